@@ -1,0 +1,371 @@
+/**
+ * What the application asks of a desktop shell. `src/` knows these types and the factory in
+ * `index.ts`, nothing else of this folder, so that another shell can take its place.
+ *
+ * Questions are answered at once from what the shell already knows; commands return at once and
+ * fail silently on a window that is gone, unless they give a promise.
+ */
+
+/** Stops what it was returned for; safe to call twice. */
+export type Dispose = () => void;
+
+export interface Events<Map extends { [Name in keyof Map]: readonly unknown[] }> {
+  on<Name extends keyof Map>(name: Name, listener: (...values: Map[Name]) => void): Dispose;
+  once<Name extends keyof Map>(name: Name, listener: (...values: Map[Name]) => void): Dispose;
+}
+
+export interface CancellableEvent {
+  preventDefault(): void;
+}
+
+export interface DesktopShell {
+  readonly application: ShellApplication;
+  readonly requests: ShellRequests;
+  readonly schemes: ShellSchemes;
+  readonly dialogs: ShellDialogs;
+  readonly notifications: ShellNotifications;
+  readonly clipboard: ShellClipboard;
+  readonly opener: ShellOpener;
+  readonly secrets: ShellSecrets;
+  readonly menus: ShellMenus;
+  /** Absent where the shell has no tray. */
+  readonly tray: ShellTray | undefined;
+  createWindow(options: ShellWindowOptions): Promise<ShellWindow>;
+  windows(): readonly ShellWindow[];
+}
+
+// The application
+
+export interface ShellPaths {
+  readonly executable: string;
+  readonly application: string;
+  readonly resources: string;
+  readonly home: string;
+  readonly applicationData: string;
+  readonly userData: string;
+  readonly temporary: string;
+  readonly desktop: string;
+  readonly documents: string;
+  readonly downloads: string;
+}
+
+export interface ApplicationEvents {
+  /** Another start of the application handed over its arguments and ended. */
+  "second-instance": [commandLine: readonly string[]];
+  "open-url": [url: string];
+  "open-file": [path: string];
+  /** Comes again after a cancelled quit is asked for anew. */
+  "before-quit": [event: CancellableEvent];
+  "will-quit": [];
+  "window-all-closed": [];
+  "child-process-gone": [details: { type: "GPU" | "Browser" | "Utility"; reason: string; exitCode: number }];
+  resume: [];
+}
+
+export interface ShellApplication extends Events<ApplicationEvents> {
+  readonly platform: NodeJS.Platform;
+  readonly version: string;
+  readonly systemVersion: string;
+  /** Whether it runs from an installed package and not from sources. */
+  readonly packaged: boolean;
+  readonly commandLine: readonly string[];
+  readonly paths: ShellPaths;
+  name: string;
+  /** Names the application to the system: window and notification grouping. */
+  setApplicationId(id: string): void;
+  /** Only before the instance lock is asked for. */
+  setUserDataPath(path: string): void;
+  /** True in the process that becomes the application; the others' arguments travel to it. */
+  requestSingleInstanceLock(): Promise<boolean>;
+  disableHardwareAcceleration(): void;
+  whenReady(): Promise<void>;
+  /** The user's languages in order of preference, as language tags. */
+  preferredLanguages(): readonly string[];
+  /** Makes the application the system's handler of the scheme; false where it cannot be. */
+  registerUrlScheme(scheme: string): Promise<boolean>;
+  clearBadge(): void;
+  quit(): void;
+  /** Ends at once, without the quit events. */
+  exit(code: number): void;
+}
+
+// Windows and their pages
+
+export interface Rectangle {
+  readonly x: number;
+  readonly y: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+export interface ShellWindowOptions {
+  /** The page's HTML file; its folder is served beside it. */
+  readonly page: string;
+  readonly query?: Readonly<Record<string, string>>;
+  /** The script that runs before the page's own scripts and gets the `ShellPage` (page.ts). */
+  readonly bridge: string;
+  readonly title: string;
+  readonly icon?: string;
+  readonly width: number;
+  readonly height: number;
+  readonly x?: number;
+  readonly y?: number;
+  readonly minimumWidth?: number;
+  readonly minimumHeight?: number;
+}
+
+export interface WindowEvents {
+  "ready-to-show": [];
+  show: [];
+  focus: [];
+  maximize: [];
+  unmaximize: [];
+  /** The bounds changed: moved or resized. */
+  bounds: [bounds: Rectangle];
+  /** Cancellable only where the shell says so (`closeCancellable`). */
+  close: [event: CancellableEvent];
+  closed: [];
+  unresponsive: [];
+  responsive: [];
+  swipe: [direction: string];
+  "session-end": [];
+}
+
+export interface ShellWindow extends Events<WindowEvents> {
+  readonly page: ShellWebPage;
+  readonly destroyed: boolean;
+  readonly visible: boolean;
+  readonly focused: boolean;
+  readonly minimized: boolean;
+  readonly maximized: boolean;
+  readonly fullScreen: boolean;
+  readonly bounds: Rectangle;
+  readonly closeCancellable: boolean;
+  /** The part of the display that windows may cover. */
+  workArea(): Promise<Rectangle>;
+  show(): void;
+  hide(): void;
+  focus(): void;
+  restore(): void;
+  minimize(): void;
+  maximize(): void;
+  unmaximize(): void;
+  setFullScreen(on: boolean): void;
+  setBounds(bounds: Partial<Rectangle>): void;
+  /** Progress on the taskbar or dock from 0 to 1, "indeterminate", or none. */
+  setProgress(progress: number | "indeterminate" | undefined): void;
+  close(): void;
+  destroy(): void;
+}
+
+/** A key as the page would have got it. */
+export interface KeyInput {
+  readonly type: "keyDown" | "keyUp";
+  readonly key: string;
+  readonly control: boolean;
+  readonly meta: boolean;
+  readonly alt: boolean;
+  readonly shift: boolean;
+}
+
+export interface ContextMenuRequest {
+  readonly editable: boolean;
+  readonly canCut: boolean;
+  readonly canCopy: boolean;
+  readonly canPaste: boolean;
+  readonly canSelectAll: boolean;
+  readonly selectedText: string;
+  readonly linkUrl: string;
+  readonly x: number;
+  readonly y: number;
+}
+
+export interface LoadFailure {
+  /** The web view's error number; -3 is an aborted load. */
+  readonly code: number;
+  readonly description: string;
+  readonly url: string;
+  readonly mainFrame: boolean;
+  /** Address of the outermost embedded frame that holds the failed one, when it is still there. */
+  readonly outermostFrameUrl: string | undefined;
+}
+
+export interface PageEvents {
+  loaded: [];
+  "load-failed": [failure: LoadFailure];
+  /** Levels: 0 verbose, 1 information, 2 warning, 3 error. */
+  console: [level: number, message: string];
+  "process-gone": [details: { reason: string; exitCode: number }];
+  "bridge-failed": [path: string, error: Error];
+  /** A consumed key (see `consumeKeys`) was pressed. */
+  key: [input: KeyInput];
+  "context-menu": [request: ContextMenuRequest];
+  destroyed: [];
+}
+
+/** The rules that a page's navigation follows; every answer decides before anything loads. */
+export interface NavigationPolicy {
+  /** The page asked for a new window: it is refused, whatever this does with the address. */
+  newWindow(url: string): void;
+  /** The page tried to leave its own document: it is refused, whatever this does with the address. */
+  leave(url: string): void;
+  /** Whether an embedded frame may load the address. */
+  frame(url: string): boolean;
+}
+
+export interface ShellWebPage extends Events<PageEvents> {
+  readonly destroyed: boolean;
+  readonly url: string;
+  /** An unanswered message to the page's main frame. Throws `PageGoneError` when it is gone. */
+  send(channel: string, payload?: unknown): void;
+  reload(options?: { readonly ignoreCache?: boolean }): void;
+  readonly zoomLevel: number;
+  setZoomLevel(level: number): void;
+  readonly developerToolsOpen: boolean;
+  toggleDeveloperTools(): void;
+  /** Runs an expression in the page, by default without the rights of a user's gesture. */
+  evaluate(expression: string, options?: { readonly userGesture?: boolean }): Promise<unknown>;
+  setNavigationPolicy(policy: NavigationPolicy): void;
+  /** Keys for which this answers true never reach the page and raise `key` instead. */
+  consumeKeys(consumes: (input: KeyInput) => boolean): void;
+}
+
+/** A message could not be delivered because the page, its frame or its window is being destroyed. */
+export class PageGoneError extends Error {
+  override readonly name = "PageGoneError";
+}
+
+// The page's messages
+
+export interface RequestSender {
+  readonly window: ShellWindow;
+}
+
+/** Only the top frame of the application's own pages can send any of these. */
+export interface ShellRequests {
+  /** Answers every page request, or fails it with the error's message. One handler in all. */
+  handle(handler: (channel: string, payload: unknown, sender: RequestSender) => Promise<unknown>): void;
+  /** Receives one-way messages, and answers the rare synchronous ones, which block the page. */
+  on(channel: string, listener: (payload: unknown, sender: RequestSender) => unknown): Dispose;
+}
+
+export interface ShellSchemes {
+  /**
+   * Serves `scheme://…` to the application's pages: images, media with `Range`, frames, and `fetch`.
+   * To be called before the first window exists.
+   */
+  handle(scheme: string, handler: (request: Request) => Promise<Response>): void;
+}
+
+// The desktop
+
+export interface MessageBox {
+  readonly parent?: ShellWindow;
+  readonly kind: "info" | "warning" | "error";
+  readonly title: string;
+  readonly message: string;
+  readonly detail?: string;
+  readonly buttons: readonly string[];
+  readonly defaultButton: number;
+  /** The answer to Escape and to closing the box. */
+  readonly cancelButton: number;
+  /** Closes the box, which then answers `cancelButton`. */
+  readonly signal?: AbortSignal;
+}
+
+export interface FileDialog {
+  readonly parent?: ShellWindow;
+  readonly title?: string;
+  readonly defaultPath?: string;
+  readonly filters?: readonly { readonly name: string; readonly extensions: readonly string[] }[];
+}
+
+export interface ShellDialogs {
+  /** Answers the index of the chosen button. */
+  message(box: MessageBox): Promise<number>;
+  /** Answers the chosen paths; none when the user cancelled. */
+  open(dialog: FileDialog & { readonly select: "file" | "files" | "directory" }): Promise<readonly string[]>;
+  save(dialog: FileDialog): Promise<string | undefined>;
+}
+
+export interface NotificationContent {
+  readonly id: string;
+  readonly groupId?: string;
+  readonly groupTitle?: string;
+  readonly title: string;
+  readonly subtitle?: string;
+  readonly body: string;
+  /** Windows only. */
+  readonly toastXml?: string;
+}
+
+export interface NotificationEvents {
+  show: [];
+  click: [];
+  close: [reason: string];
+  failed: [];
+}
+
+export interface ShellNotification extends Events<NotificationEvents> {
+  show(): void;
+  close(): void;
+}
+
+export interface ShellNotifications {
+  readonly supported: boolean;
+  create(content: NotificationContent): ShellNotification;
+  /** Windows only: clicks that the system reports for notifications of earlier starts too. */
+  handleActivation(listener: (details: { type: string; arguments: string }) => void): void;
+}
+
+export interface ShellClipboard {
+  writeText(text: string): Promise<void>;
+  readText(): Promise<string>;
+}
+
+export interface ShellOpener {
+  /** Hands an address to the system's default handler. */
+  openUrl(url: string): Promise<void>;
+  openPath(path: string): Promise<void>;
+  /** Shows the file in the file manager without opening it. */
+  revealPath(path: string): Promise<void>;
+}
+
+/** Encryption with a key that the system's own secret store keeps. */
+export interface ShellSecrets {
+  available(): Promise<boolean>;
+  encrypt(text: string): Promise<Uint8Array>;
+  decrypt(bytes: Uint8Array): Promise<string>;
+}
+
+export type MenuRole = "about" | "quit" | "undo" | "redo" | "cut" | "copy" | "paste" | "select-all";
+
+export type MenuItem =
+  | "separator"
+  | {
+      readonly label?: string;
+      /** "CmdOrCtrl+T": Command on macOS, Control elsewhere; "Ctrl" is Control everywhere. */
+      readonly accelerator?: string;
+      readonly role?: MenuRole;
+      readonly click?: () => void;
+      readonly submenu?: readonly MenuItem[];
+    };
+
+export interface ShellMenus {
+  /** Replaces the application's menu. Without a menu bar, its accelerators still work. */
+  setApplicationMenu(items: readonly MenuItem[]): void;
+  popup(
+    window: ShellWindow,
+    items: readonly MenuItem[],
+    at: { readonly x: number; readonly y: number },
+  ): void;
+}
+
+export interface ShellTray {
+  create(options: {
+    readonly icon: string;
+    readonly tooltip: string;
+    readonly menu: readonly MenuItem[];
+    readonly click: () => void;
+  }): Dispose;
+}

@@ -1,0 +1,21 @@
+/**
+ * What the shell gives the bridge script of a page, as the global `shellPage`: the only road from
+ * a page to the host. The bridge script runs before the page's scripts, which cannot reach it.
+ */
+export interface ShellPage {
+  /** Whether this is the window's top frame; the host answers no other. */
+  readonly topFrame: boolean;
+  /** Gives the page's scripts one object, under a fixed global name. */
+  expose(name: string, api: object): void;
+  /** Payloads and results are copied as structured values: bytes, null, absent and empty keys stay. */
+  invoke(channel: string, payload?: unknown): Promise<unknown>;
+  /** A one-way message. */
+  send(channel: string, payload?: unknown): void;
+  /** Blocks the page until the host has handled the message. */
+  sendSync(channel: string, payload?: unknown): unknown;
+  on(channel: string, listener: (payload: unknown) => void): () => void;
+  /** The native path of a file that the user picked or dropped; "" for any other file. */
+  filePath(file: File): string;
+  /** The same for a file whose path the shell is still looking up. */
+  resolveFilePath(file: File): Promise<string>;
+}

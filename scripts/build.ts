@@ -1,0 +1,25 @@
+/** Makes `dist/`: the host, the bridge script and the pages. */
+import path from "node:path";
+import { rolldown, type InputOptions, type OutputOptions } from "rolldown";
+import { build as buildPages } from "vite";
+
+const root = path.dirname(import.meta.dirname);
+const inRoot = (...parts: string[]) => path.join(root, ...parts);
+
+async function bundle(input: InputOptions, output: OutputOptions): Promise<void> {
+  const made = await rolldown({ cwd: root, logLevel: "warn", ...input });
+  await made.write({ minify: false, sourcemap: true, ...output });
+  await made.close();
+}
+
+await Promise.all([
+  bundle(
+    { input: { main: inRoot("src/host/main.ts") }, platform: "node", external: [/^node:/] },
+    { dir: inRoot("dist/host"), format: "esm", chunkFileNames: "[name].js" },
+  ),
+  bundle(
+    { input: inRoot("src/bridge/main.ts"), platform: "browser" },
+    { file: inRoot("dist/bridge/main.js"), format: "iife", sourcemap: false },
+  ),
+  buildPages({ configFile: inRoot("vite.config.ts"), logLevel: "warn" }),
+]);

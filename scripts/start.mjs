@@ -1,0 +1,21 @@
+// `npm start`: sets up what is missing, builds what has changed, and runs the application.
+import { spawn } from "node:child_process";
+import path from "node:path";
+import { buildIfChanged } from "./freshness.mjs";
+import { node, root, setUp } from "./setup.mjs";
+
+setUp();
+buildIfChanged();
+
+const application = spawn(
+  node,
+  ["--enable-source-maps", path.join(root, "dist", "host", "main.js"), ...process.argv.slice(2)],
+  { cwd: root, stdio: "inherit" },
+);
+// The terminal's own signals reach the application too; those sent to this process alone do not.
+for (const signal of /** @type {const} */ (["SIGINT", "SIGTERM", "SIGHUP"])) {
+  process.on(signal, () => {
+    if (signal !== "SIGINT") application.kill(signal);
+  });
+}
+application.on("exit", (code, signal) => process.exit(code ?? (signal ? 1 : 0)));

@@ -1,0 +1,5 @@
+import { nativeMessages } from "./native.ts";
+
+export const messages = { ...nativeMessages };
+
+export type MessageKey = keyof typeof messages;
