@@ -21,7 +21,7 @@ export interface PageRoad {
   address(options: ShellWindowOptions): { readonly entry: string; readonly url: string };
   /** Lets the target's page in, now and after each reload, until the session ends. */
   admit(target: PageTarget): Promise<void>;
-  /** Throws `PageGoneError` when the page is gone; a page that is still loading gets it later. */
+  /** Throws `PageGoneError` when the page is gone; a page that is still loading misses the message. */
   send(target: PageTarget, channel: string, payload: unknown): void;
   /** Messages between the shell and its own script in the page (`page/`); never the application's. */
   tellShellScript(target: PageTarget, name: string, value?: unknown): void;

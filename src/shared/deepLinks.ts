@@ -1,0 +1,4 @@
+export type DeepLink =
+  | { readonly kind: "auth"; readonly code: string; readonly state: string }
+  | { readonly kind: "invite"; readonly invitationCode: string }
+  | { readonly kind: "work" | "file" | "chat" | "markdown" | "mcp"; readonly id: string };

@@ -1,0 +1,15 @@
+import type { Locale } from "@corvane/localization";
+import { request, requestGroup } from "./contract.ts";
+
+export interface DesktopApplicationInformation {
+  readonly apiUrl: string;
+  readonly appUrl: string;
+  readonly version: string;
+  readonly os: "macos" | "windows" | "linux" | "unknown";
+  readonly systemVersion: string;
+  readonly systemLocale: Locale;
+}
+
+export const appRequests = requestGroup("app", {
+  info: request().as("get-info").gives<DesktopApplicationInformation>(),
+});
