@@ -203,12 +203,15 @@ export interface PageEvents {
   destroyed: [];
 }
 
-/** The rules that a page's navigation follows; every answer decides before anything loads. */
+/**
+ * The rules that a page's navigation follows; every answer decides before anything loads. `embedded`
+ * says that a frame in the page asked and not the page itself, or that the shell cannot tell.
+ */
 export interface NavigationPolicy {
   /** The page asked for a new window: it is refused, whatever this does with the address. */
-  newWindow(url: string): void;
+  newWindow(url: string, embedded: boolean): void;
   /** The page tried to leave its own document: it is refused, whatever this does with the address. */
-  leave(url: string): void;
+  leave(url: string, embedded: boolean): void;
   /** Whether an embedded frame may load the address. */
   frame(url: string): boolean;
 }
