@@ -1,21 +1,18 @@
 import type { DesktopShell, ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import type { DesktopShellDependencies } from "../../main/dependencies.ts";
-
-/** What the start-up steps share and fill in; one a process, alive until it ends. */
-export interface DesktopHost {
-  readonly shell: DesktopShell;
-  readonly environment: NodeJS.ProcessEnv;
-  /** The system that services are told they run on; `shell.application.platform` is the real one. */
-  readonly platform: NodeJS.Platform;
-  /** The services that the request table reaches; a step adds its own. */
-  readonly services: Mutable<DesktopShellDependencies>;
-  readonly quit: QuitPlan;
-  mainWindow: ShellWindow | undefined;
-  /** Once true, no window is shown again. */
-  quitRequested: boolean;
-}
+import type { DesktopApplicationIdentity } from "../../main/shell/applicationIdentity.ts";
 
 export type Mutable<Record> = { -readonly [Key in keyof Record]: Record[Key] };
+
+/** Names what one start-up step makes for the steps after it. */
+export interface Product<Value> {
+  /** The failure of asking for it before it is there. */
+  readonly absent: string;
+  /** Never set: carries the value's type. */
+  readonly value?: Value;
+}
+
+export const product = <Value>(absent: string): Product<Value> => ({ absent });
 
 export type QuitStep = () => unknown;
 
@@ -29,7 +26,59 @@ export interface QuitPlan {
   readonly cleanup: QuitStep[];
 }
 
-/** One step of start-up. Steps run in the order of their list, each after the one before has ended. */
+interface HostOptions {
+  readonly shell: DesktopShell;
+  readonly identity: DesktopApplicationIdentity;
+  readonly environment: NodeJS.ProcessEnv;
+  readonly platform: NodeJS.Platform;
+  readonly searchPath?: Promise<void>;
+}
+
+/** What the start-up steps share and fill in; one a process, alive until it ends. */
+export class DesktopHost {
+  readonly shell: DesktopShell;
+  readonly identity: DesktopApplicationIdentity;
+  readonly environment: NodeJS.ProcessEnv;
+  /** The system that services are told they run on; `shell.application.platform` is the real one. */
+  readonly platform: NodeJS.Platform;
+  /** Settles once `PATH` is the user's own. Whatever starts other programs waits for it. */
+  readonly searchPath: Promise<void>;
+  /** The services that the request table reaches; a step adds its own. */
+  readonly services: Mutable<DesktopShellDependencies> = {} as Mutable<DesktopShellDependencies>;
+  readonly quit: QuitPlan = { atOnce: [], host: [], workbench: [], realtime: [], cleanup: [] };
+  mainWindow: ShellWindow | undefined;
+  /** Once true, no window is shown again. */
+  quitRequested = false;
+  readonly #products = new Map<Product<unknown>, unknown>();
+
+  constructor({ shell, identity, environment, platform, searchPath }: HostOptions) {
+    this.shell = shell;
+    this.identity = identity;
+    this.environment = environment;
+    this.platform = platform;
+    this.searchPath = searchPath ?? Promise.resolve();
+  }
+
+  provide<Value>(key: Product<Value>, value: Value): void {
+    this.#products.set(key, value);
+  }
+
+  /** What the step that makes it has provided; fails with the product's own code before that. */
+  use<Value>(key: Product<Value>): Value {
+    if (!this.#products.has(key)) throw new Error(key.absent);
+    return this.#products.get(key) as Value;
+  }
+
+  find<Value>(key: Product<Value>): Value | undefined {
+    return this.#products.get(key) as Value | undefined;
+  }
+}
+
+/**
+ * One step of start-up. Steps run in the order of their list, each after the one before has ended.
+ * A step fills the services that it builds, wires their events to the pages, and adds to the quit
+ * plan what must end with them.
+ */
 export interface StartStep {
   readonly name: string;
   run(host: DesktopHost): void | Promise<void>;
