@@ -1,43 +1,68 @@
-import { checkPayload, readArguments, type Request, type RequestGroup } from "../shared/requests/contract.ts";
+import { payloadReader, type Answer, type Request, type RequestGroup } from "../shared/requests/contract.ts";
 import type { DesktopShellDependencies } from "./dependencies.ts";
+
+/**
+ * Joins requests to the services that answer them. Most need no word: the service has a method of the
+ * request's name that takes its arguments and gives its result.
+ *
+ *     export const notesRows = requestRows(notesRequests, "notes", {
+ *       load: "loadNotes",
+ *       rename: (notes) => (workspaceId, noteId, title) => notes.update(workspaceId, noteId, { title }),
+ *     });
+ */
 
 export type RequestHandler = (payload: unknown) => Promise<unknown>;
 
-type ServiceKey = keyof DesktopShellDependencies;
-type Service<Key extends ServiceKey> = NonNullable<DesktopShellDependencies[Key]>;
-type Call<Spec> =
-  Spec extends Request<infer Arguments, infer Result>
-    ? (...values: Arguments) => Result | Promise<Result>
-    : never;
-
-/** The services whose method of the request's own name takes its arguments and gives its result. */
-type ServingKey<Method extends PropertyKey, Spec> = {
-  [Key in ServiceKey]: Service<Key> extends { [Name in Method]?: Call<Spec> }
-    ? Method extends keyof Service<Key>
-      ? Key
-      : never
-    : never;
-}[ServiceKey];
-
-/** A row that says more than which service answers. */
-export interface Row<Spec = never> {
-  /** The service that must be there before the fields are read; none when the call tests its own. */
-  readonly needs?: ServiceKey;
-  /** Reads the fields before it looks for the service. */
-  readonly readsFirst?: boolean;
-  readonly call: (dependencies: DesktopShellDependencies) => Call<Spec>;
+/** What a row may need besides its own service. */
+export interface RequestContext {
+  readonly dependencies: DesktopShellDependencies;
+  /** Makes account and workspace changes one after the other. */
+  readonly serializeWorkspaceLifecycle: <Result>(operation: () => Promise<Result>) => Promise<Result>;
+  /** Answers another request on behalf of the same caller. */
+  readonly invoke: (channel: string, payload: unknown) => Promise<unknown>;
 }
-
-export type Rows<Requests> = {
-  readonly [Method in keyof Requests]: ServingKey<Method, Requests[Method]> | Row<Requests[Method]>;
-};
 
 export interface RequestRow {
   readonly channel: string;
-  readonly handler: (dependencies: DesktopShellDependencies) => RequestHandler;
+  readonly handler: (context: RequestContext) => RequestHandler;
 }
 
-function unavailable(): never {
+type ServiceKey = keyof DesktopShellDependencies;
+type Guard<Service> = (dependencies: DesktopShellDependencies) => Service;
+type ServiceOf<Source> = Source extends ServiceKey
+  ? NonNullable<DesktopShellDependencies[Source]>
+  : Source extends Guard<infer Service>
+    ? Service
+    : never;
+
+/** The service's methods that take the request's arguments and give its result. */
+type Answering<Service, Spec> = {
+  [Name in keyof Service]: NonNullable<Service[Name]> extends Answer<Spec> ? Name : never;
+}[keyof Service];
+
+/** A method's name, or a function that runs once the service is found and before the fields are read. */
+type Call<Service, Spec> =
+  | Answering<Service, Spec>
+  | ((service: Service, context: RequestContext) => Answer<Spec>);
+
+/** `inTurn` waits for earlier account and workspace changes, and holds up later ones. */
+type Row<Service, Spec> = Call<Service, Spec> | { readonly inTurn: Call<Service, Spec> };
+
+type SelfAnswering<Requests, Service> = {
+  [Method in keyof Requests]: Method extends Answering<Service, Requests[Method]> ? Method : never;
+}[keyof Requests];
+
+type Rows<Requests, Service> = {
+  readonly [Method in Exclude<keyof Requests, SelfAnswering<Requests, Service>>]: Row<
+    Service,
+    Requests[Method]
+  >;
+} & { readonly [Method in SelfAnswering<Requests, Service>]?: Row<Service, Requests[Method]> };
+
+/** Left out where every request answers itself. */
+type Differing<All> = Record<never, never> extends All ? [rows?: All] : [rows: All];
+
+export function unavailable(): never {
   throw new Error("IPC_CAPABILITY_UNAVAILABLE");
 }
 
@@ -45,37 +70,55 @@ function unavailable(): never {
 export function requireService<Key extends ServiceKey>(
   dependencies: DesktopShellDependencies,
   key: Key,
-): Service<Key> {
-  return (dependencies[key] as Service<Key> | undefined) ?? unavailable();
+): NonNullable<DesktopShellDependencies[Key]> {
+  return dependencies[key] ?? unavailable();
 }
 
-function serviceMethod(dependencies: DesktopShellDependencies, key: ServiceKey, method: string) {
-  const service = requireService(dependencies, key) as unknown as Record<
-    string,
-    ((...values: unknown[]) => unknown) | undefined
-  >;
-  return service[method]?.bind(service) ?? unavailable();
-}
+type AnyMethod = (...values: readonly unknown[]) => unknown;
+type AnyService = Readonly<Record<string, AnyMethod | undefined>>;
+type AnyCall = string | ((service: AnyService, context: RequestContext) => AnyMethod);
+type AnyRow = AnyCall | { readonly inTurn: AnyCall };
 
-/** Joins a group's channels to the services that answer them. */
-export function requestRows<Requests>(
-  group: RequestGroup<Requests>,
-  rows: Rows<Requests>,
-): readonly RequestRow[] {
-  return (Object.keys(rows) as (keyof Requests & string)[]).map((method) => {
-    const spec = group.requests[method] as Request;
-    const given = rows[method] as ServiceKey | Row;
-    const row: Row =
-      typeof given === "string" ? { call: (all) => serviceMethod(all, given, method) as never } : given;
-    return {
-      channel: group.channel(method),
-      handler: (dependencies) => async (payload) => {
-        checkPayload(spec, payload);
-        const early = row.readsFirst ? readArguments(spec, payload) : undefined;
-        if (row.needs) requireService(dependencies, row.needs);
-        const call = row.call(dependencies) as (...values: unknown[]) => unknown;
-        return call(...(early ?? readArguments(spec, payload)));
-      },
+function requestHandler(
+  spec: Request,
+  guard: Guard<AnyService>,
+  row: AnyRow,
+  context: RequestContext,
+): RequestHandler {
+  const reader = payloadReader(spec);
+  const inTurn = typeof row === "object";
+  const call = inTurn ? row.inTurn : row;
+  return async (payload) => {
+    const values: unknown[] = [];
+    reader.check(payload);
+    reader.read(payload, values, true);
+    const answer = async () => {
+      const service = guard(context.dependencies);
+      const method = (typeof call === "string" ? service[call] : call(service, context)) ?? unavailable();
+      reader.read(payload, values, false);
+      return method.apply(service, values);
     };
-  });
+    return inTurn ? context.serializeWorkspaceLifecycle(answer) : answer();
+  };
+}
+
+/** The rows of one group. `source` is the key of its service, or finds a service within another. */
+export function requestRows<Requests, Source extends ServiceKey | Guard<unknown>>(
+  group: RequestGroup<Requests>,
+  source: Source,
+  ...[rows]: Differing<Rows<Requests, ServiceOf<Source>>>
+): readonly RequestRow[] {
+  const guard = (
+    typeof source === "function" ? source : (all) => requireService(all, source)
+  ) as Guard<AnyService>;
+  return (Object.keys(group.requests as object) as (keyof Requests & string)[]).map((method) => ({
+    channel: group.channel(method),
+    handler: (context) =>
+      requestHandler(
+        group.requests[method] as Request,
+        guard,
+        (rows as Readonly<Record<string, AnyRow>> | undefined)?.[method] ?? method,
+        context,
+      ),
+  }));
 }

@@ -1,122 +1,84 @@
-import {
-  assertExactKeys,
-  assertRequiredAndOptionalKeys,
-  readBoolean,
-  readNumber,
-  readRecord,
-  readString,
-  requireNoPayload,
-} from "../payload.ts";
+import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import { requireNoPayload } from "../payload.ts";
+import { keyCheck, type Argument, type GivenTo, type TakenFrom } from "./fields.ts";
+
+export * from "./fields.ts";
 
 /**
- * A request channel is told once, here, as data: how its arguments become the payload (the bridge
- * reads that) and how the payload becomes arguments again (the host reads that).
+ * A request is told once, as data: the bridge reads how a method's arguments become the payload, the
+ * host how the payload becomes arguments again, and both take their types from it.
+ *
+ *     export const notesRequests = requestGroup("notes", {
+ *       load: request(text("workspaceId")).gives<readonly Note[]>(),
+ *       rename: request(text("workspaceId"), text("noteId"), text("title")),
+ *     });
  */
-
-type Reader<Value> = (payload: unknown, key: string) => Value;
-
-/** One argument of a request, which travels under `key`; without a key it is the whole payload. */
-export interface Argument<Value> {
-  readonly key: string | undefined;
-  readonly read: Reader<Value>;
-  readonly optional: boolean;
-}
-
-export const argument = <Value>(key: string, read: Reader<Value>): Argument<Value> => ({
-  key,
-  read,
-  optional: false,
-});
-
-/** Left out of the payload when the page gives no value. */
-export const optional = <Value>({ key, read }: Argument<Value>): Argument<Value | undefined> => ({
-  key,
-  read: (payload, name) => (Object.hasOwn(readRecord(payload), name) ? read(payload, name) : undefined),
-  optional: true,
-});
-
-/** The request's only argument is its payload. */
-export const whole = <Value>(read: (payload: unknown) => Value): Argument<Value> => ({
-  key: undefined,
-  read,
-  optional: false,
-});
-
-export const text = (key: string) => argument(key, readString);
-export const integer = (key: string) => argument(key, readNumber);
-export const flag = (key: string) => argument(key, readBoolean);
-
-type Values<List extends readonly Argument<unknown>[]> = {
-  [Index in keyof List]: List[Index] extends Argument<infer Value> ? Value : never;
-};
-
-/** The arguments as a page gives them: optional ones at the end may be left out. */
-type Parameters<List extends readonly Argument<unknown>[]> = List extends readonly [
-  ...infer Rest extends readonly Argument<unknown>[],
-  Argument<infer Last>,
-]
-  ? undefined extends Last
-    ? [...Parameters<Rest>, Last?]
-    : [...Values<List>]
-  : [];
-
-export interface Request<Arguments extends readonly unknown[] = never, Result = unknown> {
+export interface Request<
+  Given extends readonly unknown[] = readonly unknown[],
+  Result = unknown,
+  Taken extends readonly unknown[] = readonly unknown[],
+> {
   readonly arguments: readonly Argument<unknown>[];
   /** The channel's action where it is not the method's name in kebab case. */
-  readonly action: string | undefined;
-  /** Where the page's arguments and the payload differ: builds the payload in the bridge. */
-  readonly build: ((...values: Arguments) => unknown) | undefined;
-  /** Never set: carries the result's type. */
-  readonly result?: Result;
+  readonly action?: string;
+  /** Without its first argument there is no payload at all. */
+  readonly bare?: boolean;
+  /** Never set: carries the types. */
+  readonly types?: { readonly given: Given; readonly result: Result; readonly taken: Taken };
 }
 
-class RequestBuilder<Arguments extends readonly unknown[], Result> implements Request<Arguments, Result> {
-  readonly arguments: readonly Argument<unknown>[];
-  readonly action: string | undefined;
-  readonly build: ((...values: Arguments) => unknown) | undefined;
-  declare readonly result?: Result;
-
-  constructor(
-    list: readonly Argument<unknown>[],
-    action?: string,
-    build?: (...values: Arguments) => unknown,
-  ) {
-    this.arguments = list;
-    this.action = action;
-    this.build = build;
-  }
-
-  gives<Next>(): RequestBuilder<Arguments, Next> {
-    return new RequestBuilder<Arguments, Next>(this.arguments, this.action, this.build);
-  }
-
-  as(action: string): RequestBuilder<Arguments, Result> {
-    return new RequestBuilder<Arguments, Result>(this.arguments, action, this.build);
-  }
+interface RequestBuilder<
+  Given extends readonly unknown[],
+  Result,
+  Taken extends readonly unknown[],
+> extends Request<Given, Result, Taken> {
+  gives<Next>(): RequestBuilder<Given, Next, Taken>;
+  as(action: string): RequestBuilder<Given, Result, Taken>;
+  orNothing(): RequestBuilder<Partial<Given>, Result, { [Index in keyof Taken]: Taken[Index] | undefined }>;
 }
+
+type Arguments = readonly Argument<unknown>[];
+type Taken<List extends Arguments> = { -readonly [Index in keyof List]: TakenFrom<List[Index]> };
+
+/** The arguments as a page gives them: those at the end that may miss are optional. */
+type Given<List extends Arguments> = List extends readonly [...infer Rest extends Arguments, infer Last]
+  ? undefined extends GivenTo<Last>
+    ? [...Given<Rest>, GivenTo<Last>?]
+    : { -readonly [Index in keyof List]: GivenTo<List[Index]> }
+  : [];
 
 /** A request whose method takes these arguments, in this order, and by default answers nothing. */
-export function request<const List extends readonly Argument<unknown>[]>(
+export function request<const List extends Arguments>(
   ...list: List
-): RequestBuilder<Parameters<List>, void> {
-  return new RequestBuilder(list);
+): RequestBuilder<Given<List>, void, Taken<List>> {
+  const build = (parts: Request): RequestBuilder<never, never, never> => ({
+    ...(parts as Request<never, never, never>),
+    gives: () => build(parts),
+    as: (action) => build({ ...parts, action }),
+    orNothing: () => build({ ...parts, bare: true }),
+  });
+  return build({ arguments: list });
 }
 
-export type RequestMap = Readonly<Record<string, Request>>;
-
-export interface RequestGroup<Requests = RequestMap> {
-  readonly name: string;
+/** Requests that one service answers. Several groups may share a name, under which a page finds them all. */
+export interface RequestGroup<Requests = Readonly<Record<string, Request>>> {
   readonly requests: Requests;
   channel(method: keyof Requests & string): string;
 }
 
-export function requestGroup<const Requests>(name: string, requests: Requests): RequestGroup<Requests> {
+/** The prefix goes before each action, as in `workbench:share-create`. */
+export function requestGroup<const Requests>(
+  name: string,
+  requests: Requests,
+  prefix = "",
+): RequestGroup<Requests> {
   return {
-    name,
     requests,
     channel: (method) => {
-      const action = (requests[method] as Request).action;
-      return `${name}:${action ?? method.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`)}`;
+      const action =
+        (requests[method] as Request).action ??
+        method.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`);
+      return `${name}:${prefix}${action}`;
     },
   };
 }
@@ -131,30 +93,47 @@ export type GroupMethods<Group> =
       }
     : never;
 
-/** The payload that a request's arguments make. */
-export function buildPayload(spec: Request, values: readonly unknown[]): unknown {
-  if (spec.build) return (spec.build as (...given: readonly unknown[]) => unknown)(...values);
-  if (spec.arguments.length === 0) return undefined;
-  if (spec.arguments[0]?.key === undefined) return values[0];
-  const payload: Record<string, unknown> = {};
-  spec.arguments.forEach(({ key, optional: mayMiss }, index) => {
-    if (!mayMiss || values[index] !== undefined) payload[key as string] = values[index];
-  });
-  return payload;
+/** What answers a request: its arguments as they were read, and its result now or later. */
+export type Answer<Spec> =
+  Spec extends Request<readonly unknown[], infer Result, infer Taken>
+    ? (...values: Taken) => Result | Promise<Result>
+    : never;
+
+/** A service that has just what a group asks of it. */
+export type GroupService<Group> =
+  Group extends RequestGroup<infer Requests>
+    ? { readonly [Method in keyof Requests]: Answer<Requests[Method]> }
+    : never;
+
+/** The payload that a page's arguments make. */
+export function buildPayload({ arguments: list, bare }: Request, given: readonly unknown[]): unknown {
+  if (list.length === 0 || (bare && given[0] === undefined)) return undefined;
+  return list.reduce<unknown>(
+    (payload, argument, index) => argument.put(payload as ValueRecord, given[index]),
+    {},
+  );
 }
 
-/** Tests the payload's shape; the fields are read afterwards, so that a missing service shows first. */
-export function checkPayload({ arguments: list }: Request, payload: unknown): void {
-  if (list.length === 0) return requireNoPayload(payload);
-  if (list[0]?.key === undefined) return;
-  const keys = (mayMiss: boolean) =>
-    list.filter((entry) => entry.optional === mayMiss).map((entry) => entry.key as string);
-  const record = readRecord(payload);
-  const optionalKeys = keys(true);
-  if (optionalKeys.length === 0) assertExactKeys(record, keys(false));
-  else assertRequiredAndOptionalKeys(record, keys(false), optionalKeys);
+export interface PayloadReader {
+  /** Tests the payload's keys, before anything is read. */
+  check(payload: unknown): void;
+  /** Reads the arguments marked `first`, or all others, into their places. */
+  read(payload: unknown, values: unknown[], first: boolean): void;
 }
 
-export function readArguments({ arguments: list }: Request, payload: unknown): unknown[] {
-  return list.map(({ key, read }) => read(payload, key ?? ""));
+export function payloadReader({ arguments: list, bare }: Request): PayloadReader {
+  const isWhole = list.some(({ required }) => required === undefined);
+  const check = list.length === 0 ? requireNoPayload : isWhole ? () => undefined : keyCheck(list);
+  const absent = (payload: unknown) => bare === true && payload === undefined;
+  return {
+    check: (payload) => {
+      if (!absent(payload)) check(payload);
+    },
+    read: (payload, values, first) => {
+      if (absent(payload)) return;
+      list.forEach((argument, index) => {
+        if ((argument.first ?? false) === first) values[index] = argument.take(payload);
+      });
+    },
+  };
 }

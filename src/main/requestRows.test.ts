@@ -1,0 +1,140 @@
+import { expect, test, vi } from "vitest";
+import { readRecord, readString } from "../shared/payload.ts";
+import {
+  buildPayload,
+  byDefault,
+  first,
+  flag,
+  integer,
+  oneOf,
+  optional,
+  orNone,
+  orNull,
+  record,
+  request,
+  requestGroup,
+  sentAs,
+  spread,
+  text,
+  whole,
+  type Request,
+} from "../shared/requests/contract.ts";
+import { createSerialQueue } from "../shared/serialQueue.ts";
+import { requestRows, unavailable, type RequestContext } from "./requestRows.ts";
+
+const notesRequests = requestGroup("notes", {
+  list: request(text("workspaceId"), spread(optional(integer("page")))).gives<string>(),
+  find: request(
+    text("workspaceId"),
+    sentAs((tag?: string) => tag || undefined, optional(text("tag"))),
+  ),
+  create: request(text("workspaceId"), spread(text("title"), optional(oneOf("kind", ["A", "B"])))),
+  search: request(text("workspaceId"), record("query", text("words"), orNull(integer("before")))),
+  refresh: request(byDefault(false, flag("everything")), orNone(flag("quietly"))),
+  pick: request(text("path")).orNothing(),
+  importFile: request(whole((payload) => readString(readRecord(payload), "name"))).as("import"),
+  select: request(text("workspaceId")),
+  check: request(first(oneOf("surface", ["agents"])), text("id")),
+});
+
+interface Notes {
+  list(workspaceId: string, query: { page?: number }): Promise<string>;
+  find(workspaceId: string, tag?: string): Promise<void>;
+  create(workspaceId: string, note: { title: string; kind?: "A" | "B" }): Promise<void>;
+  search(workspaceId: string, query: { words: string; before?: number }): Promise<void>;
+  refresh(everything: boolean, quietly?: boolean): Promise<void>;
+  pick(path?: string): Promise<void>;
+  importFile(name: string): Promise<void>;
+  choose(workspaceId: string): void;
+  check(surface: "agents", id: string): Promise<void>;
+}
+
+const called = vi.fn((..._call: readonly unknown[]) => "result");
+const notes = new Proxy({} as Notes, {
+  get:
+    (_, name) =>
+    (...values: unknown[]) =>
+      called(name, ...values),
+});
+
+function table(service: Partial<Notes> | undefined) {
+  const context: RequestContext = {
+    dependencies: {},
+    serializeWorkspaceLifecycle: createSerialQueue(),
+    invoke: async () => undefined,
+  };
+  const rows = requestRows(notesRequests, () => (service as Notes | undefined) ?? unavailable(), {
+    select: { inTurn: "choose" },
+  });
+  const handlers = new Map(rows.map(({ channel, handler }) => [channel, handler(context)]));
+  const ask = (channel: string, payload?: unknown) => handlers.get(channel)?.(payload);
+  return { ask, context };
+}
+
+test.each<[keyof Notes | "select", unknown[], unknown, unknown[]]>([
+  ["list", ["w"], { workspaceId: "w" }, ["list", "w", {}]],
+  ["find", ["w", ""], { workspaceId: "w" }, ["find", "w", undefined]],
+  [
+    "create",
+    ["w", { title: "t", other: 1 }],
+    { workspaceId: "w", title: "t" },
+    ["create", "w", { title: "t" }],
+  ],
+  [
+    "search",
+    ["w", { words: "a" }],
+    { workspaceId: "w", query: { words: "a", before: null } },
+    ["search", "w", { words: "a" }],
+  ],
+  ["refresh", [], { everything: false, quietly: undefined }, ["refresh", false, undefined]],
+  ["pick", [], undefined, ["pick"]],
+  ["pick", ["/a"], { path: "/a" }, ["pick", "/a"]],
+  ["importFile", [{ name: "n" }], { name: "n" }, ["importFile", "n"]],
+  ["select", ["w"], { workspaceId: "w" }, ["choose", "w"]],
+])("%s%j travels as a payload and reaches its service", async (method, given, payload, call) => {
+  const spec: Request = notesRequests.requests[method as "list"];
+  expect(buildPayload(spec, given)).toStrictEqual(payload);
+  await expect(table(notes).ask(notesRequests.channel(method as "list"), payload)).resolves.toBe("result");
+  expect(called).toHaveBeenLastCalledWith(...call);
+});
+
+test.each<[string, unknown, string, string]>([
+  // Keys first, then the service, then the fields.
+  ["notes:list", { workspaceId: "w", extra: 1 }, "IPC_PAYLOAD_INVALID", "IPC_PAYLOAD_INVALID"],
+  ["notes:list", undefined, "IPC_PAYLOAD_INVALID", "IPC_PAYLOAD_INVALID"],
+  ["notes:list", { workspaceId: 1 }, "IPC_PAYLOAD_INVALID", "IPC_CAPABILITY_UNAVAILABLE"],
+  [
+    "notes:search",
+    { workspaceId: "w", query: { words: "a" } },
+    "IPC_PAYLOAD_INVALID",
+    "IPC_CAPABILITY_UNAVAILABLE",
+  ],
+  ["notes:import", null, "IPC_PAYLOAD_INVALID", "IPC_CAPABILITY_UNAVAILABLE"],
+  ["notes:pick", {}, "IPC_PAYLOAD_INVALID", "IPC_PAYLOAD_INVALID"],
+  ["notes:check", { surface: "squads", id: "i" }, "IPC_PAYLOAD_INVALID", "IPC_PAYLOAD_INVALID"],
+  ["notes:check", { surface: "agents", id: 1 }, "IPC_PAYLOAD_INVALID", "IPC_CAPABILITY_UNAVAILABLE"],
+])("%s refuses %j", async (channel, payload, code, codeWithoutService) => {
+  await expect(table(notes).ask(channel, payload)).rejects.toThrow(code);
+  await expect(table(undefined).ask(channel, payload)).rejects.toThrow(codeWithoutService);
+  await expect(table({}).ask("notes:list", { workspaceId: 1 })).rejects.toThrow("IPC_CAPABILITY_UNAVAILABLE");
+});
+
+test("a change of workspace waits for the one before it", async () => {
+  const { ask, context } = table(notes);
+  const before = Promise.withResolvers<void>();
+  const earlier = context.serializeWorkspaceLifecycle(() => before.promise);
+  called.mockClear();
+  const answer = ask("notes:select", { workspaceId: "w" });
+  await new Promise(setImmediate);
+  expect(called).not.toHaveBeenCalled();
+  before.reject(new Error("failed"));
+  await expect(earlier).rejects.toThrow("failed");
+  await expect(answer).resolves.toBe("result");
+});
+
+test("a row must be told where the service does not fit", () => {
+  // @ts-expect-error: nothing answers `select`.
+  expect(requestRows(notesRequests, () => notes)).toHaveLength(9);
+  // @ts-expect-error: the method takes other arguments.
+  expect(requestRows(notesRequests, () => notes, { select: "refresh" })).toHaveLength(9);
+});

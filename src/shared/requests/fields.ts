@@ -1,0 +1,176 @@
+import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import {
+  assertExactKeys,
+  assertRequiredAndOptionalKeys,
+  readBoolean,
+  readField,
+  readNumber,
+  readOneOf,
+  readRecord,
+  readString,
+} from "../payload.ts";
+
+/** One argument of a request: `Given` by the page, `Taken` by the host's service. */
+export interface Argument<Given, Taken = Given> {
+  /** The payload's keys that it fills; none when it is the whole payload. */
+  readonly required?: readonly string[];
+  readonly optional?: readonly string[];
+  /** Read before the service is looked for. */
+  readonly first?: boolean;
+  /** Adds what the page gave and returns the payload. */
+  put(payload: ValueRecord, given: Given): unknown;
+  take(payload: unknown): Taken;
+}
+
+/** An argument under a key of its own. */
+export interface Field<Key extends string, Given, Taken = Given> extends Argument<Given, Taken> {
+  readonly key: Key;
+}
+
+export function argument<const Key extends string, Value>(
+  key: Key,
+  read: (payload: unknown, key: string) => Value,
+): Field<Key, Value> {
+  return {
+    key,
+    required: [key],
+    put: (payload, given) => Object.assign(payload, { [key]: given }),
+    take: (payload) => read(payload, key),
+  };
+}
+
+export const text = <const Key extends string>(key: Key) => argument(key, readString);
+export const integer = <const Key extends string>(key: Key) => argument(key, readNumber);
+export const flag = <const Key extends string>(key: Key) => argument(key, readBoolean);
+
+export const oneOf = <const Key extends string, const Value extends string>(
+  key: Key,
+  allowed: readonly Value[],
+) => argument(key, (payload, name) => readOneOf(payload, name, allowed));
+
+/** Left out of the payload when the page gives nothing. */
+export const optional = <Key extends string, Given, Taken>(
+  field: Field<Key, Given, Taken>,
+): Field<Key, Given | undefined, Taken | undefined> => ({
+  ...field,
+  required: [],
+  optional: [field.key],
+  put: (payload, given) => (given === undefined ? payload : field.put(payload, given)),
+  take: (payload) => (Object.hasOwn(readRecord(payload), field.key) ? field.take(payload) : undefined),
+});
+
+/** Always sent, with or without a value. */
+export const orNone = <Key extends string, Given, Taken>(
+  field: Field<Key, Given, Taken>,
+): Field<Key, Given | undefined, Taken | undefined> => ({
+  ...field,
+  put: (payload, given) => field.put(payload, given as Given),
+  take: (payload) => (readField(payload, field.key) === undefined ? undefined : field.take(payload)),
+});
+
+/** Sent as null when the page gives nothing. */
+export const orNull = <Key extends string, Given, Taken>(
+  field: Field<Key, Given, Taken>,
+): Field<Key, Given | undefined, Taken | undefined> => ({
+  ...field,
+  put: (payload, given) => field.put(payload, (given ?? null) as Given),
+  take: (payload) => (readField(payload, field.key) === null ? undefined : field.take(payload)),
+});
+
+/** Sent as this value when the page gives nothing. */
+export const byDefault = <Key extends string, Given, Taken>(
+  value: Given,
+  field: Field<Key, Given, Taken>,
+): Field<Key, Given | undefined, Taken> => ({
+  ...field,
+  put: (payload, given) => field.put(payload, given === undefined ? value : given),
+});
+
+/** Sent as what `make` makes of the page's value. */
+export const sentAs = <Key extends string, Given, Sent, Taken>(
+  make: (given: Given) => Sent,
+  field: Field<Key, Sent, Taken>,
+): Field<Key, Given, Taken> => ({
+  ...field,
+  put: (payload, given) => field.put(payload, make(given)),
+});
+
+/** Read before the service is looked for, so that its own refusal comes first. */
+export const first = <Kind extends Argument<never, unknown>>(kind: Kind): Kind => ({ ...kind, first: true });
+
+/** The request's only argument is its payload. */
+export const whole = <Value>(read: (payload: unknown) => Value): Argument<Value> => ({
+  put: (_payload, given) => given,
+  take: read,
+});
+
+export type GivenTo<Of> = Of extends Argument<infer Given, unknown> ? Given : never;
+export type TakenFrom<Of> = Of extends Argument<never, infer Taken> ? Taken : never;
+
+type AnyField = Field<string, unknown>;
+type Optional<Values> = {
+  [Key in keyof Values]: undefined extends Values[Key] ? Key : never;
+}[keyof Values];
+type RecordOf<Values> = { readonly [Key in Exclude<keyof Values, Optional<Values>>]: Values[Key] } & {
+  readonly [Key in Optional<Values>]?: Values[Key];
+};
+type GivenRecord<Fields extends readonly AnyField[]> = RecordOf<{
+  [Each in Fields[number] as Each["key"]]: GivenTo<Each>;
+}>;
+type TakenRecord<Fields extends readonly AnyField[]> = RecordOf<{
+  [Each in Fields[number] as Each["key"]]: TakenFrom<Each>;
+}>;
+
+/** A record without a field that must be there may be left out as a whole. */
+type OrNothing<Fields> = Record<never, never> extends Fields ? Fields | undefined : Fields;
+
+/** A record whose fields stand in the payload beside the other arguments; what else it holds stays behind. */
+export function spread<const Fields extends readonly AnyField[]>(
+  ...fields: Fields
+): Argument<OrNothing<GivenRecord<Fields>>, TakenRecord<Fields>> {
+  return {
+    ...keysOf(fields),
+    put(payload, given) {
+      for (const field of fields) field.put(payload, (given as ValueRecord | undefined)?.[field.key]);
+      return payload;
+    },
+    take(payload) {
+      const taken: ValueRecord = {};
+      for (const field of fields) {
+        const value = field.take(payload);
+        if (value !== undefined) taken[field.key] = value;
+      }
+      return taken as TakenRecord<Fields>;
+    },
+  };
+}
+
+/** A record of exactly these fields under one key. */
+export function record<const Key extends string, const Fields extends readonly AnyField[]>(
+  key: Key,
+  ...fields: Fields
+): Field<Key, OrNothing<GivenRecord<Fields>>, TakenRecord<Fields>> {
+  const inner = spread(...fields);
+  const check = keyCheck(fields);
+  return {
+    ...argument(key, (payload, name) => {
+      const value = readField(payload, name);
+      check(value);
+      return inner.take(value);
+    }),
+    put: (payload, given) => Object.assign(payload, { [key]: inner.put({}, given) }),
+  };
+}
+
+const keysOf = (list: readonly Argument<unknown>[]) => ({
+  required: list.flatMap(({ required = [] }) => required),
+  optional: list.flatMap(({ optional: keys = [] }) => keys),
+});
+
+/** Tests that a value is a record of these arguments' keys, and of no others. */
+export function keyCheck(list: readonly Argument<unknown>[]): (value: unknown) => void {
+  const { required, optional: mayMiss } = keysOf(list);
+  return mayMiss.length === 0
+    ? (value) => assertExactKeys(readRecord(value), required)
+    : (value) => assertRequiredAndOptionalKeys(readRecord(value), required, mayMiss);
+}
