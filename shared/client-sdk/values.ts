@@ -2,12 +2,21 @@
 
 export type ValueRecord = Record<string, unknown>;
 
-export const UUID_PATTERN = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
+/** A UUID of one of these versions, given as in a character class. */
+export const uuidPattern = (versions: string) =>
+  new RegExp(`^[0-9a-f]{8}-[0-9a-f]{4}-[${versions}][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$`, "i");
+
+export const UUID_PATTERN = uuidPattern("1-8");
 
 export const IDENTIFIER_PATTERN = /^[A-Za-z0-9][A-Za-z0-9._:-]{0,127}$/;
 
 /** A stable failure code, as every failure of the system carries it in its message. */
 export const CODE_PATTERN = /^[A-Z][A-Z0-9_]+$/;
+
+// oxlint-disable-next-line no-control-regex
+const CONTROL_CHARACTER = /[\u0000-\u001f\u007f]/;
+
+export const hasControlCharacter = (text: string): boolean => CONTROL_CHARACTER.test(text);
 
 export function isRecord(value: unknown): value is ValueRecord {
   return (
@@ -19,13 +28,18 @@ export function isRecord(value: unknown): value is ValueRecord {
   );
 }
 
-export function isUuid(value: unknown): value is string {
-  return typeof value === "string" && UUID_PATTERN.test(value);
-}
+/** The test for texts that match a pattern. */
+export const textOf =
+  (pattern: RegExp) =>
+  (value: unknown): value is string =>
+    typeof value === "string" && pattern.test(value);
 
-export function isIdentifier(value: unknown): value is string {
-  return typeof value === "string" && IDENTIFIER_PATTERN.test(value);
-}
+export const isUuid = textOf(UUID_PATTERN);
+export const isUuidV7 = textOf(uuidPattern("7"));
+export const isIdentifier = textOf(IDENTIFIER_PATTERN);
+
+export const isTextList = (value: unknown): value is string[] =>
+  Array.isArray(value) && value.every((item) => typeof item === "string");
 
 export function isCount(value: unknown): value is number {
   return Number.isSafeInteger(value) && (value as number) >= 0;

@@ -1,4 +1,4 @@
-import { hasExactKeys, isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { hasExactKeys, isOneOf, isRecord, isTextList, type ValueRecord } from "@corvane/client-sdk/values.ts";
 
 const PAYLOAD_INVALID = "IPC_PAYLOAD_INVALID";
 const MAXIMUM_BYTES = 100 * 1024 * 1024;
@@ -49,6 +49,37 @@ export function readNullableString(payload: unknown, key: string): string | unde
 
 export function readNullableNumber(payload: unknown, key: string): number | undefined {
   return readField(payload, key) === null ? undefined : readNumber(payload, key);
+}
+
+export function readOneOf<const Value extends string>(
+  payload: unknown,
+  key: string,
+  allowed: readonly Value[],
+): Value {
+  const value = readField(payload, key);
+  return isOneOf(value, allowed) ? value : refusePayload();
+}
+
+function readTexts(payload: unknown, key: string, minimum: number, maximum: number): string[] {
+  const value = readField(payload, key);
+  return isTextList(value) && value.length >= minimum && value.length <= maximum ? value : refusePayload();
+}
+
+export const readStringArray = (payload: unknown, key: string) => readTexts(payload, key, 1, 16);
+
+export const readStringArrayAllowEmpty = (payload: unknown, key: string, maximum: number) =>
+  readTexts(payload, key, 0, maximum);
+
+export const readStringArrayWithoutCountLimit = (payload: unknown, key: string) =>
+  readTexts(payload, key, 0, Infinity);
+
+/** The key must be there all the same. */
+export const readOptionalStringArray = (payload: unknown, key: string) => readTexts(payload, key, 0, 100);
+
+/** None of the texts may be blank; they come back as they are. */
+export function readStringArrayMaximum(payload: unknown, key: string, maximum: number): string[] {
+  const texts = readTexts(payload, key, 1, maximum);
+  return texts.every((text) => text.trim() !== "") ? texts : refusePayload();
 }
 
 /**

@@ -1,0 +1,39 @@
+/** What the desktop shell puts before the message of a failed request. */
+const SHELL_PREFIX = /^Error invoking remote method '[^']*': (?:Error: )?/;
+
+/** A code, alone or with a detail after a colon. */
+const LEADING_CODE = /^([A-Z][A-Z0-9_]+)(?:$|:)/;
+
+export const withoutShellPrefix = (message: string): string => message.replace(SHELL_PREFIX, "");
+
+/** A field of any failure; failures may be anything, even what throws when it is looked at. */
+export function failureField(failure: unknown, key: string): unknown {
+  if (typeof failure !== "object" || failure === null) return undefined;
+  try {
+    return (failure as Record<string, unknown>)[key];
+  } catch {
+    return undefined;
+  }
+}
+
+/** The failure and the causes behind it, each once and no more than so many. */
+export function failureChain(failure: unknown, maximum = 5): unknown[] {
+  const chain: unknown[] = [];
+  let next = failure;
+  while (next !== undefined && next !== null && chain.length < maximum && !chain.includes(next)) {
+    chain.push(next);
+    next = failureField(next, "cause");
+  }
+  return chain;
+}
+
+/** What a failure says, as it came: its code, or else its message, or else itself. */
+export function failureText(failure: unknown): string {
+  const texts = [failureField(failure, "code"), failureField(failure, "message"), failure];
+  return withoutShellPrefix(texts.find((text) => typeof text === "string") ?? "");
+}
+
+/** The stable code that a failure carries, whichever side of a request it was caught on. */
+export function failureCode(failure: unknown): string | undefined {
+  return LEADING_CODE.exec(failureText(failure))?.[1];
+}

@@ -1,0 +1,74 @@
+import { AsyncLocalStorage } from "node:async_hooks";
+import { createHash } from "node:crypto";
+import { join } from "node:path";
+import {
+  sameWorkbenchOwner,
+  workbenchOwnerKey,
+  type WorkbenchOwnerScope,
+} from "@corvane/client-sdk/sessionScope.ts";
+
+/** For whom a chain of calls works: one owner, signed in once. It never leaves the host. */
+export interface WorkbenchAccessContext {
+  readonly owner: WorkbenchOwnerScope;
+  readonly loginSessionId: string;
+}
+
+/** What the rules below read of the signed-in state. */
+export interface WorkbenchSignedInState {
+  readonly authenticated: boolean;
+  readonly actorId?: string;
+  readonly currentWorkspaceId?: string;
+  readonly workspaces?: readonly { readonly id: string; readonly tenantId: string }[];
+}
+
+const access = new AsyncLocalStorage<WorkbenchAccessContext | undefined>();
+
+export const currentWorkbenchAccess = (): WorkbenchAccessContext | undefined => access.getStore();
+
+/** Binds the context to the action and to all that it starts, however long that goes on. */
+export const runWithWorkbenchAccess = <Result>(
+  context: WorkbenchAccessContext,
+  action: () => Result,
+): Result => access.run(context, action);
+
+export const withoutWorkbenchAccess = <Result>(action: () => Result): Result => access.run(undefined, action);
+
+/** For callbacks that are called later and from elsewhere: they keep working for today's owner. */
+export function bindWorkbenchAccess<Arguments extends unknown[], Result>(
+  action: (...values: Arguments) => Result,
+): (...values: Arguments) => Result {
+  const context = currentWorkbenchAccess();
+  return context ? (...values) => access.run(context, action, ...values) : action;
+}
+
+/** Keeps the credentials of a later login from work that began under an earlier one. */
+export function assertWorkbenchAuthentication(actorId: string, loginSessionId: string): void {
+  const context = currentWorkbenchAccess();
+  if (!context) return;
+  if (context.owner.actorId !== actorId || context.loginSessionId !== loginSessionId) {
+    throw new Error("WORKBENCH_IDENTITY_CHANGED");
+  }
+}
+
+export function canReadWorkbenchSession(session: { readonly ownerScope?: WorkbenchOwnerScope }): boolean {
+  const context = currentWorkbenchAccess();
+  return !context || sameWorkbenchOwner(context.owner, session.ownerScope);
+}
+
+/** Requests may use the current workspace only; work begun for another one goes on there. */
+export function canUseWorkbenchWorkspace(state: WorkbenchSignedInState, workspaceId: string): boolean {
+  const tenants = (state.workspaces ?? []).flatMap(({ id, tenantId }) =>
+    id === workspaceId ? tenantId : [],
+  );
+  if (!state.authenticated || tenants.length === 0) return false;
+  const owner = currentWorkbenchAccess()?.owner;
+  if (!owner) return workspaceId === state.currentWorkspaceId;
+  return (
+    owner.actorId === state.actorId && owner.workspaceId === workspaceId && tenants.includes(owner.tenantId)
+  );
+}
+
+/** The owner's own directory below a root; its name tells nobody whose it is. */
+export function workbenchOwnerDirectory(root: string, owner: WorkbenchOwnerScope): string {
+  return join(root, "owners-v1", createHash("sha256").update(workbenchOwnerKey(owner)).digest("hex"));
+}
