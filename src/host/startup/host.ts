@@ -49,6 +49,8 @@ export class DesktopHost {
   mainWindow: ShellWindow | undefined;
   /** Once true, no window is shown again. */
   quitRequested = false;
+  /** An update's installer waits for this process, whose services it has stopped already. */
+  windowsUpdateExitRequested = false;
   readonly #products = new Map<Product<unknown>, unknown>();
 
   constructor({ shell, identity, environment, platform, searchPath }: HostOptions) {

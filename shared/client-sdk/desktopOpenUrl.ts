@@ -1,0 +1,4 @@
+/** The link with which web pages bring an installed desktop client to the front. */
+export function desktopOpenUrl(variant: "production" | "development"): string {
+  return variant === "development" ? "corvane-dev://open" : "corvane://open";
+}

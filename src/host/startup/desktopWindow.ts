@@ -1,0 +1,30 @@
+import { recordDesktopError } from "../diagnostics/log.ts";
+import type { DesktopRuntime } from "../window/windowRuntime.ts";
+import { product, type DesktopHost } from "./host.ts";
+
+export const desktopRuntime = product<DesktopRuntime>("DESKTOP_WINDOW_UNAVAILABLE");
+
+/** Brings the existing main window to the front. */
+export function focusDesktopWindow({ mainWindow: window, quitRequested }: DesktopHost): void {
+  if (quitRequested || !window || window.destroyed) return;
+  if (window.minimized) window.restore();
+  window.show();
+  window.focus();
+}
+
+function bringBack(host: DesktopHost, how: (runtime: DesktopRuntime) => Promise<void>): void {
+  const runtime = host.find(desktopRuntime);
+  if (!runtime) return focusDesktopWindow(host);
+  if (host.quitRequested) return;
+  how(runtime).catch((failure) => recordDesktopError("DESKTOP_WINDOW_RESTORE_FAILED", failure));
+}
+
+/** Brings the main window back where the user left it, from nothing if need be. */
+export function showDesktopWindow(host: DesktopHost): void {
+  bringBack(host, (runtime) => runtime.showWindow());
+}
+
+/** Brings the main window back at its home page; only for a plain start, which names no place. */
+export function reopenDesktopWindow(host: DesktopHost): void {
+  bringBack(host, (runtime) => runtime.reopenWindow());
+}

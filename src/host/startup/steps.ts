@@ -1,0 +1,20 @@
+import { shellServices } from "../window/shellServices.ts";
+import { configuration } from "./configuration.ts";
+import { graphics } from "./graphics.ts";
+import type { StartStep } from "./host.ts";
+import { requests } from "./requests.ts";
+import { handOver, openWindow, registerLinks } from "./window.ts";
+
+/**
+ * Start-up, in its order. Only what decides whether and how there is a window stands before it;
+ * every service stands between the window and the requests.
+ */
+export const steps: readonly StartStep[] = [
+  graphics,
+  ...configuration,
+  openWindow,
+  shellServices,
+  requests,
+  handOver,
+  registerLinks,
+];

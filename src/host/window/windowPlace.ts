@@ -1,0 +1,80 @@
+import { readFile } from "node:fs/promises";
+import { hasExactKeys, isRecord } from "@corvane/client-sdk/values.ts";
+import type { Rectangle, ShellWindow } from "../../../platform/desktop-shell/index.ts";
+import { writeFileAtomically } from "../files/atomicWrite.ts";
+
+/** Where a window stands, and where it goes when it is no longer maximised. */
+export interface WindowPlace {
+  readonly bounds: Rectangle;
+  readonly maximized: boolean;
+}
+
+const SAVE_DELAY_MS = 500;
+/** So much of a window's upper edge must be on the screen that it can be taken and moved. */
+const REACHABLE_WIDTH = 120;
+const REACHABLE_HEIGHT = 40;
+
+function isRectangle(value: unknown): value is Rectangle {
+  return (
+    isRecord(value) &&
+    hasExactKeys(value, ["x", "y", "width", "height"]) &&
+    Object.values(value).every(Number.isSafeInteger) &&
+    Number(value.width) > 0 &&
+    Number(value.height) > 0
+  );
+}
+
+export async function readWindowPlace(file: string): Promise<WindowPlace | undefined> {
+  try {
+    const value: unknown = JSON.parse(await readFile(file, "utf8"));
+    if (!isRecord(value) || !isRectangle(value.bounds) || typeof value.maximized !== "boolean")
+      return undefined;
+    return { bounds: value.bounds, maximized: value.maximized };
+  } catch {
+    return undefined;
+  }
+}
+
+/** The bounds moved and cut so that the window can be reached; the same ones when it can be already. */
+export function placeWithin(area: Rectangle, bounds: Rectangle): Rectangle {
+  const visibleWidth = Math.min(bounds.x + bounds.width, area.x + area.width) - Math.max(bounds.x, area.x);
+  const top = bounds.y - area.y;
+  if (visibleWidth >= REACHABLE_WIDTH && top >= 0 && top <= area.height - REACHABLE_HEIGHT) return bounds;
+  const width = Math.min(bounds.width, area.width);
+  const height = Math.min(bounds.height, area.height);
+  return {
+    x: Math.min(Math.max(bounds.x, area.x), area.x + area.width - width),
+    y: Math.min(Math.max(bounds.y, area.y), area.y + area.height - height),
+    width,
+    height,
+  };
+}
+
+/** Keeps a window's place in a file while it is moved about; answers what saves the last of it. */
+export function rememberWindowPlace(window: ShellWindow, file: string): () => Promise<void> {
+  let timer: NodeJS.Timeout | undefined;
+  let { bounds } = window;
+  let saved = Promise.resolve();
+  const save = () => {
+    clearTimeout(timer);
+    timer = undefined;
+    const { maximized } = window;
+    // A place that cannot be kept is not worth a word to anyone.
+    saved = saved
+      .then(() => writeFileAtomically(file, JSON.stringify({ bounds, maximized })))
+      .catch(() => undefined);
+  };
+  const saveSoon = () => {
+    if (!window.maximized && !window.fullScreen && !window.minimized) bounds = window.bounds;
+    timer ??= setTimeout(save, SAVE_DELAY_MS).unref();
+  };
+  window.on("bounds", saveSoon);
+  window.on("maximize", saveSoon);
+  window.on("unmaximize", saveSoon);
+  const finish = () => {
+    if (timer) save();
+    return saved;
+  };
+  window.once("closed", () => void finish());
+  return finish;
+}

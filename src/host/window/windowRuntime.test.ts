@@ -1,0 +1,60 @@
+import { mkdtemp } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { expect, test } from "vitest";
+import type { ShellWindow } from "../../../platform/desktop-shell/index.ts";
+import { fakeShell } from "../testing/fakeShell.ts";
+import { placeWithin } from "./windowPlace.ts";
+import { openMainWindow, wireShellRuntime } from "./windowRuntime.ts";
+
+const screen = { x: -1920, y: 0, width: 1920, height: 1080 };
+
+test.each([
+  ["half beside the screen, but to be reached", [-600, 100, 1200, 800], [-600, 100, 1200, 800]],
+  ["on a screen that is gone", [300, 100, 1200, 800], [-1200, 100, 1200, 800]],
+  ["with its upper edge above the screen", [-1800, -30, 1200, 800], [-1800, 0, 1200, 800]],
+  ["larger than the screen", [2000, 2000, 4000, 3000], [-1920, 0, 1920, 1080]],
+])("a window %s", (_, before, after) => {
+  const rectangle = ([x = 0, y = 0, width = 0, height = 0]: number[]) => ({ x, y, width, height });
+  expect(placeWithin(screen, rectangle(before))).toEqual(rectangle(after));
+});
+
+async function run(userData: string) {
+  const shell = fakeShell({ userData });
+  const options = { rendererHtml: "index.html", preloadScript: "bridge.js", applicationName: "Corvane" };
+  const configured: ShellWindow[] = [];
+  const reopened: ShellWindow[] = [];
+  const runtime = await wireShellRuntime(shell, {
+    ...options,
+    firstWindow: openMainWindow(shell, options),
+    invoke: () => Promise.resolve(),
+    configureWindow: (window) => void configured.push(window),
+    onReopenWindow: (window) => void reopened.push(window),
+  });
+  return { configured, reopened, runtime, windows: shell.opened };
+}
+
+test("the main window comes back once, configured and where it was", async () => {
+  const userData = await mkdtemp(path.join(tmpdir(), "window-"));
+  const { configured, reopened, runtime, windows } = await run(userData);
+  const [first] = windows;
+  first!.setBounds({ x: 50, y: 60, width: 900, height: 700 });
+  first!.emit("bounds", first!.bounds);
+  first!.maximize();
+  await runtime.reopenWindow();
+  expect(reopened).toEqual([first]);
+
+  first!.destroy();
+  await runtime.savePlace();
+  await Promise.all([runtime.showWindow(), runtime.reopenWindow()]);
+  expect(configured).toEqual(windows);
+  expect(windows).toHaveLength(2);
+  expect(reopened).toHaveLength(1);
+  windows[1]!.page.emit("loaded");
+  expect(reopened).toEqual(windows);
+  expect(windows[1]).toMatchObject({
+    maximized: true,
+    bounds: { x: 50, y: 60, width: 900, height: 700 },
+  });
+  expect(await runtime.activateWindow()).toBe(true);
+});

@@ -1,0 +1,111 @@
+import path from "node:path";
+import type { DesktopShell, RequestSender, ShellWindow } from "../../../platform/desktop-shell/index.ts";
+import { placeWithin, readWindowPlace, rememberWindowPlace } from "./windowPlace.ts";
+
+const DEFAULT_SIZE = { width: 1280, height: 820 };
+const MINIMUM_SIZE = { minimumWidth: 800, minimumHeight: 560 };
+
+export interface MainWindowOptions {
+  /** The page's entry and the script that runs before it. */
+  readonly rendererHtml: string;
+  readonly preloadScript: string;
+  readonly applicationName: string;
+  readonly windowIcon?: string;
+}
+
+export interface WindowRuntimeOptions extends MainWindowOptions {
+  /** The window that start-up has asked for already. */
+  readonly firstWindow: Promise<ShellWindow>;
+  invoke(channel: string, payload: unknown, sender: RequestSender): Promise<unknown>;
+  /** The main window was asked for by a plain start and not by anything that it should show. */
+  onReopenWindow(window: ShellWindow): void;
+  configureWindow(window: ShellWindow): void;
+}
+
+export interface DesktopRuntime {
+  showWindow(): Promise<void>;
+  reopenWindow(): Promise<void>;
+  /** Whether there is a window at the front now. */
+  activateWindow(): Promise<boolean>;
+  /** Resolves once the window's place is kept. */
+  readonly savePlace: () => Promise<void>;
+}
+
+const placeFile = ({ application }: DesktopShell) => path.join(application.paths.userData, "window.json");
+
+/** Opens the main window where it was when it was last seen. */
+export async function openMainWindow(shell: DesktopShell, options: MainWindowOptions): Promise<ShellWindow> {
+  const place = await readWindowPlace(placeFile(shell));
+  const window = await shell.createWindow({
+    page: options.rendererHtml,
+    bridge: options.preloadScript,
+    title: options.applicationName,
+    ...(options.windowIcon !== undefined && { icon: options.windowIcon }),
+    ...(place?.bounds ?? DEFAULT_SIZE),
+    ...MINIMUM_SIZE,
+  });
+  if (place?.maximized) window.maximize();
+  return window;
+}
+
+/** A screen may have gone since the window stood on it. */
+async function keepReachable(window: ShellWindow): Promise<void> {
+  const area = await window.workArea();
+  if (window.destroyed || window.maximized || window.fullScreen) return;
+  const bounds = placeWithin(area, window.bounds);
+  if (bounds !== window.bounds) window.setBounds(bounds);
+}
+
+/** Joins the main window and the pages' requests to the host, and keeps the window to be had. */
+export async function wireShellRuntime(
+  shell: DesktopShell,
+  options: WindowRuntimeOptions,
+): Promise<DesktopRuntime> {
+  let window: ShellWindow;
+  let savePlace: () => Promise<void>;
+  let opening: Promise<boolean> | undefined;
+
+  function adopt(opened: ShellWindow): void {
+    window = opened;
+    savePlace = rememberWindowPlace(window, placeFile(shell));
+    options.configureWindow(window);
+    // Without a screen to ask there is nothing to correct.
+    keepReachable(window).catch(() => undefined);
+  }
+
+  async function reopen(): Promise<boolean> {
+    adopt(await openMainWindow(shell, options));
+    return true;
+  }
+
+  /** Answers whether the window is a new one. */
+  async function bringForward(): Promise<boolean> {
+    if (opening || window.destroyed) {
+      opening ??= reopen().finally(() => (opening = undefined));
+      return opening;
+    }
+    if (window.minimized) window.restore();
+    window.show();
+    window.focus();
+    return false;
+  }
+
+  adopt(await options.firstWindow);
+  shell.requests.handle((channel, payload, sender) => options.invoke(channel, payload, sender));
+
+  return {
+    async showWindow() {
+      await bringForward();
+    },
+    async reopenWindow() {
+      const isNew = await bringForward();
+      if (isNew) window.page.once("loaded", () => options.onReopenWindow(window));
+      else options.onReopenWindow(window);
+    },
+    async activateWindow() {
+      await bringForward();
+      return !window.destroyed && window.visible;
+    },
+    savePlace: () => savePlace(),
+  };
+}
