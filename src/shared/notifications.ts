@@ -1,4 +1,5 @@
 import { isUuid } from "@corvane/client-sdk/values.ts";
+import type { DesktopOs } from "./desktopOs.ts";
 import { isNotificationTarget, isWorkspaceSlug, type NotificationTarget } from "./notificationOpen.ts";
 import { assertExactKeys, readOneOf, readRecord, readString, refusePayload } from "./payload.ts";
 
@@ -57,13 +58,11 @@ export function readDesktopSystemNotification(payload: unknown): DesktopSystemNo
   };
 }
 
-export type NotificationPlatform = "macos" | "windows" | "linux" | "unknown";
-
 /** "prompt": the user has not been asked yet. */
 export type NotificationPermissionState = "granted" | "denied" | "prompt" | "unsupported" | "unknown";
 
 export interface NotificationPermissionStatus {
-  readonly platform: NotificationPlatform;
+  readonly platform: DesktopOs;
   readonly state: NotificationPermissionState;
   readonly canRequest: boolean;
 }

@@ -1,11 +1,12 @@
 import type { Locale } from "@corvane/localization";
+import type { DesktopOs } from "../desktopOs.ts";
 import { request, requestGroup } from "./contract.ts";
 
 export interface DesktopApplicationInformation {
   readonly apiUrl: string;
   readonly appUrl: string;
   readonly version: string;
-  readonly os: "macos" | "windows" | "linux" | "unknown";
+  readonly os: DesktopOs;
   readonly systemVersion: string;
   readonly systemLocale: Locale;
 }

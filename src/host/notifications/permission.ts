@@ -1,0 +1,84 @@
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
+import type { DesktopShell, ShellWindow } from "../../../platform/desktop-shell/index.ts";
+import { desktopOs } from "../../shared/desktopOs.ts";
+import type {
+  NotificationPermissionState,
+  NotificationPermissionStatus,
+} from "../../shared/notifications.ts";
+import { powerShellLiteral } from "../processes/powerShell.ts";
+
+const execute = promisify(execFile);
+
+/** The web page's own words for the permission. */
+export function rendererNotificationPermissionState(value: unknown): NotificationPermissionState {
+  if (value === "granted" || value === "denied" || value === "unsupported") return value;
+  return value === "default" ? "prompt" : "unknown";
+}
+
+export function windowsToastPermissionState(setting: string): NotificationPermissionState {
+  const word = setting.trim().toLowerCase();
+  if (word === "enabled") return "granted";
+  // One system name is misspelt in some versions.
+  return /^disabled(?:forapplication|foruser|bygroupp?olicy|bymanifest)$/.test(word) ? "denied" : "unknown";
+}
+
+/** Only macOS asks the user when it is told to. */
+export function notificationPermissionStatus(
+  platform: NodeJS.Platform,
+  state: NotificationPermissionState,
+): NotificationPermissionStatus {
+  return { platform: desktopOs(platform), state, canRequest: platform === "darwin" && state === "prompt" };
+}
+
+export async function readWindowsToastPermission(
+  applicationId: string,
+): Promise<NotificationPermissionState> {
+  const script = [
+    "$ErrorActionPreference='Stop'",
+    "[Windows.UI.Notifications.ToastNotificationManager,Windows.UI.Notifications,ContentType=WindowsRuntime]|Out-Null",
+    `$notifier=[Windows.UI.Notifications.ToastNotificationManager]::CreateToastNotifier(${powerShellLiteral(applicationId)})`,
+    "$notifier.Setting.ToString()",
+  ].join(";");
+  try {
+    const { stdout } = await execute(
+      "powershell.exe",
+      ["-NoLogo", "-NoProfile", "-NonInteractive", "-Command", script],
+      { windowsHide: true, timeout: 5000 },
+    );
+    return windowsToastPermissionState(stdout);
+  } catch {
+    return "unknown";
+  }
+}
+
+const readPermission = `"Notification" in globalThis ? Notification.permission : "unsupported"`;
+const askPermission = `"Notification" in globalThis ? Notification.requestPermission() : "unsupported"`;
+
+async function readState(
+  { application, notifications }: DesktopShell,
+  applicationId: string,
+  window: ShellWindow | undefined,
+  ask: boolean,
+): Promise<NotificationPermissionState> {
+  if (!notifications.supported) return "unsupported";
+  if (application.platform === "win32") return readWindowsToastPermission(applicationId);
+  if (!window || window.destroyed) return "unknown";
+  try {
+    const answer = await window.page.evaluate(ask ? askPermission : readPermission, { userGesture: true });
+    return rendererNotificationPermissionState(answer);
+  } catch {
+    return "unknown";
+  }
+}
+
+/** Whether the system shows the application's notifications; asks the user first when told to. */
+export async function readDesktopNotificationPermission(
+  shell: DesktopShell,
+  applicationId: string,
+  window: ShellWindow | undefined,
+  ask: boolean,
+): Promise<NotificationPermissionStatus> {
+  const state = await readState(shell, applicationId, window, ask);
+  return notificationPermissionStatus(shell.application.platform, state);
+}

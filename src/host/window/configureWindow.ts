@@ -1,0 +1,63 @@
+import type { ShellWindow } from "../../../platform/desktop-shell/index.ts";
+import { ExternalUrlPolicy } from "../../main/shell/externalUrls.ts";
+import { DESKTOP_WINDOW_STATE_CHANGED_CHANNEL } from "../../shared/ipc.ts";
+import { applicationEndpoints } from "../startup/configuration.ts";
+import { product, type DesktopHost } from "../startup/host.ts";
+import { installWindowsTray } from "../startup/tray.ts";
+import { installWindowsCloseToTray } from "./closeToTray.ts";
+import { createExternalOpener } from "./externalOpener.ts";
+import { installNativeShell, type NativeShellController } from "./nativeShell.ts";
+import { sendToLiveWindow } from "./sendToLiveWindow.ts";
+
+export const nativeShellController = product<NativeShellController>("IPC_CAPABILITY_UNAVAILABLE");
+
+/**
+ * The previews that the host has issued, one entry for each service that issues any: frames in the
+ * main page may show them, and no other page of the web.
+ */
+const trustedPreviews: readonly ((host: DesktopHost, url: string) => boolean)[] = [];
+
+function keepBadgeClear({ shell }: DesktopHost, window: ShellWindow): void {
+  shell.application.clearBadge();
+  window.on("show", () => shell.application.clearBadge());
+}
+
+function closeToTray(host: DesktopHost, window: ShellWindow): void {
+  installWindowsCloseToTray(window, {
+    platform: host.shell.application.platform,
+    markQuitRequested: () => void (host.quitRequested = true),
+    quitRequested: () => host.quitRequested,
+  });
+}
+
+function tellWindowState(_host: DesktopHost, window: ShellWindow): void {
+  const tell = (maximized: boolean) => () =>
+    void sendToLiveWindow(window, DESKTOP_WINDOW_STATE_CHANGED_CHANNEL, { maximized });
+  window.on("maximize", tell(true));
+  window.on("unmaximize", tell(false));
+}
+
+function nativeShell(host: DesktopHost, window: ShellWindow): void {
+  const controller = installNativeShell(host.shell, window, {
+    externalUrls: new ExternalUrlPolicy(
+      createExternalOpener(host.shell.opener, host.shell.application.platform),
+    ),
+    controlPlaneUrl: host.use(applicationEndpoints).apiUrl,
+    isTrustedPreview: (url) => trustedPreviews.some((isTrusted) => isTrusted(host, url)),
+  });
+  host.provide(nativeShellController, controller);
+}
+
+/** What binds each new main window to the host, in this order. */
+const bindings: readonly ((host: DesktopHost, window: ShellWindow) => void)[] = [
+  keepBadgeClear,
+  closeToTray,
+  installWindowsTray,
+  tellWindowState,
+  nativeShell,
+];
+
+export function configureWindow(host: DesktopHost, window: ShellWindow): void {
+  host.mainWindow = window;
+  for (const bind of bindings) bind(host, window);
+}

@@ -1,0 +1,59 @@
+import type { ShellWindow } from "../../../platform/desktop-shell/index.ts";
+import type { ExternalUrlPolicy } from "../../main/shell/externalUrls.ts";
+import { isAllowedDesktopFrameNavigation } from "../../main/resources/frames.ts";
+import {
+  DESKTOP_MANAGED_AUTHORIZATION_OPEN_FAILED_CHANNEL,
+  DESKTOP_PREVIEW_FRAME_FAILURE_CHANNEL,
+} from "../../shared/ipc.ts";
+import { recordDesktopError } from "../diagnostics/log.ts";
+import { sendToLiveWindow } from "./sendToLiveWindow.ts";
+
+const AUTHORIZATION_OPEN_FAILED = "RUDUZOROR_MCP_AUTHORIZATION_OPEN_FAILED";
+
+/** Opens the sign-in pages of outside services, which need a browser of their own. */
+export interface ManagedAuthorization {
+  accepts(url: string): boolean;
+  open(url: string): Promise<void>;
+}
+
+export interface NavigationRules {
+  readonly externalUrls: ExternalUrlPolicy;
+  /** The control plane's own pages that frames may show are told by it. */
+  readonly controlPlaneUrl: string;
+  /** Whether the host itself issued this address as a preview. */
+  readonly isTrustedPreview: (url: string) => boolean;
+  readonly authorization?: ManagedAuthorization;
+}
+
+/** Keeps the window on the application's own page: everything else opens outside, or not at all. */
+export function installExternalNavigation(window: ShellWindow, rules: NavigationRules): void {
+  const { authorization, externalUrls } = rules;
+
+  async function authorize(url: string, { open }: ManagedAuthorization): Promise<void> {
+    try {
+      await open(url);
+    } catch {
+      // The address holds short-lived credentials, and so may the failure.
+      recordDesktopError(AUTHORIZATION_OPEN_FAILED, new Error(AUTHORIZATION_OPEN_FAILED));
+      sendToLiveWindow(window, DESKTOP_MANAGED_AUTHORIZATION_OPEN_FAILED_CHANNEL, AUTHORIZATION_OPEN_FAILED);
+    }
+  }
+
+  function openOutside(url: string, embedded: boolean): void {
+    if (authorization?.accepts(url)) void authorize(url, authorization);
+    // What a preview shows comes from anywhere, so it gets no say in what is opened on this machine.
+    else if (!embedded || !/^file:/i.test(url)) externalUrls.openExternal(url).catch(() => undefined);
+  }
+
+  window.page.setNavigationPolicy({
+    newWindow: openOutside,
+    leave(url, embedded) {
+      if (/^(?:https?|file):\/\//i.test(url)) openOutside(url, embedded);
+    },
+    frame(url) {
+      const allowed = isAllowedDesktopFrameNavigation(url, rules.controlPlaneUrl, rules.isTrustedPreview);
+      if (!allowed) sendToLiveWindow(window, DESKTOP_PREVIEW_FRAME_FAILURE_CHANNEL, { url });
+      return allowed;
+    },
+  });
+}

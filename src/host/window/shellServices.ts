@@ -1,0 +1,65 @@
+import { matchLocale } from "@corvane/localization";
+import type { DesktopShellDependencies } from "../../main/dependencies.ts";
+import { desktopDocumentationUrl } from "../../main/shell/endpoints.ts";
+import { RecoveryManager } from "../../main/shell/recovery.ts";
+import { desktopOs } from "../../shared/desktopOs.ts";
+import { consumeNotificationOpen, showSystemNotification } from "../notifications/nativeNotifications.ts";
+import { readDesktopNotificationPermission } from "../notifications/permission.ts";
+import { applicationEndpoints } from "../startup/configuration.ts";
+import type { DesktopHost, StartStep } from "../startup/host.ts";
+import { nativeShellController } from "./configureWindow.ts";
+import { createWindowControl } from "./windowControl.ts";
+
+type Service<Key extends keyof DesktopShellDependencies> = NonNullable<DesktopShellDependencies[Key]>;
+
+/** Where a page may find itself again after a failure. */
+const RECOVERABLE_ROUTES = ["/work", "/chat", "/inbox", "/settings", "/billing"];
+
+const notificationSettings: Partial<Record<NodeJS.Platform, string>> = {
+  darwin: "x-apple.systempreferences:com.apple.Notifications-Settings.extension",
+  win32: "ms-settings:notifications",
+};
+
+function createApplicationInformation(host: DesktopHost): Service<"application"> {
+  const { application } = host.shell;
+  return {
+    info: () => ({
+      ...host.use(applicationEndpoints),
+      version: application.version,
+      os: desktopOs(application.platform),
+      systemVersion: application.systemVersion,
+      systemLocale: matchLocale(application.preferredLanguages()),
+    }),
+  };
+}
+
+function createNativeShell(host: DesktopHost): Service<"nativeShell"> {
+  const { application, opener } = host.shell;
+  const permission = (ask: boolean) =>
+    readDesktopNotificationPermission(host.shell, host.identity.applicationId, host.mainWindow, ask);
+  return {
+    openDocumentation: () => opener.openUrl(desktopDocumentationUrl(host.use(applicationEndpoints).appUrl)),
+    setRouteContext: (route) => host.find(nativeShellController)?.setRouteContext(route),
+    // What is unread shows inside the application only.
+    setUnreadBadge: () => application.clearBadge(),
+    showNotification: (notification) => showSystemNotification(host, notification),
+    consumeNotificationOpen: () => consumeNotificationOpen(host),
+    notificationPermission: () => permission(false),
+    requestNotificationPermission: () => permission(true),
+    async openNotificationSettings() {
+      const address = notificationSettings[application.platform];
+      if (address !== undefined) await opener.openUrl(address);
+    },
+  };
+}
+
+/** What pages ask of the desktop itself. */
+export const shellServices: StartStep = {
+  name: "shell services",
+  run(host) {
+    host.services.application = createApplicationInformation(host);
+    host.services.recovery = new RecoveryManager(RECOVERABLE_ROUTES);
+    host.services.windowControl = createWindowControl(host);
+    host.services.nativeShell = createNativeShell(host);
+  },
+};
