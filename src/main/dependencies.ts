@@ -1,6 +1,16 @@
-import type { GroupService } from "../shared/requests/contract.ts";
+import type { DesktopAuthState } from "../shared/authState.ts";
+import type { DesktopManagedHostSnapshot } from "../shared/managedHost.ts";
 import type { appRequests } from "../shared/requests/app.ts";
+import type { GroupService } from "../shared/requests/contract.ts";
 import type { shellRequests, windowRequests } from "../shared/requests/shell.ts";
+import type {
+  ChangeSink,
+  HostManagerPort,
+  HostSupervisorPort,
+  IdentityPort,
+  ProjectDirectoriesPort,
+  RuntimeIdentityPort,
+} from "./identity/ports.ts";
 import type { DeepLinkInbox } from "./shell/deepLinks.ts";
 import type { RecoveryManager } from "./shell/recovery.ts";
 
@@ -12,6 +22,13 @@ export interface DesktopShellDependencies {
   readonly application?: GroupService<typeof appRequests>;
   readonly deepLinks?: DeepLinkInbox;
   readonly recovery?: RecoveryManager;
+  readonly directories?: ProjectDirectoriesPort;
   readonly windowControl?: GroupService<typeof windowRequests>;
   readonly nativeShell?: GroupService<typeof shellRequests>;
+  readonly identity?: IdentityPort;
+  readonly identityEvents?: ChangeSink<DesktopAuthState>;
+  readonly desktopHost?: HostManagerPort;
+  readonly hostSupervisor?: HostSupervisorPort;
+  readonly desktopHostEvents?: ChangeSink<DesktopManagedHostSnapshot>;
+  readonly runtimeIdentity?: RuntimeIdentityPort;
 }

@@ -1,4 +1,5 @@
 import { payloadReader, type Answer, type Request, type RequestGroup } from "../shared/requests/contract.ts";
+import type { SerialQueue } from "../shared/serialQueue.ts";
 import type { DesktopShellDependencies } from "./dependencies.ts";
 
 /**
@@ -17,7 +18,7 @@ export type RequestHandler = (payload: unknown) => Promise<unknown>;
 export interface RequestContext {
   readonly dependencies: DesktopShellDependencies;
   /** Makes account and workspace changes one after the other. */
-  readonly serializeWorkspaceLifecycle: <Result>(operation: () => Promise<Result>) => Promise<Result>;
+  readonly serializeWorkspaceLifecycle: SerialQueue;
   /** Answers another request on behalf of the same caller. */
   readonly invoke: (channel: string, payload: unknown) => Promise<unknown>;
 }

@@ -1,0 +1,65 @@
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
+import type { DesktopAuthState } from "../../shared/authState.ts";
+import type { DesktopManagedHostSnapshot } from "../../shared/managedHost.ts";
+import type { DesktopRuntimeIdentitySnapshot } from "../../shared/runtimeIdentity.ts";
+
+/** What account and workspace changes ask of the services around them. */
+
+export interface WorkspaceInput {
+  readonly name: string;
+  readonly slug: string;
+  readonly workItemPrefix: string;
+}
+
+export interface IdentityPort {
+  status(): Promise<DesktopAuthState>;
+  /** The control plane's own answer, past every cache. */
+  refreshStatus?(): Promise<DesktopAuthState>;
+  /** Chooses a workspace for an account that has lost its current one. */
+  ensureLandingWorkspace?(): Promise<DesktopAuthState>;
+  createWorkspace(input: WorkspaceInput): Promise<DesktopAuthState>;
+}
+
+export interface DesktopHostSnapshot extends Omit<DesktopManagedHostSnapshot, "workspaceId"> {
+  readonly binding?: { readonly actorId: string; readonly workspaceId: string };
+}
+
+interface HostPort {
+  snapshot?(): DesktopHostSnapshot;
+  /** Binds the local host to the state's current workspace, or to none. */
+  reconcile(state: DesktopAuthState): Promise<DesktopHostSnapshot>;
+}
+
+export interface HostManagerPort extends HostPort {
+  disconnect(): Promise<DesktopHostSnapshot>;
+}
+
+/** Sees to host and runtime identity together. */
+export interface HostSupervisorPort extends HostPort {
+  /** Drains everything that works in the session's name, while its credentials still hold. */
+  prepareForSessionEnd(): Promise<unknown>;
+}
+
+export interface RuntimeIdentityPort {
+  reconcile(state: DesktopAuthState): Promise<unknown>;
+  prepareForSessionEnd?(): Promise<DesktopRuntimeIdentitySnapshot>;
+}
+
+export interface ChangeSink<Value> {
+  changed(value: Value): void;
+}
+
+export interface DirectorySelection {
+  readonly path: string;
+  readonly bookmark: string;
+}
+
+export interface ProjectDirectoriesPort {
+  /** Fails when who works where has changed since the user was asked: then nothing is kept. */
+  pickProject(
+    owner: WorkbenchOwnerScope,
+    expectedPath: string | undefined,
+    verifyOwner: () => Promise<void>,
+  ): Promise<DirectorySelection | null>;
+  resolveProject(owner: WorkbenchOwnerScope, path: string): Promise<DirectorySelection | null>;
+}

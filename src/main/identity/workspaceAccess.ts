@@ -1,0 +1,51 @@
+import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
+import type { DesktopAuthState, SignedInState } from "../../shared/authState.ts";
+import type { DesktopShellDependencies } from "../dependencies.ts";
+import { requireService } from "../requestRows.ts";
+import type { ProjectDirectoriesPort } from "./ports.ts";
+
+export interface DesktopWorkspaceAccess {
+  readonly owner: WorkbenchOwnerScope;
+  readonly locale: SignedInState["locale"];
+  readonly selectionVersion: number;
+}
+
+/** Who works in the current workspace; nobody when signed out or without one. */
+export function currentWorkspaceOwner(state: DesktopAuthState): WorkbenchOwnerScope | undefined {
+  if (!state.authenticated) return undefined;
+  const workspace = state.workspaces.find(({ id }) => id === state.currentWorkspaceId);
+  return workspace && { tenantId: workspace.tenantId, workspaceId: workspace.id, actorId: state.actorId };
+}
+
+export async function requireCurrentWorkspaceAccess(
+  dependencies: DesktopShellDependencies,
+): Promise<DesktopWorkspaceAccess> {
+  const state = await requireService(dependencies, "identity").status();
+  if (!state.authenticated) throw new Error("DESKTOP_AUTH_REQUIRED");
+  const owner = currentWorkspaceOwner(state);
+  if (!owner) throw new Error("WORKBENCH_OWNER_SCOPE_DENIED");
+  return { owner, locale: state.locale, selectionVersion: state.selectionVersion };
+}
+
+/** Binds work on project directories to the owner who asked for it. */
+export async function withProjectDirectoryAccess<Result>(
+  dependencies: DesktopShellDependencies,
+  operation: (
+    directories: ProjectDirectoriesPort,
+    owner: WorkbenchOwnerScope,
+    /** Fails when who works where has changed meanwhile. */
+    verify: () => Promise<void>,
+  ) => Promise<Result>,
+): Promise<Result> {
+  const directories = requireService(dependencies, "directories");
+  const before = await requireCurrentWorkspaceAccess(dependencies);
+  const verify = async () => {
+    const now = await requireCurrentWorkspaceAccess(dependencies);
+    const same =
+      sameWorkbenchOwner(before.owner, now.owner) && before.selectionVersion === now.selectionVersion;
+    if (!same) throw new Error("WORKBENCH_IDENTITY_CHANGED");
+  };
+  const result = await operation(directories, before.owner, verify);
+  await verify();
+  return result;
+}

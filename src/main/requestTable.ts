@@ -1,0 +1,5 @@
+import type { RequestRow } from "./requestRows.ts";
+import { shellRows } from "./shell/requests.ts";
+
+/** Every request that the host answers from its services. */
+export const requestTable: readonly RequestRow[] = [...shellRows];
