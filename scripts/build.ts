@@ -1,4 +1,4 @@
-/** Makes `dist/`: the host, the bridge script and the pages. */
+/** Makes `dist/`: the host, the shell's and the bridge's page scripts, and the pages. */
 import path from "node:path";
 import { rolldown, type InputOptions, type OutputOptions } from "rolldown";
 import { build as buildPages } from "vite";
@@ -20,6 +20,16 @@ await Promise.all([
   bundle(
     { input: inRoot("src/bridge/main.ts"), platform: "browser" },
     { file: inRoot("dist/bridge/main.js"), format: "iife", sourcemap: false },
+  ),
+  bundle(
+    { input: inRoot("platform/desktop-shell/page/main.ts"), platform: "browser" },
+    {
+      file: inRoot("dist/desktop-shell/page.js"),
+      format: "iife",
+      name: "shellPage",
+      exports: "default",
+      sourcemap: false,
+    },
   ),
   buildPages({ configFile: inRoot("vite.config.ts"), logLevel: "warn" }),
 ]);

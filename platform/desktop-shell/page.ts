@@ -6,16 +6,16 @@ export interface ShellPage {
   /** Whether this is the window's top frame; the host answers no other. */
   readonly topFrame: boolean;
   /** Gives the page's scripts one object, under a fixed global name. */
-  expose(name: string, api: object): void;
+  readonly expose: (name: string, api: object) => void;
   /** Payloads and results are copied as structured values: bytes, null, absent and empty keys stay. */
-  invoke(channel: string, payload?: unknown): Promise<unknown>;
+  readonly invoke: (channel: string, payload?: unknown) => Promise<unknown>;
   /** A one-way message. */
-  send(channel: string, payload?: unknown): void;
+  readonly send: (channel: string, payload?: unknown) => void;
   /** Blocks the page until the host has handled the message. */
-  sendSync(channel: string, payload?: unknown): unknown;
-  on(channel: string, listener: (payload: unknown) => void): () => void;
+  readonly sendSync: (channel: string, payload?: unknown) => unknown;
+  readonly on: (channel: string, listener: (payload: unknown) => void) => () => void;
   /** The native path of a file that the user picked or dropped; "" for any other file. */
-  filePath(file: File): string;
+  readonly filePath: (file: File) => string;
   /** The same for a file whose path the shell is still looking up. */
-  resolveFilePath(file: File): Promise<string>;
+  readonly resolveFilePath: (file: File) => Promise<string>;
 }

@@ -1,5 +1,5 @@
 import type { DevToolsSession } from "../browser/devtools.ts";
-import type { Dispose, ShellWindow, ShellWindowOptions } from "../interface.ts";
+import type { Dispose, ShellRequests, ShellSchemes, ShellWindow, ShellWindowOptions } from "../interface.ts";
 
 /** A window's page as the road between page and host knows it. */
 export interface PageTarget {
@@ -14,7 +14,9 @@ export interface PageTarget {
  * custom schemes, and one WebSocket a page for requests, answers and pushes.
  */
 export interface PageRoad {
-  /** Maps the pages' fixed host names to this launch's port. */
+  readonly requests: ShellRequests;
+  readonly schemes: ShellSchemes;
+  /** Maps the pages' fixed host names to this launch's port, once the road listens. */
   readonly hostRules: string;
   listen(): Promise<void>;
   /** The address that a window with these options opens. */

@@ -1,0 +1,61 @@
+/**
+ * Large buffers travel beside the messages, each message's on a socket of their own, so that small
+ * requests overtake them. The streams hold back whoever sends faster than the other side takes.
+ */
+
+interface SocketStreams {
+  readonly readable: ReadableStream<ArrayBuffer>;
+  readonly writable: WritableStream<Uint8Array>;
+}
+
+interface SocketStream {
+  readonly opened: Promise<SocketStreams>;
+  close(): void;
+}
+
+declare global {
+  var WebSocketStream: new (url: string, options: object) => SocketStream;
+}
+
+const Stream = WebSocketStream;
+const PIECE = 256 * 1024;
+
+function open(key: string, direction: "in" | "out", id: string): SocketStream {
+  // Without a prototype, nothing that a page adds to all objects sees the key.
+  const options = { __proto__: null, protocols: [key], signal: undefined };
+  return new Stream(`ws://${location.host}/.shell/${direction}/${id}`, options);
+}
+
+export async function sendParts(key: string, id: string, parts: readonly Uint8Array[]): Promise<void> {
+  const { writable } = await open(key, "in", id).opened;
+  const writer = writable.getWriter();
+  for (const part of parts) {
+    for (let start = 0; start < part.byteLength; start += PIECE) {
+      await writer.ready;
+      writer.write(part.subarray(start, start + PIECE)).catch(() => undefined);
+    }
+  }
+  await writer.close();
+}
+
+export async function receiveParts(
+  key: string,
+  id: string,
+  sizes: readonly number[],
+): Promise<Uint8Array<ArrayBuffer>[]> {
+  const stream = open(key, "out", id);
+  const reader = (await stream.opened).readable.getReader();
+  const parts: Uint8Array<ArrayBuffer>[] = [];
+  for (const size of sizes) {
+    const part = new Uint8Array(size);
+    for (let length = 0; length < size;) {
+      const { value, done } = await reader.read();
+      if (done) throw new Error("HOST_GONE");
+      part.set(new Uint8Array(value), length);
+      length += value.byteLength;
+    }
+    parts.push(part);
+  }
+  stream.close();
+  return parts;
+}

@@ -1,0 +1,174 @@
+/**
+ * Values on their way between page and host, with the meaning of a structured clone: an absent value
+ * is not null, a key may hold no value, bytes stay bytes. The text is JSON; what JSON cannot say
+ * stands before it as a list of corrections, so that a plain value costs one `JSON.stringify`.
+ *
+ * Used on both sides: no Node, no DOM.
+ */
+
+/** `parts` are the large byte buffers, which travel beside the text. */
+export interface Encoded {
+  readonly text: string;
+  readonly parts: readonly Uint8Array[];
+}
+
+type Key = string | number;
+/** What to put where the path leads, in place of the null that the JSON has there. */
+type Correction = readonly [kind: string, data: Key | null, ...path: Key[]];
+
+/** Smaller buffers are cheaper as text than on a road of their own. */
+const INLINE_BYTES = 32 * 1024;
+
+const { isArray } = Array;
+const { getPrototypeOf, prototype: plain } = Object;
+const { parse, stringify } = JSON;
+
+const typeName = (value: unknown): string => plain.toString.call(value);
+
+function refuse(value: unknown): never {
+  throw new DOMException(`${typeName(value)} could not be cloned.`, "DataCloneError");
+}
+
+class Encoder {
+  readonly corrections: Correction[] = [];
+  readonly parts: Uint8Array[] = [];
+  readonly #inlineBytes: number;
+  readonly #path: Key[] = [];
+
+  constructor(inlineBytes: number) {
+    this.#inlineBytes = inlineBytes;
+  }
+
+  /** The value itself when JSON says it as it is, otherwise a copy that JSON can say. */
+  simplify(value: unknown): unknown {
+    switch (typeof value) {
+      case "string":
+      case "boolean":
+        return value;
+      case "number":
+        if (Object.is(value, -0)) return this.#correct("number", "-0");
+        return Number.isFinite(value) ? value : this.#correct("number", String(value));
+      case "undefined":
+        return this.#correct("absent", null);
+      case "object":
+        if (value === null) return value;
+        return isArray(value) ? this.#list(value) : this.#object(value);
+      case "function":
+      case "symbol":
+      case "bigint":
+        return refuse(value);
+    }
+  }
+
+  #correct(kind: string, data: Key | null): null {
+    this.corrections.push([kind, data, ...this.#path]);
+    return null;
+  }
+
+  #inside(key: Key, value: unknown): unknown {
+    // Texts are most of what travels; they need no path.
+    if (typeof value === "string") return value;
+    this.#path.push(key);
+    const simple = this.simplify(value);
+    this.#path.pop();
+    return simple;
+  }
+
+  #list(list: readonly unknown[]): unknown {
+    let copy: unknown[] | undefined;
+    for (let index = 0; index < list.length; index += 1) {
+      const simple = this.#inside(index, list[index]);
+      if (simple !== list[index]) (copy ??= [...list])[index] = simple;
+    }
+    return copy ?? list;
+  }
+
+  #object(value: object): unknown {
+    if (value instanceof Uint8Array) return this.#bytes("bytes", value);
+    if (value instanceof ArrayBuffer) return this.#bytes("buffer", new Uint8Array(value));
+    const prototype = getPrototypeOf(value);
+    if (prototype !== plain && prototype !== null) {
+      if (value instanceof Date) return this.#correct("date", value.getTime());
+      if (typeName(value) !== "[object Object]") refuse(value);
+    }
+    // A prototype other than the plain one may have a say in how JSON shows the object.
+    let copy: Record<string, unknown> | undefined = prototype === plain ? undefined : { ...value };
+    for (const key of Object.keys(value)) {
+      const field = (value as Record<string, unknown>)[key];
+      const simple = this.#inside(key, field);
+      if (simple !== field) (copy ??= { ...value })[key] = simple;
+    }
+    return copy ?? value;
+  }
+
+  #bytes(kind: string, bytes: Uint8Array): null {
+    if (bytes.byteLength <= this.#inlineBytes) return this.#correct(kind, bytes.toBase64());
+    return this.#correct(kind, this.parts.push(bytes) - 1);
+  }
+}
+
+/** `inlineBytes`: buffers up to this size stay in the text. */
+export function encode(value: unknown, inlineBytes = INLINE_BYTES): Encoded {
+  if (value === undefined) return { text: "", parts: [] };
+  const encoder = new Encoder(inlineBytes);
+  let text: string;
+  try {
+    text = stringify(encoder.simplify(value));
+  } catch (error) {
+    // The stack ends only where an object holds itself.
+    if (error instanceof RangeError) refuse(value);
+    throw error;
+  }
+  const { corrections, parts } = encoder;
+  if (corrections.length === 0) return { text, parts };
+  const sizes = parts.map((part) => part.byteLength);
+  return { text: `~${stringify([sizes, corrections])}\n${text}`, parts };
+}
+
+/** A value that has arrived but for its large buffers. */
+export interface Decoded {
+  readonly sizes: readonly number[];
+  /** Gives the value; the parts' memory becomes the value's own. */
+  finish(parts: readonly Uint8Array<ArrayBuffer>[]): unknown;
+}
+
+function corrected([kind, data]: Correction, parts: readonly Uint8Array<ArrayBuffer>[]): unknown {
+  if (kind === "absent") return undefined;
+  if (kind === "number") return Number(data);
+  if (kind === "date") return new Date(data ?? Number.NaN);
+  const bytes = typeof data === "string" ? Uint8Array.fromBase64(data) : parts[data ?? -1];
+  if (!bytes) throw new TypeError("A buffer is missing");
+  return kind === "buffer" ? bytes.buffer : bytes;
+}
+
+/** Own keys only: a path comes from outside and must not lead to a prototype. */
+function step(holder: unknown, key: Key): unknown {
+  if (typeof holder !== "object" || holder === null || !Object.hasOwn(holder, key)) {
+    throw new TypeError("A correction leads nowhere");
+  }
+  return (holder as Record<Key, unknown>)[key];
+}
+
+export function decode(text: string): Decoded {
+  if (text === "") return { sizes: [], finish: () => undefined };
+  if (!text.startsWith("~")) {
+    const value: unknown = parse(text);
+    return { sizes: [], finish: () => value };
+  }
+  const end = text.indexOf("\n");
+  const [sizes, corrections] = parse(text.slice(1, end)) as [number[], Correction[]];
+  return {
+    sizes,
+    finish: (parts) => {
+      const root = { value: parse(text.slice(end + 1)) as unknown };
+      for (const correction of corrections) {
+        const path: Key[] = ["value", ...(correction.slice(2) as Key[])];
+        const last = path.pop() as Key;
+        const holder = path.reduce(step, root as unknown);
+        step(holder, last);
+        (holder as Record<Key, unknown>)[last] = corrected(correction, parts);
+      }
+      return root.value;
+    },
+  };
+}

@@ -1,0 +1,111 @@
+import { createReadStream } from "node:fs";
+import { readFile, stat } from "node:fs/promises";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import path from "node:path";
+import { pipeline } from "node:stream/promises";
+import type { ShellWindowOptions } from "../interface.ts";
+import { shellScript } from "./shellScript.ts";
+
+const types: Readonly<Record<string, string>> = {
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript; charset=utf-8",
+  ".mjs": "text/javascript; charset=utf-8",
+  ".css": "text/css; charset=utf-8",
+  ".json": "application/json",
+  ".map": "application/json",
+  ".txt": "text/plain; charset=utf-8",
+  ".svg": "image/svg+xml",
+  ".png": "image/png",
+  ".jpg": "image/jpeg",
+  ".jpeg": "image/jpeg",
+  ".gif": "image/gif",
+  ".webp": "image/webp",
+  ".avif": "image/avif",
+  ".ico": "image/x-icon",
+  ".woff2": "font/woff2",
+  ".woff": "font/woff",
+  ".ttf": "font/ttf",
+  ".wasm": "application/wasm",
+  ".pdf": "application/pdf",
+  ".mp3": "audio/mpeg",
+  ".wav": "audio/wav",
+  ".mp4": "video/mp4",
+  ".webm": "video/webm",
+};
+
+/** The builder puts a hash of the content into these names. */
+const hashedName = /-[\w-]{8}\.\w+$/;
+
+/** The folders of the application's pages, each served under its own name. */
+export class PageFiles {
+  readonly #origin: string;
+  readonly #folders = new Map<string, string>();
+  /** By the path of the entry page: its bridge script. */
+  readonly #bridges = new Map<string, string>();
+
+  constructor(origin: string) {
+    this.#origin = origin;
+  }
+
+  address({ page, bridge, query }: ShellWindowOptions): { entry: string; url: string } {
+    const folder = path.dirname(path.resolve(page));
+    const entryPath = `/${this.#name(folder)}/${encodeURIComponent(path.basename(page))}`;
+    this.#bridges.set(entryPath, bridge);
+    const entry = this.#origin + entryPath;
+    const search = new URLSearchParams(query).toString();
+    return { entry, url: search === "" ? entry : `${entry}?${search}` };
+  }
+
+  /** The folder's own name, so that a page keeps its address wherever the application is installed. */
+  #name(folder: string): string {
+    const base = encodeURIComponent(path.basename(folder));
+    for (let count = 1; ; count += 1) {
+      const name = count === 1 ? base : `${base}-${count}`;
+      const known = this.#folders.get(name);
+      if (known === undefined) this.#folders.set(name, folder);
+      if (known === undefined || known === folder) return name;
+    }
+  }
+
+  async serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { pathname } = new URL(request.url ?? "", this.#origin);
+    const bridge = this.#bridges.get(pathname);
+    const topFrame = request.headers["sec-fetch-dest"] === "document";
+    // Nothing but an entry page may become a window's document.
+    const file = topFrame && bridge === undefined ? undefined : this.#file(pathname);
+    const status = file === undefined ? undefined : await stat(file).catch(() => undefined);
+    if (file === undefined || !status?.isFile()) {
+      response.writeHead(404).end();
+      return;
+    }
+    response.setHeader("content-type", types[path.extname(file).toLowerCase()] ?? "application/octet-stream");
+    response.setHeader("x-content-type-options", "nosniff");
+    response.setHeader(
+      "cache-control",
+      hashedName.test(file) ? "public, max-age=31536000, immutable" : "no-store",
+    );
+    if (bridge !== undefined && topFrame) {
+      response.end(withScript(await readFile(file, "utf8"), await shellScript(bridge)));
+      return;
+    }
+    response.setHeader("content-length", status.size);
+    await pipeline(createReadStream(file), response);
+  }
+
+  #file(pathname: string): string | undefined {
+    const [, name = "", ...rest] = pathname.split("/");
+    const folder = this.#folders.get(name);
+    if (folder === undefined) return undefined;
+    const file = path.join(folder, decodeURIComponent(rest.join("/")));
+    return file.startsWith(folder + path.sep) && !file.includes("\0") ? file : undefined;
+  }
+}
+
+/** Before everything else in the head: the page's own policy and scripts come after it. */
+function withScript(html: string, script: string): string {
+  // Only texts and patterns of a script can hold these; escaped they mean the same there.
+  const text = script.replaceAll(/<(?=\/script|!--)/gi, "\\x3c");
+  const head = /<head[^>]*>/i.exec(html);
+  const at = head ? head.index + head[0].length : 0;
+  return `${html.slice(0, at)}<script>${text}</script>${html.slice(at)}`;
+}
