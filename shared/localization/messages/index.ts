@@ -1,5 +1,6 @@
 import { nativeMessages } from "./native.ts";
+import { startMessages } from "./start.ts";
 
-export const messages = { ...nativeMessages };
+export const messages = { ...nativeMessages, ...startMessages };
 
 export type MessageKey = keyof typeof messages;
