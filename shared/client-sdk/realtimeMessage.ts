@@ -201,8 +201,12 @@ const absentOr =
   (value) =>
     value === undefined || test(value);
 
+export const isRealtimeFailureCode = textOf(
+  /^(?:REALTIME_|RT_|DESKTOP_REALTIME_|websocket_|cursor_|fallback_)[A-Za-z0-9_]{1,100}$/,
+);
+
 const diagnosticFields = {
-  code: textOf(/^(?:REALTIME_|RT_|DESKTOP_REALTIME_|websocket_|cursor_|fallback_)[A-Za-z0-9_]{1,100}$/),
+  code: isRealtimeFailureCode,
   stage: oneOf(realtimeStages),
   transport: oneOf(realtimeTransports),
   field: absentOr(oneOf(realtimeFields)),

@@ -55,6 +55,11 @@ const names = [
   "private[-_ ]?key",
   "signing[-_ ]?key",
 ];
+const SECRET_NAME = new RegExp(`(?:${names.join("|")})$`, "i");
+
+/** Whether what stands under this name is a secret. */
+export const isSecretName = (name: string): boolean => SECRET_NAME.test(name);
+
 const schemes = ["bearer", "basic"];
 const prefixes = [REFRESH_TOKEN_PREFIX, CLIENT_TOKEN_PREFIX];
 

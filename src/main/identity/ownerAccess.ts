@@ -6,19 +6,12 @@ import {
   workbenchOwnerKey,
   type WorkbenchOwnerScope,
 } from "@corvane/client-sdk/sessionScope.ts";
+import type { DesktopAuthState } from "../../shared/authState.ts";
 
 /** For whom a chain of calls works: one owner, signed in once. It never leaves the host. */
 export interface WorkbenchAccessContext {
   readonly owner: WorkbenchOwnerScope;
   readonly loginSessionId: string;
-}
-
-/** What the rules below read of the signed-in state. */
-export interface WorkbenchSignedInState {
-  readonly authenticated: boolean;
-  readonly actorId?: string;
-  readonly currentWorkspaceId?: string;
-  readonly workspaces?: readonly { readonly id: string; readonly tenantId: string }[];
 }
 
 const access = new AsyncLocalStorage<WorkbenchAccessContext | undefined>();
@@ -56,15 +49,15 @@ export function canReadWorkbenchSession(session: { readonly ownerScope?: Workben
 }
 
 /** Requests may use the current workspace only; work begun for another one goes on there. */
-export function canUseWorkbenchWorkspace(state: WorkbenchSignedInState, workspaceId: string): boolean {
-  const tenants = (state.workspaces ?? []).flatMap(({ id, tenantId }) =>
-    id === workspaceId ? tenantId : [],
-  );
-  if (!state.authenticated || tenants.length === 0) return false;
+export function canUseWorkbenchWorkspace(state: DesktopAuthState, workspaceId: string): boolean {
+  if (!state.authenticated) return false;
+  const listed = state.workspaces.filter(({ id }) => id === workspaceId);
   const owner = currentWorkbenchAccess()?.owner;
-  if (!owner) return workspaceId === state.currentWorkspaceId;
+  if (!owner) return listed.length > 0 && workspaceId === state.currentWorkspaceId;
   return (
-    owner.actorId === state.actorId && owner.workspaceId === workspaceId && tenants.includes(owner.tenantId)
+    owner.actorId === state.actorId &&
+    owner.workspaceId === workspaceId &&
+    listed.some(({ tenantId }) => tenantId === owner.tenantId)
   );
 }
 
