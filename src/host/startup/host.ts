@@ -1,6 +1,7 @@
 import type { DesktopShell, ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import type { DesktopShellDependencies } from "../../main/dependencies.ts";
 import type { DesktopApplicationIdentity } from "../../main/shell/applicationIdentity.ts";
+import type { IdentityFollower } from "../requests/identityFollowers.ts";
 
 export type Mutable<Record> = { -readonly [Key in keyof Record]: Record[Key] };
 
@@ -45,6 +46,8 @@ export class DesktopHost {
   readonly searchPath: Promise<void>;
   /** The services that the request table reaches; a step adds its own. */
   readonly services: Mutable<DesktopShellDependencies> = {} as Mutable<DesktopShellDependencies>;
+  /** What goes over to whoever signs in next; a step adds its own. */
+  readonly identityFollowers: IdentityFollower[] = [];
   readonly quit: QuitPlan = { atOnce: [], host: [], workbench: [], realtime: [], cleanup: [] };
   mainWindow: ShellWindow | undefined;
   /** Once true, no window is shown again. */

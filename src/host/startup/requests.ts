@@ -1,7 +1,6 @@
 import { createDesktopShell } from "../../main/desktopShell.ts";
+import { createRequestInvocation, type RequestInvocation } from "../requests/invocation.ts";
 import { product, type StartStep } from "./host.ts";
-
-type RequestInvocation = (channel: string, payload: unknown) => Promise<unknown>;
 
 export const requestInvocation = product<RequestInvocation>("IPC_CAPABILITY_UNAVAILABLE");
 
@@ -9,7 +8,11 @@ export const requestInvocation = product<RequestInvocation>("IPC_CAPABILITY_UNAV
 export const requests: StartStep = {
   name: "requests",
   run(host) {
-    const { ipc } = createDesktopShell(host.services);
-    host.provide(requestInvocation, (channel, payload) => ipc.invoke(channel, payload));
+    const invocation = createRequestInvocation({
+      entry: createDesktopShell(host.services).ipc,
+      followers: host.identityFollowers,
+      windows: () => host.shell.windows(),
+    });
+    host.provide(requestInvocation, invocation);
   },
 };

@@ -1,6 +1,4 @@
-import { appendFile, mkdir } from "node:fs/promises";
-import path from "node:path";
-import { createSerialQueue } from "../../shared/serialQueue.ts";
+import { JsonLinesFile } from "../files/jsonLines.ts";
 
 /** An update's installer starts the application with the id of its attempt behind this. */
 export const DESKTOP_UPDATE_ATTEMPT_ARG = "--corvane-update-attempt=";
@@ -23,15 +21,14 @@ export function readDesktopUpdateAttemptId(commandLine: readonly string[]): stri
 
 /** One line for each thing that an installation did, over all processes that took part in it. */
 export class DesktopUpdateInstallLog {
-  readonly #file: string;
-  readonly #queue = createSerialQueue();
+  readonly #file: JsonLinesFile;
 
   constructor(file: string) {
-    this.#file = file;
+    this.#file = new JsonLinesFile(file);
   }
 
   appendLifecycle(attemptId: string, step: UpdateLifecycleStep, currentVersion: string): Promise<void> {
-    return this.#appendLine({
+    return this.#file.append({
       schemaVersion: 1,
       timestamp: new Date().toISOString(),
       stage: "desktop-lifecycle",
@@ -39,14 +36,6 @@ export class DesktopUpdateInstallLog {
       attemptId,
       currentVersion,
       pid: process.pid,
-    });
-  }
-
-  #appendLine(record: Readonly<Record<string, unknown>>): Promise<void> {
-    const line = `${JSON.stringify(record)}\n`;
-    return this.#queue(async () => {
-      await mkdir(path.dirname(this.#file), { recursive: true, mode: 0o700 });
-      await appendFile(this.#file, line, { mode: 0o600 });
     });
   }
 }

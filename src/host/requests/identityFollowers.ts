@@ -1,0 +1,57 @@
+import { isRecord } from "@corvane/client-sdk/values.ts";
+import type { DesktopAuthState } from "../../shared/authState.ts";
+import { recordDesktopError } from "../diagnostics/log.ts";
+
+/** Work of the host that belongs to whoever is signed in, and goes over to the next. */
+export interface IdentityFollower {
+  /** Recorded when it fails and no request waits for it. */
+  readonly failureCode: string;
+  /** The requests that do not wait for it; all others do, and fail with it. Left out, none waits. */
+  readonly unawaitedBy?: readonly string[];
+  /** `routine`: a page only asked how things are. */
+  reconcile(state: DesktopAuthState, routine: boolean): unknown;
+}
+
+const STATUS = "identity:status";
+
+/** Other answers of the identity group, such as a login policy, are no states. */
+export function isDesktopAuthStateResult(value: unknown): value is DesktopAuthState {
+  if (!isRecord(value)) return false;
+  const { authenticated, actorId, workspaces } = value;
+  return (
+    authenticated === false ||
+    (authenticated === true && typeof actorId === "string" && Array.isArray(workspaces))
+  );
+}
+
+/** Tells the followers, in their order, of each signed-in state that a request has answered. */
+export function followIdentity(
+  followers: readonly IdentityFollower[],
+): (channel: string, result: unknown) => Promise<void> {
+  /** Pages ask for the state all the time; an unchanged one is no news. */
+  let last: string | undefined;
+  return async (channel, result) => {
+    if (!channel.startsWith("identity:") || !isDesktopAuthStateResult(result)) return;
+    const text = JSON.stringify(result);
+    if (channel === STATUS && text === last) return;
+    last = text;
+    const tryAgain = () => {
+      if (last === text) last = undefined;
+    };
+    for (const follower of followers) {
+      const { failureCode, unawaitedBy } = follower;
+      const step = Promise.resolve().then(() => follower.reconcile(result, channel === STATUS));
+      if (unawaitedBy && !unawaitedBy.includes(channel)) {
+        await step.catch((failure: unknown) => {
+          tryAgain();
+          throw failure;
+        });
+        continue;
+      }
+      step.catch((failure: unknown) => {
+        tryAgain();
+        recordDesktopError(failureCode, failure, { route: channel });
+      });
+    }
+  };
+}

@@ -1,0 +1,83 @@
+import type { RequestSender, ShellWindow } from "../../../platform/desktop-shell/index.ts";
+import type { IpcRouter } from "../../main/router.ts";
+import { DESKTOP_PERSONAL_WIKI_CHANGED_CHANNEL } from "../../shared/ipc.ts";
+import { MEETING_WINDOW_REQUEST } from "../../shared/meetingWindow.ts";
+import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
+import { desktopDiagnosticWorkspaceId, recordRequestFailure } from "./failures.ts";
+import { followIdentity, type IdentityFollower } from "./identityFollowers.ts";
+
+type Answer = Promise<unknown>;
+
+export type RequestInvocation = (channel: string, payload: unknown, sender: RequestSender) => Answer;
+
+/** What answers a few requests itself; without it they go the way of all others. */
+export interface RequestInvocationPorts {
+  readonly meetingWindows?: {
+    request(sender: RequestSender, payload: unknown): Answer;
+    /** Runs a download that asks for its place in the sender's window; false when that has gone. */
+    downloadFrom(sender: RequestSender, download: () => Answer): Answer;
+  };
+  readonly draftHtmlPreview?: {
+    open(payload: unknown): unknown;
+    close(payload: unknown): unknown;
+  };
+}
+
+export interface RequestInvocationOptions extends RequestInvocationPorts {
+  readonly entry: IpcRouter;
+  readonly followers: readonly IdentityFollower[];
+  readonly windows: () => readonly ShellWindow[];
+}
+
+const WIKI_CHANGES = new Set([
+  "personalWiki:favorite",
+  "personalWiki:add-reply-to-repository",
+  "personalWiki:add-file-to-repository",
+]);
+
+const MEETING_DOWNLOADS = new Set(["meetings:downloadAudio", "meetings:downloadExport"]);
+
+/** Answers what pages ask, and sees to what a request means for the rest of the host. */
+export function createRequestInvocation({
+  entry,
+  followers,
+  windows,
+  meetingWindows,
+  draftHtmlPreview,
+}: RequestInvocationOptions): RequestInvocation {
+  const follow = followIdentity(followers);
+
+  async function answer(channel: string, payload: unknown): Answer {
+    if (draftHtmlPreview && channel === "workItems:open-draft-html-preview") {
+      return draftHtmlPreview.open(payload);
+    }
+    if (draftHtmlPreview && channel === "workItems:close-draft-html-preview") {
+      return draftHtmlPreview.close(payload);
+    }
+    const result = await entry.invoke(channel, payload);
+    const workspaceId = WIKI_CHANGES.has(channel) ? desktopDiagnosticWorkspaceId(payload) : undefined;
+    if (workspaceId !== undefined) {
+      for (const window of windows()) {
+        sendToLiveWindow(window, DESKTOP_PERSONAL_WIKI_CHANGED_CHANNEL, workspaceId);
+      }
+    }
+    await follow(channel, result);
+    return result;
+  }
+
+  async function invokeWithDiagnostics(channel: string, payload: unknown): Answer {
+    try {
+      return await answer(channel, payload);
+    } catch (failure) {
+      recordRequestFailure(channel, payload, failure);
+      throw failure;
+    }
+  }
+
+  return (channel, payload, sender) => {
+    const request = () => invokeWithDiagnostics(channel, payload);
+    if (meetingWindows && channel === MEETING_WINDOW_REQUEST) return meetingWindows.request(sender, payload);
+    if (meetingWindows && MEETING_DOWNLOADS.has(channel)) return meetingWindows.downloadFrom(sender, request);
+    return request();
+  };
+}
