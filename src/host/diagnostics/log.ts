@@ -1,5 +1,9 @@
 import path from "node:path";
-import { recordClientError, type ClientErrorEvent } from "@corvane/client-sdk/clientErrors.ts";
+import {
+  recordClientError,
+  recordWorkspaceMemberReadFailure,
+  type ClientErrorEvent,
+} from "@corvane/client-sdk/clientErrors.ts";
 import { redactSecrets } from "@corvane/client-sdk/redaction.ts";
 import {
   isRealtimeFailureCode,
@@ -18,8 +22,7 @@ const MAXIMUM_BYTES = 2 * 1024 * 1024;
 const MAXIMUM_CONSOLE_LENGTH = 2000;
 
 let file: JsonLinesFile | undefined;
-let watchesFailures = false;
-const guardedStreams = new Set<NodeJS.WriteStream>();
+let watchesProcess = false;
 
 export interface DiagnosticContext {
   readonly route?: string;
@@ -48,18 +51,10 @@ export function recordDesktopError(
   return event;
 }
 
-/** A terminal that goes away before the host must not take it along. */
-function guardConsole(): void {
-  for (const stream of [process.stdout, process.stderr]) {
-    if (guardedStreams.has(stream)) continue;
-    guardedStreams.add(stream);
-    stream.on("error", () => undefined);
-  }
-}
-
-function watchFailures(): void {
-  if (watchesFailures) return;
-  watchesFailures = true;
+function watchProcess(): void {
+  // A terminal that goes away before the host must not take it along.
+  for (const stream of [process.stdout, process.stderr]) stream.on("error", () => undefined);
+  process.on("unhandledRejection", (reason) => recordDesktopError("DESKTOP_UNHANDLED_REJECTION", reason));
   process.on("uncaughtExceptionMonitor", (failure) => {
     try {
       file?.appendAtOnce(clientError("DESKTOP_UNCAUGHT_EXCEPTION", failure));
@@ -67,13 +62,12 @@ function watchFailures(): void {
       // The process ends with the failure itself.
     }
   });
-  process.on("unhandledRejection", (reason) => recordDesktopError("DESKTOP_UNHANDLED_REJECTION", reason));
 }
 
 export function configureDesktopDiagnostics(userDataRoot: string): void {
   file = new JsonLinesFile(path.join(userDataRoot, "diagnostics", "application.jsonl"), MAXIMUM_BYTES);
-  guardConsole();
-  watchFailures();
+  if (!watchesProcess) watchProcess();
+  watchesProcess = true;
 }
 
 export const desktopDiagnosticFile = (): string | undefined => file?.path;
@@ -133,6 +127,16 @@ export function recordDesktopUpdateInstallFailure(
   return persistDesktopDiagnostic({
     ...clientError("DESKTOP_UPDATE_INSTALL_FAILED", new Error(reason ?? "UPDATE_INSTALL_FAILED")),
     updateInstall: { stage, step, currentVersion, targetVersion: version, durationMs, installerFailure },
+  });
+}
+
+/** A read of members' names failed for pages, which go on without them. */
+export function recordDesktopMemberReadFailure(failure: unknown, workspaceId: string, reason: string): void {
+  const context = { workspaceId, route: `memberships:load-member-names/${reason}` };
+  recordWorkspaceMemberReadFailure(failure, {
+    surface: "desktop",
+    context: () => context,
+    onEvent: persistDesktopDiagnostic,
   });
 }
 

@@ -30,16 +30,24 @@ test("a page tells of its file dialogs sixty times a minute at most", () => {
   expect(report).toHaveBeenCalledTimes(62);
 });
 
-test("the Today home tells what its projection knows, in texts that cannot hold the host up", () => {
+test("the Today home tells how its operations went, in texts that cannot hold the host up", () => {
   const report = vi.fn(() => {
     throw new Error("ignored");
   });
-  const project = vi.fn((value: unknown) => (value === "known" ? { kind: "home" } : undefined));
-  const listener = createHomeDiagnosticHandler(project, report);
-  const longest = JSON.stringify("x".repeat(16 * 1024 - 2));
-  for (const payload of ['"known"', '"other"', "{", { kind: "home" }, longest, `${longest} `]) {
-    listener(payload, page());
-  }
-  expect(report.mock.calls).toEqual([[{ kind: "home" }]]);
-  expect(project).toHaveBeenCalledTimes(3);
+  const event = {
+    schemaVersion: 1,
+    occurredAt: "2026-01-02T03:04:05.678Z",
+    surface: "desktop",
+    kind: "today-home.operation",
+    viewId: selection.operationId,
+    area: "brief",
+    operation: "compose",
+    outcome: "failed",
+    durationMs: 5,
+  };
+  const text = JSON.stringify(event);
+  const listener = createHomeDiagnosticHandler(report);
+  const payloads = [text, text.padEnd(16 * 1024), text.padEnd(16 * 1024 + 1), `${text}}`, event, "null"];
+  for (const payload of payloads) listener(payload, page());
+  expect(report.mock.calls).toEqual([[event], [event]]);
 });

@@ -1,4 +1,7 @@
-import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import {
+  parseTodayHomeDiagnostic,
+  type TodayHomeDiagnostic,
+} from "@corvane/client-sdk/todayHomeDiagnostics.ts";
 import type { RequestSender, ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import { isFileSelectionDiagnostic } from "../../shared/fileSelection.ts";
 import { persistDesktopDiagnostic, recordDesktopFileSelection } from "./log.ts";
@@ -41,16 +44,14 @@ export function createFileSelectionDiagnosticHandler(
   };
 }
 
-/** `project` keeps the known fields of what the Today home tells of itself, or refuses it. */
 export function createHomeDiagnosticHandler(
-  project: (value: unknown) => ValueRecord | undefined,
-  report: (event: ValueRecord) => unknown = persistDesktopDiagnostic,
+  report: (event: TodayHomeDiagnostic) => unknown = persistDesktopDiagnostic,
 ): PageMessageListener {
   return (payload) => {
     // Parsing blocks the host, so the length comes first.
     if (typeof payload !== "string" || payload.length > MAXIMUM_HOME_LENGTH) return;
     try {
-      const event = project(JSON.parse(payload));
+      const event = parseTodayHomeDiagnostic(JSON.parse(payload));
       if (event) report(event);
     } catch {
       // The page goes on.

@@ -6,8 +6,12 @@ import {
   type DesktopApplicationIdentity,
 } from "../../main/shell/applicationIdentity.ts";
 import { DESKTOP_FILE_SELECTION_DIAGNOSTIC_CHANNEL } from "../../shared/fileSelection.ts";
+import { DESKTOP_HOME_DIAGNOSTIC_CHANNEL } from "../../shared/ipc.ts";
 import { configureDesktopDiagnostics, recordDesktopError } from "../diagnostics/log.ts";
-import { createFileSelectionDiagnosticHandler } from "../diagnostics/pageMessages.ts";
+import {
+  createFileSelectionDiagnosticHandler,
+  createHomeDiagnosticHandler,
+} from "../diagnostics/pageMessages.ts";
 import { repairDesktopProcessPath } from "../processes/childEnvironment.ts";
 import { UpdateLifecycle, updateLifecycle } from "../updates/lifecycle.ts";
 import { DesktopHost } from "./host.ts";
@@ -92,6 +96,7 @@ export async function enterDesktop(shell: DesktopShell, environment: NodeJS.Proc
     searchPath: repairDesktopProcessPath(environment, application.platform, application.paths.home),
   });
   shell.requests.on(DESKTOP_FILE_SELECTION_DIAGNOSTIC_CHANNEL, createFileSelectionDiagnosticHandler());
+  shell.requests.on(DESKTOP_HOME_DIAGNOSTIC_CHANNEL, createHomeDiagnosticHandler());
   host.provide(updateLifecycle, lifecycle);
   installQuit(host);
   acceptOpenRequests(host);
