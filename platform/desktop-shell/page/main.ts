@@ -1,7 +1,9 @@
 import type { ShellPage } from "../page.ts";
 import { HostRoad } from "./hostRoad.ts";
+import { watchWindow } from "./window.ts";
 
 const road = new HostRoad();
+watchWindow(road.scripts);
 
 const shellPage: ShellPage = {
   topFrame: window === window.top,

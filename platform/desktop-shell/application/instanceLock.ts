@@ -1,0 +1,111 @@
+import { randomBytes } from "node:crypto";
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { connect, createServer, type AddressInfo, type Server } from "node:net";
+import path from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { text } from "node:stream/consumers";
+import { setTimeout as wait } from "node:timers/promises";
+
+/** Where the process that holds the lock hears from the others. */
+interface Address {
+  readonly port: number;
+  readonly token: string;
+}
+
+const HAND_OVER_LIMIT_MS = 5000;
+const RETRY_MS = 50;
+
+/**
+ * One process a folder is the application; the others hand it their command line. The lock is the
+ * system's own lock on a database file, so it ends with its process, however that ends.
+ */
+export class InstanceLock {
+  readonly #folder: string;
+  readonly #received: (commandLine: readonly string[]) => void;
+  #database: DatabaseSync | undefined;
+  #server: Server | undefined;
+
+  constructor(folder: string, received: (commandLine: readonly string[]) => void) {
+    this.#folder = folder;
+    this.#received = received;
+  }
+
+  /** True once this process holds the lock, false once the command line is with the one that does. */
+  async acquire(commandLine: readonly string[]): Promise<boolean> {
+    mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
+    const end = performance.now() + HAND_OVER_LIMIT_MS;
+    while (!this.#lock()) {
+      // Its holder may not listen yet, or may just be ending.
+      if ((await this.#handOver(commandLine)) || performance.now() > end) return false;
+      await wait(RETRY_MS);
+    }
+    await this.#listen();
+    return true;
+  }
+
+  release(): void {
+    if (!this.#database) return;
+    rmSync(this.#addressFile, { force: true });
+    this.#server?.close();
+    this.#database.close();
+    this.#database = undefined;
+  }
+
+  get #addressFile(): string {
+    return path.join(this.#folder, "instance.json");
+  }
+
+  #lock(): boolean {
+    const database = new DatabaseSync(path.join(this.#folder, "instance.lock"));
+    try {
+      database.exec("BEGIN EXCLUSIVE");
+    } catch (error) {
+      database.close();
+      if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return false;
+      throw error;
+    }
+    this.#database = database;
+    // What a killed process left here may by now be the address of any other program.
+    rmSync(this.#addressFile, { force: true });
+    return true;
+  }
+
+  async #listen(): Promise<void> {
+    const token = randomBytes(32).toString("hex");
+    const server = createServer({ allowHalfOpen: true }, (socket) => {
+      socket.on("error", () => undefined);
+      text(socket)
+        .then((message) => {
+          const received = JSON.parse(message) as { token?: unknown; commandLine: string[] };
+          if (received.token !== token) throw new Error("A stranger");
+          socket.end("taken");
+          this.#received(received.commandLine);
+        })
+        .catch(() => socket.destroy());
+    });
+    this.#server = server;
+    await new Promise<void>((resolve, reject) => {
+      server.once("error", reject);
+      server.listen(0, "127.0.0.1", resolve);
+    });
+    server.unref();
+    const address: Address = { port: (server.address() as AddressInfo).port, token };
+    const temporary = `${this.#addressFile}.${process.pid}`;
+    writeFileSync(temporary, JSON.stringify(address), { mode: 0o600 });
+    renameSync(temporary, this.#addressFile);
+  }
+
+  async #handOver(commandLine: readonly string[]): Promise<boolean> {
+    try {
+      const { port, token } = JSON.parse(readFileSync(this.#addressFile, "utf8")) as Address;
+      const socket = connect(port, "127.0.0.1");
+      socket.setTimeout(HAND_OVER_LIMIT_MS, () => socket.destroy());
+      socket.end(JSON.stringify({ token, commandLine }));
+      return (await text(socket)) === "taken";
+    } catch {
+      return false;
+    }
+  }
+}
+
+const SQLITE_BUSY = 5;

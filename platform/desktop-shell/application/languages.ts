@@ -1,0 +1,57 @@
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
+
+/** The language tag of a POSIX locale such as `zh_CN.UTF-8`; none for the locale without a language. */
+function languageTag(locale: string): string | undefined {
+  const name = locale.replace(/[.@].*$/, "").replaceAll("_", "-");
+  if (name === "" || name === "C" || name === "POSIX") return undefined;
+  try {
+    return Intl.getCanonicalLocales(name)[0];
+  } catch {
+    return undefined;
+  }
+}
+
+/** In the order in which translations are looked up on a POSIX desktop. */
+export function posixLanguages(environment: NodeJS.ProcessEnv): string[] {
+  const { LANGUAGE, LC_ALL, LC_MESSAGES, LANG } = environment;
+  const locale = LC_ALL || LC_MESSAGES || LANG || "";
+  const first = languageTag(locale);
+  // Without a locale the list of languages has no say.
+  if (first === undefined) return [];
+  const wanted = (LANGUAGE ?? "").split(":").map(languageTag);
+  return [...new Set([...wanted, first])].filter((tag) => tag !== undefined);
+}
+
+/** The user's languages, in order of preference. */
+export class PreferredLanguages {
+  readonly #platform: NodeJS.Platform;
+  readonly #environment: NodeJS.ProcessEnv;
+  /** macOS tells them to a program of its own only. */
+  #system: readonly string[] = [];
+
+  constructor(platform: NodeJS.Platform, environment: NodeJS.ProcessEnv) {
+    this.#platform = platform;
+    this.#environment = environment;
+  }
+
+  list(): readonly string[] {
+    if (this.#platform === "darwin") {
+      // The answer to the next question, should the user change them.
+      void this.read();
+      if (this.#system.length > 0) return this.#system;
+    }
+    const own = this.#platform === "win32" ? [] : posixLanguages(this.#environment);
+    return own.length > 0 ? own : [Intl.DateTimeFormat().resolvedOptions().locale];
+  }
+
+  async read(): Promise<void> {
+    if (this.#platform !== "darwin") return;
+    try {
+      const { stdout } = await promisify(execFile)("/usr/bin/defaults", ["read", "-g", "AppleLanguages"]);
+      this.#system = stdout.match(/[A-Za-z][\w-]+/g) ?? [];
+    } catch {
+      // The languages known before stay.
+    }
+  }
+}

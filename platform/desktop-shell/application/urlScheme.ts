@@ -1,0 +1,54 @@
+import { execFile } from "node:child_process";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { promisify } from "node:util";
+
+const run = promisify(execFile);
+
+export interface UrlSchemeHandler {
+  readonly scheme: string;
+  readonly applicationId: string;
+  readonly name: string;
+  /** What starts the application; the address comes behind it. */
+  readonly command: readonly string[];
+}
+
+/** An argument as the `Exec` line of a desktop entry wants it. */
+const execArgument = (text: string) => `"${text.replaceAll(/["`$\\]/g, "\\$&").replaceAll("%", "%%")}"`;
+
+export function desktopEntry({ scheme, name, command }: UrlSchemeHandler): string {
+  // The value as a whole is escaped once more.
+  const exec = command.map(execArgument).join(" ").replaceAll("\\", "\\\\");
+  return `[Desktop Entry]
+Type=Application
+Name=${name}
+Exec=${exec} %u
+MimeType=x-scheme-handler/${scheme};
+NoDisplay=true
+`;
+}
+
+/** Writes nothing when the entry stands as it is: whom the user chose since then stays chosen. */
+export async function registerWithXdg(handler: UrlSchemeHandler, sharedData: string): Promise<void> {
+  const folder = path.join(sharedData, "applications");
+  const fileName = `${handler.applicationId}.desktop`;
+  const file = path.join(folder, fileName);
+  const entry = desktopEntry(handler);
+  if ((await readFile(file, "utf8").catch(() => "")) === entry) return;
+  await mkdir(folder, { recursive: true });
+  await writeFile(file, entry);
+  await run("xdg-mime", ["default", fileName, `x-scheme-handler/${handler.scheme}`]);
+}
+
+export async function registerWithWindows(
+  { scheme, command }: UrlSchemeHandler,
+  environment: NodeJS.ProcessEnv,
+): Promise<void> {
+  const reg = path.join(environment.SystemRoot ?? "C:\\Windows", "System32", "reg.exe");
+  const key = `HKCU\\Software\\Classes\\${scheme}`;
+  const open = [...command, "%1"].map((part) => `"${part}"`).join(" ");
+  const set = (...parts: string[]) => run(reg, ["add", ...parts, "/f"], { windowsHide: true });
+  await set(key, "/ve", "/d", `URL:${scheme}`);
+  await set(key, "/v", "URL Protocol", "/d", "");
+  await set(`${key}\\shell\\open\\command`, "/ve", "/d", open);
+}

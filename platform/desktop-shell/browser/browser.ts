@@ -1,0 +1,107 @@
+import { spawn, type ChildProcess } from "node:child_process";
+import type { Readable, Writable } from "node:stream";
+import { DevToolsConnection } from "./devtools.ts";
+
+export interface BrowserOptions {
+  readonly executable: string;
+  /** The browser's own folder; one browser at a time may use it. */
+  readonly profile: string;
+  readonly headless: boolean;
+  readonly hostRules: string;
+  readonly hardwareAcceleration: boolean;
+  readonly environment: NodeJS.ProcessEnv;
+}
+
+export interface BrowserEnd {
+  readonly code: number | null;
+  readonly signal: NodeJS.Signals | null;
+  /** The last that it wrote to its error stream before its first window was there. */
+  readonly complaint: string;
+}
+
+const END_LIMIT_MS = 3000;
+const COMPLAINT_LENGTH = 2000;
+
+/** One run of the installed browser, from its first window to its end. */
+export class Browser {
+  readonly connection: DevToolsConnection;
+  readonly ended: Promise<BrowserEnd>;
+  readonly #options: BrowserOptions;
+  readonly #process: ChildProcess;
+
+  /** Starts the browser with its first window, which `flags` may place. */
+  constructor(options: BrowserOptions, url: string, flags: readonly string[] = []) {
+    this.#options = options;
+    this.#process = start(
+      options,
+      [
+        "--remote-debugging-pipe",
+        `--host-resolver-rules=${options.hostRules}`,
+        // No bar above the page that warns of the rule before.
+        "--test-type",
+        "--disable-quic",
+        "--no-first-run",
+        "--no-default-browser-check",
+        "--hide-crash-restore-bubble",
+        "--disable-background-networking",
+        "--disable-component-update",
+        "--disable-sync",
+        ...(options.headless ? ["--headless=new"] : []),
+        ...(options.hardwareAcceleration ? [] : ["--disable-gpu"]),
+        ...flags,
+        `--app=${url}`,
+      ],
+      ["ignore", "ignore", "pipe", "pipe", "pipe"],
+    );
+    const [, , errors, toBrowser, fromBrowser] = this.#process.stdio;
+    this.connection = new DevToolsConnection(fromBrowser as Readable, toBrowser as Writable);
+    let complaint = "";
+    (errors as Readable).on("data", (text: Buffer) => {
+      complaint = (complaint + text.toString("utf8")).slice(-COMPLAINT_LENGTH);
+    });
+    this.ended = new Promise((resolve) => {
+      this.#process.once("error", ({ message }) => resolve({ code: null, signal: null, complaint: message }));
+      this.#process.once("exit", (code, signal) => resolve({ code, signal, complaint: complaint.trim() }));
+    });
+  }
+
+  /** Another application window in the same browser. */
+  openWindow(url: string): void {
+    if (this.#options.headless) {
+      this.connection.browser.tell("Target.createTarget", { url, newWindow: true });
+      return;
+    }
+    // The protocol can only open windows with tabs. A second start of the browser hands its window
+    // over to the first and ends.
+    start(this.#options, [`--app=${url}`], "ignore").on("error", () => undefined);
+  }
+
+  /** Ends the browser and all its processes. */
+  async close(): Promise<void> {
+    this.connection.browser.tell("Browser.close");
+    const timer = setTimeout(() => this.kill(), END_LIMIT_MS);
+    await this.ended;
+    clearTimeout(timer);
+  }
+
+  /** Its other processes end by themselves when the first is gone. */
+  kill(): void {
+    this.#process.kill("SIGKILL");
+  }
+}
+
+function start(
+  { executable, profile, environment }: BrowserOptions,
+  flags: readonly string[],
+  stdio: "ignore" | ("ignore" | "pipe")[],
+): ChildProcess {
+  // The sandbox refuses to start as root, which only containers and test machines do.
+  const sandbox = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+  return spawn(executable, [`--user-data-dir=${profile}`, ...sandbox, ...flags], {
+    stdio,
+    // A signal from the terminal is for the application, which closes its windows in its own time.
+    detached: process.platform !== "win32",
+    windowsHide: false,
+    env: Object.fromEntries(Object.entries(environment).filter(([name]) => !/^(?:CORVANE|NODE)_/.test(name))),
+  });
+}

@@ -1,0 +1,217 @@
+import { format } from "node:util";
+import type { DevToolsConnection, DevToolsRecord, DevToolsSession } from "../browser/devtools.ts";
+import { Emitter } from "../events.ts";
+import type { KeyInput, NavigationPolicy, PageEvents, Rectangle, ShellWebPage } from "../interface.ts";
+import type { PageRoad, PageTarget } from "../road/types.ts";
+import type { BrowserWindow } from "./window.ts";
+import { PageFrames } from "./frames.ts";
+import type { WindowSight } from "./sight.ts";
+
+export interface PageSurroundings {
+  readonly road: PageRoad;
+  readonly connection: DevToolsConnection;
+  readonly headless: boolean;
+}
+
+/** Console calls by the level that they stand for; all others are information. */
+const levels: Readonly<Record<string, number>> = { verbose: 0, debug: 0, warning: 2, error: 3, assert: 3 };
+
+/** The browser's numbers for why a document did not come. */
+const loadErrors: Readonly<Record<string, readonly [code: number, description: string]>> = {
+  Aborted: [-3, "ERR_ABORTED"],
+  TimedOut: [-7, "ERR_TIMED_OUT"],
+  AccessDenied: [-10, "ERR_ACCESS_DENIED"],
+  BlockedByClient: [-20, "ERR_BLOCKED_BY_CLIENT"],
+  BlockedByResponse: [-27, "ERR_BLOCKED_BY_RESPONSE"],
+  ConnectionClosed: [-100, "ERR_CONNECTION_CLOSED"],
+  ConnectionReset: [-101, "ERR_CONNECTION_RESET"],
+  ConnectionRefused: [-102, "ERR_CONNECTION_REFUSED"],
+  ConnectionAborted: [-103, "ERR_CONNECTION_ABORTED"],
+  ConnectionFailed: [-104, "ERR_CONNECTION_FAILED"],
+  NameNotResolved: [-105, "ERR_NAME_NOT_RESOLVED"],
+  InternetDisconnected: [-106, "ERR_INTERNET_DISCONNECTED"],
+  AddressUnreachable: [-109, "ERR_ADDRESS_UNREACHABLE"],
+};
+const otherLoadError = [-2, "ERR_FAILED"] as const;
+
+/** The page of one window, as the browser's DevTools and the shell's own script in it tell of it. */
+export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
+  readonly frames: PageFrames;
+  destroyed = false;
+  url = "";
+  zoomLevel = 0;
+  /** Whether the page's process has died and not been started again. */
+  crashed = false;
+  /** The target of the developer tools' own window. */
+  developerTools: string | undefined;
+  readonly #window: BrowserWindow;
+  readonly #target: PageTarget;
+  readonly #surroundings: PageSurroundings;
+  #policy: NavigationPolicy | undefined;
+  #reloading = false;
+
+  constructor(window: BrowserWindow, target: PageTarget, surroundings: PageSurroundings) {
+    super();
+    this.#window = window;
+    this.#target = target;
+    this.#surroundings = surroundings;
+    const { session } = target;
+    const { road, connection } = surroundings;
+    this.frames = new PageFrames(window.targetId, session, connection);
+    this.#listen(session);
+    road.admit(target).catch(() => undefined);
+    road.onShellScript(target, "window", (sight: WindowSight) => this.#see(sight));
+  }
+
+  get developerToolsOpen(): boolean {
+    return this.developerTools !== undefined;
+  }
+
+  send(channel: string, payload?: unknown): void {
+    this.#surroundings.road.send(this.#target, channel, payload);
+  }
+
+  reload({ ignoreCache = false }: { readonly ignoreCache?: boolean } = {}): void {
+    this.#reloading = true;
+    this.#target.session.tell("Page.reload", { ignoreCache });
+  }
+
+  setZoomLevel(_level: number): void {}
+
+  toggleDeveloperTools(): void {
+    const { browser } = this.#surroundings.connection;
+    const { developerTools: targetId } = this;
+    if (targetId !== undefined) browser.tell("Target.closeTarget", { targetId });
+    else browser.tell("Target.openDevTools", { targetId: this.#window.targetId });
+  }
+
+  async evaluate(expression: string, { userGesture = false } = {}): Promise<unknown> {
+    const { result, exceptionDetails } = await this.#target.session.send("Runtime.evaluate", {
+      expression,
+      userGesture,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (exceptionDetails) {
+      throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    }
+    return result.value;
+  }
+
+  setNavigationPolicy(policy: NavigationPolicy): void {
+    this.#policy = policy;
+  }
+
+  consumeKeys(_consumes: (input: KeyInput) => boolean): void {}
+
+  /** The part of the display below the given bounds that windows may cover. */
+  async workArea(bounds: Rectangle): Promise<Rectangle> {
+    const { screenInfos } = await this.#target.session.send("Emulation.getScreenInfos");
+    const areas: Rectangle[] = screenInfos.map((screen: DevToolsRecord) => ({
+      x: screen.availLeft,
+      y: screen.availTop,
+      width: screen.availWidth,
+      height: screen.availHeight,
+    }));
+    const [first, ...others] = areas;
+    if (!first) throw new Error("There is no display");
+    return others.reduce(
+      (best, area) => (overlap(area, bounds) > overlap(best, bounds) ? area : best),
+      first,
+    );
+  }
+
+  /** Whether a frame of this page may load a document from the address. */
+  mayLoad(frameId: string, url: string): boolean {
+    if (frameId !== this.frames.mainId) return this.#policy?.frame(url) ?? true;
+    if (withoutQuery(url) === this.#target.entry) return true;
+    // Who asked is not known here: a frame can send its whole page away.
+    this.#policy?.leave(url, true);
+    return false;
+  }
+
+  /** A document of a frame did not come. */
+  loadFailed(frameId: string, url: string, reason: string): void {
+    const [code, description] = loadErrors[reason] ?? otherLoadError;
+    const mainFrame = frameId === this.frames.mainId;
+    const outermostFrameUrl = mainFrame ? undefined : this.frames.outermostUrl(frameId);
+    this.emit("load-failed", { code, description, url, mainFrame, outermostFrameUrl });
+  }
+
+  /** The page asked for a window that the browser had to open before it could be refused. */
+  newWindow(url: string): void {
+    this.#policy?.newWindow(url, true);
+  }
+
+  processGone(reason: string, exitCode: number): void {
+    this.crashed = true;
+    this.emit("process-gone", { reason, exitCode });
+  }
+
+  end(): void {
+    this.destroyed = true;
+    this.emit("destroyed");
+  }
+
+  #listen(session: DevToolsSession): void {
+    session.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.id !== this.frames.mainId) return;
+      this.url = frame.url + (frame.urlFragment ?? "");
+      this.crashed = false;
+      this.#reloading = false;
+    });
+    session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      if (frameId === this.frames.mainId) this.url = url;
+    });
+    session.on("Page.loadEventFired", () => {
+      // The browser lets only pages that the user has touched object to being closed.
+      session.tell("Runtime.evaluate", { expression: "0", userGesture: true });
+      this.emit("loaded");
+    });
+    session.on("Page.frameResized", () => void this.#window.refresh());
+    session.on("Page.javascriptDialogOpening", ({ type }) => void this.#answerDialog(type));
+    session.on("Runtime.consoleAPICalled", ({ type, args }) => {
+      this.emit("console", levels[type] ?? 1, consoleText(args));
+      // The browser keeps for us whatever a page logs.
+      session.tell("Runtime.releaseObjectGroup", { objectGroup: "console" });
+    });
+    session.on("Runtime.exceptionThrown", ({ exceptionDetails: { text, exception } }) => {
+      this.emit("console", 3, exception?.description ? `${text} ${exception.description}` : text);
+    });
+    session.on("Log.entryAdded", ({ entry }) => this.emit("console", levels[entry.level] ?? 1, entry.text));
+    session.tell("Runtime.enable");
+    session.tell("Log.enable");
+  }
+
+  async #answerDialog(type: string): Promise<void> {
+    let accept = false;
+    if (type === "beforeunload") accept = this.#reloading || (await this.#window.mayClose());
+    // The user answers the page's other dialogs where there is one.
+    else if (!this.#surroundings.headless) return;
+    this.#target.session.tell("Page.handleJavaScriptDialog", { accept });
+  }
+
+  #see({ focused, newWindow, leave, embedded = false }: WindowSight): void {
+    if (newWindow !== undefined) this.#policy?.newWindow(newWindow, embedded);
+    if (leave !== undefined) this.#policy?.leave(leave, embedded);
+    if (focused !== undefined) this.#window.setFocused(focused);
+    void this.#window.refresh();
+  }
+}
+
+const withoutQuery = (url: string) => url.replace(/[?#].*$/s, "");
+
+function overlap(one: Rectangle, other: Rectangle): number {
+  const width = Math.min(one.x + one.width, other.x + other.width) - Math.max(one.x, other.x);
+  const height = Math.min(one.y + one.height, other.y + other.height) - Math.max(one.y, other.y);
+  return Math.max(0, width) * Math.max(0, height);
+}
+
+/** What the console shows for a call's arguments. */
+function consoleText(values: readonly DevToolsRecord[]): string {
+  return format(
+    ...values.map(({ type, value, description }) =>
+      type === "string" ? value : (description ?? String(value)),
+    ),
+  );
+}
