@@ -1,0 +1,8 @@
+/** Prints one figure beside what it must not exceed, and makes the program fail when it does. */
+export function report(what: string, measured: number, unit: string, limit: number): void {
+  const holds = measured <= limit;
+  console.log(
+    `${holds ? "holds " : "MISSED"} ${what}: ${measured.toFixed(2)} ${unit} (at most ${limit.toFixed(2)})`,
+  );
+  if (!holds) process.exitCode = 1;
+}

@@ -1,0 +1,77 @@
+/** From process start to a page that answers, against the browser alone opening an empty window. */
+import { spawn } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { findBrowser } from "../platform/desktop-shell/browser/find.mjs";
+import { createInstance } from "../tests/support/application.ts";
+import { report } from "./report.ts";
+
+const ROUNDS = 7;
+
+/** The browser alone, until its window has loaded and run a page. */
+async function emptyWindow(): Promise<number> {
+  const profile = mkdtempSync(path.join(tmpdir(), "corvane-bench-"));
+  const loaded = Promise.withResolvers<void>();
+  const server = createServer((request, response) => {
+    if (request.url === "/loaded") loaded.resolve();
+    response.setHeader("content-type", "text/html");
+    response.end(request.url === "/" ? '<script>fetch("/loaded")</script>' : "");
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const { port } = server.address() as AddressInfo;
+  const start = performance.now();
+  const browser = spawn(
+    findBrowser() as string,
+    [
+      "--headless=new",
+      ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+      "--no-first-run",
+      "--disable-background-networking",
+      "--disable-component-update",
+      "--disable-sync",
+      `--user-data-dir=${profile}`,
+      `--app=http://127.0.0.1:${port}/`,
+      "--remote-debugging-pipe",
+    ],
+    { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] },
+  );
+  await loaded.promise;
+  const elapsed = performance.now() - start;
+  const ended = new Promise((resolve) => browser.on("exit", resolve));
+  browser.stdio[3]?.destroy();
+  browser.stdio[4]?.destroy();
+  await ended;
+  server.close();
+  server.closeAllConnections();
+  rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+  return elapsed;
+}
+
+/** The application, until its own page has got the host's answer to its first request. */
+async function application(): Promise<number> {
+  const instance = createInstance();
+  const start = performance.now();
+  const timeOrigin = performance.timeOrigin;
+  instance.start();
+  const page = await instance.window();
+  const answeredAt = await page.evaluate(async () => {
+    const answered = () => performance.getEntriesByName("corvane:host-answered")[0];
+    while (!answered()) await new Promise((resolve) => setTimeout(resolve, 5));
+    return performance.timeOrigin + (answered()?.startTime ?? 0);
+  });
+  await instance.dispose();
+  return answeredAt - timeOrigin - start;
+}
+
+const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
+
+const alone: number[] = [];
+const whole: number[] = [];
+for (let round = 0; round < ROUNDS; round += 1) {
+  alone.push(await emptyWindow());
+  whole.push(await application());
+}
+report("process start to a page that answers", median(whole), "ms", 1.5 * median(alone));

@@ -1,0 +1,46 @@
+import { supportedLocales } from "@corvane/localization/locales.ts";
+import { isOneOf, isRecord } from "@corvane/client-sdk/values.ts";
+
+const isText = (value: unknown): value is string => typeof value === "string";
+const absentOr = (test: (value: unknown) => boolean, value: unknown) => value === undefined || test(value);
+
+const updateKinds = [
+  "idle",
+  "checking",
+  "up-to-date",
+  "available",
+  "downloading",
+  "ready",
+  "installing",
+  "restarting",
+  "failed",
+  "rolled-back",
+] as const;
+
+export function isUpdateReleaseNotes(value: unknown): boolean {
+  if (!isRecord(value) || !isText(value["version"]) || !absentOr(isText, value["publishedAt"])) return false;
+  const locales = value["locales"];
+  return (
+    isRecord(locales) &&
+    supportedLocales.every((locale) => {
+      const notes = locales[locale];
+      return isRecord(notes) && ["title", "summary", "details"].every((key) => isText(notes[key]));
+    })
+  );
+}
+
+export function isUpdateSnapshot(value: unknown): boolean {
+  if (!isRecord(value)) return false;
+  const { preferences, state } = value;
+  return (
+    isText(value["currentVersion"]) &&
+    isRecord(preferences) &&
+    isOneOf(preferences["channel"], ["stable", "beta"]) &&
+    typeof preferences["automaticChecks"] === "boolean" &&
+    typeof preferences["automaticDownloads"] === "boolean" &&
+    absentOr(isUpdateReleaseNotes, value["currentReleaseNotes"]) &&
+    absentOr(isUpdateReleaseNotes, value["latestReleaseNotes"]) &&
+    isRecord(state) &&
+    isOneOf(state["kind"], updateKinds)
+  );
+}

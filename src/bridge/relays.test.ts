@@ -1,0 +1,23 @@
+import { expect, test } from "vitest";
+import { observeSkillFileSelection } from "./relays.ts";
+
+test("one skill-hub dialog is open at a time, and others are never observed", () => {
+  document.body.innerHTML = `<div data-file-selection-source="skill-hub"><input type="file" id="file">
+    <input type="file" id="folder" webkitdirectory></div><input type="file" id="other">`;
+  const reports: string[] = [];
+  const stop = observeSkillFileSelection(document, ({ source, outcome }) => {
+    reports.push(`${source} ${outcome}`);
+  });
+  const input = (id: string) => document.getElementById(id) as HTMLInputElement;
+  const send = (id: string, type: string) => input(id).dispatchEvent(new Event(type, { bubbles: true }));
+  for (const id of ["file", "file", "other", "folder"]) send(id, "click");
+  send("folder", "change");
+  stop();
+  send("file", "click");
+  expect(reports).toEqual([
+    "skill-file started",
+    "skill-file canceled",
+    "skill-folder started",
+    "skill-folder completed",
+  ]);
+});

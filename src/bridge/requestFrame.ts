@@ -1,0 +1,97 @@
+import { isDesktopAuthState } from "../shared/authState.ts";
+
+export type RawInvoke = (channel: string, payload?: unknown) => Promise<unknown>;
+
+const SIGN_OUT = "identity:logout";
+const SIGN_INS = new Set(["identity:password-login", "identity:verify-code", "identity:accept-invitation"]);
+const FILE_BATCH = "productSettings:desensitization-invoke-file-batch";
+
+/** A request with a file names its workspace, which the host compares with the batch's. */
+type FilePayload = { readonly workspaceId: string } & Readonly<Record<string, unknown>>;
+
+/** The road of every request of one page, and what the page may know of its sign-in meanwhile. */
+export interface RequestFrame {
+  readonly invoke: RawInvoke;
+  /** For answers that carry their failure as a record, since a failure itself crosses with its message only. */
+  readonly invokeResult: <Result>(
+    channel: string,
+    payload: unknown,
+    unwrap: (answer: unknown) => Result,
+  ) => Promise<Result>;
+  /** Runs a request with a file inside a batch of them when the page names one. */
+  readonly invokeFile: (channel: string, payload: FilePayload, batchId?: string) => Promise<unknown>;
+  readonly onAuthRequired: (listener: () => void) => () => void;
+  readonly signedOutByUser: () => boolean;
+}
+
+/** The shell may put words of its own before the host's code, so the text is searched. */
+function isAuthRequiredFailure(failure: unknown): boolean {
+  return /DESKTOP_AUTH_(?:REQUIRED|EXPIRED)/.test(
+    failure instanceof Error ? failure.message : String(failure),
+  );
+}
+
+function isSignedIn(result: unknown): boolean {
+  return isDesktopAuthState(result) && result.authenticated;
+}
+
+export function createRequestFrame(rawInvoke: RawInvoke): RequestFrame {
+  const authRequiredListeners = new Set<() => void>();
+  let signedOutByUser = false;
+  // Orders requests in flight against sign-out and sign-in: a failure counts only while its own stands.
+  let sessionGeneration = 0;
+
+  function notifyAuthRequired(failure: unknown, generation: number): void {
+    if (signedOutByUser || generation !== sessionGeneration || !isAuthRequiredFailure(failure)) return;
+    for (const listener of authRequiredListeners) listener();
+  }
+
+  const invoke: RawInvoke = async (channel, payload) => {
+    const signsOut = channel === SIGN_OUT;
+    if (signsOut) {
+      signedOutByUser = true;
+      sessionGeneration += 1;
+    }
+    const generation = sessionGeneration;
+    try {
+      const result = await rawInvoke(channel, payload);
+      if (
+        signedOutByUser &&
+        generation === sessionGeneration &&
+        SIGN_INS.has(channel) &&
+        isSignedIn(result)
+      ) {
+        signedOutByUser = false;
+        sessionGeneration += 1;
+      }
+      return result;
+    } catch (failure) {
+      if (!signsOut) notifyAuthRequired(failure, generation);
+      else if (generation === sessionGeneration) signedOutByUser = false;
+      throw failure;
+    }
+  };
+
+  return {
+    invoke,
+    async invokeResult(channel, payload, unwrap) {
+      const generation = sessionGeneration;
+      const answer = await invoke(channel, payload);
+      try {
+        return unwrap(answer);
+      } catch (failure) {
+        notifyAuthRequired(failure, generation);
+        throw failure;
+      }
+    },
+    invokeFile(channel, payload, batchId) {
+      if (batchId === undefined) return invoke(channel, payload);
+      return invoke(FILE_BATCH, { workspaceId: payload.workspaceId, batchId, channel, payload });
+    },
+    onAuthRequired(listener) {
+      authRequiredListeners.add(listener);
+      return () => authRequiredListeners.delete(listener);
+    },
+    signedOutByUser: () => signedOutByUser,
+  };
+}

@@ -1,0 +1,89 @@
+/** Starts the built application as a user would, in a folder of its own, and drives its real window. */
+import { execFileSync, spawn, type ChildProcess } from "node:child_process";
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { chromium, type Browser, type Page } from "playwright-core";
+import { findBrowser } from "../../platform/desktop-shell/browser/find.mjs";
+
+const root = path.resolve(import.meta.dirname, "../..");
+const host = path.join(root, "dist/host/main.js");
+
+export interface Instance {
+  /** Holds everything that the instance writes. */
+  readonly folder: string;
+  readonly userData: string;
+  readonly environment: NodeJS.ProcessEnv;
+  /** Another start of the same application. */
+  start(...commandLine: string[]): ChildProcess;
+  /** The main window's page once it is there. */
+  window(): Promise<Page>;
+  /** Processes that still run with this instance's folder on their command line. */
+  leftovers(): number[];
+  dispose(): Promise<void>;
+}
+
+export function createInstance(environment: NodeJS.ProcessEnv = {}): Instance {
+  const folder = mkdtempSync(path.join(tmpdir(), "corvane-test-"));
+  const userData = path.join(folder, "desktop");
+  // The application talks to its browser over a pipe; a port beside it lets the test look in.
+  const browserWrapper = path.join(folder, "browser.sh");
+  writeFileSync(browserWrapper, `#!/bin/sh\nexec "${findBrowser()}" --remote-debugging-port=0 "$@"\n`);
+  chmodSync(browserWrapper, 0o755);
+  const started: ChildProcess[] = [];
+  let connected: Browser | undefined;
+
+  const instance: Instance = {
+    folder,
+    userData,
+    environment: {
+      ...process.env,
+      CORVANE_HEADLESS: "1",
+      CORVANE_DEV_INSTANCE_ROOT: folder,
+      CORVANE_BROWSER: browserWrapper,
+      LANGUAGE: "zh_CN",
+      LANG: "zh_CN.UTF-8",
+      ...environment,
+    },
+    start(...commandLine) {
+      const child = spawn(process.execPath, [host, ...commandLine], {
+        env: instance.environment,
+        stdio: ["ignore", "inherit", "inherit"],
+      });
+      started.push(child);
+      return child;
+    },
+    async window() {
+      const portFile = path.join(userData, "browser", "DevToolsActivePort");
+      while (!existsSync(portFile)) await delay(20);
+      const [port] = readFileSync(portFile, "utf8").split("\n");
+      connected = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+      const context = connected.contexts()[0];
+      if (!context) throw new Error("The browser shows no window");
+      return context.pages()[0] ?? context.waitForEvent("page");
+    },
+    leftovers() {
+      return readProcesses()
+        .filter(({ command }) => command.includes(folder))
+        .map(({ id }) => id);
+    },
+    async dispose() {
+      await connected?.close().catch(() => undefined);
+      for (const child of started) child.kill("SIGKILL");
+      for (let wait = 0; instance.leftovers().length > 0 && wait < 100; wait += 1) await delay(50);
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+  return instance;
+}
+
+function readProcesses(): { id: number; command: string }[] {
+  return execFileSync("ps", ["-ww", "-eo", "pid=,args="], { encoding: "utf8" })
+    .split("\n")
+    .filter(Boolean)
+    .map((line) => {
+      const [, id = "0", command = ""] = /^\s*(\d+)\s+(.*)$/.exec(line) ?? [];
+      return { id: Number(id), command };
+    });
+}
