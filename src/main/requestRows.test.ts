@@ -10,6 +10,7 @@ import {
   optional,
   orNone,
   orNull,
+  parsed,
   record,
   request,
   requestGroup,
@@ -33,6 +34,7 @@ const notesRequests = requestGroup("notes", {
   refresh: request(byDefault(false, flag("everything")), orNone(flag("quietly"))),
   pick: request(text("path")).orNothing(),
   importFile: request(whole((payload) => readString(readRecord(payload), "name"))).as("import"),
+  move: request(parsed("place", (place) => [place])),
   select: request(text("workspaceId")),
   check: request(first(oneOf("surface", ["agents"])), text("id")),
 });
@@ -45,6 +47,7 @@ interface Notes {
   refresh(everything: boolean, quietly?: boolean): Promise<void>;
   pick(path?: string): Promise<void>;
   importFile(name: string): Promise<void>;
+  move(places: unknown[]): Promise<void>;
   choose(workspaceId: string): void;
   check(surface: "agents", id: string): Promise<void>;
 }
@@ -90,6 +93,7 @@ test.each<[keyof Notes | "select", unknown[], unknown, unknown[]]>([
   ["pick", [], undefined, ["pick"]],
   ["pick", ["/a"], { path: "/a" }, ["pick", "/a"]],
   ["importFile", [{ name: "n" }], { name: "n" }, ["importFile", "n"]],
+  ["move", [[1]], { place: [1] }, ["move", [[1]]]],
   ["select", ["w"], { workspaceId: "w" }, ["choose", "w"]],
 ])("%s%j travels as a payload and reaches its service", async (method, given, payload, call) => {
   const spec: Request = notesRequests.requests[method as "list"];
@@ -134,7 +138,7 @@ test("a change of workspace waits for the one before it", async () => {
 
 test("a row must be told where the service does not fit", () => {
   // @ts-expect-error: nothing answers `select`.
-  expect(requestRows(notesRequests, () => notes)).toHaveLength(9);
+  expect(requestRows(notesRequests, () => notes)).toHaveLength(10);
   // @ts-expect-error: the method takes other arguments.
-  expect(requestRows(notesRequests, () => notes, { select: "refresh" })).toHaveLength(9);
+  expect(requestRows(notesRequests, () => notes, { select: "refresh" })).toHaveLength(10);
 });

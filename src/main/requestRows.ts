@@ -10,6 +10,8 @@ import type { DesktopShellDependencies } from "./dependencies.ts";
  *       load: "loadNotes",
  *       rename: (notes) => (workspaceId, noteId, title) => notes.update(workspaceId, noteId, { title }),
  *     });
+ *
+ * The rows go into `requestTable.ts`, the requests into `shared/requests/groups.ts`, which approves them.
  */
 
 export type RequestHandler = (payload: unknown) => Promise<unknown>;

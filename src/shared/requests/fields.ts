@@ -43,6 +43,10 @@ export const text = <const Key extends string>(key: Key) => argument(key, readSt
 export const integer = <const Key extends string>(key: Key) => argument(key, readNumber);
 export const flag = <const Key extends string>(key: Key) => argument(key, readBoolean);
 
+/** A field whose reader gets the value itself. */
+export const parsed = <const Key extends string, Value>(key: Key, parse: (value: unknown) => Value) =>
+  argument(key, (payload, name) => parse(readField(payload, name)));
+
 export const oneOf = <const Key extends string, const Value extends string>(
   key: Key,
   allowed: readonly Value[],
