@@ -1,0 +1,96 @@
+import { expect, test } from "vitest";
+import {
+  CLIENT_TOKEN_PREFIX,
+  createRedactor,
+  logRedaction,
+  redactKnownForms,
+  redactSecrets,
+  REFRESH_TOKEN_PREFIX,
+  transcriptRedaction,
+} from "./redaction.ts";
+
+const own = `${REFRESH_TOKEN_PREFIX}abcdefghij-klmnop_qrstuvw`;
+
+/** A text, and what becomes of it in a conversation and in a log. */
+const cases: readonly (readonly [text: string, transcript: string, log: string])[] = [
+  ["Authorization: Bearer ab.c-1 on", "Authorization: [已脱敏] [已脱敏] on", "Authorization: [REDACTED] on"],
+  ["Authorization: Basic dXNlcjpwYXNz", "Authorization: [已脱敏] [已脱敏]", "Authorization: [REDACTED]"],
+  ["sent bearer   ab== on", "sent Bearer [已脱敏] on", "sent [REDACTED] on"],
+  ["?a=1&access_token=ab&b=2 on", "?a=1&access_token=[已脱敏]&b=2 on", "?a=1&access_token=[REDACTED] on"],
+  ["clientSecret : x1; b", "clientSecret : [已脱敏] b", "clientSecret=[REDACTED]; b"],
+  ["API-KEY=x1, b", "API-KEY=[已脱敏] b", "API-KEY=[REDACTED], b"],
+  ['{"token":"a b\\"c","n":1}', '{"token":"[已脱敏]","n":1}', '{"token":"[REDACTED]","n":1}'],
+  [
+    '{\\"apiKey\\":\\"a b\\",\\"n\\":1}',
+    '{\\"apiKey\\":\\"[已脱敏]\\",\\"n\\":1}',
+    '{\\"apiKey\\":\\"[REDACTED]\\",\\"n\\":1}',
+  ],
+  ["**Password:** `a b` on", "**Password:** `[已脱敏]` on", "**Password=[REDACTED] on"],
+  [
+    "打开https://x/?token=ab，然后登录",
+    "打开https://x/?token=[已脱敏]，然后登录",
+    "打开https://x/?token=[REDACTED]，然后登录",
+  ],
+  [
+    `got ${own}, ${CLIENT_TOKEN_PREFIX}short`,
+    `got [已脱敏], ${CLIENT_TOKEN_PREFIX}short`,
+    `got [REDACTED], ${CLIENT_TOKEN_PREFIX}short`,
+  ],
+  // A part was masked before the rest came.
+  ["Bearer [已脱敏]cdef on", "Bearer [已脱敏] on", "[REDACTED] on"],
+];
+
+const harmless = [
+  "2 tokens: 5; the secretary: Jo; a password; token=",
+  'if (token === other) log("token: " + 1)',
+  '{"password":null,"secret":{"a":1}}',
+  "打开密码设置，然后重启。",
+];
+
+test("secrets are masked, and masking again changes nothing", () => {
+  for (const [text, transcript, log] of cases) {
+    expect(redactSecrets(text, transcriptRedaction)).toBe(transcript);
+    expect(redactSecrets(transcript, transcriptRedaction)).toBe(transcript);
+    expect(redactSecrets(text)).toBe(log);
+    expect(redactSecrets(log)).toBe(log);
+  }
+});
+
+test("what only looks like a secret stays", () => {
+  for (const text of harmless) expect(redactSecrets(text, transcriptRedaction)).toBe(text);
+  const text = "basic training, Basic JavaScript, ";
+  expect(redactSecrets(`${text}Basic dXNlcjpwYXNz.`, transcriptRedaction)).toBe(`${text}Basic [已脱敏]`);
+});
+
+test("however a text is cut, the same comes out", () => {
+  const text = [...cases.map(([each]) => each), ...harmless].join("\n");
+  for (const style of [transcriptRedaction, logRedaction]) {
+    const whole = redactSecrets(text, style);
+    const redactor = createRedactor(style);
+    for (let size = 1; size < 40; size += 1) {
+      let output = "";
+      for (let at = 0; at < text.length; at += size) {
+        output += redactor.push(text.slice(at, at + size));
+        expect(whole.startsWith(output)).toBe(true);
+      }
+      expect(output + redactor.flush()).toBe(whole);
+    }
+  }
+});
+
+test("ordinary text is given out at once, and only what may become a secret waits", () => {
+  const redactor = createRedactor(transcriptRedaction);
+  expect(redactor.push("今天天气不错。The weath")).toBe("今天天气不错。The weath");
+  expect(redactor.push("er is fine, tok")).toBe("er is fine, ");
+  expect(redactor.push("yo")).toBe("tokyo");
+  expect(redactor.push(" token=ab")).toBe(" ");
+  expect(redactor.push("cdefghijkl")).toBe("token=[已脱敏]");
+  expect(redactor.push("mnop on")).toBe(" on");
+  expect(redactor.flush()).toBe("");
+});
+
+test("keys of well-known forms are masked without a name", () => {
+  const key = "-----BEGIN PRIVATE KEY-----\nabc\n-----END PRIVATE KEY-----";
+  const text = `${key} eyJhbGciOi.eyJzdWIi.c2ln sk-0123456789abcdefgh ask-0123456789abcdefgh eyJ.a`;
+  expect(redactKnownForms(text, "*")).toBe("* * * ask-0123456789abcdefgh eyJ.a");
+});
