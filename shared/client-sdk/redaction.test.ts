@@ -36,6 +36,13 @@ const cases: readonly (readonly [text: string, transcript: string, log: string])
     `got [已脱敏], ${CLIENT_TOKEN_PREFIX}short`,
     `got [REDACTED], ${CLIENT_TOKEN_PREFIX}short`,
   ],
+  [
+    '{"url":"https://x/?token=ab","n":1}',
+    '{"url":"https://x/?token=[已脱敏]","n":1}',
+    '{"url":"https://x/?token=[REDACTED]","n":1}',
+  ],
+  ["password=a).b\"c>d'e on", "password=[已脱敏] on", "password=[REDACTED] on"],
+  ['password=")a,b" on', 'password="[已脱敏]" on', "password=[REDACTED] on"],
   // A part was masked before the rest came.
   ["Bearer [已脱敏]cdef on", "Bearer [已脱敏] on", "[REDACTED] on"],
 ];
@@ -84,8 +91,8 @@ test("ordinary text is given out at once, and only what may become a secret wait
   expect(redactor.push("er is fine, tok")).toBe("er is fine, ");
   expect(redactor.push("yo")).toBe("tokyo");
   expect(redactor.push(" token=ab")).toBe(" ");
-  expect(redactor.push("cdefghijkl")).toBe("token=[已脱敏]");
-  expect(redactor.push("mnop on")).toBe(" on");
+  expect(redactor.push("cdefghijklmnopqrstuvwx")).toBe("token=[已脱敏]");
+  expect(redactor.push("yz on")).toBe(" on");
   expect(redactor.flush()).toBe("");
 });
 

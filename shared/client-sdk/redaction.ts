@@ -21,8 +21,14 @@ export interface RedactionStyle {
 
 /** Full-width punctuation, which Chinese and Japanese texts put right after a value. */
 const PUNCTUATION = "，。；：！？、）】》」』”’";
-/** A closing quote or bracket ends a value where the text around it goes on. */
-const CLOSING = `\\\\{0,7}(?:$|["'\`)}>](?=$|[\\s,.:;)\\]}>${PUNCTUATION}]))`;
+/**
+ * A quote or bracket ends a value where the text around it visibly goes on: before a blank, before a
+ * letter that no password has, or in JSON and HTML. Alone it may well be a part of the secret.
+ */
+const CLOSING = [
+  `\\\\{0,7}(?:$|["'\`)}>][\\\\,.:;)\\]}>"'\`]{0,9}(?:$|[\\s\u0080-\uffff]))`,
+  `\\\\{0,7}["'](?:>|[,}\\]]{1,4}\\\\{0,7}["'])`,
+].join("|");
 
 /** For logs, which need the names only. */
 export const logRedaction: RedactionStyle = {
@@ -95,7 +101,7 @@ const CUT_OPENER = new RegExp(
 const TOKEN_END = /[^\w-]/g;
 const QUOTE = /\\{0,7}["'`]/y;
 /** After a bare name a quote may also be the end of a text that the name stands in. */
-const OPENING_QUOTE = /\\{0,7}["'`](?![\s),;\]}]|$)/y;
+const OPENING_QUOTE = /\\{0,7}["'`](?!$|\s|[),;\]}]{1,4}(?:$|[\s"'`]))/y;
 const SCHEME = /(?:bearer|basic)(?=\s)/iy;
 const EMPHASIS = /\*\*(?=\s)/y;
 /** `token == other`, `token => …` */
@@ -103,6 +109,9 @@ const OPERATOR = /(?:==?|>)\s/y;
 /** After a quoted name: no text, so no secret. */
 const JSON_OTHER = /[{[]|(?:null|true|false)\b/y;
 const JSON_END = /[\s,;&}\]]/g;
+
+/** So much tells whether a value follows, and of what kind. */
+const LONGEST_START = 20;
 
 /** A word after "basic" that is longer than this is a credential. */
 const LONGEST_WORD = 400;
@@ -231,11 +240,11 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
       return;
     }
     let between = lead + (yield* blanks());
-    yield* ahead(10);
+    yield* ahead(LONGEST_START);
     const emphasis = take(EMPHASIS);
     if (emphasis) {
       between += emphasis + (yield* blanks());
-      yield* ahead(10);
+      yield* ahead(LONGEST_START);
     }
     const end = isQuoted ? JSON_END : style.valueEnd;
     const isOther = isQuoted && isAt(JSON_OTHER);
