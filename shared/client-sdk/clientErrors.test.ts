@@ -33,14 +33,8 @@ test("anything that is thrown can be recorded", () => {
     type: "DENIED",
     message: "Not yours",
   });
-  const hostile = new Proxy(
-    {},
-    {
-      get: () => {
-        throw new Error("no");
-      },
-    },
-  );
+  const { proxy: hostile, revoke } = Proxy.revocable({}, {});
+  revoke();
   for (const failure of [undefined, null, hostile]) expect(summary(failure).message).toBe("未知客户端异常");
   const broken = () => {
     throw new Error("no");

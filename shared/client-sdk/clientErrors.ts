@@ -71,8 +71,8 @@ const stackOf = (stack: string) =>
 /** What may be told of anything that was thrown. */
 export function describeClientFailure(failure: unknown): ClientFailureSummary {
   const stack = failureField(failure, "stack");
-  // An error of another window is none of ours, but has a stack as well.
-  const isError = failure instanceof Error || typeof stack === "string";
+  // Errors of other windows are none of this one's, but have a stack as well.
+  const isError = typeof stack === "string";
   const message =
     typeof failure === "string"
       ? failure
@@ -83,7 +83,7 @@ export function describeClientFailure(failure: unknown): ClientFailureSummary {
   return Object.freeze({
     type: normalize(name ?? (failure === null ? "null" : typeof failure)),
     message: sanitize(typeof message === "string" ? message : "未知客户端异常", MAXIMUM_MESSAGE),
-    stack: Object.freeze(isError && typeof stack === "string" ? stackOf(stack) : []),
+    stack: Object.freeze(isError ? stackOf(stack) : []),
   });
 }
 

@@ -1,4 +1,6 @@
 import {
+  absentOr,
+  hasFields,
   hasOnlyKeys,
   isCount,
   isOneOf,
@@ -8,11 +10,12 @@ import {
   textOf,
   uuidPattern,
   type ValueRecord,
+  type ValueTest,
 } from "./values.ts";
 
 /** What the realtime connection of a workspace tells pages, and how each message is tested on the way. */
 
-export const realtimeStages = [
+const realtimeStages = [
   "ticket",
   "socket_connect",
   "authentication",
@@ -26,7 +29,7 @@ export const realtimeStages = [
   "ipc",
 ] as const;
 
-export const realtimeFields = [
+const realtimeFields = [
   "event",
   "eventId",
   "tenantId",
@@ -43,7 +46,7 @@ export const realtimeFields = [
   "frame.type",
 ] as const;
 
-export const realtimeRules = [
+const realtimeRules = [
   "object",
   "known_fields",
   "uuid_v3_v4_v7",
@@ -60,7 +63,7 @@ export const realtimeRules = [
   "sequence",
 ] as const;
 
-export const realtimeValueTypes = [
+const realtimeValueTypes = [
   "missing",
   "null",
   "array",
@@ -71,9 +74,9 @@ export const realtimeValueTypes = [
   "other",
 ] as const;
 
-export const realtimeTransports = ["none", "websocket", "sse"] as const;
+const realtimeTransports = ["none", "websocket", "sse"] as const;
 
-export const realtimeStateKinds = [
+const realtimeStateKinds = [
   "idle",
   "ticketing",
   "connecting",
@@ -160,22 +163,20 @@ export type DesktopRealtimeMessage = Addressed &
     | { readonly kind: "state"; readonly state: RealtimeConnectionState }
   );
 
-type Test = (value: unknown) => boolean;
-
 const isFilledText = (value: unknown) => typeof value === "string" && value.trim() !== "";
 
 const identifier =
-  (maximum: number): Test =>
+  (maximum: number): ValueTest =>
   (value) =>
     isFilledText(value) && (value as string).length <= maximum && !/[\0\r\n]/.test(value as string);
 
 const between =
-  (minimum: number, maximum: number): Test =>
+  (minimum: number, maximum: number): ValueTest =>
   (value) =>
     Number.isSafeInteger(value) && (value as number) >= minimum && (value as number) <= maximum;
 
 const oneOf =
-  (allowed: readonly string[]): Test =>
+  (allowed: readonly string[]): ValueTest =>
   (value) =>
     isOneOf(value, allowed);
 
@@ -186,20 +187,6 @@ const isUuidV3V4OrV7 = textOf(uuidPattern("347"));
 const isDateTime = textOf(
   /^\d{4}-(?:0[1-9]|1[0-2])-(?:0[1-9]|[12]\d|3[01])T(?:(?:[01]\d|2[0-3]):[0-5]\d:[0-5]\d(?:\.\d+)?|24:00:00(?:\.0+)?)(?:Z|[+-](?:[01]\d|2[0-3]):[0-5]\d)$/,
 );
-
-/** Whether the record has only these fields and each passes its test. */
-function hasFields(value: unknown, fields: Readonly<Record<string, Test>>): value is ValueRecord {
-  return (
-    isRecord(value) &&
-    hasOnlyKeys(value, Object.keys(fields)) &&
-    Object.entries(fields).every(([key, test]) => test(value[key]))
-  );
-}
-
-const absentOr =
-  (test: Test): Test =>
-  (value) =>
-    value === undefined || test(value);
 
 export const isRealtimeFailureCode = textOf(
   /^(?:REALTIME_|RT_|DESKTOP_REALTIME_|websocket_|cursor_|fallback_)[A-Za-z0-9_]{1,100}$/,
@@ -242,7 +229,7 @@ export function realtimeDiagnosticValueType(value: unknown): RealtimeValueType {
   return isOneOf(type, ["string", "number", "boolean", "object"]) ? type : "other";
 }
 
-type EnvelopeRule = readonly [field: keyof EventEnvelopeV1, rule: RealtimeRule, test: Test];
+type EnvelopeRule = readonly [field: keyof EventEnvelopeV1, rule: RealtimeRule, test: ValueTest];
 
 /** In the order in which faults are told. */
 const envelopeRules: readonly EnvelopeRule[] = [
@@ -286,7 +273,7 @@ export function isEventEnvelopeV1(value: unknown): value is EventEnvelopeV1 {
   return diagnoseEventEnvelopeV1(value) === undefined;
 }
 
-const kindFields: Readonly<Record<DesktopRealtimeMessage["kind"], Readonly<Record<string, Test>>>> = {
+const kindFields: Readonly<Record<DesktopRealtimeMessage["kind"], Readonly<Record<string, ValueTest>>>> = {
   event: { event: isEventEnvelopeV1 },
   gap: { event: isEventEnvelopeV1, expected: isCount, actual: isCount },
   snapshot_barrier: {},

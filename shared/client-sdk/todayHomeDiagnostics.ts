@@ -1,12 +1,13 @@
 import {
+  absentOr,
   CODE_PATTERN,
-  hasOnlyKeys,
+  hasFields,
   isCount,
   isIdentifier,
   isOneOf,
-  isRecord,
   isUuid,
   textOf,
+  type ValueTest,
 } from "./values.ts";
 
 /** How an operation of the Today home went, as its page tells the diagnostics log. */
@@ -30,7 +31,7 @@ const isWord = textOf(/^[A-Za-z][A-Za-z0-9-]{0,63}$/);
 const isTime = textOf(/^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}:\d{2}\.\d{3}Z$/);
 const isCode = textOf(CODE_PATTERN);
 
-const fields: Readonly<Record<keyof TodayHomeDiagnostic, (value: unknown) => boolean>> = {
+const fields: Readonly<Record<keyof TodayHomeDiagnostic, ValueTest>> = {
   schemaVersion: (value) => value === 1,
   occurredAt: isTime,
   surface: isWord,
@@ -40,16 +41,13 @@ const fields: Readonly<Record<keyof TodayHomeDiagnostic, (value: unknown) => boo
   operation: isWord,
   outcome: (value) => isOneOf(value, ["completed", "failed"]),
   durationMs: isCount,
-  code: (value) => value === undefined || (isCode(value) && value.length <= 120),
-  workspaceId: (value) => value === undefined || isIdentifier(value),
-  locale: (value) => value === undefined || isWord(value),
+  code: absentOr((value) => isCode(value) && value.length <= 120),
+  workspaceId: absentOr(isIdentifier),
+  locale: absentOr(isWord),
 };
 
+const isTodayHomeDiagnostic = (value: unknown): value is TodayHomeDiagnostic => hasFields(value, fields);
+
 /** The record itself when it has these fields and no other, so that nothing else reaches the log. */
-export function parseTodayHomeDiagnostic(value: unknown): TodayHomeDiagnostic | undefined {
-  const isValid =
-    isRecord(value) &&
-    hasOnlyKeys(value, Object.keys(fields)) &&
-    Object.entries(fields).every(([key, test]) => test(value[key]));
-  return isValid ? (value as unknown as TodayHomeDiagnostic) : undefined;
-}
+export const parseTodayHomeDiagnostic = (value: unknown): TodayHomeDiagnostic | undefined =>
+  isTodayHomeDiagnostic(value) ? value : undefined;

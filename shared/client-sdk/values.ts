@@ -60,3 +60,19 @@ export function isOneOf<const Value extends string>(
 ): value is Value {
   return typeof value === "string" && (allowed as readonly string[]).includes(value);
 }
+
+export type ValueTest = (value: unknown) => boolean;
+
+export const absentOr =
+  (test: ValueTest): ValueTest =>
+  (value) =>
+    value === undefined || test(value);
+
+/** Whether this is a record without other fields than these, and each passes its test, also when it misses. */
+export function hasFields(value: unknown, fields: Readonly<Record<string, ValueTest>>): value is ValueRecord {
+  return (
+    isRecord(value) &&
+    hasOnlyKeys(value, Object.keys(fields)) &&
+    Object.entries(fields).every(([key, test]) => test(value[key]))
+  );
+}

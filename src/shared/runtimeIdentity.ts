@@ -1,4 +1,4 @@
-import { hasOnlyKeys, isCount, isOneOf, isRecord, isUuid, textOf } from "@corvane/client-sdk/values.ts";
+import { absentOr, hasFields, isCount, isOneOf, isUuid, textOf } from "@corvane/client-sdk/values.ts";
 
 const states = [
   "STOPPED",
@@ -48,25 +48,20 @@ export interface DesktopRuntimeIdentitySnapshot {
   readonly retryAt?: string;
 }
 
-const optionalFields: Readonly<Record<string, (value: unknown) => boolean>> = {
-  workspaceId: isUuid,
-  logicalRuntimeId: isUuid,
-  registrationId: isUuid,
-  readiness: (value) => isOneOf(value, readinessStates),
-  credentialGeneration: isCount,
-  resourceVersion: isCount,
-  failureCode: isFailureCode,
-  retryAt: isDateTime,
+const fields = {
+  state: (value: unknown) => isOneOf(value, states),
+  platform: (value: unknown) => isOneOf(value, platforms),
+  processBootId: isUuid,
+  workspaceId: absentOr(isUuid),
+  logicalRuntimeId: absentOr(isUuid),
+  registrationId: absentOr(isUuid),
+  readiness: absentOr((value) => isOneOf(value, readinessStates)),
+  credentialGeneration: absentOr(isCount),
+  resourceVersion: absentOr(isCount),
+  failureCode: absentOr(isFailureCode),
+  retryAt: absentOr(isDateTime),
 };
 
 /** Refuses a record with any other key as a whole, so that no credential can travel along. */
-export function isDesktopRuntimeIdentitySnapshot(value: unknown): value is DesktopRuntimeIdentitySnapshot {
-  return (
-    isRecord(value) &&
-    hasOnlyKeys(value, ["state", "platform", "processBootId", ...Object.keys(optionalFields)]) &&
-    isOneOf(value["state"], states) &&
-    isOneOf(value["platform"], platforms) &&
-    isUuid(value["processBootId"]) &&
-    Object.entries(optionalFields).every(([key, test]) => value[key] === undefined || test(value[key]))
-  );
-}
+export const isDesktopRuntimeIdentitySnapshot = (value: unknown): value is DesktopRuntimeIdentitySnapshot =>
+  hasFields(value, fields);
