@@ -28,6 +28,11 @@ export class DevToolsSession {
     return this.#connection.request(method, parameters, this.id);
   }
 
+  /** The session of a target that the browser attached below this one. */
+  below(id: string): DevToolsSession {
+    return this.#connection.session(id);
+  }
+
   /** A command whose failure only means that its target is gone. */
   tell(method: string, parameters: Parameters = {}): void {
     this.send(method, parameters).catch(() => undefined);

@@ -1,9 +1,16 @@
 import type { ShellPage } from "../page.ts";
+import type { SchemeNames } from "../road/schemeAddresses.ts";
+import { FilePaths } from "./filePaths.ts";
 import { HostRoad } from "./hostRoad.ts";
+import { serveSchemes } from "./schemes.ts";
 import { watchWindow } from "./window.ts";
 
+declare const shellSchemes: SchemeNames;
+
 const road = new HostRoad();
+const filePaths = new FilePaths(road.scripts);
 watchWindow(road.scripts);
+serveSchemes(shellSchemes);
 
 const shellPage: ShellPage = {
   topFrame: window === window.top,
@@ -14,8 +21,8 @@ const shellPage: ShellPage = {
   send: (channel, payload) => road.send(channel, payload),
   sendSync: (channel, payload) => road.sendSync(channel, payload),
   on: (channel, listener) => road.on(channel, listener),
-  filePath: () => "",
-  resolveFilePath: async () => "",
+  filePath: (file) => filePaths.known(file),
+  resolveFilePath: (file) => filePaths.resolve(file),
 };
 
 export default shellPage;

@@ -4,6 +4,7 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
 import type { ShellWindowOptions } from "../interface.ts";
+import type { PageSchemes } from "./schemes.ts";
 import { shellScript } from "./shellScript.ts";
 
 const types: Readonly<Record<string, string>> = {
@@ -36,15 +37,19 @@ const types: Readonly<Record<string, string>> = {
 /** The builder puts a hash of the content into these names. */
 const hashedName = /-[\w-]{8}\.\w+$/;
 
+const policy = /<meta[^>]+content-security-policy[^>]+>/i;
+
 /** The folders of the application's pages, each served under its own name. */
 export class PageFiles {
   readonly #origin: string;
+  readonly #schemes: PageSchemes;
   readonly #folders = new Map<string, string>();
   /** By the path of the entry page: its bridge script. */
   readonly #bridges = new Map<string, string>();
 
-  constructor(origin: string) {
+  constructor(origin: string, schemes: PageSchemes) {
     this.#origin = origin;
+    this.#schemes = schemes;
   }
 
   address({ page, bridge, query }: ShellWindowOptions): { entry: string; url: string } {
@@ -85,7 +90,10 @@ export class PageFiles {
       hashedName.test(file) ? "public, max-age=31536000, immutable" : "no-store",
     );
     if (bridge !== undefined && topFrame) {
-      response.end(withScript(await readFile(file, "utf8"), await shellScript(bridge)));
+      const { addresses, names } = this.#schemes;
+      const script = await shellScript(bridge, names);
+      const html = (await readFile(file, "utf8")).replace(policy, (text) => addresses.widenPolicy(text));
+      response.end(withScript(html, script));
       return;
     }
     response.setHeader("content-length", status.size);

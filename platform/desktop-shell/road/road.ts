@@ -7,9 +7,11 @@ import { WebSocketServer, type WebSocket } from "ws";
 import { PageGoneError, type Dispose, type ShellWindowOptions } from "../interface.ts";
 import { decode, encode } from "./codec.ts";
 import { PageConnection, type ScriptListener } from "./connection.ts";
+import { tellFilePaths } from "./filePaths.ts";
 import { ADMISSION, readMessage } from "./message.ts";
 import { PageFiles } from "./pageFiles.ts";
 import { PageRequests } from "./pageRequests.ts";
+import { SCHEME_DOMAIN } from "./schemeAddresses.ts";
 import { PageSchemes } from "./schemes.ts";
 import type { PageRoad, PageTarget } from "./types.ts";
 
@@ -29,8 +31,8 @@ export function createPageRoad(): PageRoad {
 
 class LoopbackRoad {
   readonly requests = new PageRequests();
-  readonly schemes = new PageSchemes();
-  readonly #files = new PageFiles(ORIGIN);
+  readonly schemes = new PageSchemes(ORIGIN);
+  readonly #files = new PageFiles(ORIGIN, this.schemes);
   readonly #pages = new Map<PageTarget, Admitted>();
   /** Keys given to top frames and not yet shown, each good for one socket. */
   readonly #keys = new Map<string, PageTarget>();
@@ -55,7 +57,8 @@ class LoopbackRoad {
   }
 
   get hostRules(): string {
-    return `MAP ${HOST}:80 127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
+    const { port } = this.#server.address() as AddressInfo;
+    return [HOST, `*.${SCHEME_DOMAIN}`].map((host) => `MAP ${host}:80 127.0.0.1:${port}`).join(",");
   }
 
   address(options: ShellWindowOptions): { entry: string; url: string } {
@@ -68,7 +71,14 @@ class LoopbackRoad {
       this.#pages.get(target)?.connection?.close();
       this.#pages.delete(target);
     });
+    this.schemes.attach(target.session);
+    const expectFiles = tellFilePaths(target.session, () => this.tellShellScript(target, "file-paths"));
+    this.onShellScript(target, "file-paths", expectFiles);
     await this.#giveKey(target);
+  }
+
+  applicationAddress(url: string): string {
+    return this.schemes.addresses.fromLoopback(url);
   }
 
   send(target: PageTarget, channel: string, payload: unknown): void {
@@ -112,10 +122,7 @@ class LoopbackRoad {
   }
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    if (request.headers.host !== HOST) {
-      response.writeHead(421).end();
-      return;
-    }
+    if (request.headers.host !== HOST) return this.schemes.serve(request, response);
     if (request.url === "/.shell/sync") return this.#answerSync(request, response);
     return this.#files.serve(request, response);
   }

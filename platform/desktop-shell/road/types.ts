@@ -21,6 +21,8 @@ export interface PageRoad {
   listen(): Promise<void>;
   /** The address that a window with these options opens. */
   address(options: ShellWindowOptions): { readonly entry: string; readonly url: string };
+  /** A frame's address as the application knows it: its own schemes are served under others. */
+  applicationAddress(url: string): string;
   /** Lets the target's page in, now and after each reload, until the session ends. */
   admit(target: PageTarget): Promise<void>;
   /** Throws `PageGoneError` when the page is gone; a page that is still loading misses the message. */

@@ -1,0 +1,99 @@
+import type { ShellScriptRoad } from "./hostRoad.ts";
+
+/**
+ * Native paths of the user's files. Only the browser's debugger can tell them, and it can do so while
+ * the page stands still: a page that asks inside its own `change` or `drop` handler has them already.
+ */
+export class FilePaths {
+  readonly #road: ShellScriptRoad;
+  readonly #paths = new WeakMap<File, string>();
+  /** Files whose turn comes when the host is ready for them. */
+  readonly #waiting = new Set<File>();
+  #ready = false;
+  #whenReady: Promise<void> | undefined;
+  #becomeReady: () => void = () => undefined;
+
+  constructor(road: ShellScriptRoad) {
+    this.#road = road;
+    road.on("file-paths", () => {
+      this.#ready = this.#whenReady !== undefined;
+      this.#becomeReady();
+    });
+    const listen = <Type extends keyof WindowEventMap>(
+      type: Type,
+      listener: (event: WindowEventMap[Type]) => unknown,
+    ) => addEventListener(type, (event) => void listener(event), true);
+    // A dialog or a drag comes before the files: time for the host to get ready.
+    listen("click", ({ target }) => isFileInput(target) && this.#prepare());
+    listen("dragenter", ({ dataTransfer }) => dataTransfer?.types.includes("Files") && this.#prepare());
+    listen("cancel", ({ target }) => isFileInput(target) && this.#release());
+    listen("dragleave", ({ relatedTarget }) => relatedTarget ?? this.#release());
+    listen("change", ({ target }) => isFileInput(target) && this.#take(target.files));
+    listen("drop", ({ dataTransfer }) => this.#take(dataTransfer?.files));
+    listen("paste", ({ clipboardData }) => this.#take(clipboardData?.files));
+  }
+
+  known(file: File): string {
+    return this.#paths.get(file) ?? "";
+  }
+
+  async resolve(file: File): Promise<string> {
+    if (!this.#paths.has(file)) await this.#lookUpSoon([file]);
+    return this.known(file);
+  }
+
+  #take(list: FileList | null | undefined): void {
+    const files = [...(list ?? [])];
+    if (this.#ready) this.#lookUp(files);
+    else if (files.length > 0) this.#lookUpSoon(files).catch(() => undefined);
+  }
+
+  async #lookUpSoon(files: readonly File[]): Promise<void> {
+    for (const file of files) this.#waiting.add(file);
+    await this.#prepare();
+    // The first that gets here looks up all.
+    if (this.#waiting.size > 0) this.#lookUp([...this.#waiting]);
+  }
+
+  #lookUp(files: readonly File[]): void {
+    this.#waiting.clear();
+    const folder = files.find((file) => file.webkitRelativePath !== "");
+    // The files of one chosen folder need one look only.
+    const asked = files.filter((file) => file === folder || file.webkitRelativePath === "");
+    const paths = asked.length === 0 ? [] : nativePaths(asked);
+    asked.forEach((file, index) => this.#paths.set(file, paths[index] ?? ""));
+    this.#release();
+    const root = folder && this.known(folder).slice(0, -folder.webkitRelativePath.length);
+    if (!root) return;
+    for (const file of files) {
+      const inside = file.webkitRelativePath.replaceAll("/", root.slice(-1));
+      if (inside !== "") this.#paths.set(file, root + inside);
+    }
+  }
+
+  #prepare(): Promise<void> {
+    this.#whenReady ??= new Promise((resolve) => {
+      this.#becomeReady = resolve;
+      this.#road.tell("file-paths", true);
+    });
+    return this.#whenReady;
+  }
+
+  #release(): void {
+    if (!this.#whenReady) return;
+    this.#whenReady = undefined;
+    this.#ready = false;
+    this.#road.tell("file-paths", false);
+  }
+}
+
+/** The host reads `files` and fills `paths` while the page stands at the statement between them. */
+function nativePaths(files: readonly File[]): readonly string[] {
+  const paths: string[] = [];
+  // oxlint-disable-next-line no-debugger
+  debugger;
+  return files.length === paths.length ? paths : [];
+}
+
+const isFileInput = (target: EventTarget | null): target is HTMLInputElement =>
+  target instanceof HTMLInputElement && target.type === "file";

@@ -1,0 +1,47 @@
+import { SchemeAddresses, type SchemeNames } from "../road/schemeAddresses.ts";
+import { pristine } from "./builtins.ts";
+
+/**
+ * Pictures and media of the application's schemes are led to the host by the browser. Requests and
+ * frames would fail before it is asked, or offer to open another program: they are led from here.
+ */
+export function serveSchemes(names: SchemeNames): void {
+  const addresses = new SchemeAddresses(names);
+  const lead = (url: string | URL) => addresses.toLoopback(String(url));
+
+  const { fetch } = globalThis;
+  globalThis.fetch = (input, init) =>
+    fetch(input instanceof Request ? new Request(lead(input.url), input) : lead(input), init);
+
+  const open = pristine(XMLHttpRequest, "open");
+  XMLHttpRequest.prototype.open = function (
+    this: XMLHttpRequest,
+    method: string,
+    url: string | URL,
+    async?: boolean,
+    ...credentials: (string | null)[]
+  ) {
+    open(this, method, lead(url), async ?? true, ...credentials);
+  };
+
+  const frame = HTMLIFrameElement.prototype;
+  const setAttribute = pristine(HTMLIFrameElement, "setAttribute");
+  frame.setAttribute = function (name, value) {
+    setAttribute(this, name, name.toLowerCase() === "src" ? lead(value) : value);
+  };
+  const getAttribute = pristine(HTMLIFrameElement, "getAttribute");
+  frame.getAttribute = function (name) {
+    const value = getAttribute(this, name);
+    return value && addresses.fromLoopback(value);
+  };
+  const source = Object.getOwnPropertyDescriptor(frame, "src") as PropertyDescriptor;
+  Object.defineProperty(frame, "src", {
+    ...source,
+    get(this: HTMLIFrameElement) {
+      return addresses.fromLoopback(String(source.get?.call(this)));
+    },
+    set(this: HTMLIFrameElement, value: unknown) {
+      source.set?.call(this, lead(String(value)));
+    },
+  });
+}

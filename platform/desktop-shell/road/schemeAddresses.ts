@@ -1,0 +1,52 @@
+/**
+ * The browser loads nothing from schemes that it does not know. Inside the shell, and nowhere else,
+ * `scheme://host/path` is therefore an address of the road's own server, with an origin for each
+ * host: `http://host.0.scheme.secret.scheme.localhost/path`. Used on both sides: no Node, no DOM.
+ */
+export interface SchemeNames {
+  readonly schemes: readonly string[];
+  /** Random for each launch: other programs of this machine cannot ask for anything. */
+  readonly secret: string;
+}
+
+export const SCHEME_DOMAIN = "scheme.localhost";
+
+/** The browser opens six connections to a host; media keep theirs, and lists have many pictures. */
+const SPREAD = 32;
+
+export class SchemeAddresses {
+  readonly #outer: RegExp;
+  readonly #inner: RegExp;
+  readonly #secret: string;
+
+  constructor({ schemes, secret }: SchemeNames) {
+    const names = schemes.join("|") || "(?!)";
+    this.#secret = secret;
+    this.#outer = new RegExp(`^(${names})://([\\w-]+(?:\\.[\\w-]+)*)(?=[/?#]|$)`, "i");
+    this.#inner = new RegExp(`^http://([\\w.-]+)\\.\\d+\\.(${names})\\.${secret}\\.${SCHEME_DOMAIN}(?=/|$)`);
+  }
+
+  /** Any other address stays as it is. `spread`: each address on one of many origins. */
+  toLoopback(url: string, spread = false): string {
+    let place = 0;
+    if (spread) for (let at = 0; at < url.length; at += 1) place = (place * 31 + url.charCodeAt(at)) % SPREAD;
+    return url.replace(
+      this.#outer,
+      (_, scheme: string, host: string) =>
+        `http://${host}.${place}.${scheme.toLowerCase()}.${this.#secret}.${SCHEME_DOMAIN}`,
+    );
+  }
+
+  fromLoopback(url: string): string {
+    return url.replace(this.#inner, "$2://$1");
+  }
+
+  /** Lets the page load from where its own policy says a scheme. */
+  widenPolicy(policy: string): string {
+    return policy.replace(/(?<=\s)([\w-]+):(?=[\s;"']|$)/g, (source, scheme: string) =>
+      this.toLoopback(`${scheme}://host`) === `${scheme}://host`
+        ? source
+        : `${source} http://*.${scheme}.${this.#secret}.${SCHEME_DOMAIN}`,
+    );
+  }
+}
