@@ -1,15 +1,18 @@
 import tailwindcss from "@tailwindcss/vite";
 import { defineConfig } from "vite";
+import { firstPicture } from "./scripts/firstPicture.ts";
 
 export default defineConfig({
   root: "src/renderer",
   base: "./",
-  plugins: [tailwindcss()],
+  plugins: [tailwindcss(), firstPicture("./src/renderer/firstPicture.tsx")],
   build: {
     outDir: "../../dist/renderer",
     emptyOutDir: true,
     target: "esnext",
     modulePreload: false,
     reportCompressedSize: false,
+    // Libraries mark what a server may not run, which means nothing here.
+    rolldownOptions: { checks: { moduleLevelDirective: false } },
   },
 });

@@ -25,7 +25,7 @@ test.each([
 
 test("a translator fills the placeholders of its own language", () => {
   const t = createTranslator("en-US");
-  expect(t("desktop.start.version", { version: "1.2.3" })).toBe("Version 1.2.3");
+  expect(t("common.errorCode", { code: "HOST_GONE" })).toBe("Error code HOST_GONE");
 });
 
 test("every area's keys are in the catalogue once, with the same placeholders in all four languages", async () => {

@@ -1,0 +1,7 @@
+import { defineMessages } from "./define.ts";
+
+/** Words that screens of every area share. */
+export const commonMessages = defineMessages({
+  "common.retry": ["重试", "Try again", "再試行", "다시 시도"],
+  "common.errorCode": ["错误代码 {code}", "Error code {code}", "エラーコード {code}", "오류 코드 {code}"],
+});

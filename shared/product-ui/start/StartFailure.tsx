@@ -1,0 +1,32 @@
+import { createTranslator, type Locale, type MessageKey } from "@corvane/localization";
+import { Alert } from "../components/Alert.tsx";
+import { Button } from "../components/Button.tsx";
+import { StartLayout } from "./StartLayout.tsx";
+
+const sentences: Readonly<Record<string, MessageKey>> = {
+  HOST_GONE: "desktop.start.failed.hostGone",
+  IPC_CAPABILITY_UNAVAILABLE: "desktop.start.failed.capabilityMissing",
+};
+
+export interface StartFailureProps {
+  readonly locale: Locale;
+  readonly code: string;
+  readonly onRetry: () => void;
+}
+
+export function StartFailure({ locale, code, onRetry }: StartFailureProps) {
+  const t = createTranslator(locale);
+  return (
+    <StartLayout>
+      <div className="mt-5">
+        <Alert title={t("desktop.start.failed")}>
+          <p className="mt-1">{t(sentences[code] ?? "desktop.start.failed.unknown")}</p>
+          <p className="mt-2 text-xs text-muted">{t("common.errorCode", { code })}</p>
+        </Alert>
+      </div>
+      <Button tone="primary" className="mt-5" onClick={onRetry}>
+        {t("common.retry")}
+      </Button>
+    </StartLayout>
+  );
+}

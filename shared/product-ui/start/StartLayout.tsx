@@ -1,0 +1,20 @@
+import type { ReactNode } from "react";
+import { DesktopBrandMark } from "../brand/DesktopBrandMark.tsx";
+
+/** The whole window before there is a workspace in it. The mark and the name never move, whatever follows. */
+export function StartLayout({ children }: { readonly children: ReactNode }) {
+  return (
+    <div className="relative isolate h-full overflow-hidden">
+      <div aria-hidden="true" className="absolute inset-y-0 right-0 -z-10 w-[54%] opacity-[0.045]">
+        <DesktopBrandMark className="absolute top-1/2 left-0 block aspect-square h-[150%] -translate-y-1/2" />
+      </div>
+      <div className="grid h-full grid-rows-[minmax(2rem,30%)_auto] overflow-y-auto px-[max(2rem,9%)]">
+        <main className="col-start-1 row-start-2 w-full max-w-104 pb-8 text-balance">
+          <DesktopBrandMark className="brand-logo block size-12" />
+          <h1 className="mt-5 text-2xl font-semibold tracking-tight">Corvane</h1>
+          {children}
+        </main>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,40 @@
+import { createTranslator, matchLocale, type Locale } from "@corvane/localization";
+import { LoadingState } from "@corvane/product-ui/start/LoadingState.tsx";
+import { RunningPage } from "@corvane/product-ui/start/RunningPage.tsx";
+import { StartFailure } from "@corvane/product-ui/start/StartFailure.tsx";
+import { useEffect, useState } from "react";
+import type { DesktopBridgeApi } from "../../bridge/api.ts";
+import { useApplicationInformation } from "./applicationInformation.ts";
+import { htmlLanguage } from "./documentLanguage.ts";
+import { usePendingDeepLinks } from "./pendingDeepLinks.ts";
+
+/** The root of the main window's page: decides what the window shows. */
+export function DesktopApp({ desktop }: { readonly desktop: DesktopBridgeApi }) {
+  const { app, deepLinks, shell } = desktop;
+  const { information, failure, retry } = useApplicationInformation(app);
+  const pendingDeepLinks = usePendingDeepLinks(deepLinks);
+  const [pushedLocale, setPushedLocale] = useState<Locale>();
+  const locale = pushedLocale ?? information?.systemLocale ?? matchLocale(navigator.languages);
+
+  useEffect(() => app.onSystemLocaleChanged(setPushedLocale), [app]);
+  useEffect(() => {
+    document.documentElement.lang = htmlLanguage(locale);
+  }, [locale]);
+  useEffect(() => {
+    // Only crash reports need it.
+    shell.setRouteContext("/desktop").catch(() => undefined);
+  }, [shell]);
+
+  if (failure !== undefined) return <StartFailure locale={locale} code={failure} onRetry={retry} />;
+  if (!information || !pendingDeepLinks) {
+    return <LoadingState message={createTranslator(locale)("desktop.start.waiting")} />;
+  }
+  return (
+    <RunningPage
+      locale={locale}
+      version={information.version}
+      address={new URL(information.appUrl).origin}
+      onOpenDocumentation={shell.openDocumentation}
+    />
+  );
+}

@@ -1,0 +1,9 @@
+import { createRoot } from "react-dom/client";
+import { DesktopApp } from "./app/DesktopApp.tsx";
+import { DesktopErrorBoundary } from "./app/DesktopErrorBoundary.tsx";
+
+createRoot(document.querySelector("#root") as Element).render(
+  <DesktopErrorBoundary>
+    <DesktopApp desktop={globalThis.corvaneDesktop} />
+  </DesktopErrorBoundary>,
+);
