@@ -3,6 +3,7 @@ import {
   CLIENT_TOKEN_PREFIX,
   createRedactor,
   logRedaction,
+  normalizeOutput,
   redactKnownForms,
   redactSecrets,
   REFRESH_TOKEN_PREFIX,
@@ -45,6 +46,7 @@ const cases: readonly (readonly [text: string, transcript: string, log: string])
   ['password=")a,b" on', 'password="[已脱敏]" on', "password=[REDACTED] on"],
   // A part was masked before the rest came.
   ["Bearer [已脱敏]cdef on", "Bearer [已脱敏] on", "[REDACTED] on"],
+  ["got [已脱敏]uv-wx, on", "got [已脱敏], on", "got [REDACTED], on"],
 ];
 
 const harmless = [
@@ -100,4 +102,15 @@ test("keys of well-known forms are masked without a name", () => {
   const key = "-----BEGIN PRIVATE KEY-----\nabc\n-----END PRIVATE KEY-----";
   const text = `${key} eyJhbGciOi.eyJzdWIi.c2ln sk-0123456789abcdefgh ask-0123456789abcdefgh eyJ.a`;
   expect(redactKnownForms(text, "*")).toBe("* * * ask-0123456789abcdefgh eyJ.a");
+});
+
+test("a program's output loses what was meant for a terminal, and nothing else", () => {
+  const esc = "\u001b";
+  const cases: readonly (readonly [string, string])[] = [
+    [`${esc}[1;31mred${esc}[0m\t${esc}[K\r\n`, `red\t${esc}[K\r\n`],
+    [`${esc}]0;title\u0007one ${esc}]8;;https://x${esc}\\link${esc}]8;;${esc}\\ two`, "one link two"],
+    [`before${esc}]0;no end\nafter`, "before"],
+    ["pass\u0000word=ab on", "password=[已脱敏] on"],
+  ];
+  for (const [text, expected] of cases) expect(normalizeOutput(text)).toBe(expected);
 });

@@ -68,6 +68,8 @@ export const isSecretName = (name: string): boolean => SECRET_NAME.test(name);
 
 const schemes = ["bearer", "basic"];
 const prefixes = [REFRESH_TOKEN_PREFIX, CLIENT_TOKEN_PREFIX];
+/** What hangs on a mask came later than the part that was masked. */
+const masks = [transcriptRedaction.mask, logRedaction.mask].map((mask) => `\\${mask}`);
 
 /** What may stand between a name and its separator: the quote or emphasis that closes it, and blanks. */
 const AFTER_NAME = "(?:\\\\{0,7}[\"'`]|\\*\\*)?\\s{0,64}";
@@ -77,13 +79,14 @@ const OPENER = new RegExp(
     `(?<name>${names.join("|")})(?<lead>${AFTER_NAME}[:=])`,
     `(?<!\\w)(?<scheme>${schemes.join("|")})(?<blank>\\s)`,
     `(?:${prefixes.join("|")})[\\w-]{20}`,
+    `(?:${masks.join("|")})(?=[\\w-])`,
   ].join("|"),
   "gi",
 );
 
 /** Matches a word that the end of the text has cut, or what may follow the whole of it. */
 function cutShort(word: string, after: string): string {
-  const [first = "", ...others] = word.match(/\[.*?\]\??|./g) ?? [];
+  const [first = "", ...others] = word.match(/\\.|\[.*?\]\??|./g) ?? [];
   return first + others.reduceRight((rest, letter) => `(?:$|${letter}${rest})`, after);
 }
 
@@ -94,6 +97,7 @@ const CUT_OPENER = new RegExp(
     ...names.map((name) => cutShort(name, "\\\\{0,7}(?:[\"'`]|\\*\\*?)?\\s{0,64}$")),
     ...schemes.map((scheme) => cutShort(scheme, "$")),
     ...prefixes.map((prefix) => cutShort(prefix, "[\\w-]{0,19}$")),
+    ...masks.map((mask) => cutShort(mask, "$")),
   ].join("|"),
   "gi",
 );
@@ -333,4 +337,23 @@ export function redactKnownForms(text: string, mask: string): string {
     .replace(PRIVATE_KEY, () => mask)
     .replace(WEB_TOKEN, () => mask)
     .replace(PUBLISHED_KEY, () => mask);
+}
+
+// oxlint-disable-next-line no-control-regex
+const COLOR = /\u001b\[[\d;]*m/g;
+/** A title or a link for the terminal; without an end, all that follows belongs to it. */
+// oxlint-disable-next-line no-control-regex
+const TERMINAL_COMMAND = /\u001b\](?:[^]*?(?:\u0007|\u001b\\)|[^]*)/g;
+/** Tabs, line breaks and escapes stay. */
+// oxlint-disable-next-line no-control-regex
+const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001a\u001c-\u001f\u007f]+/g;
+
+/** A program's text without colours and credentials. */
+export const redact = (text: string): string => redactSecrets(text.replace(COLOR, ""), transcriptRedaction);
+
+/** A program's text as conversations keep it: nothing in it is for a terminal, nothing is secret. */
+export function normalizeOutput(text: string): string {
+  const readable = text.replace(COLOR, "").replace(TERMINAL_COMMAND, "").replace(CONTROL_CHARACTERS, "");
+  // Only now: a control character in a secret's name would have hidden it.
+  return redact(readable);
 }
