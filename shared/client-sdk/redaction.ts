@@ -322,6 +322,7 @@ export function createRedactor(style: RedactionStyle): Redactor {
 }
 
 export function redactSecrets(text: string, style: RedactionStyle = logRedaction): string {
+  if (text.search(OPENER) === -1) return text;
   const redactor = createRedactor(style);
   return redactor.push(text) + redactor.flush();
 }

@@ -1,4 +1,4 @@
-import type { WorkbenchSquadRouting } from "@corvane/client-sdk/squadRouting.ts";
+import type { WorkbenchSquadRouting } from "@corvane/client-sdk/workbench/squads.ts";
 import type { WorkbenchContextUsage } from "./models.ts";
 
 /**

@@ -1,0 +1,12 @@
+const BOUNDARY = /<!--\s{0,20}CORVANE_FINAL_RESPONSE_BEGIN\s{0,20}-->(?:\r?\n)?/gi;
+const RESULT = /^[^\S\r\n]*CORVANE_RESULT:\s*(?:SUCCEEDED|BLOCKED|FAILED)/im;
+
+/**
+ * An agent's reply without the marks that only the agent runtime reads: where the final answer
+ * begins, and the line that tells how the work ended, with all that follows it.
+ */
+export function visibleExecutionReply(reply: string): string {
+  const text = reply.replace(BOUNDARY, "");
+  const result = RESULT.exec(text);
+  return result ? text.slice(0, result.index).trimEnd() : text;
+}
