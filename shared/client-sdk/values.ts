@@ -36,6 +36,8 @@ export const textOf =
 
 export const isUuid = textOf(UUID_PATTERN);
 export const isUuidV7 = textOf(uuidPattern("7"));
+/** Older identifiers have no version to check. */
+export const isUuidShaped = textOf(/^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i);
 export const isIdentifier = textOf(IDENTIFIER_PATTERN);
 
 export const isTextList = (value: unknown): value is string[] =>

@@ -1,0 +1,48 @@
+import { invalidSession } from "./storedValues.ts";
+
+/** The keys and tokens of well-known services, by how they begin. */
+const CREDENTIAL = /(?<![a-z\d])(?:[sp]k|ghp|github_pat|xox[baprs]|aiza|akia|asia)[-_][\w-]{12}/i;
+
+const secretParameters = new Set([
+  "access_token",
+  "api_key",
+  "apikey",
+  "auth_token",
+  "authorization",
+  "awsaccesskeyid",
+  "client_secret",
+  "credential",
+  "credentials",
+  "jwt",
+  "password",
+  "passwd",
+  "refresh_token",
+  "secret",
+  "session_id",
+  "signature",
+  "token",
+  "x_amz_security_token",
+  "x_amz_signature",
+  "x-amz-security-token",
+  "x-amz-signature",
+]);
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
+/** An address that people may open again, as the URL Standard writes it; one that carries a secret is refused. */
+export function safeHttpUrl(text: string): string {
+  if (CREDENTIAL.test(text) || CREDENTIAL.test(decoded(text))) return invalidSession();
+  const url = URL.parse(text);
+  if (!url || !["http:", "https:", "file:"].includes(url.protocol)) return invalidSession();
+  if (url.username !== "" || url.password !== "") return invalidSession();
+  for (const [name, value] of url.searchParams) {
+    if (value !== "" && secretParameters.has(name.toLowerCase())) return invalidSession();
+  }
+  return url.href;
+}
