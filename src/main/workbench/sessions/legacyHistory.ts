@@ -1,5 +1,5 @@
 import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
-import { invalidSession, list, present, record, storedText, timestamp } from "./storedValues.ts";
+import { list, present, record, storedText, timestamp } from "./storedValues.ts";
 import { classifyWorkbenchError } from "./workbenchFailures.ts";
 
 const MOST_LINES = 1_000_000;

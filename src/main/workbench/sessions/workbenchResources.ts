@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { normalizeOutput, redactKnownForms } from "@corvane/client-sdk/redaction.ts";
 import type { ValueRecord } from "@corvane/client-sdk/values.ts";
 import type {
@@ -63,4 +64,76 @@ export function parseWorkbenchResourceDelta(value: unknown): WorkbenchResourceDe
   } catch {
     return undefined;
   }
+}
+
+interface Output {
+  readonly id: string;
+  readonly updatedAt: number;
+  readonly historySequence?: number;
+}
+
+const { compare } = new Intl.Collator();
+
+/** Whether the resource says no more than the entry that stands for it. */
+function isSameResource(entry: Output, resource: object): boolean {
+  const { updatedAt: _time, historySequence: _link, ...known } = entry;
+  return isDeepStrictEqual(known, resource);
+}
+
+/** The list after these changes, newest first; the very same one when they change nothing. */
+function applyChanges<Entry extends Output>(
+  current: readonly Entry[] = [],
+  given: readonly WorkbenchResourceChange<{ readonly id: string }>[] = [],
+  updatedAt: number,
+): readonly Entry[] {
+  const entries = new Map(current.map((entry) => [entry.id, entry]));
+  let isChanged = false;
+  for (const { op, ...resource } of given) {
+    const before = entries.get(resource.id);
+    if (op === "remove") {
+      isChanged = entries.delete(resource.id) || isChanged;
+    } else if (!before || !isSameResource(before, resource)) {
+      entries.set(resource.id, { ...resource, updatedAt } as Entry);
+      isChanged = true;
+    }
+  }
+  if (!isChanged) return current;
+  return [...entries.values()].sort(
+    (one, other) => other.updatedAt - one.updatedAt || compare(one.id, other.id),
+  );
+}
+
+/** No entry is younger than its snapshot, or it could not be read again: so time never runs backwards. */
+const timeOf = (current: WorkbenchOutputSnapshot | undefined, time: number) =>
+  Math.max(time, current?.capturedAt ?? 0);
+
+/** The outputs after a report of the agent runtime; the very same ones when it changes nothing. */
+export function reduceWorkbenchOutputSnapshot(
+  current: WorkbenchOutputSnapshot | undefined,
+  delta: WorkbenchResourceDelta,
+  time: number,
+  freshness: WorkbenchOutputFreshness,
+): WorkbenchOutputSnapshot | undefined {
+  const capturedAt = timeOf(current, time);
+  const lists = {
+    files: applyChanges(current?.files, delta.files, capturedAt),
+    subagents: applyChanges(current?.subagents, delta.subagents, capturedAt),
+    processes: applyChanges(current?.processes, delta.processes, capturedAt),
+    browsers: applyChanges(current?.browsers, delta.browsers, capturedAt),
+    sources: applyChanges(current?.sources, delta.sources, capturedAt),
+  };
+  const isChanged = resourceLists.some((name) =>
+    current ? lists[name] !== current[name] : lists[name].length > 0,
+  );
+  if (!isChanged && (!current || current.freshness === freshness)) return current;
+  return { revision: (current?.revision ?? 0) + 1, capturedAt, freshness, ...lists };
+}
+
+export function withWorkbenchOutputFreshness(
+  current: WorkbenchOutputSnapshot | undefined,
+  freshness: WorkbenchOutputFreshness,
+  time: number,
+): WorkbenchOutputSnapshot | undefined {
+  if (!current || current.freshness === freshness) return current;
+  return { ...current, revision: current.revision + 1, capturedAt: timeOf(current, time), freshness };
 }

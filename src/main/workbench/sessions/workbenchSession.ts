@@ -192,9 +192,9 @@ export function readStoredWorkbenchSession(
   const { schemaVersion, outputs } = members;
   if (isLegacyStoredWorkbenchSession(value)) {
     const history = migrateLegacyHistory(members["history"]);
-    const session = present({
+    const session = present<StoredWorkbenchSession>({
       schemaVersion: SESSION_SCHEMA_VERSION,
-      protocolSource: "legacy-stdio" as const,
+      protocolSource: "legacy-stdio",
       ...metadata,
       history,
     });
@@ -205,7 +205,7 @@ export function readStoredWorkbenchSession(
   const isKnown = last && (outputs === last.given.outputs || outputs === last.session.outputs);
   const given = { history: list(members["history"]), outputs };
   const { history, changes } = readHistory(given.history, last);
-  const session = present({
+  const session = present<StoredWorkbenchSession>({
     schemaVersion,
     protocolSource,
     ...metadata,
