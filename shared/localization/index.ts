@@ -1,4 +1,4 @@
 export { defaultLocale, isSupportedLocale, matchLocale, supportedLocales, type Locale } from "./locales.ts";
 export type { MessageKey } from "./messages/index.ts";
-export { hasPinyinIndex, PINYIN_INITIALS, toNameSearchKey } from "./nameSearch.ts";
+export { hasPinyinIndex, nameMatchesQuery, PINYIN_INITIALS, toNameSearchKey } from "./nameSearch.ts";
 export { createTranslator, type Translate } from "./translator.ts";

@@ -5,6 +5,7 @@ import {
   hasPinyinIndex,
   isSupportedLocale,
   matchLocale,
+  nameMatchesQuery,
   toNameSearchKey,
 } from "./index.ts";
 import { messages } from "./messages/index.ts";
@@ -47,4 +48,20 @@ test("every area's keys are in the catalogue once, with the same placeholders in
 test("Han characters become pinyin initials, all others stay", () => {
   expect(hasPinyinIndex).toBe(true);
   expect(["王小明", "Alice 王", "Ann-2", ""].map(toNameSearchKey)).toEqual(["wxm", "Alice w", "Ann-2", ""]);
+});
+
+test("names are found by a part of them or by pinyin initials, long texts not by chance", () => {
+  const found = [
+    ["王小明 alice", "小明"],
+    ["王小明 alice", "xm"],
+    ["王小明 alice", "王xm a"],
+    [`${"。".repeat(200)}技术方案`, "jsfa"],
+  ];
+  const missed = [
+    ["王小明 alice", "xw"],
+    ["王小明 alice", "明x"],
+    [`${"。".repeat(200)}技术方案`, "js"],
+  ];
+  expect(found.filter(([text = "", query = ""]) => !nameMatchesQuery(text, query))).toEqual([]);
+  expect(missed.filter(([text = "", query = ""]) => nameMatchesQuery(text, query))).toEqual([]);
 });

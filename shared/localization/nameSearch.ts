@@ -40,3 +40,37 @@ function initialOf(character: string, { compare }: Intl.Collator): string {
   }
   return PINYIN_INITIALS[low - 1]?.toLowerCase() ?? character;
 }
+
+/** The codes of the initials by the code of their Han character, as they were met; 1 is none. */
+const initials = new Uint8Array(0x1_0000);
+const FIRST_HAN = 0x2e80;
+
+function initialCode(character: string): number {
+  const code = character.charCodeAt(0);
+  if (code < FIRST_HAN || !collator) return 1;
+  if (initials[code] === 0) {
+    const initial = initialOf(character, collator);
+    initials[code] = initial === character ? 1 : initial.charCodeAt(0);
+  }
+  return initials[code] ?? 1;
+}
+
+function holdsInitials(text: string, query: string): boolean {
+  const isLike = (at: number, index: number) =>
+    text[at] === query[index] || initialCode(text.charAt(at)) === query.charCodeAt(index);
+  for (let start = 0; start <= text.length - query.length; start += 1) {
+    let length = 0;
+    while (length < query.length && isLike(start + length, length)) length += 1;
+    if (length === query.length) return true;
+  }
+  return false;
+}
+
+/**
+ * The one rule by which names and texts are searched, both in lower case: the text holds the query,
+ * in which a letter may stand for a Han character whose pinyin begins with it. The longer the text,
+ * the more letters that takes: any two can be found somewhere on a page.
+ */
+export const nameMatchesQuery = (text: string, query: string): boolean =>
+  text.includes(query) ||
+  (/[a-z]/.test(query) && text.length < 10 ** query.length && holdsInitials(text, query));

@@ -1,4 +1,4 @@
 import { renderToStaticMarkup } from "react-dom/server";
-import { LoadingState } from "@corvane/product-ui/start/LoadingState.tsx";
+import { WaitingPage } from "@corvane/product-ui/start/WaitingPage.tsx";
 
-export const markup = renderToStaticMarkup(<LoadingState />);
+export const markup = renderToStaticMarkup(<WaitingPage />);

@@ -11,7 +11,7 @@ export const startMessages = defineMessages({
     "앱이 실행 중입니다",
   ],
   "desktop.start.signInLater": [
-    "登录功能将在后续版本中提供。在此之前，您可以先阅读产品文档。",
+    "登录功能将在后续版本中提供，您可以先阅读产品文档。",
     "Signing in comes with a later version. Until then, the documentation shows you what to expect.",
     "サインインは今後のバージョンで利用できるようになります。それまでは製品ドキュメントをご覧ください。",
     "로그인은 이후 버전에서 제공됩니다. 그때까지 제품 설명서를 살펴보세요.",
@@ -44,7 +44,7 @@ export const startMessages = defineMessages({
     "백그라운드 서비스가 중지되었습니다. 다시 시도해도 해결되지 않으면 이 창을 닫고 앱을 다시 여세요.",
   ],
   "desktop.start.failed.capabilityMissing": [
-    "应用缺少一项必需的服务。如果重试无效，请重新安装应用。",
+    "应用缺少一项必需的服务。请重试；如果仍然无效，请重新安装应用。",
     "A service that the application needs is missing. If trying again does not help, reinstall the application.",
     "アプリに必要なサービスが見つかりません。再試行しても変わらない場合は、アプリを再インストールしてください。",
     "앱에 필요한 서비스가 없습니다. 다시 시도해도 해결되지 않으면 앱을 다시 설치하세요.",

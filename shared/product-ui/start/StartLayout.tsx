@@ -9,7 +9,7 @@ export function StartLayout({ children }: { readonly children: ReactNode }) {
         <DesktopBrandMark className="absolute top-1/2 left-0 block aspect-square h-[150%] -translate-y-1/2" />
       </div>
       <div className="grid h-full grid-rows-[minmax(2rem,30%)_auto] overflow-y-auto px-[max(2rem,9%)]">
-        <main className="col-start-1 row-start-2 w-full max-w-104 pb-8 text-balance">
+        <main className="col-start-1 row-start-2 w-full max-w-104 pb-8 text-pretty">
           <DesktopBrandMark className="brand-logo block size-12" />
           <h1 className="mt-5 text-2xl font-semibold tracking-tight">Corvane</h1>
           {children}

@@ -1,7 +1,7 @@
 import { createTranslator, matchLocale, type Locale } from "@corvane/localization";
-import { LoadingState } from "@corvane/product-ui/start/LoadingState.tsx";
+import { FailurePage } from "@corvane/product-ui/start/FailurePage.tsx";
 import { RunningPage } from "@corvane/product-ui/start/RunningPage.tsx";
-import { StartFailure } from "@corvane/product-ui/start/StartFailure.tsx";
+import { WaitingPage } from "@corvane/product-ui/start/WaitingPage.tsx";
 import { useEffect, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import { useApplicationInformation } from "./applicationInformation.ts";
@@ -25,9 +25,9 @@ export function DesktopApp({ desktop }: { readonly desktop: DesktopBridgeApi }) 
     shell.setRouteContext("/desktop").catch(() => undefined);
   }, [shell]);
 
-  if (failure !== undefined) return <StartFailure locale={locale} code={failure} onRetry={retry} />;
+  if (failure !== undefined) return <FailurePage locale={locale} code={failure} onRetry={retry} />;
   if (!information || !pendingDeepLinks) {
-    return <LoadingState message={createTranslator(locale)("desktop.start.waiting")} />;
+    return <WaitingPage message={createTranslator(locale)("desktop.start.waiting")} />;
   }
   return (
     <RunningPage

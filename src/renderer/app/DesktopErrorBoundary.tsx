@@ -1,5 +1,5 @@
 import { matchLocale } from "@corvane/localization";
-import { StartFailure } from "@corvane/product-ui/start/StartFailure.tsx";
+import { FailurePage } from "@corvane/product-ui/start/FailurePage.tsx";
 import { Component, type ErrorInfo, type ReactNode } from "react";
 
 const CODE = "DESKTOP_PAGE_RENDER_FAILED";
@@ -20,7 +20,7 @@ export class DesktopErrorBoundary extends Component<
   override render() {
     if (!this.state.failed) return this.props.children;
     return (
-      <StartFailure locale={matchLocale(navigator.languages)} code={CODE} onRetry={() => location.reload()} />
+      <FailurePage locale={matchLocale(navigator.languages)} code={CODE} onRetry={() => location.reload()} />
     );
   }
 }

@@ -2,7 +2,7 @@ import { ProgressLine } from "../components/ProgressLine.tsx";
 import { StartLayout } from "./StartLayout.tsx";
 
 /** Without a message it is the window's first picture, painted before any script has run. */
-export function LoadingState({ message }: { readonly message?: string }) {
+export function WaitingPage({ message }: { readonly message?: string }) {
   return (
     <StartLayout>
       <ProgressLine className="mt-5 w-32" />

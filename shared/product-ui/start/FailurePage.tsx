@@ -8,13 +8,13 @@ const sentences: Readonly<Record<string, MessageKey>> = {
   IPC_CAPABILITY_UNAVAILABLE: "desktop.start.failed.capabilityMissing",
 };
 
-export interface StartFailureProps {
+export interface FailurePageProps {
   readonly locale: Locale;
   readonly code: string;
   readonly onRetry: () => void;
 }
 
-export function StartFailure({ locale, code, onRetry }: StartFailureProps) {
+export function FailurePage({ locale, code, onRetry }: FailurePageProps) {
   const t = createTranslator(locale);
   return (
     <StartLayout>
