@@ -29,7 +29,7 @@ export function openDesktopShell({
     environment,
     headless,
     async end() {
-      await windows.close();
+      await windows.end();
       await road.close();
     },
   });
@@ -46,7 +46,7 @@ export function openDesktopShell({
       const reason = signal === null ? "abnormal-exit" : "killed";
       application.emit("child-process-gone", { type: "Browser", reason, exitCode: code ?? -1 });
     },
-    allClosed: () => application.emit("window-all-closed"),
+    allClosed: () => application.allWindowsClosed(),
   });
   return {
     application,

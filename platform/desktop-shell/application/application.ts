@@ -128,6 +128,11 @@ export class Application extends Emitter<ApplicationEvents> implements ShellAppl
     void this.#end();
   }
 
+  /** Says nothing when the application closes them itself. */
+  allWindowsClosed(): void {
+    if (!this.#ending) this.emit("window-all-closed");
+  }
+
   exit(code: number): void {
     this.#lock?.release();
     // The browser ends by itself when the pipe to it closes.

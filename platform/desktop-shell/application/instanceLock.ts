@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { connect, createServer, type AddressInfo, type Server } from "node:net";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { text } from "node:stream/consumers";
@@ -12,6 +13,7 @@ interface Address {
   readonly token: string;
 }
 
+const SQLITE_BUSY = 5;
 const HAND_OVER_LIMIT_MS = 5000;
 const RETRY_MS = 50;
 
@@ -72,16 +74,17 @@ export class InstanceLock {
 
   async #listen(): Promise<void> {
     const token = randomBytes(32).toString("hex");
-    const server = createServer({ allowHalfOpen: true }, (socket) => {
-      socket.on("error", () => undefined);
-      text(socket)
-        .then((message) => {
-          const received = JSON.parse(message) as { token?: unknown; commandLine: string[] };
-          if (received.token !== token) throw new Error("A stranger");
-          socket.end("taken");
-          this.#received(received.commandLine);
+    const server = createServer((request, response) => {
+      if (request.headers.authorization !== token) {
+        response.writeHead(403).end();
+        return;
+      }
+      text(request)
+        .then((commandLine) => {
+          response.writeHead(204).end();
+          this.#received(JSON.parse(commandLine) as string[]);
         })
-        .catch(() => socket.destroy());
+        .catch(() => response.destroy());
     });
     this.#server = server;
     await new Promise<void>((resolve, reject) => {
@@ -98,14 +101,15 @@ export class InstanceLock {
   async #handOver(commandLine: readonly string[]): Promise<boolean> {
     try {
       const { port, token } = JSON.parse(readFileSync(this.#addressFile, "utf8")) as Address;
-      const socket = connect(port, "127.0.0.1");
-      socket.setTimeout(HAND_OVER_LIMIT_MS, () => socket.destroy());
-      socket.end(JSON.stringify({ token, commandLine }));
-      return (await text(socket)) === "taken";
+      const { status } = await fetch(`http://127.0.0.1:${port}`, {
+        method: "POST",
+        headers: { authorization: token },
+        body: JSON.stringify(commandLine),
+        signal: AbortSignal.timeout(HAND_OVER_LIMIT_MS),
+      });
+      return status === 204;
     } catch {
       return false;
     }
   }
 }
-
-const SQLITE_BUSY = 5;

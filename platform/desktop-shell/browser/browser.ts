@@ -37,8 +37,6 @@ export class Browser {
       [
         "--remote-debugging-pipe",
         `--host-resolver-rules=${options.hostRules}`,
-        // No bar above the page that warns of the rule before.
-        "--test-type",
         "--disable-quic",
         "--no-first-run",
         "--no-default-browser-check",
@@ -95,9 +93,14 @@ function start(
   flags: readonly string[],
   stdio: "ignore" | ("ignore" | "pipe")[],
 ): ChildProcess {
-  // The sandbox refuses to start as root, which only containers and test machines do.
-  const sandbox = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
-  return spawn(executable, [`--user-data-dir=${profile}`, ...sandbox, ...flags], {
+  const common = [
+    `--user-data-dir=${profile}`,
+    // No bar above the page that warns of the other flags.
+    "--test-type",
+    // The sandbox refuses to start as root, which only containers and test machines do.
+    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+  ];
+  return spawn(executable, [...common, ...flags], {
     stdio,
     // A signal from the terminal is for the application, which closes its windows in its own time.
     detached: process.platform !== "win32",

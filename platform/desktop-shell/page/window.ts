@@ -50,7 +50,8 @@ function refuseWindows(tell: (sight: WindowSight) => void): void {
     const link = event.composedPath().find((element) => element instanceof HTMLAnchorElement);
     if (event.defaultPrevented || !link?.href || link.download || link.protocol === "javascript:") return;
     const { button, ctrlKey, metaKey, shiftKey } = event;
-    const wanted = button === 1 || ctrlKey || metaKey || shiftKey;
+    // The browser itself leads nowhere from a link to a file.
+    const wanted = button === 1 || ctrlKey || metaKey || shiftKey || link.protocol === "file:";
     if (!wanted && (link.target === "" || !opensWindow(link.target))) return;
     event.preventDefault();
     tell({ newWindow: link.href });

@@ -1,7 +1,14 @@
 import { format } from "node:util";
 import type { DevToolsConnection, DevToolsRecord, DevToolsSession } from "../browser/devtools.ts";
 import { Emitter } from "../events.ts";
-import type { KeyInput, NavigationPolicy, PageEvents, Rectangle, ShellWebPage } from "../interface.ts";
+import {
+  PageGoneError,
+  type KeyInput,
+  type NavigationPolicy,
+  type PageEvents,
+  type Rectangle,
+  type ShellWebPage,
+} from "../interface.ts";
 import type { PageRoad, PageTarget } from "../road/types.ts";
 import type { BrowserWindow } from "./window.ts";
 import { PageFrames } from "./frames.ts";
@@ -34,14 +41,23 @@ const loadErrors: Readonly<Record<string, readonly [code: number, description: s
 };
 const otherLoadError = [-2, "ERR_FAILED"] as const;
 
+/** How a process can end, where the browser has another word for it. */
+const endReasons: Readonly<Record<string, string>> = {
+  normal: "clean-exit",
+  abnormal: "abnormal-exit",
+  "failed to launch": "launch-failed",
+  "integrity failure": "integrity-failure",
+};
+
+/** How often a page is asked for a sign of life, and how long it may take. */
+const PULSE_MS = 5000;
+
 /** The page of one window, as the browser's DevTools and the shell's own script in it tell of it. */
 export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   readonly frames: PageFrames;
   destroyed = false;
   url = "";
   zoomLevel = 0;
-  /** Whether the page's process has died and not been started again. */
-  crashed = false;
   /** The target of the developer tools' own window. */
   developerTools: string | undefined;
   readonly #window: BrowserWindow;
@@ -49,6 +65,13 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   readonly #surroundings: PageSurroundings;
   #policy: NavigationPolicy | undefined;
   #reloading = false;
+  /** Whether the page's process has died and not been started again. */
+  #crashed = false;
+  /** Whether the page has not answered for too long. */
+  #silent = false;
+  /** Whether one of the page's own dialogs holds it up. */
+  #dialog = false;
+  readonly #pulse: NodeJS.Timeout;
 
   constructor(window: BrowserWindow, target: PageTarget, surroundings: PageSurroundings) {
     super();
@@ -57,9 +80,11 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     this.#surroundings = surroundings;
     const { session } = target;
     const { road, connection } = surroundings;
+    // First of all: a frame that goes on below must find the application's schemes.
+    road.admit(target).catch(() => undefined);
     this.frames = new PageFrames(window.targetId, session, connection);
     this.#listen(session);
-    road.admit(target).catch(() => undefined);
+    this.#pulse = this.#watchPulse(session);
     road.onShellScript(target, "window", (sight: WindowSight) => this.#see(sight));
   }
 
@@ -72,8 +97,11 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   }
 
   reload({ ignoreCache = false }: { readonly ignoreCache?: boolean } = {}): void {
+    const { session } = this.#target;
     this.#reloading = true;
-    this.#target.session.tell("Page.reload", { ignoreCache });
+    // A busy script would keep the old page for as long as it runs.
+    if (this.#silent) session.tell("Runtime.terminateExecution");
+    session.tell("Page.reload", { ignoreCache });
   }
 
   setZoomLevel(_level: number): void {}
@@ -86,6 +114,8 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   }
 
   async evaluate(expression: string, { userGesture = false } = {}): Promise<unknown> {
+    // The browser would answer when there is a page again.
+    if (this.destroyed || this.#crashed) throw new PageGoneError("The page is gone");
     const { result, exceptionDetails } = await this.#target.session.send("Runtime.evaluate", {
       expression,
       userGesture,
@@ -123,7 +153,9 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
 
   /** Whether a frame of this page may load a document from the address. */
   mayLoad(frameId: string, url: string): boolean {
-    if (frameId !== this.frames.mainId) return this.#policy?.frame(url) ?? true;
+    if (frameId !== this.frames.mainId) {
+      return this.#policy?.frame(this.#surroundings.road.applicationAddress(url)) ?? true;
+    }
     if (withoutQuery(url) === this.#target.entry) return true;
     // Who asked is not known here: a frame can send its whole page away.
     this.#policy?.leave(url, true);
@@ -134,8 +166,15 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   loadFailed(frameId: string, url: string, reason: string): void {
     const [code, description] = loadErrors[reason] ?? otherLoadError;
     const mainFrame = frameId === this.frames.mainId;
-    const outermostFrameUrl = mainFrame ? undefined : this.frames.outermostUrl(frameId);
-    this.emit("load-failed", { code, description, url, mainFrame, outermostFrameUrl });
+    const outermost = mainFrame ? undefined : this.frames.outermostUrl(frameId);
+    const { road } = this.#surroundings;
+    this.emit("load-failed", {
+      code,
+      description,
+      url: road.applicationAddress(url),
+      mainFrame,
+      outermostFrameUrl: outermost && road.applicationAddress(outermost),
+    });
   }
 
   /** The page asked for a window that the browser had to open before it could be refused. */
@@ -144,12 +183,13 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   }
 
   processGone(reason: string, exitCode: number): void {
-    this.crashed = true;
-    this.emit("process-gone", { reason, exitCode });
+    this.#crashed = true;
+    this.emit("process-gone", { reason: endReasons[reason] ?? reason, exitCode });
   }
 
   end(): void {
     this.destroyed = true;
+    clearInterval(this.#pulse);
     this.emit("destroyed");
   }
 
@@ -157,7 +197,7 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== this.frames.mainId) return;
       this.url = frame.url + (frame.urlFragment ?? "");
-      this.crashed = false;
+      this.#crashed = false;
       this.#reloading = false;
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
@@ -170,6 +210,7 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     });
     session.on("Page.frameResized", () => void this.#window.refresh());
     session.on("Page.javascriptDialogOpening", ({ type }) => void this.#answerDialog(type));
+    session.on("Page.javascriptDialogClosed", () => (this.#dialog = false));
     session.on("Runtime.consoleAPICalled", ({ type, args }) => {
       this.emit("console", levels[type] ?? 1, consoleText(args));
       // The browser keeps for us whatever a page logs.
@@ -183,7 +224,28 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     session.tell("Log.enable");
   }
 
+  #watchPulse(session: DevToolsSession): NodeJS.Timeout {
+    let asked = false;
+    const ask = async () => {
+      asked = true;
+      await session.send("Runtime.evaluate", { expression: "0" }).catch(() => undefined);
+      asked = false;
+      if (this.#silent && !this.#crashed) this.#window.emit("responsive");
+      this.#silent = false;
+    };
+    return setInterval(() => {
+      // A page may stand still in a debugger, and the browser may let one rest that nobody sees.
+      if (this.#crashed || this.#dialog || this.developerToolsOpen || this.#window.minimized) return;
+      if (!asked) void ask();
+      else if (!this.#silent) {
+        this.#silent = true;
+        this.#window.emit("unresponsive");
+      }
+    }, PULSE_MS).unref();
+  }
+
   async #answerDialog(type: string): Promise<void> {
+    this.#dialog = true;
     let accept = false;
     if (type === "beforeunload") accept = this.#reloading || (await this.#window.mayClose());
     // The user answers the page's other dialogs where there is one.

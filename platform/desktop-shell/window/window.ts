@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { DevToolsSession } from "../browser/devtools.ts";
 import { Emitter } from "../events.ts";
 import type { Rectangle, ShellWindow, ShellWindowOptions, WindowEvents } from "../interface.ts";
@@ -7,6 +8,8 @@ type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";
 
 /** How long a window may stay below its minimum size, so that nobody's drag is fought. */
 const MINIMUM_SIZE_DELAY_MS = 300;
+const SETTLE_STEP_MS = 20;
+const SETTLE_LIMIT_MS = 400;
 
 /** An application window of the browser. It answers with what the browser said last. */
 export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow {
@@ -21,9 +24,11 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   readonly #id: Promise<number>;
   readonly #minimum: { readonly width: number; readonly height: number };
   #state: WindowState = "normal";
-  /** While the window is hidden: the state to come back to. */
-  #hidden: WindowState | undefined;
+  #hidden = false;
+  #commands = Promise.resolve();
   #minimumTimer: NodeJS.Timeout | undefined;
+  /** Whether those who want to know have heard that the window closes. */
+  #closeTold = false;
 
   constructor(
     browser: DevToolsSession,
@@ -43,7 +48,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   }
 
   get visible(): boolean {
-    return !this.destroyed && this.#hidden === undefined;
+    return !this.destroyed && !this.#hidden;
   }
 
   get minimized(): boolean {
@@ -63,18 +68,15 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   }
 
   show(): void {
-    const state = this.#hidden;
-    if (state === undefined) return;
-    this.#hidden = undefined;
-    this.#change(state);
-    this.emit("show");
+    if (!this.#hidden) return;
+    this.#shown();
+    this.restore();
   }
 
   /** The browser cannot take a window off the desktop; minimised is the nearest to it. */
   hide(): void {
-    if (this.#hidden !== undefined) return;
-    this.#hidden = this.minimized ? "normal" : this.#state;
-    this.#change("minimized");
+    this.#hidden = true;
+    this.minimize();
   }
 
   focus(): void {
@@ -82,29 +84,41 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   }
 
   restore(): void {
-    if (this.minimized) this.#change("normal");
+    this.#enqueue(async () => {
+      if (this.minimized) await this.#place({ windowState: "normal" });
+    });
   }
 
   minimize(): void {
-    this.#change("minimized");
+    this.#enter("minimized");
   }
 
   maximize(): void {
-    this.#change("maximized");
+    this.#enter("maximized");
   }
 
   unmaximize(): void {
-    if (this.maximized) this.#change("normal");
+    this.#enqueue(async () => {
+      if (this.maximized) await this.#place({ windowState: "normal" });
+    });
   }
 
   setFullScreen(on: boolean): void {
-    if (on !== this.fullScreen) this.#change(on ? "fullscreen" : "normal");
+    if (on) this.#enter("fullscreen");
+    else {
+      this.#enqueue(async () => {
+        if (this.fullScreen) await this.#place({ windowState: "normal" });
+      });
+    }
   }
 
   setBounds({ x: left, y: top, width, height }: Partial<Rectangle>): void {
-    // The browser moves and sizes a window in its normal state only.
-    if (this.#state !== "normal") this.#place({ windowState: "normal" });
-    this.#place({ left, top, width, height });
+    this.#enqueue(async () => {
+      // The browser moves and sizes a window in its normal state only, and may come there by another.
+      if (this.#state !== "normal") await this.#place({ windowState: "normal" });
+      if (this.#state !== "normal") await this.#place({ windowState: "normal" });
+      await this.#place({ left, top, width, height });
+    });
   }
 
   /** The browser shows no progress on a taskbar or dock. */
@@ -117,6 +131,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   }
 
   destroy(): void {
+    this.#closeTold = true;
     this.#browser.tell("Target.closeTarget", { targetId: this.targetId });
   }
 
@@ -124,9 +139,10 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   async mayClose(): Promise<boolean> {
     // A listener that keeps the window's place reads it now.
     await this.refresh();
-    let may = true;
-    if (!this.destroyed) this.emit("close", { preventDefault: () => (may = false) });
-    return may;
+    if (this.destroyed) return true;
+    this.#closeTold = true;
+    this.emit("close", { preventDefault: () => (this.#closeTold = false) });
+    return this.#closeTold;
   }
 
   /** Reads where and how the window stands now, and tells what has changed. */
@@ -147,21 +163,44 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     this.focused = false;
     clearTimeout(this.#minimumTimer);
     this.page.end();
+    // The browser asks neither a dead page nor anyone when the application ends.
+    if (!this.#closeTold) this.emit("close", { preventDefault() {} });
     this.emit("closed");
   }
 
-  #change(state: WindowState): void {
-    // The browser leads from one special state to another through the normal one only.
-    if (state !== "normal" && (this.minimized || this.fullScreen)) this.#place({ windowState: "normal" });
-    this.#place({ windowState: state });
+  #shown(): void {
+    this.#hidden = false;
+    this.emit("show");
   }
 
-  #place(bounds: Readonly<Record<string, unknown>>): void {
-    this.#id
-      .then((windowId) => this.#browser.send("Browser.setWindowBounds", { windowId, bounds }))
-      .then(() => this.#read())
-      // The window is gone.
-      .catch(() => undefined);
+  #enter(state: WindowState): void {
+    this.#enqueue(async () => {
+      // From one of its special states to another the browser goes through the normal one only.
+      if (this.#state !== state && (this.minimized || this.fullScreen)) {
+        await this.#place({ windowState: "normal" });
+      }
+      if (this.#state !== state) await this.#place({ windowState: state });
+    });
+  }
+
+  /** Each command starts from the state that the one before has led to. */
+  #enqueue(command: () => Promise<void>): void {
+    // It fails only when the window is gone.
+    this.#commands = this.#commands.then(command).catch(() => undefined);
+  }
+
+  async #place(
+    bounds: { readonly windowState?: WindowState } & Readonly<Record<string, unknown>>,
+  ): Promise<void> {
+    const before = this.#state;
+    await this.#browser.send("Browser.setWindowBounds", { windowId: await this.#id, bounds });
+    await this.#read();
+    // Window managers take their time, and may know a better state than the one asked for.
+    const end = performance.now() + SETTLE_LIMIT_MS;
+    while (bounds.windowState && this.#state === before && performance.now() < end) {
+      await wait(SETTLE_STEP_MS);
+      await this.#read();
+    }
   }
 
   async #read(): Promise<number> {
@@ -176,14 +215,9 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   #update(state: WindowState, bounds: Rectangle): void {
     const before = { state: this.#state, bounds: this.bounds };
     this.#state = state;
-    if (state !== "minimized") {
-      this.bounds = bounds;
-      // Whoever brings a hidden window back by the taskbar has shown it.
-      if (this.#hidden !== undefined && before.state === "minimized") {
-        this.#hidden = undefined;
-        this.emit("show");
-      }
-    }
+    if (state !== "minimized") this.bounds = bounds;
+    // A hidden window can be brought back by the taskbar.
+    if (this.#hidden && before.state === "minimized" && state !== "minimized") this.#shown();
     if (state === "maximized" && before.state !== state) this.emit("maximize");
     if (state === "normal" && before.state === "maximized") this.emit("unmaximize");
     if (!sameRectangle(this.bounds, before.bounds)) this.emit("bounds", this.bounds);

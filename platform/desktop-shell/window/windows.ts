@@ -24,6 +24,9 @@ export interface WindowsOptions {
   readonly allClosed: () => void;
 }
 
+const START_TRIES = 10;
+const START_RETRY_MS = 300;
+
 /** The application's windows, and the browser that draws them: it runs as long as there are any. */
 export class Windows {
   readonly #options: WindowsOptions;
@@ -31,8 +34,11 @@ export class Windows {
   readonly #expected = new Set<Expected>();
   #listening: Promise<void> | undefined;
   #browser: Browser | undefined;
+  /** Resolves with the browser's first window. */
+  #opened = Promise.withResolvers<void>();
   /** Settles when the browser before this one has gone; two cannot share their folder. */
   #ending = Promise.resolve();
+  #ended = false;
 
   constructor(options: WindowsOptions) {
     this.#options = options;
@@ -47,18 +53,42 @@ export class Windows {
     this.#listening ??= road.listen();
     await this.#listening;
     await this.#ending;
-    const window = Promise.withResolvers<ShellWindow>();
-    const { entry, url } = road.address(options);
-    this.#expected.add({ url, entry, options, window });
-    if (this.#browser) this.#browser.openWindow(url);
-    else this.#start(url, options);
-    return window.promise;
+    if (this.#ended) throw new Error("The application is ending");
+    const expected = { ...road.address(options), options, window: Promise.withResolvers<ShellWindow>() };
+    this.#expected.add(expected);
+    if (this.#browser) void this.#opened.promise.then(() => this.#browser?.openWindow(expected.url));
+    else this.#start(expected, START_TRIES);
+    return expected.window.promise;
   }
 
-  /** Closes all windows, whoever objects, and ends the browser. */
-  async close(): Promise<void> {
+  /** Closes all windows, whoever objects, and ends the browser for good. */
+  async end(): Promise<void> {
+    this.#ended = true;
     this.#endBrowser();
     await this.#ending;
+  }
+
+  #start(first: Expected, tries: number): void {
+    const { road, headless, browser: browserOptions } = this.#options;
+    const { width, height, x, y } = first.options;
+    const place = [`--window-size=${width},${height}`];
+    if (x !== undefined && y !== undefined) place.push(`--window-position=${x},${y}`);
+    const browser = new Browser(
+      { ...browserOptions(), headless, hostRules: road.hostRules },
+      first.url,
+      place,
+    );
+    this.#browser = browser;
+    this.#opened = Promise.withResolvers();
+    this.#follow(browser.connection);
+    void browser.ended.then((end) => {
+      // The browser of an earlier start was still ending, and this one left its window to it.
+      if (this.#browser === browser && end.code === 0 && this.#expected.has(first) && tries > 0) {
+        setTimeout(() => this.#start(first, tries - 1), START_RETRY_MS);
+      } else {
+        this.#browserEnded(browser, end);
+      }
+    });
   }
 
   #endBrowser(): void {
@@ -68,25 +98,15 @@ export class Windows {
     this.#ending = browser.close();
   }
 
-  #start(url: string, { width, height, x, y }: ShellWindowOptions): void {
-    const { road, headless, browser: browserOptions, browserGone } = this.#options;
-    const place = [`--window-size=${width},${height}`];
-    if (x !== undefined && y !== undefined) place.push(`--window-position=${x},${y}`);
-    const browser = new Browser({ ...browserOptions(), headless, hostRules: road.hostRules }, url, place);
-    this.#browser = browser;
-    this.#follow(browser.connection);
-    void browser.ended.then((end) => {
-      const lost = this.#browser === browser;
-      if (lost) {
-        this.#browser = undefined;
-        browserGone(end);
-      }
-      for (const { window } of this.#expected) {
-        window.reject(new Error(`The browser ended before it opened the window. ${end.complaint}`.trim()));
-      }
-      this.#expected.clear();
-      for (const id of this.#windows.keys()) this.#closed(id);
-    });
+  #browserEnded(browser: Browser, end: BrowserEnd): void {
+    if (this.#browser === browser) {
+      this.#browser = undefined;
+      this.#options.browserGone(end);
+    }
+    const failure = new Error(`The browser ended before it opened the window. ${end.complaint}`.trim());
+    for (const { window } of this.#expected) window.reject(failure);
+    this.#expected.clear();
+    for (const id of this.#windows.keys()) this.#closed(id);
   }
 
   #follow(connection: DevToolsConnection): void {
@@ -106,11 +126,12 @@ export class Windows {
 
   #attached(connection: DevToolsConnection, { sessionId, targetInfo }: DevToolsRecord): void {
     const { targetId, type, url } = targetInfo;
-    if (type !== "page") return;
+    if (url.startsWith("devtools:")) void this.#developerToolsOpened(connection, targetId);
+    if (type !== "page" || url.startsWith("devtools:")) return;
     const expected = [...this.#expected].find((each) => each.url === url);
     if (!expected) {
       // Windows that the application has not asked for are not its own.
-      if (!url.startsWith("devtools:")) connection.browser.tell("Target.closeTarget", { targetId });
+      connection.browser.tell("Target.closeTarget", { targetId });
       return;
     }
     this.#expected.delete(expected);
@@ -120,11 +141,24 @@ export class Windows {
     const window: BrowserWindow = new BrowserWindow(connection.browser, targetId, options, (own) => {
       return new WebPage(own, { window: own, session, entry }, { road, connection, headless });
     });
+    // The browser opens all its windows in the size of the first.
+    if (this.#windows.size > 0) window.setBounds(options);
     this.#windows.set(targetId, window);
+    this.#opened.resolve();
     expected.window.resolve(window);
   }
 
+  async #developerToolsOpened({ browser }: DevToolsConnection, toolsId: string): Promise<void> {
+    for (const [targetId, { page }] of this.#windows) {
+      const tools = await browser.send("Target.getDevToolsTarget", { targetId }).catch(() => undefined);
+      if (tools?.targetId === toolsId) page.developerTools = toolsId;
+    }
+  }
+
   #closed(targetId: string): void {
+    for (const { page } of this.#windows.values()) {
+      if (page.developerTools === targetId) page.developerTools = undefined;
+    }
     const window = this.#windows.get(targetId);
     if (!window) return;
     this.#windows.delete(targetId);
