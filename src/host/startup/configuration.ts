@@ -9,7 +9,7 @@ import {
 } from "../../main/shell/endpoints.ts";
 import { product, type DesktopHost, type StartStep } from "./host.ts";
 
-export const applicationEndpoints = product<DesktopApplicationEndpoints>("DESKTOP_API_URL_INVALID");
+export const applicationEndpoints = product<DesktopApplicationEndpoints>("DESKTOP_ENDPOINTS_UNAVAILABLE");
 
 async function readDeploymentFile(file: string): Promise<string | undefined> {
   try {

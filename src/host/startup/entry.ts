@@ -15,10 +15,10 @@ import {
 import { repairDesktopProcessPath } from "../processes/childEnvironment.ts";
 import { UpdateLifecycle, updateLifecycle } from "../updates/lifecycle.ts";
 import { DesktopHost } from "./host.ts";
+import { endWithLastWindow } from "./lastWindow.ts";
 import { acceptOpenRequests } from "./openRequests.ts";
 import { installDesktopQuitLifecycle } from "./quit.ts";
 import { startDesktop } from "./startDesktop.ts";
-import { desktopTray } from "./tray.ts";
 
 /** A development build keeps its data and its agents' apart from an installed application's. */
 function applyIdentity(
@@ -68,9 +68,6 @@ function installQuit(host: DesktopHost): void {
     markQuitRequested: () => void (host.quitRequested = true),
     recordFailure: (stage, failure) => recordDesktopError(codes[stage], failure),
   });
-  application.on("window-all-closed", () => {
-    if (!host.find(desktopTray)) application.quit();
-  });
 }
 
 /** One start of the application: it becomes the application, or tells the running one what it was asked. */
@@ -99,6 +96,7 @@ export async function enterDesktop(shell: DesktopShell, environment: NodeJS.Proc
   shell.requests.on(DESKTOP_HOME_DIAGNOSTIC_CHANNEL, createHomeDiagnosticHandler());
   host.provide(updateLifecycle, lifecycle);
   installQuit(host);
+  endWithLastWindow(host);
   acceptOpenRequests(host);
 
   const started = startDesktop(host);

@@ -1,9 +1,10 @@
+import { nativeNotifications } from "../notifications/nativeNotifications.ts";
 import { shellServices } from "../window/shellServices.ts";
 import { configuration } from "./configuration.ts";
 import { graphics } from "./graphics.ts";
 import type { StartStep } from "./host.ts";
 import { requests } from "./requests.ts";
-import { handOver, openWindow, registerLinks } from "./window.ts";
+import { handOver, openWindow, readiness, registerLinks } from "./window.ts";
 
 /**
  * Start-up, in its order. Only what decides whether and how there is a window stands before it;
@@ -11,8 +12,10 @@ import { handOver, openWindow, registerLinks } from "./window.ts";
  */
 export const steps: readonly StartStep[] = [
   graphics,
+  nativeNotifications,
   ...configuration,
   openWindow,
+  readiness,
   shellServices,
   requests,
   handOver,

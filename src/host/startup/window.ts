@@ -35,6 +35,11 @@ export const openWindow: StartStep = {
   },
 };
 
+export const readiness: StartStep = {
+  name: "readiness",
+  run: ({ shell }) => shell.application.whenReady(),
+};
+
 /** From here on pages get answers. */
 export const handOver: StartStep = {
   name: "hand-over to the window",

@@ -83,6 +83,7 @@ interface FakeShellOptions {
   readonly platform?: NodeJS.Platform;
   readonly commandLine?: readonly string[];
   readonly userData?: string;
+  readonly resources?: string;
 }
 
 /** A shell without a browser: its application ends when a quit is asked for and not cancelled. */
@@ -90,6 +91,7 @@ export function fakeShell({
   platform = "linux",
   commandLine = [],
   userData = "/user",
+  resources = "/resources",
 }: FakeShellOptions = {}) {
   const opened: ReturnType<typeof fakeWindow>[] = [];
   const application = {
@@ -100,7 +102,7 @@ export function fakeShell({
     systemVersion: "6.1",
     packaged: false,
     ended: false,
-    paths: { userData, resources: "/resources", application: "/application" },
+    paths: { userData, resources, application: "/application" },
     preferredLanguages: () => ["en-US"],
     quit: () => {
       const event = cancellable();
