@@ -1,10 +1,19 @@
 /** Makes `dist/`: the host, the shell's and the bridge's page scripts, and the pages. */
+import { globSync } from "node:fs";
 import path from "node:path";
 import { rolldown, type InputOptions, type OutputOptions } from "rolldown";
 import { build as buildPages } from "vite";
 
 const root = path.dirname(import.meta.dirname);
 const inRoot = (...parts: string[]) => path.join(root, ...parts);
+
+/** Each `<name>.thread.ts` of the host becomes a file of its own beside the host, where its thread starts. */
+const threads = Object.fromEntries(
+  globSync("src/host/**/*.thread.ts", { cwd: root }).map((file) => [
+    path.basename(file, ".ts"),
+    inRoot(file),
+  ]),
+);
 
 async function bundle(input: InputOptions, output: OutputOptions): Promise<void> {
   const made = await rolldown({ cwd: root, logLevel: "warn", ...input });
@@ -14,7 +23,11 @@ async function bundle(input: InputOptions, output: OutputOptions): Promise<void>
 
 await Promise.all([
   bundle(
-    { input: { main: inRoot("src/host/main.ts") }, platform: "node", external: [/^node:/] },
+    {
+      input: { main: inRoot("src/host/main.ts"), ...threads },
+      platform: "node",
+      external: [/^node:/],
+    },
     { dir: inRoot("dist/host"), format: "esm", chunkFileNames: "[name].js" },
   ),
   bundle(

@@ -4,15 +4,18 @@ import path from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
 /** Windows refuses to replace a file that a scanner or indexer is just reading. */
-const RETRY_DELAYS_MS = [20, 50, 100, 200];
+export const SHARING_RETRY_DELAYS_MS = [20, 50, 100, 200];
 const SHARING_FAILURES = new Set(["EPERM", "EACCES", "EBUSY"]);
 
+export const isSharingFailure = (failure: unknown): boolean =>
+  SHARING_FAILURES.has((failure as NodeJS.ErrnoException).code ?? "");
+
 async function replaceFile(temporary: string, file: string): Promise<void> {
-  for (const delay of RETRY_DELAYS_MS) {
+  for (const delay of SHARING_RETRY_DELAYS_MS) {
     try {
       return await rename(temporary, file);
     } catch (failure) {
-      if (!SHARING_FAILURES.has((failure as NodeJS.ErrnoException).code ?? "")) throw failure;
+      if (!isSharingFailure(failure)) throw failure;
       await wait(delay);
     }
   }

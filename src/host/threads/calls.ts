@@ -1,0 +1,63 @@
+import { parentPort } from "node:worker_threads";
+import { buffersOf, pack, unpack, type Parcel } from "./parcels.ts";
+
+/** What a thread does for the host, by name. Arguments and results are plain data. */
+// oxlint-disable-next-line typescript/no-explicit-any
+export type Operations = Readonly<Record<string, (...values: any[]) => unknown>>;
+
+export interface Call {
+  readonly id: number;
+  readonly name: string;
+  readonly values: readonly Parcel[];
+}
+
+/** An error's own fields get lost between threads, and with them the code of a file error. */
+export interface PackedFailure {
+  readonly message: string;
+  readonly stack?: string | undefined;
+  readonly cause?: PackedFailure;
+  readonly fields: object;
+}
+
+export type Answer =
+  | { readonly id: number; readonly value: Parcel }
+  | { readonly id: number; readonly failure: PackedFailure }
+  | { readonly news: unknown };
+
+function packFailure(failure: unknown): PackedFailure {
+  if (!(failure instanceof Error)) return { message: String(failure), fields: {} };
+  const { message, stack, cause } = failure;
+  return {
+    message,
+    stack,
+    ...(cause ? { cause: packFailure(cause) } : {}),
+    fields: Object.assign({}, failure),
+  };
+}
+
+export function unpackFailure({ message, stack, cause, fields }: PackedFailure): Error {
+  const failure = new Error(message, cause ? { cause: unpackFailure(cause) } : {});
+  if (stack !== undefined) failure.stack = stack;
+  return Object.assign(failure, fields);
+}
+
+async function answer(operations: Operations, { id, name, values }: Call): Promise<void> {
+  try {
+    const operation = operations[name];
+    if (!operation) throw new Error("HOST_THREAD_OPERATION_UNKNOWN");
+    const read = [];
+    for (const value of values) read.push(await unpack(value, false));
+    const value = await pack(await operation(...read), false);
+    parentPort?.postMessage({ id, value } satisfies Answer, buffersOf([value]));
+  } catch (failure) {
+    parentPort?.postMessage({ id, failure: packFailure(failure) } satisfies Answer);
+  }
+}
+
+/** In a thread: does what the host calls for. An operation that never waits is not interrupted by others. */
+export function answerCalls(operations: Operations): void {
+  parentPort?.on("message", (call: Call) => void answer(operations, call));
+}
+
+/** In a thread: tells the host something that it did not ask for. */
+export const tellHost = (news: unknown): void => parentPort?.postMessage({ news } satisfies Answer);

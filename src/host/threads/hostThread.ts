@@ -1,0 +1,69 @@
+import path from "node:path";
+import { Worker } from "node:worker_threads";
+import { unpackFailure, type Answer, type Call, type Operations } from "./calls.ts";
+import { buffersOf, pack, unpack } from "./parcels.ts";
+
+interface Waiting {
+  readonly resolve: (value: unknown) => void;
+  readonly reject: (failure: Error) => void;
+}
+
+/**
+ * A thread of the host for what would hold up its event loop. It starts with its first call, keeps the
+ * process alive only while it works, and starts anew after it broke.
+ */
+export class HostThread<Work extends Operations> {
+  readonly #entry: URL;
+  readonly #hear: (news: unknown) => void;
+  readonly #waiting = new Map<number, Waiting>();
+  #worker: Worker | undefined;
+  #calls = 0;
+
+  /**
+   * `<name>.thread.ts` lies beside its caller, as does the `.js` file that the build makes of it.
+   * Give the caller's `import.meta.url`.
+   */
+  constructor(name: string, caller: string, hear: (news: unknown) => void = () => undefined) {
+    this.#entry = new URL(`./${name}.thread${path.extname(new URL(caller).pathname)}`, caller);
+    this.#hear = hear;
+  }
+
+  async call<Name extends keyof Work & string>(
+    name: Name,
+    ...values: Parameters<Work[Name]>
+  ): Promise<Awaited<ReturnType<Work[Name]>>> {
+    const parcels = [];
+    for (const value of values) parcels.push(await pack(value, true));
+    const { promise, resolve, reject } = Promise.withResolvers<unknown>();
+    const id = (this.#calls += 1);
+    this.#waiting.set(id, { resolve, reject });
+    const worker = (this.#worker ??= this.#start());
+    worker.ref();
+    worker.postMessage({ id, name, values: parcels } satisfies Call, buffersOf(parcels));
+    return promise as Promise<Awaited<ReturnType<Work[Name]>>>;
+  }
+
+  #start(): Worker {
+    const worker = new Worker(this.#entry);
+    worker.on("message", (answer: Answer) => this.#receive(answer));
+    let cause: unknown;
+    worker.on("error", (failure) => (cause = failure));
+    worker.on("exit", () => {
+      if (this.#worker === worker) this.#worker = undefined;
+      const failure = new Error("HOST_THREAD_ENDED", { cause });
+      for (const { reject } of this.#waiting.values()) reject(failure);
+      this.#waiting.clear();
+    });
+    return worker;
+  }
+
+  #receive(answer: Answer): void {
+    if ("news" in answer) return this.#hear(answer.news);
+    const waiting = this.#waiting.get(answer.id);
+    this.#waiting.delete(answer.id);
+    if (this.#waiting.size === 0) this.#worker?.unref();
+    if (!waiting) return;
+    if ("failure" in answer) waiting.reject(unpackFailure(answer.failure));
+    else unpack(answer.value, true).then(waiting.resolve, waiting.reject);
+  }
+}

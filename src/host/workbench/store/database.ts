@@ -1,0 +1,40 @@
+import { DatabaseSync } from "node:sqlite";
+import {
+  fileIdentity,
+  placesOf,
+  type FailureReport,
+  type FolderPlaces,
+  type SessionFolder,
+} from "./folder.ts";
+import { prepareSchema } from "./schema.ts";
+import { registerFunctions } from "./sqlFunctions.ts";
+
+const BUSY_TIMEOUT_MS = 3000;
+const STATEMENTS = 200;
+
+/** Makes the index if there is none, and brings one of an older release up to date. */
+export function openDatabase(
+  root: string,
+  report: FailureReport,
+  places: FolderPlaces = placesOf(root),
+): SessionFolder {
+  const { indexFile } = places;
+  const database = new DatabaseSync(indexFile, { timeout: BUSY_TIMEOUT_MS });
+  try {
+    const folder: SessionFolder = {
+      root,
+      ...places,
+      database,
+      sql: database.createTagStore(STATEMENTS),
+      report,
+      readWindow: undefined,
+      indexIdentity: fileIdentity(indexFile),
+    };
+    registerFunctions(folder);
+    prepareSchema(database);
+    return folder;
+  } catch (failure) {
+    database.close();
+    throw failure;
+  }
+}

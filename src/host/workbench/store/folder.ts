@@ -1,0 +1,109 @@
+import { statSync } from "node:fs";
+import path from "node:path";
+import type { DatabaseSync, SQLTagStore } from "node:sqlite";
+import { hasCode, unlessMissing } from "../../files/durable.ts";
+import { sha256 } from "./log/format.ts";
+
+/**
+ * One owner's conversations, open in one thread: their logs, which hold everything, and the index over
+ * them, which can be made again. Everything here waits for its files, so it only runs in threads.
+ */
+export interface SessionFolder extends FolderPlaces {
+  readonly root: string;
+  readonly database: DatabaseSync;
+  /** Prepares each statement once. */
+  readonly sql: SQLTagStore;
+  readonly report: FailureReport;
+  /** The part of a log that was read last, for the entries that lie beside each other in it. */
+  readWindow: ReadWindow | undefined;
+  /** Which file the open index is: another process may put a new one in its place. */
+  readonly indexIdentity: bigint | undefined;
+}
+
+export interface ReadWindow {
+  readonly sessionId: string;
+  readonly start: number;
+  readonly bytes: Buffer;
+}
+
+export type FailureReport = (code: string, failure: unknown) => void;
+
+export interface FolderPlaces {
+  readonly logs: string;
+  readonly indexFile: string;
+}
+
+export const INDEX_NAME = "index.sqlite3";
+
+export const placesOf = (root: string): FolderPlaces => ({
+  logs: path.join(root, "logs-v1"),
+  indexFile: path.join(root, INDEX_NAME),
+});
+
+export const INDEX_CORRUPT = "WORKBENCH_SESSION_INDEX_CORRUPT";
+/** Never leaves the store, which opens the new index and starts over. */
+export const INDEX_REPLACED = "WORKBENCH_SESSION_INDEX_REPLACED";
+
+/** Names what failed by a fingerprint only: neither a conversation's id nor its content is told. */
+export function reportFailure(report: FailureReport, code: string, identity: string, cause?: unknown): void {
+  const reason = cause instanceof Error ? cause.message.replace(/[\r\n]/g, " ").slice(0, 160) : "UNKNOWN";
+  report(code, new Error(`${sha256(identity).slice(0, 16)}:${reason}`));
+}
+
+export const isIndexFailure = (failure: unknown): boolean => hasCode(failure, "ERR_SQLITE_ERROR");
+
+const DAMAGED_INDEX = /disk I\/O error|database disk image is malformed|file is not a database/i;
+
+/** Whether the index itself is broken, so that a new one helps. */
+export const isRecoverableIndexOpenFailure = (failure: unknown): boolean =>
+  failure instanceof Error && DAMAGED_INDEX.test(failure.message);
+
+/** Whether the open index is of no use any more, though the logs may be as they should. */
+export const isIndexLost = (failure: unknown): boolean =>
+  isRecoverableIndexOpenFailure(failure) || (failure instanceof Error && failure.message === INDEX_REPLACED);
+
+export const fileIdentity = (file: string): bigint | undefined =>
+  unlessMissing(() => statSync(file, { bigint: true }).ino);
+
+export const isCurrentIndex = ({ indexFile, indexIdentity }: SessionFolder): boolean =>
+  fileIdentity(indexFile) === indexIdentity;
+
+/**
+ * Holds the index's write lock while it works, and so the right to write to the logs. What the work did to
+ * files is undone before the lock is given back.
+ */
+export function transaction<Result>(
+  folder: SessionFolder,
+  work: (onFailure: (undo: () => void) => void) => Result,
+): Result {
+  const { database } = folder;
+  const undoing: (() => void)[] = [];
+  database.exec("BEGIN IMMEDIATE");
+  try {
+    if (!isCurrentIndex(folder)) throw new Error(INDEX_REPLACED);
+    const result = work((undo) => undoing.unshift(undo));
+    database.exec("COMMIT");
+    return result;
+  } catch (failure) {
+    rollBack(database, undoing);
+    throw failure;
+  }
+}
+
+function rollBack(database: DatabaseSync, undoing: readonly (() => void)[]): void {
+  const steps = [
+    // A commit that fails may have given back the lock.
+    () => {
+      if (!database.isTransaction) database.exec("BEGIN IMMEDIATE");
+    },
+    ...undoing,
+    () => database.exec("ROLLBACK"),
+  ];
+  for (const step of steps) {
+    try {
+      step();
+    } catch {
+      // The first failure is the one that counts; the next use of the conversation settles the rest.
+    }
+  }
+}

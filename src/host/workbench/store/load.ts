@@ -1,0 +1,42 @@
+import { parseStoredWorkbenchSession } from "../../../main/workbench/sessions/workbenchSession.ts";
+import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
+import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import { hasCode } from "../../files/durable.ts";
+import { reportFailure, transaction, type SessionFolder } from "./folder.ts";
+import { logPath } from "./log/file.ts";
+import { LOG_CORRUPT, type SessionLogCommit } from "./log/format.ts";
+import { applyChanges, readCommits } from "./log/replay.ts";
+import { settleSession } from "./settle.ts";
+import { indexRow } from "./summaries.ts";
+
+export interface LoadedSession {
+  readonly revision: number;
+  readonly session: StoredWorkbenchSession;
+}
+
+/** The conversation as its log tells it from the beginning. */
+export function readLog({ logs, report }: SessionFolder, sessionId: string): LoadedSession {
+  const history: StructuredHistoryEntry[] = [];
+  let outputs: SessionLogCommit["outputs"];
+  let last: SessionLogCommit | undefined;
+  try {
+    for (const { commit } of readCommits(logPath(logs, sessionId), sessionId)) {
+      applyChanges(history, commit, ({ entry }) => entry);
+      if (commit.outputsChanged) outputs = commit.outputs;
+      last = commit;
+    }
+    if (!last) throw new Error(LOG_CORRUPT);
+    const record = { ...last.metadata, history, ...(outputs ? { outputs } : {}) };
+    return { revision: last.revision, session: parseStoredWorkbenchSession(record) };
+  } catch (failure) {
+    if (hasCode(failure, "ENOENT")) throw failure;
+    reportFailure(report, LOG_CORRUPT, sessionId, failure);
+    throw new Error(LOG_CORRUPT, { cause: failure });
+  }
+}
+
+/** Fails when the index knows a conversation whose log is gone. */
+export function loadSession(folder: SessionFolder, sessionId: string): LoadedSession | null {
+  const isKnown = transaction(folder, () => settleSession(folder, sessionId) ?? indexRow(folder, sessionId));
+  return isKnown ? readLog(folder, sessionId) : null;
+}

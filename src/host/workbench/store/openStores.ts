@@ -1,0 +1,141 @@
+import { makeDirectory } from "../../files/durable.ts";
+import { openDatabase } from "./database.ts";
+import {
+  fileIdentity,
+  INDEX_REPLACED,
+  isCurrentIndex,
+  isIndexLost,
+  isRecoverableIndexOpenFailure,
+  placesOf,
+  transaction,
+  type FailureReport,
+  type SessionFolder,
+} from "./folder.ts";
+import { assertSoundIndex, rebuildUnavailableIndex, recoverIndexFromLogs } from "./recovery.ts";
+import { clearLeftovers } from "./settle.ts";
+
+const RECOVERY_FAILED = "WORKBENCH_SESSION_INDEX_RECOVERY_FAILED";
+
+/** A store of the host, as its threads are told of it. */
+export interface StoreHandle {
+  readonly id: number;
+  readonly root: string;
+  /** When the host made the store. */
+  readonly startedAt: number;
+}
+
+/** The folders that a thread has open. */
+class OpenFolders {
+  readonly #folders = new Map<number, SessionFolder>();
+
+  find({ id }: StoreHandle): SessionFolder | undefined {
+    const folder = this.#folders.get(id);
+    if (!folder || isCurrentIndex(folder)) return folder;
+    this.close(id);
+    return undefined;
+  }
+
+  keep({ id }: StoreHandle, folder: SessionFolder): SessionFolder {
+    this.#folders.set(id, folder);
+    return folder;
+  }
+
+  close(id: number): void {
+    this.#folders.get(id)?.database.close();
+    this.#folders.delete(id);
+  }
+}
+
+/** For the thread that writes: it alone brings a folder in order, before anything else is done with it. */
+export class WritingStores {
+  readonly #folders = new OpenFolders();
+  readonly #rebuilt = new Set<number>();
+  readonly #report: FailureReport;
+
+  constructor(report: FailureReport) {
+    this.#report = report;
+  }
+
+  use<Result>(handle: StoreHandle, work: (folder: SessionFolder) => Result): Result {
+    try {
+      return work(this.#open(handle));
+    } catch (failure) {
+      if (!isIndexLost(failure)) throw failure;
+      this.repair(handle);
+      return work(this.#open(handle));
+    }
+  }
+
+  /** Makes a new index if this one is damaged, however little of it. */
+  repair(handle: StoreHandle): void {
+    this.close(handle);
+    this.#folders.keep(handle, this.#initialize(handle, true));
+  }
+
+  close({ id }: StoreHandle): void {
+    this.#folders.close(id);
+  }
+
+  #open(handle: StoreHandle): SessionFolder {
+    return this.#folders.find(handle) ?? this.#folders.keep(handle, this.#initialize(handle, false));
+  }
+
+  #initialize(handle: StoreHandle, isDoubtful: boolean): SessionFolder {
+    makeDirectory(placesOf(handle.root).logs);
+    try {
+      return this.#start(handle, isDoubtful);
+    } catch (failure) {
+      if (!isRecoverableIndexOpenFailure(failure)) throw failure;
+      this.#rebuild(handle, failure);
+      return this.#start(handle, false);
+    }
+  }
+
+  #start({ root }: StoreHandle, isDoubtful: boolean): SessionFolder {
+    const folder = openDatabase(root, this.#report);
+    try {
+      if (isDoubtful) assertSoundIndex(folder.database);
+      transaction(folder, () => clearLeftovers(folder));
+      recoverIndexFromLogs(folder);
+      return folder;
+    } catch (failure) {
+      folder.database.close();
+      throw failure;
+    }
+  }
+
+  /** Once in a store's life: an index that breaks again has another reason. */
+  #rebuild({ id, root }: StoreHandle, failure: unknown): void {
+    if (this.#rebuilt.has(id)) throw new Error(RECOVERY_FAILED, { cause: failure });
+    this.#rebuilt.add(id);
+    try {
+      rebuildUnavailableIndex(root, this.#report);
+    } catch (cause) {
+      this.#report(RECOVERY_FAILED, cause);
+      throw new Error(RECOVERY_FAILED, { cause });
+    }
+  }
+}
+
+/** For the thread that reads what is there, beside a writing one. */
+export class ReadingStores {
+  readonly #folders = new OpenFolders();
+  readonly #report: FailureReport;
+
+  constructor(report: FailureReport) {
+    this.#report = report;
+  }
+
+  use<Result>(handle: StoreHandle, work: (folder: SessionFolder) => Result): Result {
+    return work(this.#folders.find(handle) ?? this.#folders.keep(handle, this.#open(handle)));
+  }
+
+  close({ id }: StoreHandle): void {
+    this.#folders.close(id);
+  }
+
+  #open({ root }: StoreHandle): SessionFolder {
+    if (fileIdentity(placesOf(root).indexFile) === undefined) throw new Error(INDEX_REPLACED);
+    return openDatabase(root, this.#report);
+  }
+}

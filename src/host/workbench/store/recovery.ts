@@ -1,0 +1,144 @@
+import { randomUUID } from "node:crypto";
+import { fsyncSync, readdirSync, rmSync, statSync } from "node:fs";
+import path from "node:path";
+import type { DatabaseSync } from "node:sqlite";
+import { flushDirectory, hasCode, makeDirectory, moveFile, withFile } from "../../files/durable.ts";
+import { openDatabase } from "./database.ts";
+import {
+  INDEX_NAME,
+  isIndexFailure,
+  placesOf,
+  transaction,
+  type FailureReport,
+  type SessionFolder,
+} from "./folder.ts";
+import { isLogName, sessionIdOfLog } from "./log/file.ts";
+import { hasLegacyHistory, rebuildProjectionFromLog } from "./projection.ts";
+import { isInStep, projectAgain, settleSession } from "./settle.ts";
+
+const LOGS_MISSING = "WORKBENCH_SESSION_INDEX_RECOVERY_LOGS_MISSING";
+const LOG_CHANGED = "WORKBENCH_SESSION_INDEX_RECOVERY_LOG_CHANGED";
+const VERIFY_FAILED = "WORKBENCH_SESSION_INDEX_RECOVERY_VERIFY_FAILED";
+const ROLLBACK_FAILED = "WORKBENCH_SESSION_INDEX_ROLLBACK_FAILED";
+
+export function assertSoundIndex(database: DatabaseSync): void {
+  const check = database.prepare("PRAGMA quick_check(1)").get();
+  if (check?.quick_check !== "ok") throw new Error("database disk image is malformed");
+}
+
+/**
+ * Brings the index in step with every log. A damaged log costs only its own conversation, whose rows stay
+ * as they are: it is still listed, and says that it is damaged when it is opened.
+ */
+export function recoverIndexFromLogs(folder: SessionFolder): void {
+  for (const name of readdirSync(folder.logs)) {
+    const sessionId = sessionIdOfLog(name);
+    if (sessionId === undefined) continue;
+    const isLegacy = hasLegacyHistory(folder, sessionId);
+    if (!isLegacy && isInStep(folder, sessionId)) continue;
+    try {
+      transaction(folder, () => {
+        if (isLegacy) projectAgain(folder, sessionId);
+        else settleSession(folder, sessionId);
+      });
+    } catch (failure) {
+      if (isIndexFailure(failure)) throw failure;
+    }
+  }
+}
+
+const INDEX_FILES = ["", "-wal", "-shm"].map((suffix) => `${INDEX_NAME}${suffix}`);
+
+/** The size and time of every log. */
+function lookAtLogs(logs: string): ReadonlyMap<string, string> {
+  const names = readdirSync(logs).filter(isLogName);
+  return new Map(
+    names.map((name) => {
+      const { size, mtimeNs } = statSync(path.join(logs, name), { bigint: true });
+      return [name, `${size} ${mtimeNs}`];
+    }),
+  );
+}
+
+const isSame = (one: ReadonlyMap<string, string>, other: ReadonlyMap<string, string>) =>
+  one.size === other.size && [...one].every(([name, state]) => other.get(name) === state);
+
+/** Makes an index of all logs, or none. The logs stay as they are. */
+function makeIndex(indexFile: string, root: string, names: readonly string[], report: FailureReport): void {
+  const folder = openDatabase(root, report, { ...placesOf(root), indexFile });
+  try {
+    // Nobody relies on it before it is whole, and then it is flushed.
+    folder.database.exec("PRAGMA synchronous = OFF");
+    for (const name of names) {
+      const sessionId = sessionIdOfLog(name);
+      if (sessionId === undefined) throw new Error(VERIFY_FAILED);
+      transaction(folder, () => rebuildProjectionFromLog(folder, sessionId));
+    }
+    const rows = folder.database.prepare("SELECT count(*) AS count FROM workbench_sessions").get();
+    const check = folder.database.prepare("PRAGMA quick_check(1)").get();
+    if (rows?.count !== names.length || check?.quick_check !== "ok") throw new Error(VERIFY_FAILED);
+  } finally {
+    folder.database.close();
+  }
+  withFile(indexFile, "r+", fsyncSync);
+}
+
+/** Moves those of the index's files that there are, and tells which. */
+function moveIndexFiles(from: string, to: string, suffix = ""): string[] {
+  return INDEX_FILES.filter((name) => {
+    try {
+      moveFile(path.join(from, name), path.join(to, `${name}${suffix}`));
+      return true;
+    } catch (failure) {
+      if (hasCode(failure, "ENOENT")) return false;
+      throw failure;
+    }
+  });
+}
+
+/** Puts the new index into place, or leaves everything as it was. */
+function installIndex(root: string, staging: string, backup: string, report: FailureReport): void {
+  let isInstalled = false;
+  try {
+    moveIndexFiles(root, backup);
+    moveFile(path.join(staging, INDEX_NAME), placesOf(root).indexFile);
+    isInstalled = true;
+    flushDirectory(root);
+    openDatabase(root, report).database.close();
+  } catch (failure) {
+    try {
+      if (isInstalled) moveIndexFiles(root, staging, ".failed");
+      moveIndexFiles(backup, root);
+    } catch {
+      report(ROLLBACK_FAILED, failure);
+      throw new Error(ROLLBACK_FAILED, { cause: failure });
+    }
+    throw failure;
+  }
+}
+
+/**
+ * Makes a new index of the logs in the place of one that cannot be opened, whose files are kept beside it.
+ * Gives up when another process writes to the logs meanwhile.
+ */
+export function rebuildUnavailableIndex(root: string, report: FailureReport): void {
+  const id = randomUUID();
+  const { logs } = placesOf(root);
+  const staging = path.join(root, `.index-rebuild-${id}`);
+  const backup = path.join(root, `index-backup-${id}`);
+  let isStagingNeeded = false;
+  try {
+    makeDirectory(staging);
+    const before = lookAtLogs(logs);
+    if (before.size === 0) throw new Error(LOGS_MISSING);
+    makeIndex(path.join(staging, INDEX_NAME), root, [...before.keys()], report);
+    if (!isSame(before, lookAtLogs(logs))) throw new Error(LOG_CHANGED);
+    makeDirectory(backup);
+    installIndex(root, staging, backup, report);
+  } catch (failure) {
+    isStagingNeeded = failure instanceof Error && failure.message === ROLLBACK_FAILED;
+    throw failure;
+  } finally {
+    if (!isStagingNeeded) rmSync(staging, { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,21 @@
+import { randomUUID } from "node:crypto";
+import { rmSync } from "node:fs";
+import { flushDirectory, moveFile, unlessMissing } from "../../files/durable.ts";
+import { transaction, type SessionFolder } from "./folder.ts";
+import { logPath } from "./log/file.ts";
+import { deleteProjection } from "./projection.ts";
+
+/** The log goes last, under a name that tells a later start what was under way. */
+export function deleteSession(folder: SessionFolder, sessionId: string): void {
+  const file = logPath(folder.logs, sessionId);
+  const doomed = `${file}.${randomUUID()}.deleted`;
+  transaction(folder, (onFailure) => {
+    deleteProjection(folder, sessionId);
+    folder.sql.run`DELETE FROM workbench_sessions WHERE id = ${sessionId}`;
+    onFailure(() => moveFile(doomed, file));
+    unlessMissing(() => moveFile(file, doomed));
+    flushDirectory(folder.logs);
+  });
+  folder.readWindow = undefined;
+  rmSync(doomed, { force: true });
+}

@@ -1,0 +1,122 @@
+import { fstatSync, fsyncSync, ftruncateSync, rmSync } from "node:fs";
+import { sameWorkbenchOwner } from "@corvane/client-sdk/sessionScope.ts";
+import { parseStoredWorkbenchSession } from "../../../main/workbench/sessions/workbenchSession.ts";
+import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import {
+  createFile,
+  flushDirectory,
+  moveFile,
+  temporaryName,
+  withFile,
+  writeWhole,
+} from "../../files/durable.ts";
+import { keepClarifications } from "./clarifications.ts";
+import { createCommit, type SessionChanges } from "./commits.ts";
+import { transaction, type SessionFolder } from "./folder.ts";
+import { logPath } from "./log/file.ts";
+import { encodeEnvelope, STORE_VERSION, type SessionLogCommit } from "./log/format.ts";
+import { applyProjectionCommit, deleteProjection } from "./projection.ts";
+import { settleSession } from "./settle.ts";
+import { indexRow, readIndexRow, upsertIndex } from "./summaries.ts";
+
+const SCOPE_VIOLATION = "WORKBENCH_STORE_SCOPE_VIOLATION";
+
+/** A record on its way to the store, with as much of it as the store does not have yet. */
+export interface SessionUpdate extends Omit<SessionChanges, "outputs"> {
+  /** With an empty history; without its outputs when these are as they were. */
+  readonly session: StoredWorkbenchSession;
+  /** The revision in which the store has all the rest; without one, the update is the whole record. */
+  readonly since: number | undefined;
+  readonly hasOutputs: boolean;
+}
+
+type OnFailure = (undo: () => void) => void;
+
+const isSameScope = (one: StoredWorkbenchSession, other: StoredWorkbenchSession) =>
+  one.workspaceId === other.workspaceId &&
+  (one.ownerScope || other.ownerScope ? sameWorkbenchOwner(one.ownerScope, other.ownerScope) : true);
+
+/** The index sorts by whole milliseconds. */
+function inWholeMilliseconds<Timed extends { readonly at: number }>(entry: Timed): Timed {
+  return Number.isInteger(entry.at) ? entry : { ...entry, at: Math.trunc(entry.at) };
+}
+
+function appendToLog(file: string, line: Buffer, onFailure: OnFailure): number {
+  return withFile(file, "a", (descriptor) => {
+    const { size } = fstatSync(descriptor);
+    onFailure(() =>
+      withFile(file, "r+", (log) => {
+        ftruncateSync(log, size);
+        fsyncSync(log);
+      }),
+    );
+    writeWhole(descriptor, line);
+    fsyncSync(descriptor);
+    return size;
+  });
+}
+
+function createLog(file: string, header: Buffer, line: Buffer, onFailure: OnFailure): void {
+  const temporary = temporaryName(file);
+  createFile(temporary, header, line);
+  onFailure(() => rmSync(temporary, { force: true }));
+  moveFile(temporary, file);
+  onFailure(() => rmSync(file, { force: true }));
+}
+
+/** Writes the commit to the log, for good, and shows it in the index. */
+function appendCommit(folder: SessionFolder, commit: SessionLogCommit, onFailure: OnFailure): void {
+  const { id, workspaceId, createdAt } = commit.metadata;
+  const file = logPath(folder.logs, id);
+  const line = encodeEnvelope(commit);
+  let offset: number;
+  if (commit.revision === 1) {
+    const header = encodeEnvelope({ type: "session", version: STORE_VERSION, id, workspaceId, createdAt });
+    createLog(file, header, line, onFailure);
+    flushDirectory(folder.logs);
+    offset = header.length;
+  } else offset = appendToLog(file, line, onFailure);
+  upsertIndex(folder, commit.metadata, commit.revision);
+  applyProjectionCommit(folder, id, commit, line.subarray(0, -1), offset);
+}
+
+/** The new revision; nothing when the store needs the whole record, for the rest is not as it was. */
+export function saveSession(folder: SessionFolder, update: SessionUpdate): number | undefined {
+  const { changes, since } = update;
+  const parsed = parseStoredWorkbenchSession({
+    ...update.session,
+    history: changes.map(({ entry }) => entry),
+  });
+  const { history, outputs, ...metadata } = parsed;
+  const { id } = metadata;
+  return transaction(folder, (onFailure) => {
+    const stored = settleSession(folder, id);
+    if (since !== undefined && since !== stored?.state.revision) return undefined;
+    const row = indexRow(folder, id);
+    const previous = stored?.summary ?? (row && readIndexRow(row));
+    if (previous && !isSameScope(previous, parsed)) throw new Error(SCOPE_VIOLATION);
+    // Without its log, what the index still points to is gone.
+    if (row && !stored) deleteProjection(folder, id);
+    const entries = history.map((entry, at) => ({
+      index: changes[at]?.index ?? at,
+      entry: inWholeMilliseconds(entry),
+    }));
+    const commit = createCommit(
+      folder,
+      {
+        ...metadata,
+        // The log's first line has it, and every further one must agree.
+        createdAt: stored?.summary.createdAt ?? Math.trunc(metadata.createdAt),
+        updatedAt: Math.trunc(metadata.updatedAt),
+      },
+      {
+        ...update,
+        changes: keepClarifications(folder, id, entries),
+        outputs: update.hasOutputs ? (outputs ?? null) : undefined,
+      },
+      stored?.state,
+    );
+    appendCommit(folder, commit, onFailure);
+    return commit.revision;
+  });
+}

@@ -1,0 +1,45 @@
+import { answerCalls, tellHost } from "../../threads/calls.ts";
+import type { SessionFolder } from "./folder.ts";
+import { ReadingStores, WritingStores, type StoreHandle } from "./openStores.ts";
+import { reads } from "./reads.ts";
+import { writes } from "./writes.ts";
+
+/**
+ * The store has two threads: one writes, and one reads beside it. Who waits for the disk, for another
+ * process or for a long log holds up nobody else there, and nothing comes between the steps of a write.
+ */
+
+/** A failure that the host is to record. */
+export interface StoreFailure {
+  readonly code: string;
+  readonly message: string;
+}
+
+const report = (code: string, failure: unknown) =>
+  tellHost({
+    code,
+    message: failure instanceof Error ? failure.message : String(failure),
+  } satisfies StoreFailure);
+
+const writing = new WritingStores(report);
+const reading = new ReadingStores(report);
+
+type Work = (folder: SessionFolder, ...values: unknown[]) => unknown;
+
+const operations = {
+  initialize: (store: StoreHandle) => writing.use(store, () => undefined),
+  /** After a reader found the index damaged. */
+  repair: (store: StoreHandle) => writing.repair(store),
+  write: (store: StoreHandle, name: keyof typeof writes, ...values: unknown[]) =>
+    writing.use(store, (folder) => (writes[name] as Work)(folder, ...values)),
+  read: (store: StoreHandle, name: keyof typeof reads, ...values: unknown[]) =>
+    reading.use(store, (folder) => (reads[name] as Work)(folder, ...values)),
+  close: (store: StoreHandle) => {
+    writing.close(store);
+    reading.close(store);
+  },
+};
+
+export type StoreOperations = typeof operations;
+
+answerCalls(operations);

@@ -1,0 +1,114 @@
+import { readdirSync, rmSync, statSync } from "node:fs";
+import path from "node:path";
+import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import { flushDirectory, moveFile, unlessMissing } from "../../files/durable.ts";
+import { isIndexFailure, reportFailure, type SessionFolder } from "./folder.ts";
+import { logPath, readLastCommit, repairTornTail, sessionIdOfLog } from "./log/file.ts";
+import { LOG_CORRUPT } from "./log/format.ts";
+import { readCommits } from "./log/replay.ts";
+import {
+  applyProjectionCommit,
+  projectionState,
+  rebuildProjectionFromLog,
+  writeState,
+  type ProjectionState,
+} from "./projection.ts";
+import { indexRow, readIndexRow, upsertIndex } from "./summaries.ts";
+
+/** What a crash leaves of a log that was being made or deleted. */
+const LEFTOVER = /^(?<log>.+\.jsonl)\.[0-9a-f-]{36}\.(?<kind>tmp|deleted)$/;
+
+const sizeOf = (file: string) => unlessMissing(() => statSync(file).size);
+
+/**
+ * Puts back the log of a conversation that the index still holds, and removes all other leftovers. Needs
+ * the write lock: logs are made and deleted only by who has it.
+ */
+export function clearLeftovers(folder: SessionFolder): void {
+  for (const name of readdirSync(folder.logs)) {
+    const { log, kind } = LEFTOVER.exec(name)?.groups ?? {};
+    if (log === undefined) continue;
+    const sessionId = sessionIdOfLog(log);
+    const [from, to] = [path.join(folder.logs, name), path.join(folder.logs, log)];
+    const isMissed =
+      kind === "deleted" && sessionId !== undefined && indexRow(folder, sessionId) !== undefined;
+    if (isMissed && sizeOf(to) === undefined) moveFile(from, to);
+    else rmSync(from, { force: true });
+  }
+  flushDirectory(folder.logs);
+}
+
+export interface SettledSession {
+  readonly summary: StoredWorkbenchSession;
+  readonly state: ProjectionState;
+}
+
+/** The conversation as the index shows it, if that is all that stands in its log. */
+function findInStep(folder: SessionFolder, sessionId: string, logEnd: number): SettledSession | undefined {
+  const row = indexRow(folder, sessionId);
+  const state = projectionState(folder, sessionId);
+  const summary = row && row.revision === state?.revision ? readIndexRow(row) : undefined;
+  return summary && state?.logEnd === logEnd ? { summary, state } : undefined;
+}
+
+/** Whether the index shows all of the conversation's log. */
+export function isInStep(folder: SessionFolder, sessionId: string): boolean {
+  const size = sizeOf(logPath(folder.logs, sessionId));
+  return size !== undefined && findInStep(folder, sessionId, size) !== undefined;
+}
+
+/** Shows what was added to the log since the index last followed it. */
+function catchUp(folder: SessionFolder, sessionId: string, file: string): void {
+  const row = indexRow(folder, sessionId);
+  const state = projectionState(folder, sessionId);
+  const summary = row && readIndexRow(row);
+  if (!summary || !state) return;
+  repairTornTail(file, state.logEnd ?? undefined);
+  if (state.logEnd === null) {
+    const last = readLastCommit(file);
+    if (last?.revision !== state.revision || last.historyLength !== state.historyLength) return;
+    writeState(folder, sessionId, { ...state, logEnd: statSync(file).size });
+    return;
+  }
+  const from = { offset: state.logEnd, revision: state.revision, session: summary };
+  for (const { commit, line, offset } of readCommits(file, sessionId, from)) {
+    upsertIndex(folder, commit.metadata, commit.revision);
+    applyProjectionCommit(folder, sessionId, commit, line, offset);
+  }
+}
+
+/** Makes the index show the whole log anew. */
+export function projectAgain(folder: SessionFolder, sessionId: string): void {
+  try {
+    repairTornTail(logPath(folder.logs, sessionId));
+    rebuildProjectionFromLog(folder, sessionId);
+  } catch (failure) {
+    // The index itself may be what fails.
+    if (isIndexFailure(failure)) throw failure;
+    reportFailure(folder.report, LOG_CORRUPT, sessionId, failure);
+    throw new Error(LOG_CORRUPT, { cause: failure });
+  }
+}
+
+/**
+ * Brings the index in step with a conversation's log, whichever of the two a crash, a loss or another
+ * process left behind; nothing without a log. Needs the write lock.
+ */
+export function settleSession(folder: SessionFolder, sessionId: string): SettledSession | undefined {
+  const file = logPath(folder.logs, sessionId);
+  if (sizeOf(file) === undefined && indexRow(folder, sessionId)) clearLeftovers(folder);
+  const size = sizeOf(file);
+  if (size === undefined) return undefined;
+  const known = findInStep(folder, sessionId, size);
+  if (known) return known;
+  try {
+    catchUp(folder, sessionId, file);
+  } catch {
+    // The whole log decides.
+  }
+  const settled = () => findInStep(folder, sessionId, statSync(file).size);
+  const caughtUp = settled();
+  if (caughtUp) return caughtUp;
+  projectAgain(folder, sessionId);
+  return settled();
+}

@@ -1,0 +1,34 @@
+import type { SQLOutputValue } from "node:sqlite";
+import { nameMatchesQuery } from "@corvane/localization/index.ts";
+import { isWorkbenchSteeringMessageId } from "@corvane/client-sdk/workbench/messageIds.ts";
+import {
+  normalizeWorkbenchSearchText,
+  workbenchHistorySearchText,
+} from "../../../main/workbench/sessions/workbenchSearch.ts";
+import { readIndexedEntry } from "./entries.ts";
+import type { SessionFolder } from "./folder.ts";
+import { sha256 } from "./log/format.ts";
+
+const textOf = (value: SQLOutputValue): string => (value === null ? "" : String(value));
+
+/** What queries ask that SQL cannot answer. */
+export function registerFunctions(folder: SessionFolder): void {
+  const { database } = folder;
+  const pure = { deterministic: true };
+  database.function("workbench_read_entry", (sessionId, offset, length, digest) =>
+    readIndexedEntry(folder, String(sessionId), offset, length, digest),
+  );
+  database.function("workbench_search_text", pure, (entry) =>
+    normalizeWorkbenchSearchText(workbenchHistorySearchText(JSON.parse(String(entry)))),
+  );
+  database.function("workbench_matches_query", pure, (text, query) =>
+    Number(nameMatchesQuery(String(text), String(query))),
+  );
+  database.function("workbench_name_matches", pure, (name, query) =>
+    Number(nameMatchesQuery(normalizeWorkbenchSearchText(textOf(name)), String(query))),
+  );
+  database.function("workbench_is_steering", pure, (messageId) =>
+    Number(isWorkbenchSteeringMessageId(typeof messageId === "string" ? messageId : undefined)),
+  );
+  database.function("companion_memory_digest", pure, (text) => sha256(textOf(text)));
+}

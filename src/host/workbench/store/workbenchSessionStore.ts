@@ -1,0 +1,108 @@
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
+import type { WorkbenchSessionStore } from "../../../main/workbench/sessionStore.ts";
+import { createSerialQueue } from "../../../shared/serialQueue.ts";
+import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import { recordDesktopError } from "../../diagnostics/log.ts";
+import { HostThread } from "../../threads/hostThread.ts";
+import { isIndexLost } from "./folder.ts";
+import { KnownSessions } from "./knownSessions.ts";
+import type { StoreHandle } from "./openStores.ts";
+import type { Reads } from "./reads.ts";
+import type { StoreFailure, StoreOperations } from "./sessionStore.thread.ts";
+import type { Writes } from "./writes.ts";
+
+const startThread = () =>
+  new HostThread<StoreOperations>("sessionStore", import.meta.url, (news) => {
+    const { code, message } = news as StoreFailure;
+    recordDesktopError(code, new Error(message));
+  });
+
+/** For all stores of the process: they are few, and do little at a time. */
+const writer = startThread();
+const reader = startThread();
+
+type Rest<Work> = Work extends (folder: never, ...values: infer Values) => unknown ? Values : never;
+type Result<Work> = Work extends (...values: never[]) => infer Value ? Value : never;
+
+let stores = 0;
+
+/** The conversations of one owner, in a folder of their own. */
+export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
+  readonly #handle: StoreHandle;
+  readonly #queue = createSerialQueue();
+  readonly #known = new KnownSessions();
+  #initialization: Promise<void> | undefined;
+
+  /** Touches no file before it is used. */
+  constructor(root: string) {
+    this.#handle = { id: (stores += 1), root, startedAt: Date.now() };
+  }
+
+  load(sessionId: string): Promise<StoredWorkbenchSession | null> {
+    return this.#queue(async () => {
+      const loaded = await this.#write("load", sessionId);
+      if (!loaded) return null;
+      this.#known.keep(loaded.session, loaded.revision);
+      return loaded.session;
+    });
+  }
+
+  save(session: StoredWorkbenchSession): Promise<void> {
+    return this.#queue(async () => {
+      let revision = await this.#write("save", this.#known.changesOf(session));
+      if (revision === undefined) {
+        this.#known.forget(session.id);
+        revision = await this.#write("save", this.#known.changesOf(session));
+      }
+      if (revision !== undefined) this.#known.keep(session, revision);
+    });
+  }
+
+  delete(sessionId: string): Promise<void> {
+    return this.#queue(async () => {
+      await this.#write("delete", sessionId);
+      this.#known.forget(sessionId);
+    });
+  }
+
+  loadSummary(sessionId: string): Promise<StoredWorkbenchSession | null> {
+    return this.#read("loadSummary", sessionId);
+  }
+
+  list(workspaceId: string, owner?: WorkbenchOwnerScope): Promise<StoredWorkbenchSession[]> {
+    return this.#read("list", workspaceId, owner);
+  }
+
+  /** The next use opens the store again. */
+  close(): Promise<void> {
+    return this.#queue(async () => {
+      await Promise.all([writer.call("close", this.#handle), reader.call("close", this.#handle)]);
+      this.#initialization = undefined;
+      this.#known.clear();
+    });
+  }
+
+  #write<Name extends keyof Writes>(name: Name, ...values: Rest<Writes[Name]>) {
+    return writer.call("write", this.#handle, name, ...values) as Promise<Result<Writes[Name]>>;
+  }
+
+  async #read<Name extends keyof Reads>(name: Name, ...values: Rest<Reads[Name]>) {
+    const read = () => reader.call("read", this.#handle, name, ...values) as Promise<Result<Reads[Name]>>;
+    await this.#ensureInitialized();
+    try {
+      return await read();
+    } catch (failure) {
+      if (!isIndexLost(failure)) throw failure;
+      await writer.call("repair", this.#handle);
+      return read();
+    }
+  }
+
+  #ensureInitialized(): Promise<void> {
+    this.#initialization ??= writer.call("initialize", this.#handle).catch((failure: unknown) => {
+      this.#initialization = undefined;
+      throw failure;
+    });
+    return this.#initialization;
+  }
+}

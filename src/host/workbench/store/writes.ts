@@ -1,0 +1,13 @@
+import type { SessionFolder } from "./folder.ts";
+import { loadSession } from "./load.ts";
+import { deleteSession } from "./remove.ts";
+import { saveSession } from "./save.ts";
+
+/** What needs the index's write lock, by name. */
+export const writes = {
+  load: loadSession,
+  save: saveSession,
+  delete: deleteSession,
+} satisfies Record<string, (folder: SessionFolder, ...values: never[]) => unknown>;
+
+export type Writes = typeof writes;
