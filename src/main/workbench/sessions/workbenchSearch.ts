@@ -69,15 +69,17 @@ const weights: Partial<Record<StructuredHistoryEntry["kind"], number>> = {
 export const workbenchHistorySearchWeight = ({ kind }: StructuredHistoryEntry): number =>
   weights[kind] ?? 360;
 
-/** The earlier the query stands in a text, the better; nothing means that it doesn't match. */
-export function searchMatchScore(text: string, normalizedQuery: string, base: number): number | undefined {
-  const normalized = normalizeWorkbenchSearchText(text);
+function scoreOf(normalized: string, normalizedQuery: string, base: number): number | undefined {
   if (normalized === "") return undefined;
   const position = normalized.indexOf(normalizedQuery);
   if (position === -1) return nameMatchesQuery(normalized, normalizedQuery) ? base : undefined;
   if (normalized === normalizedQuery) return base + 120;
   return position === 0 ? base + 80 : base + 40 - Math.min(position, 40);
 }
+
+/** The earlier the query stands in a text, the better; nothing means that it doesn't match. */
+export const searchMatchScore = (text: string, normalizedQuery: string, base: number): number | undefined =>
+  scoreOf(normalizeWorkbenchSearchText(text), normalizedQuery, base);
 
 /** The part of a text that shows the match. */
 export function workbenchSearchSnippet(text: string, query: string): string {
@@ -91,12 +93,11 @@ export function workbenchSearchSnippet(text: string, query: string): string {
   return `${start > 0 ? "…" : ""}${whole.slice(start, end)}${end < whole.length ? "…" : ""}`;
 }
 
-interface Candidate {
-  readonly match: WorkbenchSearchResult["match"];
+interface Hit extends Pick<WorkbenchSearchResult, "match" | "occurredAt" | "sequence"> {
+  readonly session: StoredWorkbenchSession;
+  readonly title: string;
   readonly text: string;
-  readonly occurredAt: number;
-  readonly sequence?: number;
-  readonly weight: number;
+  readonly score: number;
 }
 
 const workbenchSearchSessionTitle = ({ id, title = "", prompt }: StoredWorkbenchSession): string =>
@@ -104,27 +105,32 @@ const workbenchSearchSessionTitle = ({ id, title = "", prompt }: StoredWorkbench
   compactWorkbenchSearchText(prompt).slice(0, MAXIMUM_PROMPT_TITLE) ||
   id;
 
-function* workbenchSearchCandidates(session: StoredWorkbenchSession, title: string): Generator<Candidate> {
+/** What matches in one conversation: its title, its prompt, its entries. */
+function* workbenchSearchCandidates(session: StoredWorkbenchSession, query: string): Generator<Hit> {
   const { prompt, history, createdAt, updatedAt } = session;
-  yield { match: "title", text: title, occurredAt: updatedAt, weight: TITLE_WEIGHT };
+  const title = workbenchSearchSessionTitle(session);
+  const normalizedTitle = normalizeWorkbenchSearchText(title);
+  const titleScore = scoreOf(normalizedTitle, query, TITLE_WEIGHT);
+  if (titleScore !== undefined) {
+    yield { session, title, match: "title", text: title, occurredAt: updatedAt, score: titleScore };
+  }
 
-  // Mostly the prompt is a message of the conversation too, and shall be found once.
   const normalizedPrompt = normalizeWorkbenchSearchText(prompt);
-  const isCovered =
-    normalizedPrompt === normalizeWorkbenchSearchText(title) ||
-    history.some(
-      (entry) =>
-        entry.kind === "user-message" && normalizeWorkbenchSearchText(entry.text) === normalizedPrompt,
-    );
-  if (!isCovered) {
-    const text = compactWorkbenchSearchText(prompt);
-    yield { match: "content", text, occurredAt: createdAt, weight: PROMPT_WEIGHT };
+  const promptScore = scoreOf(normalizedPrompt, query, PROMPT_WEIGHT);
+  const isPrompt = (text: string) => normalizeWorkbenchSearchText(text) === normalizedPrompt;
+  // Mostly the prompt is a message of the conversation as well, and shall be found once.
+  const isCovered = () =>
+    normalizedPrompt === normalizedTitle ||
+    history.some((entry) => entry.kind === "user-message" && isPrompt(entry.text));
+  if (promptScore !== undefined && !isCovered()) {
+    yield { session, title, match: "content", text: prompt, occurredAt: createdAt, score: promptScore };
   }
 
   for (const entry of history) {
     const text = workbenchHistorySearchText(entry);
-    const { at: occurredAt, sequence } = entry;
-    yield { match: "content", text, occurredAt, sequence, weight: workbenchHistorySearchWeight(entry) };
+    const score = searchMatchScore(text, query, workbenchHistorySearchWeight(entry));
+    if (score === undefined) continue;
+    yield { session, title, match: "content", text, occurredAt: entry.at, sequence: entry.sequence, score };
   }
 }
 
@@ -137,25 +143,19 @@ export function searchWorkbenchSessionSnapshots(
   if (normalizedQuery === "") return [];
   return sessions
     .filter(({ experience = "workbench" }) => experience === "workbench")
-    .flatMap((session) => {
-      const sessionTitle = workbenchSearchSessionTitle(session);
-      return [...workbenchSearchCandidates(session, sessionTitle)].flatMap((candidate) => {
-        const score = searchMatchScore(candidate.text, normalizedQuery, candidate.weight);
-        return score === undefined ? [] : { session, sessionTitle, candidate, score };
-      });
-    })
+    .flatMap((session) => [...workbenchSearchCandidates(session, normalizedQuery)])
     .sort(
       (one, other) =>
         other.score - one.score ||
         other.session.updatedAt - one.session.updatedAt ||
-        other.candidate.occurredAt - one.candidate.occurredAt ||
-        (one.candidate.sequence ?? 0) - (other.candidate.sequence ?? 0),
+        other.occurredAt - one.occurredAt ||
+        (one.sequence ?? 0) - (other.sequence ?? 0),
     )
     .slice(0, WORKBENCH_SEARCH_RESULT_LIMIT)
-    .map(({ session, sessionTitle, candidate: { match, text, occurredAt, sequence } }) =>
+    .map(({ session, title, match, text, occurredAt, sequence }) =>
       present({
         sessionId: session.id,
-        sessionTitle,
+        sessionTitle: title,
         match,
         snippet: workbenchSearchSnippet(text, normalizedQuery),
         occurredAt,
