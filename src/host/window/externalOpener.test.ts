@@ -18,7 +18,8 @@ function createOpener(platform: NodeJS.Platform = "linux") {
     openPath: vi.fn(async () => undefined),
     revealPath: vi.fn(async () => undefined),
   };
-  return { ...opener, open: createExternalOpener(opener, platform).open };
+  const external = createExternalOpener(opener, platform);
+  return { ...opener, open: (url: string) => external.open(url) };
 }
 
 test.each([

@@ -29,9 +29,9 @@ export interface NavigationRules {
 export function installExternalNavigation(window: ShellWindow, rules: NavigationRules): void {
   const { authorization, externalUrls } = rules;
 
-  async function authorize(url: string, { open }: ManagedAuthorization): Promise<void> {
+  async function authorize(url: string, service: ManagedAuthorization): Promise<void> {
     try {
-      await open(url);
+      await service.open(url);
     } catch {
       // The address holds short-lived credentials, and so may the failure.
       recordDesktopError(AUTHORIZATION_OPEN_FAILED, new Error(AUTHORIZATION_OPEN_FAILED));

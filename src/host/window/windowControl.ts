@@ -13,9 +13,7 @@ export function expandTodayHomeWindow(window: ShellWindow, area: Rectangle): voi
 }
 
 /** Lets pages that draw their own title bar drive the main window; without one, nothing happens. */
-export function createWindowControl(host: {
-  readonly mainWindow: ShellWindow | undefined;
-}): NonNullable<DesktopShellDependencies["windowControl"]> {
+export function createWindowControl(host: { readonly mainWindow: ShellWindow | undefined }) {
   const liveWindow = () => (host.mainWindow?.destroyed ? undefined : host.mainWindow);
   return {
     closeWindow: () => liveWindow()?.close(),
@@ -30,5 +28,5 @@ export function createWindowControl(host: {
       const window = liveWindow();
       if (window) expandTodayHomeWindow(window, await window.workArea());
     },
-  };
+  } satisfies DesktopShellDependencies["windowControl"];
 }
