@@ -1,9 +1,5 @@
 import { expect, test } from "vitest";
-import {
-  isLegacyStoredWorkbenchSession,
-  parseStoredWorkbenchSession,
-  readStoredWorkbenchSession,
-} from "./workbenchSession.ts";
+import { isLegacyStoredWorkbenchSession, parseStoredWorkbenchSession } from "./workbenchSession.ts";
 
 const uuid = "0198a1b2-0000-7000-8000-000000000001";
 const owner = { tenantId: "t1", workspaceId: "w1", actorId: "a1" };
@@ -118,32 +114,4 @@ test("a record without a version gets a history of entries, and no old terminal 
     { sequence: 3, at: 5, kind: "error", message: "missing API key", code: "model_configuration" },
   ]);
   expect(() => read({ kind: "question", at: "5" })).toThrow("WORKBENCH_SESSION_STORE_INVALID");
-});
-
-test("what was read before is not read again", () => {
-  const entries = Array.from({ length: 4 }, (_, index) => ({
-    sequence: index + 1,
-    at: 1,
-    kind: "thought",
-    text: `t${index}`,
-    more: 1,
-  }));
-  const outputs = { revision: 0, capturedAt: 0, freshness: "live" };
-  const lists = { files: [], subagents: [], processes: [], browsers: [], sources: [] };
-  const record = { ...session, history: entries, outputs: { ...outputs, ...lists } };
-  const first = readStoredWorkbenchSession(record);
-  expect(first.changes).toEqual([0, 1, 2, 3]);
-
-  const update = { ...entries[2]!, text: "token=ab" };
-  const known = first.session.history;
-  // The caller goes on with its own entries, or with those that were read.
-  const history = [entries[0], known[1], update, entries[3], { ...update, sequence: 5 }];
-  const second = readStoredWorkbenchSession({ ...record, history }, first);
-  expect(second.changes).toEqual([2, 4]);
-  expect(second.session).toEqual(parseStoredWorkbenchSession({ ...record, history }));
-  expect(second.session.history[0]).toBe(known[0]);
-  expect(second.session.outputs).toBe(first.session.outputs);
-
-  const shorter = readStoredWorkbenchSession({ ...record, history: entries.slice(0, 1) }, second);
-  expect([shorter.changes, shorter.session.history]).toEqual([[], known.slice(0, 1)]);
 });

@@ -11,7 +11,6 @@ import {
   isGeneratedTaskTitleMetaInstruction,
   provisionalWorkbenchSessionTitle,
 } from "@corvane/client-sdk/workbench/titles.ts";
-import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
 import { workbenchMcpIds } from "../../../shared/workbench/mcpIds.ts";
 import { workbenchReasoningEfforts } from "../../../shared/workbench/models.ts";
 import {
@@ -162,80 +161,34 @@ function parseMetadata(session: ValueRecord) {
   };
 }
 
-/** A conversation beside what it was read from. */
-export interface KnownWorkbenchSession {
-  readonly session: StoredWorkbenchSession;
-  readonly given: { readonly history: readonly unknown[]; readonly outputs?: unknown };
-}
-
-export interface WorkbenchSessionReading extends KnownWorkbenchSession {
-  /** The positions in the history whose entries were read this time, in order. */
-  readonly changes: readonly number[];
-}
-
-/**
- * Reads a conversation again after a change, at a cost that doesn't grow with its length.
- *
- * Entries are replaced and never changed in place. So an entry that is the very object that stood at
- * its position last time, before or after it was read, is taken over without a look into it; the
- * same holds for the outputs. A store keeps the last reading of each conversation that it writes to,
- * hands it in with the next save, and writes the entries of `changes`. After a load, `{ session,
- * given: session }` serves as the last reading. A store that adds something to what was read, such
- * as the question to an answer, keeps the reading with its own `session` in it.
- */
-export function readStoredWorkbenchSession(
-  value: unknown,
-  last?: KnownWorkbenchSession,
-): WorkbenchSessionReading {
-  const members = record(value);
-  const metadata = parseMetadata(members);
-  const { schemaVersion, outputs } = members;
-  if (isLegacyStoredWorkbenchSession(value)) {
-    const history = migrateLegacyHistory(members["history"]);
-    const session = present<StoredWorkbenchSession>({
-      schemaVersion: SESSION_SCHEMA_VERSION,
-      protocolSource: "legacy-stdio",
-      ...metadata,
-      history,
-    });
-    return { session, given: session, changes: [...history.keys()] };
-  }
-  if (schemaVersion !== SESSION_SCHEMA_VERSION) return invalidSession();
-  const protocolSource = oneOf(members["protocolSource"], workbenchProtocolSources);
-  const isKnown = last && (outputs === last.given.outputs || outputs === last.session.outputs);
-  const given = { history: list(members["history"]), outputs };
-  const { history, changes } = readHistory(given.history, last);
-  const session = present<StoredWorkbenchSession>({
-    schemaVersion,
-    protocolSource,
-    ...metadata,
-    history,
-    outputs: isKnown ? last.session.outputs : optional(outputs, parseOutputSnapshot),
-  });
-  return { session, given, changes };
-}
-
-function readHistory(
-  given: readonly unknown[],
-  last: KnownWorkbenchSession | undefined,
-): { readonly history: readonly StructuredHistoryEntry[]; readonly changes: readonly number[] } {
-  const before = last?.given.history ?? [];
-  const known = last?.session.history ?? [];
-  const history = known.slice(0, given.length);
-  const changes: number[] = [];
-  for (let index = 0; index < given.length; index += 1) {
-    const entry = given[index];
-    if (index < known.length && (entry === before[index] || entry === known[index])) continue;
-    history[index] = parseStructuredHistoryEntry(entry);
-    changes.push(index);
-  }
-  return { history, changes };
-}
-
-/** Reads a conversation from outside: a file, the cloud, another service. */
-export const parseStoredWorkbenchSession = (value: unknown): StoredWorkbenchSession =>
-  readStoredWorkbenchSession(value).session;
-
 /** Whether this has the form from before there were schema versions. */
 export const isLegacyStoredWorkbenchSession = (value: unknown): boolean =>
   isRecord(value) && !Object.hasOwn(value, "schemaVersion");
+
+/**
+ * Reads a conversation from a file, the cloud or another service, in the form in which it is stored.
+ *
+ * Every entry is read by itself, and entries are replaced and never changed in place. So a store need
+ * not have a long conversation read anew with every streamed update: it tells by the objects which
+ * entries and outputs are other than those it knows, and hands in the record with these alone.
+ */
+export function parseStoredWorkbenchSession(value: unknown): StoredWorkbenchSession {
+  const session = record(value);
+  const metadata = parseMetadata(session);
+  if (isLegacyStoredWorkbenchSession(session)) {
+    return present<StoredWorkbenchSession>({
+      schemaVersion: SESSION_SCHEMA_VERSION,
+      protocolSource: "legacy-stdio",
+      ...metadata,
+      history: migrateLegacyHistory(session["history"]),
+    });
+  }
+  if (session["schemaVersion"] !== SESSION_SCHEMA_VERSION) return invalidSession();
+  return present<StoredWorkbenchSession>({
+    schemaVersion: SESSION_SCHEMA_VERSION,
+    protocolSource: oneOf(session["protocolSource"], workbenchProtocolSources),
+    ...metadata,
+    history: list(session["history"]).map(parseStructuredHistoryEntry),
+    outputs: optional(session["outputs"], parseOutputSnapshot),
+  });
+}
