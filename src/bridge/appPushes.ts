@@ -1,4 +1,4 @@
-import { isRecord, isOneOf } from "@corvane/client-sdk/values.ts";
+import { isRecord, isOneOf, isUuidShaped } from "@corvane/client-sdk/values.ts";
 import { isSupportedLocale } from "@corvane/localization/locales.ts";
 import {
   DESKTOP_MANAGED_AUTHORIZATION_COMPLETED_CHANNEL,
@@ -7,10 +7,6 @@ import {
   DESKTOP_SYSTEM_LOCALE_CHANGED_CHANNEL,
 } from "../shared/ipc.ts";
 import { push, pushAs, signal } from "./pushes.ts";
-
-const ANY_UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
-
-const isAnyUuid = (value: unknown): value is string => typeof value === "string" && ANY_UUID.test(value);
 
 interface InstallationScope {
   readonly id: string;
@@ -59,7 +55,9 @@ export const appPushes = {
   onManagedAuthorizationCompleted: pushAs(DESKTOP_MANAGED_AUTHORIZATION_COMPLETED_CHANNEL, (payload) => {
     if (!isRecord(payload)) return undefined;
     const { connectionId, workspaceId } = payload;
-    return isAnyUuid(connectionId) && isAnyUuid(workspaceId) ? { connectionId, workspaceId } : undefined;
+    return isUuidShaped(connectionId) && isUuidShaped(workspaceId)
+      ? { connectionId, workspaceId }
+      : undefined;
   }),
   onOstrelCliInstallationProgress: pushAs(
     DESKTOP_OSTREL_CLI_INSTALLATION_PROGRESS_CHANNEL,

@@ -9,6 +9,12 @@ import {
   readStringArrayAllowEmpty,
   refusePayload,
 } from "../payload.ts";
+import {
+  workbenchApprovalPolicies,
+  workbenchDirectoryBindings,
+  workbenchExecutionLocations,
+  workbenchRunModes,
+} from "../workbench/sessions.ts";
 import { assertOrchestrationGraphFields } from "./orchestrationGraphFields.ts";
 
 /** Readers that the rows of several groups share. */
@@ -38,11 +44,11 @@ export const readRuntimeDeletionMode = choice("mode", [
 export const readPersonalWikiEntryKind = choice("kind", ["DIRECTORY", "MARKDOWN", "FILE"]);
 export const readSkillLayer = choice("layer", ["PERSONAL", "WORKSPACE"]);
 export const readPinTarget = choice("targetType", ["WORK_ITEM", "PROJECT"]);
-export const readWorkbenchRunMode = choice("mode", ["DEFAULT", "PLAN", "GOAL", "GRAPH"]);
-export const readWorkbenchDirectoryBinding = choice("directoryBinding", ["conversation", "project"]);
-export const readWorkbenchExecutionLocation = choice("executionLocation", ["local", "cloud"]);
+export const readWorkbenchRunMode = choice("mode", workbenchRunModes);
+export const readWorkbenchDirectoryBinding = choice("directoryBinding", workbenchDirectoryBindings);
+export const readWorkbenchExecutionLocation = choice("executionLocation", workbenchExecutionLocations);
 export const readWorkbenchMessageDelivery = choice("delivery", ["steer", "queue", "followup"]);
-export const readWorkbenchApprovalPolicy = choice("approvalPolicy", ["always", "on-request", "never"]);
+export const readWorkbenchApprovalPolicy = choice("approvalPolicy", workbenchApprovalPolicies);
 export const readSpeechMode = choice("speechMode", ["STREAMING", "BATCH"]);
 export const readModelCompatibilityProfile = choice("compatibilityProfile", [
   "CONSERVATIVE",
