@@ -54,18 +54,24 @@ export function makeDirectory(directory: string): void {
   }
 }
 
-/** Moves a file, over another one if there is one. Flush the directory to make it last. */
-export function moveFile(from: string, to: string): void {
-  for (const delay of SHARING_RETRY_DELAYS_MS) {
+/** Tries again as long as Windows says that another program has the file open just now. */
+export function retrySharing<Value>(
+  use: () => Value,
+  delays: readonly number[] = SHARING_RETRY_DELAYS_MS,
+): Value {
+  for (const delay of delays) {
     try {
-      return renameSync(from, to);
+      return use();
     } catch (failure) {
       if (!isSharingFailure(failure)) throw failure;
       wait(delay);
     }
   }
-  renameSync(from, to);
+  return use();
 }
+
+/** Moves a file, over another one if there is one. Flush the directory to make it last. */
+export const moveFile = (from: string, to: string): void => retrySharing(() => renameSync(from, to));
 
 /** A write may take less than it was given. */
 export function writeWhole(descriptor: number, bytes: Uint8Array): void {

@@ -10,16 +10,12 @@ import {
   type SessionMetadata,
 } from "./log/format.ts";
 import type { ProjectionState } from "./projection.ts";
+import type { SessionUpdate } from "./updates.ts";
 
 const HISTORY_INVALID = "WORKBENCH_HISTORY_INVALID";
 
-/** What of a record the store is to take. */
-export interface SessionChanges {
-  readonly historyLength: number;
-  /** Of the history's first entry. */
-  readonly firstSequence: number | undefined;
-  /** By their place in the record's history. */
-  readonly changes: readonly HistoryChange[];
+/** A record's changes, read and checked. */
+export interface SessionChanges extends Pick<SessionUpdate, "historyLength" | "firstSequence" | "changes"> {
   /** Nothing when they are as they were; null when there are none any more. */
   readonly outputs: WorkbenchOutputSnapshot | null | undefined;
 }

@@ -1,12 +1,8 @@
 import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
-import type { SessionUpdate } from "./save.ts";
+import { updateOf, type KnownSession, type SessionUpdate } from "./updates.ts";
 
 const MAXIMUM_SESSIONS = 16;
 const MAXIMUM_ENTRIES = 100_000;
-
-interface KnownSession extends Pick<StoredWorkbenchSession, "history" | "outputs"> {
-  readonly revision: number;
-}
 
 /**
  * The conversations that were read or written last, as the store has them. What comes to be saved mostly
@@ -34,23 +30,7 @@ export class KnownSessions {
     this.#sessions.clear();
   }
 
-  /** All of the record that the store does not have yet. */
-  changesOf(session: StoredWorkbenchSession): SessionUpdate {
-    const { history, outputs } = session;
-    const known = this.#sessions.get(session.id);
-    const changes = [];
-    for (let index = 0; index < history.length; index += 1) {
-      const entry = history[index];
-      if (entry && entry !== known?.history[index]) changes.push({ index, entry });
-    }
-    const hasOutputs = !known || outputs !== known.outputs;
-    return {
-      session: { ...session, history: [], outputs: hasOutputs ? outputs : undefined },
-      historyLength: history.length,
-      firstSequence: history[0]?.sequence,
-      changes,
-      hasOutputs,
-      since: known?.revision,
-    };
+  updateOf(session: StoredWorkbenchSession): SessionUpdate {
+    return updateOf(session, this.#sessions.get(session.id));
   }
 }

@@ -11,6 +11,8 @@ import {
   type FailureReport,
   type SessionFolder,
 } from "./folder.ts";
+import { importLegacySnapshots } from "./legacy/imports.ts";
+import { cleanupLegacyTemporarySnapshots } from "./legacy/snapshots.ts";
 import { assertSoundIndex, rebuildUnavailableIndex, recoverIndexFromLogs } from "./recovery.ts";
 import { clearLeftovers } from "./settle.ts";
 
@@ -91,12 +93,14 @@ export class WritingStores {
     }
   }
 
-  #start({ root }: StoreHandle, isDoubtful: boolean): SessionFolder {
+  #start({ root, startedAt }: StoreHandle, isDoubtful: boolean): SessionFolder {
+    cleanupLegacyTemporarySnapshots(root, startedAt);
     const folder = openDatabase(root, this.#report);
     try {
       if (isDoubtful) assertSoundIndex(folder.database);
       transaction(folder, () => clearLeftovers(folder));
       recoverIndexFromLogs(folder);
+      importLegacySnapshots(folder);
       return folder;
     } catch (failure) {
       folder.database.close();

@@ -2,6 +2,8 @@ import { randomUUID } from "node:crypto";
 import { rmSync } from "node:fs";
 import { flushDirectory, moveFile, unlessMissing } from "../../files/durable.ts";
 import { transaction, type SessionFolder } from "./folder.ts";
+import { rememberDeletion } from "./legacy/claims.ts";
+import { removeLegacySnapshots } from "./legacy/snapshots.ts";
 import { logPath } from "./log/file.ts";
 import { deleteProjection } from "./projection.ts";
 
@@ -9,6 +11,7 @@ import { deleteProjection } from "./projection.ts";
 export function deleteSession(folder: SessionFolder, sessionId: string): void {
   const file = logPath(folder.logs, sessionId);
   const doomed = `${file}.${randomUUID()}.deleted`;
+  rememberDeletion(folder.root, sessionId, folder.report);
   transaction(folder, (onFailure) => {
     deleteProjection(folder, sessionId);
     folder.sql.run`DELETE FROM workbench_sessions WHERE id = ${sessionId}`;
@@ -18,4 +21,5 @@ export function deleteSession(folder: SessionFolder, sessionId: string): void {
   });
   folder.readWindow = undefined;
   rmSync(doomed, { force: true });
+  removeLegacySnapshots(folder.root, sessionId);
 }

@@ -11,24 +11,16 @@ import {
   writeWhole,
 } from "../../files/durable.ts";
 import { keepClarifications } from "./clarifications.ts";
-import { createCommit, type SessionChanges } from "./commits.ts";
+import { createCommit } from "./commits.ts";
 import { transaction, type SessionFolder } from "./folder.ts";
 import { logPath } from "./log/file.ts";
 import { encodeEnvelope, STORE_VERSION, type SessionLogCommit } from "./log/format.ts";
 import { applyProjectionCommit, deleteProjection } from "./projection.ts";
 import { settleSession } from "./settle.ts";
 import { indexRow, readIndexRow, upsertIndex } from "./summaries.ts";
+import type { SessionUpdate } from "./updates.ts";
 
 const SCOPE_VIOLATION = "WORKBENCH_STORE_SCOPE_VIOLATION";
-
-/** A record on its way to the store, with as much of it as the store does not have yet. */
-export interface SessionUpdate extends Omit<SessionChanges, "outputs"> {
-  /** With an empty history; without its outputs when these are as they were. */
-  readonly session: StoredWorkbenchSession;
-  /** The revision in which the store has all the rest; without one, the update is the whole record. */
-  readonly since: number | undefined;
-  readonly hasOutputs: boolean;
-}
 
 type OnFailure = (undo: () => void) => void;
 

@@ -1,4 +1,6 @@
-import type { WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
+import { readdir, stat } from "node:fs/promises";
+import { workbenchOwnerKey, type WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
+import { workbenchOwnerDirectory } from "../../../main/identity/ownerAccess.ts";
 import type { WorkbenchSessionStore } from "../../../main/workbench/sessionStore.ts";
 import { createSerialQueue } from "../../../shared/serialQueue.ts";
 import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
@@ -6,6 +8,7 @@ import { recordDesktopError } from "../../diagnostics/log.ts";
 import { HostThread } from "../../threads/hostThread.ts";
 import { isIndexLost } from "./folder.ts";
 import { KnownSessions } from "./knownSessions.ts";
+import { isLegacySnapshotFilename } from "./legacy/names.ts";
 import type { StoreHandle } from "./openStores.ts";
 import type { Reads } from "./reads.ts";
 import type { StoreFailure, StoreOperations } from "./sessionStore.thread.ts";
@@ -32,6 +35,8 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
   readonly #queue = createSerialQueue();
   readonly #known = new KnownSessions();
   #initialization: Promise<void> | undefined;
+  /** Asked for before nearly everything, and mostly with nothing new to find. */
+  #lastClaim: string | undefined;
 
   /** Touches no file before it is used. */
   constructor(root: string) {
@@ -49,10 +54,10 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
 
   save(session: StoredWorkbenchSession): Promise<void> {
     return this.#queue(async () => {
-      let revision = await this.#write("save", this.#known.changesOf(session));
+      let revision = await this.#write("save", this.#known.updateOf(session));
       if (revision === undefined) {
         this.#known.forget(session.id);
-        revision = await this.#write("save", this.#known.changesOf(session));
+        revision = await this.#write("save", this.#known.updateOf(session));
       }
       if (revision !== undefined) this.#known.keep(session, revision);
     });
@@ -71,6 +76,24 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
 
   list(workspaceId: string, owner?: WorkbenchOwnerScope): Promise<StoredWorkbenchSession[]> {
     return this.#read("list", workspaceId, owner);
+  }
+
+  /** Takes the owner's share of what older releases kept for all owners in one folder. */
+  importShared(root: string, owner: WorkbenchOwnerScope): Promise<void> {
+    return this.#queue(() => this.#write("migrateRootLegacySessions", root, owner));
+  }
+
+  /** For the store of such a folder: gives the owner's own store what is theirs. */
+  async claimLegacy(owner: WorkbenchOwnerScope): Promise<void> {
+    const { root } = this.#handle;
+    const state = await stat(root).catch(() => undefined);
+    const claim = `${state?.mtimeMs} ${workbenchOwnerKey(owner)}`;
+    if (!state || claim === this.#lastClaim) return;
+    if ((await readdir(root)).some(isLegacySnapshotFilename)) {
+      const store = new SqliteJsonlWorkbenchSessionStore(workbenchOwnerDirectory(root, owner));
+      await store.importShared(root, owner).finally(() => store.close());
+    }
+    this.#lastClaim = claim;
   }
 
   /** The next use opens the store again. */
@@ -106,3 +129,9 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
     return this.#initialization;
   }
 }
+
+export const migrateRootLegacyWorkbenchSessions = (
+  root: string,
+  owner: WorkbenchOwnerScope,
+  destination: SqliteJsonlWorkbenchSessionStore,
+): Promise<void> => destination.importShared(root, owner);

@@ -1,4 +1,5 @@
 import type { SessionFolder } from "./folder.ts";
+import { migrateRootLegacySessions } from "./legacy/imports.ts";
 import { loadSession } from "./load.ts";
 import { deleteSession } from "./remove.ts";
 import { saveSession } from "./save.ts";
@@ -8,6 +9,7 @@ export const writes = {
   load: loadSession,
   save: saveSession,
   delete: deleteSession,
+  migrateRootLegacySessions,
 } satisfies Record<string, (folder: SessionFolder, ...values: never[]) => unknown>;
 
 export type Writes = typeof writes;
