@@ -1,5 +1,5 @@
 import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
-import { updateOf, type KnownSession, type SessionUpdate } from "./updates.ts";
+import { updateOf, type KnownSession, type SessionUpdate } from "./writing/updates.ts";
 
 const MAXIMUM_SESSIONS = 16;
 const MAXIMUM_ENTRIES = 100_000;

@@ -1,5 +1,5 @@
 import { makeDirectory } from "../../files/durable.ts";
-import { openDatabase } from "./database.ts";
+import { openDatabase } from "./index/database.ts";
 import {
   fileIdentity,
   INDEX_REPLACED,
@@ -13,8 +13,8 @@ import {
 } from "./folder.ts";
 import { importLegacySnapshots } from "./legacy/imports.ts";
 import { cleanupLegacyTemporarySnapshots } from "./legacy/snapshots.ts";
-import { assertSoundIndex, rebuildUnavailableIndex, recoverIndexFromLogs } from "./recovery.ts";
-import { clearLeftovers } from "./settle.ts";
+import { assertSoundIndex, rebuildUnavailableIndex, recoverIndexFromLogs } from "./writing/recovery.ts";
+import { clearLeftovers } from "./writing/settle.ts";
 
 const RECOVERY_FAILED = "WORKBENCH_SESSION_INDEX_RECOVERY_FAILED";
 

@@ -1,8 +1,8 @@
 import { answerCalls, tellHost } from "../../threads/calls.ts";
 import type { SessionFolder } from "./folder.ts";
 import { ReadingStores, WritingStores, type StoreHandle } from "./openStores.ts";
-import { reads } from "./reads.ts";
-import { writes } from "./writes.ts";
+import { reads } from "./queries/reads.ts";
+import { writes } from "./writing/writes.ts";
 
 /**
  * The store has two threads: one writes, and one reads beside it. Who waits for the disk, for another

@@ -10,9 +10,9 @@ import { isIndexLost } from "./folder.ts";
 import { KnownSessions } from "./knownSessions.ts";
 import { isLegacySnapshotFilename } from "./legacy/names.ts";
 import type { StoreHandle } from "./openStores.ts";
-import type { Reads } from "./reads.ts";
+import type { Reads } from "./queries/reads.ts";
 import type { StoreFailure, StoreOperations } from "./sessionStore.thread.ts";
-import type { Writes } from "./writes.ts";
+import type { Writes } from "./writing/writes.ts";
 
 const startThread = () =>
   new HostThread<StoreOperations>("sessionStore", import.meta.url, (news) => {

@@ -2,9 +2,9 @@ import {
   attachWorkbenchClarificationContexts,
   isWorkbenchClarification,
 } from "@corvane/client-sdk/workbench/clarifications.ts";
-import type { StructuredHistoryEntry, UserMessageEntry } from "../../../shared/workbench/history.ts";
-import type { SessionFolder } from "./folder.ts";
-import type { HistoryChange } from "./log/format.ts";
+import type { StructuredHistoryEntry, UserMessageEntry } from "../../../../shared/workbench/history.ts";
+import type { SessionFolder } from "../folder.ts";
+import type { HistoryChange } from "../log/format.ts";
 
 const isBoundary = (entry: StructuredHistoryEntry) =>
   entry.kind === "user-message" || (entry.kind === "tool" && isWorkbenchClarification(entry.toolCall));

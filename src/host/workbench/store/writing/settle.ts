@@ -1,19 +1,19 @@
 import { readdirSync, rmSync, statSync } from "node:fs";
 import path from "node:path";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
-import { flushDirectory, moveFile, unlessMissing } from "../../files/durable.ts";
-import { isIndexFailure, reportFailure, type SessionFolder } from "./folder.ts";
-import { logPath, readLastCommit, repairTornTail, sessionIdOfLog } from "./log/file.ts";
-import { LOG_CORRUPT } from "./log/format.ts";
-import { readCommits } from "./log/replay.ts";
+import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
+import { flushDirectory, moveFile, unlessMissing } from "../../../files/durable.ts";
+import { isIndexFailure, reportFailure, type SessionFolder } from "../folder.ts";
+import { logPath, readLastCommit, repairTornTail, sessionIdOfLog } from "../log/file.ts";
+import { LOG_CORRUPT } from "../log/format.ts";
+import { readCommits } from "../log/replay.ts";
 import {
   applyProjectionCommit,
   projectionState,
   rebuildProjectionFromLog,
   writeState,
   type ProjectionState,
-} from "./projection.ts";
-import { indexRow, readIndexRow, upsertIndex } from "./summaries.ts";
+} from "../index/projection.ts";
+import { indexRow, readIndexRow, upsertIndex } from "../index/summaries.ts";
 
 /** What a crash leaves of a log that was being made or deleted. */
 const LEFTOVER = /^(?<log>.+\.jsonl)\.[0-9a-f-]{36}\.(?<kind>tmp|deleted)$/;

@@ -1,7 +1,7 @@
 import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
-import { INDEX_CORRUPT, reportFailure, type SessionFolder } from "./folder.ts";
-import { parseIndexedSummary, type IndexRow } from "./summaries.ts";
+import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
+import { INDEX_CORRUPT, reportFailure, type SessionFolder } from "../folder.ts";
+import { parseIndexedSummary, type IndexRow } from "../index/summaries.ts";
 
 /** All conversations of a workspace, newest first. */
 export function list(

@@ -1,13 +1,13 @@
-import { parseStoredWorkbenchSession } from "../../../main/workbench/sessions/workbenchSession.ts";
-import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
-import { hasCode } from "../../files/durable.ts";
-import { reportFailure, transaction, type SessionFolder } from "./folder.ts";
-import { logPath } from "./log/file.ts";
-import { LOG_CORRUPT, type SessionLogCommit } from "./log/format.ts";
-import { applyChanges, readCommits } from "./log/replay.ts";
+import { parseStoredWorkbenchSession } from "../../../../main/workbench/sessions/workbenchSession.ts";
+import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
+import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
+import { hasCode } from "../../../files/durable.ts";
+import { reportFailure, transaction, type SessionFolder } from "../folder.ts";
+import { logPath } from "../log/file.ts";
+import { LOG_CORRUPT, type SessionLogCommit } from "../log/format.ts";
+import { applyChanges, readCommits } from "../log/replay.ts";
 import { settleSession } from "./settle.ts";
-import { indexRow } from "./summaries.ts";
+import { indexRow } from "../index/summaries.ts";
 
 export interface LoadedSession {
   readonly revision: number;

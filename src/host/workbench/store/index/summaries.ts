@@ -1,8 +1,8 @@
 import { isCount } from "@corvane/client-sdk/values.ts";
-import { parseStoredWorkbenchSession } from "../../../main/workbench/sessions/workbenchSession.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
-import { INDEX_CORRUPT, type SessionFolder } from "./folder.ts";
-import type { SessionMetadata } from "./log/format.ts";
+import { parseStoredWorkbenchSession } from "../../../../main/workbench/sessions/workbenchSession.ts";
+import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
+import { INDEX_CORRUPT, type SessionFolder } from "../folder.ts";
+import type { SessionMetadata } from "../log/format.ts";
 
 /** The row of a conversation, from which lists are made without opening a log. */
 export interface IndexRow {

@@ -1,7 +1,7 @@
 import { fstatSync, fsyncSync, ftruncateSync, rmSync } from "node:fs";
 import { sameWorkbenchOwner } from "@corvane/client-sdk/sessionScope.ts";
-import { parseStoredWorkbenchSession } from "../../../main/workbench/sessions/workbenchSession.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import { parseStoredWorkbenchSession } from "../../../../main/workbench/sessions/workbenchSession.ts";
+import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
 import {
   createFile,
   flushDirectory,
@@ -9,15 +9,15 @@ import {
   temporaryName,
   withFile,
   writeWhole,
-} from "../../files/durable.ts";
+} from "../../../files/durable.ts";
 import { keepClarifications } from "./clarifications.ts";
 import { createCommit } from "./commits.ts";
-import { transaction, type SessionFolder } from "./folder.ts";
-import { logPath } from "./log/file.ts";
-import { encodeEnvelope, STORE_VERSION, type SessionLogCommit } from "./log/format.ts";
-import { applyProjectionCommit, deleteProjection } from "./projection.ts";
+import { transaction, type SessionFolder } from "../folder.ts";
+import { logPath } from "../log/file.ts";
+import { encodeEnvelope, STORE_VERSION, type SessionLogCommit } from "../log/format.ts";
+import { applyProjectionCommit, deleteProjection } from "../index/projection.ts";
 import { settleSession } from "./settle.ts";
-import { indexRow, readIndexRow, upsertIndex } from "./summaries.ts";
+import { indexRow, readIndexRow, upsertIndex } from "../index/summaries.ts";
 import type { SessionUpdate } from "./updates.ts";
 
 const SCOPE_VIOLATION = "WORKBENCH_STORE_SCOPE_VIOLATION";

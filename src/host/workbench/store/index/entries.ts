@@ -1,9 +1,9 @@
 import { fstatSync } from "node:fs";
 import { isCount } from "@corvane/client-sdk/values.ts";
-import { withFile } from "../../files/durable.ts";
-import { INDEX_CORRUPT, type ReadWindow, type SessionFolder } from "./folder.ts";
-import { logPath, readRange } from "./log/file.ts";
-import { LOG_CORRUPT, sha256 } from "./log/format.ts";
+import { withFile } from "../../../files/durable.ts";
+import { INDEX_CORRUPT, type ReadWindow, type SessionFolder } from "../folder.ts";
+import { logPath, readRange } from "../log/file.ts";
+import { LOG_CORRUPT, sha256 } from "../log/format.ts";
 
 const WINDOW = 64 * 1024;
 

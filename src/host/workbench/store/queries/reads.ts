@@ -1,6 +1,6 @@
-import type { SessionFolder } from "./folder.ts";
+import type { SessionFolder } from "../folder.ts";
 import { list } from "./listing.ts";
-import { loadSummary } from "./summaries.ts";
+import { loadSummary } from "../index/summaries.ts";
 
 /**
  * What the store answers from its index, by the name of the store's operation. Each gets the open folder

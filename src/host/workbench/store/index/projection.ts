@@ -1,9 +1,9 @@
-import { parseStoredWorkbenchSession } from "../../../main/workbench/sessions/workbenchSession.ts";
-import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
-import type { SessionFolder } from "./folder.ts";
-import { logPath } from "./log/file.ts";
-import { LOG_CORRUPT, sha256, type SessionLogCommit } from "./log/format.ts";
-import { applyChanges, readCommits } from "./log/replay.ts";
+import { parseStoredWorkbenchSession } from "../../../../main/workbench/sessions/workbenchSession.ts";
+import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
+import type { SessionFolder } from "../folder.ts";
+import { logPath } from "../log/file.ts";
+import { LOG_CORRUPT, sha256, type SessionLogCommit } from "../log/format.ts";
+import { applyChanges, readCommits } from "../log/replay.ts";
 import { upsertIndex } from "./summaries.ts";
 
 const MIGRATION_MISMATCH = "WORKBENCH_SESSION_INDEX_MIGRATION_MISMATCH";

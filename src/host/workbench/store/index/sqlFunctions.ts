@@ -4,10 +4,10 @@ import { isWorkbenchSteeringMessageId } from "@corvane/client-sdk/workbench/mess
 import {
   normalizeWorkbenchSearchText,
   workbenchHistorySearchText,
-} from "../../../main/workbench/sessions/workbenchSearch.ts";
+} from "../../../../main/workbench/sessions/workbenchSearch.ts";
 import { readIndexedEntry } from "./entries.ts";
-import type { SessionFolder } from "./folder.ts";
-import { sha256 } from "./log/format.ts";
+import type { SessionFolder } from "../folder.ts";
+import { sha256 } from "../log/format.ts";
 
 const textOf = (value: SQLOutputValue): string => (value === null ? "" : String(value));
 

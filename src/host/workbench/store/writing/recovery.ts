@@ -2,8 +2,8 @@ import { randomUUID } from "node:crypto";
 import { fsyncSync, readdirSync, rmSync, statSync } from "node:fs";
 import path from "node:path";
 import type { DatabaseSync } from "node:sqlite";
-import { flushDirectory, hasCode, makeDirectory, moveFile, withFile } from "../../files/durable.ts";
-import { openDatabase } from "./database.ts";
+import { flushDirectory, hasCode, makeDirectory, moveFile, withFile } from "../../../files/durable.ts";
+import { openDatabase } from "../index/database.ts";
 import {
   INDEX_NAME,
   isIndexFailure,
@@ -11,9 +11,9 @@ import {
   transaction,
   type FailureReport,
   type SessionFolder,
-} from "./folder.ts";
-import { isLogName, sessionIdOfLog } from "./log/file.ts";
-import { hasLegacyHistory, rebuildProjectionFromLog } from "./projection.ts";
+} from "../folder.ts";
+import { isLogName, sessionIdOfLog } from "../log/file.ts";
+import { hasLegacyHistory, rebuildProjectionFromLog } from "../index/projection.ts";
 import { isInStep, projectAgain, settleSession } from "./settle.ts";
 
 const LOGS_MISSING = "WORKBENCH_SESSION_INDEX_RECOVERY_LOGS_MISSING";

@@ -1,15 +1,15 @@
 import { isDeepStrictEqual } from "node:util";
-import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
-import type { WorkbenchOutputSnapshot } from "../../../shared/workbench/outputs.ts";
-import type { SessionFolder } from "./folder.ts";
+import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
+import type { WorkbenchOutputSnapshot } from "../../../../shared/workbench/outputs.ts";
+import type { SessionFolder } from "../folder.ts";
 import {
   sha256,
   STORE_VERSION,
   type HistoryChange,
   type SessionLogCommit,
   type SessionMetadata,
-} from "./log/format.ts";
-import type { ProjectionState } from "./projection.ts";
+} from "../log/format.ts";
+import type { ProjectionState } from "../index/projection.ts";
 import type { SessionUpdate } from "./updates.ts";
 
 const HISTORY_INVALID = "WORKBENCH_HISTORY_INVALID";

@@ -1,5 +1,5 @@
-import type { SessionFolder } from "./folder.ts";
-import { migrateRootLegacySessions } from "./legacy/imports.ts";
+import type { SessionFolder } from "../folder.ts";
+import { migrateRootLegacySessions } from "../legacy/imports.ts";
 import { loadSession } from "./load.ts";
 import { deleteSession } from "./remove.ts";
 import { saveSession } from "./save.ts";

@@ -5,7 +5,7 @@ import {
   type FailureReport,
   type FolderPlaces,
   type SessionFolder,
-} from "./folder.ts";
+} from "../folder.ts";
 import { prepareSchema } from "./schema.ts";
 import { registerFunctions } from "./sqlFunctions.ts";
 
