@@ -114,3 +114,23 @@ test("a program's output loses what was meant for a terminal, and nothing else",
   ];
   for (const [text, expected] of cases) expect(normalizeOutput(text)).toBe(expected);
 });
+
+test("however a text grows, conversations never keep a part of a secret", () => {
+  const secrets = [
+    own,
+    "Bearer Zq7",
+    "Basic dXNlcjpwYXNzd29yZA==",
+    '{"apiKey": "Zq7 Zq7"}',
+    "password=Zq7Zq7",
+  ];
+  const text = `see ${secrets.join(" and ")} end`;
+  const whole = normalizeOutput(text);
+  for (let size = 1; size < 30; size += 1) {
+    let kept = "";
+    for (let at = 0; at < text.length; at += size) {
+      kept = normalizeOutput(kept + text.slice(at, at + size));
+      expect(kept).not.toMatch(/abcd|Zq7|dXNlcjpw/);
+    }
+    expect(kept).toBe(whole);
+  }
+});

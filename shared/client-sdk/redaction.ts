@@ -123,7 +123,9 @@ const LONGEST_WORD = 400;
 /** Whether this is a user name and a password, as `Basic` sends them, and not the next word. */
 function isUserAndPassword(text: string): boolean {
   try {
-    const sent = atob(text.replace(/\.+$/, ""));
+    const whole = text.replace(/\.+$/, "");
+    // One character more than whole bytes: the rest is still to come.
+    const sent = atob(whole.length % 4 === 1 ? whole.slice(0, -1) : whole);
     return sent.includes(":") && !hasControlCharacter(sent);
   } catch {
     return false;
@@ -349,12 +351,17 @@ const TERMINAL_COMMAND = /\u001b\](?:[^]*?(?:\u0007|\u001b\\)|[^]*)/g;
 // oxlint-disable-next-line no-control-regex
 const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001a\u001c-\u001f\u007f]+/g;
 
+const CUT_TOKEN = new RegExp(`(?:${prefixes.join("|")})[\\w-]+$`, "i");
+
 /** A program's text without colours and credentials. */
 export const redact = (text: string): string => redactSecrets(text.replace(COLOR, ""), transcriptRedaction);
 
-/** A program's text as conversations keep it: nothing in it is for a terminal, nothing is secret. */
+/**
+ * A program's text as conversations keep it: nothing in it is for a terminal, nothing is secret. The
+ * text may still grow, so what its end tells of a token is masked already.
+ */
 export function normalizeOutput(text: string): string {
   const readable = text.replace(COLOR, "").replace(TERMINAL_COMMAND, "").replace(CONTROL_CHARACTERS, "");
   // Only now: a control character in a secret's name would have hidden it.
-  return redact(readable);
+  return redact(readable).replace(CUT_TOKEN, transcriptRedaction.mask);
 }
