@@ -25,7 +25,6 @@ function createNotification(
   return shell.notifications.create(toastXml === undefined ? content : { ...content, toastXml });
 }
 
-/** Before any window exists: a click on an older notification may be what started the application. */
 export const nativeNotifications: StartStep = {
   name: "native notifications",
   run(host) {

@@ -12,10 +12,10 @@ import { handOver, openWindow, readiness, registerLinks } from "./window.ts";
  */
 export const steps: readonly StartStep[] = [
   graphics,
-  nativeNotifications,
   ...configuration,
   openWindow,
   readiness,
+  nativeNotifications,
   shellServices,
   requests,
   handOver,
