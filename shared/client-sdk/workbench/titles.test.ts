@@ -17,13 +17,15 @@ test.each([
   ["好的，我来整理周报", "整理周报", true],
   ["Sure, here is the report", "write a report", true],
   ["请提供更多信息", "周报", true],
-  ["根据内容生成的标题", "整理周报", true],
-  ["Generate a short title", "write a report", true],
-  ["为文章生成标题", "给文章起个标题", false],
-  ["这是什么植物", "这是什么植物？", false],
-  ["Hello World in C", "write hello world in C", false],
-  ["了解量子计算", "量子计算是什么", false],
-  ["整理周报", "整理周报", false],
+  ["根据用户消息生成的标题", "整理周报", true],
+  ["A concise title for the chat", "write a report", true],
+  ["会话标题的字体", "会话标题太小", false],
+  ["以下是重点", "解释“以下是重点”", false],
+  // The prompt is a later one, and shares no word with the title.
+  ["为文章生成标题", "继续", false],
+  ["这是什么植物", "继续", false],
+  ["我会议纪要的整理", "继续", false],
+  ["Hello World in C", "go on", false],
 ])("%j for %j: no title is %j", (title, prompt, isNone) => {
   const tests = [isGeneratedTaskTitleMetaInstruction, isGeneratedTaskTitleConversationalReply];
   expect(tests.some((isNoTitle) => isNoTitle(title, prompt))).toBe(isNone);

@@ -15,39 +15,38 @@ export function provisionalWorkbenchSessionTitle(
   return `${characters.slice(0, MAXIMUM_TITLE).join("").trimEnd()}…`;
 }
 
-const TITLE_WORD = /标题|題名|\btitles?\b|タイトル|제목/i;
+/**
+ * A generated title is judged again with every later prompt, which may have none of its words. So
+ * these are openings and phrases that no one's task is called by.
+ */
 const ABOUT_TITLES = new RegExp(
   [
-    "(?:生成|拟定|总结|概括|输出|返回|给出|起).{0,20}标题",
-    "标题(?:不超过|不得|应|需|必须|如下|[:：])",
-    "\\b(?:generat|creat|writ|return|provid|output|summari[sz])\\w*\\b.{0,40}\\btitle\\b",
-    "\\btitle(?: is)?:",
-    "タイトル(?:を(?:生成|作成)|[:：])",
-    "제목(?:을 (?:생성|작성)|:)",
+    "(?:会话|对话|聊天|任务|用户(?:消息|请求)|简短|简洁).{0,8}标题",
+    "^标题\\s*[:：]|标题(?:不超过|不得|应为|必须)",
+    "\\b(?:short|concise|brief|conversation|chat|session|task) title\\b|^title\\s*:",
+    "(?:会話|短い|簡潔な)タイトル|^タイトル\\s*[:：]",
+    "(?:대화|짧은|간결한) 제목|^제목\\s*:",
   ].join("|"),
   "i",
 );
 
-/**
- * Whether a generated title speaks of the making of titles, as models do that repeat what they were
- * told. A user who asks for titles may well get one about them.
- */
+/** Whether a model repeated what it was told about titles, which a user may also have asked about. */
 export const isGeneratedTaskTitleMetaInstruction = (title: string, prompt: string): boolean =>
-  ABOUT_TITLES.test(title) && !TITLE_WORD.test(prompt);
+  ABOUT_TITLES.test(title) && !/标题|\btitle|タイトル|제목/i.test(prompt);
 
 const REPLY = new RegExp(
   [
-    "^(?:好的|好呀|当然|没问题|明白了?|收到|了解|抱歉|对不起|很抱歉|您好|你好|谢谢)(?=[\\s，,。.！!、~～]|我|可以|$)",
-    "^(?:我(?:来|会|可以|将|无法|不能|已|需要)|让我|请(?:问|您?提供|告诉)|以下是|这是)",
-    "^(?:sure|certainly|of course|okay|ok|sorry|hello|hi|thanks|thank you)(?=[\\s,.!]|$)",
-    "^(?:i(?:'m|’m|'ll|’ll| am| will| can|'ve|’ve| have| need)|let me|here(?:'s|’s| is| are)|could you|please provide)\\b",
-    "^(?:はい、|承知|かしこまりました|申し訳|もちろん)",
-    "^(?:네[,，.]|알겠습니다|죄송|물론)",
+    "^(?:好的|当然|没问题|明白了?|收到|抱歉|对不起|很抱歉|您好|你好)(?:[，,。.！!]|$)",
+    "^我(?:来|会|可以|将|已经?)(?:帮|为)|^(?:很抱歉|抱歉)?我(?:无法|不能)|^请(?:您|你)?(?:提供|告诉我)|^以下是",
+    "^(?:sure|certainly|of course|okay|ok|sorry|hello|hi)[,.!]",
+    "^i(?:['’]m| am) (?:sorry|unable)|^i (?:can(?:not|['’]t)? |will )|^i['’]ll |^here(?:['’]s| is| are) |^please provide ",
+    "^(?:はい、|承知|かしこまりました|申し訳)",
+    "^(?:네[,，.]|알겠습니다|죄송)",
   ].join("|"),
   "i",
 );
 
-/** Whether a model answered the user instead of naming the task; words of the user's own are no answer. */
+/** Whether a model answered the user instead of naming the task; the user's own words are no answer. */
 export function isGeneratedTaskTitleConversationalReply(title: string, prompt: string): boolean {
   const opening = REPLY.exec(title.trim())?.[0];
   return opening !== undefined && !prompt.toLowerCase().includes(opening.toLowerCase());

@@ -2,7 +2,7 @@ import type { StructuredHistoryEntry } from "../../../shared/workbench/history.t
 import { list, present, record, storedText, timestamp } from "./storedValues.ts";
 import { classifyWorkbenchError } from "./workbenchFailures.ts";
 
-const MOST_LINES = 1_000_000;
+const MAXIMUM_LINES = 1_000_000;
 
 /** Says only that the runtime ended, which a more telling error makes needless. */
 const GENERIC_EXIT = /^CLI 失败，退出码 \d+\s*$/;
@@ -10,7 +10,7 @@ const GENERIC_EXIT = /^CLI 失败，退出码 \d+\s*$/;
 const countLines = (text: unknown) =>
   typeof text !== "string" || text === ""
     ? 0
-    : Math.min((text.match(/\r\n|\r|\n/g)?.length ?? 0) + 1, MOST_LINES);
+    : Math.min((text.match(/\r\n|\r|\n/g)?.length ?? 0) + 1, MAXIMUM_LINES);
 
 /**
  * The history of a conversation from before there were schema versions. What its terminal printed

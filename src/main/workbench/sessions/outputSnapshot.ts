@@ -8,7 +8,6 @@ import { safeHttpUrl } from "./safeHttpUrl.ts";
 import {
   boundedInteger,
   boundedNumber,
-  boundedString,
   list,
   oneOf,
   optional,
@@ -24,7 +23,7 @@ import {
 const read = resourceReaders({
   line: storedText,
   lines: storedMultilineText,
-  url: (value) => safeHttpUrl(boundedString(value, 2048)),
+  url: safeHttpUrl,
 });
 
 /** Reads the outputs of a stored conversation. */

@@ -1,7 +1,9 @@
-import { invalidSession } from "./storedValues.ts";
+import { boundedString, invalidSession } from "./storedValues.ts";
 
 /** The keys and tokens of well-known services, by how they begin. */
 const CREDENTIAL = /(?<![a-z\d])(?:[sp]k|ghp|github_pat|xox[baprs]|aiza|akia|asia)[-_][\w-]{12}/i;
+
+const MAXIMUM_LENGTH = 2048;
 
 const secretParameters = new Set([
   "access_token",
@@ -36,7 +38,8 @@ function decoded(text: string): string {
 }
 
 /** An address that people may open again, as the URL Standard writes it; one that carries a secret is refused. */
-export function safeHttpUrl(text: string): string {
+export function safeHttpUrl(value: unknown): string {
+  const text = boundedString(value, MAXIMUM_LENGTH);
   if (CREDENTIAL.test(text) || CREDENTIAL.test(decoded(text))) return invalidSession();
   const url = URL.parse(text);
   if (!url || !["http:", "https:", "file:"].includes(url.protocol)) return invalidSession();
@@ -44,5 +47,6 @@ export function safeHttpUrl(text: string): string {
   for (const [name, value] of url.searchParams) {
     if (value !== "" && secretParameters.has(name.toLowerCase())) return invalidSession();
   }
-  return url.href;
+  // It is read by this bound again, and what stands in other scripts is longer now.
+  return boundedString(url.href, MAXIMUM_LENGTH);
 }

@@ -4,9 +4,9 @@ import { isRecord } from "@corvane/client-sdk/values.ts";
 import type { WorkbenchErrorCode } from "../../../shared/workbench/history.ts";
 
 /** In UTF-16 units, as all failure texts are counted. */
-export const MAX_FAILURE_TEXT = 4000;
-const DEEPEST_CAUSE = 5;
-const MOST_MEMBERS = 3;
+const MAX_FAILURE_TEXT = 4000;
+const MAXIMUM_DEPTH = 5;
+const MAXIMUM_MEMBERS = 3;
 
 export interface WorkbenchExecutionFailure {
   /** Where the failure arose. */
@@ -19,7 +19,7 @@ export interface WorkbenchExecutionFailure {
 const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g;
 
 /** A text that others wrote, as it may stand in a conversation. */
-export function safeRemoteErrorText(value: unknown): string | undefined {
+function safeRemoteErrorText(value: unknown): string | undefined {
   if (typeof value !== "string") return undefined;
   const readable = redact(value).replace(CONTROL_CHARACTERS, "");
   // Once more: a control character in a secret's name had hidden it.
@@ -35,7 +35,7 @@ export function safeWorkbenchFailureText(failure: unknown): string | undefined {
   const seen = new Set<Error>();
   const texts = new Set<string>();
   function visit(error: unknown, depth: number): void {
-    if (!(error instanceof Error) || depth === DEEPEST_CAUSE || seen.has(error)) return;
+    if (!(error instanceof Error) || depth === MAXIMUM_DEPTH || seen.has(error)) return;
     seen.add(error);
     const message = safeRemoteErrorText(failureField(error, "message"));
     const code = systemCode(failureField(error, "code"));
@@ -45,7 +45,7 @@ export function safeWorkbenchFailureText(failure: unknown): string | undefined {
     const members = failureField(error, "errors");
     if (error instanceof AggregateError && Array.isArray(members)) {
       const errors = members.filter((member) => member instanceof Error);
-      for (const member of errors.slice(0, MOST_MEMBERS)) visit(member, depth + 1);
+      for (const member of errors.slice(0, MAXIMUM_MEMBERS)) visit(member, depth + 1);
     }
   }
   visit(failure, 0);

@@ -1,4 +1,4 @@
-import { isCount } from "@corvane/client-sdk/values.ts";
+import { absentOr, isCount } from "@corvane/client-sdk/values.ts";
 import { attachWorkbenchClarificationContexts } from "@corvane/client-sdk/workbench/clarifications.ts";
 import { workbenchSquadHistoryContext } from "@corvane/client-sdk/workbench/squads.ts";
 import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
@@ -14,8 +14,7 @@ const MAXIMUM_LIMIT = 100;
 const MAXIMUM_ANCHORS = 20;
 const MAXIMUM_SUMMARY = 160;
 
-const absentOr = (value: unknown, test: (value: unknown) => boolean) => value === undefined || test(value);
-const isBoolean = (value: unknown) => typeof value === "boolean";
+const isFlag = absentOr((value) => typeof value === "boolean");
 
 /** Gives the request's limit. Pages send it, so it may be anything. */
 export function validateWorkbenchHistoryPageRequest(request: WorkbenchHistoryPageRequest): number {
@@ -28,8 +27,8 @@ export function validateWorkbenchHistoryPageRequest(request: WorkbenchHistoryPag
     limit <= MAXIMUM_LIMIT &&
     cursors.length <= 1 &&
     cursors.every(isCount) &&
-    absentOr(includeNavigation, isBoolean) &&
-    absentOr(completeTurns, isBoolean);
+    isFlag(includeNavigation) &&
+    isFlag(completeTurns);
   if (!isValid) throw new Error("WORKBENCH_HISTORY_PAGE_INVALID");
   return limit;
 }

@@ -42,6 +42,7 @@ test.each([
     "https://a/?Token=x",
     "https://a/sk%2Dabcdefghijkl",
     "https://a/AKIA0123456789ABCDEF",
+    `https://a/${"字".repeat(300)}`,
   ].map((reference) => ({ sources: [{ ...source, reference }] })),
 ])("the report %j is dropped whole", (given) => {
   expect(parseWorkbenchResourceDelta({ version: 1, ...given })).toBeUndefined();

@@ -19,7 +19,7 @@ const printable = (value: unknown): string =>
 
 function url(value: unknown): string {
   const text = printable(value);
-  return text.length <= 2048 && redactKnownForms(text, "") === text ? safeHttpUrl(text) : invalidSession();
+  return redactKnownForms(text, "") === text ? safeHttpUrl(text) : invalidSession();
 }
 
 const read = resourceReaders({

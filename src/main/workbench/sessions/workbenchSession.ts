@@ -68,10 +68,10 @@ function parseProjectLink(value: unknown): WorkbenchProjectLink {
 function parseSessionContext(value: unknown): WorkbenchSessionContext | null {
   if (value === null) return null;
   const context = record(value);
-  const { projectPath } = context;
-  if (projectPath !== null && directory(projectPath).trim() === "") invalidSession();
+  const projectPath = context["projectPath"] === null ? null : directory(context["projectPath"]);
+  if (projectPath?.trim() === "") invalidSession();
   return {
-    projectPath: projectPath as string | null,
+    projectPath,
     executionLocation: oneOf(context["executionLocation"], workbenchExecutionLocations),
     mode: oneOf(context["mode"], workbenchRunModes),
     dedicated: boolean(context["dedicated"]),
