@@ -130,8 +130,15 @@ export class ReadingStores {
     this.#report = report;
   }
 
+  /** All that the work reads is of one moment. */
   use<Result>(handle: StoreHandle, work: (folder: SessionFolder) => Result): Result {
-    return work(this.#folders.find(handle) ?? this.#folders.keep(handle, this.#open(handle)));
+    const folder = this.#folders.find(handle) ?? this.#folders.keep(handle, this.#open(handle));
+    folder.database.exec("BEGIN");
+    try {
+      return work(folder);
+    } finally {
+      if (folder.database.isTransaction) folder.database.exec("ROLLBACK");
+    }
   }
 
   close({ id }: StoreHandle): void {

@@ -74,6 +74,10 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
     return this.#read("loadSummary", sessionId);
   }
 
+  loadWorkingSession(sessionId: string, limit?: number): Promise<StoredWorkbenchSession | null> {
+    return this.#read("loadWorkingSession", sessionId, limit);
+  }
+
   list(workspaceId: string, owner?: WorkbenchOwnerScope): Promise<StoredWorkbenchSession[]> {
     return this.#read("list", workspaceId, owner);
   }

@@ -1,6 +1,7 @@
 import type { SessionFolder } from "../folder.ts";
 import { list } from "./listing.ts";
 import { loadSummary } from "../index/summaries.ts";
+import { loadWorkingSession } from "./workingSession.ts";
 
 /**
  * What the store answers from its index, by the name of the store's operation. Each gets the open folder
@@ -9,6 +10,7 @@ import { loadSummary } from "../index/summaries.ts";
 export const reads = {
   list,
   loadSummary,
+  loadWorkingSession,
 } satisfies Record<string, (folder: SessionFolder, ...values: never[]) => unknown>;
 
 export type Reads = typeof reads;

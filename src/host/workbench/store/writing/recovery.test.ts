@@ -1,0 +1,117 @@
+import {
+  appendFileSync,
+  closeSync,
+  cpSync,
+  existsSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+  writeSync,
+} from "node:fs";
+import path from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { expect, test } from "vitest";
+import { conversation, emptyFolder, messages } from "../../../testing/conversations.ts";
+import { SqliteJsonlWorkbenchSessionStore } from "../workbenchSessionStore.ts";
+
+const uuid = "0198a1b2-0000-7000-8000-000000000001";
+const session = conversation({ history: messages(1, 40) });
+
+/** A folder with two conversations, closed, and the state that it was in before the last save. */
+async function makeFolder() {
+  const root = emptyFolder();
+  const before = `${root}-before`;
+  const store = new SqliteJsonlWorkbenchSessionStore(root);
+  await store.save(conversation({ id: "s2", history: messages(1, 3) }));
+  await store.save({ ...session, history: messages(1, 39) });
+  await store.close();
+  cpSync(root, before, { recursive: true });
+  await store.save(session);
+  await store.close();
+  return {
+    root,
+    before,
+    index: path.join(root, "index.sqlite3"),
+    log: path.join(root, "logs-v1", "s1.jsonl"),
+  };
+}
+
+type Folder = Awaited<ReturnType<typeof makeFolder>>;
+
+function overwrite(file: string, at: number, length: number): void {
+  const descriptor = openSync(file, "r+");
+  writeSync(descriptor, Buffer.alloc(length, "rubbish"), 0, length, at);
+  closeSync(descriptor);
+}
+
+test.each<[what: string, damage: (folder: Folder) => void]>([
+  ["a last line without its end", ({ log }) => appendFileSync(log, '{"checksum":"')],
+  ["a last line that never reached the disk", ({ log }) => appendFileSync(log, `${"\0".repeat(99)}\n`)],
+  ["no index", ({ index }) => rmSync(index)],
+  ["an index of rubbish", ({ index }) => writeFileSync(index, "rubbish".repeat(999))],
+  ["an index that begins well", ({ index }) => overwrite(index, 4096, statSync(index).size - 4096)],
+  [
+    "an index without its last save",
+    ({ before, index }) => cpSync(path.join(before, "index.sqlite3"), index),
+  ],
+  ["an unfinished delete", ({ log }) => renameSync(log, `${log}.${uuid}.deleted`)],
+  ["an unfinished log", ({ log }) => writeFileSync(`${log}.${uuid}.tmp`, "{}")],
+])("a start with %s finds everything", async (_, damage) => {
+  const folder = await makeFolder();
+  damage(folder);
+  const store = new SqliteJsonlWorkbenchSessionStore(folder.root);
+  expect((await store.list("w1")).map(({ id }) => id)).toEqual(["s1", "s2"]);
+  expect((await store.loadWorkingSession("s1"))?.history).toEqual(messages(11, 40));
+  expect(await store.load("s1")).toEqual(session);
+  await store.save({ ...session, history: messages(1, 41) });
+  expect((await new SqliteJsonlWorkbenchSessionStore(folder.root).load("s1"))?.history).toEqual(
+    messages(1, 41),
+  );
+  expect(readdirSync(path.join(folder.root, "logs-v1")).toSorted()).toEqual(["s1.jsonl", "s2.jsonl"]);
+});
+
+test("an index that is lost while it is open is made anew", async () => {
+  const { root, index } = await makeFolder();
+  const store = new SqliteJsonlWorkbenchSessionStore(root);
+  await store.list("w1");
+  rmSync(index);
+  expect(await store.list("w1")).toHaveLength(2);
+  await store.save({ ...session, history: messages(1, 41) });
+  expect((await store.loadWorkingSession("s1", 1))?.history).toEqual(messages(41, 41));
+});
+
+test("a damaged log costs only its own conversation", async () => {
+  const { root, log } = await makeFolder();
+  overwrite(log, 500, 20);
+  const store = new SqliteJsonlWorkbenchSessionStore(root);
+  expect(await store.list("w1")).toHaveLength(2);
+  await expect(store.load("s1")).rejects.toThrow("WORKBENCH_SESSION_LOG_CORRUPT");
+  expect((await store.load("s2"))?.history).toEqual(messages(1, 3));
+});
+
+test("an index that cannot be made anew stays where it was", async () => {
+  const { root, index, log } = await makeFolder();
+  writeFileSync(index, "rubbish");
+  const [header] = readFileSync(log, "utf8").split("\n");
+  writeFileSync(log, `${header}\n`);
+  const store = new SqliteJsonlWorkbenchSessionStore(root);
+  for (const _ of ["first", "again"]) {
+    await expect(store.list("w1")).rejects.toThrow("WORKBENCH_SESSION_INDEX_RECOVERY_FAILED");
+  }
+  expect(readFileSync(index, "utf8")).toBe("rubbish");
+  expect(readdirSync(root).filter((name) => name.startsWith(".index"))).toEqual([]);
+});
+
+test("an index of a newer release is left alone", async () => {
+  const { root, index } = await makeFolder();
+  const database = new DatabaseSync(index);
+  database.exec("PRAGMA user_version = 4");
+  database.close();
+  const store = new SqliteJsonlWorkbenchSessionStore(root);
+  await expect(store.list("w1")).rejects.toThrow("WORKBENCH_SESSION_INDEX_UNSUPPORTED");
+  expect(existsSync(index)).toBe(true);
+});
