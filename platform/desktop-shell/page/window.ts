@@ -77,7 +77,7 @@ function stay(tell: (sight: WindowSight) => void): void {
     event.preventDefault();
     tell({ leave: destination.url, embedded: !event.sourceElement });
   });
-  // Whoever closes the window waits for the page's word, which the shell gives for it.
+  // Gives the shell the say in whether the window closes.
   addEventListener("beforeunload", (event) => {
     if (!reloads) event.preventDefault();
     reloads = false;

@@ -64,7 +64,8 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   readonly #target: PageTarget;
   readonly #surroundings: PageSurroundings;
   #policy: NavigationPolicy | undefined;
-  #reloading = false;
+  /** Whether the page is about to load something in its place. */
+  #navigating = false;
   /** Whether the page's process has died and not been started again. */
   #crashed = false;
   /** Whether the page has not answered for too long. */
@@ -79,10 +80,10 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     this.#target = target;
     this.#surroundings = surroundings;
     const { session } = target;
-    const { road, connection } = surroundings;
+    const { road } = surroundings;
     // First of all: a frame that goes on below must find the application's schemes.
     road.admit(target).catch(() => undefined);
-    this.frames = new PageFrames(window.targetId, session, connection);
+    this.frames = new PageFrames(window.targetId, session, (url) => this.#policy?.newWindow(url, true));
     this.#listen(session);
     this.#pulse = this.#watchPulse(session);
     road.onShellScript(target, "window", (sight: WindowSight) => this.#see(sight));
@@ -98,7 +99,6 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
 
   reload({ ignoreCache = false }: { readonly ignoreCache?: boolean } = {}): void {
     const { session } = this.#target;
-    this.#reloading = true;
     // A busy script would keep the old page for as long as it runs.
     if (this.#silent) session.tell("Runtime.terminateExecution");
     session.tell("Page.reload", { ignoreCache });
@@ -177,11 +177,6 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     });
   }
 
-  /** The page asked for a window that the browser had to open before it could be refused. */
-  newWindow(url: string): void {
-    this.#policy?.newWindow(url, true);
-  }
-
   processGone(reason: string, exitCode: number): void {
     this.#crashed = true;
     this.emit("process-gone", { reason: endReasons[reason] ?? reason, exitCode });
@@ -194,11 +189,16 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   }
 
   #listen(session: DevToolsSession): void {
+    session.on("Page.frameStartedNavigating", ({ frameId }) => {
+      if (frameId === this.frames.mainId) this.#navigating = true;
+    });
+    session.on("Page.frameStoppedLoading", ({ frameId }) => {
+      if (frameId === this.frames.mainId) this.#navigating = false;
+    });
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== this.frames.mainId) return;
       this.url = frame.url + (frame.urlFragment ?? "");
       this.#crashed = false;
-      this.#reloading = false;
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId === this.frames.mainId) this.url = url;
@@ -220,7 +220,6 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
       this.emit("console", 3, exception?.description ? `${text} ${exception.description}` : text);
     });
     session.on("Log.entryAdded", ({ entry }) => this.emit("console", levels[entry.level] ?? 1, entry.text));
-    session.tell("Runtime.enable");
     session.tell("Log.enable");
   }
 
@@ -247,7 +246,8 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   async #answerDialog(type: string): Promise<void> {
     this.#dialog = true;
     let accept = false;
-    if (type === "beforeunload") accept = this.#reloading || (await this.#window.mayClose());
+    // Where a page that stays open goes is decided when it asks for the document.
+    if (type === "beforeunload") accept = this.#navigating || (await this.#window.mayClose());
     // The user answers the page's other dialogs where there is one.
     else if (!this.#surroundings.headless) return;
     this.#target.session.tell("Page.handleJavaScriptDialog", { accept });

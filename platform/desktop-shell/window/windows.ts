@@ -130,7 +130,9 @@ export class Windows {
     if (type !== "page" || url.startsWith("devtools:")) return;
     const expected = [...this.#expected].find((each) => each.url === url);
     if (!expected) {
-      // Windows that the application has not asked for are not its own.
+      // Windows that the application has not asked for are not its own. Closed at its first moment
+      // one would leave the page that opened it at a halt.
+      connection.session(sessionId).tell("Runtime.runIfWaitingForDebugger");
       connection.browser.tell("Target.closeTarget", { targetId });
       return;
     }
