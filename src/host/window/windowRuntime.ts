@@ -52,8 +52,9 @@ export async function openMainWindow(shell: DesktopShell, options: MainWindowOpt
 async function keepReachable(window: ShellWindow): Promise<void> {
   const area = await window.workArea();
   if (window.destroyed || window.maximized || window.fullScreen) return;
-  const bounds = placeWithin(area, window.bounds);
-  if (bounds !== window.bounds) window.setBounds(bounds);
+  const { bounds } = window;
+  const reachable = placeWithin(area, bounds);
+  if (reachable !== bounds) window.setBounds(reachable);
 }
 
 /** Joins the main window and the pages' requests to the host, and keeps the window to be had. */
