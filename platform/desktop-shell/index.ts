@@ -59,7 +59,8 @@ export function openDesktopShell({
     clipboard: unavailable("clipboard"),
     opener: unavailable("opener"),
     secrets: unavailable("secrets"),
-    menus: unavailable("menus"),
+    // The window works without a menu until there is one.
+    menus: { setApplicationMenu() {}, popup() {} },
     tray: undefined,
   };
 }
