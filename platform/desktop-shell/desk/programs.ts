@@ -1,0 +1,51 @@
+import { spawn } from "node:child_process";
+import { text } from "node:stream/consumers";
+
+/** The environment for programs that are no part of the application: its settings are not theirs. */
+export function outsideEnvironment(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  return Object.fromEntries(
+    Object.entries(environment).filter(([name]) => !/^(?:CORVANE|NODE|npm)_/i.test(name)),
+  );
+}
+
+export interface ToolResult {
+  readonly code: number | null;
+  readonly output: string;
+  readonly complaint: string;
+}
+
+const TOOL_LIMIT_MS = 30_000;
+
+/** Runs one of the system's own tools to its end, without any shell; `input` is all that it may read. */
+export async function runTool(
+  command: string,
+  parameters: readonly string[],
+  environment: NodeJS.ProcessEnv,
+  input = "",
+): Promise<ToolResult> {
+  const tool = spawn(command, parameters, {
+    env: outsideEnvironment(environment),
+    windowsHide: true,
+    timeout: TOOL_LIMIT_MS,
+  });
+  // A tool that ends early does not read what it is given.
+  tool.stdin.on("error", () => undefined).end(input);
+  const ended = new Promise<number | null>((resolve, reject) => {
+    tool.once("error", reject).once("close", resolve);
+  });
+  const [code, output, complaint] = await Promise.all([ended, text(tool.stdout), text(tool.stderr)]);
+  return { code, output, complaint };
+}
+
+/** Calls a service of the user's desktop and answers what it said, in the tool's own notation. */
+export async function callDesktopService(
+  environment: NodeJS.ProcessEnv,
+  { service, object, method }: { readonly service: string; readonly object: string; readonly method: string },
+  ...values: readonly string[]
+): Promise<string> {
+  const target = [`--dest=${service}`, object, method];
+  const call = ["--session", "--print-reply=literal", ...target, ...values];
+  const { code, output, complaint } = await runTool("dbus-send", call, environment);
+  if (code !== 0) throw new Error(complaint.trim() || `${service} did not answer`);
+  return output.trim();
+}
