@@ -41,6 +41,7 @@ export function openDesktopShell({
       profile: path.join(application.paths.userData, "browser"),
       hardwareAcceleration: application.hardwareAcceleration,
       environment,
+      applicationId: application.id,
     }),
     browserGone({ code, signal }) {
       const reason = signal === null ? "abnormal-exit" : "killed";

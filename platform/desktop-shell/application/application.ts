@@ -103,7 +103,8 @@ export class Application extends Emitter<ApplicationEvents> implements ShellAppl
     if (this.#options.headless) return false;
     const { execPath, execArgv, argv } = process;
     const command = [execPath, ...execArgv, ...argv.slice(1, 2)];
-    const handler: UrlSchemeHandler = { scheme, applicationId: this.id, name: this.name, command };
+    const icon = path.join(this.paths.resources, "icon.png");
+    const handler: UrlSchemeHandler = { scheme, applicationId: this.id, name: this.name, icon, command };
     try {
       if (this.platform === "linux") await registerWithXdg(handler, this.paths.sharedData);
       else if (this.platform === "win32") await registerWithWindows(handler, this.#options.environment);

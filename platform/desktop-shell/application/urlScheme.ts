@@ -9,6 +9,7 @@ export interface UrlSchemeHandler {
   readonly scheme: string;
   readonly applicationId: string;
   readonly name: string;
+  readonly icon: string;
   /** What starts the application; the address comes behind it. */
   readonly command: readonly string[];
 }
@@ -16,12 +17,13 @@ export interface UrlSchemeHandler {
 /** An argument as the `Exec` line of a desktop entry wants it. */
 const execArgument = (text: string) => `"${text.replaceAll(/["`$\\]/g, "\\$&").replaceAll("%", "%%")}"`;
 
-export function desktopEntry({ scheme, name, command }: UrlSchemeHandler): string {
+export function desktopEntry({ scheme, name, icon, command }: UrlSchemeHandler): string {
   // The value as a whole is escaped once more.
   const exec = command.map(execArgument).join(" ").replaceAll("\\", "\\\\");
   return `[Desktop Entry]
 Type=Application
 Name=${name}
+Icon=${icon}
 Exec=${exec} %u
 MimeType=x-scheme-handler/${scheme};
 NoDisplay=true

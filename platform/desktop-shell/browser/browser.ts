@@ -1,5 +1,9 @@
 import { spawn, type ChildProcess } from "node:child_process";
+import { readlinkSync, unlinkSync } from "node:fs";
+import { hostname } from "node:os";
+import path from "node:path";
 import type { Readable, Writable } from "node:stream";
+import { outsideEnvironment } from "../desk/programs.ts";
 import { DevToolsConnection } from "./devtools.ts";
 
 export interface BrowserOptions {
@@ -10,6 +14,8 @@ export interface BrowserOptions {
   readonly hostRules: string;
   readonly hardwareAcceleration: boolean;
   readonly environment: NodeJS.ProcessEnv;
+  /** Under which the desktop groups the windows and finds their name and icon. */
+  readonly applicationId: string;
 }
 
 export interface BrowserEnd {
@@ -32,10 +38,12 @@ export class Browser {
   /** Starts the browser with its first window, which `flags` may place. */
   constructor(options: BrowserOptions, url: string, flags: readonly string[] = []) {
     this.#options = options;
+    releaseProfile(options.profile);
     this.#process = start(
       options,
       [
         "--remote-debugging-pipe",
+        `--class=${options.applicationId}`,
         `--host-resolver-rules=${options.hostRules}`,
         "--disable-quic",
         "--no-first-run",
@@ -105,6 +113,20 @@ function start(
     // A signal from the terminal is for the application, which closes its windows in its own time.
     detached: process.platform !== "win32",
     windowsHide: false,
-    env: Object.fromEntries(Object.entries(environment).filter(([name]) => !/^(?:CORVANE|NODE)_/.test(name))),
+    env: outsideEnvironment(environment),
   });
+}
+
+/**
+ * A browser that was killed leaves a mark with the machine's name. Under another name the machine would
+ * ask the user about a browser on some other machine, though the profile is this application's alone.
+ */
+function releaseProfile(profile: string): void {
+  const mark = path.join(profile, "SingletonLock");
+  try {
+    const owner = readlinkSync(mark);
+    if (owner.slice(0, owner.lastIndexOf("-")) !== hostname()) unlinkSync(mark);
+  } catch {
+    // The last browser ended in order.
+  }
 }

@@ -1,0 +1,89 @@
+import { spawn, type ChildProcess } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { createInterface } from "node:readline";
+import { test, vi } from "vitest";
+import { processesWith } from "../testing/processes.ts";
+
+// A real browser starts for each test.
+vi.setConfig({ testTimeout: 30_000 });
+
+const shellFolder = path.dirname(import.meta.dirname);
+
+/** Opens a window, tells what happens, and quits with its last window. */
+const program = `
+const { openDesktopShell } = await import(${JSON.stringify(path.join(shellFolder, "index.ts"))});
+const [, folder, scenario] = process.argv;
+const { application, createWindow } = openDesktopShell({ name: "Test", folder: ${JSON.stringify(path.resolve(shellFolder, "../.."))} });
+application.setUserDataPath(folder + "/data");
+await application.requestSingleInstanceLock();
+const tell = (events, ...names) => {
+  for (const name of names) events.on(name, () => console.log(name));
+};
+tell(application, "before-quit", "will-quit", "window-all-closed", "child-process-gone");
+application.on("window-all-closed", () => application.quit());
+const file = folder + "/page.html";
+const window = await createWindow({ page: file, bridge: folder + "/bridge.js", title: "Test", width: 600, height: 400 });
+tell(window, "closed");
+if (scenario === "postpones") application.once("before-quit", (event) => event.preventDefault());
+if (scenario === "exits") window.page.on("loaded", () => application.exit(3));
+else tell(window.page, "loaded");`;
+
+/** What a scenario does to its application, or to the browser of the application's folder. */
+type Act = (application: ChildProcess, folder: string) => void;
+
+const signal =
+  (name: NodeJS.Signals): Act =>
+  (application) =>
+    application.kill(name);
+const killBrowser: Act = (_, folder) => {
+  const isMain = ({ command }: { command: string }) => !command.includes("--type=");
+  process.kill(processesWith(`--user-data-dir=${folder}`).find(isMain)?.pid ?? 0, "SIGKILL");
+};
+
+test.concurrent.for([
+  ["is told to end", "", [signal("SIGTERM")], ["before-quit", "will-quit", "closed"], 0],
+  [
+    "postpones its end once",
+    "postpones",
+    [signal("SIGHUP"), signal("SIGHUP")],
+    ["before-quit", "before-quit", "will-quit", "closed"],
+    0,
+  ],
+  ["is interrupted twice", "postpones", [signal("SIGINT"), signal("SIGINT")], ["before-quit"], 130],
+  [
+    "loses its browser",
+    "",
+    [killBrowser],
+    ["child-process-gone", "closed", "window-all-closed", "before-quit", "will-quit"],
+    0,
+  ],
+  ["is killed", "", [signal("SIGKILL")], [], null],
+  ["exits at once", "exits", [], [], 3],
+] as const)("an application that %s leaves no process behind", async (scenario, context) => {
+  const [, name, acts, events, code] = scenario;
+  const folder = mkdtempSync(path.join(tmpdir(), "application-"));
+  writeFileSync(path.join(folder, "page.html"), "<!doctype html><title>Test</title>");
+  writeFileSync(path.join(folder, "bridge.js"), "");
+  const application = spawn(process.execPath, ["--input-type=module", "-e", program, folder, name], {
+    stdio: ["ignore", "pipe", "inherit"],
+    env: { ...process.env, CORVANE_HEADLESS: "1" },
+  });
+  context.onTestFinished(() => {
+    application.kill("SIGKILL");
+    rmSync(folder, { recursive: true, force: true });
+  });
+  const exit = once(application, "exit");
+  const happened: string[] = [];
+  const [act, ...later] = acts;
+  for await (const line of createInterface(application.stdout)) {
+    if (line === "loaded") act?.(application, folder);
+    else happened.push(line);
+    if (line === "before-quit") later.shift()?.(application, folder);
+  }
+  context.expect(happened).toEqual(events);
+  context.expect((await exit)[0]).toBe(code);
+  await context.expect.poll(() => processesWith(folder), { timeout: 5000 }).toEqual([]);
+});

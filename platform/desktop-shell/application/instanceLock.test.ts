@@ -1,0 +1,57 @@
+import { spawn, type ChildProcess } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { createInterface } from "node:readline";
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+/** Takes the lock and stays, or hands its name over and ends. */
+const program = `
+const { InstanceLock } = await import(${JSON.stringify(path.join(import.meta.dirname, "instanceLock.ts"))});
+const [, folder, name] = process.argv;
+const lock = new InstanceLock(folder, ([other]) => console.log(other));
+if (await lock.acquire([name])) {
+  console.log("first");
+  setInterval(() => undefined, 1000);
+}`;
+
+let folder: string;
+let started: ChildProcess[];
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), "instance-"));
+  started = [];
+});
+afterEach(() => {
+  for (const child of started) child.kill("SIGKILL");
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** Gives what the process says, line by line, until it ends. */
+function start(name: string) {
+  const child = spawn(process.execPath, ["--input-type=module", "-e", program, folder, name], {
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  started.push(child);
+  return { child, lines: createInterface(child.stdout)[Symbol.asyncIterator]() };
+}
+
+test("of several starts at once one becomes the application, and hears of all the others", async () => {
+  const instances = ["a", "b", "c", "d", "e"].map((name) => ({ name, ...start(name) }));
+  const first = await Promise.race(
+    instances.map(async (instance) => ((await instance.lines.next()).value === "first" ? instance : never())),
+  );
+  const heard = new Set([first.name]);
+  for (let count = 0; count < 4; count += 1) heard.add((await first.lines.next()).value ?? "");
+  expect(heard).toEqual(new Set(["a", "b", "c", "d", "e"]));
+});
+
+const never = () => new Promise<never>(() => undefined);
+
+test("an application that was killed gives way to the next", async () => {
+  const killed = start("killed");
+  expect((await killed.lines.next()).value).toBe("first");
+  killed.child.kill("SIGKILL");
+  await once(killed.child, "exit");
+  expect((await start("next").lines.next()).value).toBe("first");
+});

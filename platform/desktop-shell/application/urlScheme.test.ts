@@ -1,0 +1,14 @@
+import { expect, test } from "vitest";
+import { desktopEntry } from "./urlScheme.ts";
+
+test("a desktop entry starts the application wherever it lies", () => {
+  const entry = desktopEntry({
+    scheme: "example",
+    applicationId: "com.example",
+    name: "Example",
+    icon: "/opt/icon.png",
+    command: ["/opt/My $HOME/100%/node", "/opt/back\\slash/main.js"],
+  });
+  expect(entry).toContain('Exec="/opt/My \\\\$HOME/100%%/node" "/opt/back\\\\\\\\slash/main.js" %u\n');
+  expect(entry).toContain("MimeType=x-scheme-handler/example;\n");
+});

@@ -1,0 +1,127 @@
+import type { DevToolsConnection, DevToolsRecord, DevToolsSession } from "../browser/devtools.ts";
+import type { Rectangle } from "../interface.ts";
+
+/** A page that is there already, and whose window another one may open over. */
+export interface Opener {
+  readonly targetId: string;
+  readonly session: DevToolsSession;
+}
+
+interface Expected {
+  readonly url: string;
+  readonly opener: Opener | undefined;
+  readonly resolve: (page: OwnPage) => void;
+}
+
+/** How long a page may take to open a window before the browser is asked to do it. */
+const OPENER_LIMIT_MS = 500;
+
+/** A page of the shell's own: blank, none of the application's, and drawn through DevTools. */
+export class OwnPage {
+  readonly targetId: string;
+  readonly session: DevToolsSession;
+  readonly closed: Promise<void>;
+  readonly #browser: DevToolsSession;
+
+  constructor(browser: DevToolsSession, targetId: string, session: DevToolsSession) {
+    this.#browser = browser;
+    this.targetId = targetId;
+    this.session = session;
+    this.closed = new Promise((resolve) => session.on("detached", () => resolve()));
+  }
+
+  /** Runs an expression as if the user had asked for it. */
+  async evaluate(expression: string): Promise<unknown> {
+    const { result, exceptionDetails } = await this.session.send("Runtime.evaluate", {
+      expression,
+      userGesture: true,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+
+  /** Gives the page this much room inside its window. */
+  async fit(size: Pick<Rectangle, "width" | "height">): Promise<void> {
+    const { windowId } = await this.#browser.send("Browser.getWindowForTarget", { targetId: this.targetId });
+    await this.#browser.send("Browser.setContentsSize", { windowId, ...size });
+  }
+
+  close(): void {
+    this.#browser.tell("Target.closeTarget", { targetId: this.targetId });
+  }
+}
+
+/** Opens the pages that the shell itself needs in one run of the browser. */
+export class OwnPages {
+  readonly #connection: DevToolsConnection;
+  readonly #startWindow: (url: string) => void;
+  readonly #expected = new Set<Expected>();
+  readonly #hidden = new Set<string>();
+  #count = 0;
+
+  /** `startWindow` has the browser open an application window at an address, which takes its time. */
+  constructor(connection: DevToolsConnection, startWindow: (url: string) => void) {
+    this.#connection = connection;
+    this.#startWindow = startWindow;
+  }
+
+  /** A page that nobody sees. */
+  async openHidden(url = "about:blank"): Promise<OwnPage> {
+    const { browser } = this.#connection;
+    const { targetId } = await browser.send("Target.createTarget", { url: "about:blank", hidden: true });
+    const { sessionId } = await browser.send("Target.attachToTarget", { targetId, flatten: true });
+    const page = new OwnPage(browser, targetId, this.#connection.session(sessionId));
+    if (url === "about:blank") return page;
+    this.#hidden.add(targetId);
+    void page.closed.then(() => this.#hidden.delete(targetId));
+    const { errorText } = await page.session.send("Page.navigate", { url });
+    if (errorText) throw new Error(`The page did not load: ${errorText}`);
+    return page;
+  }
+
+  /** A window with nothing in it. The opener's page opens it at once, unless it is dead or busy. */
+  async openWindow(bounds: Rectangle, opener: Opener | undefined): Promise<OwnPage> {
+    const url = `about:blank#${++this.#count}`;
+    const opened = Promise.withResolvers<OwnPage>();
+    const expected = { url, opener, resolve: opened.resolve };
+    this.#expected.add(expected);
+    const timer = setTimeout(() => this.#startWindow(url), opener ? OPENER_LIMIT_MS : 0);
+    if (opener) openFrom(opener, url, bounds).catch(() => undefined);
+    const page = await opened.promise;
+    clearTimeout(timer);
+    return page;
+  }
+
+  /** Whether a new page is one of these; anything else must not stay. */
+  take({ sessionId, targetInfo }: DevToolsRecord): boolean {
+    const { targetId, url, openerId, canAccessOpener } = targetInfo;
+    const expected = [...this.#expected].find((each) =>
+      url === "" ? !canAccessOpener && openerId === each.opener?.targetId : url === each.url,
+    );
+    if (!expected) return false;
+    this.#expected.delete(expected);
+    const session = this.#connection.session(sessionId);
+    session.tell("Runtime.runIfWaitingForDebugger");
+    expected.resolve(new OwnPage(this.#connection.browser, targetId, session));
+    return true;
+  }
+
+  /** Whether the frame may load what the shell told it to. */
+  has(frameId: string): boolean {
+    return this.#hidden.has(frameId);
+  }
+}
+
+async function openFrom({ session, targetId }: Opener, url: string, bounds: Rectangle): Promise<void> {
+  // A world of its own, where the page's scripts have changed nothing.
+  const { executionContextId } = await session.send("Page.createIsolatedWorld", { frameId: targetId });
+  const { x, y, width, height } = bounds;
+  const features = `popup,noopener,left=${x},top=${y},width=${width},height=${height}`;
+  await session.send("Runtime.evaluate", {
+    contextId: executionContextId,
+    expression: `void open(${JSON.stringify(url)}, "_blank", ${JSON.stringify(features)})`,
+    userGesture: true,
+  });
+}
