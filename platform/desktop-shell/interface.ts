@@ -108,8 +108,11 @@ export interface ShellWindowOptions {
   readonly icon?: string;
   readonly width: number;
   readonly height: number;
+  /** Without a place the window opens in the middle of the display. */
   readonly x?: number;
   readonly y?: number;
+  /** Opens maximised; the bounds are for when it no longer is. */
+  readonly maximized?: boolean;
   readonly minimumWidth?: number;
   readonly minimumHeight?: number;
 }

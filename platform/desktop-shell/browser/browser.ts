@@ -35,8 +35,8 @@ export class Browser {
   readonly #options: BrowserOptions;
   readonly #process: ChildProcess;
 
-  /** Starts the browser with its first window, which `flags` may place. */
-  constructor(options: BrowserOptions, url: string, flags: readonly string[] = []) {
+  /** Starts the browser with its first window. */
+  constructor(options: BrowserOptions, url: string) {
     this.#options = options;
     releaseProfile(options.profile);
     this.#process = start(
@@ -54,7 +54,6 @@ export class Browser {
         "--disable-sync",
         ...(options.headless ? ["--headless=new"] : []),
         ...(options.hardwareAcceleration ? [] : ["--disable-gpu"]),
-        ...flags,
         `--app=${url}`,
       ],
       ["ignore", "ignore", "pipe", "pipe", "pipe"],

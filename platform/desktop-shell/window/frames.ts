@@ -65,7 +65,7 @@ export class PageFrames {
       frame.tell("Runtime.runIfWaitingForDebugger");
     });
     session.on("Page.windowOpen", ({ url, userGesture }) => {
-      if (userGesture) this.#newWindow(url);
+      if (userGesture && !url.startsWith("about:")) this.#newWindow(url);
     });
     session.on("Runtime.bindingCalled", ({ name, payload }) => {
       if (name === BINDING) this.#newWindow(payload);

@@ -54,6 +54,7 @@ const PULSE_MS = 5000;
 
 /** The page of one window, as the browser's DevTools and the shell's own script in it tell of it. */
 export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
+  readonly session: DevToolsSession;
   readonly frames: PageFrames;
   destroyed = false;
   url = "";
@@ -81,6 +82,7 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     this.#surroundings = surroundings;
     const { session } = target;
     const { road } = surroundings;
+    this.session = session;
     // First of all: a frame that goes on below must find the application's schemes.
     road.admit(target).catch(() => undefined);
     this.frames = new PageFrames(window.targetId, session, (url) => this.#policy?.newWindow(url, true));
@@ -116,7 +118,7 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   async evaluate(expression: string, { userGesture = false } = {}): Promise<unknown> {
     // The browser would answer when there is a page again.
     if (this.destroyed || this.#crashed) throw new PageGoneError("The page is gone");
-    const { result, exceptionDetails } = await this.#target.session.send("Runtime.evaluate", {
+    const { result, exceptionDetails } = await this.session.send("Runtime.evaluate", {
       expression,
       userGesture,
       awaitPromise: true,
@@ -136,7 +138,7 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
 
   /** The part of the display below the given bounds that windows may cover. */
   async workArea(bounds: Rectangle): Promise<Rectangle> {
-    const { screenInfos } = await this.#target.session.send("Emulation.getScreenInfos");
+    const { screenInfos } = await this.session.send("Emulation.getScreenInfos");
     const areas: Rectangle[] = screenInfos.map((screen: DevToolsRecord) => ({
       x: screen.availLeft,
       y: screen.availTop,
@@ -250,7 +252,7 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     if (type === "beforeunload") accept = this.#navigating || (await this.#window.mayClose());
     // The user answers the page's other dialogs where there is one.
     else if (!this.#surroundings.headless) return;
-    this.#target.session.tell("Page.handleJavaScriptDialog", { accept });
+    this.session.tell("Page.handleJavaScriptDialog", { accept });
   }
 
   #see({ focused, newWindow, leave, embedded = false }: WindowSight): void {

@@ -47,6 +47,23 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     this.page = createPage(this);
   }
 
+  /** Puts a new window in its place, should the browser have opened it in another. */
+  async place({ x, y, width, height, maximized = false }: ShellWindowOptions): Promise<void> {
+    await this.refresh();
+    if (maximized) {
+      this.maximize();
+      return;
+    }
+    const area = await this.workArea().catch(() => this.bounds);
+    const wanted = {
+      x: x ?? area.x + Math.round((area.width - width) / 2),
+      y: y ?? area.y + Math.round((area.height - height) / 2),
+      width,
+      height,
+    };
+    if (!sameRectangle(wanted, this.bounds)) this.setBounds(wanted);
+  }
+
   get visible(): boolean {
     return !this.destroyed && !this.#hidden;
   }

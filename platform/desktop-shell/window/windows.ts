@@ -1,10 +1,12 @@
 import { Browser, type BrowserEnd, type BrowserOptions } from "../browser/browser.ts";
 import type { DevToolsConnection, DevToolsRecord } from "../browser/devtools.ts";
-import type { ShellWindow, ShellWindowOptions } from "../interface.ts";
+import { notePlacement } from "../browser/placement.ts";
+import type { Rectangle, ShellWindow, ShellWindowOptions } from "../interface.ts";
 import type { PageRoad } from "../road/types.ts";
 import { WebPage } from "./webPage.ts";
 import { BrowserWindow } from "./window.ts";
 import { guardDocuments } from "./documents.ts";
+import { OwnPages, type OwnPage } from "./ownPages.ts";
 
 /** A window that the browser was asked for and has not opened yet. */
 interface Expected {
@@ -34,6 +36,8 @@ export class Windows {
   readonly #expected = new Set<Expected>();
   #listening: Promise<void> | undefined;
   #browser: Browser | undefined;
+  /** The shell's own pages in this browser. */
+  #ownPages: OwnPages | undefined;
   /** Resolves with the browser's first window. */
   #opened = Promise.withResolvers<void>();
   /** Settles when the browser before this one has gone; two cannot share their folder. */
@@ -61,6 +65,27 @@ export class Windows {
     return expected.window.promise;
   }
 
+  /** An empty window over another one, which takes no input until this one is closed. */
+  async openOver(
+    parent: ShellWindow | undefined,
+    size: Pick<Rectangle, "width" | "height">,
+  ): Promise<OwnPage> {
+    const windows = [...this.#windows.values()];
+    const below = windows.find((window) => window === parent) ?? windows[0];
+    if (!below || !this.#ownPages) throw new Error("There is no window to open another one over");
+    const x = Math.round(below.bounds.x + (below.bounds.width - size.width) / 2);
+    const y = Math.round(below.bounds.y + (below.bounds.height - size.height) / 2);
+    const { targetId, page } = below;
+    const own = await this.#ownPages.openWindow({ x, y, ...size }, { targetId, session: page.session });
+    page.session.tell("Input.setIgnoreInputEvents", { ignore: true });
+    const dispose = below.once("closed", () => own.close());
+    void own.closed.then(() => {
+      dispose();
+      page.session.tell("Input.setIgnoreInputEvents", { ignore: false });
+    });
+    return own;
+  }
+
   /** Closes all windows, whoever objects, and ends the browser for good. */
   async end(): Promise<void> {
     this.#ended = true;
@@ -70,17 +95,13 @@ export class Windows {
 
   #start(first: Expected, tries: number): void {
     const { road, headless, browser: browserOptions } = this.#options;
-    const { width, height, x, y } = first.options;
-    const place = [`--window-size=${width},${height}`];
-    if (x !== undefined && y !== undefined) place.push(`--window-position=${x},${y}`);
-    const browser = new Browser(
-      { ...browserOptions(), headless, hostRules: road.hostRules },
-      first.url,
-      place,
-    );
+    const options = { ...browserOptions(), headless, hostRules: road.hostRules };
+    notePlacement(options.profile, first.url, first.options);
+    const browser = new Browser(options, first.url);
     this.#browser = browser;
+    this.#ownPages = new OwnPages(browser.connection, (url) => browser.openWindow(url));
     this.#opened = Promise.withResolvers();
-    this.#follow(browser.connection);
+    this.#follow(browser.connection, this.#ownPages);
     void browser.ended.then((end) => {
       // The browser of an earlier start was still ending, and this one left its window to it.
       if (this.#browser === browser && end.code === 0 && this.#expected.has(first) && tries > 0) {
@@ -109,16 +130,18 @@ export class Windows {
     for (const id of this.#windows.keys()) this.#closed(id);
   }
 
-  #follow(connection: DevToolsConnection): void {
+  #follow(connection: DevToolsConnection, ownPages: OwnPages): void {
     const { browser } = connection;
-    browser.on("Target.attachedToTarget", (event) => this.#attached(connection, event));
+    browser.on("Target.attachedToTarget", (event) => {
+      if (!ownPages.take(event)) this.#attached(connection, event);
+    });
     browser.on("Target.detachedFromTarget", ({ targetId }) => this.#closed(targetId));
     browser.on("Target.targetCrashed", ({ targetId, status, errorCode }) => {
       this.#windows.get(targetId)?.page.processGone(status, errorCode);
     });
     guardDocuments(browser, (frameId) => {
-      for (const { page } of this.#windows.values()) if (page.frames.has(frameId)) return page;
-      return undefined;
+      const window = [...this.#windows.values()].find(({ page }) => page.frames.has(frameId));
+      return window?.page ?? (ownPages.has(frameId) ? { mayLoad: () => true } : undefined);
     });
     browser.tell("Target.setDiscoverTargets", { discover: true });
     browser.tell("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: false, flatten: true });
@@ -143,8 +166,7 @@ export class Windows {
     const window: BrowserWindow = new BrowserWindow(connection.browser, targetId, options, (own) => {
       return new WebPage(own, { window: own, session, entry }, { road, connection, headless });
     });
-    // The browser opens all its windows in the size of the first.
-    if (this.#windows.size > 0) window.setBounds(options);
+    void window.place(options);
     this.#windows.set(targetId, window);
     this.#opened.resolve();
     expected.window.resolve(window);

@@ -8,6 +8,7 @@ import type {
   Rectangle,
   ShellApplication,
   ShellWindow,
+  ShellWindowOptions,
   WindowEvents,
 } from "../../../platform/desktop-shell/index.ts";
 
@@ -43,7 +44,13 @@ export function cancellable(): Cancellable {
 }
 
 /** A window that does as it is told and keeps what its page was sent. */
-export function fakeWindow({ x = 0, y = 0, width = 800, height = 600 }: Partial<Rectangle> = {}) {
+export function fakeWindow({
+  x = 0,
+  y = 0,
+  width = 800,
+  height = 600,
+  maximized = false,
+}: Partial<ShellWindowOptions> = {}) {
   const sent: [channel: string, payload: unknown][] = [];
   const window = {
     ...events<WindowEvents>(),
@@ -57,7 +64,7 @@ export function fakeWindow({ x = 0, y = 0, width = 800, height = 600 }: Partial<
     visible: true,
     focused: false,
     minimized: false,
-    maximized: false,
+    maximized,
     fullScreen: false,
     closeCancellable: true,
     bounds: { x, y, width, height },
@@ -113,8 +120,8 @@ export function fakeShell({
   const shell = {
     application,
     opened,
-    createWindow: (bounds: Partial<Rectangle>) => {
-      const window = fakeWindow(bounds);
+    createWindow: (options: Partial<ShellWindowOptions>) => {
+      const window = fakeWindow(options);
       opened.push(window);
       return Promise.resolve(window);
     },

@@ -36,16 +36,15 @@ const placeFile = ({ application }: DesktopShell) => path.join(application.paths
 /** Opens the main window where it was when it was last seen. */
 export async function openMainWindow(shell: DesktopShell, options: MainWindowOptions): Promise<ShellWindow> {
   const place = await readWindowPlace(placeFile(shell));
-  const window = await shell.createWindow({
+  return shell.createWindow({
     page: options.rendererHtml,
     bridge: options.preloadScript,
     title: options.applicationName,
     ...(options.windowIcon !== undefined && { icon: options.windowIcon }),
     ...(place?.bounds ?? DEFAULT_SIZE),
     ...MINIMUM_SIZE,
+    maximized: place?.maximized ?? false,
   });
-  if (place?.maximized) window.maximize();
-  return window;
 }
 
 /** A screen may have gone since the window stood on it. */
