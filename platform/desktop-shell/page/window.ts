@@ -6,10 +6,19 @@ const FRAME_FOCUS_MS = 1000;
 /** Tells the shell what only the page can see, and keeps the page where it is. */
 export function watchWindow(road: ShellScriptRoad): void {
   const tell = (sight: WindowSight) => road.tell("window", sight);
+  watchBridge(tell);
   watchPlace(tell);
   watchFocus(tell);
   refuseWindows(tell);
   stay(tell);
+}
+
+/** The application's script follows in the same element as this one. */
+function watchBridge(tell: (sight: WindowSight) => void): void {
+  const { currentScript } = document;
+  addEventListener("error", ({ message }) => {
+    if (document.currentScript === currentScript) tell({ bridgeFailure: message });
+  });
 }
 
 /** The browser says nothing of a window that is moved; the pointer comes back to the page after it. */

@@ -7,4 +7,6 @@ export interface WindowSight {
   readonly leave?: string;
   /** Whether a frame in the page may have wanted it. */
   readonly embedded?: boolean;
+  /** Why the application's script for the page came to no end. */
+  readonly bridgeFailure?: string;
 }

@@ -18,6 +18,8 @@ export interface PageSurroundings {
   readonly road: PageRoad;
   readonly connection: DevToolsConnection;
   readonly headless: boolean;
+  /** The application's own script for the page. */
+  readonly bridge: string;
 }
 
 /** Console calls by the level that they stand for; all others are information. */
@@ -255,9 +257,12 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     this.session.tell("Page.handleJavaScriptDialog", { accept });
   }
 
-  #see({ focused, newWindow, leave, embedded = false }: WindowSight): void {
+  #see({ focused, newWindow, leave, embedded = false, bridgeFailure }: WindowSight): void {
     if (newWindow !== undefined) this.#policy?.newWindow(newWindow, embedded);
     if (leave !== undefined) this.#policy?.leave(leave, embedded);
+    if (bridgeFailure !== undefined) {
+      this.emit("bridge-failed", this.#surroundings.bridge, new Error(bridgeFailure));
+    }
     if (focused !== undefined) this.#window.setFocused(focused);
     void this.#window.refresh();
   }

@@ -164,7 +164,11 @@ export class Windows {
     const session = connection.session(sessionId);
     const { road, headless } = this.#options;
     const window: BrowserWindow = new BrowserWindow(connection.browser, targetId, options, (own) => {
-      return new WebPage(own, { window: own, session, entry }, { road, connection, headless });
+      return new WebPage(
+        own,
+        { window: own, session, entry },
+        { road, connection, headless, bridge: options.bridge },
+      );
     });
     void window.place(options);
     this.#windows.set(targetId, window);
