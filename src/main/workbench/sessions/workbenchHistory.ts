@@ -12,7 +12,7 @@ import { present } from "./storedValues.ts";
 const USUAL_LIMIT = 30;
 const MAXIMUM_LIMIT = 100;
 const MAXIMUM_ANCHORS = 20;
-const MAXIMUM_SUMMARY = 160;
+export const MAXIMUM_SUMMARY = 160;
 
 const isFlag = absentOr((value) => typeof value === "boolean");
 
@@ -89,16 +89,20 @@ export function historyPageFromEntries(
   });
 }
 
+/** Evenly chosen ones of a history's user messages, the first and the last among them. */
+export function spreadAnchors<Message>(messages: readonly Message[]): Message[] {
+  const count = Math.min(messages.length, MAXIMUM_ANCHORS);
+  return Array.from({ length: count }, (_, index) =>
+    Math.floor((index * (messages.length - 1)) / Math.max(count - 1, 1)),
+  ).flatMap((position) => messages[position] ?? []);
+}
+
 /** Where to jump to: the ends, and user messages spread over the whole. */
 export function navigationFromEntries(history: History): WorkbenchHistoryNavigation | undefined {
   const [first] = history;
   const last = history.at(-1);
   if (!first || !last) return undefined;
-  const messages = history.filter((entry) => entry.kind === "user-message");
-  const count = Math.min(messages.length, MAXIMUM_ANCHORS);
-  const turns = Array.from({ length: count }, (_, index) =>
-    Math.floor((index * (messages.length - 1)) / Math.max(count - 1, 1)),
-  ).flatMap((position) => messages[position] ?? []);
+  const turns = spreadAnchors(history.filter((entry) => entry.kind === "user-message"));
   return {
     firstSequence: first.sequence,
     lastSequence: last.sequence,

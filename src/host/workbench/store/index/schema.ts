@@ -72,12 +72,38 @@ const TABLES = `
 /** Added to tables that older releases made. */
 const LATER_COLUMNS = {
   workbench_history: ["log_offset INTEGER", "log_length INTEGER", "entry_digest TEXT"],
-  // How long the log was: as long as it still is, the index shows all of it.
-  workbench_history_state: ["log_end INTEGER"],
+  workbench_history_state: [
+    // How long the log was: as long as it still is, the index shows all of it.
+    "log_end INTEGER",
+    // Another one whenever the conversation's rows are made anew.
+    "generation INTEGER",
+  ],
 };
 
-const LEGACY_ROWS = `CREATE INDEX IF NOT EXISTS workbench_legacy_history
-  ON workbench_history (session_id) WHERE log_offset IS NULL`;
+/** What a summary says; nothing of one that is damaged. */
+const inSummary = (member: string) =>
+  `CASE WHEN json_valid(summary_json) THEN summary_json ->> '$.${member}' END`;
+const experience = `coalesce(${inSummary("experience")}, 'workbench')`;
+const [tenant = "", workspace = "", actor = ""] = ["tenantId", "workspaceId", "actorId"].map((member) =>
+  inSummary(`ownerScope.${member}`),
+);
+
+const LATER_INDEXES = `
+  CREATE INDEX IF NOT EXISTS workbench_legacy_history
+    ON workbench_history (session_id) WHERE log_offset IS NULL;
+  CREATE INDEX IF NOT EXISTS workbench_history_user_messages
+    ON workbench_history (session_id, sequence) WHERE kind = 'user-message';
+  CREATE INDEX IF NOT EXISTS workbench_sessions_listed
+    ON workbench_sessions (workspace_id, ${experience}, updated_at DESC, id, ${tenant}, ${workspace}, ${actor});
+`;
+
+/** Lists are filtered and counted in this view, which the index above answers without a look at the summaries. */
+const LISTED_SESSIONS = `
+  CREATE TEMP VIEW workbench_listed_sessions AS
+  SELECT id, workspace_id, updated_at, revision, summary_json, ${experience} AS experience,
+    ${tenant} AS owner_tenant, ${workspace} AS owner_workspace, ${actor} AS owner_actor
+  FROM main.workbench_sessions
+`;
 
 /** Every read of an entry's text goes through this view. */
 const EFFECTIVE_HISTORY = `
@@ -114,12 +140,12 @@ export function prepareSchema(database: DatabaseSync): void {
     try {
       database.exec(TABLES);
       for (const statement of missingColumns(database)) database.exec(statement);
-      database.exec(`${LEGACY_ROWS}; PRAGMA user_version = ${SCHEMA_VERSION}`);
+      database.exec(`${LATER_INDEXES} PRAGMA user_version = ${SCHEMA_VERSION}`);
       database.exec("COMMIT");
     } catch (failure) {
       if (database.isTransaction) database.exec("ROLLBACK");
       throw failure;
     }
   }
-  database.exec(EFFECTIVE_HISTORY);
+  database.exec(`${EFFECTIVE_HISTORY}; ${LISTED_SESSIONS}`);
 }
