@@ -45,25 +45,38 @@ function initialOf(character: string, { compare }: Intl.Collator): string {
 const initials = new Uint8Array(0x1_0000);
 const FIRST_HAN = 0x2e80;
 
-function initialCode(character: string): number {
-  const code = character.charCodeAt(0);
+function initialCode(code: number): number {
   if (code < FIRST_HAN || !collator) return 1;
   if (initials[code] === 0) {
+    const character = String.fromCharCode(code);
     const initial = initialOf(character, collator);
     initials[code] = initial === character ? 1 : initial.charCodeAt(0);
   }
   return initials[code] ?? 1;
 }
 
+/** What a UTF-16 code unit counts as among initials: the Han character as its letter, all else as it is. */
+export function toInitialCode(code: number): number {
+  const initial = initialCode(code);
+  return initial === 1 ? code : initial;
+}
+
 function holdsInitials(text: string, query: string): boolean {
   const isLike = (at: number, index: number) =>
-    text[at] === query[index] || initialCode(text.charAt(at)) === query.charCodeAt(index);
+    text[at] === query[index] || initialCode(text.charCodeAt(at)) === query.charCodeAt(index);
   for (let start = 0; start <= text.length - query.length; start += 1) {
     let length = 0;
     while (length < query.length && isLike(start + length, length)) length += 1;
     if (length === query.length) return true;
   }
   return false;
+}
+
+/** How many letters it takes for initials to be more than chance in a text of this length. */
+export function initialsNeeded(length: number): number {
+  let letters = 1;
+  while (5 ** letters <= length) letters += 1;
+  return letters;
 }
 
 /**
@@ -73,4 +86,4 @@ function holdsInitials(text: string, query: string): boolean {
  */
 export const nameMatchesQuery = (text: string, query: string): boolean =>
   text.includes(query) ||
-  (/[a-z]/.test(query) && text.length < 10 ** query.length && holdsInitials(text, query));
+  (/[a-z]/.test(query) && query.length >= initialsNeeded(text.length) && holdsInitials(text, query));
