@@ -108,9 +108,8 @@ export class HostRoad {
     this.#socket = socket;
     listen(socket, "open", () => this.#showKey());
     listen(socket, "message", (event) => {
-      this.#receive(readMessage(dataOf(event as MessageEvent) as string)).catch((error: unknown) =>
-        reportError(error),
-      );
+      const message = readMessage(dataOf(event as MessageEvent) as string);
+      this.#receive(message).catch((error: unknown) => this.#take(message.id)?.reject(error));
     });
     listen(socket, "close", () => this.#lost());
   }
@@ -147,7 +146,17 @@ export class HostRoad {
     const parts = decoded.sizes.length === 0 ? [] : await receiveParts(this.#key, id, decoded.sizes);
     const value = decoded.finish(parts);
     if (kind === "answer") this.#take(id)?.resolve(value);
-    else for (const listener of this.#listeners.get(`${kind} ${name}`) ?? []) listener(value as never);
+    else this.#tell(`${kind} ${name}`, value);
+  }
+
+  #tell(name: string, value: unknown): void {
+    for (const listener of this.#listeners.get(name) ?? []) {
+      try {
+        listener(value as never);
+      } catch (error) {
+        reportError(error);
+      }
+    }
   }
 
   #take(id: string): OpenRequest | undefined {

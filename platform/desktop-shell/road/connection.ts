@@ -6,6 +6,7 @@ import type { PageRequests } from "./pageRequests.ts";
 import type { PageTarget } from "./types.ts";
 
 export type ScriptListener = (value: never) => void;
+export type ScriptListeners = ReadonlyMap<string, ReadonlySet<ScriptListener>>;
 
 /** One loaded page that the host has let in. */
 export class PageConnection {
@@ -13,24 +14,33 @@ export class PageConnection {
   readonly buffers = new LargeBuffers();
   readonly #socket: WebSocket;
   readonly #requests: PageRequests;
-  readonly #scriptListeners: ReadonlyMap<string, ReadonlySet<ScriptListener>>;
+  readonly #scriptListeners: ScriptListeners;
   #lastPush = 0;
 
   constructor(
     target: PageTarget,
     socket: WebSocket,
     requests: PageRequests,
-    scriptListeners: ReadonlyMap<string, ReadonlySet<ScriptListener>>,
+    scriptListeners: ScriptListeners,
   ) {
     this.target = target;
     this.#socket = socket;
     this.#requests = requests;
     this.#scriptListeners = scriptListeners;
+    socket.on("message", (data: Buffer) => {
+      // The shell's script writes no message that cannot be read.
+      this.#receive(data.toString("utf8")).catch(() => this.close());
+    });
+    socket.on("close", () => this.buffers.close());
     socket.send(writeMessage("welcome"));
   }
 
-  send(kind: MessageKind, name: string, value: unknown): void {
+  send(kind: "send" | "shell", name: string, value: unknown): void {
     this.#post(kind, `push${++this.#lastPush}`, name, value);
+  }
+
+  close(): void {
+    this.#socket.terminate();
   }
 
   #post(kind: MessageKind, id: string, name: string, value: unknown): void {
@@ -39,25 +49,25 @@ export class PageConnection {
     this.#socket.send(writeMessage(kind, id, name, text));
   }
 
-  async receive(text: string): Promise<void> {
+  async #receive(text: string): Promise<void> {
     const { kind, id, name, body } = readMessage(text);
     const decoded = decode(body);
-    const value = decoded.finish(await this.buffers.receive(id, decoded.sizes));
-    const sender = { window: this.target.window };
-    if (kind === "send") this.#requests.receive(name, value, sender);
+    const parts = decoded.sizes.length === 0 ? [] : await this.buffers.receive(id, decoded.sizes);
+    const value = decoded.finish(parts);
+    if (kind === "request") await this.#answer(id, name, value);
+    else if (kind === "send") this.#requests.receive(name, value, this.target);
     else if (kind === "shell") {
       for (const listener of this.#scriptListeners.get(name) ?? []) listener(value as never);
-    } else if (kind === "request") {
-      try {
-        this.#post("answer", id, "", await this.#requests.answer(name, value, sender));
-      } catch (error) {
-        const message = error instanceof Error ? error.message : String(error);
-        this.#socket.send(writeMessage("failure", id, name, message));
-      }
     }
   }
 
-  close(): void {
-    this.#socket.terminate();
+  async #answer(id: string, channel: string, payload: unknown): Promise<void> {
+    try {
+      this.#post("answer", id, "", await this.#requests.answer(channel, payload, this.target));
+    } catch (error) {
+      this.#socket.send(writeMessage("failure", id, channel, messageOf(error)));
+    }
   }
 }
+
+export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

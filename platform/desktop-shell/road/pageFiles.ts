@@ -1,8 +1,6 @@
-import { createReadStream } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import path from "node:path";
-import { pipeline } from "node:stream/promises";
 import type { ShellWindowOptions } from "../interface.ts";
 import type { PageSchemes } from "./schemes.ts";
 import { shellScript } from "./shellScript.ts";
@@ -34,8 +32,8 @@ const types: Readonly<Record<string, string>> = {
   ".webm": "video/webm",
 };
 
-/** The builder puts a hash of the content into these names. */
-const hashedName = /-[\w-]{8}\.\w+$/;
+/** The builder puts a hash of their content into the names of scripts and styles. */
+const hashedName = /-[\w-]{8}\.(?:js|css)$/;
 
 const policy = /<meta[^>]+content-security-policy[^>]+>/i;
 
@@ -46,16 +44,19 @@ export class PageFiles {
   readonly #folders = new Map<string, string>();
   /** By the path of the entry page: its bridge script. */
   readonly #bridges = new Map<string, string>();
+  /** The browser gives a window the icon that it finds at the page's origin. */
+  #icon: string | undefined;
 
   constructor(origin: string, schemes: PageSchemes) {
     this.#origin = origin;
     this.#schemes = schemes;
   }
 
-  address({ page, bridge, query }: ShellWindowOptions): { entry: string; url: string } {
+  address({ page, bridge, icon, query }: ShellWindowOptions): { entry: string; url: string } {
     const folder = path.dirname(path.resolve(page));
     const entryPath = `/${this.#name(folder)}/${encodeURIComponent(path.basename(page))}`;
     this.#bridges.set(entryPath, bridge);
+    this.#icon = icon;
     const entry = this.#origin + entryPath;
     const search = new URLSearchParams(query).toString();
     return { entry, url: search === "" ? entry : `${entry}?${search}` };
@@ -76,44 +77,47 @@ export class PageFiles {
     const { pathname } = new URL(request.url ?? "", this.#origin);
     const bridge = this.#bridges.get(pathname);
     const topFrame = request.headers["sec-fetch-dest"] === "document";
-    // Nothing but an entry page may become a window's document.
-    const file = topFrame && bridge === undefined ? undefined : this.#file(pathname);
+    // Nothing but an entry page may become a window's document, or answer in its place.
+    const refused = topFrame ? bridge === undefined : request.headers["service-worker"] !== undefined;
+    const file = refused ? undefined : this.#file(pathname);
     const status = file === undefined ? undefined : await stat(file).catch(() => undefined);
     if (file === undefined || !status?.isFile()) {
-      response.writeHead(404).end();
+      // The browser asks for an icon unbidden, and would complain to the page that there is none.
+      response.writeHead(pathname === "/favicon.ico" ? 204 : 404).end();
       return;
     }
     response.setHeader("content-type", types[path.extname(file).toLowerCase()] ?? "application/octet-stream");
     response.setHeader("x-content-type-options", "nosniff");
-    response.setHeader(
-      "cache-control",
-      hashedName.test(file) ? "public, max-age=31536000, immutable" : "no-store",
-    );
-    if (bridge !== undefined && topFrame) {
-      const { addresses, names } = this.#schemes;
-      const script = await shellScript(bridge, names);
-      const html = (await readFile(file, "utf8")).replace(policy, (text) => addresses.widenPolicy(text));
-      response.end(withScript(html, script));
+    if (bridge !== undefined) {
+      response.setHeader("cache-control", "no-store");
+      const html = await readFile(file, "utf8");
+      response.end(topFrame ? await this.#withScript(html, bridge) : html);
       return;
     }
-    response.setHeader("content-length", status.size);
-    await pipeline(createReadStream(file), response);
+    const version = `"${status.size}-${status.mtimeMs}"`;
+    response.setHeader("etag", version);
+    response.setHeader("cache-control", hashedName.test(file) ? "max-age=31536000, immutable" : "no-cache");
+    if (request.headers["if-none-match"] === version) response.writeHead(304).end();
+    else response.end(await readFile(file));
+  }
+
+  async #withScript(html: string, bridge: string): Promise<string> {
+    const { addresses, names } = this.#schemes;
+    const script = await shellScript(bridge, names);
+    // Only texts and patterns of a script can hold these; escaped they mean the same there.
+    const text = script.replaceAll(/<(?=\/script|!--)/gi, "\\x3c");
+    const widened = html.replace(policy, (tag) => addresses.widenPolicy(tag));
+    // Before everything else in the head: the page's own policy and scripts come after it.
+    const start = (/^.*?<head[^>]*>/is.exec(widened)?.[0] ?? "").length;
+    return `${widened.slice(0, start)}<script>${text}</script>${widened.slice(start)}`;
   }
 
   #file(pathname: string): string | undefined {
+    if (pathname === "/favicon.ico") return this.#icon;
     const [, name = "", ...rest] = pathname.split("/");
     const folder = this.#folders.get(name);
     if (folder === undefined) return undefined;
     const file = path.join(folder, decodeURIComponent(rest.join("/")));
     return file.startsWith(folder + path.sep) && !file.includes("\0") ? file : undefined;
   }
-}
-
-/** Before everything else in the head: the page's own policy and scripts come after it. */
-function withScript(html: string, script: string): string {
-  // Only texts and patterns of a script can hold these; escaped they mean the same there.
-  const text = script.replaceAll(/<(?=\/script|!--)/gi, "\\x3c");
-  const head = /<head[^>]*>/i.exec(html);
-  const at = head ? head.index + head[0].length : 0;
-  return `${html.slice(0, at)}<script>${text}</script>${html.slice(at)}`;
 }

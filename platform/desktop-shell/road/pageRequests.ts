@@ -19,14 +19,14 @@ export class PageRequests implements ShellRequests {
   }
 
   /** A request that comes before the application is ready for it waits. */
-  async answer(channel: string, payload: unknown, sender: RequestSender): Promise<unknown> {
+  async answer(channel: string, payload: unknown, { window }: RequestSender): Promise<unknown> {
     const handler = await this.#handler.promise;
-    return handler(channel, payload, sender);
+    return handler(channel, payload, { window });
   }
 
   /** Gives what the first listener gives. */
-  receive(channel: string, payload: unknown, sender: RequestSender): unknown {
-    const [first] = [...(this.#listeners.get(channel) ?? [])].map((listener) => listener(payload, sender));
-    return first;
+  receive(channel: string, payload: unknown, { window }: RequestSender): unknown {
+    const listeners = [...(this.#listeners.get(channel) ?? [])];
+    return listeners.map((listener) => listener(payload, { window }))[0];
   }
 }

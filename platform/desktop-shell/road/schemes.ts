@@ -40,6 +40,11 @@ export class PageSchemes implements ShellSchemes {
       const responseHeaders = [{ name: "location", value: location }];
       session.tell("Fetch.fulfillRequest", { requestId, responseCode: 307, responseHeaders });
     });
+    // The frames of the page itself are led by its own script; these stand in other documents.
+    session.on("Page.frameRequestedNavigation", ({ frameId, url }) => {
+      const location = this.addresses.toLoopback(url);
+      if (location !== url) session.tell("Page.navigate", { frameId, url: location });
+    });
     session.on("Target.attachedToTarget", ({ sessionId }) => this.attach(session.below(sessionId)));
     const patterns = [...this.#handlers.keys()].map((scheme) => ({ urlPattern: `${scheme}://*` }));
     if (patterns.length > 0) session.tell("Fetch.enable", { patterns });
