@@ -14,6 +14,7 @@ export interface SessionFolder extends FolderPlaces {
   /** Prepares each statement once. */
   readonly sql: SQLTagStore;
   readonly report: FailureReport;
+  flushing: "FULL" | "NORMAL";
   /** The part of a log that was read last, for the entries that lie beside each other in it. */
   readWindow: ReadWindow | undefined;
   /** Which file the open index is: another process may put a new one in its place. */
@@ -68,15 +69,27 @@ export const fileIdentity = (file: string): bigint | undefined =>
 export const isCurrentIndex = ({ indexFile, indexIdentity }: SessionFolder): boolean =>
   fileIdentity(indexFile) === indexIdentity;
 
+/** Flushing the index costs as much as flushing a log, so it is done only where it tells something new. */
+function setFlushing(folder: SessionFolder, flushing: SessionFolder["flushing"]): void {
+  if (folder.flushing === flushing) return;
+  folder.database.exec(`PRAGMA synchronous = ${flushing}`);
+  folder.flushing = flushing;
+}
+
 /**
  * Holds the index's write lock while it works, and so the right to write to the logs. What the work did to
  * files is undone before the lock is given back.
+ *
+ * What is only shown in the index, and stands in a flushed log, need not be flushed again ("NORMAL"): if
+ * the power fails, the next start reads it from there.
  */
 export function transaction<Result>(
   folder: SessionFolder,
   work: (onFailure: (undo: () => void) => void) => Result,
+  flushing: SessionFolder["flushing"] = "FULL",
 ): Result {
   const { database } = folder;
+  setFlushing(folder, flushing);
   const undoing: (() => void)[] = [];
   database.exec("BEGIN IMMEDIATE");
   try {

@@ -27,6 +27,7 @@ export function openDatabase(
       database,
       sql: database.createTagStore(STATEMENTS),
       report,
+      flushing: "FULL",
       readWindow: undefined,
       indexIdentity: fileIdentity(indexFile),
     };

@@ -48,14 +48,14 @@ function createLocator(line: Buffer, offset: number): (entry: StructuredHistoryE
   };
 }
 
+/** Over a row of the same sequence, if there is one. */
 function writeRow({ sql }: SessionFolder, sessionId: string, index: number, place: EntryPlace): void {
   sql.run`INSERT INTO workbench_history (session_id, history_index, sequence, occurred_at, kind, entry_json,
       search_text, log_offset, log_length, entry_digest)
     VALUES (${sessionId}, ${index}, ${place.sequence}, ${place.at}, ${place.kind}, '', '',
       ${place.offset}, ${place.length}, ${place.digest})
-    ON CONFLICT (session_id, history_index) DO UPDATE SET sequence = excluded.sequence,
-      occurred_at = excluded.occurred_at, kind = excluded.kind, entry_json = '', search_text = '',
-      log_offset = excluded.log_offset, log_length = excluded.log_length, entry_digest = excluded.entry_digest`;
+    ON CONFLICT (session_id, history_index) DO UPDATE SET occurred_at = excluded.occurred_at,
+      kind = excluded.kind, entry_json = '', search_text = '', log_offset = excluded.log_offset, log_length = excluded.log_length, entry_digest = excluded.entry_digest`;
 }
 
 function writeOutputs({ sql }: SessionFolder, sessionId: string, { outputs }: SessionLogCommit): void {

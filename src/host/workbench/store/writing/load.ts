@@ -37,6 +37,7 @@ export function readLog({ logs, report }: SessionFolder, sessionId: string): Loa
 
 /** Fails when the index knows a conversation whose log is gone. */
 export function loadSession(folder: SessionFolder, sessionId: string): LoadedSession | null {
-  const isKnown = transaction(folder, () => settleSession(folder, sessionId) ?? indexRow(folder, sessionId));
+  const find = () => settleSession(folder, sessionId) ?? indexRow(folder, sessionId);
+  const isKnown = transaction(folder, find, "NORMAL");
   return isKnown ? readLog(folder, sessionId) : null;
 }

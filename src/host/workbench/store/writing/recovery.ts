@@ -37,10 +37,8 @@ export function recoverIndexFromLogs(folder: SessionFolder): void {
     const isLegacy = hasLegacyHistory(folder, sessionId);
     if (!isLegacy && isInStep(folder, sessionId)) continue;
     try {
-      transaction(folder, () => {
-        if (isLegacy) projectAgain(folder, sessionId);
-        else settleSession(folder, sessionId);
-      });
+      const follow = () => (isLegacy ? projectAgain(folder, sessionId) : settleSession(folder, sessionId));
+      transaction(folder, follow, "NORMAL");
     } catch (failure) {
       if (isIndexFailure(failure)) throw failure;
     }
@@ -67,12 +65,10 @@ const isSame = (one: ReadonlyMap<string, string>, other: ReadonlyMap<string, str
 function makeIndex(indexFile: string, root: string, names: readonly string[], report: FailureReport): void {
   const folder = openDatabase(root, report, { ...placesOf(root), indexFile });
   try {
-    // Nobody relies on it before it is whole, and then it is flushed.
-    folder.database.exec("PRAGMA synchronous = OFF");
     for (const name of names) {
       const sessionId = sessionIdOfLog(name);
       if (sessionId === undefined) throw new Error(VERIFY_FAILED);
-      transaction(folder, () => rebuildProjectionFromLog(folder, sessionId));
+      transaction(folder, () => rebuildProjectionFromLog(folder, sessionId), "NORMAL");
     }
     const rows = folder.database.prepare("SELECT count(*) AS count FROM workbench_sessions").get();
     const check = folder.database.prepare("PRAGMA quick_check(1)").get();

@@ -1,4 +1,4 @@
-import { fstatSync, fsyncSync, ftruncateSync, rmSync } from "node:fs";
+import { fdatasyncSync, fstatSync, fsyncSync, ftruncateSync, rmSync } from "node:fs";
 import { sameWorkbenchOwner } from "@corvane/client-sdk/sessionScope.ts";
 import { parseStoredWorkbenchSession } from "../../../../main/workbench/sessions/workbenchSession.ts";
 import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
@@ -43,7 +43,7 @@ function appendToLog(file: string, line: Buffer, onFailure: OnFailure): number {
       }),
     );
     writeWhole(descriptor, line);
-    fsyncSync(descriptor);
+    fdatasyncSync(descriptor);
     return size;
   });
 }
@@ -72,6 +72,13 @@ function appendCommit(folder: SessionFolder, commit: SessionLogCommit, onFailure
   applyProjectionCommit(folder, id, commit, line.subarray(0, -1), offset);
 }
 
+/** Without its log, what the index still points to is gone; it only tells whose the conversation was. */
+function forgetLost(folder: SessionFolder, sessionId: string): StoredWorkbenchSession | undefined {
+  const row = indexRow(folder, sessionId);
+  if (row) deleteProjection(folder, sessionId);
+  return row && readIndexRow(row);
+}
+
 /** The new revision; nothing when the store needs the whole record, for the rest is not as it was. */
 export function saveSession(folder: SessionFolder, update: SessionUpdate): number | undefined {
   const { changes, since } = update;
@@ -81,14 +88,11 @@ export function saveSession(folder: SessionFolder, update: SessionUpdate): numbe
   });
   const { history, outputs, ...metadata } = parsed;
   const { id } = metadata;
-  return transaction(folder, (onFailure) => {
+  const save = (onFailure: OnFailure) => {
     const stored = settleSession(folder, id);
     if (since !== undefined && since !== stored?.state.revision) return undefined;
-    const row = indexRow(folder, id);
-    const previous = stored?.summary ?? (row && readIndexRow(row));
+    const previous = stored?.summary ?? forgetLost(folder, id);
     if (previous && !isSameScope(previous, parsed)) throw new Error(SCOPE_VIOLATION);
-    // Without its log, what the index still points to is gone.
-    if (row && !stored) deleteProjection(folder, id);
     const entries = history.map((entry, at) => ({
       index: changes[at]?.index ?? at,
       entry: inWholeMilliseconds(entry),
@@ -110,5 +114,6 @@ export function saveSession(folder: SessionFolder, update: SessionUpdate): numbe
     );
     appendCommit(folder, commit, onFailure);
     return commit.revision;
-  });
+  };
+  return transaction(folder, save, "NORMAL");
 }

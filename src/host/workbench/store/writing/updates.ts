@@ -20,13 +20,21 @@ export interface KnownSession extends Pick<StoredWorkbenchSession, "history" | "
   readonly revision: number;
 }
 
-export function updateOf(session: StoredWorkbenchSession, known?: KnownSession): SessionUpdate {
-  const { history, outputs } = session;
+/** Runs with every save over all of the history, so it does nothing but look whether objects are the same. */
+function changesOf(
+  history: StoredWorkbenchSession["history"],
+  before: StoredWorkbenchSession["history"],
+): HistoryChange[] {
   const changes: HistoryChange[] = [];
   for (let index = 0; index < history.length; index += 1) {
     const entry = history[index];
-    if (entry && entry !== known?.history[index]) changes.push({ index, entry });
+    if (entry !== before[index] && entry !== undefined) changes.push({ index, entry });
   }
+  return changes;
+}
+
+export function updateOf(session: StoredWorkbenchSession, known?: KnownSession): SessionUpdate {
+  const { history, outputs } = session;
   const { outputs: _, ...rest } = session;
   const hasOutputs = !known || outputs !== known.outputs;
   return {
@@ -34,7 +42,7 @@ export function updateOf(session: StoredWorkbenchSession, known?: KnownSession):
     hasOutputs,
     historyLength: history.length,
     firstSequence: history[0]?.sequence,
-    changes,
+    changes: changesOf(history, known?.history ?? []),
     since: known?.revision,
   };
 }

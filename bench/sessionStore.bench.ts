@@ -1,0 +1,52 @@
+/** One streamed update of a conversation, against the disk's own time for an append and an index commit. */
+import { fsyncSync, mkdirSync, mkdtempSync, openSync, rmSync, writeSync } from "node:fs";
+import path from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { conversation, message, messages } from "../src/host/testing/conversations.ts";
+import { SqliteJsonlWorkbenchSessionStore } from "../src/host/workbench/store/workbenchSessionStore.ts";
+import { report } from "./report.ts";
+
+const ROUNDS = 1000;
+const ANSWER = "今天天气不错，我们把周报整理完。".repeat(20);
+
+const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
+
+async function timed(work: () => unknown): Promise<number> {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}
+
+// Beside the sources, for the system's temporary folder may lie in memory.
+const dist = path.join(import.meta.dirname, "../dist");
+mkdirSync(dist, { recursive: true });
+const folder = mkdtempSync(path.join(dist, "bench-"));
+
+const log = openSync(path.join(folder, "bare.log"), "a");
+const database = new DatabaseSync(path.join(folder, "bare.sqlite3"));
+database.exec(`PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;
+  CREATE TABLE bare (id INTEGER PRIMARY KEY, text TEXT)`);
+const insert = database.prepare("INSERT INTO bare (text) VALUES (?)");
+function bare(line: Buffer): void {
+  writeSync(log, line);
+  fsyncSync(log);
+  insert.run("x".repeat(100));
+}
+
+const store = new SqliteJsonlWorkbenchSessionStore(path.join(folder, "store"));
+for (const length of [50, 50_000]) {
+  let session = conversation({ id: `s${length}`, history: messages(1, length) });
+  await store.save(session);
+  const saves: number[] = [];
+  const appends: number[] = [];
+  for (let round = 0; round < ROUNDS; round += 1) {
+    const last = message(length, ANSWER.slice(0, round % ANSWER.length));
+    session = { ...session, updatedAt: round, history: [...session.history.slice(0, -1), last] };
+    const line = Buffer.from(JSON.stringify({ ...session, history: [last] }));
+    appends.push(await timed(() => bare(line)));
+    saves.push(await timed(() => store.save(session)));
+  }
+  report(`an update of ${length} entries`, median(saves), "ms", 2 * median(appends));
+}
+await store.close();
+rmSync(folder, { recursive: true });

@@ -1,0 +1,101 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { expect, test } from "vitest";
+import { workbenchOwnerDirectory } from "../../../../main/identity/ownerAccess.ts";
+import { conversation, emptyFolder, message, messages } from "../../../testing/conversations.ts";
+import {
+  migrateRootLegacyWorkbenchSessions,
+  SqliteJsonlWorkbenchSessionStore,
+} from "../workbenchSessionStore.ts";
+
+const uuid = "0198a1b2-0000-7000-8000-000000000001";
+const owner = { tenantId: "t1", workspaceId: "w1", actorId: "a1" };
+const other = { ...owner, actorId: "a2" };
+
+function write(root: string, files: Readonly<Record<string, unknown>>): void {
+  for (const [name, content] of Object.entries(files)) {
+    writeFileSync(path.join(root, name), typeof content === "string" ? content : JSON.stringify(content));
+  }
+}
+
+const titles = async (store: SqliteJsonlWorkbenchSessionStore) =>
+  (await store.list("w1")).map(({ title }) => title);
+
+test("a store takes over what older releases left in its folder", async () => {
+  const root = emptyFolder();
+  const numberedTwice = [message(1), message(1), message(2)];
+  write(root, {
+    "s%3A1.json": conversation({ id: "s:1", title: "old", updatedAt: 5 }),
+    [`s%3A1.json.17.${uuid}.pending.json`]: conversation({ id: "s:1", title: "new", updatedAt: 6.5 }),
+    "s2.json": conversation({ id: "s2", title: "second", updatedAt: 4, history: numberedTwice }),
+    "s2.json.17.pending.json": "no snapshot",
+    [`s2.json.${uuid}.tmp`]: "stale",
+    [`s3.json.${uuid}.tmp`]: "being written",
+  });
+  const yesterday = Date.now() / 1000 - 25 * 60 * 60;
+  utimesSync(path.join(root, `s2.json.${uuid}.tmp`), yesterday, yesterday);
+  const store = new SqliteJsonlWorkbenchSessionStore(root);
+  expect(await titles(store)).toEqual(["new", "second"]);
+  expect((await store.load("s2"))?.history.map(({ sequence }) => sequence)).toEqual([1, 2, 3]);
+  const files = readdirSync(root).filter((name) => name.includes(".json"));
+  expect(files.toSorted()).toEqual(["s2.json.17.pending.json", `s3.json.${uuid}.tmp`]);
+  const backups = path.join(root, "legacy-backups-v1");
+  expect(readdirSync(backups)).toHaveLength(3);
+
+  await store.close();
+  write(root, { "s2.json": conversation({ id: "s2", title: "older", updatedAt: 3 }) });
+  expect(await titles(store)).toEqual(["new", "second"]);
+  expect(existsSync(path.join(root, "s2.json"))).toBe(false);
+  await store.delete("s:1");
+  expect(readdirSync(backups)).toEqual(["s2.json"]);
+});
+
+test("a damaged snapshot stops the store until it is gone", async () => {
+  const root = emptyFolder();
+  write(root, { "s1.json": "{", "s2.json": conversation({ id: "s2" }) });
+  const store = new SqliteJsonlWorkbenchSessionStore(root);
+  for (const _ of ["first", "again"]) {
+    await expect(store.list("w1")).rejects.toThrow("WORKBENCH_SESSION_LEGACY_IMPORT_FAILED");
+  }
+  expect(readdirSync(root)).toEqual(expect.arrayContaining(["s1.json", "s2.json"]));
+});
+
+test("conversations without an owner go to who comes first, and stay deleted", async () => {
+  const root = emptyFolder();
+  write(root, {
+    "s1.json": conversation({ title: "nobody's", workspaceId: "w0", updatedAt: 3, history: messages(1, 2) }),
+    "s2.json": conversation({ id: "s2", title: "mine", ownerScope: owner, updatedAt: 2 }),
+    "s3.json": conversation({ id: "s3", title: "theirs", ownerScope: other }),
+    "s4.json": "damaged",
+  });
+  const before = readFileSync(path.join(root, "s1.json"), "utf8");
+  const shared = new SqliteJsonlWorkbenchSessionStore(root);
+  const storeOf = (who: typeof owner) =>
+    new SqliteJsonlWorkbenchSessionStore(workbenchOwnerDirectory(root, who));
+  await shared.claimLegacy(owner);
+  await shared.claimLegacy(other);
+  const [mine, theirs] = [storeOf(owner), storeOf(other)];
+  expect([await titles(mine), await titles(theirs)]).toEqual([["nobody's", "mine"], ["theirs"]]);
+  expect(await mine.load("s1")).toMatchObject({
+    ownerScope: owner,
+    workspaceId: "w1",
+    history: messages(1, 2),
+  });
+
+  await mine.delete("s1");
+  for (const who of [owner, other]) await migrateRootLegacyWorkbenchSessions(root, who, storeOf(who));
+  await new SqliteJsonlWorkbenchSessionStore(root).claimLegacy(owner);
+  expect([await titles(mine), await titles(theirs)]).toEqual([["mine"], ["theirs"]]);
+  expect(readFileSync(path.join(root, "s1.json"), "utf8")).toBe(before);
+});
+
+test("a damaged claim stops the owners until somebody looks at it", async () => {
+  const root = emptyFolder();
+  const claims = path.join(root, "legacy-owner-claims-v1");
+  mkdirSync(claims);
+  write(root, { "s1.json": conversation() });
+  write(claims, { "s1.json": { version: 1, owner, ownerKey: "another" } });
+  await expect(new SqliteJsonlWorkbenchSessionStore(root).claimLegacy(owner)).rejects.toThrow(
+    "WORKBENCH_SESSION_LEGACY_CLAIM_INVALID",
+  );
+});

@@ -1,0 +1,104 @@
+import { rmSync } from "node:fs";
+import path from "node:path";
+import { isRecoverableIndexOpenFailure, type SessionFolder } from "../folder.ts";
+import { sha256 } from "../log/format.ts";
+
+/**
+ * The search index has a file of its own beside the index. It holds nothing that cannot be read again from
+ * the conversations: a damaged one, or one of another release, is thrown away and made anew.
+ */
+const FILE = "search.sqlite3";
+
+const EDITION = 1;
+/** Not every language has the same small letters, and texts are compared in those. */
+const VERSION = Number.parseInt(sha256(`${EDITION} ${"IÌ".toLocaleLowerCase()}`).slice(0, 7), 16);
+
+/** Parts of texts are numbered in blocks that belong to one conversation each. */
+export const BLOCK_BITS = 5;
+
+const tokens = "tokens, content = '', contentless_delete = 1, detail = none, tokenize = 'ascii'";
+
+const TABLES = `
+  CREATE TABLE IF NOT EXISTS search.sessions (
+    number INTEGER PRIMARY KEY,
+    id TEXT NOT NULL UNIQUE,
+    -- How much of the conversation is here: its log up to this place.
+    revision INTEGER NOT NULL,
+    generation INTEGER,
+    log_end INTEGER NOT NULL,
+    -- Nothing for a conversation that searches don't show.
+    workspace_id TEXT,
+    updated_at INTEGER NOT NULL
+  ) STRICT;
+  CREATE TABLE IF NOT EXISTS search.summaries (
+    session INTEGER PRIMARY KEY,
+    created_at INTEGER NOT NULL,
+    title TEXT NOT NULL,
+    prompt TEXT NOT NULL
+  ) STRICT;
+  CREATE VIRTUAL TABLE IF NOT EXISTS search.titles USING fts5 (${tokens});
+
+  CREATE TABLE IF NOT EXISTS search.blocks (
+    number INTEGER PRIMARY KEY,
+    session INTEGER NOT NULL,
+    parts INTEGER NOT NULL,
+    -- No entry of the block is newer.
+    newest INTEGER NOT NULL
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS search.blocks_of_session ON blocks (session);
+  CREATE TABLE IF NOT EXISTS search.parts (
+    number INTEGER PRIMARY KEY,
+    session INTEGER NOT NULL,
+    sequence INTEGER NOT NULL
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS search.parts_of_entry ON parts (session, sequence);
+  CREATE VIRTUAL TABLE IF NOT EXISTS search.texts USING fts5 (${tokens});
+
+  PRAGMA search.user_version = ${VERSION};
+`;
+
+const attached = new WeakSet<SessionFolder>();
+
+function attach(folder: SessionFolder): void {
+  const { database, root } = folder;
+  database.prepare("ATTACH ? AS search").run(path.join(root, FILE));
+  attached.add(folder);
+  database.exec("PRAGMA search.journal_mode = WAL; PRAGMA search.synchronous = NORMAL");
+  const version = database.prepare("PRAGMA search.user_version").get()?.user_version;
+  if (version === 0) inTransaction(folder, () => database.exec(TABLES));
+  else if (version !== VERSION) replace(folder);
+}
+
+function replace(folder: SessionFolder): void {
+  const { database, root } = folder;
+  if (attached.delete(folder)) database.exec("DETACH search");
+  for (const suffix of ["", "-wal", "-shm"]) rmSync(path.join(root, `${FILE}${suffix}`), { force: true });
+  attach(folder);
+}
+
+/** Sees one state of the conversations, and writes to the search index only. */
+export function inTransaction<Result>({ database }: SessionFolder, work: () => Result): Result {
+  database.exec("BEGIN");
+  try {
+    const result = work();
+    database.exec("COMMIT");
+    return result;
+  } finally {
+    if (database.isTransaction) database.exec("ROLLBACK");
+  }
+}
+
+/** Works with the search index, and once more with a new one if it turns out to be damaged. */
+export function withSearchIndex<Result>(folder: SessionFolder, work: () => Result): Result {
+  const { database } = folder;
+  // Readers come with a transaction, in which no file can be added.
+  if (database.isTransaction) database.exec("COMMIT");
+  try {
+    if (!attached.has(folder)) attach(folder);
+    return work();
+  } catch (failure) {
+    if (!isRecoverableIndexOpenFailure(failure)) throw failure;
+    replace(folder);
+    return work();
+  }
+}

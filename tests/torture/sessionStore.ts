@@ -1,0 +1,159 @@
+/**
+ * `node tests/torture/sessionStore.ts [ROUNDS] [SEED]`: processes save conversations without pause and are
+ * killed at random moments, while their folder suffers all that can happen to files. After every round
+ * each conversation must hold what was confirmed: in order, once, and nothing else.
+ */
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import {
+  appendFileSync,
+  copyFileSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { createInterface } from "node:readline";
+import { setTimeout as wait } from "node:timers/promises";
+import { SqliteJsonlWorkbenchSessionStore } from "../../src/host/workbench/store/workbenchSessionStore.ts";
+import { conversationAt, stepOf } from "./conversations.ts";
+
+type Random = (below: number) => number;
+
+function createRandom(seed: number): Random {
+  let state = seed;
+  return (below) => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+    return Math.floor((state / 2 ** 32) * below);
+  };
+}
+
+/** What the writers were told of each conversation: the last confirmed step, or how far its deletion is. */
+class Confirmed {
+  readonly #states = new Map<string, number | "deleting" | "deleted">();
+  saves = 0;
+  failures = 0;
+
+  hear(line: string): void {
+    const [event, id = "", step] = line.split(" ");
+    if (event === "saved") {
+      this.#states.set(id, Number(step));
+      this.saves += 1;
+    } else if (event === "deleting" || event === "deleted") this.#states.set(id, event);
+    else this.failures += 1;
+  }
+
+  async check(store: SqliteJsonlWorkbenchSessionStore): Promise<void> {
+    const listed = new Map((await store.list("w1")).map((summary) => [summary.id, summary]));
+    for (const id of new Set([...listed.keys(), ...this.#states.keys()])) {
+      const state = this.#states.get(id) ?? -1;
+      const session = await store.load(id);
+      assert.equal(session !== null, listed.has(id), `${id} is listed if it is there`);
+      if (!session) {
+        // A first save that nobody confirmed may be missing as well.
+        assert.ok(typeof state === "string" || state === -1, `${id} is lost after step ${state}`);
+        continue;
+      }
+      assert.notEqual(state, "deleted", `${id} came back`);
+      const step = stepOf(session);
+      if (typeof state === "number")
+        assert.ok(step === state || step === state + 1, `${id}: ${step} for ${state}`);
+      assert.deepEqual(session, conversationAt(id, step));
+      assert.deepEqual((await store.loadWorkingSession(id, 5))?.history, session.history.slice(-5));
+      this.#states.set(id, step);
+    }
+  }
+}
+
+/** What may happen to a folder while nobody has it open. */
+const accidents: ((folder: string, random: Random) => void)[] = [
+  () => undefined,
+  (folder) => rmSync(path.join(folder, "index.sqlite3"), { force: true }),
+  (folder, random) => {
+    const index = path.join(folder, "index.sqlite3");
+    if (existsSync(index)) writeFileSync(index, "rubbish".repeat(random(20_000)));
+  },
+  (folder, random) => {
+    const logs = path.join(folder, "logs-v1");
+    const names = readdirSync(logs).filter((name) => name.endsWith(".jsonl"));
+    const name = names[random(names.length)];
+    if (name) appendFileSync(path.join(logs, name), '{"checksum":"0123'.slice(0, 1 + random(16)));
+  },
+  (folder) => {
+    // A backup program brings an old index back.
+    const [index, old] = [path.join(folder, "index.sqlite3"), path.join(folder, "old-index")];
+    if (existsSync(old)) {
+      for (const suffix of ["-wal", "-shm"]) rmSync(`${index}${suffix}`, { force: true });
+      copyFileSync(old, index);
+    } else if (existsSync(index)) copyFileSync(index, old);
+  },
+];
+
+const writer = path.join(import.meta.dirname, "writer.ts");
+
+/** Lets a writer work until it is killed; tells when the first save is confirmed. */
+function startWriter(command: readonly string[], hear: (line: string) => void) {
+  const [program = "", ...options] = command;
+  const child = spawn(program, options, { stdio: ["ignore", "pipe", "inherit"] });
+  const started = Promise.withResolvers<void>();
+  const lines = createInterface(child.stdout);
+  lines.on("line", (line) => {
+    started.resolve();
+    hear(line);
+  });
+  const ended = new Promise<void>((resolve) => lines.on("close", resolve));
+  return {
+    started: started.promise,
+    kill: () => {
+      child.kill("SIGKILL");
+      return ended;
+    },
+  };
+}
+
+export interface Torture {
+  readonly rounds: number;
+  readonly seed: number;
+  readonly folder: string;
+  /** What runs the writers' program. */
+  readonly command?: readonly string[];
+  readonly hasAccidents?: boolean;
+  readonly tell?: (round: number, confirmed: Confirmed) => void;
+}
+
+export async function torture({ rounds, seed, folder, command = [process.execPath], ...options }: Torture) {
+  const random = createRandom(seed);
+  const confirmed = new Confirmed();
+  for (let round = 1; round <= rounds; round += 1) {
+    const writers = ["one", "two"].map((name) =>
+      startWriter([...command, writer, folder, name], (line) => confirmed.hear(line)),
+    );
+    // Now and then before there is anything to lose but the start itself.
+    if (random(8) > 0) await Promise.all(writers.map(({ started }) => started));
+    await wait(random(random(4) === 0 ? 400 : 40));
+    for (const { kill } of writers) {
+      await kill();
+      await wait(random(10));
+    }
+    if (options.hasAccidents) accidents[random(accidents.length)]?.(folder, random);
+    const store = new SqliteJsonlWorkbenchSessionStore(folder);
+    await confirmed.check(store);
+    await store.close();
+    options.tell?.(round, confirmed);
+  }
+  return confirmed;
+}
+
+if (import.meta.main) {
+  const [rounds = "300", seed = String(Date.now() % 1_000_000)] = process.argv.slice(2);
+  const folder = mkdtempSync(path.join(tmpdir(), "torture-"));
+  console.log(`${rounds} rounds with seed ${seed} in ${folder}`);
+  const tell: Torture["tell"] = (round, { saves, failures }) => {
+    if (round % 10 === 0) console.log(`${round} rounds, ${saves} saves confirmed, ${failures} failed`);
+  };
+  await torture({ rounds: Number(rounds), seed: Number(seed), folder, hasAccidents: true, tell });
+  rmSync(folder, { recursive: true });
+}

@@ -1,0 +1,48 @@
+/**
+ * `node tests/torture/writer.ts FOLDER NAME`: lets conversations grow without pause, tells each save once
+ * it is confirmed, and goes on where it was killed.
+ */
+import { writeSync } from "node:fs";
+import { SqliteJsonlWorkbenchSessionStore } from "../../src/host/workbench/store/workbenchSessionStore.ts";
+import { conversationAt, nextConversation, stepOf } from "./conversations.ts";
+
+const LAST_STEP = 400;
+
+const [folder = "", name = ""] = process.argv.slice(2);
+const store = new SqliteJsonlWorkbenchSessionStore(folder);
+/** In one piece and at once, for the next moment may be the last. */
+const tell = (...words: (string | number)[]) => writeSync(1, `${words.join(" ")}\n`);
+
+// A file that may not grow further is as good as a full disk.
+process.on("SIGXFSZ", () => undefined);
+
+async function untilItWorks(what: string, work: () => Promise<void>): Promise<void> {
+  for (;;) {
+    try {
+      return await work();
+    } catch (failure) {
+      tell("failed", what, String(failure).replaceAll(/\s+/g, "_"));
+    }
+  }
+}
+
+async function grow(id: string): Promise<void> {
+  let session = (await store.load(id)) ?? conversationAt(id, -1);
+  while (stepOf(session) < LAST_STEP) {
+    const next = nextConversation(session);
+    await untilItWorks(id, () => store.save(next));
+    tell("saved", id, stepOf(next));
+    session = next;
+  }
+  tell("deleting", id);
+  await untilItWorks(id, () => store.delete(id));
+  tell("deleted", id);
+}
+
+async function growAll(lane: string): Promise<never> {
+  const own = (await store.list("w1")).map(({ id }) => id).filter((id) => id.startsWith(`${lane}.`));
+  const generations = own.map((id) => Number(id.slice(lane.length + 1)));
+  for (let generation = Math.max(0, ...generations); ; generation += 1) await grow(`${lane}.${generation}`);
+}
+
+await Promise.all([growAll(`${name}-a`), growAll(`${name}-b`)]);
