@@ -49,10 +49,14 @@ export class LargeBuffers {
         if (!part || length + piece.byteLength > part.byteLength) return socket.terminate();
         part.set(piece, length);
         length += piece.byteLength;
-        if (length < part.byteLength) return;
-        length = 0;
-        index += 1;
-        if (index === parts.length) resolve();
+        if (length === part.byteLength) {
+          length = 0;
+          index += 1;
+        }
+        if (index === parts.length) return resolve();
+        // The host's other work comes in between.
+        socket.pause();
+        setImmediate(() => socket.resume());
       });
       socket.on("close", () => reject(new Error("The page broke off")));
       socket.resume();
