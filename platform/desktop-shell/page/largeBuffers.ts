@@ -1,33 +1,34 @@
+import { pristine, pristineGetter } from "./builtins.ts";
+
 /**
  * Large buffers travel beside the messages, each message's on a socket of their own, so that small
  * requests overtake them. The streams hold back whoever sends faster than the other side takes.
  */
 
-interface SocketStreams {
+interface Streams {
   readonly readable: ReadableStream<ArrayBuffer>;
   readonly writable: WritableStream<Uint8Array>;
 }
 
 interface SocketStream {
-  readonly opened: Promise<SocketStreams>;
-  close(): void;
+  readonly opened: Promise<Streams>;
+  readonly close: () => void;
 }
 
 declare global {
-  var WebSocketStream: new (url: string, options: object) => SocketStream;
+  var WebSocketStream: { readonly prototype: SocketStream; new (url: string): SocketStream };
 }
 
 const Stream = WebSocketStream;
+const openedOf = pristineGetter(Stream, "opened");
+const close = pristine(Stream, "close");
 const PIECE = 256 * 1024;
 
-function open(key: string, direction: "in" | "out", id: string): SocketStream {
-  // Without a prototype, nothing that a page adds to all objects sees the key.
-  const options = { __proto__: null, protocols: [key], signal: undefined };
-  return new Stream(`ws://${location.host}/.shell/${direction}/${id}`, options);
-}
+const open = (key: string, direction: "in" | "out", id: string) =>
+  new Stream(`ws://${location.host}/.shell/${direction}/${id}/${key}`);
 
 export async function sendParts(key: string, id: string, parts: readonly Uint8Array[]): Promise<void> {
-  const { writable } = await open(key, "in", id).opened;
+  const { writable } = await openedOf(open(key, "in", id));
   const writer = writable.getWriter();
   for (const part of parts) {
     for (let start = 0; start < part.byteLength; start += PIECE) {
@@ -44,7 +45,7 @@ export async function receiveParts(
   sizes: readonly number[],
 ): Promise<Uint8Array<ArrayBuffer>[]> {
   const stream = open(key, "out", id);
-  const reader = (await stream.opened).readable.getReader();
+  const reader = (await openedOf(stream)).readable.getReader();
   const parts: Uint8Array<ArrayBuffer>[] = [];
   for (const size of sizes) {
     const part = new Uint8Array(size);
@@ -56,6 +57,6 @@ export async function receiveParts(
     }
     parts.push(part);
   }
-  stream.close();
+  close(stream);
   return parts;
 }

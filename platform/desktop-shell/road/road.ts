@@ -131,9 +131,8 @@ class LoopbackRoad implements PageRoad {
   }
 
   #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
-    const { host, origin, "sec-websocket-protocol": key = "" } = request.headers;
-    const [, direction = "", id = ""] =
-      /^\/\.shell\/(messages|in|out)\/?(\w*)$/.exec(request.url ?? "") ?? [];
+    const { host, origin } = request.headers;
+    const [, , direction = "", id = "", key = ""] = (request.url ?? "").split("/");
     const connection = this.#connections.get(key);
     if (host !== HOST || origin !== ORIGIN || (direction !== "messages" && !connection)) {
       socket.destroy();
@@ -141,8 +140,8 @@ class LoopbackRoad implements PageRoad {
     }
     this.#sockets.handleUpgrade(request, socket, head, (client) => {
       client.on("error", () => undefined);
-      if (direction === "messages") void this.#join(client);
-      else connection?.buffers.connect(client, direction, id);
+      if (connection) connection.buffers.connect(client, direction, id);
+      else void this.#join(client);
     });
   }
 
