@@ -15,6 +15,13 @@ const threads = Object.fromEntries(
   ]),
 );
 
+/** The desktop shell's own scripts: in the application's pages, in each of their frames, and in dialogs. */
+const shellScripts = {
+  "page.js": { entry: "main.ts", name: "shellPage" },
+  "frame.js": { entry: "frame/main.ts", name: "shellFrame" },
+  "dialogs.js": { entry: "dialogs/main.ts", name: "shellDialogs" },
+};
+
 async function bundle(input: InputOptions, output: OutputOptions): Promise<void> {
   const made = await rolldown({ cwd: root, logLevel: "warn", ...input });
   await made.write({ minify: false, sourcemap: true, ...output });
@@ -34,15 +41,15 @@ await Promise.all([
     { input: inRoot("src/bridge/main.ts"), platform: "browser" },
     { file: inRoot("dist/bridge/main.js"), format: "iife", sourcemap: false },
   ),
-  bundle(
-    { input: inRoot("platform/desktop-shell/page/main.ts"), platform: "browser" },
-    {
-      file: inRoot("dist/desktop-shell/page.js"),
-      format: "iife",
-      name: "shellPage",
-      exports: "default",
-      sourcemap: false,
-    },
+  ...Object.entries(shellScripts).map(([file, { entry, name }]) =>
+    bundle(
+      {
+        input: inRoot("platform/desktop-shell/page", entry),
+        platform: "browser",
+        moduleTypes: { ".css": "text" },
+      },
+      { file: inRoot("dist/desktop-shell", file), format: "iife", name, sourcemap: false },
+    ),
   ),
   buildPages({ configFile: inRoot("vite.config.ts"), logLevel: "warn" }),
 ]);

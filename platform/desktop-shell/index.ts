@@ -1,6 +1,14 @@
 import path from "node:path";
+import { matchLocale } from "@corvane/localization";
 import { Application } from "./application/application.ts";
 import { findBrowser } from "./browser/find.mjs";
+import { Clipboard } from "./desk/clipboard.ts";
+import { Dialogs } from "./desk/dialogs/dialogs.ts";
+import { Menus } from "./desk/input/menus.ts";
+import { openKeyring } from "./desk/keyring.ts";
+import { Notifications } from "./desk/notifications.ts";
+import { Opener } from "./desk/opener.ts";
+import { Secrets } from "./desk/secrets.ts";
 import type { DesktopShell } from "./interface.ts";
 import { createPageRoad } from "./road/road.ts";
 import { Windows } from "./window/windows.ts";
@@ -22,6 +30,7 @@ export function openDesktopShell({
   environment = process.env,
 }: DesktopShellOptions): DesktopShell {
   const headless = environment.CORVANE_HEADLESS === "1";
+  const { platform } = process;
   const road = createPageRoad();
   const application: Application = new Application({
     name,
@@ -33,8 +42,10 @@ export function openDesktopShell({
       await road.close();
     },
   });
+  const menus = new Menus(platform, () => application.quit());
   const windows = new Windows({
     road,
+    menus,
     headless,
     browser: () => ({
       executable: requireBrowser(environment),
@@ -55,23 +66,26 @@ export function openDesktopShell({
     schemes: road.schemes,
     createWindow: (options) => windows.create(options),
     windows: () => windows.all(),
-    dialogs: unavailable("dialogs"),
-    notifications: unavailable("notifications"),
-    clipboard: unavailable("clipboard"),
-    opener: unavailable("opener"),
-    secrets: unavailable("secrets"),
-    // The window works without a menu until there is one.
-    menus: { setApplicationMenu() {}, popup() {} },
+    dialogs: new Dialogs({
+      open: (parent, size) => windows.openOver(parent, size),
+      paths: application.paths,
+      locale: () => matchLocale(application.preferredLanguages()),
+    }),
+    notifications: new Notifications(!headless, (path) => windows.openHidden(path)),
+    clipboard: new Clipboard(() => windows.openHidden()),
+    opener: new Opener(platform, environment),
+    secrets: new Secrets(() =>
+      openKeyring({
+        platform,
+        environment,
+        applicationId: application.id,
+        folder: application.paths.userData,
+      }),
+    ),
+    menus,
+    // A browser has no place in the system's tray.
     tray: undefined,
   };
-}
-
-/** Stands for a part of the shell that is still being built: it is never supported and always fails. */
-function unavailable<Part extends object>(part: string): Part {
-  const fail = () => {
-    throw new Error(`The shell has no ${part} yet`);
-  };
-  return new Proxy({} as Part, { get: (_, name) => (name === "supported" ? false : fail) });
 }
 
 function requireBrowser(environment: NodeJS.ProcessEnv): string {

@@ -5,32 +5,16 @@ interface Frame {
   readonly url: string;
 }
 
-const WORLD = "shell";
-const BINDING = "openWindow";
-
-/**
- * Keeps links in embedded frames from opening a window of the browser, in a world that the frame's own
- * scripts cannot reach. What those scripts open, the browser shows for a moment before it is closed.
- */
-const linkScript = `if (window !== top) for (const type of ["click", "auxclick"]) addEventListener(type, (event) => {
-  const link = event.composedPath().find((element) => element.href && element.matches?.("a, area"));
-  const { button, ctrlKey, metaKey, shiftKey } = event;
-  const opens = button === 1 || ctrlKey || metaKey || shiftKey || link?.target === "_blank";
-  if (!link || !opens || !event.isTrusted || event.defaultPrevented) return;
-  event.preventDefault();
-  ${BINDING}(String(link.href));
-});`;
-
 /** The frames of one page, also those that the browser runs in processes of their own. */
 export class PageFrames {
   readonly mainId: string;
   readonly #frames = new Map<string, Frame>();
-  readonly #newWindow: (url: string) => void;
+  readonly #watchToo: (session: DevToolsSession) => void;
 
-  /** `newWindow` hears of the windows that the user asked a frame for. */
-  constructor(mainId: string, page: DevToolsSession, newWindow: (url: string) => void) {
+  /** `watchToo` gets the page's session and those of frames elsewhere, before anything runs in them. */
+  constructor(mainId: string, page: DevToolsSession, watchToo: (session: DevToolsSession) => void) {
     this.mainId = mainId;
-    this.#newWindow = newWindow;
+    this.#watchToo = watchToo;
     this.#frames.set(mainId, { parentId: undefined, url: "" });
     this.#watch(page);
   }
@@ -64,16 +48,9 @@ export class PageFrames {
       this.#watch(frame);
       frame.tell("Runtime.runIfWaitingForDebugger");
     });
-    session.on("Page.windowOpen", ({ url, userGesture }) => {
-      if (userGesture && !url.startsWith("about:")) this.#newWindow(url);
-    });
-    session.on("Runtime.bindingCalled", ({ name, payload }) => {
-      if (name === BINDING) this.#newWindow(payload);
-    });
     session.tell("Page.enable");
     session.tell("Runtime.enable");
-    session.tell("Runtime.addBinding", { name: BINDING, executionContextName: WORLD });
-    session.tell("Page.addScriptToEvaluateOnNewDocument", { source: linkScript, worldName: WORLD });
+    this.#watchToo(session);
     session.tell("Target.setAutoAttach", {
       autoAttach: true,
       // Or the frames inside it could ask for their documents before they are known here.

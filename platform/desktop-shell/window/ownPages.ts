@@ -42,10 +42,24 @@ export class OwnPage {
     return result.value;
   }
 
-  /** Gives the page this much room inside its window. */
-  async fit(size: Pick<Rectangle, "width" | "height">): Promise<void> {
-    const { windowId } = await this.#browser.send("Browser.getWindowForTarget", { targetId: this.targetId });
-    await this.#browser.send("Browser.setContentsSize", { windowId, ...size });
+  /** Makes the window higher by so much, or lower; how much of it is frame only the system knows. */
+  async grow(by: number): Promise<void> {
+    const { bounds } = await this.#window();
+    await this.place({ height: bounds.height + by });
+  }
+
+  async place({ x: left, y: top, width, height }: Partial<Rectangle>): Promise<void> {
+    const { windowId } = await this.#window();
+    const bounds = { left, top, width, height };
+    await this.#browser.send("Browser.setWindowBounds", { windowId, bounds });
+  }
+
+  #window(): Promise<DevToolsRecord> {
+    return this.#browser.send("Browser.getWindowForTarget", { targetId: this.targetId });
+  }
+
+  focus(): void {
+    this.#browser.tell("Target.activateTarget", { targetId: this.targetId });
   }
 
   close(): void {
@@ -67,18 +81,26 @@ export class OwnPages {
     this.#startWindow = startWindow;
   }
 
-  /** A page that nobody sees. */
-  async openHidden(url = "about:blank"): Promise<OwnPage> {
+  /** A page that nobody sees; it is blank, but has an address where one is given. */
+  async openHidden(url?: string): Promise<OwnPage> {
     const { browser } = this.#connection;
     const { targetId } = await browser.send("Target.createTarget", { url: "about:blank", hidden: true });
     const { sessionId } = await browser.send("Target.attachToTarget", { targetId, flatten: true });
     const page = new OwnPage(browser, targetId, this.#connection.session(sessionId));
-    if (url === "about:blank") return page;
-    this.#hidden.add(targetId);
-    void page.closed.then(() => this.#hidden.delete(targetId));
-    const { errorText } = await page.session.send("Page.navigate", { url });
-    if (errorText) throw new Error(`The page did not load: ${errorText}`);
+    if (url !== undefined) await this.#settle(page, url);
     return page;
+  }
+
+  async #settle({ targetId, session, closed }: OwnPage, url: string): Promise<void> {
+    this.#hidden.add(targetId);
+    void closed.then(() => this.#hidden.delete(targetId));
+    session.on("Fetch.requestPaused", ({ requestId }) => {
+      const html = { name: "content-type", value: "text/html" };
+      session.tell("Fetch.fulfillRequest", { requestId, responseCode: 200, responseHeaders: [html] });
+    });
+    await session.send("Fetch.enable", { patterns: [{ urlPattern: url }] });
+    await session.send("Page.navigate", { url });
+    await session.send("Fetch.disable");
   }
 
   /** A window with nothing in it. The opener's page opens it at once, unless it is dead or busy. */
@@ -87,10 +109,16 @@ export class OwnPages {
     const opened = Promise.withResolvers<OwnPage>();
     const expected = { url, opener, resolve: opened.resolve };
     this.#expected.add(expected);
-    const timer = setTimeout(() => this.#startWindow(url), opener ? OPENER_LIMIT_MS : 0);
+    let placed = true;
+    const start = () => {
+      placed = false;
+      this.#startWindow(url);
+    };
+    const timer = setTimeout(start, opener ? OPENER_LIMIT_MS : 0);
     if (opener) openFrom(opener, url, bounds).catch(() => undefined);
     const page = await opened.promise;
     clearTimeout(timer);
+    if (!placed) await page.place(bounds);
     return page;
   }
 

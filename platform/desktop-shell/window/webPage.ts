@@ -9,6 +9,8 @@ import {
   type Rectangle,
   type ShellWebPage,
 } from "../interface.ts";
+import type { Menus } from "../desk/input/menus.ts";
+import { PageInput } from "../desk/input/pageInput.ts";
 import type { PageRoad, PageTarget } from "../road/types.ts";
 import type { BrowserWindow } from "./window.ts";
 import { PageFrames } from "./frames.ts";
@@ -17,6 +19,7 @@ import type { WindowSight } from "./sight.ts";
 export interface PageSurroundings {
   readonly road: PageRoad;
   readonly connection: DevToolsConnection;
+  readonly menus: Menus;
   readonly headless: boolean;
   /** The application's own script for the page. */
   readonly bridge: string;
@@ -51,12 +54,16 @@ const endReasons: Readonly<Record<string, string>> = {
   "integrity failure": "integrity-failure",
 };
 
+/** How much larger everything is one zoom level up. */
+const ZOOM_STEP = 1.2;
+
 /** How often a page is asked for a sign of life, and how long it may take. */
 const PULSE_MS = 5000;
 
 /** The page of one window, as the browser's DevTools and the shell's own script in it tell of it. */
 export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   readonly session: DevToolsSession;
+  readonly input: PageInput;
   readonly frames: PageFrames;
   destroyed = false;
   url = "";
@@ -87,7 +94,8 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     this.session = session;
     // First of all: a frame that goes on below must find the application's schemes.
     road.admit(target).catch(() => undefined);
-    this.frames = new PageFrames(window.targetId, session, (url) => this.#policy?.newWindow(url, true));
+    this.input = this.#takeInput();
+    this.frames = new PageFrames(window.targetId, session, (process) => this.input.watch(process));
     this.#listen(session);
     this.#pulse = this.#watchPulse(session);
     road.onShellScript(target, "window", (sight: WindowSight) => this.#see(sight));
@@ -108,7 +116,12 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     session.tell("Page.reload", { ignoreCache });
   }
 
-  setZoomLevel(_level: number): void {}
+  setZoomLevel(level: number): void {
+    this.zoomLevel = level;
+    const zoom = ZOOM_STEP ** level;
+    this.input.zoom = zoom;
+    this.#magnify(zoom).catch(() => undefined);
+  }
 
   toggleDeveloperTools(): void {
     const { browser } = this.#surroundings.connection;
@@ -136,23 +149,14 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     this.#policy = policy;
   }
 
-  consumeKeys(_consumes: (input: KeyInput) => boolean): void {}
+  consumeKeys(consumes: (input: KeyInput) => boolean): void {
+    this.input.consumeKeys(consumes);
+  }
 
   /** The part of the display below the given bounds that windows may cover. */
   async workArea(bounds: Rectangle): Promise<Rectangle> {
-    const { screenInfos } = await this.session.send("Emulation.getScreenInfos");
-    const areas: Rectangle[] = screenInfos.map((screen: DevToolsRecord) => ({
-      x: screen.availLeft,
-      y: screen.availTop,
-      width: screen.availWidth,
-      height: screen.availHeight,
-    }));
-    const [first, ...others] = areas;
-    if (!first) throw new Error("There is no display");
-    return others.reduce(
-      (best, area) => (overlap(area, bounds) > overlap(best, bounds) ? area : best),
-      first,
-    );
+    const { area } = await this.#screen(bounds);
+    return area;
   }
 
   /** Whether a frame of this page may load a document from the address. */
@@ -190,6 +194,53 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     this.destroyed = true;
     clearInterval(this.#pulse);
     this.emit("destroyed");
+  }
+
+  async #screen(bounds: Rectangle): Promise<Screen> {
+    const { screenInfos } = await this.session.send("Emulation.getScreenInfos");
+    const screens: Screen[] = screenInfos.map((screen: DevToolsRecord) => ({
+      area: {
+        x: screen.availLeft,
+        y: screen.availTop,
+        width: screen.availWidth,
+        height: screen.availHeight,
+      },
+      pixelRatio: screen.devicePixelRatio,
+    }));
+    const [first, ...others] = screens;
+    if (!first) throw new Error("There is no display");
+    const covered = ({ area }: Screen) => overlap(area, bounds);
+    return others.reduce((best, screen) => (covered(screen) > covered(best) ? screen : best), first);
+  }
+
+  /** As if the window were smaller and its display finer: the page's own measures stay true. */
+  async #magnify(zoom: number): Promise<void> {
+    if (zoom === 1) {
+      await this.session.send("Emulation.clearDeviceMetricsOverride");
+      return;
+    }
+    const { pixelRatio } = await this.#screen(this.#window.bounds);
+    await this.session.send("Emulation.setDeviceMetricsOverride", {
+      width: 0,
+      height: 0,
+      deviceScaleFactor: pixelRatio * zoom,
+      scale: zoom,
+      mobile: false,
+    });
+  }
+
+  #takeInput(): PageInput {
+    const { road, menus } = this.#surroundings;
+    const input = new PageInput(this.session, this.#window.targetId, {
+      key: (pressed) => this.emit("key", pressed),
+      accelerator: (combination) => menus.accelerate(this.#window, combination),
+      contextMenu: (request) => {
+        this.emit("context-menu", { ...request, linkUrl: road.applicationAddress(request.linkUrl) });
+      },
+      newWindow: (url) => this.#policy?.newWindow(url, true),
+    });
+    menus.follow(this.#window, input);
+    return input;
   }
 
   #listen(session: DevToolsSession): void {
@@ -266,6 +317,12 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     if (focused !== undefined) this.#window.setFocused(focused);
     void this.#window.refresh();
   }
+}
+
+interface Screen {
+  /** What windows may cover. */
+  readonly area: Rectangle;
+  readonly pixelRatio: number;
 }
 
 const withoutQuery = (url: string) => url.replace(/[?#].*$/s, "");

@@ -2,10 +2,12 @@ import { Browser, type BrowserEnd, type BrowserOptions } from "../browser/browse
 import type { DevToolsConnection, DevToolsRecord } from "../browser/devtools.ts";
 import { notePlacement } from "../browser/placement.ts";
 import type { Rectangle, ShellWindow, ShellWindowOptions } from "../interface.ts";
+import type { Menus } from "../desk/input/menus.ts";
 import type { PageRoad } from "../road/types.ts";
 import { WebPage } from "./webPage.ts";
 import { BrowserWindow } from "./window.ts";
 import { guardDocuments } from "./documents.ts";
+import { holdFor } from "./modality.ts";
 import { OwnPages, type OwnPage } from "./ownPages.ts";
 
 /** A window that the browser was asked for and has not opened yet. */
@@ -18,6 +20,7 @@ interface Expected {
 
 export interface WindowsOptions {
   readonly road: PageRoad;
+  readonly menus: Menus;
   readonly headless: boolean;
   /** Where and how the browser runs; asked before each of its starts. */
   readonly browser: () => Omit<BrowserOptions, "hostRules" | "headless">;
@@ -36,6 +39,8 @@ export class Windows {
   readonly #expected = new Set<Expected>();
   #listening: Promise<void> | undefined;
   #browser: Browser | undefined;
+  /** The origin of the application's pages. */
+  #origin = "";
   /** The shell's own pages in this browser. */
   #ownPages: OwnPages | undefined;
   /** Resolves with the browser's first window. */
@@ -65,25 +70,31 @@ export class Windows {
     return expected.window.promise;
   }
 
-  /** An empty window over another one, which takes no input until this one is closed. */
+  /** An empty window, in the middle of its parent or else of any other window. */
   async openOver(
     parent: ShellWindow | undefined,
-    size: Pick<Rectangle, "width" | "height">,
+    { width, height }: Pick<Rectangle, "width" | "height">,
   ): Promise<OwnPage> {
     const windows = [...this.#windows.values()];
-    const below = windows.find((window) => window === parent) ?? windows[0];
+    const owner = windows.find((window) => window === parent);
+    const below = owner ?? windows[0];
     if (!below || !this.#ownPages) throw new Error("There is no window to open another one over");
-    const x = Math.round(below.bounds.x + (below.bounds.width - size.width) / 2);
-    const y = Math.round(below.bounds.y + (below.bounds.height - size.height) / 2);
-    const { targetId, page } = below;
-    const own = await this.#ownPages.openWindow({ x, y, ...size }, { targetId, session: page.session });
-    page.session.tell("Input.setIgnoreInputEvents", { ignore: true });
-    const dispose = below.once("closed", () => own.close());
-    void own.closed.then(() => {
-      dispose();
-      page.session.tell("Input.setIgnoreInputEvents", { ignore: false });
-    });
+    const { targetId, page, bounds } = below;
+    const place = {
+      x: Math.round(bounds.x + (bounds.width - width) / 2),
+      y: Math.round(bounds.y + (bounds.height - height) / 2),
+      width,
+      height,
+    };
+    const own = await this.#ownPages.openWindow(place, { targetId, session: page.session });
+    if (owner) holdFor(owner, own);
     return own;
+  }
+
+  /** A page that nobody sees: blank, but with a path among the application's pages if it wants one. */
+  async openHidden(path?: string): Promise<OwnPage> {
+    if (!this.#ownPages) throw new Error("No browser runs without a window");
+    return this.#ownPages.openHidden(path && new URL(path, this.#origin).href);
   }
 
   /** Closes all windows, whoever objects, and ends the browser for good. */
@@ -102,6 +113,12 @@ export class Windows {
     this.#ownPages = new OwnPages(browser.connection, (url) => browser.openWindow(url));
     this.#opened = Promise.withResolvers();
     this.#follow(browser.connection, this.#ownPages);
+    this.#origin = new URL(first.entry).origin;
+    browser.connection.browser.tell("Browser.setPermission", {
+      permission: { name: "notifications" },
+      setting: "granted",
+      origin: this.#origin,
+    });
     void browser.ended.then((end) => {
       // The browser of an earlier start was still ending, and this one left its window to it.
       if (this.#browser === browser && end.code === 0 && this.#expected.has(first) && tries > 0) {
@@ -162,12 +179,12 @@ export class Windows {
     this.#expected.delete(expected);
     const { entry, options } = expected;
     const session = connection.session(sessionId);
-    const { road, headless } = this.#options;
+    const { road, menus, headless } = this.#options;
     const window: BrowserWindow = new BrowserWindow(connection.browser, targetId, options, (own) => {
       return new WebPage(
         own,
         { window: own, session, entry },
-        { road, connection, headless, bridge: options.bridge },
+        { road, menus, connection, headless, bridge: options.bridge },
       );
     });
     void window.place(options);

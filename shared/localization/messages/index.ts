@@ -1,7 +1,8 @@
 import { commonMessages } from "./common.ts";
 import { nativeMessages } from "./native.ts";
+import { shellDialogMessages } from "./shellDialogs.ts";
 import { startMessages } from "./start.ts";
 
-export const messages = { ...commonMessages, ...nativeMessages, ...startMessages };
+export const messages = { ...commonMessages, ...nativeMessages, ...shellDialogMessages, ...startMessages };
 
 export type MessageKey = keyof typeof messages;

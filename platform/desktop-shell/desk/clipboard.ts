@@ -1,0 +1,54 @@
+import type { ShellClipboard } from "../interface.ts";
+import type { OwnPage } from "../window/ownPages.ts";
+
+/** A field that has the focus, as far as its own page can tell; the user's stays where it is. */
+const prepare = `
+document.body.append(document.createElement("textarea"));
+document.querySelector("textarea").focus();
+`;
+
+/** The system's clipboard, reached from pages that nobody sees and that live for one errand. */
+export class Clipboard implements ShellClipboard {
+  readonly #openHidden: () => Promise<OwnPage>;
+
+  constructor(openHidden: () => Promise<OwnPage>) {
+    this.#openHidden = openHidden;
+  }
+
+  async writeText(text: string): Promise<void> {
+    const written = await this.#visit((page) =>
+      page.evaluate(`
+        addEventListener("copy", (event) => {
+          event.clipboardData.setData("text/plain", ${JSON.stringify(text)});
+          event.preventDefault();
+        });
+        document.execCommand("copy");
+      `),
+    );
+    if (written !== true) throw new Error("The clipboard took no text");
+  }
+
+  async readText(): Promise<string> {
+    const text = await this.#visit(async (page) => {
+      await page.evaluate(`
+        var pasted = "";
+        addEventListener("paste", (event) => (pasted = event.clipboardData.getData("text/plain")));
+      `);
+      // Only the browser's own command may read what other programs have left there.
+      await page.session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: ["paste"] });
+      return page.evaluate("pasted");
+    });
+    return String(text);
+  }
+
+  async #visit(errand: (page: OwnPage) => Promise<unknown>): Promise<unknown> {
+    const page = await this.#openHidden();
+    try {
+      await page.session.send("Emulation.setFocusEmulationEnabled", { enabled: true });
+      await page.evaluate(prepare);
+      return await errand(page);
+    } finally {
+      page.close();
+    }
+  }
+}

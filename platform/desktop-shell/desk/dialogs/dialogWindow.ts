@@ -1,0 +1,67 @@
+import { builtScript } from "../../builtScripts.ts";
+import type { Rectangle, ShellWindow } from "../../interface.ts";
+import type { OwnPage } from "../../window/ownPages.ts";
+import type { DialogContent, DialogRequests } from "./contract.ts";
+
+/** Opens an empty window over the parent, which takes no input until it is closed. */
+export type OpenDialogPage = (parent: ShellWindow | undefined, size: Size) => Promise<OwnPage>;
+
+export type Size = Pick<Rectangle, "width" | "height">;
+
+export type FileRequests = Omit<DialogRequests, "grow" | "finish">;
+
+export interface DialogOptions {
+  readonly open: OpenDialogPage;
+  readonly parent: ShellWindow | undefined;
+  readonly size: Size;
+  readonly signal?: AbortSignal | undefined;
+  readonly requests?: FileRequests;
+}
+
+type Result = Parameters<DialogRequests["finish"]>[0];
+
+/** Shows a dialog and answers its result; none when it was closed without one. */
+export async function showDialog(
+  options: DialogOptions,
+  content: DialogContent,
+): Promise<Result | undefined> {
+  const { open, parent, size, signal, requests } = options;
+  if (signal?.aborted) return undefined;
+  const page = await open(parent, size);
+  const close = () => page.close();
+  signal?.addEventListener("abort", close);
+  try {
+    const { promise: result, resolve: finish, reject } = Promise.withResolvers<Result | undefined>();
+    void page.closed.then(() => finish(undefined));
+    await answerQuestions(page, { ...requests, grow: (by) => page.grow(by), finish });
+    page.evaluate(`${builtScript("dialogs")}\nshellDialogs.show(${JSON.stringify(content)})`).catch(reject);
+    return await result;
+  } catch (error) {
+    if (signal?.aborted) return undefined;
+    throw error;
+  } finally {
+    signal?.removeEventListener("abort", close);
+    close();
+  }
+}
+
+async function answerQuestions(page: OwnPage, requests: Partial<DialogRequests>): Promise<void> {
+  const answer = async (id: number, name: keyof DialogRequests, values: never[]) => {
+    const answers: unknown[] = [id];
+    try {
+      const request = requests[name] as ((...values: never[]) => unknown) | undefined;
+      answers.push((await request?.(...values)) ?? null);
+    } catch (error) {
+      answers.push(null, error instanceof Error ? error.message : String(error));
+    }
+    const list = answers.map((value) => JSON.stringify(value)).join(", ");
+    await page.evaluate(`shellDialogs.answer(${list})`);
+  };
+  page.session.on("Runtime.bindingCalled", ({ payload }) => {
+    const { id, name, values } = JSON.parse(payload);
+    // The dialog may have been closed meanwhile.
+    answer(id, name, values).catch(() => undefined);
+  });
+  await page.session.send("Runtime.enable");
+  await page.session.send("Runtime.addBinding", { name: "shellAsk" });
+}

@@ -1,0 +1,154 @@
+import type { DevToolsSession } from "../../browser/devtools.ts";
+import { builtScript } from "../../builtScripts.ts";
+import type { ContextMenuRequest, KeyInput, MenuRole } from "../../interface.ts";
+import type { InputNews, InputRules, MenuContent } from "./contract.ts";
+import { consumedCombinations } from "./keys.ts";
+
+/** The script world of the shell in each frame. */
+const WORLD = "shell";
+const BINDING = "shellInput";
+
+export interface PageInputEvents {
+  key(input: KeyInput): void;
+  accelerator(combination: string): void;
+  contextMenu(request: ContextMenuRequest): void;
+  /** The user asked an embedded frame for a new window. */
+  newWindow(url: string): void;
+}
+
+/** Editing, as the browser names it to its pages. */
+const editing: Partial<Record<MenuRole, string>> = {
+  undo: "undo",
+  redo: "redo",
+  cut: "cut",
+  copy: "copy",
+  paste: "paste",
+  "select-all": "selectAll",
+};
+
+/** The shell's script in one frame. */
+interface FrameWorld {
+  readonly session: DevToolsSession;
+  readonly contextId: number;
+}
+
+/** Keys and context menus of one page, in all its frames. */
+export class PageInput {
+  /** The page's magnification. */
+  zoom = 1;
+  readonly #page: DevToolsSession;
+  readonly #mainFrame: string;
+  readonly #events: PageInputEvents;
+  /** Each process that draws a part of the page, with the number of the script that it has. */
+  readonly #processes = new Map<DevToolsSession, Promise<string | undefined>>();
+  /** The embedded frame that asked for a context menu last. */
+  #menuFrame: FrameWorld | undefined;
+  #rules: InputRules = { consumed: [], accelerators: [] };
+
+  constructor(page: DevToolsSession, mainFrame: string, events: PageInputEvents) {
+    this.#page = page;
+    this.#mainFrame = mainFrame;
+    this.#events = events;
+  }
+
+  /** Called for the page, and for each frame that the browser runs in a process of its own. */
+  watch(process: DevToolsSession): void {
+    process.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+      if (name !== BINDING) return;
+      const frame = { session: process, contextId: executionContextId };
+      // The page is gone.
+      this.#hear(JSON.parse(payload), frame).catch(() => undefined);
+    });
+    process.on("Page.windowOpen", ({ url, userGesture }) => {
+      if (userGesture && !url.startsWith("about:")) this.#events.newWindow(url);
+    });
+    process.on("detached", () => this.#processes.delete(process));
+    process.tell("Runtime.addBinding", { name: BINDING, executionContextName: WORLD });
+    this.#processes.set(process, this.#install(process));
+  }
+
+  consumeKeys(consumes: (input: KeyInput) => boolean): void {
+    this.#follow({ ...this.#rules, consumed: consumedCombinations(consumes) });
+  }
+
+  setAccelerators(accelerators: readonly string[]): void {
+    this.#follow({ ...this.#rules, accelerators });
+  }
+
+  /** Answers the number of the chosen entry, or null. */
+  async openMenu(content: MenuContent): Promise<number | null> {
+    const frame = this.#menuFrame;
+    if (frame) await call(frame, "lendKeys", true);
+    try {
+      return (await call(await this.#topFrame(), "openMenu", content)) as number | null;
+    } finally {
+      if (frame) await call(frame, "lendKeys", false).catch(() => undefined);
+    }
+  }
+
+  /** Does what the browser's own menu would do, with the user's rights. */
+  edit(role: MenuRole): void {
+    const command = editing[role];
+    if (command) this.#page.tell("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] });
+  }
+
+  #follow(rules: InputRules): void {
+    this.#rules = rules;
+    for (const [process, before] of this.#processes) {
+      this.#processes.set(process, this.#install(process));
+      void before.then((identifier) => {
+        if (identifier) process.tell("Page.removeScriptToEvaluateOnNewDocument", { identifier });
+      });
+    }
+  }
+
+  /** A frame has the script once, however often it is told new rules. */
+  async #install(process: DevToolsSession): Promise<string | undefined> {
+    const source = `if (!globalThis.shellFrame) {\n${builtScript("frame")}\n}\nshellFrame.use(${JSON.stringify(this.#rules)});`;
+    const options = { source, worldName: WORLD, runImmediately: true };
+    const added = await process
+      .send("Page.addScriptToEvaluateOnNewDocument", options)
+      // The frame is gone.
+      .catch(() => undefined);
+    return added?.identifier;
+  }
+
+  async #hear(news: InputNews, frame: FrameWorld): Promise<void> {
+    if ("consumed" in news) this.#events.key(news.consumed);
+    else if ("accelerator" in news) this.#events.accelerator(news.accelerator);
+    else if ("newWindow" in news) this.#events.newWindow(news.newWindow);
+    else if ("menuKey" in news) await call(await this.#topFrame(), "pressInMenu", news.menuKey);
+    else if ("menuLeft" in news) await call(await this.#topFrame(), "closeMenu");
+    else {
+      const { contextMenu, embedded } = news;
+      const { x, y } = contextMenu;
+      this.#menuFrame = embedded ? frame : undefined;
+      const place = embedded ? await call(await this.#topFrame(), "toPage", x, y, this.zoom) : {};
+      this.#events.contextMenu({ ...contextMenu, ...(place as object) });
+    }
+  }
+
+  async #topFrame(): Promise<FrameWorld> {
+    const session = this.#page;
+    const world = { frameId: this.#mainFrame, worldName: WORLD };
+    const { executionContextId } = await session.send("Page.createIsolatedWorld", world);
+    return { session, contextId: executionContextId };
+  }
+}
+
+/** Calls a function of the shell's script in a frame. */
+async function call(
+  { session, contextId }: FrameWorld,
+  name: string,
+  ...values: readonly unknown[]
+): Promise<unknown> {
+  const list = values.map((value) => JSON.stringify(value)).join(", ");
+  const { result, exceptionDetails } = await session.send("Runtime.evaluate", {
+    expression: `shellFrame.${name}(${list})`,
+    contextId,
+    awaitPromise: true,
+    returnByValue: true,
+  });
+  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+  return result.value;
+}

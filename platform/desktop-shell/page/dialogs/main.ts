@@ -1,0 +1,23 @@
+import type { DialogContent } from "../../desk/dialogs/contract.ts";
+import styles from "./dialogs.css";
+import { FileBrowser } from "./fileBrowser.ts";
+import { showMessage } from "./messageBox.ts";
+
+export { answer } from "./host.ts";
+
+/** Draws the dialog in this empty page. */
+export function show(content: DialogContent): void {
+  // The page may have the policy of the one that opened it, which allows no style elements.
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(styles);
+  document.adoptedStyleSheets = [sheet];
+  document.documentElement.lang = content.locale;
+  document.title = content.title;
+  if (content.dialog === "message") {
+    showMessage(content);
+    return;
+  }
+  const browser = new FileBrowser(content);
+  document.body.append(browser.root);
+  void browser.start();
+}

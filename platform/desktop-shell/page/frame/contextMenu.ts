@@ -1,0 +1,62 @@
+import type { ContextMenuRequest } from "../../interface.ts";
+import { linkIn } from "./links.ts";
+import { afterPage, tell } from "./news.ts";
+
+/** Asks the application for a menu where the page has none of its own; the browser's never shows. */
+export function watchContextMenu(): void {
+  addEventListener(
+    "contextmenu",
+    (event) => {
+      if (!event.isTrusted) return;
+      afterPage(event, () => {
+        event.preventDefault();
+        const embedded = window !== top;
+        const { clientX, clientY, screenX: left, screenY: top_ } = event;
+        const place = embedded
+          ? { x: left - window.screenX, y: top_ - window.screenY }
+          : { x: clientX, y: clientY };
+        tell({ contextMenu: { ...describe(event), ...place }, embedded });
+      });
+    },
+    { capture: true },
+  );
+}
+
+type Target = Omit<ContextMenuRequest, "x" | "y">;
+
+function describe(event: Event): Target {
+  const [target] = event.composedPath();
+  const linkUrl = linkIn(event)?.href ?? "";
+  if (target instanceof HTMLTextAreaElement || target instanceof HTMLInputElement) {
+    return { ...describeField(target), linkUrl };
+  }
+  const editable = target instanceof HTMLElement && target.isContentEditable;
+  const selectedText = String(getSelection());
+  const selected = selectedText !== "";
+  return {
+    editable,
+    canCut: editable && selected,
+    canCopy: selected,
+    canPaste: editable,
+    canSelectAll: editable,
+    selectedText,
+    linkUrl,
+  };
+}
+
+/** Fields without text, such as a checkbox, have no selection. */
+function describeField(field: HTMLTextAreaElement | HTMLInputElement): Omit<Target, "linkUrl"> {
+  const { value, selectionStart, selectionEnd, type, disabled, readOnly } = field;
+  const texts = selectionStart !== null || type === "email" || type === "number";
+  const selectedText = value.slice(selectionStart ?? 0, selectionEnd ?? 0);
+  const editable = texts && !disabled && !readOnly;
+  const canCopy = selectedText !== "" && type !== "password";
+  return {
+    editable,
+    canCut: editable && canCopy,
+    canCopy,
+    canPaste: editable,
+    canSelectAll: texts && value !== "",
+    selectedText: canCopy ? selectedText : "",
+  };
+}

@@ -1,0 +1,65 @@
+import type { InputRules } from "../../desk/input/contract.ts";
+import { combinationName } from "../../desk/input/keys.ts";
+import type { KeyInput } from "../../interface.ts";
+import { pressInMenu } from "./menu.ts";
+import { afterPage, tell } from "./news.ts";
+
+let consumed = new Set<string>();
+let accelerators = new Set<string>();
+
+export function useRules(rules: InputRules): void {
+  consumed = new Set(rules.consumed);
+  accelerators = new Set(rules.accelerators);
+}
+
+/** Whether the page shows a menu that belongs to this embedded frame, which has the focus and so the keys. */
+let menuOpen = false;
+
+export function lendKeys(toMenu: boolean): void {
+  menuOpen = toMenu;
+}
+
+export function watchKeys(): void {
+  addEventListener("pointerdown", () => menuOpen && tell({ menuLeft: true }), { capture: true });
+  addEventListener("keydown", (event) => press(event, "keyDown"), { capture: true });
+  addEventListener("keyup", (event) => press(event, "keyUp"), { capture: true });
+}
+
+function press(event: KeyboardEvent, type: KeyInput["type"]): void {
+  if (!event.isTrusted) return;
+  // A command of the menu comes as a key without a name, and is for the browser alone.
+  if (event.key === "") return event.stopImmediatePropagation();
+  const { key, ctrlKey: control, metaKey: meta, altKey: alt, shiftKey: shift } = event;
+  const input: KeyInput = { type, key, control, meta, alt, shift };
+  const name = combinationName(input);
+  const taken = consumed.has(name);
+  if (taken) tell({ consumed: input });
+  else if (menuOpen) tell({ menuKey: input });
+  if (taken || menuOpen || pressInMenu(input)) {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  } else if (type === "keyDown") {
+    afterPage(event, () => {
+      const chosen = accelerators.has(name);
+      if (chosen) tell({ accelerator: name });
+      if (chosen || isBrowserCommand(event)) event.preventDefault();
+    });
+  }
+}
+
+const macos = navigator.platform.startsWith("Mac");
+
+/** What the browser does with a text inside the page, and on macOS the system with the application. */
+const textCommands = /^(?:[abcivxyzu]|insert|delete|backspace|enter|home|end|arrow.+)$/;
+const shiftedTextCommands = /^(?:[vz]|backspace|enter|home|end|arrow.+)$/;
+const systemCommands = /^[hmq]$/;
+
+/** Whether the browser would open a window, a page or a panel of its own, or leave the page. */
+function isBrowserCommand({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  const name = key.toLowerCase();
+  // With Control, or on macOS alone, Alt writes the further characters of a key.
+  if (altKey) return !ctrlKey && !macos && /^(?:[a-z]|home|arrowleft|arrowright)$/.test(name);
+  if (/^(?:f\d+|browser.+)$/.test(name)) return true;
+  if (macos) return metaKey && !textCommands.test(name) && !systemCommands.test(name);
+  return ctrlKey && !(shiftKey ? shiftedTextCommands : textCommands).test(name);
+}

@@ -1,0 +1,20 @@
+import type { InputRules } from "../../desk/input/contract.ts";
+import { watchContextMenu } from "./contextMenu.ts";
+import { useRules, watchKeys } from "./keys.ts";
+import { watchLinks } from "./links.ts";
+
+export { lendKeys } from "./keys.ts";
+export { closeMenu, openMenu, pressInMenu, toPage } from "./menu.ts";
+
+/**
+ * The shell's script in every frame of the application's pages, in a world of its own that the frame's
+ * scripts cannot reach. Each frame runs it once and hears again of new rules.
+ */
+export function use(rules: InputRules): void {
+  useRules(rules);
+}
+
+watchKeys();
+watchContextMenu();
+// The top frame's own script knows all that the page opens.
+if (window !== top) watchLinks();

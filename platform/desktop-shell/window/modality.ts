@@ -1,0 +1,23 @@
+import type { OwnPage } from "./ownPages.ts";
+import type { BrowserWindow } from "./window.ts";
+
+const dialogs = new WeakMap<BrowserWindow, Set<OwnPage>>();
+
+/** The window takes no input until the dialog over it, and every other one, is closed. */
+export function holdFor(window: BrowserWindow, dialog: OwnPage): void {
+  const open = dialogs.get(window) ?? new Set();
+  dialogs.set(window, open.add(dialog));
+  const ignoreInput = (ignore: boolean) => {
+    window.page.session.tell("Input.setIgnoreInputEvents", { ignore });
+  };
+  ignoreInput(true);
+  // Whoever goes back to the window is led to what it waits for.
+  const stopLeading = window.on("focus", () => [...open].at(-1)?.focus());
+  const stopClosing = window.once("closed", () => dialog.close());
+  void dialog.closed.then(() => {
+    stopLeading();
+    stopClosing();
+    open.delete(dialog);
+    if (open.size === 0) ignoreInput(false);
+  });
+}
