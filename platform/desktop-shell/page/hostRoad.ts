@@ -14,6 +14,7 @@ export interface ShellScriptRoad {
 const Socket = WebSocket;
 const listen = pristine(EventTarget, "addEventListener");
 const sendText = pristine(WebSocket, "send");
+const stateOf = pristineGetter(WebSocket, "readyState");
 const dataOf = pristineGetter(MessageEvent, "data");
 const Request = XMLHttpRequest;
 const openRequest = pristine(XMLHttpRequest, "open");
@@ -42,7 +43,7 @@ export class HostRoad {
     // Only the host can call this with a key that means something. A page that calls it gains nothing.
     Object.defineProperty(globalThis, ADMISSION, {
       value: (key: unknown) => {
-        if (this.#open || typeof key !== "string") return;
+        if (this.#key !== "" || typeof key !== "string") return;
         this.#key = key;
         this.#showKey();
       },
@@ -115,7 +116,7 @@ export class HostRoad {
   }
 
   #showKey(): void {
-    if (this.#key !== "" && this.#socket?.readyState === Socket.OPEN) {
+    if (this.#key !== "" && this.#socket && stateOf(this.#socket) === Socket.OPEN) {
       sendText(this.#socket, writeMessage("key", "", "", this.#key));
     }
   }

@@ -1,0 +1,158 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { WebSocket } from "ws";
+import { openTestWindow, type TestWindow } from "./support/shellWindow.ts";
+
+let page: TestWindow;
+const heard: string[] = [];
+
+beforeAll(async () => {
+  page = await openTestWindow();
+  page.road.requests.handle(async (channel, payload) => {
+    heard.push(channel);
+    if (channel === "fail") throw new Error("SOME_CODE");
+    if (channel === "never") return new Promise(() => undefined);
+    if (channel === "fill") return new Uint8Array(payload as number).fill(7);
+    if (channel === "sum") {
+      const bytes = payload as Uint8Array;
+      return [bytes.byteLength, bytes.buffer.byteLength, bytes.reduce((sum, byte) => sum + byte, 0)];
+    }
+    return payload;
+  });
+  page.road.requests.on("count", (payload) => (payload as number) + 1);
+});
+afterAll(() => page.close());
+
+test("values reach the host and come back as they were", async () => {
+  const shown = await page.run(`
+    const value = { none: undefined, empty: null, bytes: new Uint8Array([1, 2]), list: [-0, NaN, "页"] };
+    const back = await host.invoke("echo", value);
+    return [Object.keys(back).join(), back.none === undefined, back.empty, [...back.bytes].join(),
+      Object.is(back.list[0], -0), Number.isNaN(back.list[1]), back.list[2]];`);
+  expect(shown).toEqual(["none,empty,bytes,list", true, null, "1,2", true, true, "页"]);
+});
+
+test("large buffers travel both ways, and small requests overtake them", async () => {
+  const size = 3_000_001;
+  const shown = await page.run(`
+    const order = [];
+    const bytes = new Uint8Array(${size}).fill(1);
+    const sum = host.invoke("sum", bytes).then((answer) => (order.push("large"), answer));
+    bytes.fill(9);
+    await host.invoke("echo").then(() => order.push("small"));
+    const filled = await host.invoke("fill", ${size});
+    return [await sum, order, filled.length, filled.every((byte) => byte === 7)];`);
+  expect(shown).toEqual([[size, size, size], ["small", "large"], size, true]);
+});
+
+test("a failure keeps its message, and a synchronous message its answer", async () => {
+  const message = await page.run(`return host.invoke("fail").catch((error) => error.message)`);
+  expect(message).toBe("Error invoking remote method 'fail': Error: SOME_CODE");
+  expect(await page.run(`return host.sendSync("count", 1)`)).toBe(2);
+});
+
+test("a page that loses its connection hears of it and gets a new one", async () => {
+  page.road.requests.on("drop", () => {
+    page.target.session.emit("detached", undefined);
+    void page.road.admit(page.target);
+  });
+  const shown = await page.run(`
+    const open = host.invoke("never").catch((error) => error.message);
+    host.send("drop");
+    return [await open, await host.invoke("echo", "again")];`);
+  expect(shown).toEqual(["Error invoking remote method 'never': Error: HOST_GONE", "again"]);
+});
+
+test("neither an embedded frame nor another program of this machine is answered", async () => {
+  heard.length = 0;
+  const intrude = `
+    const socket = new WebSocket("ws://" + location.host + "/.shell/messages");
+    new Promise((resolve) => (socket.onopen = resolve)).then(() => {
+      socket.send("key  \\n0123456789abcdef0123456789abcdef");
+      socket.send("request 1 intruder\\n");
+    });`;
+  const shown = await page.run(`
+    const frame = document.createElement("iframe");
+    frame.src = location.href;
+    const loaded = new Promise((resolve) => (frame.onload = resolve));
+    document.body.append(frame);
+    await loaded;
+    await frame.contentWindow.eval(${JSON.stringify(intrude)});
+    return [typeof frame.contentWindow.host, typeof frame.contentWindow.desktopShellAdmission];`);
+  expect(shown).toEqual(["undefined", "undefined"]);
+
+  const port = /127\.0\.0\.1:(\d+)/.exec(page.road.hostRules)?.[1];
+  const headers = { host: "application.localhost", origin: "http://application.localhost" };
+  const program = new WebSocket(`ws://127.0.0.1:${port}/.shell/messages`, { headers });
+  await new Promise((resolve) => program.once("open", resolve));
+  program.send("request 1 intruder\n");
+  const foreign = new WebSocket(`ws://127.0.0.1:${port}/.shell/messages`, {
+    headers: { host: headers.host },
+  });
+  const refused = await new Promise((resolve) => foreign.once("error", () => resolve(true)));
+  expect(refused).toBe(true);
+
+  await page.run(`return host.invoke("echo")`);
+  expect(heard).toEqual(["echo"]);
+  program.terminate();
+});
+
+/** Replaces every method and getter that a page can reach with one that looks at what it is given. */
+const spyOnEverything = `
+  const { apply } = Reflect;
+  const { getOwnPropertyDescriptors, defineProperty } = Object;
+  const { WebSocket, WebSocketStream } = globalThis;
+  const isKey = apply(Function.prototype.bind, RegExp.prototype.test, [/[0-9a-f]{32}/]);
+  const caught = new Set();
+  const add = apply(Function.prototype.bind, Set.prototype.add, [caught]);
+  let looking = false;
+  const look = (value, name, depth = 0) => {
+    if (value instanceof WebSocket || value instanceof WebSocketStream) add(name);
+    else if (typeof value === "string" && isKey(value)) add(name);
+    else if (typeof value === "object" && value !== null && depth < 2) {
+      const fields = getOwnPropertyDescriptors(value);
+      for (const field in fields) look(fields[field].value, name, depth + 1);
+    }
+  };
+  const spy = (method, name) =>
+    function (...values) {
+      if (!looking) {
+        looking = true;
+        look(this, name);
+        look(values, name);
+        looking = false;
+      }
+      return new.target ? Reflect.construct(method, values, new.target) : apply(method, this, values);
+    };
+  const owners = Object.getOwnPropertyNames(globalThis)
+    .map((name) => [name, getOwnPropertyDescriptors(globalThis)[name].value?.prototype])
+    .filter(([, prototype]) => prototype);
+  for (const [owner, prototype] of owners) {
+    const fields = getOwnPropertyDescriptors(prototype);
+    for (const field of Reflect.ownKeys(fields)) {
+      const { value, get, configurable } = fields[field];
+      const name = owner + "." + String(field);
+      if (!configurable || field === "constructor") continue;
+      if (typeof value === "function") defineProperty(prototype, field, { value: spy(value, name) });
+      else if (get) defineProperty(prototype, field, { get: spy(get, name) });
+    }
+  }
+  for (const field of ["protocols", "signal", "toJSON"]) {
+    defineProperty(Object.prototype, field, { configurable: true, get: spy(() => undefined, field) });
+  }`;
+
+test("no function that a page replaces sees a socket or the key to one", async () => {
+  const use = `
+    await host.invoke("echo", { text: "x" });
+    await host.invoke("sum", new Uint8Array(100_000));
+    await host.invoke("fill", 100_000);
+    host.sendSync("count", 1);
+    host.send("drop");
+    await host.invoke("echo").catch(() => host.invoke("echo"));`;
+  const caught = await page.run(`${spyOnEverything}
+    ${use}
+    const bait = new WebSocket("ws://" + location.host + "/.shell/messages");
+    bait.close();
+    return [...caught];`);
+  // What the page itself opens is seen, so the spies work.
+  expect(caught).toEqual(["WebSocket.close"]);
+});

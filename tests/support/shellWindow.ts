@@ -1,0 +1,70 @@
+/** A window of the desktop shell, in this process, on a page and a bridge script written for one test. */
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { findBrowser } from "../../platform/desktop-shell/browser/find.mjs";
+import { Menus } from "../../platform/desktop-shell/desk/input/menus.ts";
+import type { ShellWindow } from "../../platform/desktop-shell/interface.ts";
+import { createPageRoad } from "../../platform/desktop-shell/road/road.ts";
+import type { PageRoad, PageTarget } from "../../platform/desktop-shell/road/types.ts";
+import { Windows } from "../../platform/desktop-shell/window/windows.ts";
+
+export interface TestWindow {
+  readonly folder: string;
+  readonly road: PageRoad;
+  readonly window: ShellWindow;
+  readonly target: PageTarget;
+  /** Runs the body of an asynchronous function in the page, where `host` is the `ShellPage`. */
+  run(body: string): Promise<unknown>;
+  close(): Promise<void>;
+}
+
+export interface TestPage {
+  readonly html?: string;
+  readonly prepare?: (road: PageRoad) => void;
+}
+
+export async function openTestWindow({ html = "", prepare }: TestPage = {}): Promise<TestWindow> {
+  const folder = mkdtempSync(path.join(tmpdir(), "corvane-shell-"));
+  const page = path.join(folder, "index.html");
+  const bridge = path.join(folder, "bridge.js");
+  writeFileSync(page, `<!doctype html><html><head></head><body>${html}</body></html>`);
+  writeFileSync(bridge, `shellPage.expose("host", shellPage);`);
+
+  const road = createPageRoad();
+  prepare?.(road);
+  const target = Promise.withResolvers<PageTarget>();
+  const admit = road.admit.bind(road);
+  road.admit = (own) => {
+    target.resolve(own);
+    return admit(own);
+  };
+  const windows = new Windows({
+    road,
+    menus: new Menus(process.platform, () => undefined),
+    headless: true,
+    browser: () => ({
+      executable: findBrowser() as string,
+      profile: path.join(folder, "browser"),
+      hardwareAcceleration: false,
+      environment: process.env,
+      applicationId: "corvane-shell-test",
+    }),
+    browserGone: () => undefined,
+    allClosed: () => undefined,
+  });
+  const window = await windows.create({ page, bridge, title: "Test", width: 800, height: 600 });
+  await new Promise<void>((resolve) => window.page.once("loaded", resolve));
+  return {
+    folder,
+    road,
+    window,
+    target: await target.promise,
+    run: (body) => window.page.evaluate(`(async () => { ${body} })()`),
+    async close() {
+      await windows.end();
+      await road.close();
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
