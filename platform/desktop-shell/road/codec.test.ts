@@ -1,0 +1,57 @@
+import { expect, test } from "vitest";
+import { decode, encode } from "./codec.ts";
+
+const large = new Uint8Array(100_000).fill(3);
+
+function roundTrip(value: unknown): unknown {
+  const { text, parts } = encode(value);
+  return decode(text).finish(parts.map((part) => new Uint8Array(part)));
+}
+
+test.each([
+  ["absent", undefined],
+  ["null", null],
+  ["a plain record", { text: "页\n~", count: 1.5, list: [true, {}, []] }],
+  ["keys without a value, in their places", { first: undefined, second: null, third: [undefined] }],
+  ["numbers that JSON lacks", [Number.NaN, Infinity, -Infinity, -0]],
+  ["dates", [new Date(5), new Date(Number.NaN)]],
+  ["bytes, also within a larger buffer", { small: large.subarray(2, 5), all: large, raw: large.buffer }],
+  ["a key named __proto__", JSON.parse(`{ "__proto__": { "inner": null }, "a": 1 }`)],
+])("%s arrives as it was", (_, value) => {
+  expect(roundTrip(value)).toStrictEqual(value);
+});
+
+test("fields of any object arrive as a plain record's", () => {
+  class Entity {
+    readonly id = 1;
+    readonly left = undefined;
+    toJSON() {
+      return "never asked";
+    }
+  }
+  expect(roundTrip([new Entity()])).toStrictEqual([{ id: 1, left: undefined }]);
+});
+
+test("bytes that arrived are the whole of their own memory", () => {
+  const { small } = roundTrip({ small: large.subarray(2, 5) }) as { small: Uint8Array };
+  expect(small.buffer.byteLength).toBe(3);
+});
+
+const circle: unknown[] = [];
+circle.push(circle);
+
+test.each([
+  ["a function", { call: () => undefined }],
+  ["a symbol", Symbol("name")],
+  ["a map", new Map()],
+  ["a promise", Promise.resolve()],
+  ["an object that holds itself", circle],
+])("%s is refused", (_, value) => {
+  expect(() => encode(value)).toThrow(expect.objectContaining({ name: "DataCloneError" }));
+});
+
+test("a forged correction reaches no prototype", () => {
+  const forged = `~[[],[["date",0,"__proto__","polluted"]]]\n{}`;
+  expect(() => decode(forged).finish([])).toThrow("A correction leads nowhere");
+  expect("polluted" in {}).toBe(false);
+});
