@@ -1,11 +1,11 @@
-import { mkdir, mkdtemp, readdir, readFile, stat, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { mkdir, readdir, readFile, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { writeFileAtomically } from "./atomicWrite.ts";
+import { temporaryFolder } from "../testing/temporaryFolder.ts";
 
 test("replaces a file whole, or leaves everything as it was", async () => {
-  const folder = path.join(await mkdtemp(path.join(tmpdir(), "atomic-")), "state");
+  const folder = path.join(await temporaryFolder(), "state");
   const file = path.join(folder, "session.json");
   await writeFileAtomically(file, "old");
   await Promise.all([writeFileAtomically(file, "new"), writeFileAtomically(file, "new")]);

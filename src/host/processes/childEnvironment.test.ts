@@ -1,5 +1,4 @@
-import { mkdtemp, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
 import {
@@ -9,6 +8,7 @@ import {
 } from "./childEnvironment.ts";
 import { readLoginShellPath } from "./loginShell.ts";
 import { desktopToolLocations } from "./searchPath.ts";
+import { temporaryFolder } from "../testing/temporaryFolder.ts";
 
 test("on macOS tools come first, then the login shell's path, the inherited one and the system's", async () => {
   const shells: string[] = [];
@@ -94,7 +94,7 @@ test.skipIf(process.platform === "win32").each([
   ["a failing profile", `eval "$2"; exit 3`, undefined],
   ["a profile that hangs", "sleep 9", undefined, 50],
 ])("the login shell's path is read despite %s", async (_, profile, expected, timeOutMs?: number) => {
-  const shell = path.join(await mkdtemp(path.join(tmpdir(), "login-shell-")), "shell");
+  const shell = path.join(await temporaryFolder(), "shell");
   await writeFile(shell, `#!/bin/bash\n${profile.replace("eval", "PATH=/its/own eval")}\n`, { mode: 0o755 });
   expect(await readLoginShellPath(shell, timeOutMs)).toBe(expected);
 });

@@ -1,5 +1,4 @@
-import { mkdtemp, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { DEVELOPMENT_DESKTOP_IDENTITY } from "../../main/shell/applicationIdentity.ts";
@@ -7,9 +6,10 @@ import { fakeShell } from "../testing/fakeShell.ts";
 import { applicationEndpoints, configuration, resolveWorkflowRecorderRoot } from "./configuration.ts";
 import { DesktopHost } from "./host.ts";
 import { startDesktop } from "./startDesktop.ts";
+import { temporaryFolder } from "../testing/temporaryFolder.ts";
 
 async function configure(deployment: string | undefined, environment: NodeJS.ProcessEnv) {
-  const resources = await mkdtemp(path.join(tmpdir(), "resources-"));
+  const resources = await temporaryFolder();
   if (deployment !== undefined) await writeFile(path.join(resources, "deployment.json"), deployment);
   const host = new DesktopHost({
     shell: fakeShell({ resources }),

@@ -1,8 +1,8 @@
-import { mkdtemp, readFile, stat, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { readFile, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { DesktopUpdateInstallLog, readDesktopUpdateAttemptId } from "./installLog.ts";
+import { temporaryFolder } from "../testing/temporaryFolder.ts";
 
 const id = "0F8FAD5B-d9cb-469f-a165-70867728950e";
 
@@ -14,7 +14,7 @@ test("only the first attempt argument counts, and only with a UUID", () => {
 });
 
 test("a line that cannot be written is lost alone", async () => {
-  const folder = await mkdtemp(path.join(tmpdir(), "install-log-"));
+  const folder = await temporaryFolder();
   const blocked = path.join(folder, "blocked");
   await writeFile(blocked, "");
   const broken = new DesktopUpdateInstallLog(path.join(blocked, "log.jsonl"));

@@ -1,11 +1,9 @@
-import { mkdtemp } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import path from "node:path";
 import { expect, test } from "vitest";
 import type { ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import { fakeShell } from "../testing/fakeShell.ts";
 import { placeWithin } from "./windowPlace.ts";
 import { openMainWindow, wireShellRuntime } from "./windowRuntime.ts";
+import { temporaryFolder } from "../testing/temporaryFolder.ts";
 
 const screen = { x: -1920, y: 0, width: 1920, height: 1080 };
 
@@ -35,7 +33,7 @@ async function run(userData: string) {
 }
 
 test("the main window comes back once, configured and where it was", async () => {
-  const userData = await mkdtemp(path.join(tmpdir(), "window-"));
+  const userData = await temporaryFolder();
   const { configured, reopened, runtime, windows } = await run(userData);
   const [first] = windows;
   first!.setBounds({ x: 50, y: 60, width: 900, height: 700 });
