@@ -50,7 +50,12 @@ class Confirmed {
     const listed = new Map((await store.list("w1")).map((summary) => [summary.id, summary]));
     for (const id of new Set([...listed.keys(), ...this.#states.keys()])) {
       const state = this.#states.get(id) ?? -1;
-      const session = await store.load(id);
+      const session = await store.load(id).catch((failure: NodeJS.ErrnoException) => {
+        if (typeof state === "string" && failure.code === "ENOENT") return undefined;
+        throw failure;
+      });
+      // An old index may still list what was deleted since.
+      if (session === undefined) continue;
       assert.equal(session !== null, listed.has(id), `${id} is listed if it is there`);
       if (!session) {
         // A first save that nobody confirmed may be missing as well.

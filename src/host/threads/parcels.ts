@@ -3,26 +3,40 @@ import { isRecord } from "@corvane/client-sdk/values.ts";
 
 /**
  * A value on its way between two threads. Whoever receives a message reads all of it at once, so a long
- * list travels as JSON lines in a buffer, which the host writes and reads in steps.
+ * list travels as JSON in buffers, which the host writes and reads in steps.
  */
 export interface Parcel {
   readonly value: unknown;
   /** The long lists that belong into the value, by key; without one, the list is the value. */
-  readonly lists: readonly { readonly key?: string; readonly lines: Uint8Array<ArrayBuffer> }[];
+  readonly lists: readonly PackedList[];
+}
+
+interface PackedList {
+  readonly key?: string;
+  /** Each a part of the list. */
+  readonly parts: readonly Uint8Array<ArrayBuffer>[];
 }
 
 const LONG_LIST = 64;
+const PART_LENGTH = 128 * 1024;
 const STEP_MS = 8;
-const LINE_FEED = 0x0a;
+
+const encoder = new TextEncoder();
+const decoder = new TextDecoder();
 
 const isLongList = (value: unknown): value is unknown[] => Array.isArray(value) && value.length > LONG_LIST;
 
 /** Lets the host's other work have its turn whenever a step took long enough. */
 class Steps {
+  readonly #length: number;
   #start = performance.now();
 
+  constructor(inSteps: boolean) {
+    this.#length = inSteps ? STEP_MS : Infinity;
+  }
+
   get isOver(): boolean {
-    return performance.now() - this.#start > STEP_MS;
+    return performance.now() - this.#start > this.#length;
   }
 
   async rest(): Promise<void> {
@@ -31,37 +45,39 @@ class Steps {
   }
 }
 
-async function writeLines(list: readonly unknown[], steps?: Steps): Promise<Uint8Array<ArrayBuffer>> {
-  const lines: Buffer[] = [];
+async function packList(list: readonly unknown[], steps: Steps): Promise<PackedList["parts"]> {
+  const parts: Uint8Array<ArrayBuffer>[] = [];
+  let texts: string[] = [];
+  let length = 0;
+  const endPart = () => {
+    parts.push(encoder.encode(`[${texts.join(",")}]`));
+    texts = [];
+    length = 0;
+  };
   for (const item of list) {
-    lines.push(Buffer.from(`${JSON.stringify(item)}\n`));
-    if (steps?.isOver) await steps.rest();
+    const text = JSON.stringify(item);
+    texts.push(text);
+    length += text.length;
+    if (length > PART_LENGTH) endPart();
+    if (steps.isOver) await steps.rest();
   }
-  const bytes = new Uint8Array(lines.reduce((length, line) => length + line.length, 0));
-  let end = 0;
-  for (const line of lines) {
-    bytes.set(line, end);
-    end += line.length;
-  }
-  return bytes;
+  if (length > 0) endPart();
+  return parts;
 }
 
-async function readLines(lines: Uint8Array<ArrayBuffer>, steps?: Steps): Promise<unknown[]> {
-  const bytes = Buffer.from(lines.buffer, lines.byteOffset, lines.byteLength);
+async function unpackList(parts: PackedList["parts"], steps: Steps): Promise<unknown[]> {
   const list: unknown[] = [];
-  for (let start = 0; start < bytes.length;) {
-    const end = bytes.indexOf(LINE_FEED, start);
-    list.push(JSON.parse(bytes.toString("utf8", start, end)));
-    start = end + 1;
-    if (steps?.isOver) await steps.rest();
+  for (const part of parts) {
+    for (const item of JSON.parse(decoder.decode(part)) as unknown[]) list.push(item);
+    if (steps.isOver) await steps.rest();
   }
   return list;
 }
 
 /** Its long lists, or those of its fields, must hold JSON values. */
 export async function pack(value: unknown, inSteps: boolean): Promise<Parcel> {
-  const steps = inSteps ? new Steps() : undefined;
-  if (isLongList(value)) return { value: undefined, lists: [{ lines: await writeLines(value, steps) }] };
+  const steps = new Steps(inSteps);
+  if (isLongList(value)) return { value: undefined, lists: [{ parts: await packList(value, steps) }] };
   const long = isRecord(value) ? Object.entries(value).filter(([, field]) => isLongList(field)) : [];
   if (long.length === 0) return { value, lists: [] };
   const lists = [];
@@ -69,15 +85,15 @@ export async function pack(value: unknown, inSteps: boolean): Promise<Parcel> {
   for (const [key, list] of long) {
     // Keeps the field's place among the others.
     rest[key] = undefined;
-    lists.push({ key, lines: await writeLines(list as unknown[], steps) });
+    lists.push({ key, parts: await packList(list as unknown[], steps) });
   }
   return { value: rest, lists };
 }
 
 export async function unpack({ value, lists }: Parcel, inSteps: boolean): Promise<unknown> {
-  const steps = inSteps ? new Steps() : undefined;
-  for (const { key, lines } of lists) {
-    const list = await readLines(lines, steps);
+  const steps = new Steps(inSteps);
+  for (const { key, parts } of lists) {
+    const list = await unpackList(parts, steps);
     if (key === undefined) return list;
     (value as Record<string, unknown>)[key] = list;
   }
@@ -86,4 +102,4 @@ export async function unpack({ value, lists }: Parcel, inSteps: boolean): Promis
 
 /** What moves with the message in place of being copied. */
 export const buffersOf = (parcels: readonly Parcel[]): ArrayBuffer[] =>
-  parcels.flatMap(({ lists }) => lists.map(({ lines }) => lines.buffer));
+  parcels.flatMap(({ lists }) => lists.flatMap(({ parts }) => parts.map(({ buffer }) => buffer)));

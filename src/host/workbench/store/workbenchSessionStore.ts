@@ -47,8 +47,9 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
     return this.#queue(async () => {
       const loaded = await this.#write("load", sessionId);
       if (!loaded) return null;
-      this.#known.keep(loaded.session, loaded.revision);
-      return loaded.session;
+      const session = { ...loaded.session, history: loaded.history };
+      this.#known.keep(session, loaded.revision);
+      return session;
     });
   }
 

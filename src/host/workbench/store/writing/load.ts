@@ -11,7 +11,9 @@ import { indexRow } from "../index/summaries.ts";
 
 export interface LoadedSession {
   readonly revision: number;
+  /** With an empty history: the long list travels by itself. */
   readonly session: StoredWorkbenchSession;
+  readonly history: StoredWorkbenchSession["history"];
 }
 
 /** The conversation as its log tells it from the beginning. */
@@ -27,7 +29,8 @@ export function readLog({ logs, report }: SessionFolder, sessionId: string): Loa
     }
     if (!last) throw new Error(LOG_CORRUPT);
     const record = { ...last.metadata, history, ...(outputs ? { outputs } : {}) };
-    return { revision: last.revision, session: parseStoredWorkbenchSession(record) };
+    const session = parseStoredWorkbenchSession(record);
+    return { revision: last.revision, session: { ...session, history: [] }, history: session.history };
   } catch (failure) {
     if (hasCode(failure, "ENOENT")) throw failure;
     reportFailure(report, LOG_CORRUPT, sessionId, failure);

@@ -26,23 +26,34 @@ export function assertSoundIndex(database: DatabaseSync): void {
   if (check?.quick_check !== "ok") throw new Error("database disk image is malformed");
 }
 
+/** Commits take longest, but nobody else can write meanwhile. */
+const LOGS_AT_ONCE = 50;
+
+function* groupsOf<Item>(items: readonly Item[]): Generator<readonly Item[]> {
+  for (let start = 0; start < items.length; start += LOGS_AT_ONCE) {
+    yield items.slice(start, start + LOGS_AT_ONCE);
+  }
+}
+
 /**
  * Brings the index in step with every log. A damaged log costs only its own conversation, whose rows stay
  * as they are: it is still listed, and says that it is damaged when it is opened.
  */
 export function recoverIndexFromLogs(folder: SessionFolder): void {
-  for (const name of readdirSync(folder.logs)) {
-    const sessionId = sessionIdOfLog(name);
-    if (sessionId === undefined) continue;
-    const isLegacy = hasLegacyHistory(folder, sessionId);
-    if (!isLegacy && isInStep(folder, sessionId)) continue;
+  const follow = (sessionId: string) => {
     try {
-      const follow = () => (isLegacy ? projectAgain(folder, sessionId) : settleSession(folder, sessionId));
-      transaction(folder, follow, "NORMAL");
+      if (hasLegacyHistory(folder, sessionId)) projectAgain(folder, sessionId);
+      else settleSession(folder, sessionId);
     } catch (failure) {
       if (isIndexFailure(failure)) throw failure;
     }
-  }
+  };
+  const behind = readdirSync(folder.logs).flatMap((name) => {
+    const sessionId = sessionIdOfLog(name);
+    if (sessionId === undefined) return [];
+    return isInStep(folder, sessionId) && !hasLegacyHistory(folder, sessionId) ? [] : sessionId;
+  });
+  for (const group of groupsOf(behind)) transaction(folder, () => group.forEach(follow), "NORMAL");
 }
 
 const INDEX_FILES = ["", "-wal", "-shm"].map((suffix) => `${INDEX_NAME}${suffix}`);
@@ -65,11 +76,12 @@ const isSame = (one: ReadonlyMap<string, string>, other: ReadonlyMap<string, str
 function makeIndex(indexFile: string, root: string, names: readonly string[], report: FailureReport): void {
   const folder = openDatabase(root, report, { ...placesOf(root), indexFile });
   try {
-    for (const name of names) {
+    const project = (name: string) => {
       const sessionId = sessionIdOfLog(name);
       if (sessionId === undefined) throw new Error(VERIFY_FAILED);
-      transaction(folder, () => rebuildProjectionFromLog(folder, sessionId), "NORMAL");
-    }
+      rebuildProjectionFromLog(folder, sessionId);
+    };
+    for (const group of groupsOf(names)) transaction(folder, () => group.forEach(project), "NORMAL");
     const rows = folder.database.prepare("SELECT count(*) AS count FROM workbench_sessions").get();
     const check = folder.database.prepare("PRAGMA quick_check(1)").get();
     if (rows?.count !== names.length || check?.quick_check !== "ok") throw new Error(VERIFY_FAILED);
