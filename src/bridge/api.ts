@@ -26,11 +26,12 @@ const noPaths: FilePaths = { filePath: () => "", resolveFilePath: async () => ""
 function methods<Requests>(invoke: RawInvoke, group: RequestGroup<Requests>) {
   const names = Object.keys(group.requests as object) as (keyof Requests & string)[];
   return Object.fromEntries(
-    names.map((name) => [
-      name,
-      (...values: unknown[]) =>
-        invoke(group.channel(name), buildPayload(group.requests[name] as Request, values)),
-    ]),
+    names.map((name) => {
+      // Now, before any script of the page could replace what makes the name.
+      const channel = group.channel(name);
+      const spec = group.requests[name] as Request;
+      return [name, (...values: unknown[]) => invoke(channel, buildPayload(spec, values))];
+    }),
   ) as GroupMethods<RequestGroup<Requests>>;
 }
 
