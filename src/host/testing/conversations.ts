@@ -1,10 +1,5 @@
-import { mkdtempSync } from "node:fs";
-import { tmpdir } from "node:os";
-import path from "node:path";
 import type { StructuredHistoryEntry } from "../../shared/workbench/history.ts";
 import type { StoredWorkbenchSession } from "../../shared/workbench/sessions.ts";
-
-export const emptyFolder = (): string => mkdtempSync(path.join(tmpdir(), "conversations-"));
 
 /** A message at this place of a conversation: every fifth is the user's. */
 export const message = (sequence: number, text = `第${sequence}句`): StructuredHistoryEntry => ({

@@ -2,12 +2,14 @@ import { existsSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
 import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
-import { conversation, emptyFolder, message, messages } from "../../testing/conversations.ts";
-import { SqliteJsonlWorkbenchSessionStore } from "./workbenchSessionStore.ts";
+import { conversation, message, messages } from "../../testing/conversations.ts";
+import { openStore } from "../../testing/conversationStore.ts";
+import { temporaryFolder } from "../../testing/temporaryFolder.ts";
 
 const owner = { tenantId: "t1", workspaceId: "w1", actorId: "a1" };
 
-function openStore(root = emptyFolder()) {
+async function makeStore() {
+  const root = await temporaryFolder();
   const log = path.join(root, "logs-v1", "s1.jsonl");
   /** Of every line of the log but the header: the length, and the places that it changes. */
   const commits = () =>
@@ -22,7 +24,7 @@ function openStore(root = emptyFolder()) {
         changed: historyChanges.map(({ index }: { index: number }) => index),
         outputsChanged,
       }));
-  return { root, log, commits, store: new SqliteJsonlWorkbenchSessionStore(root) };
+  return { root, log, commits, store: openStore(root) };
 }
 
 const outputs = {
@@ -37,7 +39,7 @@ const outputs = {
 } as const;
 
 test("a growing conversation is on disk as it grows, and a save writes what changed", async () => {
-  const { root, store, commits } = openStore();
+  const { root, store, commits } = await makeStore();
   expect(await store.load("s1")).toBeNull();
   const first = conversation({ history: messages(1, 3), outputs });
   await store.save(first);
@@ -45,19 +47,19 @@ test("a growing conversation is on disk as it grows, and a save writes what chan
   await store.save(grown);
   const { outputs: _, ...shorter } = { ...grown, history: grown.history.slice(0, 2) };
   await store.save(shorter);
-  await openStore(root).store.save(shorter);
+  await openStore(root).save(shorter);
   expect(commits()).toEqual([
     { revision: 1, historyLength: 3, changed: [0, 1, 2], outputsChanged: true },
     { revision: 2, historyLength: 4, changed: [2, 3], outputsChanged: false },
     { revision: 3, historyLength: 2, changed: [], outputsChanged: true },
     { revision: 4, historyLength: 2, changed: [], outputsChanged: false },
   ]);
-  expect(await openStore(root).store.load("s1")).toEqual(shorter);
+  expect(await openStore(root).load("s1")).toEqual(shorter);
   expect(await store.list("w1")).toEqual([{ ...shorter, history: [] }]);
 });
 
 test("what holds only the end of a conversation is saved without the beginning getting lost", async () => {
-  const { root, store, commits } = openStore();
+  const { root, store, commits } = await makeStore();
   const whole = conversation({ history: messages(1, 50) });
   await store.save(whole);
   const working = await store.loadWorkingSession("s1");
@@ -73,7 +75,7 @@ test("what holds only the end of a conversation is saved without the beginning g
   const summary = await store.loadSummary("s1");
   if (summary) await store.save({ ...summary, title: "周报" });
   const history = [...messages(1, 49), message(50, "改"), message(51)];
-  expect(await openStore(root).store.load("s1")).toEqual({ ...whole, title: "周报", history });
+  expect(await openStore(root).load("s1")).toEqual({ ...whole, title: "周报", history });
   await store.save({ ...whole, history: [...history, message(60)] });
   // A new entry cannot stand before one that is known.
   await expect(store.save({ ...working, history: [message(50), message(55)] })).rejects.toThrow(
@@ -82,7 +84,7 @@ test("what holds only the end of a conversation is saved without the beginning g
 });
 
 test("a conversation keeps its workspace and its owner", async () => {
-  const { store, commits } = openStore();
+  const { store, commits } = await makeStore();
   const session = conversation({ ownerScope: owner });
   await store.save(session);
   const { ownerScope: _, ...ownerless } = session;
@@ -94,7 +96,7 @@ test("a conversation keeps its workspace and its owner", async () => {
 });
 
 test("an answer keeps the question that it was given to", async () => {
-  const { store } = openStore();
+  const { store } = await makeStore();
   const question: StructuredHistoryEntry = {
     sequence: 2,
     at: 2,
@@ -117,16 +119,16 @@ test("an answer keeps the question that it was given to", async () => {
 });
 
 test("a log can be read again whatever the clock said", async () => {
-  const { root, store } = openStore();
+  const { root, store } = await makeStore();
   const session = conversation({ createdAt: 9.5, updatedAt: 8.5, history: [{ ...message(1), at: 7.5 }] });
   await store.save(session);
   await store.save({ ...session, createdAt: 3, updatedAt: 2 });
   const stored = { ...session, createdAt: 9, updatedAt: 2, history: [{ ...message(1), at: 7 }] };
-  expect(await openStore(root).store.load("s1")).toEqual(stored);
+  expect(await openStore(root).load("s1")).toEqual(stored);
 });
 
 test("a deleted conversation is gone, and its name is free again", async () => {
-  const { store, log } = openStore();
+  const { store, log } = await makeStore();
   await store.save(conversation({ history: messages(1, 2) }));
   await store.delete("s1");
   await store.delete("s1");
@@ -137,8 +139,8 @@ test("a deleted conversation is gone, and its name is free again", async () => {
 });
 
 test("two stores on one folder see what the other one did", async () => {
-  const { root, store, commits } = openStore();
-  const other = openStore(root).store;
+  const { root, store, commits } = await makeStore();
+  const other = openStore(root);
   const session = conversation({ history: messages(1, 2) });
   await Promise.all([store.save(session), other.save(session)]);
   await other.save({ ...session, history: messages(1, 3) });
@@ -148,11 +150,11 @@ test("two stores on one folder see what the other one did", async () => {
 });
 
 test("a conversation whose log vanished fails to open until it is saved again", async () => {
-  const { root, store, log } = openStore();
+  const { root, store, log } = await makeStore();
   const session = conversation({ history: messages(1, 100) });
   await store.save(session);
   rmSync(log);
   await expect(store.load("s1")).rejects.toMatchObject({ code: "ENOENT" });
   await store.save({ ...session, history: messages(1, 101) });
-  expect((await openStore(root).store.load("s1"))?.history).toEqual(messages(1, 101));
+  expect((await openStore(root).load("s1"))?.history).toEqual(messages(1, 101));
 });

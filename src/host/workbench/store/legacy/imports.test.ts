@@ -2,10 +2,12 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFile
 import path from "node:path";
 import { expect, test } from "vitest";
 import { workbenchOwnerDirectory } from "../../../../main/identity/ownerAccess.ts";
-import { conversation, emptyFolder, message, messages } from "../../../testing/conversations.ts";
+import { conversation, message, messages } from "../../../testing/conversations.ts";
+import { openStore } from "../../../testing/conversationStore.ts";
+import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
 import {
   migrateRootLegacyWorkbenchSessions,
-  SqliteJsonlWorkbenchSessionStore,
+  type SqliteJsonlWorkbenchSessionStore,
 } from "../workbenchSessionStore.ts";
 
 const uuid = "0198a1b2-0000-7000-8000-000000000001";
@@ -22,7 +24,7 @@ const titles = async (store: SqliteJsonlWorkbenchSessionStore) =>
   (await store.list("w1")).map(({ title }) => title);
 
 test("a store takes over what older releases left in its folder", async () => {
-  const root = emptyFolder();
+  const root = await temporaryFolder();
   const numberedTwice = [message(1), message(1), message(2)];
   write(root, {
     "s%3A1.json": conversation({ id: "s:1", title: "old", updatedAt: 5 }),
@@ -34,7 +36,7 @@ test("a store takes over what older releases left in its folder", async () => {
   });
   const yesterday = Date.now() / 1000 - 25 * 60 * 60;
   utimesSync(path.join(root, `s2.json.${uuid}.tmp`), yesterday, yesterday);
-  const store = new SqliteJsonlWorkbenchSessionStore(root);
+  const store = openStore(root);
   expect(await titles(store)).toEqual(["new", "second"]);
   expect((await store.load("s2"))?.history.map(({ sequence }) => sequence)).toEqual([1, 2, 3]);
   const files = readdirSync(root).filter((name) => name.includes(".json"));
@@ -51,9 +53,9 @@ test("a store takes over what older releases left in its folder", async () => {
 });
 
 test("a damaged snapshot stops the store until it is gone", async () => {
-  const root = emptyFolder();
+  const root = await temporaryFolder();
   write(root, { "s1.json": "{", "s2.json": conversation({ id: "s2" }) });
-  const store = new SqliteJsonlWorkbenchSessionStore(root);
+  const store = openStore(root);
   for (const _ of ["first", "again"]) {
     await expect(store.list("w1")).rejects.toThrow("WORKBENCH_SESSION_LEGACY_IMPORT_FAILED");
   }
@@ -61,7 +63,7 @@ test("a damaged snapshot stops the store until it is gone", async () => {
 });
 
 test("conversations without an owner go to who comes first, and stay deleted", async () => {
-  const root = emptyFolder();
+  const root = await temporaryFolder();
   write(root, {
     "s1.json": conversation({ title: "nobody's", workspaceId: "w0", updatedAt: 3, history: messages(1, 2) }),
     "s2.json": conversation({ id: "s2", title: "mine", ownerScope: owner, updatedAt: 2 }),
@@ -69,9 +71,8 @@ test("conversations without an owner go to who comes first, and stay deleted", a
     "s4.json": "damaged",
   });
   const before = readFileSync(path.join(root, "s1.json"), "utf8");
-  const shared = new SqliteJsonlWorkbenchSessionStore(root);
-  const storeOf = (who: typeof owner) =>
-    new SqliteJsonlWorkbenchSessionStore(workbenchOwnerDirectory(root, who));
+  const shared = openStore(root);
+  const storeOf = (who: typeof owner) => openStore(workbenchOwnerDirectory(root, who));
   await shared.claimLegacy(owner);
   await shared.claimLegacy(other);
   const [mine, theirs] = [storeOf(owner), storeOf(other)];
@@ -84,18 +85,16 @@ test("conversations without an owner go to who comes first, and stay deleted", a
 
   await mine.delete("s1");
   for (const who of [owner, other]) await migrateRootLegacyWorkbenchSessions(root, who, storeOf(who));
-  await new SqliteJsonlWorkbenchSessionStore(root).claimLegacy(owner);
+  await openStore(root).claimLegacy(owner);
   expect([await titles(mine), await titles(theirs)]).toEqual([["mine"], ["theirs"]]);
   expect(readFileSync(path.join(root, "s1.json"), "utf8")).toBe(before);
 });
 
 test("a damaged claim stops the owners until somebody looks at it", async () => {
-  const root = emptyFolder();
+  const root = await temporaryFolder();
   const claims = path.join(root, "legacy-owner-claims-v1");
   mkdirSync(claims);
   write(root, { "s1.json": conversation() });
   write(claims, { "s1.json": { version: 1, owner, ownerKey: "another" } });
-  await expect(new SqliteJsonlWorkbenchSessionStore(root).claimLegacy(owner)).rejects.toThrow(
-    "WORKBENCH_SESSION_LEGACY_CLAIM_INVALID",
-  );
+  await expect(openStore(root).claimLegacy(owner)).rejects.toThrow("WORKBENCH_SESSION_LEGACY_CLAIM_INVALID");
 });

@@ -15,17 +15,17 @@ import {
 import path from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { expect, test } from "vitest";
-import { conversation, emptyFolder, messages } from "../../../testing/conversations.ts";
-import { SqliteJsonlWorkbenchSessionStore } from "../workbenchSessionStore.ts";
+import { conversation, messages } from "../../../testing/conversations.ts";
+import { openStore } from "../../../testing/conversationStore.ts";
+import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
 
 const uuid = "0198a1b2-0000-7000-8000-000000000001";
 const session = conversation({ history: messages(1, 40) });
 
 /** A folder with two conversations, closed, and the state that it was in before the last save. */
 async function makeFolder() {
-  const root = emptyFolder();
-  const before = `${root}-before`;
-  const store = new SqliteJsonlWorkbenchSessionStore(root);
+  const [root, before] = [await temporaryFolder(), await temporaryFolder()];
+  const store = openStore(root);
   await store.save(conversation({ id: "s2", history: messages(1, 3) }));
   await store.save({ ...session, history: messages(1, 39) });
   await store.close();
@@ -63,20 +63,18 @@ test.each<[what: string, damage: (folder: Folder) => void]>([
 ])("a start with %s finds everything", async (_, damage) => {
   const folder = await makeFolder();
   damage(folder);
-  const store = new SqliteJsonlWorkbenchSessionStore(folder.root);
+  const store = openStore(folder.root);
   expect((await store.list("w1")).map(({ id }) => id)).toEqual(["s1", "s2"]);
   expect((await store.loadWorkingSession("s1"))?.history).toEqual(messages(11, 40));
   expect(await store.load("s1")).toEqual(session);
   await store.save({ ...session, history: messages(1, 41) });
-  expect((await new SqliteJsonlWorkbenchSessionStore(folder.root).load("s1"))?.history).toEqual(
-    messages(1, 41),
-  );
+  expect((await openStore(folder.root).load("s1"))?.history).toEqual(messages(1, 41));
   expect(readdirSync(path.join(folder.root, "logs-v1")).toSorted()).toEqual(["s1.jsonl", "s2.jsonl"]);
 });
 
 test("an index that is lost while it is open is made anew", async () => {
   const { root, index } = await makeFolder();
-  const store = new SqliteJsonlWorkbenchSessionStore(root);
+  const store = openStore(root);
   await store.list("w1");
   rmSync(index);
   expect(await store.list("w1")).toHaveLength(2);
@@ -87,7 +85,7 @@ test("an index that is lost while it is open is made anew", async () => {
 test("a damaged log costs only its own conversation", async () => {
   const { root, log } = await makeFolder();
   overwrite(log, 500, 20);
-  const store = new SqliteJsonlWorkbenchSessionStore(root);
+  const store = openStore(root);
   expect(await store.list("w1")).toHaveLength(2);
   await expect(store.load("s1")).rejects.toThrow("WORKBENCH_SESSION_LOG_CORRUPT");
   expect((await store.load("s2"))?.history).toEqual(messages(1, 3));
@@ -98,7 +96,7 @@ test("an index that cannot be made anew stays where it was", async () => {
   writeFileSync(index, "rubbish");
   const [header] = readFileSync(log, "utf8").split("\n");
   writeFileSync(log, `${header}\n`);
-  const store = new SqliteJsonlWorkbenchSessionStore(root);
+  const store = openStore(root);
   for (const _ of ["first", "again"]) {
     await expect(store.list("w1")).rejects.toThrow("WORKBENCH_SESSION_INDEX_RECOVERY_FAILED");
   }
@@ -111,7 +109,7 @@ test("an index of a newer release is left alone", async () => {
   const database = new DatabaseSync(index);
   database.exec("PRAGMA user_version = 4");
   database.close();
-  const store = new SqliteJsonlWorkbenchSessionStore(root);
+  const store = openStore(root);
   await expect(store.list("w1")).rejects.toThrow("WORKBENCH_SESSION_INDEX_UNSUPPORTED");
   expect(existsSync(index)).toBe(true);
 });
