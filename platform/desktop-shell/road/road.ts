@@ -37,7 +37,8 @@ class LoopbackRoad implements PageRoad {
   readonly #pages = new Map<PageTarget, Page>();
   /** By the key that let them in, which then opens everything beside their first socket. */
   readonly #connections = new Map<string, PageConnection>();
-  readonly #server = createServer((request, response) => {
+  // The browser may find a connection closed that it has just chosen for a request.
+  readonly #server = createServer({ keepAliveTimeout: 0 }, (request, response) => {
     this.#answer(request, response).catch(() => response.destroy());
   });
   readonly #sockets = new WebSocketServer({

@@ -15,12 +15,14 @@ export const SCHEME_DOMAIN = "scheme.localhost";
 const SPREAD = 32;
 
 export class SchemeAddresses {
+  readonly #schemes: readonly string[];
   readonly #outer: RegExp;
   readonly #inner: RegExp;
   readonly #secret: string;
 
   constructor({ schemes, secret }: SchemeNames) {
     const names = schemes.join("|") || "(?!)";
+    this.#schemes = schemes;
     this.#secret = secret;
     this.#outer = new RegExp(`^(${names})://([\\w-]+(?:\\.[\\w-]+)*)(?=[/?#]|$)`, "i");
     this.#inner = new RegExp(`^http://([\\w.-]+)\\.\\d+\\.(${names})\\.${secret}\\.${SCHEME_DOMAIN}(?=/|$)`);
@@ -41,12 +43,11 @@ export class SchemeAddresses {
     return url.replace(this.#inner, "$2://$1");
   }
 
-  /** Lets the page load from where its own policy says a scheme. */
+  /** Lets a page load from where its own policy names a scheme. */
   widenPolicy(policy: string): string {
-    return policy.replace(/(?<=\s)([\w-]+):(?=[\s;"']|$)/g, (source, scheme: string) =>
-      this.toLoopback(`${scheme}://host`) === `${scheme}://host`
-        ? source
-        : `${source} http://*.${scheme}.${this.#secret}.${SCHEME_DOMAIN}`,
-    );
+    return this.#schemes.reduce((text, scheme) => {
+      const served = `http://*.${scheme}.${this.#secret}.${SCHEME_DOMAIN}`;
+      return text.replace(new RegExp(`\\b${scheme}:(?!/)`, "g"), `$& ${served}`);
+    }, policy);
   }
 }

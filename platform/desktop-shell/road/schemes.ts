@@ -38,7 +38,8 @@ export class PageSchemes implements ShellSchemes {
     session.on("Fetch.requestPaused", ({ requestId, request }) => {
       const location = this.addresses.toLoopback(request.url, true);
       const responseHeaders = [{ name: "location", value: location }];
-      session.tell("Fetch.fulfillRequest", { requestId, responseCode: 307, responseHeaders });
+      if (location === request.url) session.tell("Fetch.failRequest", { requestId, errorReason: "Failed" });
+      else session.tell("Fetch.fulfillRequest", { requestId, responseCode: 307, responseHeaders });
     });
     // The frames of the page itself are led by its own script; these stand in other documents.
     session.on("Page.frameRequestedNavigation", ({ frameId, url }) => {
@@ -60,15 +61,16 @@ export class PageSchemes implements ShellSchemes {
     const fromPage = request.headers.origin === this.#pageOrigin;
     if (fromPage && this.#answerPreflight(request, response)) return;
     const gone = new AbortController();
-    response.on("close", () => gone.abort());
+    response.on("close", () => response.writableFinished || gone.abort());
     const answer = await handler(readRequest(request, url, fromPage, gone.signal));
-    // The body is what the content was before it was packed for the road.
-    if (answer.headers.has("content-encoding")) {
-      answer.headers.delete("content-encoding");
-      answer.headers.delete("content-length");
+    const headers = new Headers(answer.headers);
+    // Whoever hands on an answer from elsewhere has its body unpacked already.
+    if (headers.has("content-encoding")) {
+      headers.delete("content-encoding");
+      headers.delete("content-length");
     }
-    response.setHeaders(answer.headers);
-    if (fromPage) this.#allowPage(response, [...answer.headers.keys()]);
+    response.setHeaders(headers);
+    if (fromPage) this.#allowPage(response, [...headers.keys()]);
     response.writeHead(answer.status);
     if (answer.body) await pipeline(Readable.fromWeb(answer.body as ReadableStream), response);
     else response.end();
