@@ -1,6 +1,6 @@
 /** Starts the built application as a user would, in a folder of its own, and drives its real window. */
 import { execFileSync, spawn, type ChildProcess } from "node:child_process";
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -55,10 +55,7 @@ export function createInstance(environment: NodeJS.ProcessEnv = {}): Instance {
       return child;
     },
     async window() {
-      const portFile = path.join(userData, "browser", "DevToolsActivePort");
-      while (!existsSync(portFile)) await delay(20);
-      const [port] = readFileSync(portFile, "utf8").split("\n");
-      connected = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+      connected = await connect(path.join(userData, "browser", "DevToolsActivePort"));
       const context = connected.contexts()[0];
       if (!context) throw new Error("The browser shows no window");
       return context.pages()[0] ?? context.waitForEvent("page");
@@ -76,6 +73,18 @@ export function createInstance(environment: NodeJS.ProcessEnv = {}): Instance {
     },
   };
   return instance;
+}
+
+/** The port's file may still be that of an earlier start. */
+async function connect(portFile: string): Promise<Browser> {
+  for (;;) {
+    try {
+      const [port] = readFileSync(portFile, "utf8").split("\n");
+      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    } catch {
+      await delay(20);
+    }
+  }
 }
 
 function readProcesses(): { id: number; command: string }[] {

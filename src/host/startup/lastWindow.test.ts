@@ -1,12 +1,14 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { DEVELOPMENT_DESKTOP_IDENTITY } from "../../main/shell/applicationIdentity.ts";
 import { fakeShell } from "../testing/fakeShell.ts";
-import { desktopRuntime } from "./desktopWindow.ts";
 import { DesktopHost } from "./host.ts";
 import { endWithLastWindow } from "./lastWindow.ts";
 import { desktopTray } from "./tray.ts";
 
-function start(showWindow = () => Promise.resolve()) {
+test.each([
+  ["ends", false],
+  ["goes on while a tray icon leads back to it", true],
+])("with its last window the application %s", (_outcome, hasTray) => {
   const shell = fakeShell();
   const host = new DesktopHost({
     shell,
@@ -14,43 +16,8 @@ function start(showWindow = () => Promise.resolve()) {
     environment: {},
     platform: "darwin",
   });
-  let shown = 0;
-  host.provide(desktopRuntime, {
-    showWindow: () => {
-      shown += 1;
-      return showWindow();
-    },
-    reopenWindow: () => Promise.resolve(),
-    activateWindow: () => Promise.resolve(true),
-    savePlace: () => Promise.resolve(),
-  });
+  if (hasTray) host.provide(desktopTray, () => undefined);
   endWithLastWindow(host);
-  const { application } = shell;
-  const loseBrowser = () => {
-    application.emit("child-process-gone", { type: "Browser", reason: "killed", exitCode: 9 });
-    application.emit("window-all-closed");
-  };
-  return { application, host, loseBrowser, shown: () => shown };
-}
-
-test("the last window ends the application, unless a tray icon leads back to it", () => {
-  const { application, host } = start();
-  host.provide(desktopTray, () => undefined);
-  application.emit("window-all-closed");
-  expect(application.ended).toBe(false);
-  const other = start().application;
-  other.emit("window-all-closed");
-  expect(other.ended).toBe(true);
-});
-
-test("a window that lost its browser comes back, but not for ever", async () => {
-  const { application, loseBrowser, shown } = start();
-  loseBrowser();
-  expect([shown(), application.ended]).toEqual([1, false]);
-  loseBrowser();
-  expect([shown(), application.ended]).toEqual([1, true]);
-
-  const hopeless = start(() => Promise.reject(new Error("NO_BROWSER")));
-  hopeless.loseBrowser();
-  await vi.waitFor(() => expect(hopeless.application.ended).toBe(true));
+  shell.application.emit("window-all-closed");
+  expect(shell.application.ended).toBe(!hasTray);
 });

@@ -21,7 +21,10 @@ export function useApplicationInformation(
   useEffect(() => {
     const ask = async () => {
       try {
-        setAnswer({ information: await app.info() });
+        const information = await app.info();
+        // Shows in the developer tools how long a start took, and to the benchmark.
+        performance.mark("corvane:host-answered");
+        setAnswer({ information });
       } catch (failure) {
         console.error("DESKTOP_START_FAILED", failure);
         setAnswer({ failure: failureCode(failure) ?? "DESKTOP_START_FAILED" });

@@ -1,0 +1,51 @@
+import type { ChildProcess } from "node:child_process";
+import { once } from "node:events";
+import { afterEach, expect, test } from "vitest";
+import { createInstance, type Instance } from "./support/application.ts";
+
+const WORK = "0b5a7d1c-9d0e-4a11-8b22-0123456789ab";
+
+let instance: Instance;
+
+afterEach(() => instance.dispose());
+
+const ended = (child: ChildProcess) => once(child, "exit").then(([code]) => code as number | null);
+
+test("the window opens, answers, takes a later start's link, and closing it ends everything", async () => {
+  instance = createInstance();
+  const application = instance.start();
+  const page = await instance.window();
+  await page.getByText("应用已启动").waitFor();
+  const information = await page.evaluate("corvaneDesktop.app.info()");
+  expect(information).toMatchObject({ os: "linux", systemLocale: "zh-CN" });
+
+  // Taken here before the page's own listener can: it drains what the push tells of.
+  const second = instance.start(`corvane-dev://work/${WORK}`);
+  expect(await ended(second)).toBe(0);
+  await expect.poll(() => application.exitCode).toBe(null);
+
+  await page.close();
+  expect(await ended(application)).toBe(0);
+  expect(instance.leftovers()).toEqual([]);
+
+  const next = instance.start();
+  await (await instance.window()).getByText("应用已启动").waitFor();
+  next.kill("SIGTERM");
+  expect(await ended(next)).toBe(0);
+  expect(instance.leftovers()).toEqual([]);
+});
+
+test.each(["the browser", "the application"])("killing %s leaves no process and no lock", async (victim) => {
+  instance = createInstance();
+  const application = instance.start();
+  await (await instance.window()).getByText("应用已启动").waitFor();
+  const browser = instance.leftovers().filter((id) => id !== application.pid);
+  for (const id of victim === "the browser" ? browser : [application.pid as number]) {
+    process.kill(id, "SIGKILL");
+  }
+  await ended(application);
+  await expect.poll(() => instance.leftovers(), { timeout: 10_000 }).toEqual([]);
+
+  instance.start();
+  await (await instance.window()).getByText("应用已启动").waitFor();
+});
