@@ -8,7 +8,7 @@ export interface Opener {
 }
 
 interface Expected {
-  readonly url: string;
+  readonly urls: readonly string[];
   readonly opener: Opener | undefined;
   readonly resolve: (page: OwnPage) => void;
 }
@@ -105,14 +105,17 @@ export class OwnPages {
 
   /** A window with nothing in it. The opener's page opens it at once, unless it is dead or busy. */
   async openWindow(bounds: Rectangle, opener: Opener | undefined): Promise<OwnPage> {
-    const url = `about:blank#${++this.#count}`;
+    const number = ++this.#count;
+    const url = `about:blank#${number}`;
+    // The browser itself starts no window at the first address, and pages may not open the second.
+    const startUrl = `data:text/html,#${number}`;
     const opened = Promise.withResolvers<OwnPage>();
-    const expected = { url, opener, resolve: opened.resolve };
+    const expected = { urls: [url, startUrl], opener, resolve: opened.resolve };
     this.#expected.add(expected);
     let placed = true;
     const start = () => {
       placed = false;
-      this.#startWindow(url);
+      this.#startWindow(startUrl);
     };
     const timer = setTimeout(start, opener ? OPENER_LIMIT_MS : 0);
     if (opener) openFrom(opener, url, bounds).catch(() => undefined);
@@ -126,7 +129,7 @@ export class OwnPages {
   take({ sessionId, targetInfo }: DevToolsRecord): boolean {
     const { targetId, url, openerId, canAccessOpener } = targetInfo;
     const expected = [...this.#expected].find((each) =>
-      url === "" ? !canAccessOpener && openerId === each.opener?.targetId : url === each.url,
+      url === "" ? !canAccessOpener && openerId === each.opener?.targetId : each.urls.includes(url),
     );
     if (!expected) return false;
     this.#expected.delete(expected);
