@@ -44,6 +44,19 @@ export const nativeMessages = defineMessages({
     "링크 주소 복사",
   ],
 
+  "desktop.native.startFailed.message": [
+    "Corvane 无法启动",
+    "Corvane could not start",
+    "Corvane を起動できませんでした",
+    "Corvane를 시작할 수 없습니다",
+  ],
+  "desktop.native.startFailed.detail": [
+    "请重新启动。如果问题仍然存在，请将此代码告诉管理员：{code}",
+    "Start it again. If that doesn't help, tell your administrator this code: {code}",
+    "もう一度起動してください。解決しない場合は、次のコードを管理者に伝えてください：{code}",
+    "다시 시작해 보세요. 문제가 계속되면 관리자에게 이 코드를 알려 주세요: {code}",
+  ],
+
   "desktop.native.recovery.title": [
     "Corvane 页面恢复",
     "Corvane Page Recovery",

@@ -19,6 +19,7 @@ import { endWithLastWindow } from "./lastWindow.ts";
 import { acceptOpenRequests } from "./openRequests.ts";
 import { installDesktopQuitLifecycle } from "./quit.ts";
 import { startDesktop } from "./startDesktop.ts";
+import { showStartFailure } from "./startFailure.ts";
 
 /** A development build keeps its data and its agents' apart from an installed application's. */
 function applyIdentity(
@@ -108,6 +109,7 @@ export async function enterDesktop(shell: DesktopShell, environment: NodeJS.Proc
     await lifecycle.record("launch-failed");
     recordDesktopError("DESKTOP_MAIN_START_FAILED", failure);
     console.error("[desktop] 主进程启动失败", failure);
+    if (environment.CORVANE_HEADLESS !== "1") await showStartFailure(shell, failure);
     process.exitCode = 1;
     application.quit();
   }
