@@ -48,7 +48,7 @@ export function openDesktopShell({
     menus,
     headless,
     browser: () => ({
-      executable: requireBrowser(environment),
+      executable: requireBrowser(environment, headless),
       profile: path.join(application.paths.userData, "browser"),
       hardwareAcceleration: application.hardwareAcceleration,
       environment,
@@ -88,7 +88,11 @@ export function openDesktopShell({
   };
 }
 
-function requireBrowser(environment: NodeJS.ProcessEnv): string {
+/** The program that draws the windows, where it can. */
+function requireBrowser(environment: NodeJS.ProcessEnv, headless: boolean): string {
+  if (process.platform === "linux" && !headless && !environment.DISPLAY && !environment.WAYLAND_DISPLAY) {
+    throw new Error("There is no display to open a window on; CORVANE_HEADLESS=1 does without");
+  }
   const executable = findBrowser(environment);
   if (executable === undefined) {
     throw new Error(

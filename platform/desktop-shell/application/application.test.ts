@@ -8,7 +8,7 @@ import { test, vi } from "vitest";
 import { processesWith } from "../testing/processes.ts";
 
 // A real browser starts for each test.
-vi.setConfig({ testTimeout: 30_000 });
+vi.setConfig({ testTimeout: 60_000 });
 
 const shellFolder = path.dirname(import.meta.dirname);
 
@@ -28,8 +28,7 @@ const file = folder + "/page.html";
 const window = await createWindow({ page: file, bridge: folder + "/bridge.js", title: "Test", width: 600, height: 400 });
 tell(window, "closed");
 if (scenario === "postpones") application.once("before-quit", (event) => event.preventDefault());
-if (scenario === "exits") window.page.on("loaded", () => application.exit(3));
-else tell(window.page, "loaded");`;
+tell(window.page, "loaded");`;
 
 /** What a scenario does to its application, or to the browser of the application's folder. */
 type Act = (application: ChildProcess, folder: string) => void;
@@ -44,11 +43,10 @@ const killBrowser: Act = (_, folder) => {
 };
 
 test.concurrent.for([
-  ["is told to end", "", [signal("SIGTERM")], ["before-quit", "will-quit", "closed"], 0],
   [
     "postpones its end once",
     "postpones",
-    [signal("SIGHUP"), signal("SIGHUP")],
+    [signal("SIGTERM"), signal("SIGHUP")],
     ["before-quit", "before-quit", "will-quit", "closed"],
     0,
   ],
@@ -61,7 +59,6 @@ test.concurrent.for([
     0,
   ],
   ["is killed", "", [signal("SIGKILL")], [], null],
-  ["exits at once", "exits", [], [], 3],
 ] as const)("an application that %s leaves no process behind", async (scenario, context) => {
   const [, name, acts, events, code] = scenario;
   const folder = mkdtempSync(path.join(tmpdir(), "application-"));

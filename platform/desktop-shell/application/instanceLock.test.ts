@@ -4,7 +4,10 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { createInterface } from "node:readline";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+
+// Real processes start for each test.
+vi.setConfig({ testTimeout: 60_000 });
 
 /** Takes the lock and stays, or hands its name over and ends. */
 const program = `

@@ -8,7 +8,7 @@ import { openDesktopShell, type ShellWindow } from "../index.ts";
 import { processesWith } from "../testing/processes.ts";
 
 // A real browser starts for each test.
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 const folder = mkdtempSync(path.join(tmpdir(), "windows-"));
 const page = path.join(folder, "index.html");

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import { Browser, type BrowserEnd, type BrowserOptions } from "../browser/browser.ts";
 import type { DevToolsConnection, DevToolsRecord } from "../browser/devtools.ts";
 import { notePlacement } from "../browser/placement.ts";
@@ -31,6 +32,7 @@ export interface WindowsOptions {
 
 const START_TRIES = 10;
 const START_RETRY_MS = 300;
+const OPEN_LIMIT_MS = 60_000;
 
 /** The application's windows, and the browser that draws them: it runs as long as there are any. */
 export class Windows {
@@ -64,10 +66,14 @@ export class Windows {
     await this.#ending;
     if (this.#ended) throw new Error("The application is ending");
     const expected = { ...road.address(options), options, window: Promise.withResolvers<ShellWindow>() };
-    this.#expected.add(expected);
     if (this.#browser) void this.#opened.promise.then(() => this.#browser?.openWindow(expected.url));
     else this.#start(expected, START_TRIES);
-    return expected.window.promise;
+    this.#expected.add(expected);
+    const timer = setTimeout(() => {
+      this.#expected.delete(expected);
+      expected.window.reject(new Error("The browser opened no window"));
+    }, OPEN_LIMIT_MS);
+    return expected.window.promise.finally(() => clearTimeout(timer));
   }
 
   /** An empty window, in the middle of its parent or else of any other window. */
@@ -119,13 +125,13 @@ export class Windows {
       setting: "granted",
       origin: this.#origin,
     });
-    void browser.ended.then((end) => {
-      // The browser of an earlier start was still ending, and this one left its window to it.
-      if (this.#browser === browser && end.code === 0 && this.#expected.has(first) && tries > 0) {
-        setTimeout(() => this.#start(first, tries - 1), START_RETRY_MS);
-      } else {
-        this.#browserEnded(browser, end);
+    void browser.ended.then(async (end) => {
+      if (end.code === 0 && this.#expected.has(first) && tries > 0) {
+        // The browser of an earlier start was still ending, and this one left its window to it.
+        await wait(START_RETRY_MS);
+        if (this.#browser === browser) return this.#start(first, tries - 1);
       }
+      this.#browserEnded(browser, end);
     });
   }
 

@@ -1,0 +1,49 @@
+import type { DevToolsSession } from "../browser/devtools.ts";
+
+/** How often a page is asked for a sign of life, and how long it may take. */
+const PULSE_MS = 5000;
+
+export interface PulseOptions {
+  /** Whether the page has good reasons to stand still. */
+  readonly rests: () => boolean;
+  readonly changed: (responsive: boolean) => void;
+}
+
+/** Notices when a page stops answering, and when it answers again. */
+export class Pulse {
+  /** Whether the page has not answered for too long. */
+  silent = false;
+  readonly #session: DevToolsSession;
+  readonly #options: PulseOptions;
+  readonly #timer: NodeJS.Timeout;
+  #asked = false;
+
+  constructor(session: DevToolsSession, options: PulseOptions) {
+    this.#session = session;
+    this.#options = options;
+    this.#timer = setInterval(() => this.#look(), PULSE_MS).unref();
+  }
+
+  stop(): void {
+    clearInterval(this.#timer);
+  }
+
+  #look(): void {
+    if (this.#options.rests()) return;
+    if (!this.#asked) void this.#ask();
+    else if (!this.silent) {
+      this.silent = true;
+      this.#options.changed(false);
+    }
+  }
+
+  async #ask(): Promise<void> {
+    this.#asked = true;
+    await this.#session.send("Runtime.evaluate", { expression: "0" }).catch(() => undefined);
+    this.#asked = false;
+    if (!this.silent) return;
+    this.silent = false;
+    // The death of a page is no sign of life.
+    if (!this.#options.rests()) this.#options.changed(true);
+  }
+}
