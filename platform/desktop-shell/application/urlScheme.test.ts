@@ -7,8 +7,10 @@ test("a desktop entry starts the application wherever it lies", () => {
     applicationId: "com.example",
     name: "Example",
     icon: "/opt/icon.png",
-    command: ["/opt/My $HOME/100%/node", "/opt/back\\slash/main.js"],
+    command: ["/opt/node", "/opt/My $HOME/100%/node", "/opt/back\\slash/main.js"],
   });
-  expect(entry).toContain('Exec="/opt/My \\\\$HOME/100%%/node" "/opt/back\\\\\\\\slash/main.js" %u\n');
+  expect(entry).toContain(
+    'Exec=/opt/node "/opt/My \\\\$HOME/100%%/node" "/opt/back\\\\\\\\slash/main.js" %u\n',
+  );
   expect(entry).toContain("MimeType=x-scheme-handler/example;\n");
 });

@@ -14,8 +14,11 @@ export interface UrlSchemeHandler {
   readonly command: readonly string[];
 }
 
-/** An argument as the `Exec` line of a desktop entry wants it. */
-const execArgument = (text: string) => `"${text.replaceAll(/["`$\\]/g, "\\$&").replaceAll("%", "%%")}"`;
+/** An argument as the `Exec` line of a desktop entry wants it; simple openers know no quotes. */
+function execArgument(text: string): string {
+  const escaped = text.replaceAll("%", "%%");
+  return /^[\w@%+=:,./-]+$/.test(escaped) ? escaped : `"${escaped.replaceAll(/["`$\\]/g, "\\$&")}"`;
+}
 
 export function desktopEntry({ scheme, name, icon, command }: UrlSchemeHandler): string {
   // The value as a whole is escaped once more.
