@@ -42,9 +42,8 @@ function watchFocus(tell: (sight: WindowSight) => void): void {
     if (focused && document.activeElement instanceof HTMLIFrameElement)
       timer = setTimeout(look, FRAME_FOCUS_MS);
   };
-  addEventListener("focus", look);
-  // Where the focus has gone is known only after the event.
-  addEventListener("blur", () => setTimeout(look));
+  // Where the focus has gone is known only after the event, and it may come and go at once.
+  for (const type of ["focus", "blur"]) addEventListener(type, () => setTimeout(look));
   tell({ focused });
 }
 

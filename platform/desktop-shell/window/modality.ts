@@ -7,17 +7,14 @@ const dialogs = new WeakMap<BrowserWindow, Set<OwnPage>>();
 export function holdFor(window: BrowserWindow, dialog: OwnPage): void {
   const open = dialogs.get(window) ?? new Set();
   dialogs.set(window, open.add(dialog));
-  const ignoreInput = (ignore: boolean) => {
-    window.page.session.tell("Input.setIgnoreInputEvents", { ignore });
-  };
-  ignoreInput(true);
-  // Whoever goes back to the window is led to what it waits for.
-  const stopLeading = window.on("focus", () => [...open].at(-1)?.focus());
+  const lead = () => [...open].at(-1)?.focus();
+  window.page.input.hold(lead);
+  const stopLeading = window.on("focus", lead);
   const stopClosing = window.once("closed", () => dialog.close());
   void dialog.closed.then(() => {
     stopLeading();
     stopClosing();
     open.delete(dialog);
-    if (open.size === 0) ignoreInput(false);
+    if (open.size === 0) window.page.input.hold(undefined);
   });
 }

@@ -7,12 +7,16 @@ export interface InputRules {
   readonly consumed: readonly string[];
   /** Combinations of the application menu, for which the page comes first. */
   readonly accelerators: readonly string[];
+  /** Whether the page takes no input at all, because a dialog in another window waits for its answer. */
+  readonly held: boolean;
 }
 
 export type InputNews =
   | { readonly consumed: KeyInput }
   /** A link that wants a window. */
   | { readonly newWindow: string }
+  /** The user turned to the page although it is held. */
+  | { readonly held: true }
   /** A key for the open menu of an embedded frame, which the top frame draws. */
   | { readonly menuKey: KeyInput }
   /** The user went on in the embedded frame. */

@@ -43,7 +43,8 @@ export class PageInput {
   readonly #processes = new Map<DevToolsSession, Promise<string | undefined>>();
   /** The embedded frame that asked for a context menu last. */
   #menuFrame: FrameWorld | undefined;
-  #rules: InputRules = { consumed: [], accelerators: [] };
+  #lead: (() => void) | undefined;
+  #rules: InputRules = { consumed: [], accelerators: [], held: false };
 
   constructor(page: DevToolsSession, mainFrame: string, events: PageInputEvents) {
     this.#page = page;
@@ -73,6 +74,12 @@ export class PageInput {
 
   setAccelerators(accelerators: readonly string[]): void {
     this.#follow({ ...this.#rules, accelerators });
+  }
+
+  /** The page takes no input as long as there is somewhere else to lead whoever turns to it. */
+  hold(lead: (() => void) | undefined): void {
+    this.#lead = lead;
+    this.#follow({ ...this.#rules, held: lead !== undefined });
   }
 
   /** Answers the number of the chosen entry, or null. */
@@ -117,6 +124,7 @@ export class PageInput {
     if ("consumed" in news) this.#events.key(news.consumed);
     else if ("accelerator" in news) this.#events.accelerator(news.accelerator);
     else if ("newWindow" in news) this.#events.newWindow(news.newWindow);
+    else if ("held" in news) this.#lead?.();
     else if ("menuKey" in news) await call(await this.#topFrame(), "pressInMenu", news.menuKey);
     else if ("menuLeft" in news) await call(await this.#topFrame(), "closeMenu");
     else {

@@ -6,10 +6,12 @@ import { afterPage, tell } from "./news.ts";
 
 let consumed = new Set<string>();
 let accelerators = new Set<string>();
+let held = false;
 
 export function useRules(rules: InputRules): void {
   consumed = new Set(rules.consumed);
   accelerators = new Set(rules.accelerators);
+  held = rules.held;
 }
 
 /** Whether the page shows a menu that belongs to this embedded frame, which has the focus and so the keys. */
@@ -32,10 +34,10 @@ function press(event: KeyboardEvent, type: KeyInput["type"]): void {
   const { key, ctrlKey: control, metaKey: meta, altKey: alt, shiftKey: shift } = event;
   const input: KeyInput = { type, key, control, meta, alt, shift };
   const name = combinationName(input);
-  const taken = consumed.has(name);
+  const taken = !held && consumed.has(name);
   if (taken) tell({ consumed: input });
   else if (menuOpen) tell({ menuKey: input });
-  if (taken || menuOpen || pressInMenu(input)) {
+  if (taken || menuOpen || held || pressInMenu(input)) {
     event.preventDefault();
     event.stopImmediatePropagation();
   } else if (type === "keyDown") {

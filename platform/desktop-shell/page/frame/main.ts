@@ -1,5 +1,6 @@
 import type { InputRules } from "../../desk/input/contract.ts";
 import { watchContextMenu } from "./contextMenu.ts";
+import { hold, watchHold } from "./hold.ts";
 import { useRules, watchKeys } from "./keys.ts";
 import { watchLinks } from "./links.ts";
 
@@ -12,9 +13,11 @@ export { closeMenu, openMenu, pressInMenu, toPage } from "./menu.ts";
  */
 export function use(rules: InputRules): void {
   useRules(rules);
+  if (window === top) hold(rules.held);
 }
 
 watchKeys();
 watchContextMenu();
 // The top frame's own script knows all that the page opens.
-if (window !== top) watchLinks();
+if (window === top) watchHold();
+else watchLinks();
