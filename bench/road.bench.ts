@@ -7,7 +7,7 @@ import { WebSocketServer } from "ws";
 import { openDesktopShell } from "../platform/desktop-shell/index.ts";
 import { report } from "./report.ts";
 
-const ROUNDS = 12;
+const ROUNDS = 15;
 const LARGE = 100 * 1024 * 1024;
 const PAUSE_LIMIT_MS = 50;
 
@@ -34,33 +34,37 @@ bare.on("connection", (socket) => socket.on("message", (data: Buffer) => socket.
 
 const window = await shell.createWindow({ page, bridge, title: "Bench", width: 800, height: 600 });
 await new Promise<void>((resolve) => window.page.once("loaded", resolve));
-const inPage = async (body: string) => Number(await window.page.evaluate(`(async () => { ${body} })()`));
+const inPage = (body: string) => window.page.evaluate(`(async () => { ${body} })()`);
 
-const text = "x".repeat(1024);
 const { port } = bare.address() as AddressInfo;
 await inPage(`
-  globalThis.socket = new WebSocket("ws://127.0.0.1:${port}");
+  const text = "x".repeat(1024);
+  const socket = new WebSocket("ws://127.0.0.1:${port}");
   await new Promise((resolve) => (socket.onopen = resolve));
-  // The page's clock is coarse: only many together give a figure.
-  globalThis.average = async (ask) => {
-    const start = performance.now();
-    for (let count = 0; count < 300; count += 1) await ask();
-    return (performance.now() - start) / 300;
+  const request = () => host.invoke("echo", { text });
+  const echo = () => new Promise((resolve) => {
+    socket.onmessage = resolve;
+    socket.send(text);
+  });
+  // In turns, so that whatever else the machine does slows both.
+  globalThis.measure = async () => {
+    let [requests, echoes] = [0, 0];
+    for (let count = 0; count < 300; count += 1) {
+      const start = performance.now();
+      await request();
+      const middle = performance.now();
+      await echo();
+      requests += middle - start;
+      echoes += performance.now() - middle;
+    }
+    return [requests / 300, echoes / 300];
   };`);
 
-const requests: number[] = [];
-const echoes: number[] = [];
-for (let round = 0; round < ROUNDS; round += 1) {
-  requests.push(await inPage(`return average(() => host.invoke("echo", { text: "${text}" }))`));
-  echoes.push(
-    await inPage(`return average(() => new Promise((resolve) => {
-      socket.onmessage = resolve;
-      socket.send("${text}");
-    }))`),
-  );
-}
-// Whatever else the machine does can only make a round longer, and a pause too.
-report("a page's request of 1 KB and back", Math.min(...requests), "ms", 1.5 * Math.min(...echoes));
+const rounds: [request: number, echo: number][] = [];
+for (let round = 0; round < ROUNDS; round += 1) rounds.push((await inPage("return measure()")) as never);
+rounds.sort(([request, echo], [otherRequest, otherEcho]) => request / echo - otherRequest / otherEcho);
+const [request, echo] = rounds[ROUNDS >> 1] ?? [Number.NaN, Number.NaN];
+report("a page's request of 1 KB and back", request, "ms", 1.5 * echo);
 
 /** The longest time that the host did nothing else while the page sent its bytes. */
 async function longestPause(): Promise<number> {
@@ -73,10 +77,11 @@ async function longestPause(): Promise<number> {
   }, 1);
   const received = await inPage(`return host.invoke("size", new Uint8Array(${LARGE}))`);
   clearInterval(timer);
-  if (received !== LARGE) throw new Error(`Only ${received} bytes arrived`);
+  if (received !== LARGE) throw new Error("Not all bytes arrived");
   return longest;
 }
 
+// Whatever else the machine does can only make a pause longer.
 const pauses = [await longestPause(), await longestPause(), await longestPause()];
 report("longest pause of the host during 100 MB from a page", Math.min(...pauses), "ms", PAUSE_LIMIT_MS);
 
