@@ -16,6 +16,8 @@ function show(number, title, options) {
   for (const event of ["show", "click", "close", "error"]) {
     notification.addEventListener(event, () => shellReport(JSON.stringify({ number, event })));
   }
+  // Some desktops leave it there, as if it had not been seen.
+  notification.addEventListener("click", () => notification.close());
 }
 `;
 
