@@ -32,7 +32,7 @@ buildIfChanged();
 rmSync(report, { force: true });
 
 const checks = await Promise.all([
-  run("types of host and shared code", ["typescript/bin/tsc", "-p", "tsconfig.json"]),
+  run("types of host and shared code", ["typescript/bin/tsc", "-p", "tsconfig.host.json"]),
   run("types of pages and shared code", ["typescript/bin/tsc", "-p", "tsconfig.pages.json"]),
   run("lint and import directions", ["oxlint/bin/oxlint", "--deny-warnings"]),
   run("formatting", ["oxfmt/bin/oxfmt", "--check", "."]),

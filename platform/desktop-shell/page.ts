@@ -1,10 +1,9 @@
 /**
  * What the shell gives the bridge script of a page, as the global `shellPage`: the only road from
- * a page to the host. The bridge script runs before the page's scripts, which cannot reach it.
+ * a page to the host. The bridge script runs before the page's scripts, which cannot reach it, and in the
+ * top frame of the application's own pages only.
  */
 export interface ShellPage {
-  /** Whether this is the window's top frame; the host answers no other. */
-  readonly topFrame: boolean;
   /** Gives the page's scripts one object, under a fixed global name. */
   readonly expose: (name: string, api: object) => void;
   /** Payloads and results are copied as structured values: bytes, null, absent and empty keys stay. */

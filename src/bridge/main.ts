@@ -4,13 +4,11 @@ import { startRelays } from "./relays.ts";
 
 declare const shellPage: ShellPage;
 
-// An embedded frame never gets the request object, whatever page it shows.
-if (shellPage.topFrame) {
-  startRelays(shellPage);
-  shellPage.expose(
-    "corvaneDesktop",
-    createBridgeApi(shellPage.invoke, shellPage.on, shellPage, (dragging) =>
-      shellPage.sendSync("digitalCompanion:pet-drag", dragging),
-    ),
-  );
-}
+// The shell runs this in the top frame of the application's own pages alone.
+startRelays(shellPage);
+shellPage.expose(
+  "corvaneDesktop",
+  createBridgeApi(shellPage.invoke, shellPage.on, shellPage, (dragging) =>
+    shellPage.sendSync("digitalCompanion:pet-drag", dragging),
+  ),
+);

@@ -13,7 +13,6 @@ watchWindow(road.scripts);
 serveSchemes(shellSchemes);
 
 const shellPage: ShellPage = {
-  topFrame: window === window.top,
   expose: (name, api) => {
     Object.defineProperty(globalThis, name, { value: api, enumerable: true });
   },
