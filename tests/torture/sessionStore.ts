@@ -4,7 +4,7 @@
  * each conversation must hold what was confirmed: in order, once, and nothing else.
  */
 import assert from "node:assert/strict";
-import { spawn } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import {
   appendFileSync,
   copyFileSync,
@@ -110,11 +110,12 @@ function startWriter(command: readonly string[], hear: (line: string) => void) {
     hear(line);
   });
   const ended = new Promise<void>((resolve) => lines.on("close", resolve));
+  const diedEarly = ended.then(() => assert.ok(child.killed, "a writer ended by itself"));
   return {
-    started: started.promise,
+    started: Promise.race([started.promise, diedEarly]),
     kill: () => {
       child.kill("SIGKILL");
-      return ended;
+      return diedEarly;
     },
   };
 }
@@ -126,10 +127,19 @@ export interface Torture {
   /** What runs the writers' program. */
   readonly command?: readonly string[];
   readonly hasAccidents?: boolean;
+  /** How many milliseconds a writer has at most, and rarely gets. */
+  readonly lifetime?: number;
   readonly tell?: (round: number, confirmed: Confirmed) => void;
 }
 
-export async function torture({ rounds, seed, folder, command = [process.execPath], ...options }: Torture) {
+export async function torture({
+  rounds,
+  seed,
+  folder,
+  command = [process.execPath],
+  lifetime = 400,
+  ...options
+}: Torture): Promise<Confirmed> {
   const random = createRandom(seed);
   const confirmed = new Confirmed();
   for (let round = 1; round <= rounds; round += 1) {
@@ -138,7 +148,7 @@ export async function torture({ rounds, seed, folder, command = [process.execPat
     );
     // Now and then before there is anything to lose but the start itself.
     if (random(8) > 0) await Promise.all(writers.map(({ started }) => started));
-    await wait(random(random(4) === 0 ? 400 : 40));
+    await wait(random(random(4) === 0 ? lifetime : lifetime / 10));
     for (const { kill } of writers) {
       await kill();
       await wait(random(10));
@@ -152,6 +162,16 @@ export async function torture({ rounds, seed, folder, command = [process.execPat
   return confirmed;
 }
 
+/** A disk in memory that is soon full. Nothing where the right to mount one is missing. */
+async function withSmallDisk(work: (folder: string) => Promise<unknown>): Promise<void> {
+  const folder = mkdtempSync(path.join(tmpdir(), "full-disk-"));
+  const mount = spawnSync("mount", ["-t", "tmpfs", "-o", "size=2m", "tmpfs", folder]);
+  if (mount.status === 0) {
+    await work(folder).finally(() => spawnSync("umount", [folder]));
+  } else console.log("No full disk: mounting a small one is not allowed here.");
+  rmSync(folder, { recursive: true });
+}
+
 if (import.meta.main) {
   const [rounds = "300", seed = String(Date.now() % 1_000_000)] = process.argv.slice(2);
   const folder = mkdtempSync(path.join(tmpdir(), "torture-"));
@@ -159,6 +179,10 @@ if (import.meta.main) {
   const tell: Torture["tell"] = (round, { saves, failures }) => {
     if (round % 10 === 0) console.log(`${round} rounds, ${saves} saves confirmed, ${failures} failed`);
   };
-  await torture({ rounds: Number(rounds), seed: Number(seed), folder, hasAccidents: true, tell });
+  const common = { seed: Number(seed), tell };
+  await withSmallDisk((small) =>
+    torture({ ...common, rounds: Math.ceil(Number(rounds) / 10), folder: small }),
+  );
+  await torture({ ...common, rounds: Number(rounds), folder, hasAccidents: true });
   rmSync(folder, { recursive: true });
 }

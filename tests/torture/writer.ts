@@ -3,6 +3,7 @@
  * it is confirmed, and goes on where it was killed.
  */
 import { writeSync } from "node:fs";
+import { setTimeout as wait } from "node:timers/promises";
 import { SqliteJsonlWorkbenchSessionStore } from "../../src/host/workbench/store/workbenchSessionStore.ts";
 import { conversationAt, nextConversation, stepOf } from "./conversations.ts";
 
@@ -16,18 +17,26 @@ const tell = (...words: (string | number)[]) => writeSync(1, `${words.join(" ")}
 // A file that may not grow further is as good as a full disk.
 process.on("SIGXFSZ", () => undefined);
 
-async function untilItWorks(what: string, work: () => Promise<void>): Promise<void> {
+async function untilItWorks<Result>(what: string, work: () => Promise<Result>): Promise<Result> {
   for (;;) {
     try {
       return await work();
     } catch (failure) {
       tell("failed", what, String(failure).replaceAll(/\s+/g, "_"));
+      await wait(5);
     }
   }
 }
 
+/** An old index may still list a conversation that was deleted since: it begins anew. */
+const find = (id: string) =>
+  store.load(id).catch((failure: NodeJS.ErrnoException) => {
+    if (failure.code !== "ENOENT") throw failure;
+    return null;
+  });
+
 async function grow(id: string): Promise<void> {
-  let session = (await store.load(id)) ?? conversationAt(id, -1);
+  let session = (await untilItWorks(id, () => find(id))) ?? conversationAt(id, -1);
   while (stepOf(session) < LAST_STEP) {
     const next = nextConversation(session);
     await untilItWorks(id, () => store.save(next));
@@ -40,8 +49,10 @@ async function grow(id: string): Promise<void> {
 }
 
 async function growAll(lane: string): Promise<never> {
-  const own = (await store.list("w1")).map(({ id }) => id).filter((id) => id.startsWith(`${lane}.`));
-  const generations = own.map((id) => Number(id.slice(lane.length + 1)));
+  const stored = (await untilItWorks(lane, () => store.list("w1"))).map(({ id }) => id);
+  const generations = stored
+    .filter((id) => id.startsWith(`${lane}.`))
+    .map((id) => Number(id.slice(lane.length + 1)));
   for (let generation = Math.max(0, ...generations); ; generation += 1) await grow(`${lane}.${generation}`);
 }
 

@@ -63,6 +63,10 @@ export const isRecoverableIndexOpenFailure = (failure: unknown): boolean =>
 export const isIndexLost = (failure: unknown): boolean =>
   isRecoverableIndexOpenFailure(failure) || (failure instanceof Error && failure.message === INDEX_REPLACED);
 
+/** Whoever only reads goes on with what is there. */
+export const isDiskFull = (failure: unknown): boolean =>
+  hasCode(failure, "ENOSPC") || (isIndexFailure(failure) && /disk is full/.test((failure as Error).message));
+
 export const fileIdentity = (file: string): bigint | undefined =>
   unlessMissing(() => statSync(file, { bigint: true }).ino);
 

@@ -97,6 +97,8 @@ export class WritingStores {
     cleanupLegacyTemporarySnapshots(root, startedAt);
     const folder = openDatabase(root, this.#report);
     try {
+      // The reason may also be a file that must not grow.
+      if (isDoubtful) folder.database.exec("PRAGMA wal_checkpoint(TRUNCATE)");
       if (isDoubtful) assertSoundIndex(folder.database);
       transaction(folder, () => clearLeftovers(folder));
       recoverIndexFromLogs(folder);

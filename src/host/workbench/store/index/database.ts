@@ -1,4 +1,5 @@
 import { DatabaseSync } from "node:sqlite";
+import { createFile, hasCode } from "../../../files/durable.ts";
 import {
   fileIdentity,
   placesOf,
@@ -12,6 +13,15 @@ import { registerFunctions } from "./sqlFunctions.ts";
 const BUSY_TIMEOUT_MS = 3000;
 const STATEMENTS = 200;
 
+/** What SQLite makes by itself may be read by others. */
+function createPrivately(file: string): void {
+  try {
+    createFile(file);
+  } catch (failure) {
+    if (!hasCode(failure, "EEXIST")) throw failure;
+  }
+}
+
 /** Makes the index if there is none, and brings one of an older release up to date. */
 export function openDatabase(
   root: string,
@@ -19,6 +29,7 @@ export function openDatabase(
   places: FolderPlaces = placesOf(root),
 ): SessionFolder {
   const { indexFile } = places;
+  createPrivately(indexFile);
   const database = new DatabaseSync(indexFile, { timeout: BUSY_TIMEOUT_MS });
   try {
     const folder: SessionFolder = {

@@ -66,8 +66,8 @@ function writeOutputs({ sql }: SessionFolder, sessionId: string, { outputs }: Se
 
 export function writeState({ sql }: SessionFolder, sessionId: string, state: ProjectionState): void {
   const { revision, historyLength, logEnd } = state;
-  sql.run`INSERT INTO workbench_history_state (session_id, revision, history_length, log_end)
-    VALUES (${sessionId}, ${revision}, ${historyLength}, ${logEnd})
+  sql.run`INSERT INTO workbench_history_state (session_id, revision, history_length, log_end, generation)
+    VALUES (${sessionId}, ${revision}, ${historyLength}, ${logEnd}, random() >> 12)
     ON CONFLICT (session_id) DO UPDATE SET revision = excluded.revision,
       history_length = excluded.history_length, log_end = excluded.log_end`;
 }

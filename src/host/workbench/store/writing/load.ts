@@ -1,8 +1,9 @@
+import { existsSync } from "node:fs";
 import { parseStoredWorkbenchSession } from "../../../../main/workbench/sessions/workbenchSession.ts";
 import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
 import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
 import { hasCode } from "../../../files/durable.ts";
-import { reportFailure, transaction, type SessionFolder } from "../folder.ts";
+import { isDiskFull, reportFailure, transaction, type SessionFolder } from "../folder.ts";
 import { logPath } from "../log/file.ts";
 import { LOG_CORRUPT, type SessionLogCommit } from "../log/format.ts";
 import { applyChanges, readCommits } from "../log/replay.ts";
@@ -40,7 +41,11 @@ export function readLog({ logs, report }: SessionFolder, sessionId: string): Loa
 
 /** Fails when the index knows a conversation whose log is gone. */
 export function loadSession(folder: SessionFolder, sessionId: string): LoadedSession | null {
-  const find = () => settleSession(folder, sessionId) ?? indexRow(folder, sessionId);
-  const isKnown = transaction(folder, find, "NORMAL");
+  try {
+    transaction(folder, () => settleSession(folder, sessionId), "NORMAL");
+  } catch (failure) {
+    if (!isDiskFull(failure)) throw failure;
+  }
+  const isKnown = existsSync(logPath(folder.logs, sessionId)) || indexRow(folder, sessionId);
   return isKnown ? readLog(folder, sessionId) : null;
 }

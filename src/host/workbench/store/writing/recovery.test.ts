@@ -113,3 +113,29 @@ test("an index of a newer release is left alone", async () => {
   await expect(store.list("w1")).rejects.toThrow("WORKBENCH_SESSION_INDEX_UNSUPPORTED");
   expect(existsSync(index)).toBe(true);
 });
+
+test("an index that holds the texts itself gives way to the logs, where these say the same", async () => {
+  const { root, index } = await makeFolder();
+  const database = new DatabaseSync(index);
+  database.exec(`
+    DROP INDEX workbench_legacy_history;
+    ${["log_offset", "log_length", "entry_digest"].map((column) => `ALTER TABLE workbench_history DROP COLUMN ${column};`).join("")}
+    ALTER TABLE workbench_history_state DROP COLUMN log_end;
+    PRAGMA user_version = 2;
+  `);
+  const write = database.prepare(
+    "UPDATE workbench_history SET entry_json = ? WHERE session_id = ? AND sequence = ?",
+  );
+  for (const entry of session.history) write.run(JSON.stringify(entry), "s1", entry.sequence);
+  for (const entry of messages(1, 3))
+    write.run(JSON.stringify({ ...entry, text: "other" }), "s2", entry.sequence);
+  const store = openStore(root);
+  expect((await store.loadWorkingSession("s1"))?.history).toEqual(messages(11, 40));
+  await store.save(conversation({ id: "s2", history: messages(1, 4) }));
+  expect((await store.loadWorkingSession("s2"))?.history).toEqual(messages(1, 4));
+  const legacy = database.prepare(
+    "SELECT DISTINCT session_id FROM workbench_history WHERE log_offset IS NULL",
+  );
+  expect(legacy.all()).toEqual([]);
+  database.close();
+});

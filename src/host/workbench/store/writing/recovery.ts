@@ -6,6 +6,7 @@ import { flushDirectory, hasCode, makeDirectory, moveFile, withFile } from "../.
 import { openDatabase } from "../index/database.ts";
 import {
   INDEX_NAME,
+  isDiskFull,
   isIndexFailure,
   placesOf,
   transaction,
@@ -53,7 +54,11 @@ export function recoverIndexFromLogs(folder: SessionFolder): void {
     if (sessionId === undefined) return [];
     return isInStep(folder, sessionId) && !hasLegacyHistory(folder, sessionId) ? [] : sessionId;
   });
-  for (const group of groupsOf(behind)) transaction(folder, () => group.forEach(follow), "NORMAL");
+  try {
+    for (const group of groupsOf(behind)) transaction(folder, () => group.forEach(follow), "NORMAL");
+  } catch (failure) {
+    if (!isDiskFull(failure)) throw failure;
+  }
 }
 
 const INDEX_FILES = ["", "-wal", "-shm"].map((suffix) => `${INDEX_NAME}${suffix}`);
