@@ -199,7 +199,8 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     session.on("Page.loadEventFired", () => {
       // The browser lets only pages that the user has touched object to being closed.
       session.tell("Runtime.evaluate", { expression: "0", userGesture: true });
-      this.emit("loaded");
+      // What the browser shows in place of a page that did not come is none.
+      if (!this.url.startsWith("chrome-error:")) this.emit("loaded");
       if (!this.#shown) this.#window.emit("ready-to-show");
       this.#shown = true;
     });

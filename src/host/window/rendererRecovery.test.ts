@@ -91,6 +91,18 @@ test("a hang is asked about after a moment, until it ends or the page crashes", 
   await asks();
 });
 
+test("a page that is loaded again without being asked about is no longer asked about", async () => {
+  const { asks, window } = install();
+  window.page.emit("process-gone", { reason: "crashed", exitCode: 5 });
+  await asks(CRASHED);
+  window.page.emit("loaded");
+  await asks();
+
+  window.page.emit("bridge-failed", "bridge.js", new Error("broken"));
+  window.page.emit("loaded");
+  await asks(CRASHED);
+});
+
 test("only a failed main page asks; a failed preview is told to the page", async () => {
   const { asks, open, window } = install();
   const failure = { code: -102, description: "ERR_CONNECTION_REFUSED", url: "https://pdf.example.com/" };

@@ -49,6 +49,8 @@ export function installRendererRecovery(
   const { page } = window;
   const breadcrumb = path.join(application.paths.userData, "recovery", "renderer.json");
   let hang: NodeJS.Timeout | undefined;
+  /** Whether there is no page until one is loaded again, which the user can do without being asked. */
+  let missing = false;
 
   const prompt = new RendererRecoveryPrompt({
     isDestroyed: () => window.destroyed || page.destroyed,
@@ -93,6 +95,7 @@ export function installRendererRecovery(
       sendToLiveWindow(window, DESKTOP_PREVIEW_FRAME_FAILURE_CHANNEL, { url: outermostFrameUrl || url });
       return;
     }
+    missing = true;
     record("DESKTOP_RENDERER_LOAD_FAILED", new Error(`${code}:${description}`));
     recover("preload", `load:${code}:${description}`);
   }
@@ -106,10 +109,16 @@ export function installRendererRecovery(
   page.on("process-gone", (details) => {
     stopWaiting();
     if (!rendererExitRequiresRecovery(details.reason)) return;
+    missing = true;
     recordDesktopProcessGone("DESKTOP_RENDERER_PROCESS_GONE", details, route());
     recover("crashed", details.reason);
   });
+  page.on("loaded", () => {
+    if (missing) prompt.cancel();
+    missing = false;
+  });
   page.on("bridge-failed", (script, failure) => {
+    missing = false;
     record("DESKTOP_PRELOAD_FAILED", failure);
     recover("preload", `${script}:${failure.message}`);
   });
