@@ -1,13 +1,21 @@
 import { tell } from "./news.ts";
 
 let cover: HTMLDialogElement | undefined;
+let held = false;
 
 /** Lays a veil over the page while a dialog in another window waits for its answer. */
 export function hold(on: boolean): void {
-  if (on === (cover !== undefined)) return;
+  held = on;
+  // A document that has only begun has no place for a veil yet.
+  if (document.documentElement) cloak();
+  else addEventListener("DOMContentLoaded", cloak, { once: true });
+}
+
+function cloak(): void {
+  if (held === (cover !== undefined)) return;
   cover?.close();
   cover?.remove();
-  cover = on ? spread() : undefined;
+  cover = held ? spread() : undefined;
 }
 
 /** The browser itself makes dead what lies under an open dialog, and gives the focus back after it. */
