@@ -1,5 +1,4 @@
 import { makeDirectory } from "../../files/durable.ts";
-import { openDatabase } from "./index/database.ts";
 import {
   fileIdentity,
   INDEX_REPLACED,
@@ -11,6 +10,7 @@ import {
   type FailureReport,
   type SessionFolder,
 } from "./folder.ts";
+import { openDatabase } from "./index/database.ts";
 import { importLegacySnapshots } from "./legacy/imports.ts";
 import { cleanupLegacyTemporarySnapshots } from "./legacy/snapshots.ts";
 import { assertSoundIndex, rebuildUnavailableIndex, recoverIndexFromLogs } from "./writing/recovery.ts";

@@ -60,7 +60,7 @@ test("a growing conversation is on disk as it grows, and a save writes what chan
 
 test("what holds only the end of a conversation is saved without the beginning getting lost", async () => {
   const { root, store, commits } = await makeStore();
-  const whole = conversation({ history: messages(1, 50) });
+  const whole = conversation({ history: messages(1, 50), outputs });
   await store.save(whole);
   const working = await store.loadWorkingSession("s1");
   expect(working?.history).toEqual(messages(21, 50));

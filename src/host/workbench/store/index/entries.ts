@@ -16,6 +16,9 @@ function openWindow(logs: string, sessionId: string, offset: number, length: num
   });
 }
 
+const isInside = ({ start, bytes }: ReadWindow, offset: number, length: number) =>
+  offset >= start && offset + length <= start + bytes.length;
+
 /** The text of an entry that the index points to. Neighbours in the log are read from the file together. */
 export function readIndexedEntry(
   folder: Pick<SessionFolder, "logs" | "readWindow">,
@@ -25,17 +28,16 @@ export function readIndexedEntry(
   digest: unknown,
 ): string {
   if (!isCount(offset) || !isCount(length) || length === 0) throw new Error(INDEX_CORRUPT);
-  let window = folder.readWindow;
-  const isInside =
-    window?.sessionId === sessionId &&
-    offset >= window.start &&
-    offset + length <= window.start + window.bytes.length;
-  if (!window || !isInside) {
-    window = openWindow(folder.logs, sessionId, offset, length);
+  const known = folder.readWindow;
+  const isKnown = known?.sessionId === sessionId && isInside(known, offset, length);
+  const window = isKnown ? known : openWindow(folder.logs, sessionId, offset, length);
+  const bytes = window.bytes.subarray(offset - window.start, offset - window.start + length);
+  if (sha256(bytes) === digest) {
     folder.readWindow = length <= WINDOW ? window : undefined;
+    return bytes.toString();
   }
-  const start = offset - window.start;
-  const bytes = window.bytes.subarray(start, start + length);
-  if (sha256(bytes) !== digest) throw new Error(LOG_CORRUPT);
-  return bytes.toString();
+  folder.readWindow = undefined;
+  if (!isKnown) throw new Error(LOG_CORRUPT);
+  // Another thread may have deleted the conversation since, and begun it anew.
+  return readIndexedEntry(folder, sessionId, offset, length, digest);
 }

@@ -1,13 +1,13 @@
 import type { SQLOutputValue } from "node:sqlite";
-import { nameMatchesQuery } from "@corvane/localization/index.ts";
 import { isWorkbenchSteeringMessageId } from "@corvane/client-sdk/workbench/messageIds.ts";
+import { nameMatchesQuery } from "@corvane/localization/index.ts";
 import {
   normalizeWorkbenchSearchText,
   workbenchHistorySearchText,
 } from "../../../../main/workbench/sessions/workbenchSearch.ts";
-import { readIndexedEntry } from "./entries.ts";
 import type { SessionFolder } from "../folder.ts";
 import { sha256 } from "../log/format.ts";
+import { readIndexedEntry } from "./entries.ts";
 
 const textOf = (value: SQLOutputValue): string => (value === null ? "" : String(value));
 

@@ -1,7 +1,7 @@
 import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
 import type { FailureReport, SessionFolder } from "../folder.ts";
-import { saveSession } from "../writing/save.ts";
 import { loadSummary } from "../index/summaries.ts";
+import { saveSession } from "../writing/save.ts";
 import { updateOf } from "../writing/updates.ts";
 import { claimRootLegacySession, isDeletedLegacySession, readRootLegacyClaim } from "./claims.ts";
 import { legacySessionIdFromFilename } from "./names.ts";

@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
 import type { WorkbenchOutputSnapshot } from "../../../../shared/workbench/outputs.ts";
 import type { SessionFolder } from "../folder.ts";
+import type { ProjectionState } from "../index/projection.ts";
 import {
   sha256,
   STORE_VERSION,
@@ -9,7 +10,6 @@ import {
   type SessionLogCommit,
   type SessionMetadata,
 } from "../log/format.ts";
-import type { ProjectionState } from "../index/projection.ts";
 import type { SessionUpdate } from "./updates.ts";
 
 const HISTORY_INVALID = "WORKBENCH_HISTORY_INVALID";
@@ -119,7 +119,10 @@ export function createCommit(
           historyLength: record.historyLength,
           historyChanges: stored ? changesOfWhole(folder, id, record) : record.changes,
         };
-  const outputsChanged = stored ? haveOutputsChanged(folder, id, record.outputs) : Boolean(record.outputs);
+  // A summary comes without the history, and just so without the outputs.
+  const isSummary = record.historyLength === 0 && history.historyLength > 0;
+  const outputs = isSummary ? (record.outputs ?? undefined) : record.outputs;
+  const outputsChanged = stored ? haveOutputsChanged(folder, id, outputs) : Boolean(outputs);
   return {
     type: "commit",
     version: STORE_VERSION,
@@ -127,6 +130,6 @@ export function createCommit(
     metadata,
     ...history,
     outputsChanged,
-    ...(outputsChanged ? { outputs: record.outputs ?? null } : {}),
+    ...(outputsChanged ? { outputs: outputs ?? null } : {}),
   };
 }

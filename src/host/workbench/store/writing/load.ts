@@ -4,11 +4,11 @@ import type { StructuredHistoryEntry } from "../../../../shared/workbench/histor
 import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
 import { hasCode } from "../../../files/durable.ts";
 import { isDiskFull, reportFailure, transaction, type SessionFolder } from "../folder.ts";
+import { indexRow } from "../index/summaries.ts";
 import { logPath } from "../log/file.ts";
 import { LOG_CORRUPT, type SessionLogCommit } from "../log/format.ts";
 import { applyChanges, readCommits } from "../log/replay.ts";
 import { settleSession } from "./settle.ts";
-import { indexRow } from "../index/summaries.ts";
 
 export interface LoadedSession {
   readonly revision: number;

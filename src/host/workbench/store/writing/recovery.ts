@@ -3,7 +3,6 @@ import { fsyncSync, readdirSync, rmSync, statSync } from "node:fs";
 import path from "node:path";
 import type { DatabaseSync } from "node:sqlite";
 import { flushDirectory, hasCode, makeDirectory, moveFile, withFile } from "../../../files/durable.ts";
-import { openDatabase } from "../index/database.ts";
 import {
   INDEX_NAME,
   isDiskFull,
@@ -13,8 +12,9 @@ import {
   type FailureReport,
   type SessionFolder,
 } from "../folder.ts";
-import { isLogName, sessionIdOfLog } from "../log/file.ts";
+import { openDatabase } from "../index/database.ts";
 import { hasLegacyHistory, rebuildProjectionFromLog } from "../index/projection.ts";
+import { isLogName, sessionIdOfLog } from "../log/file.ts";
 import { isInStep, projectAgain, settleSession } from "./settle.ts";
 
 const LOGS_MISSING = "WORKBENCH_SESSION_INDEX_RECOVERY_LOGS_MISSING";

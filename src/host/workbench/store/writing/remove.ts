@@ -2,10 +2,10 @@ import { randomUUID } from "node:crypto";
 import { rmSync } from "node:fs";
 import { flushDirectory, moveFile, unlessMissing } from "../../../files/durable.ts";
 import { transaction, type SessionFolder } from "../folder.ts";
+import { deleteProjection } from "../index/projection.ts";
 import { rememberDeletion } from "../legacy/claims.ts";
 import { removeLegacySnapshots } from "../legacy/snapshots.ts";
 import { logPath } from "../log/file.ts";
-import { deleteProjection } from "../index/projection.ts";
 
 /** The log goes last, under a name that tells a later start what was under way. */
 export function deleteSession(folder: SessionFolder, sessionId: string): void {

@@ -10,14 +10,14 @@ import {
   withFile,
   writeWhole,
 } from "../../../files/durable.ts";
-import { keepClarifications } from "./clarifications.ts";
-import { createCommit } from "./commits.ts";
 import { transaction, type SessionFolder } from "../folder.ts";
+import { applyProjectionCommit, deleteProjection } from "../index/projection.ts";
+import { indexRow, readIndexRow, upsertIndex } from "../index/summaries.ts";
 import { logPath } from "../log/file.ts";
 import { encodeEnvelope, STORE_VERSION, type SessionLogCommit } from "../log/format.ts";
-import { applyProjectionCommit, deleteProjection } from "../index/projection.ts";
+import { keepClarifications } from "./clarifications.ts";
+import { createCommit } from "./commits.ts";
 import { settleSession } from "./settle.ts";
-import { indexRow, readIndexRow, upsertIndex } from "../index/summaries.ts";
 import type { SessionUpdate } from "./updates.ts";
 
 const SCOPE_VIOLATION = "WORKBENCH_STORE_SCOPE_VIOLATION";

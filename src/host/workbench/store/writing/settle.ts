@@ -3,9 +3,6 @@ import path from "node:path";
 import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
 import { flushDirectory, moveFile, unlessMissing } from "../../../files/durable.ts";
 import { isIndexFailure, reportFailure, type SessionFolder } from "../folder.ts";
-import { logPath, readLastCommit, repairTornTail, sessionIdOfLog } from "../log/file.ts";
-import { LOG_CORRUPT } from "../log/format.ts";
-import { readCommits } from "../log/replay.ts";
 import {
   applyProjectionCommit,
   projectionState,
@@ -14,6 +11,9 @@ import {
   type ProjectionState,
 } from "../index/projection.ts";
 import { indexRow, readIndexRow, upsertIndex } from "../index/summaries.ts";
+import { logPath, readLastCommit, repairTornTail, sessionIdOfLog } from "../log/file.ts";
+import { LOG_CORRUPT } from "../log/format.ts";
+import { readCommits } from "../log/replay.ts";
 
 /** What a crash leaves of a log that was being made or deleted. */
 const LEFTOVER = /^(?<log>.+\.jsonl)\.[0-9a-f-]{36}\.(?<kind>tmp|deleted)$/;
