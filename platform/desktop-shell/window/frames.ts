@@ -1,20 +1,26 @@
-import type { DevToolsSession } from "../browser/devtools.ts";
+import type { DevToolsRecord, DevToolsSession } from "../browser/devtools.ts";
 
 interface Frame {
   readonly parentId: string | undefined;
   readonly url: string;
 }
 
+export interface FramesOptions {
+  /** Gets the page's session, and those of frames elsewhere before anything runs in them. */
+  readonly attached: (session: DevToolsSession) => void;
+  /** A frame shows the browser's error page in place of its own. */
+  readonly failed: (frameId: string, url: string, session: DevToolsSession) => void;
+}
+
 /** The frames of one page, also those that the browser runs in processes of their own. */
 export class PageFrames {
   readonly mainId: string;
   readonly #frames = new Map<string, Frame>();
-  readonly #watchToo: (session: DevToolsSession) => void;
+  readonly #options: FramesOptions;
 
-  /** `watchToo` gets the page's session and those of frames elsewhere, before anything runs in them. */
-  constructor(mainId: string, page: DevToolsSession, watchToo: (session: DevToolsSession) => void) {
+  constructor(mainId: string, page: DevToolsSession, options: FramesOptions) {
     this.mainId = mainId;
-    this.#watchToo = watchToo;
+    this.#options = options;
     this.#frames.set(mainId, { parentId: undefined, url: "" });
     this.#watch(page);
   }
@@ -36,21 +42,20 @@ export class PageFrames {
     session.on("Page.frameAttached", ({ frameId, parentFrameId }) => {
       this.#frames.set(frameId, { parentId: parentFrameId, url: "" });
     });
-    session.on("Page.frameNavigated", ({ frame }) => {
-      this.#frames.set(frame.id, { parentId: frame.parentId, url: frame.unreachableUrl ?? frame.url });
-    });
+    session.on("Page.frameNavigated", ({ frame }) => this.#navigated(frame, session));
     session.on("Page.frameDetached", ({ frameId, reason }) => {
       // Otherwise it has only moved to another process.
       if (reason === "remove") this.#frames.delete(frameId);
     });
-    session.on("Target.attachedToTarget", ({ sessionId }) => {
-      const frame = session.below(sessionId);
-      this.#watch(frame);
-      frame.tell("Runtime.runIfWaitingForDebugger");
+    session.on("Target.attachedToTarget", ({ sessionId, waitingForDebugger }) => {
+      const below = session.below(sessionId);
+      this.#watch(below);
+      if (waitingForDebugger) below.tell("Runtime.runIfWaitingForDebugger");
+      else void this.#readNavigated(below);
     });
     session.tell("Page.enable");
     session.tell("Runtime.enable");
-    this.#watchToo(session);
+    this.#options.attached(session);
     session.tell("Target.setAutoAttach", {
       autoAttach: true,
       // Or the frames inside it could ask for their documents before they are known here.
@@ -58,5 +63,16 @@ export class PageFrames {
       flatten: true,
       filter: [{ type: "iframe" }],
     });
+  }
+
+  #navigated({ id, parentId, url, unreachableUrl }: DevToolsRecord, session: DevToolsSession): void {
+    this.#frames.set(id, { parentId, url: unreachableUrl ?? url });
+    if (unreachableUrl) this.#options.failed(id, unreachableUrl, session);
+  }
+
+  /** A frame that did not wait shows something already. */
+  async #readNavigated(session: DevToolsSession): Promise<void> {
+    const tree = await session.send("Page.getFrameTree").catch(() => undefined);
+    if (tree) this.#navigated(tree.frameTree.frame, session);
   }
 }

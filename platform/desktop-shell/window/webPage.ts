@@ -13,9 +13,10 @@ import { PageInput } from "../desk/input/pageInput.ts";
 import type { PageRoad, PageTarget } from "../road/types.ts";
 import { displayAt, magnify } from "./display.ts";
 import { PageFrames } from "./frames.ts";
+import { readLoadError } from "./loadErrors.ts";
 import { Pulse } from "./pulse.ts";
 import type { WindowSight } from "./sight.ts";
-import { consoleLevel, consoleText, endReason, loadError } from "./terms.ts";
+import { consoleLevel, consoleText, endReason } from "./terms.ts";
 import type { BrowserWindow } from "./window.ts";
 
 export interface PageSurroundings {
@@ -64,7 +65,10 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     // First of all: a frame that goes on below must find the application's schemes.
     road.admit(target).catch(() => undefined);
     this.input = this.#takeInput();
-    this.frames = new PageFrames(window.targetId, session, (process) => this.input.watch(process));
+    this.frames = new PageFrames(window.targetId, session, {
+      attached: (process) => this.input.watch(process),
+      failed: (frameId, url, process) => void this.#loadFailed(frameId, url, process),
+    });
     this.#listen(session);
     this.#pulse = new Pulse(session, {
       // A page may stand still in a debugger, and the browser may let one rest that nobody sees.
@@ -143,19 +147,6 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     return false;
   }
 
-  /** A document of a frame did not come. */
-  loadFailed(frameId: string, url: string, reason: string): void {
-    const mainFrame = frameId === this.frames.mainId;
-    const outermost = mainFrame ? undefined : this.frames.outermostUrl(frameId);
-    const { road } = this.#surroundings;
-    this.emit("load-failed", {
-      ...loadError(reason),
-      url: road.applicationAddress(url),
-      mainFrame,
-      outermostFrameUrl: outermost && road.applicationAddress(outermost),
-    });
-  }
-
   processGone(reason: string, exitCode: number): void {
     this.#crashed = true;
     this.emit("process-gone", { reason: endReason(reason), exitCode });
@@ -165,6 +156,18 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     this.destroyed = true;
     this.#pulse.stop();
     this.emit("destroyed");
+  }
+
+  async #loadFailed(frameId: string, url: string, session: DevToolsSession): Promise<void> {
+    const { road } = this.#surroundings;
+    const mainFrame = frameId === this.frames.mainId;
+    const outermost = mainFrame ? undefined : this.frames.outermostUrl(frameId);
+    this.emit("load-failed", {
+      ...(await readLoadError(session, frameId)),
+      url: road.applicationAddress(url),
+      mainFrame,
+      outermostFrameUrl: outermost && road.applicationAddress(outermost),
+    });
   }
 
   #takeInput(): PageInput {

@@ -162,9 +162,9 @@ export class Windows {
     browser.on("Target.targetCrashed", ({ targetId, status, errorCode }) => {
       this.#windows.get(targetId)?.page.processGone(status, errorCode);
     });
-    guardDocuments(browser, (frameId) => {
+    guardDocuments(browser, (frameId, url) => {
       const window = [...this.#windows.values()].find(({ page }) => page.frames.has(frameId));
-      return window?.page ?? (ownPages.has(frameId) ? { mayLoad: () => true } : undefined);
+      return window ? window.page.mayLoad(frameId, url) : ownPages.has(frameId);
     });
     browser.tell("Target.setDiscoverTargets", { discover: true });
     browser.tell("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: false, flatten: true });
