@@ -4,8 +4,9 @@ import path from "node:path";
 import type { Details, Folder, Target } from "./contract.ts";
 import type { FileRequests } from "./dialogWindow.ts";
 
+/** Each piece is twice as long as the one before: the first is there at once, and few have to be sorted in. */
 const FIRST_PIECE = 200;
-const PIECE = 5000;
+const LONGEST_PIECE = 50_000;
 
 /** Names that no file of Windows can have. */
 const windowsRefuses = /[<>:"/\\|?*]|[. ]$|^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i;
@@ -53,7 +54,7 @@ export class FolderReader {
       if (!entry) break;
       names.push(listedName(entry));
     }
-    this.#piece = PIECE;
+    this.#piece = Math.min(this.#piece * 2, LONGEST_PIECE);
     return Promise.all(names);
   }
 

@@ -1,0 +1,160 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { DevToolsSession } from "../browser/devtools.ts";
+import { openDesktopShell, type KeyInput, type ShellWindow } from "../index.ts";
+import { OwnPages } from "../window/ownPages.ts";
+import type { WebPage } from "../window/webPage.ts";
+
+// A real browser draws the window and its dialogs.
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
+
+const PATIENCE = { timeout: 10_000 };
+const eventually = <Value>(read: () => Value) => expect.poll(read, PATIENCE);
+
+const folder = mkdtempSync(path.join(tmpdir(), "desk-"));
+const inFolder = (name: string) => path.join(folder, name);
+const shell = openDesktopShell({
+  name: "Desk test",
+  folder: path.resolve(import.meta.dirname, "../../.."),
+  environment: { ...process.env, CORVANE_HEADLESS: "1", LANG: "en_US.UTF-8" },
+});
+shell.application.setUserDataPath(inFolder("data"));
+
+let window: ShellWindow;
+let session: DevToolsSession;
+
+beforeAll(async () => {
+  writeFileSync(inFolder("bridge.js"), "");
+  writeFileSync(
+    inFolder("index.html"),
+    `<!doctype html><textarea autofocus></textarea><script>
+    keys = [];
+    addEventListener("keydown", (event) => {
+      keys.push(event.key);
+      if (event.key === "k") event.preventDefault();
+    }, true);</script>`,
+  );
+  const files = { page: inFolder("index.html"), bridge: inFolder("bridge.js") };
+  window = await shell.createWindow({ ...files, title: "Desk", width: 800, height: 600 });
+  await new Promise<void>((resolve) => window.page.once("loaded", resolve));
+  session = (window.page as WebPage).session;
+});
+afterAll(async () => {
+  window.destroy();
+  await vi.waitUntil(() => shell.windows().length === 0, PATIENCE);
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const characters: Readonly<Record<string, string>> = { Enter: "\r" };
+
+/** A key as the user's keyboard would send it; "Ctrl+" may stand before it. */
+async function press(page: DevToolsSession, name: string): Promise<void> {
+  const control = name.startsWith("Ctrl+");
+  const key = control ? name.slice(5) : name;
+  const text = control ? undefined : (characters[key] ?? (key.length === 1 ? key : undefined));
+  const codes: Readonly<Record<string, number>> = { Enter: 13, Escape: 27, Tab: 9, ArrowDown: 40 };
+  const windowsVirtualKeyCode = codes[key] ?? key.toUpperCase().charCodeAt(0);
+  const event = { key, windowsVirtualKeyCode, modifiers: control ? 2 : 0 };
+  await page.send("Input.dispatchKeyEvent", { type: "keyDown", ...event, ...(text && { text }) });
+  // A dialog may be closed by then.
+  page.tell("Input.dispatchKeyEvent", { type: "keyUp", ...event });
+}
+
+test("a consumed key is for the application alone; a menu's accelerator waits for the page", async () => {
+  const heard: string[] = [];
+  const item = (accelerator: string) => ({ accelerator, click: () => heard.push(accelerator) });
+  shell.menus.setApplicationMenu([{ submenu: ["Ctrl+W", "CmdOrCtrl+K", "CmdOrCtrl+T"].map(item) }]);
+  window.page.on("key", ({ key }: KeyInput) => heard.push(`key ${key}`));
+  window.page.consumeKeys(({ type, key, control }) => type === "keyDown" && control && key === "w");
+  // The page has heard of the rules when it answers.
+  await window.page.evaluate("0");
+  for (const key of ["Ctrl+w", "Ctrl+k", "Ctrl+t", "a"]) await press(session, key);
+  await eventually(() => heard).toEqual(["key w", "CmdOrCtrl+T"]);
+  expect(await window.page.evaluate("keys.splice(0)")).toEqual(["k", "t", "a"]);
+});
+
+test("a context menu edits the text below it and leaves the page alone", async () => {
+  const value = `document.querySelector("textarea").value`;
+  await window.page.evaluate(`${value} = "some words"; document.querySelector("textarea").select()`);
+  const dispose = window.page.on("context-menu", ({ canCut, selectedText, x, y }) => {
+    expect({ canCut, selectedText }).toEqual({ canCut: true, selectedText: "some words" });
+    shell.menus.popup(window, ["separator", { label: "Cut", role: "cut" }], { x, y });
+  });
+  const place = { x: 20, y: 20, button: "right", clickCount: 1 };
+  await session.send("Input.dispatchMouseEvent", { type: "mousePressed", ...place });
+  await session.send("Input.dispatchMouseEvent", { type: "mouseReleased", ...place });
+  await eventually(() => window.page.evaluate("document.querySelector('[popover]') !== null")).toBe(true);
+  await press(session, "ArrowDown");
+  await press(session, "Enter");
+  await eventually(() => window.page.evaluate(value)).toBe("");
+  expect(await window.page.evaluate("keys.splice(0)")).toEqual([]);
+  expect(await shell.clipboard.readText()).toBe("some words");
+  dispose();
+});
+
+test("the clipboard keeps a text as it is", async () => {
+  const text = `"中文" \`\${x}\` \u2028 </script>\n\ttab`;
+  await shell.clipboard.writeText(text);
+  expect(await shell.clipboard.readText()).toBe(text);
+});
+
+test("zoom leaves the page its own measures", async () => {
+  const widths = () => window.page.evaluate("innerWidth + ' ' + document.documentElement.clientWidth");
+  const before = parseInt(String(await widths()));
+  window.page.setZoomLevel(2);
+  const zoomed = Math.round(before / 1.44);
+  await eventually(widths).toBe(`${zoomed} ${zoomed}`);
+  window.page.setZoomLevel(0);
+  await eventually(widths).toBe(`${before} ${before}`);
+});
+
+const dialogs = vi.spyOn(OwnPages.prototype, "openWindow");
+
+/** Goes through the dialog that opens next: waits for a text, presses a key, and so on. */
+async function answer(...steps: readonly (readonly [text: string, key?: string])[]): Promise<void> {
+  await vi.waitUntil(() => dialogs.mock.results.length > 0, PATIENCE);
+  const page = await dialogs.mock.results[0]!.value;
+  dialogs.mockClear();
+  for (const [text, key] of steps) {
+    await eventually(() => page.evaluate("document.body.innerText").catch(() => "")).toContain(text);
+    if (key) await press(page.session, key);
+  }
+}
+
+test("a message is answered by keys, and closed by its signal", async () => {
+  const closing = new AbortController();
+  const ask = (signal?: AbortSignal) =>
+    shell.dialogs.message({
+      parent: window,
+      kind: "warning",
+      title: "Title",
+      message: "Sure?",
+      buttons: ["Yes", "No", "Perhaps"],
+      defaultButton: 1,
+      cancelButton: 2,
+      ...(signal && { signal }),
+    });
+  expect(await Promise.all([ask(), answer(["Sure?", "Enter"])])).toEqual([1, undefined]);
+  expect(await Promise.all([ask(), answer(["Sure?", "Escape"])])).toEqual([2, undefined]);
+  const closed = answer(["Sure?"]).then(() => closing.abort());
+  expect(await Promise.all([ask(closing.signal), closed])).toEqual([2, undefined]);
+});
+
+test("saving over a file asks first", async () => {
+  writeFileSync(inFolder("notes.md"), "kept");
+  const save = () => shell.dialogs.save({ parent: window, defaultPath: inFolder("notes.md") });
+  const question = ["bridge.js", "Enter"] as const;
+  const agreed = answer(question, ["already exists", "Tab"], ["already exists", "Enter"]);
+  expect(await Promise.all([save(), agreed])).toEqual([inFolder("notes.md"), undefined]);
+  const refused = answer(question, ["already exists", "Enter"], ["File Name", "Escape"]);
+  expect(await Promise.all([save(), refused])).toEqual([undefined, undefined]);
+  expect(readFileSync(inFolder("notes.md"), "utf8")).toBe("kept");
+});
+
+test("files are found by typing", async () => {
+  const opened = shell.dialogs.open({ defaultPath: folder, select: "files" });
+  await answer(["bridge.js", "i"], ["bridge.js", "Enter"]);
+  expect(await opened).toEqual([inFolder("index.html")]);
+});
