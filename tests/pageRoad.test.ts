@@ -81,7 +81,7 @@ test("neither an embedded frame nor another program of this machine is answered"
   expect(shown).toEqual(["undefined", "undefined"]);
 
   const port = /127\.0\.0\.1:(\d+)/.exec(page.road.hostRules)?.[1];
-  const headers = { host: "application.localhost", origin: "http://application.localhost" };
+  const headers = { host: "corvane.localhost", origin: "http://corvane.localhost" };
   const program = new WebSocket(`ws://127.0.0.1:${port}/.shell/messages`, { headers });
   await new Promise((resolve) => program.once("open", resolve));
   program.send("request 1 intruder\n");

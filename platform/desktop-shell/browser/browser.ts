@@ -52,6 +52,9 @@ export class Browser {
         "--disable-background-networking",
         "--disable-component-update",
         "--disable-sync",
+        // Its own folder holds nothing for which the user should be asked to open a keyring.
+        "--password-store=basic",
+        "--use-mock-keychain",
         ...(options.headless ? ["--headless=new"] : []),
         ...(options.hardwareAcceleration ? [] : ["--disable-gpu"]),
         `--app=${url}`,

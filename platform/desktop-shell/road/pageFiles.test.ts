@@ -31,7 +31,7 @@ afterAll(async () => {
 
 async function get(address: string, headers: Record<string, string> = {}): Promise<[number, string]> {
   const port = Number(/127\.0\.0\.1:(\d+)/.exec(road.hostRules)?.[1]);
-  const options = { port, path: address, headers: { host: "application.localhost", ...headers } };
+  const options = { port, path: address, headers: { host: "corvane.localhost", ...headers } };
   const [answer] = (await once(request(options).end(), "response")) as [IncomingMessage];
   return [answer.statusCode ?? 0, await text(answer)];
 }

@@ -15,8 +15,11 @@ import { SCHEME_DOMAIN } from "./schemeAddresses.ts";
 import { PageSchemes } from "./schemes.ts";
 import type { PageRoad, PageTarget } from "./types.ts";
 
-/** One name for ever, whatever the port: what pages store belongs to it. */
-const HOST = "application.localhost";
+/**
+ * One name for ever, whatever the port: what pages store belongs to it. The desktop names it as the sender
+ * of notifications.
+ */
+const HOST = "corvane.localhost";
 const ORIGIN = `http://${HOST}`;
 
 interface Page {
