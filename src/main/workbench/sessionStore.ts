@@ -42,7 +42,7 @@ export interface WorkbenchSessionStore {
     sessionIds?: readonly string[],
     query?: string,
   ): Promise<WorkbenchSessionPage>;
-  search?(workspaceId: string, query: string): Promise<WorkbenchSearchResult[]>;
+  search?(workspaceId: string, query: string): Promise<readonly WorkbenchSearchResult[]>;
   loadOutputs?(sessionId: string): Promise<WorkbenchOutputSnapshot | undefined>;
   historyPage?(sessionId: string, request?: WorkbenchHistoryPageRequest): Promise<WorkbenchHistoryPage>;
   findLocalProjectSelection?(

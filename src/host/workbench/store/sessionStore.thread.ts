@@ -2,10 +2,11 @@ import { answerCalls, tellHost } from "../../threads/calls.ts";
 import type { SessionFolder } from "./folder.ts";
 import { ReadingStores, WritingStores, type StoreHandle } from "./openStores.ts";
 import { reads } from "./queries/reads.ts";
+import { continueSearchIndex } from "./search/indexing.ts";
 import { writes } from "./writing/writes.ts";
 
 /**
- * The store has two threads: one writes, and one reads beside it. Who waits for the disk, for another
+ * The store has three threads: one writes, one reads beside it, and one searches. Who waits for the disk, for another
  * process or for a long log holds up nobody else there, and nothing comes between the steps of a write.
  */
 
@@ -26,6 +27,22 @@ const reading = new ReadingStores(report);
 
 type Work = (folder: SessionFolder, ...values: unknown[]) => unknown;
 
+/** The stores whose search indexes are being brought up to date, in steps between other work. */
+const indexing = new Set<number>();
+
+function index(store: StoreHandle): void {
+  const step = () => {
+    try {
+      if (indexing.has(store.id) && !reading.use(store, continueSearchIndex)) return void setImmediate(step);
+    } catch {
+      // Whoever searches next tries again, and is told.
+    }
+    indexing.delete(store.id);
+  };
+  if (!indexing.has(store.id)) setImmediate(step);
+  indexing.add(store.id);
+}
+
 const operations = {
   initialize: (store: StoreHandle) => writing.use(store, () => undefined),
   /** After a reader found the index damaged. */
@@ -34,7 +51,9 @@ const operations = {
     writing.use(store, (folder) => (writes[name] as Work)(folder, ...values)),
   read: (store: StoreHandle, name: keyof typeof reads, ...values: unknown[]) =>
     reading.use(store, (folder) => (reads[name] as Work)(folder, ...values)),
+  index,
   close: (store: StoreHandle) => {
+    indexing.delete(store.id);
     writing.close(store);
     reading.close(store);
   },

@@ -1,8 +1,18 @@
 import { readdir, stat } from "node:fs/promises";
 import { workbenchOwnerKey, type WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
 import { workbenchOwnerDirectory } from "../../../main/identity/ownerAccess.ts";
-import type { WorkbenchSessionStore } from "../../../main/workbench/sessionStore.ts";
+import type {
+  LocalProjectSelection,
+  WorkbenchSessionPage,
+  WorkbenchSessionStore,
+} from "../../../main/workbench/sessionStore.ts";
 import { createSerialQueue } from "../../../shared/serialQueue.ts";
+import type {
+  WorkbenchHistoryPage,
+  WorkbenchHistoryPageRequest,
+} from "../../../shared/workbench/historyPages.ts";
+import type { WorkbenchOutputSnapshot } from "../../../shared/workbench/outputs.ts";
+import type { WorkbenchSearchResult } from "../../../shared/workbench/search.ts";
 import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
 import { recordDesktopError } from "../../diagnostics/log.ts";
 import { HostThread } from "../../threads/hostThread.ts";
@@ -23,6 +33,10 @@ const startThread = () =>
 /** For all stores of the process: they are few, and do little at a time. */
 const writer = startThread();
 const reader = startThread();
+const searcher = startThread();
+
+/** An answer that grows is indexed for searches now and then, not with every word. */
+const INDEXING_DELAY_MS = 3000;
 
 type Rest<Work> = Work extends (folder: never, ...values: infer Values) => unknown ? Values : never;
 type Result<Work> = Work extends (...values: never[]) => infer Value ? Value : never;
@@ -34,13 +48,18 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
   readonly #handle: StoreHandle;
   readonly #queue = createSerialQueue();
   readonly #known = new KnownSessions();
+  readonly #platform: NodeJS.Platform | undefined;
   #initialization: Promise<void> | undefined;
+  #indexing: NodeJS.Timeout | undefined;
+  /** Those that have the folder open. */
+  readonly #threads = new Set([writer]);
   /** Asked for before nearly everything, and mostly with nothing new to find. */
   #lastClaim: string | undefined;
 
   /** Touches no file before it is used. */
-  constructor(root: string) {
+  constructor(root: string, platform?: NodeJS.Platform) {
     this.#handle = { id: (stores += 1), root, startedAt: Date.now() };
+    this.#platform = platform;
   }
 
   load(sessionId: string): Promise<StoredWorkbenchSession | null> {
@@ -61,6 +80,7 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
         revision = await this.#write("save", this.#known.updateOf(session));
       }
       if (revision !== undefined) this.#known.keep(session, revision);
+      this.#indexSoon();
     });
   }
 
@@ -68,6 +88,7 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
     return this.#queue(async () => {
       await this.#write("delete", sessionId);
       this.#known.forget(sessionId);
+      this.#indexSoon();
     });
   }
 
@@ -81,6 +102,39 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
 
   list(workspaceId: string, owner?: WorkbenchOwnerScope): Promise<StoredWorkbenchSession[]> {
     return this.#read("list", workspaceId, owner);
+  }
+
+  listWorkbenchPage(
+    workspaceId: string,
+    page: number,
+    pageSize: number,
+    owner?: WorkbenchOwnerScope,
+    sessionIds?: readonly string[],
+    query = "",
+  ): Promise<WorkbenchSessionPage> {
+    const thread = query === "" ? reader : searcher;
+    return this.#ask(thread, "listWorkbenchPage", workspaceId, page, pageSize, owner, sessionIds, query);
+  }
+
+  search(workspaceId: string, query: string): Promise<readonly WorkbenchSearchResult[]> {
+    return this.#ask(searcher, "search", workspaceId, query);
+  }
+
+  historyPage(sessionId: string, request?: WorkbenchHistoryPageRequest): Promise<WorkbenchHistoryPage> {
+    return this.#read("historyPage", sessionId, request);
+  }
+
+  loadOutputs(sessionId: string): Promise<WorkbenchOutputSnapshot | undefined> {
+    return this.#read("loadOutputs", sessionId);
+  }
+
+  findLocalProjectSelection(
+    owner: WorkbenchOwnerScope,
+    directory: string,
+    legacyRoot?: string,
+  ): Promise<LocalProjectSelection | null> {
+    const isMac = this.#platform === "darwin";
+    return this.#read("findLocalProjectSelection", isMac, owner, directory, legacyRoot);
   }
 
   /** Takes the owner's share of what older releases kept for all owners in one folder. */
@@ -104,7 +158,9 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
   /** The next use opens the store again. */
   close(): Promise<void> {
     return this.#queue(async () => {
-      await Promise.all([writer.call("close", this.#handle), reader.call("close", this.#handle)]);
+      clearTimeout(this.#indexing);
+      this.#indexing = undefined;
+      await Promise.all([...this.#threads].map((thread) => thread.call("close", this.#handle)));
       this.#initialization = undefined;
       this.#known.clear();
     });
@@ -114,9 +170,18 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
     return writer.call("write", this.#handle, name, ...values) as Promise<Result<Writes[Name]>>;
   }
 
-  async #read<Name extends keyof Reads>(name: Name, ...values: Rest<Reads[Name]>) {
-    const read = () => reader.call("read", this.#handle, name, ...values) as Promise<Result<Reads[Name]>>;
+  #read<Name extends keyof Reads>(name: Name, ...values: Rest<Reads[Name]>) {
+    return this.#ask(reader, name, ...values);
+  }
+
+  async #ask<Name extends keyof Reads>(
+    thread: typeof reader,
+    name: Name,
+    ...values: Rest<Reads[Name]>
+  ): Promise<Result<Reads[Name]>> {
+    const read = () => thread.call("read", this.#handle, name, ...values) as Promise<Result<Reads[Name]>>;
     await this.#ensureInitialized();
+    this.#threads.add(thread);
     try {
       return await read();
     } catch (failure) {
@@ -127,11 +192,23 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
   }
 
   #ensureInitialized(): Promise<void> {
-    this.#initialization ??= writer.call("initialize", this.#handle).catch((failure: unknown) => {
-      this.#initialization = undefined;
-      throw failure;
-    });
+    this.#initialization ??= writer.call("initialize", this.#handle).then(
+      () => this.#indexSoon(),
+      (failure: unknown) => {
+        this.#initialization = undefined;
+        throw failure;
+      },
+    );
     return this.#initialization;
+  }
+
+  /** So that no search has to wait for it. */
+  #indexSoon(): void {
+    this.#indexing ??= setTimeout(() => {
+      this.#indexing = undefined;
+      this.#threads.add(searcher);
+      searcher.call("index", this.#handle).catch(() => undefined);
+    }, INDEXING_DELAY_MS).unref();
   }
 }
 

@@ -9,8 +9,8 @@ import {
 import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
 import { present } from "./storedValues.ts";
 
-const TITLE_WEIGHT = 1000;
-const PROMPT_WEIGHT = 700;
+export const TITLE_WEIGHT = 1000;
+export const PROMPT_WEIGHT = 700;
 const MAXIMUM_PROMPT_TITLE = 80;
 
 export const compactWorkbenchSearchText = (text: string): string => text.replace(/\s+/g, " ").trim();
@@ -100,7 +100,7 @@ interface Hit extends Pick<WorkbenchSearchResult, "match" | "occurredAt" | "sequ
   readonly score: number;
 }
 
-const workbenchSearchSessionTitle = ({ id, title = "", prompt }: StoredWorkbenchSession): string =>
+export const workbenchSearchSessionTitle = ({ id, title = "", prompt }: StoredWorkbenchSession): string =>
   compactWorkbenchSearchText(title) ||
   compactWorkbenchSearchText(prompt).slice(0, MAXIMUM_PROMPT_TITLE) ||
   id;

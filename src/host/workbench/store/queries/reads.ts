@@ -1,16 +1,25 @@
 import type { SessionFolder } from "../folder.ts";
-import { list } from "./listing.ts";
 import { loadSummary } from "../index/summaries.ts";
-import { loadWorkingSession } from "./workingSession.ts";
+import { historyPage } from "./historyPage.ts";
+import { list } from "./listing.ts";
+import { findLocalProjectSelection } from "./projectSelection.ts";
+import { search } from "./search.ts";
+import { listWorkbenchPage } from "./sessionPage.ts";
+import { loadOutputs, loadWorkingSession } from "./workingSession.ts";
 
 /**
  * What the store answers from its index, by the name of the store's operation. Each gets the open folder
  * and the operation's own arguments, and answers with plain data.
  */
 export const reads = {
+  findLocalProjectSelection,
+  historyPage,
   list,
+  listWorkbenchPage,
+  loadOutputs,
   loadSummary,
   loadWorkingSession,
+  search,
 } satisfies Record<string, (folder: SessionFolder, ...values: never[]) => unknown>;
 
 export type Reads = typeof reads;

@@ -13,8 +13,8 @@ const EDITION = 1;
 /** Not every language has the same small letters, and texts are compared in those. */
 const VERSION = Number.parseInt(sha256(`${EDITION} ${"IÌ".toLocaleLowerCase()}`).slice(0, 7), 16);
 
-/** Parts of texts are numbered in blocks that belong to one conversation each. */
-export const BLOCK_BITS = 5;
+/** Parts of texts are numbered in blocks, each of which belongs to one conversation. */
+export const BLOCK_SIZE = 32;
 
 const tokens = "tokens, content = '', contentless_delete = 1, detail = none, tokenize = 'ascii'";
 
@@ -30,6 +30,7 @@ const TABLES = `
     workspace_id TEXT,
     updated_at INTEGER NOT NULL
   ) STRICT;
+  CREATE INDEX IF NOT EXISTS search.sessions_newest ON sessions (workspace_id, updated_at DESC);
   CREATE TABLE IF NOT EXISTS search.summaries (
     session INTEGER PRIMARY KEY,
     created_at INTEGER NOT NULL,
@@ -45,7 +46,8 @@ const TABLES = `
     -- No entry of the block is newer.
     newest INTEGER NOT NULL
   ) STRICT;
-  CREATE INDEX IF NOT EXISTS search.blocks_of_session ON blocks (session);
+  CREATE INDEX IF NOT EXISTS search.blocks_newest ON blocks (session, newest DESC);
+  CREATE INDEX IF NOT EXISTS search.blocks_with_room ON blocks (session) WHERE parts < 32;
   CREATE TABLE IF NOT EXISTS search.parts (
     number INTEGER PRIMARY KEY,
     session INTEGER NOT NULL,

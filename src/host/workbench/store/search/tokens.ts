@@ -26,6 +26,13 @@ const tokenUnits = Uint16Array.from({ length: 0x1_0000 }, (_, code) => {
   return code >= 0xd800 && code < 0xe000 ? code + SURROGATE_SHIFT : code;
 });
 
+/**
+ * The text for comparisons inside of the index, which counts characters: there each UTF-16 code unit is one,
+ * as it is here.
+ */
+export const toIndexedText = (text: string): string =>
+  text.replace(/[\ud800-\udfff]/g, (half) => String.fromCharCode(half.charCodeAt(0) + SURROGATE_SHIFT));
+
 /** Made for speed: years of conversations are hundreds of millions of tokens. */
 class TokenList {
   readonly #units = new Uint16Array(20 * (PART + LONGEST_QUERY));

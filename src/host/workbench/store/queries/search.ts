@@ -1,0 +1,84 @@
+import { parseStructuredHistoryEntry } from "../../../../main/workbench/sessions/historyEntries.ts";
+import {
+  compactWorkbenchSearchText,
+  normalizeWorkbenchSearchText,
+  searchWorkbenchSessionSnapshots,
+  workbenchHistorySearchText,
+  workbenchSearchSnippet,
+} from "../../../../main/workbench/sessions/workbenchSearch.ts";
+import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
+import {
+  WORKBENCH_SEARCH_QUERY_MAX_LENGTH,
+  WORKBENCH_SEARCH_RESULT_LIMIT,
+  type WorkbenchSearchResult,
+} from "../../../../shared/workbench/search.ts";
+import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
+import type { SessionFolder } from "../folder.ts";
+import { loadSummary } from "../index/summaries.ts";
+import { findCandidates, type Candidates } from "../search/candidates.ts";
+import { readMatch } from "../search/matches.ts";
+import { findTitles } from "../search/titles.ts";
+import { withCurrentSearchIndex } from "../search/indexing.ts";
+
+const MAXIMUM_PROMPT_TITLE = 80;
+
+interface Hit extends Pick<Candidates, "sessionId" | "updatedAt"> {
+  readonly entry: StructuredHistoryEntry;
+}
+
+const inOrder = (one: Hit, other: Hit) =>
+  other.updatedAt - one.updatedAt ||
+  other.entry.at - one.entry.at ||
+  one.entry.sequence - other.entry.sequence;
+
+/** The entries that the query stands in, those of the newest conversations first. */
+function findEntries(folder: SessionFolder, workspaceId: string, query: string, limit: number): Hit[] {
+  let hits: Hit[] = [];
+  if (limit === 0) return hits;
+  for (const { sessionId, updatedAt, newest, sequences } of findCandidates(folder, workspaceId, query)) {
+    const last = hits[limit - 1];
+    if (last && (updatedAt < last.updatedAt || (updatedAt === last.updatedAt && newest < last.entry.at)))
+      break;
+    for (const sequence of sequences) {
+      const entry = readMatch(folder, sessionId, sequence, query);
+      if (entry) hits.push({ sessionId, updatedAt, entry });
+    }
+    hits = hits.sort(inOrder).slice(0, limit);
+  }
+  return hits;
+}
+
+const sessionDisplayTitle = ({ id, title = "", prompt }: StoredWorkbenchSession): string =>
+  title.trim() || compactWorkbenchSearchText(prompt).slice(0, MAXIMUM_PROMPT_TITLE) || id;
+
+/** Titles and prompts that match, best first, and then what was said and done in the newest conversations. */
+export function search(
+  folder: SessionFolder,
+  workspaceId: string,
+  query: string,
+): readonly WorkbenchSearchResult[] {
+  const normalized = normalizeWorkbenchSearchText(query).slice(0, WORKBENCH_SEARCH_QUERY_MAX_LENGTH);
+  if (normalized === "") return [];
+  return withCurrentSearchIndex(folder, () => {
+    const summaries = findTitles(folder, workspaceId, normalized, WORKBENCH_SEARCH_RESULT_LIMIT)
+      .flatMap((id) => loadSummary(folder, id) ?? [])
+      .sort((one, other) => other.updatedAt - one.updatedAt || (one.id < other.id ? -1 : 1));
+    const titles = searchWorkbenchSessionSnapshots(summaries, normalized);
+    const rest = WORKBENCH_SEARCH_RESULT_LIMIT - titles.length;
+    const entries = findEntries(folder, workspaceId, normalized, rest).map(
+      ({ sessionId, entry }): WorkbenchSearchResult => {
+        const session = loadSummary(folder, sessionId);
+        const text = workbenchHistorySearchText(parseStructuredHistoryEntry(entry));
+        return {
+          sessionId,
+          sessionTitle: session ? sessionDisplayTitle(session) : sessionId,
+          match: "content",
+          snippet: workbenchSearchSnippet(text, normalized),
+          occurredAt: entry.at,
+          sequence: entry.sequence,
+        };
+      },
+    );
+    return [...titles, ...entries];
+  });
+}
