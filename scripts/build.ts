@@ -22,6 +22,19 @@ const shellScripts = {
   "dialogs.js": { entry: "dialogs/main.ts", name: "shellDialogs" },
 };
 
+/**
+ * Node loads its whole network client for whoever imports the HTTP module, and the window waits for it.
+ * This takes from the module only what the host names; a part that is missing here fails the build.
+ */
+const lightHttp = {
+  name: "light-http",
+  resolveId: (id: string) => (id === "node:http" ? "\0light-http" : undefined),
+  load: (id: string) =>
+    id === "\0light-http"
+      ? `export const { createServer, request } = process.getBuiltinModule("node:http");`
+      : undefined,
+};
+
 async function bundle(input: InputOptions, output: OutputOptions): Promise<void> {
   const made = await rolldown({ cwd: root, logLevel: "warn", ...input });
   await made.write({ minify: false, sourcemap: true, ...output });
@@ -33,7 +46,8 @@ await Promise.all([
     {
       input: { main: inRoot("src/host/main.ts"), ...threads },
       platform: "node",
-      external: [/^node:/],
+      external: [/^node:(?!http$)/],
+      plugins: [lightHttp],
     },
     { dir: inRoot("dist/host"), format: "esm", chunkFileNames: "[name].js" },
   ),
