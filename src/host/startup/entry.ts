@@ -109,7 +109,7 @@ export async function enterDesktop(shell: DesktopShell, environment: NodeJS.Proc
     await lifecycle.record("launch-failed");
     recordDesktopError("DESKTOP_MAIN_START_FAILED", failure);
     console.error("[desktop] 主进程启动失败", failure);
-    if (environment.CORVANE_HEADLESS !== "1") await showStartFailure(shell, failure);
+    if (environment.CORVANE_HEADLESS !== "1") await showStartFailure(host, failure);
     process.exitCode = 1;
     application.quit();
   }

@@ -12,8 +12,8 @@ import { handOver, openWindow, readiness, registerLinks } from "./window.ts";
  */
 export const steps: readonly StartStep[] = [
   graphics,
-  ...configuration,
   openWindow,
+  ...configuration,
   readiness,
   nativeNotifications,
   shellServices,

@@ -10,7 +10,7 @@ import { desktopRuntime } from "./desktopWindow.ts";
 import { product, type DesktopHost, type StartStep } from "./host.ts";
 import { requestInvocation } from "./requests.ts";
 
-const firstWindow = product<Promise<ShellWindow>>("DESKTOP_WINDOW_UNAVAILABLE");
+export const firstWindow = product<Promise<ShellWindow>>("DESKTOP_WINDOW_UNAVAILABLE");
 
 const OPEN_HOME: ShellCommand = "app.open-home";
 
