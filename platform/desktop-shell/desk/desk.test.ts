@@ -104,7 +104,7 @@ test("zoom leaves the page its own measures", async () => {
   const widths = () => window.page.evaluate("innerWidth + ' ' + document.documentElement.clientWidth");
   const before = parseInt(String(await widths()));
   window.page.setZoomLevel(2);
-  const zoomed = Math.round(before / 1.44);
+  const zoomed = Math.round(before / 1.45);
   await eventually(widths).toBe(`${zoomed} ${zoomed}`);
   window.page.setZoomLevel(0);
   await eventually(widths).toBe(`${before} ${before}`);

@@ -33,11 +33,12 @@ function overlap(one: Rectangle, other: Rectangle): number {
 
 /** As if the window were smaller and its display finer: the page's own measures stay true. */
 export async function magnify(session: DevToolsSession, bounds: Rectangle, zoom: number): Promise<void> {
+  // Asked for in any case, so that of two changes the later one lasts.
+  const { pixelRatio } = await displayAt(session, bounds);
   if (zoom === 1) {
     await session.send("Emulation.clearDeviceMetricsOverride");
     return;
   }
-  const { pixelRatio } = await displayAt(session, bounds);
   await session.send("Emulation.setDeviceMetricsOverride", {
     width: 0,
     height: 0,

@@ -95,7 +95,8 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
 
   setZoomLevel(level: number): void {
     this.zoomLevel = level;
-    const zoom = ZOOM_STEP ** level;
+    // At other factors the browser puts the lists of a page's native controls elsewhere.
+    const zoom = Math.round(ZOOM_STEP ** level * 20) / 20;
     this.input.zoom = zoom;
     magnify(this.session, this.#window.bounds, zoom).catch(() => undefined);
   }
