@@ -360,6 +360,7 @@ export type MenuItem =
 export interface ShellMenus {
   /** Replaces the application's menu. Without a menu bar, its accelerators still work. */
   setApplicationMenu(items: readonly MenuItem[]): void;
+  /** Shows a context menu at a place in the window's page; it has one level. */
   popup(
     window: ShellWindow,
     items: readonly MenuItem[],

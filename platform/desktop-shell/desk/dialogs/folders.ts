@@ -11,7 +11,8 @@ const LONGEST_PIECE = 50_000;
 /** Names that no file of Windows can have. */
 const windowsRefuses = /[<>:"/\\|?*]|[. ]$|^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i;
 
-const withSeparator = (folder: string) => (folder.endsWith(path.sep) ? folder : folder + path.sep);
+/** Folders end with the separator, so that a name can follow. */
+export const withSeparator = (folder: string) => (folder.endsWith(path.sep) ? folder : folder + path.sep);
 
 /** Reads folders for a file dialog, in pieces that keep neither side waiting. */
 export class FolderReader {
@@ -103,7 +104,7 @@ async function listedName(entry: Dirent): Promise<string> {
   return folder ? `${name}/` : name;
 }
 
-async function kindOf(file: string): Promise<"folder" | "file" | "new"> {
+export async function kindOf(file: string): Promise<"folder" | "file" | "new"> {
   const status = await stat(file).catch(() => undefined);
   if (!status) return "new";
   return status.isDirectory() ? "folder" : "file";

@@ -1,12 +1,11 @@
-import { readdir, stat } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { userInfo } from "node:os";
 import path from "node:path";
 import type { ShellPaths } from "../../interface.ts";
 import type { FileTexts, Place } from "./contract.ts";
+import { kindOf, withSeparator } from "./folders.ts";
 
 export type HomePaths = Pick<ShellPaths, "home" | "desktop" | "documents" | "downloads">;
-
-const withSeparator = (folder: string) => (folder.endsWith(path.sep) ? folder : folder + path.sep);
 
 /** The user's own folders, and the drives of the machine. */
 export async function findPlaces(paths: HomePaths, texts: FileTexts): Promise<Place[]> {
@@ -21,7 +20,7 @@ export async function findPlaces(paths: HomePaths, texts: FileTexts): Promise<Pl
     path: withSeparator(drive),
   }));
   const there = await Promise.all(
-    [...own, ...drives].map(async (place) => ((await isFolder(place.path)) ? place : undefined)),
+    [...own, ...drives].map(async (place) => ((await kindOf(place.path)) === "folder" ? place : undefined)),
   );
   // A desktop without folders of its own names the home folder for them.
   return there.filter(
@@ -40,11 +39,4 @@ async function findDrives(): Promise<string[]> {
     }),
   );
   return ["/", ...mounted.flat()];
-}
-
-function isFolder(folder: string): Promise<boolean> {
-  return stat(folder).then(
-    (status) => status.isDirectory(),
-    () => false,
-  );
 }

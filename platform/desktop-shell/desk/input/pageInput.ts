@@ -41,7 +41,7 @@ export class PageInput {
   readonly #events: PageInputEvents;
   /** Each process that draws a part of the page, with the number of the script that it has. */
   readonly #processes = new Map<DevToolsSession, Promise<string | undefined>>();
-  /** The embedded frame that asked for a context menu last. */
+  /** The embedded frame that has asked for a context menu. */
   #menuFrame: FrameWorld | undefined;
   #lead: (() => void) | undefined;
   #rules: InputRules = { consumed: [], accelerators: [], held: false };
@@ -85,6 +85,7 @@ export class PageInput {
   /** Answers the number of the chosen entry, or null. */
   async openMenu(content: MenuContent): Promise<number | null> {
     const frame = this.#menuFrame;
+    this.#menuFrame = undefined;
     if (frame) await call(frame, "lendKeys", true);
     try {
       return (await call(await this.#topFrame(), "openMenu", content)) as number | null;

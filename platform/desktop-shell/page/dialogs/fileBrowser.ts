@@ -4,6 +4,7 @@ import { Entries, type Entry } from "./entries.ts";
 import { FileList } from "./fileList.ts";
 import { ask } from "./host.ts";
 import { askName, confirmReplacement } from "./questions.ts";
+import { Trail } from "./trail.ts";
 
 /** Choosing files or a folder, or a place to save at. */
 export class FileBrowser {
@@ -12,7 +13,7 @@ export class FileBrowser {
   readonly #entries: Entries;
   readonly #list: FileList;
   readonly #places: HTMLElement;
-  readonly #trail = element("div", { className: "trail" });
+  readonly #trail: Trail;
   readonly #state = element("p", { className: "state", role: "status" });
   readonly #note = element("span", { className: "note", role: "status" });
   readonly #name: HTMLInputElement;
@@ -38,6 +39,12 @@ export class FileBrowser {
       selectable: ({ folder }) => folder || select !== "directory",
       selected: (entries) => this.#select(entries),
       opened: (entry) => this.#open(entry),
+    });
+    this.#trail = new Trail({
+      label: texts["shell.files.path"],
+      visit: (path) => void this.#visit(path),
+      typed: (path) => void this.#goTo(path),
+      leave: () => this.#list.root.focus(),
     });
     this.#places = element(
       "nav",
@@ -117,7 +124,7 @@ export class FileBrowser {
       this.#show();
     });
     hidden.ariaPressed = "false";
-    const tools = [tool("up", texts["shell.files.up"], () => this.#goUp()), this.#trail, hidden];
+    const tools = [tool("up", texts["shell.files.up"], () => this.#goUp()), this.#trail.root, hidden];
     const makes = this.#content.select === "save" || this.#content.select === "directory";
     if (makes) tools.push(tool("newFolder", texts["shell.files.newFolder"], () => void this.#makeFolder()));
     return tools;
@@ -163,7 +170,10 @@ export class FileBrowser {
     this.#entries.clear();
     this.#list.clear();
     this.#select([]);
-    this.#showTrail();
+    this.#trail.show(folder);
+    for (const place of this.#places.querySelectorAll("button")) {
+      place.ariaCurrent = place.value === folder.path ? "location" : null;
+    }
     await this.#read(turn, name);
   }
 
@@ -192,36 +202,6 @@ export class FileBrowser {
     this.#entries.show({ hidden: this.#hidden, extensions: this.#extensions });
     this.#list.refresh();
     this.#showState();
-  }
-
-  #showTrail(): void {
-    const { trail, path } = this.#folder;
-    const crumbs = trail.map((step) =>
-      element("button", { type: "button", onclick: () => void this.#visit(step.path) }, step.name),
-    );
-    crumbs.at(-1)?.setAttribute("aria-current", "location");
-    this.#trail.replaceChildren(...crumbs);
-    this.#trail.ondblclick = () => this.#editPath();
-    this.#trail.scrollLeft = this.#trail.scrollWidth;
-    for (const place of this.#places.querySelectorAll("button")) {
-      place.ariaCurrent = place.value === path ? "location" : null;
-    }
-  }
-
-  /** The path as text, to be changed or pasted. */
-  #editPath(): void {
-    const label = this.#content.texts["shell.files.path"];
-    const input = element("input", { value: this.#folder.path, ariaLabel: label, spellcheck: false });
-    input.onblur = () => this.#showTrail();
-    input.onkeydown = (event) => {
-      if (event.key !== "Enter" && event.key !== "Escape") return;
-      event.preventDefault();
-      event.stopPropagation();
-      if (event.key === "Enter") void this.#goTo(input.value);
-      this.#list.root.focus();
-    };
-    this.#trail.replaceChildren(input);
-    input.select();
   }
 
   async #goTo(typed: string): Promise<void> {
@@ -287,7 +267,7 @@ export class FileBrowser {
     const [extension = "*"] = this.#extensions;
     const target = await ask("resolve", typed, extension === "*" ? undefined : extension);
     if (target.kind === "folder") {
-      this.#name.value = "";
+      this.#name.value = this.#content.name;
       await this.#visit(target.path);
     } else if (target.kind === "invalid") {
       this.#note.textContent = this.#content.texts["shell.files.nameInvalid"];
@@ -317,7 +297,7 @@ export class FileBrowser {
       (key === "Backspace" && target === this.#list.root)
     )
       this.#goUp();
-    else if (command && key.toLowerCase() === "l") this.#editPath();
+    else if (command && key.toLowerCase() === "l") this.#trail.edit();
     else return;
     event.preventDefault();
   }

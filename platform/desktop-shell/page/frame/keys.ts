@@ -24,6 +24,7 @@ export function lendKeys(toMenu: boolean): void {
 export function watchKeys(): void {
   addEventListener("pointerdown", () => menuOpen && tell({ menuLeft: true }), { capture: true });
   addEventListener("keydown", (event) => press(event, "keyDown"), { capture: true });
+  addEventListener("blur", () => watchWheel(false));
   addEventListener("keyup", (event) => press(event, "keyUp"), { capture: true });
 }
 
@@ -34,6 +35,7 @@ function press(event: KeyboardEvent, type: KeyInput["type"]): void {
   const { key, ctrlKey: control, metaKey: meta, altKey: alt, shiftKey: shift } = event;
   const input: KeyInput = { type, key, control, meta, alt, shift };
   const name = combinationName(input);
+  if (key === "Control") watchWheel(type === "keyDown");
   const taken = !held && consumed.has(name);
   if (taken) tell({ consumed: input });
   else if (menuOpen) tell({ menuKey: input });
@@ -47,6 +49,17 @@ function press(event: KeyboardEvent, type: KeyInput["type"]): void {
       if (chosen || isBrowserCommand(event)) event.preventDefault();
     });
   }
+}
+
+/** With Control the wheel would have the browser zoom by its own measure. */
+function keepZoom(event: WheelEvent): void {
+  if (event.ctrlKey) event.preventDefault();
+}
+
+/** Whoever may refuse a turn of the wheel delays all scrolling, so it is refused only while it can matter. */
+function watchWheel(controlPressed: boolean): void {
+  if (controlPressed) addEventListener("wheel", keepZoom, { passive: false });
+  else removeEventListener("wheel", keepZoom);
 }
 
 const macos = navigator.platform.startsWith("Mac");
