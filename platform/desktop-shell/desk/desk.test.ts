@@ -4,6 +4,7 @@ import path from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { DevToolsSession } from "../browser/devtools.ts";
 import { openDesktopShell, type KeyInput, type ShellWindow } from "../index.ts";
+import { processesWith } from "../testing/processes.ts";
 import { OwnPages } from "../window/ownPages.ts";
 import type { WebPage } from "../window/webPage.ts";
 
@@ -43,7 +44,8 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   window.destroy();
-  await vi.waitUntil(() => shell.windows().length === 0, PATIENCE);
+  // The browser writes to the folder until it has ended.
+  await vi.waitUntil(() => processesWith(folder).length === 0, PATIENCE);
   rmSync(folder, { recursive: true, force: true });
 });
 
