@@ -53,6 +53,7 @@ export function openDesktopShell({
       hardwareAcceleration: application.hardwareAcceleration,
       environment,
       applicationId: application.id,
+      languages: application.preferredLanguages(),
     }),
     browserGone({ code, signal }) {
       const reason = signal === null ? "abnormal-exit" : "killed";

@@ -49,6 +49,7 @@ export async function openTestWindow({ html = "", prepare }: TestPage = {}): Pro
       hardwareAcceleration: false,
       environment: process.env,
       applicationId: "corvane-shell-test",
+      languages: ["en-US"],
     }),
     browserGone: () => undefined,
     allClosed: () => undefined,

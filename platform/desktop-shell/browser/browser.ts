@@ -16,6 +16,8 @@ export interface BrowserOptions {
   readonly environment: NodeJS.ProcessEnv;
   /** Under which the desktop groups the windows and finds their name and icon. */
   readonly applicationId: string;
+  /** The user's, in order of preference; what the browser finds out by itself depends on installed locales. */
+  readonly languages: readonly string[];
 }
 
 export interface BrowserEnd {
@@ -44,6 +46,8 @@ export class Browser {
       [
         "--remote-debugging-pipe",
         `--class=${options.applicationId}`,
+        `--lang=${options.languages[0] ?? ""}`,
+        `--accept-lang=${options.languages.join(",")}`,
         `--host-resolver-rules=${options.hostRules}`,
         "--disable-quic",
         "--no-first-run",
