@@ -1,7 +1,12 @@
-/** One streamed update of a conversation, against the disk's own time for an append and an index commit. */
+/**
+ * One streamed update of a conversation, against the disk's own time for an append and an index commit, and
+ * how long the host does nothing else while a long conversation is written and read whole.
+ */
 import { fsyncSync, mkdirSync, mkdtempSync, openSync, rmSync, writeSync } from "node:fs";
 import path from "node:path";
+import { monitorEventLoopDelay } from "node:perf_hooks";
 import { DatabaseSync } from "node:sqlite";
+import { setTimeout as wait } from "node:timers/promises";
 import { conversation, message, messages } from "../src/host/testing/conversations.ts";
 import { SqliteJsonlWorkbenchSessionStore } from "../src/host/workbench/store/workbenchSessionStore.ts";
 import { report } from "./report.ts";
@@ -48,5 +53,20 @@ for (const length of [50, 50_000]) {
   }
   report(`an update of ${length} entries`, median(saves), "ms", 2 * median(appends));
 }
+
+const delays = monitorEventLoopDelay({ resolution: 1 });
+delays.enable();
+const holds: number[] = [];
+for (let round = 0; round < 5; round += 1) {
+  const whole = conversation({ id: `whole${round}`, history: messages(1, 50_000) });
+  await wait(100);
+  delays.reset();
+  await store.save(whole);
+  await store.load(whole.id);
+  holds.push(delays.max / 1e6);
+}
+delays.disable();
+report("the longest that a long conversation holds up the host", median(holds), "ms", 50);
+
 await store.close();
 rmSync(folder, { recursive: true });

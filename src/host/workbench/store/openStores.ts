@@ -31,10 +31,7 @@ class OpenFolders {
   readonly #folders = new Map<number, SessionFolder>();
 
   find({ id }: StoreHandle): SessionFolder | undefined {
-    const folder = this.#folders.get(id);
-    if (!folder || isCurrentIndex(folder)) return folder;
-    this.close(id);
-    return undefined;
+    return this.#folders.get(id);
   }
 
   keep({ id }: StoreHandle, folder: SessionFolder): SessionFolder {
@@ -134,6 +131,8 @@ export class ReadingStores {
 
   /** All that the work reads is of one moment. */
   use<Result>(handle: StoreHandle, work: (folder: SessionFolder) => Result): Result {
+    const known = this.#folders.find(handle);
+    if (known && !isCurrentIndex(known)) this.close(handle);
     const folder = this.#folders.find(handle) ?? this.#folders.keep(handle, this.#open(handle));
     folder.database.exec("BEGIN");
     try {

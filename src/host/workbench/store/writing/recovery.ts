@@ -13,7 +13,7 @@ import {
   type SessionFolder,
 } from "../folder.ts";
 import { openDatabase } from "../index/database.ts";
-import { hasLegacyHistory, rebuildProjectionFromLog } from "../index/projection.ts";
+import { rebuildProjectionFromLog } from "../index/projection.ts";
 import { isLogName, sessionIdOfLog } from "../log/file.ts";
 import { isInStep, projectAgain, settleSession } from "./settle.ts";
 
@@ -43,16 +43,15 @@ function* groupsOf<Item>(items: readonly Item[]): Generator<readonly Item[]> {
 export function recoverIndexFromLogs(folder: SessionFolder): void {
   const follow = (sessionId: string) => {
     try {
-      if (hasLegacyHistory(folder, sessionId)) projectAgain(folder, sessionId);
-      else settleSession(folder, sessionId);
+      settleSession(folder, sessionId);
+      if (!isInStep(folder, sessionId)) projectAgain(folder, sessionId);
     } catch (failure) {
       if (isIndexFailure(failure)) throw failure;
     }
   };
   const behind = readdirSync(folder.logs).flatMap((name) => {
     const sessionId = sessionIdOfLog(name);
-    if (sessionId === undefined) return [];
-    return isInStep(folder, sessionId) && !hasLegacyHistory(folder, sessionId) ? [] : sessionId;
+    return sessionId === undefined || isInStep(folder, sessionId) ? [] : sessionId;
   });
   try {
     for (const group of groupsOf(behind)) transaction(folder, () => group.forEach(follow), "NORMAL");

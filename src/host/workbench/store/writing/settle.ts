@@ -5,6 +5,7 @@ import { flushDirectory, moveFile, unlessMissing } from "../../../files/durable.
 import { isIndexFailure, reportFailure, type SessionFolder } from "../folder.ts";
 import {
   applyProjectionCommit,
+  hasLegacyHistory,
   projectionState,
   rebuildProjectionFromLog,
   writeState,
@@ -44,17 +45,27 @@ export interface SettledSession {
 }
 
 /** The conversation as the index shows it, if that is all that stands in its log. */
-function findInStep(folder: SessionFolder, sessionId: string, logEnd: number): SettledSession | undefined {
-  const row = indexRow(folder, sessionId);
-  const state = projectionState(folder, sessionId);
-  const summary = row && row.revision === state?.revision ? readIndexRow(row) : undefined;
-  return summary && state?.logEnd === logEnd ? { summary, state } : undefined;
+function findInStep({ sql }: SessionFolder, sessionId: string, logEnd: number): SettledSession | undefined {
+  const row = sql.get`SELECT summary_json AS summary, state.revision, history_length AS historyLength
+    FROM workbench_sessions session JOIN workbench_history_state state ON session_id = id
+    WHERE id = ${sessionId} AND log_end = ${logEnd} AND state.revision = session.revision
+      AND json_valid(summary_json)`;
+  if (!row) return undefined;
+  const state = { revision: Number(row.revision), historyLength: Number(row.historyLength), logEnd };
+  return { summary: JSON.parse(String(row.summary)) as StoredWorkbenchSession, state };
 }
 
-/** Whether the index shows all of the conversation's log. */
+/** Whether the index can be read, and shows all of the conversation's log by pointing into it. */
 export function isInStep(folder: SessionFolder, sessionId: string): boolean {
   const size = sizeOf(logPath(folder.logs, sessionId));
-  return size !== undefined && findInStep(folder, sessionId, size) !== undefined;
+  const row = indexRow(folder, sessionId);
+  const isReadable = row !== undefined && readIndexRow(row) !== undefined;
+  return (
+    isReadable &&
+    size !== undefined &&
+    findInStep(folder, sessionId, size) !== undefined &&
+    !hasLegacyHistory(folder, sessionId)
+  );
 }
 
 /** Shows what was added to the log since the index last followed it. */
