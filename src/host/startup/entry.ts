@@ -91,7 +91,8 @@ export async function enterDesktop(shell: DesktopShell, environment: NodeJS.Proc
     identity,
     environment,
     platform: servicePlatform(application, environment),
-    searchPath: repairDesktopProcessPath(environment, application.platform, application.paths.home),
+    repairSearchPath: () =>
+      repairDesktopProcessPath(environment, application.platform, application.paths.home),
   });
   shell.requests.on(DESKTOP_FILE_SELECTION_DIAGNOSTIC_CHANNEL, createFileSelectionDiagnosticHandler());
   shell.requests.on(DESKTOP_HOME_DIAGNOSTIC_CHANNEL, createHomeDiagnosticHandler());

@@ -32,7 +32,7 @@ interface HostOptions {
   readonly identity: DesktopApplicationIdentity;
   readonly environment: NodeJS.ProcessEnv;
   readonly platform: NodeJS.Platform;
-  readonly searchPath?: Promise<void>;
+  readonly repairSearchPath?: () => Promise<void>;
 }
 
 /** What the start-up steps share and fill in; one a process, alive until it ends. */
@@ -42,8 +42,6 @@ export class DesktopHost {
   readonly environment: NodeJS.ProcessEnv;
   /** The system that services are told they run on; `shell.application.platform` is the real one. */
   readonly platform: NodeJS.Platform;
-  /** Settles once `PATH` is the user's own. Whatever starts other programs waits for it. */
-  readonly searchPath: Promise<void>;
   /** The services that the request table reaches; a step adds its own. */
   readonly services: Mutable<DesktopShellDependencies> = {} as Mutable<DesktopShellDependencies>;
   /** What goes over to whoever signs in next; a step adds its own. */
@@ -55,13 +53,24 @@ export class DesktopHost {
   /** An update's installer waits for this process, whose services it has stopped already. */
   windowsUpdateExitRequested = false;
   readonly #products = new Map<Product<unknown>, unknown>();
+  readonly #repairSearchPath: () => Promise<void>;
+  #searchPath: Promise<void> | undefined;
 
-  constructor({ shell, identity, environment, platform, searchPath }: HostOptions) {
+  constructor({ shell, identity, environment, platform, repairSearchPath }: HostOptions) {
     this.shell = shell;
     this.identity = identity;
     this.environment = environment;
     this.platform = platform;
-    this.searchPath = searchPath ?? Promise.resolve();
+    this.#repairSearchPath = repairSearchPath ?? (() => Promise.resolve());
+  }
+
+  /**
+   * Settles once `PATH` is the user's own. Whatever starts other programs waits for it. The first to ask
+   * starts the user's login shell, which would take its time from the window's.
+   */
+  get searchPath(): Promise<void> {
+    this.#searchPath ??= this.#repairSearchPath();
+    return this.#searchPath;
   }
 
   provide<Value>(key: Product<Value>, value: Value): void {
