@@ -31,9 +31,12 @@ function createRandom(seed: number): Random {
   };
 }
 
-/** What the writers were told of each conversation: the last confirmed step, or how far its deletion is. */
+/** What the writers were told of each conversation. */
 class Confirmed {
+  /** The last step that was saved, or how far its deletion is. */
   readonly #states = new Map<string, number | "deleting" | "deleted">();
+  /** The step that was found after the last round: one more than was confirmed may be on disk. */
+  readonly #found = new Map<string, number>();
   saves = 0;
   failures = 0;
 
@@ -42,33 +45,41 @@ class Confirmed {
     if (event === "saved") {
       this.#states.set(id, Number(step));
       this.saves += 1;
-    } else if (event === "deleting" || event === "deleted") this.#states.set(id, event);
-    else this.failures += 1;
+    } else if (event === "deleting" || event === "deleted") {
+      this.#states.set(id, event);
+      this.#found.delete(id);
+    } else this.failures += 1;
   }
 
   async check(store: SqliteJsonlWorkbenchSessionStore): Promise<void> {
-    const listed = new Map((await store.list("w1")).map((summary) => [summary.id, summary]));
-    for (const id of new Set([...listed.keys(), ...this.#states.keys()])) {
+    const listed = new Set((await store.list("w1")).map(({ id }) => id));
+    for (const id of new Set([...listed, ...this.#states.keys()])) {
       const state = this.#states.get(id) ?? -1;
+      const confirmed = typeof state === "number" ? state : -1;
       const session = await store.load(id).catch((failure: NodeJS.ErrnoException) => {
-        if (typeof state === "string" && failure.code === "ENOENT") return undefined;
+        // An old index may still list what was deleted since.
+        if (typeof state === "string" && failure.code === "ENOENT") return null;
         throw failure;
       });
-      // An old index may still list what was deleted since.
-      if (session === undefined) continue;
-      assert.equal(session !== null, listed.has(id), `${id} is listed if it is there`);
       if (!session) {
-        // A first save that nobody confirmed may be missing as well.
-        assert.ok(typeof state === "string" || state === -1, `${id} is lost after step ${state}`);
+        assert.equal(confirmed, -1, `${id} is lost after step ${confirmed}`);
+        this.#found.delete(id);
         continue;
       }
       assert.notEqual(state, "deleted", `${id} came back`);
       const step = stepOf(session);
-      if (typeof state === "number")
-        assert.ok(step === state || step === state + 1, `${id}: ${step} for ${state}`);
+      const last = Math.max(confirmed, this.#found.get(id) ?? -1);
+      const isNext = step === last || step === last + 1;
+      assert.ok(typeof state === "string" || isNext, `${id} is at step ${step} after ${last}`);
       assert.deepEqual(session, conversationAt(id, step));
-      assert.deepEqual((await store.loadWorkingSession(id, 5))?.history, session.history.slice(-5));
-      this.#states.set(id, step);
+      this.#found.set(id, step);
+
+      // On a full disk the index may not show yet what nobody has confirmed.
+      assert.ok(listed.has(id) || confirmed === -1, `${id} is not listed`);
+      const working = await store.loadWorkingSession(id, 5);
+      if (!working) continue;
+      assert.ok(stepOf(working) >= confirmed, `${id} is at step ${stepOf(working)} after ${confirmed}`);
+      assert.deepEqual(working.history, conversationAt(id, stepOf(working)).history.slice(-5));
     }
   }
 }

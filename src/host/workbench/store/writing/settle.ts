@@ -108,18 +108,20 @@ export function projectAgain(folder: SessionFolder, sessionId: string): void {
 export function settleSession(folder: SessionFolder, sessionId: string): SettledSession | undefined {
   const file = logPath(folder.logs, sessionId);
   if (sizeOf(file) === undefined && indexRow(folder, sessionId)) clearLeftovers(folder);
-  const size = sizeOf(file);
-  if (size === undefined) return undefined;
-  const known = findInStep(folder, sessionId, size);
+  if (sizeOf(file) === undefined) return undefined;
+  const settled = () => findInStep(folder, sessionId, statSync(file).size);
+  const known = settled();
   if (known) return known;
   try {
     catchUp(folder, sessionId, file);
   } catch {
     // The whole log decides.
   }
-  const settled = () => findInStep(folder, sessionId, statSync(file).size);
   const caughtUp = settled();
   if (caughtUp) return caughtUp;
   projectAgain(folder, sessionId);
-  return settled();
+  const projected = settled();
+  // Whoever took a log for missing would put a new one in its place.
+  if (!projected) throw new Error(LOG_CORRUPT);
+  return projected;
 }
