@@ -2,7 +2,9 @@
  * Looks into a folder of stored conversations, also while the application writes to it:
  *
  *   node tests/tools/conversations.ts FOLDER list WORKSPACE
+ *   node tests/tools/conversations.ts FOLDER search WORKSPACE WORDS
  *   node tests/tools/conversations.ts FOLDER show CONVERSATION
+ *   node tests/tools/conversations.ts FOLDER page CONVERSATION [ENTRY]    around an entry, or the newest
  *   node tests/tools/conversations.ts FOLDER follow CONVERSATION
  *   node tests/tools/conversations.ts FOLDER grow CONVERSATION     writes one, word by word, to be followed
  */
@@ -12,7 +14,7 @@ import type { StructuredHistoryEntry } from "../../src/shared/workbench/history.
 import type { StoredWorkbenchSession } from "../../src/shared/workbench/sessions.ts";
 import { conversationAt, nextConversation } from "../torture/conversations.ts";
 
-const [folder = ".", command = "", argument = ""] = process.argv.slice(2);
+const [folder = ".", command = "", argument = "", detail] = process.argv.slice(2);
 const store = new SqliteJsonlWorkbenchSessionStore(folder);
 
 const time = (at: number) => new Date(at).toISOString().slice(0, 19).replace("T", " ");
@@ -51,6 +53,24 @@ const commands: Record<string, () => Promise<void>> = {
     for (const { id, title, prompt, state, updatedAt } of await store.list(argument)) {
       console.log(`${time(updatedAt)}  ${state.padEnd(10)}  ${id}  ${title ?? prompt.slice(0, 60)}`);
     }
+  },
+  search: async () => {
+    for (const { sessionTitle, sequence, snippet } of await store.search(argument, detail ?? "")) {
+      console.log(`${String(sequence ?? "").padStart(6)}  ${sessionTitle}: ${snippet}`);
+    }
+  },
+  page: async () => {
+    const place = detail === undefined ? {} : { aroundSequence: Number(detail) };
+    const page = await store.historyPage(argument, {
+      ...place,
+      completeTurns: true,
+      includeNavigation: true,
+    });
+    for (const { sequence, summary } of page.navigation?.turns ?? []) {
+      console.log(`${String(sequence).padStart(6)}  ${summary.slice(0, 60)}`);
+    }
+    console.log(`${page.entries.length} of ${page.total} entries:`);
+    page.entries.forEach(show);
   },
   show: async () => (await store.load(argument))?.history.forEach(show),
   follow: () => follow(argument),

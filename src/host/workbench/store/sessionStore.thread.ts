@@ -2,7 +2,7 @@ import { answerCalls, tellHost } from "../../threads/calls.ts";
 import type { SessionFolder } from "./folder.ts";
 import { ReadingStores, WritingStores, type StoreHandle } from "./openStores.ts";
 import { reads } from "./queries/reads.ts";
-import { continueSearchIndex } from "./search/indexing.ts";
+import { continueSearchIndex } from "./search/searching.ts";
 import { writes } from "./writing/writes.ts";
 
 /**

@@ -1,4 +1,3 @@
-import { parseStructuredHistoryEntry } from "../../../../main/workbench/sessions/historyEntries.ts";
 import {
   compactWorkbenchSearchText,
   normalizeWorkbenchSearchText,
@@ -15,10 +14,9 @@ import {
 import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
 import type { SessionFolder } from "../folder.ts";
 import { loadSummary } from "../index/summaries.ts";
-import { findCandidates, type Candidates } from "../search/candidates.ts";
-import { readMatch } from "../search/matches.ts";
-import { findTitles } from "../search/titles.ts";
-import { withCurrentSearchIndex } from "../search/indexing.ts";
+import { readMatch } from "../search/entries.ts";
+import type { Candidates, SearchPlaces } from "../search/places.ts";
+import { searchPlaces } from "../search/searching.ts";
 
 const MAXIMUM_PROMPT_TITLE = 80;
 
@@ -32,14 +30,16 @@ const inOrder = (one: Hit, other: Hit) =>
   one.entry.sequence - other.entry.sequence;
 
 /** The entries that the query stands in, those of the newest conversations first. */
-function findEntries(folder: SessionFolder, workspaceId: string, query: string, limit: number): Hit[] {
+function findEntries(folder: SessionFolder, places: SearchPlaces, query: string, limit: number): Hit[] {
   let hits: Hit[] = [];
   if (limit === 0) return hits;
-  for (const { sessionId, updatedAt, newest, sequences } of findCandidates(folder, workspaceId, query)) {
+  for (const { sessionId, updatedAt, newest, sequences } of places.entries()) {
     const last = hits[limit - 1];
     if (last && (updatedAt < last.updatedAt || (updatedAt === last.updatedAt && newest < last.entry.at)))
       break;
     for (const sequence of sequences) {
+      // Parts of a long text may lie in several blocks.
+      if (hits.some((hit) => hit.sessionId === sessionId && hit.entry.sequence === sequence)) continue;
       const entry = readMatch(folder, sessionId, sequence, query);
       if (entry) hits.push({ sessionId, updatedAt, entry });
     }
@@ -59,16 +59,17 @@ export function search(
 ): readonly WorkbenchSearchResult[] {
   const normalized = normalizeWorkbenchSearchText(query).slice(0, WORKBENCH_SEARCH_QUERY_MAX_LENGTH);
   if (normalized === "") return [];
-  return withCurrentSearchIndex(folder, () => {
-    const summaries = findTitles(folder, workspaceId, normalized, WORKBENCH_SEARCH_RESULT_LIMIT)
+  return searchPlaces(folder, workspaceId, normalized, (places) => {
+    const summaries = places
+      .titles(WORKBENCH_SEARCH_RESULT_LIMIT)
       .flatMap((id) => loadSummary(folder, id) ?? [])
       .sort((one, other) => other.updatedAt - one.updatedAt || (one.id < other.id ? -1 : 1));
     const titles = searchWorkbenchSessionSnapshots(summaries, normalized);
     const rest = WORKBENCH_SEARCH_RESULT_LIMIT - titles.length;
-    const entries = findEntries(folder, workspaceId, normalized, rest).map(
+    const entries = findEntries(folder, places, normalized, rest).map(
       ({ sessionId, entry }): WorkbenchSearchResult => {
         const session = loadSummary(folder, sessionId);
-        const text = workbenchHistorySearchText(parseStructuredHistoryEntry(entry));
+        const text = workbenchHistorySearchText(entry);
         return {
           sessionId,
           sessionTitle: session ? sessionDisplayTitle(session) : sessionId,

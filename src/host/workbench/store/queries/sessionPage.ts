@@ -5,7 +5,6 @@ import type { WorkbenchSessionPage } from "../../../../main/workbench/sessionSto
 import { WORKBENCH_SEARCH_QUERY_MAX_LENGTH } from "../../../../shared/workbench/search.ts";
 import type { SessionFolder } from "../folder.ts";
 import { parseIndexedSummary, type IndexRow } from "../index/summaries.ts";
-import { withCurrentSearchIndex } from "../search/indexing.ts";
 import { findSessions } from "../search/sessions.ts";
 
 const MAXIMUM_PAGE_SIZE = 100;
@@ -27,7 +26,10 @@ function cutPage(
   pageSize: number,
 ): WorkbenchSessionPage {
   const [source, order] = sessionIds
-    ? ["json_each(:sessionIds) AS wanted CROSS JOIN workbench_listed_sessions ON id = value", "wanted.key"]
+    ? [
+        "(SELECT key AS place, value AS wanted FROM json_each(:sessionIds)) JOIN workbench_listed_sessions ON id = wanted",
+        "place",
+      ]
     : ["workbench_listed_sessions", "updated_at DESC, id"];
   const selected = `FROM ${source} WHERE workspace_id = :workspaceId AND experience = 'workbench'
     AND owner_tenant IS coalesce(:tenantId, owner_tenant)
@@ -74,8 +76,6 @@ export function listWorkbenchPage(
   const selection = { workspaceId, owner, sessionIds };
   const normalized = normalizeWorkbenchSearchText(query);
   if (normalized === "") return cutPage(folder, selection, page, pageSize);
-  return withCurrentSearchIndex(folder, () => {
-    const found = findSessions(folder, workspaceId, normalized, sessionIds);
-    return cutPage(folder, { ...selection, found }, page, pageSize);
-  });
+  const found = findSessions(folder, workspaceId, normalized, sessionIds);
+  return cutPage(folder, { ...selection, found }, page, pageSize);
 }

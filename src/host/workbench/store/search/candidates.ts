@@ -1,18 +1,10 @@
 import type { SessionFolder } from "../folder.ts";
 import { BLOCK_SIZE } from "./database.ts";
+import type { Candidates } from "./places.ts";
 import { indexQueryOf } from "./tokens.ts";
 
-/** Entries of one conversation that a query may stand in. */
-export interface Candidates {
-  readonly sessionId: string;
-  readonly updatedAt: number;
-  /** None of the entries is newer. */
-  readonly newest: number;
-  readonly sequences: readonly number[];
-}
-
 /** So many places of a frequent word are looked at before all of them are. */
-const LATEST_PARTS = 4000;
+const LATEST_PARTS = 200;
 
 const blockOf = (part: number) => Math.floor(part / BLOCK_SIZE);
 

@@ -59,6 +59,13 @@ const TABLES = `
   PRAGMA search.user_version = ${VERSION};
 `;
 
+const SQLITE_CORRUPT = 11;
+
+/** The full-text engine has its own words for damage, under the common code. */
+const isDamage = (failure: unknown): boolean =>
+  isRecoverableIndexOpenFailure(failure) ||
+  ((failure as { errcode?: number }).errcode ?? 0) % 0x100 === SQLITE_CORRUPT;
+
 const attached = new WeakSet<SessionFolder>();
 
 function attach(folder: SessionFolder): void {
@@ -99,7 +106,7 @@ export function withSearchIndex<Result>(folder: SessionFolder, work: () => Resul
     if (!attached.has(folder)) attach(folder);
     return work();
   } catch (failure) {
-    if (!isRecoverableIndexOpenFailure(failure)) throw failure;
+    if (!isDamage(failure)) throw failure;
     replace(folder);
     return work();
   }

@@ -1,3 +1,4 @@
+import { statfsSync } from "node:fs";
 import {
   normalizeWorkbenchSearchText,
   workbenchSearchSessionTitle,
@@ -5,9 +6,13 @@ import {
 import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
 import { INDEX_CORRUPT, reportFailure, type SessionFolder } from "../folder.ts";
 import { indexRow, parseIndexedSummary } from "../index/summaries.ts";
-import { inTransaction, withSearchIndex } from "./database.ts";
-import { forgetTexts, indexEntry, type IndexedEntry } from "./texts.ts";
+import { readSearchText } from "./entries.ts";
+import { forgetTexts, indexEntry } from "./texts.ts";
 import { toIndexedText, tokensOfText } from "./tokens.ts";
+
+/** The last of the disk is for the conversations themselves. */
+const SPARE_BYTES = 500 * 2 ** 20;
+export const NO_ROOM = "WORKBENCH_SEARCH_INDEX_NO_ROOM";
 
 /** Others may need the search index meanwhile, and what is done stays done. */
 const STEP_MS = 250;
@@ -21,6 +26,11 @@ interface ChangedSession {
   readonly known_number: number | null;
   readonly known_generation: number | null;
   readonly known_end: number | null;
+}
+
+function freeBytes(directory: string): number {
+  const { bavail, bsize } = statfsSync(directory);
+  return bavail * bsize;
 }
 
 function readSummary(folder: SessionFolder, id: string): StoredWorkbenchSession {
@@ -37,7 +47,7 @@ function readSummary(folder: SessionFolder, id: string): StoredWorkbenchSession 
 function forget(folder: SessionFolder, session: number): void {
   const { sql } = folder;
   forgetTexts(folder, session);
-  sql.run`DELETE FROM search.titles WHERE rowid = ${session}`;
+  sql.run`INSERT OR REPLACE INTO search.titles (rowid, tokens) VALUES (${session}, '')`;
   sql.run`DELETE FROM search.summaries WHERE session = ${session}`;
   sql.run`DELETE FROM search.sessions WHERE number = ${session}`;
 }
@@ -73,7 +83,11 @@ function indexSession(folder: SessionFolder, changed: ChangedSession, isOver: ()
       );
   if (workspace !== null) {
     indexSummary(folder, session, summary);
-    for (const { sequence = null, log_offset = null } of sql.iterate`SELECT sequence, log_offset
+    for (const {
+      sequence,
+      occurred_at,
+      log_offset = null,
+    } of sql.iterate`SELECT sequence, occurred_at, log_offset
       FROM main.workbench_history WHERE session_id = ${id}
         AND coalesce(log_offset, 0) >= ${isKnown ? changed.known_end : 0} ORDER BY log_offset`) {
       if (log_offset !== null && isOver()) {
@@ -81,9 +95,8 @@ function indexSession(folder: SessionFolder, changed: ChangedSession, isOver: ()
         log_end = Number(log_offset);
         break;
       }
-      const entry = sql.get`SELECT sequence, occurred_at, search_text FROM workbench_effective_history
-        WHERE session_id = ${id} AND sequence = ${sequence}`;
-      indexEntry(folder, session, entry as unknown as IndexedEntry);
+      const text = readSearchText(folder, id, Number(sequence));
+      indexEntry(folder, session, Number(sequence), Number(occurred_at), text);
     }
   }
   sql.run`UPDATE search.sessions SET revision = ${revision}, log_end = ${log_end ?? 0},
@@ -92,10 +105,8 @@ function indexSession(folder: SessionFolder, changed: ChangedSession, isOver: ()
 }
 
 /** Brings the search index in step with the conversations; gives false when the time does not suffice. */
-function followChanges(folder: SessionFolder): boolean {
+export function followChanges(folder: SessionFolder): boolean {
   const { sql } = folder;
-  const end = performance.now() + STEP_MS;
-  const isOver = () => performance.now() > end;
   // Whoever is going to write locks before reading, or another process could write in between.
   sql.run`DELETE FROM search.sessions WHERE number IS NULL`;
   const changed = sql.all`SELECT state.session_id AS id, state.revision, state.generation, state.log_end,
@@ -103,6 +114,9 @@ function followChanges(folder: SessionFolder): boolean {
     FROM main.workbench_history_state AS state LEFT JOIN search.sessions AS known ON known.id = state.session_id
     WHERE known.id IS NULL OR (known.revision, known.generation) IS NOT (state.revision, state.generation)
     ORDER BY (SELECT updated_at FROM main.workbench_sessions WHERE workbench_sessions.id = state.session_id)`;
+  if (changed.length > 0 && freeBytes(folder.root) < SPARE_BYTES) throw new Error(NO_ROOM);
+  const end = performance.now() + STEP_MS;
+  const isOver = () => performance.now() > end;
   for (const session of changed) {
     if (isOver() || !indexSession(folder, session as unknown as ChangedSession, isOver)) return false;
   }
@@ -112,16 +126,3 @@ function followChanges(folder: SessionFolder): boolean {
   }
   return true;
 }
-
-/** Does a part of what there is to index; gives whether that was all. */
-export const continueSearchIndex = (folder: SessionFolder): boolean =>
-  withSearchIndex(folder, () => inTransaction(folder, () => followChanges(folder)));
-
-/** Searches in all that has been saved until now, however much of it is still to index. */
-export const withCurrentSearchIndex = <Result>(folder: SessionFolder, work: () => Result): Result =>
-  withSearchIndex(folder, () => {
-    for (;;) {
-      const found = inTransaction(folder, () => (followChanges(folder) ? [work()] : []));
-      if (0 in found) return found[0] as Result;
-    }
-  });

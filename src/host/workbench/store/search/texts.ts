@@ -18,43 +18,43 @@ function nextPart({ sql }: SessionFolder, session: number): number {
   return Number(added.lastInsertRowid) * BLOCK_SIZE;
 }
 
-export interface IndexedEntry {
-  readonly sequence: number;
-  readonly occurred_at: number;
-  readonly search_text: string;
+/**
+ * Puts the part's tokens in the place of what it had. A part that goes is emptied, not deleted: the engine's
+ * own row numbers, which `run` would report then, are too large for it.
+ */
+function writePart({ sql }: SessionFolder, number: number, tokens: string): void {
+  sql.run`INSERT OR REPLACE INTO search.texts (rowid, tokens) VALUES (${number}, ${tokens})`;
 }
 
 /** Indexes the text of an entry, which keeps its numbers if it was indexed before. */
 export function indexEntry(
   folder: SessionFolder,
   session: number,
-  { sequence, occurred_at, search_text }: IndexedEntry,
+  sequence: number,
+  at: number,
+  text: string,
 ): void {
   const { sql } = folder;
   const known = sql.all`SELECT number FROM search.parts WHERE session = ${session} AND sequence = ${sequence}
     ORDER BY number`.map(({ number }) => Number(number));
-  for (const tokens of tokensOfText(search_text)) {
+  for (const tokens of tokensOfText(text)) {
     let number = known.shift();
     if (number === undefined) {
       number = nextPart(folder, session);
       sql.run`INSERT INTO search.parts (number, session, sequence) VALUES (${number}, ${session}, ${sequence})`;
     }
-    sql.run`INSERT OR REPLACE INTO search.texts (rowid, tokens) VALUES (${number}, ${tokens})`;
-    sql.run`UPDATE search.blocks SET newest = ${occurred_at}
-      WHERE number = ${Math.floor(number / BLOCK_SIZE)} AND newest < ${occurred_at}`;
+    writePart(folder, number, tokens);
+    sql.run`UPDATE search.blocks SET newest = ${at}
+      WHERE number = ${Math.floor(number / BLOCK_SIZE)} AND newest < ${at}`;
   }
-  for (const number of known) {
-    sql.run`DELETE FROM search.parts WHERE number = ${number}`;
-    sql.run`DELETE FROM search.texts WHERE rowid = ${number}`;
-  }
+  for (const number of known) writePart(folder, number, "");
 }
 
-export function forgetTexts({ sql }: SessionFolder, session: number): void {
-  for (const { number } of sql.all`SELECT number FROM search.blocks WHERE session = ${session}`) {
-    const first = Number(number) * BLOCK_SIZE;
-    const last = first + BLOCK_SIZE - 1;
-    sql.run`DELETE FROM search.texts WHERE rowid BETWEEN ${first} AND ${last}`;
-    sql.run`DELETE FROM search.parts WHERE number BETWEEN ${first} AND ${last}`;
+export function forgetTexts(folder: SessionFolder, session: number): void {
+  const { sql } = folder;
+  for (const { number } of sql.all`SELECT number FROM search.parts WHERE session = ${session}`) {
+    writePart(folder, Number(number), "");
   }
+  sql.run`DELETE FROM search.parts WHERE session = ${session}`;
   sql.run`DELETE FROM search.blocks WHERE session = ${session}`;
 }

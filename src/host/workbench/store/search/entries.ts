@@ -1,0 +1,78 @@
+import { nameMatchesQuery } from "@corvane/localization/index.ts";
+import { parseStructuredHistoryEntry } from "../../../../main/workbench/sessions/historyEntries.ts";
+import {
+  normalizeWorkbenchSearchText,
+  workbenchHistorySearchText,
+} from "../../../../main/workbench/sessions/workbenchSearch.ts";
+import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
+import { isIndexFailure, reportFailure, type SessionFolder } from "../folder.ts";
+import { LOG_CORRUPT } from "../log/format.ts";
+
+/** An entry could not be read, though the index knows it. */
+export class UnreadableEntry extends Error {
+  readonly sessionId: string;
+  readonly sequence: number;
+
+  constructor(sessionId: string, sequence: number, cause: unknown) {
+    super(LOG_CORRUPT, { cause });
+    this.sessionId = sessionId;
+    this.sequence = sequence;
+  }
+}
+
+/** Conversations that searches leave out, for their logs are damaged. */
+const unreadable = new WeakMap<SessionFolder, Set<string>>();
+
+function readEntry<Result>(
+  folder: SessionFolder,
+  sessionId: string,
+  sequence: number,
+  use: (entry: StructuredHistoryEntry, text: string) => Result,
+): Result | undefined {
+  if (unreadable.get(folder)?.has(sessionId)) return undefined;
+  try {
+    const row = folder.sql.get`SELECT entry_json FROM workbench_effective_history
+      WHERE session_id = ${sessionId} AND sequence = ${sequence}`;
+    // The search index may still know what was taken back.
+    if (!row) return undefined;
+    const entry = JSON.parse(String(row.entry_json)) as StructuredHistoryEntry;
+    return use(entry, normalizeWorkbenchSearchText(workbenchHistorySearchText(entry)));
+  } catch (failure) {
+    if (isIndexFailure(failure)) throw failure;
+    throw new UnreadableEntry(sessionId, sequence, failure);
+  }
+}
+
+/** The text that the entry is found by. */
+export const readSearchText = (folder: SessionFolder, sessionId: string, sequence: number): string =>
+  readEntry(folder, sessionId, sequence, (_, text) => text) ?? "";
+
+/** The entry, if the query really stands in it. */
+export const readMatch = (
+  folder: SessionFolder,
+  sessionId: string,
+  sequence: number,
+  query: string,
+): StructuredHistoryEntry | undefined =>
+  readEntry(folder, sessionId, sequence, (entry, text) =>
+    nameMatchesQuery(text, query) ? parseStructuredHistoryEntry(entry) : undefined,
+  );
+
+/**
+ * Decides about an entry that could not be read: mostly its conversation is just being deleted. One that is
+ * damaged must not keep all others from being found. Call it outside of a transaction.
+ */
+export function lookAgain(folder: SessionFolder, { sessionId, sequence }: UnreadableEntry): void {
+  const { database, report } = folder;
+  // Whoever writes is waited for.
+  database.exec("BEGIN IMMEDIATE");
+  try {
+    readSearchText(folder, sessionId, sequence);
+  } catch (failure) {
+    if (!(failure instanceof UnreadableEntry)) throw failure;
+    reportFailure(report, LOG_CORRUPT, sessionId, failure.cause);
+    unreadable.set(folder, new Set(unreadable.get(folder)).add(sessionId));
+  } finally {
+    database.exec("ROLLBACK");
+  }
+}

@@ -1,0 +1,167 @@
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { nameMatchesQuery, toNameSearchKey } from "@corvane/localization/index.ts";
+import { expect, test } from "vitest";
+import {
+  normalizeWorkbenchSearchText,
+  searchWorkbenchSessionSnapshots,
+  workbenchHistorySearchText,
+  workbenchSearchSnippet,
+} from "../../../../main/workbench/sessions/workbenchSearch.ts";
+import { parseStoredWorkbenchSession } from "../../../../main/workbench/sessions/workbenchSession.ts";
+import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
+import type { WorkbenchSearchResult } from "../../../../shared/workbench/search.ts";
+import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
+import { conversation, message } from "../../../testing/conversations.ts";
+import { openStore } from "../../../testing/conversationStore.ts";
+import { createRandom, type Random } from "../../../testing/random.ts";
+import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
+
+const WORDS = [
+  ..."整理季度 销售报告 会议 的 技术方案 the report weekly a re-run src/main.ts:12 ERROR ＡＢＣ １２".split(
+    " ",
+  ),
+  ..."レポート 週次 です 보고서 주간 회의 отчёт неделя Straße ﬁle é İ 👩‍💻 🎉 𠮷野家".split(" "),
+];
+
+const textOf = ({ below }: Random, words: number) =>
+  Array.from({ length: 1 + below(words) }, () => WORDS[below(WORDS.length)]).join(below(2) ? " " : "");
+
+let clock = 0;
+
+function createEntry(random: Random, sequence: number): StructuredHistoryEntry {
+  const { below } = random;
+  const text = textOf(random, below(8) === 0 ? 900 : 12);
+  const base = { sequence, at: (clock += 1 + below(3)) };
+  switch (below(4)) {
+    case 0:
+      return { ...base, kind: "user-message", text };
+    case 1:
+      return { ...base, kind: "agent-message", text };
+    case 2:
+      return { ...base, kind: "activity", activity: { id: "a", phase: "thinking", status: "completed" } };
+    default:
+      return {
+        ...base,
+        kind: "tool",
+        toolCall: {
+          id: "c",
+          title: textOf(random, 3),
+          kind: "read",
+          status: "completed",
+          output: { text },
+        },
+      };
+  }
+}
+
+/** Begins a conversation, or changes, shortens and goes on with it. */
+function change(random: Random, id: string, known?: StoredWorkbenchSession): StoredWorkbenchSession {
+  const { below } = random;
+  const session = known ?? conversation({ id, prompt: textOf(random, 5) });
+  const kept = below(6) === 0 ? session.history.slice(0, 1 + below(5)) : session.history;
+  const history = kept.map((entry) => (below(9) === 0 ? createEntry(random, entry.sequence) : entry));
+  for (let added = 1 + below(6); added > 0; added -= 1) {
+    history.push(createEntry(random, (history.at(-1)?.sequence ?? 0) + 1));
+  }
+  const title = below(3) === 0 ? { title: textOf(random, 3) } : {};
+  return parseStoredWorkbenchSession({ ...session, ...title, updatedAt: below(40), history });
+}
+
+/** A piece of something, as it stands or as people type it, or words that are nowhere. */
+function createQuery(random: Random, sessions: readonly StoredWorkbenchSession[]): string {
+  const { below } = random;
+  const entries = sessions[below(sessions.length)]?.history ?? [];
+  const entry = entries[below(entries.length)];
+  const text = entry && below(5) > 0 ? workbenchHistorySearchText(entry) : textOf(random, 4);
+  const characters = Array.from(text);
+  const start = below(characters.length + 1);
+  const piece = characters.slice(start, start + 1 + below(below(4) === 0 ? 80 : 8)).join("");
+  return below(3) === 0 ? toNameSearchKey(piece) : piece;
+}
+
+const matches = (text: string, query: string) =>
+  nameMatchesQuery(normalizeWorkbenchSearchText(text), normalizeWorkbenchSearchText(query));
+
+const newestFirst = (sessions: readonly StoredWorkbenchSession[]) =>
+  sessions.toSorted((one, other) => other.updatedAt - one.updatedAt || (one.id < other.id ? -1 : 1));
+
+/** What a search finds that looks through everything. */
+function scan(sessions: readonly StoredWorkbenchSession[], query: string): WorkbenchSearchResult[] {
+  if (query.trim() === "") return [];
+  const summaries = newestFirst(sessions).map((session) => ({ ...session, history: [] }));
+  const entries = sessions
+    .flatMap((session) => session.history.map((entry) => ({ session, entry })))
+    .filter(({ entry }) => matches(workbenchHistorySearchText(entry), query))
+    .sort((one, other) => other.session.updatedAt - one.session.updatedAt || other.entry.at - one.entry.at)
+    .map(({ session: { id, title, prompt }, entry }) => ({
+      sessionId: id,
+      sessionTitle: title ?? prompt.slice(0, 80),
+      match: "content" as const,
+      snippet: workbenchSearchSnippet(workbenchHistorySearchText(entry), query),
+      occurredAt: entry.at,
+      sequence: entry.sequence,
+    }));
+  return [...searchWorkbenchSessionSnapshots(summaries, query), ...entries].slice(0, 80);
+}
+
+/** The conversations with the query in their names or messages. */
+const filter = (sessions: readonly StoredWorkbenchSession[], query: string) =>
+  newestFirst(sessions)
+    .filter(
+      ({ title = "", prompt, history }) =>
+        [title, prompt].some((name) => matches(name, query)) ||
+        history.some(
+          (entry) =>
+            (entry.kind === "user-message" || entry.kind === "agent-message") && matches(entry.text, query),
+        ),
+    )
+    .map(({ id }) => id);
+
+test("a search finds exactly what a look through everything finds", async () => {
+  const random = createRandom(7);
+  const folder = await temporaryFolder();
+  const index = path.join(folder, "search.sqlite3");
+  let store = openStore(folder);
+  const sessions = new Map<string, StoredWorkbenchSession>();
+  for (let round = 1; round <= 48; round += 1) {
+    const id = `s${random.below(12)}`;
+    if (random.below(8) === 0) {
+      await store.delete(id);
+      sessions.delete(id);
+    } else {
+      const session = change(random, id, sessions.get(id));
+      sessions.set(id, session);
+      await store.save(session);
+    }
+    if (round === 16 || round === 32) {
+      await store.close();
+      rmSync(index, { force: true });
+      // The index is damaged, and later there can be none.
+      if (round === 16) writeFileSync(index, "rubbish".repeat(1000));
+      else mkdirSync(index);
+      store = openStore(folder);
+    }
+    const all = [...sessions.values()];
+    for (let tries = random.below(8); tries > 0; tries -= 1) {
+      const query = createQuery(random, all);
+      expect(await store.search("w1", query), query).toEqual(scan(all, query));
+      const page = await store.listWorkbenchPage("w1", 1, 100, undefined, undefined, query);
+      expect(
+        page.items.map((item) => item.id),
+        query,
+      ).toEqual(filter(all, query));
+    }
+  }
+});
+
+test("a damaged conversation keeps no other from being found", async () => {
+  const folder = await temporaryFolder();
+  const store = openStore(folder);
+  for (const id of ["s1", "s2", "s3"]) {
+    await store.save(conversation({ id, history: [message(1, "季度报告")] }));
+  }
+  writeFileSync(path.join(folder, "logs-v1", "s2.jsonl"), "rubbish".repeat(1000));
+  const found = await store.search("w1", "季度");
+  expect(found.map(({ sessionId }) => sessionId)).toEqual(["s1", "s3"]);
+});

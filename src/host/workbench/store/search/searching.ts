@@ -1,0 +1,44 @@
+import { isIndexFailure, type SessionFolder } from "../folder.ts";
+import { inTransaction, withSearchIndex } from "./database.ts";
+import { lookAgain, UnreadableEntry } from "./entries.ts";
+import { followChanges, NO_ROOM } from "./indexing.ts";
+import { allPlaces, indexedPlaces, type SearchPlaces } from "./places.ts";
+
+/** Gives nothing when it has to be tried again. */
+function attempt<Result>(folder: SessionFolder, work: () => Result): Result | undefined {
+  try {
+    return inTransaction(folder, work);
+  } catch (failure) {
+    if (!(failure instanceof UnreadableEntry)) throw failure;
+    lookAgain(folder, failure);
+    return undefined;
+  }
+}
+
+/** Does a part of what there is to index; gives whether that was all. */
+export const continueSearchIndex = (folder: SessionFolder): boolean =>
+  withSearchIndex(folder, () => attempt(folder, () => followChanges(folder)) ?? false);
+
+/** Searches in all that has been saved until now, however much of it is still to index. */
+export function searchPlaces<Result>(
+  folder: SessionFolder,
+  workspaceId: string,
+  query: string,
+  search: (places: SearchPlaces) => Result,
+): Result {
+  const finish = (work: () => { readonly result: Result } | false) => {
+    for (;;) {
+      const found = attempt(folder, work);
+      if (found) return found.result;
+    }
+  };
+  try {
+    return withSearchIndex(folder, () =>
+      finish(() => followChanges(folder) && { result: search(indexedPlaces(folder, workspaceId, query)) }),
+    );
+  } catch (failure) {
+    // Without the index, what is there is found all the same, only later.
+    if (!isIndexFailure(failure) && (failure as Error).message !== NO_ROOM) throw failure;
+    return finish(() => ({ result: search(allPlaces(folder, workspaceId, query)) }));
+  }
+}
