@@ -36,10 +36,10 @@ export class HostThread<Work extends Operations> {
     for (const value of values) parcels.push(await pack(value, true));
     const { promise, resolve, reject } = Promise.withResolvers<unknown>();
     const id = (this.#calls += 1);
-    this.#waiting.set(id, { resolve, reject });
     const worker = (this.#worker ??= this.#start());
-    worker.ref();
     worker.postMessage({ id, name, values: parcels } satisfies Call, buffersOf(parcels));
+    worker.ref();
+    this.#waiting.set(id, { resolve, reject });
     return promise as Promise<Awaited<ReturnType<Work[Name]>>>;
   }
 

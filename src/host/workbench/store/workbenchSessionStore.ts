@@ -15,6 +15,7 @@ import type { WorkbenchOutputSnapshot } from "../../../shared/workbench/outputs.
 import type { WorkbenchSearchResult } from "../../../shared/workbench/search.ts";
 import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
 import { recordDesktopError } from "../../diagnostics/log.ts";
+import { hasCode } from "../../files/durable.ts";
 import { HostThread } from "../../threads/hostThread.ts";
 import { isIndexLost } from "./folder.ts";
 import { KnownSessions } from "./knownSessions.ts";
@@ -145,7 +146,10 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
   /** For the store of such a folder: gives the owner's own store what is theirs. */
   async claimLegacy(owner: WorkbenchOwnerScope): Promise<void> {
     const { root } = this.#handle;
-    const state = await stat(root).catch(() => undefined);
+    const state = await stat(root).catch((failure: unknown) => {
+      if (hasCode(failure, "ENOENT")) return undefined;
+      throw failure;
+    });
     const claim = `${state?.mtimeMs} ${workbenchOwnerKey(owner)}`;
     if (!state || claim === this.#lastClaim) return;
     if ((await readdir(root)).some(isLegacySnapshotFilename)) {
