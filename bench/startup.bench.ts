@@ -5,11 +5,13 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { findBrowser } from "../platform/desktop-shell/browser/find.mjs";
 import { createInstance } from "../tests/support/application.ts";
 import { report } from "./report.ts";
 
 const ROUNDS = 7;
+const UNDISTURBED_MS = 3000;
 
 /** The browser alone, until its window has loaded and run a page. */
 async function emptyWindow(): Promise<number> {
@@ -56,6 +58,8 @@ async function application(): Promise<number> {
   const start = performance.now();
   const timeOrigin = performance.timeOrigin;
   instance.start();
+  // The page keeps the time itself. Whoever looks in while the browser starts holds it up.
+  await delay(UNDISTURBED_MS);
   const page = await instance.window();
   const answeredAt = await page.evaluate(async () => {
     const answered = () => performance.getEntriesByName("corvane:host-answered")[0];

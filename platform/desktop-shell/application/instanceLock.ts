@@ -41,7 +41,8 @@ export class InstanceLock {
       if ((await this.#handOver(commandLine)) || performance.now() > end) return false;
       await wait(RETRY_MS);
     }
-    await this.#listen();
+    // The window waits for none of this, and others that start now try again until it is done.
+    this.#listen().catch(() => undefined);
     return true;
   }
 

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import path from "node:path";
 import type { ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import { DESKTOP_SHELL_COMMAND_CHANNEL } from "../../shared/ipc.ts";
@@ -57,12 +58,16 @@ export const handOver: StartStep = {
   },
 };
 
+/** The window's page gets this long for itself. */
+const LINKS_DELAY_MS = 3000;
+
 /** Web pages and mails can then open the application; nobody waits for it. */
 export const registerLinks: StartStep = {
   name: "links",
-  run({ identity, searchPath, shell }) {
-    void searchPath
-      .then(() => shell.application.registerUrlScheme(identity.urlScheme))
+  run(host) {
+    void delay(LINKS_DELAY_MS, undefined, { ref: false })
+      .then(() => host.searchPath)
+      .then(() => host.shell.application.registerUrlScheme(host.identity.urlScheme))
       // Where the system does not allow it, links open nothing.
       .catch(() => undefined);
   },
