@@ -1,7 +1,4 @@
 import { spawn, type ChildProcess } from "node:child_process";
-import { readlinkSync, unlinkSync } from "node:fs";
-import { hostname } from "node:os";
-import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { outsideEnvironment } from "../desk/programs.ts";
 import { DevToolsConnection } from "./devtools.ts";
@@ -23,7 +20,7 @@ export interface BrowserOptions {
 export interface BrowserEnd {
   readonly code: number | null;
   readonly signal: NodeJS.Signals | null;
-  /** The last that it wrote to its error stream before its first window was there. */
+  /** The last that it wrote to its error stream. */
   readonly complaint: string;
 }
 
@@ -40,7 +37,6 @@ export class Browser {
   /** Starts the browser with its first window. */
   constructor(options: BrowserOptions, url: string) {
     this.#options = options;
-    releaseProfile(options.profile);
     this.#process = start(
       options,
       [
@@ -121,18 +117,4 @@ function start(
     windowsHide: false,
     env: outsideEnvironment(environment),
   });
-}
-
-/**
- * A browser that was killed leaves a mark with the machine's name. Under another name the machine would
- * ask the user about a browser on some other machine, though the profile is this application's alone.
- */
-function releaseProfile(profile: string): void {
-  const mark = path.join(profile, "SingletonLock");
-  try {
-    const owner = readlinkSync(mark);
-    if (owner.slice(0, owner.lastIndexOf("-")) !== hostname()) unlinkSync(mark);
-  } catch {
-    // The last browser ended in order.
-  }
 }

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { Browser, type BrowserEnd, type BrowserOptions } from "../browser/browser.ts";
 import type { DevToolsConnection, DevToolsRecord } from "../browser/devtools.ts";
-import { notePlacement } from "../browser/placement.ts";
+import { prepareProfile } from "../browser/profile.ts";
 import type { Rectangle, ShellWindow, ShellWindowOptions } from "../interface.ts";
 import type { Menus } from "../desk/input/menus.ts";
 import type { PageRoad } from "../road/types.ts";
@@ -113,7 +113,7 @@ export class Windows {
   #start(first: Expected, tries: number): void {
     const { road, headless, browser: browserOptions } = this.#options;
     const options = { ...browserOptions(), headless, hostRules: road.hostRules };
-    notePlacement(options.profile, first.url, first.options);
+    prepareProfile(options.profile, first.url, first.options);
     const browser = new Browser(options, first.url);
     this.#browser = browser;
     this.#ownPages = new OwnPages(browser.connection, (url) => browser.openWindow(url));

@@ -1,0 +1,73 @@
+import { mkdirSync, readFileSync, readlinkSync, renameSync, unlinkSync, writeFileSync } from "node:fs";
+import { hostname } from "node:os";
+import path from "node:path";
+import type { ShellWindowOptions } from "../interface.ts";
+
+/** What the browser would offer on any web page has no place in the application's windows. */
+const settings = {
+  credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+};
+
+/**
+ * Makes the browser's folder ready for a start whose first window shows the address. Where that goes is
+ * noted in the place where the browser looks for what it remembers: flags would say the same of every
+ * window that it opens later.
+ */
+export function prepareProfile(
+  profile: string,
+  url: string,
+  { x = 0, y = 0, width, height, maximized = false }: ShellWindowOptions,
+): void {
+  releaseProfile(profile);
+  const { host, pathname } = new URL(url);
+  const placement = { left: x, top: y, right: x + width, bottom: y + height, maximized };
+  const file = path.join(profile, "Default", "Preferences");
+  try {
+    const wanted = { ...settings, browser: { app_window_placement: { [`${host}_${pathname}`]: placement } } };
+    const preferences = JSON.stringify(merge(readPreferences(file), wanted));
+    mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
+    writeFileSync(`${file}.new`, preferences, { mode: 0o600 });
+    renameSync(`${file}.new`, file);
+  } catch {
+    // The browser starts with what it has, and the window is put in its place when it is there.
+  }
+}
+
+/**
+ * A browser that was killed leaves a mark with the machine's name. Under another name the machine would
+ * ask the user about a browser on some other machine, though the profile is this application's alone.
+ */
+function releaseProfile(profile: string): void {
+  const mark = path.join(profile, "SingletonLock");
+  try {
+    const owner = readlinkSync(mark);
+    if (owner.slice(0, owner.lastIndexOf("-")) !== hostname()) unlinkSync(mark);
+  } catch {
+    // The last browser ended in order.
+  }
+}
+
+interface Preferences {
+  readonly [name: string]: unknown;
+}
+
+const isGroup = (value: unknown): value is Preferences => typeof value === "object" && value !== null;
+
+function merge(preferences: Preferences, changes: Preferences): Preferences {
+  const merged = Object.entries(changes).map(([name, value]) => {
+    const known = preferences[name];
+    return [name, isGroup(value) ? merge(isGroup(known) ? known : {}, value) : value];
+  });
+  return { ...preferences, ...Object.fromEntries(merged) };
+}
+
+function readPreferences(file: string): Preferences {
+  try {
+    return JSON.parse(readFileSync(file, "utf8")) as Preferences;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return {};
+    throw error;
+  }
+}
