@@ -14,7 +14,7 @@ const BUSY_TIMEOUT_MS = 3000;
 const STATEMENTS = 200;
 
 /** What SQLite makes by itself may be read by others. */
-function createPrivately(file: string): void {
+export function createPrivately(file: string): void {
   try {
     createFile(file);
   } catch (failure) {

@@ -1,6 +1,8 @@
-import { rmSync } from "node:fs";
+import { rmSync, statfsSync } from "node:fs";
 import path from "node:path";
-import { isRecoverableIndexOpenFailure, type SessionFolder } from "../folder.ts";
+import { hasCode } from "../../../files/durable.ts";
+import type { SessionFolder } from "../folder.ts";
+import { createPrivately } from "../index/database.ts";
 import { sha256 } from "../log/format.ts";
 
 /**
@@ -59,18 +61,34 @@ const TABLES = `
   PRAGMA search.user_version = ${VERSION};
 `;
 
-const SQLITE_CORRUPT = 11;
+/** SQLite's codes by what they mean for the search index, whatever words come with them. */
+const DAMAGED = [11, 26];
+const UNUSABLE = { busy: 5, readOnly: 8, ioError: 10, full: 13, cannotOpen: 14 };
+const NO_ROOM = "WORKBENCH_SEARCH_INDEX_NO_ROOM";
 
-/** The full-text engine has its own words for damage, under the common code. */
-const isDamage = (failure: unknown): boolean =>
-  isRecoverableIndexOpenFailure(failure) ||
-  ((failure as { errcode?: number }).errcode ?? 0) % 0x100 === SQLITE_CORRUPT;
+const codeOf = (failure: unknown) => ((failure as { errcode?: number }).errcode ?? 0) % 0x100;
+
+/** Whether there can be no search index for now. */
+export const isUnusable = (failure: unknown): boolean =>
+  Object.values(UNUSABLE).includes(codeOf(failure)) ||
+  hasCode(failure, "ENOSPC", "EACCES", "EROFS") ||
+  (failure as Error).message === NO_ROOM;
+
+/** The last of the disk is for the conversations themselves. */
+const SPARE_BYTES = 500 * 2 ** 20;
+
+export function assertRoom({ root }: SessionFolder): void {
+  const { bavail, bsize } = statfsSync(root);
+  if (bavail * bsize < SPARE_BYTES) throw new Error(NO_ROOM);
+}
 
 const attached = new WeakSet<SessionFolder>();
 
 function attach(folder: SessionFolder): void {
   const { database, root } = folder;
-  database.prepare("ATTACH ? AS search").run(path.join(root, FILE));
+  const file = path.join(root, FILE);
+  createPrivately(file);
+  database.prepare("ATTACH ? AS search").run(file);
   attached.add(folder);
   database.exec("PRAGMA search.journal_mode = WAL; PRAGMA search.synchronous = NORMAL");
   const version = database.prepare("PRAGMA search.user_version").get()?.user_version;
@@ -106,7 +124,7 @@ export function withSearchIndex<Result>(folder: SessionFolder, work: () => Resul
     if (!attached.has(folder)) attach(folder);
     return work();
   } catch (failure) {
-    if (!isDamage(failure)) throw failure;
+    if (!DAMAGED.includes(codeOf(failure))) throw failure;
     replace(folder);
     return work();
   }

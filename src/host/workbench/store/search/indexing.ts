@@ -1,4 +1,3 @@
-import { statfsSync } from "node:fs";
 import {
   normalizeWorkbenchSearchText,
   workbenchSearchSessionTitle,
@@ -6,13 +5,10 @@ import {
 import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
 import { INDEX_CORRUPT, reportFailure, type SessionFolder } from "../folder.ts";
 import { indexRow, parseIndexedSummary } from "../index/summaries.ts";
+import { assertRoom } from "./database.ts";
 import { readSearchText } from "./entries.ts";
 import { forgetTexts, indexEntry } from "./texts.ts";
 import { toIndexedText, tokensOfText } from "./tokens.ts";
-
-/** The last of the disk is for the conversations themselves. */
-const SPARE_BYTES = 500 * 2 ** 20;
-export const NO_ROOM = "WORKBENCH_SEARCH_INDEX_NO_ROOM";
 
 /** Others may need the search index meanwhile, and what is done stays done. */
 const STEP_MS = 250;
@@ -26,11 +22,6 @@ interface ChangedSession {
   readonly known_number: number | null;
   readonly known_generation: number | null;
   readonly known_end: number | null;
-}
-
-function freeBytes(directory: string): number {
-  const { bavail, bsize } = statfsSync(directory);
-  return bavail * bsize;
 }
 
 function readSummary(folder: SessionFolder, id: string): StoredWorkbenchSession {
@@ -114,7 +105,7 @@ export function followChanges(folder: SessionFolder): boolean {
     FROM main.workbench_history_state AS state LEFT JOIN search.sessions AS known ON known.id = state.session_id
     WHERE known.id IS NULL OR (known.revision, known.generation) IS NOT (state.revision, state.generation)
     ORDER BY (SELECT updated_at FROM main.workbench_sessions WHERE workbench_sessions.id = state.session_id)`;
-  if (changed.length > 0 && freeBytes(folder.root) < SPARE_BYTES) throw new Error(NO_ROOM);
+  if (changed.length > 0) assertRoom(folder);
   const end = performance.now() + STEP_MS;
   const isOver = () => performance.now() > end;
   for (const session of changed) {

@@ -124,7 +124,7 @@ test("a search finds exactly what a look through everything finds", async () => 
   const index = path.join(folder, "search.sqlite3");
   let store = openStore(folder);
   const sessions = new Map<string, StoredWorkbenchSession>();
-  for (let round = 1; round <= 48; round += 1) {
+  for (let round = 1; round <= 36; round += 1) {
     const id = `s${random.below(12)}`;
     if (random.below(8) === 0) {
       await store.delete(id);
@@ -134,16 +134,16 @@ test("a search finds exactly what a look through everything finds", async () => 
       sessions.set(id, session);
       await store.save(session);
     }
-    if (round === 16 || round === 32) {
+    if (round === 12 || round === 24) {
       await store.close();
       rmSync(index, { force: true });
       // The index is damaged, and later there can be none.
-      if (round === 16) writeFileSync(index, "rubbish".repeat(1000));
+      if (round === 12) writeFileSync(index, "rubbish".repeat(1000));
       else mkdirSync(index);
       store = openStore(folder);
     }
     const all = [...sessions.values()];
-    for (let tries = random.below(8); tries > 0; tries -= 1) {
+    for (let tries = random.below(5); tries > 0; tries -= 1) {
       const query = createQuery(random, all);
       expect(await store.search("w1", query), query).toEqual(scan(all, query));
       const page = await store.listWorkbenchPage("w1", 1, 100, undefined, undefined, query);

@@ -1,7 +1,7 @@
-import { isIndexFailure, type SessionFolder } from "../folder.ts";
-import { inTransaction, withSearchIndex } from "./database.ts";
+import type { SessionFolder } from "../folder.ts";
+import { inTransaction, isUnusable, withSearchIndex } from "./database.ts";
 import { lookAgain, UnreadableEntry } from "./entries.ts";
-import { followChanges, NO_ROOM } from "./indexing.ts";
+import { followChanges } from "./indexing.ts";
 import { allPlaces, indexedPlaces, type SearchPlaces } from "./places.ts";
 
 /** Gives nothing when it has to be tried again. */
@@ -38,7 +38,7 @@ export function searchPlaces<Result>(
     );
   } catch (failure) {
     // Without the index, what is there is found all the same, only later.
-    if (!isIndexFailure(failure) && (failure as Error).message !== NO_ROOM) throw failure;
+    if (!isUnusable(failure)) throw failure;
     return finish(() => ({ result: search(allPlaces(folder, workspaceId, query)) }));
   }
 }
