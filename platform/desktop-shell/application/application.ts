@@ -81,7 +81,9 @@ export class Application extends Emitter<ApplicationEvents> implements ShellAppl
 
   requestSingleInstanceLock(): Promise<boolean> {
     this.#lock = new InstanceLock(this.paths.userData, (commandLine) => {
+      // Otherwise the other start waits for this one's end and becomes the application itself.
       if (!this.#ending) this.emit("second-instance", commandLine);
+      return !this.#ending;
     });
     return this.#lock.acquire(this.commandLine);
   }
@@ -141,7 +143,7 @@ export class Application extends Emitter<ApplicationEvents> implements ShellAppl
   }
 
   async #end(): Promise<void> {
-    await this.#options.end();
+    await this.#options.end().catch(() => undefined);
     this.#lock?.release();
     // What still writes its last words may finish them.
     setTimeout(() => process.exit(), END_LIMIT_MS).unref();

@@ -13,7 +13,10 @@ vi.setConfig({ testTimeout: 60_000 });
 const program = `
 const { InstanceLock } = await import(${JSON.stringify(path.join(import.meta.dirname, "instanceLock.ts"))});
 const [, folder, name] = process.argv;
-const lock = new InstanceLock(folder, ([other]) => console.log(other));
+const lock = new InstanceLock(folder, ([other]) => {
+  console.log(other);
+  return true;
+});
 if (await lock.acquire([name])) {
   console.log("first");
   setInterval(() => undefined, 1000);

@@ -23,13 +23,14 @@ const RETRY_MS = 50;
  */
 export class InstanceLock {
   readonly #folder: string;
-  readonly #received: (commandLine: readonly string[]) => void;
+  readonly #take: (commandLine: readonly string[]) => boolean;
   #database: DatabaseSync | undefined;
   #server: Server | undefined;
 
-  constructor(folder: string, received: (commandLine: readonly string[]) => void) {
+  /** `take` answers whether the application still does what another start was asked to do. */
+  constructor(folder: string, take: (commandLine: readonly string[]) => boolean) {
     this.#folder = folder;
-    this.#received = received;
+    this.#take = take;
   }
 
   /** True once this process holds the lock, false once the command line is with the one that does. */
@@ -82,8 +83,8 @@ export class InstanceLock {
       }
       text(request)
         .then((commandLine) => {
-          response.writeHead(204).end();
-          this.#received(JSON.parse(commandLine) as string[]);
+          const taken = this.#take(JSON.parse(commandLine) as string[]);
+          response.writeHead(taken ? 204 : 503).end();
         })
         .catch(() => response.destroy());
     });

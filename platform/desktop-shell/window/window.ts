@@ -56,8 +56,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     }
     const area = await this.workArea().catch(() => this.bounds);
     const wanted = {
-      x: x ?? area.x + Math.round((area.width - width) / 2),
-      y: y ?? area.y + Math.round((area.height - height) / 2),
+      x: x ?? area.x + Math.max(0, Math.round((area.width - width) / 2)),
+      y: y ?? area.y + Math.max(0, Math.round((area.height - height) / 2)),
       width,
       height,
     };
@@ -237,7 +237,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     if (this.#hidden && before.state === "minimized" && state !== "minimized") this.#shown();
     if (state === "maximized" && before.state !== state) this.emit("maximize");
     if (state === "normal" && before.state === "maximized") this.emit("unmaximize");
-    if (!sameRectangle(this.bounds, before.bounds)) this.emit("bounds", this.bounds);
+    if (sameRectangle(this.bounds, before.bounds)) return;
+    this.emit("bounds", this.bounds);
     this.#keepMinimum();
   }
 

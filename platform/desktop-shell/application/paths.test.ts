@@ -1,0 +1,29 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import path from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { ApplicationPaths } from "./paths.ts";
+
+test("folders are where the user's desktop has them", () => {
+  const configuration = mkdtempSync(path.join(tmpdir(), "paths-"));
+  onTestFinished(() => rmSync(configuration, { recursive: true }));
+  writeFileSync(
+    path.join(configuration, "user-dirs.dirs"),
+    '# Written by the desktop\nXDG_DESKTOP_DIR="$HOME/桌面"\nXDG_DOWNLOAD_DIR="/data/\\"new\\""\n',
+  );
+  const paths = new ApplicationPaths({
+    platform: "linux",
+    environment: { XDG_CONFIG_HOME: configuration, XDG_DATA_HOME: "relative" },
+    application: "/opt/example/resources/app",
+    name: () => "Example",
+  });
+  expect(paths).toMatchObject({
+    packaged: true,
+    resources: "/opt/example/resources",
+    userData: path.join(configuration, "Example"),
+    sharedData: path.join(homedir(), ".local/share"),
+    desktop: path.join(homedir(), "桌面"),
+    documents: path.join(homedir(), "Documents"),
+    downloads: '/data/"new"',
+  });
+});
