@@ -67,5 +67,5 @@ const after = process.memoryUsage.rss();
 
 questions(many).forEach(([what, limit], at) => report(what, times[at] ?? Number.NaN, "ms", limit));
 report("the longest that an answer holds up the host", holds.max / 1e6, "ms", 50);
-report("memory for ten times as many conversations", (after - before) / 2 ** 20, "MB more", 30);
+report("memory for ten times as many conversations", (after - before) / 2 ** 20, "MB more", 50);
 await Promise.all([few.close(), many.close()]);

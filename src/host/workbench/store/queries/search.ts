@@ -27,7 +27,8 @@ interface Hit extends Pick<Candidates, "sessionId" | "updatedAt"> {
 const inOrder = (one: Hit, other: Hit) =>
   other.updatedAt - one.updatedAt ||
   other.entry.at - one.entry.at ||
-  one.entry.sequence - other.entry.sequence;
+  one.entry.sequence - other.entry.sequence ||
+  (one.sessionId < other.sessionId ? -1 : 1);
 
 /** The entries that the query stands in, those of the newest conversations first. */
 function findEntries(folder: SessionFolder, places: SearchPlaces, query: string, limit: number): Hit[] {

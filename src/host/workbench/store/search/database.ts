@@ -15,7 +15,10 @@ const EDITION = 1;
 /** Not every language has the same small letters, and texts are compared in those. */
 const VERSION = Number.parseInt(sha256(`${EDITION} ${"IÌ".toLocaleLowerCase()}`).slice(0, 7), 16);
 
-/** Parts of texts are numbered in blocks, each of which belongs to one conversation. */
+/**
+ * Parts of texts are numbered in blocks, each of which belongs to one conversation. Statements spell the
+ * size out, or their index would not be used.
+ */
 export const BLOCK_SIZE = 32;
 
 const tokens = "tokens, content = '', contentless_delete = 1, detail = none, tokenize = 'ascii'";
@@ -65,8 +68,12 @@ const TABLES = `
 const DAMAGED = [11, 26];
 const UNUSABLE = { busy: 5, readOnly: 8, ioError: 10, full: 13, cannotOpen: 14 };
 const NO_ROOM = "WORKBENCH_SEARCH_INDEX_NO_ROOM";
+const OTHER_RELEASE = "WORKBENCH_SEARCH_INDEX_OTHER_RELEASE";
 
 const codeOf = (failure: unknown) => ((failure as { errcode?: number }).errcode ?? 0) % 0x100;
+
+const isUseless = (failure: unknown): boolean =>
+  DAMAGED.includes(codeOf(failure)) || (failure as Error).message === OTHER_RELEASE;
 
 /** Whether there can be no search index for now. */
 export const isUnusable = (failure: unknown): boolean =>
@@ -89,11 +96,16 @@ function attach(folder: SessionFolder): void {
   const file = path.join(root, FILE);
   createPrivately(file);
   database.prepare("ATTACH ? AS search").run(file);
-  attached.add(folder);
-  database.exec("PRAGMA search.journal_mode = WAL; PRAGMA search.synchronous = NORMAL");
-  const version = database.prepare("PRAGMA search.user_version").get()?.user_version;
-  if (version === 0) inTransaction(folder, () => database.exec(TABLES));
-  else if (version !== VERSION) replace(folder);
+  try {
+    database.exec("PRAGMA search.journal_mode = WAL; PRAGMA search.synchronous = NORMAL");
+    const version = database.prepare("PRAGMA search.user_version").get()?.user_version;
+    if (version === 0) inTransaction(folder, () => database.exec(TABLES));
+    else if (version !== VERSION) throw new Error(OTHER_RELEASE);
+    attached.add(folder);
+  } catch (failure) {
+    database.exec("DETACH search");
+    throw failure;
+  }
 }
 
 function replace(folder: SessionFolder): void {
@@ -115,7 +127,7 @@ export function inTransaction<Result>({ database }: SessionFolder, work: () => R
   }
 }
 
-/** Works with the search index, and once more with a new one if it turns out to be damaged. */
+/** Works with the search index, and once more with a new one if it turns out to be useless. */
 export function withSearchIndex<Result>(folder: SessionFolder, work: () => Result): Result {
   const { database } = folder;
   // Readers come with a transaction, in which no file can be added.
@@ -124,7 +136,7 @@ export function withSearchIndex<Result>(folder: SessionFolder, work: () => Resul
     if (!attached.has(folder)) attach(folder);
     return work();
   } catch (failure) {
-    if (!DAMAGED.includes(codeOf(failure))) throw failure;
+    if (!isUseless(failure)) throw failure;
     replace(folder);
     return work();
   }

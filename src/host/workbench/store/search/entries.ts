@@ -5,7 +5,8 @@ import {
   workbenchHistorySearchText,
 } from "../../../../main/workbench/sessions/workbenchSearch.ts";
 import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
-import { isIndexFailure, reportFailure, type SessionFolder } from "../folder.ts";
+import { hasCode } from "../../../files/durable.ts";
+import { reportFailure, type SessionFolder } from "../folder.ts";
 import { LOG_CORRUPT } from "../log/format.ts";
 
 /** An entry could not be read, though the index knows it. */
@@ -20,8 +21,18 @@ export class UnreadableEntry extends Error {
   }
 }
 
-/** Conversations that searches leave out, for their logs are damaged. */
-const unreadable = new WeakMap<SessionFolder, Set<string>>();
+/** The conversations that searches leave out, for their logs are damaged, each with its generation. */
+const unreadable = new WeakMap<SessionFolder, Map<string, unknown>>();
+
+const isUnreadable = (folder: SessionFolder, sessionId: string): boolean =>
+  unreadable.get(folder)?.has(sessionId) ?? false;
+
+/** Whether the conversation is left out, unless it has been made anew since. */
+export function isLeftOut(folder: SessionFolder, sessionId: string, generation: number | null): boolean {
+  const left = unreadable.get(folder);
+  if (left?.get(sessionId) !== generation) left?.delete(sessionId);
+  return isUnreadable(folder, sessionId);
+}
 
 function readEntry<Result>(
   folder: SessionFolder,
@@ -29,7 +40,7 @@ function readEntry<Result>(
   sequence: number,
   use: (entry: StructuredHistoryEntry, text: string) => Result,
 ): Result | undefined {
-  if (unreadable.get(folder)?.has(sessionId)) return undefined;
+  if (isUnreadable(folder, sessionId)) return undefined;
   try {
     const row = folder.sql.get`SELECT entry_json FROM workbench_effective_history
       WHERE session_id = ${sessionId} AND sequence = ${sequence}`;
@@ -38,7 +49,8 @@ function readEntry<Result>(
     const entry = JSON.parse(String(row.entry_json)) as StructuredHistoryEntry;
     return use(entry, normalizeWorkbenchSearchText(workbenchHistorySearchText(entry)));
   } catch (failure) {
-    if (isIndexFailure(failure)) throw failure;
+    // Trouble of another kind passes, and says nothing of the conversation.
+    if (failure instanceof Error && "code" in failure && !hasCode(failure, "ENOENT")) throw failure;
     throw new UnreadableEntry(sessionId, sequence, failure);
   }
 }
@@ -63,15 +75,16 @@ export const readMatch = (
  * damaged must not keep all others from being found. Call it outside of a transaction.
  */
 export function lookAgain(folder: SessionFolder, { sessionId, sequence }: UnreadableEntry): void {
-  const { database, report } = folder;
+  const { database, sql, report } = folder;
   // Whoever writes is waited for.
   database.exec("BEGIN IMMEDIATE");
   try {
-    readSearchText(folder, sessionId, sequence);
+    readMatch(folder, sessionId, sequence, "");
   } catch (failure) {
     if (!(failure instanceof UnreadableEntry)) throw failure;
     reportFailure(report, LOG_CORRUPT, sessionId, failure.cause);
-    unreadable.set(folder, new Set(unreadable.get(folder)).add(sessionId));
+    const state = sql.get`SELECT generation FROM main.workbench_history_state WHERE session_id = ${sessionId}`;
+    unreadable.set(folder, new Map(unreadable.get(folder)).set(sessionId, state?.generation ?? null));
   } finally {
     database.exec("ROLLBACK");
   }

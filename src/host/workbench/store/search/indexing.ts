@@ -6,7 +6,7 @@ import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessio
 import { INDEX_CORRUPT, reportFailure, type SessionFolder } from "../folder.ts";
 import { indexRow, parseIndexedSummary } from "../index/summaries.ts";
 import { assertRoom } from "./database.ts";
-import { readSearchText } from "./entries.ts";
+import { isLeftOut, readSearchText } from "./entries.ts";
 import { forgetTexts, indexEntry } from "./texts.ts";
 import { toIndexedText, tokensOfText } from "./tokens.ts";
 
@@ -60,7 +60,8 @@ function indexSummary({ sql }: SessionFolder, session: number, summary: StoredWo
 function indexSession(folder: SessionFolder, changed: ChangedSession, isOver: () => boolean): boolean {
   const { sql } = folder;
   const { id, generation, known_number } = changed;
-  let { revision, log_end } = changed;
+  let indexedEnd = changed.log_end ?? 0;
+  let isDone = true;
   const isKnown = known_number !== null && changed.known_generation === generation;
   if (known_number !== null && !isKnown) forget(folder, known_number);
   const summary = readSummary(folder, id);
@@ -74,25 +75,24 @@ function indexSession(folder: SessionFolder, changed: ChangedSession, isOver: ()
       );
   if (workspace !== null) {
     indexSummary(folder, session, summary);
-    for (const {
-      sequence,
-      occurred_at,
-      log_offset = null,
-    } of sql.iterate`SELECT sequence, occurred_at, log_offset
-      FROM main.workbench_history WHERE session_id = ${id}
-        AND coalesce(log_offset, 0) >= ${isKnown ? changed.known_end : 0} ORDER BY log_offset`) {
-      if (log_offset !== null && isOver()) {
-        revision = 0;
-        log_end = Number(log_offset);
+    for (const row of sql.iterate`SELECT sequence, occurred_at, log_offset FROM main.workbench_history
+      WHERE session_id = ${id} AND coalesce(log_offset, 0) >= ${isKnown ? changed.known_end : 0}
+      ORDER BY log_offset`) {
+      const [sequence, offset] = [Number(row.sequence), Number(row.log_offset)];
+      if (offset > 0 && isOver()) {
+        indexedEnd = offset;
+        isDone = false;
         break;
       }
-      const text = readSearchText(folder, id, Number(sequence));
-      indexEntry(folder, session, Number(sequence), Number(occurred_at), text);
+      indexEntry(folder, session, sequence, Number(row.occurred_at), readSearchText(folder, id, sequence));
     }
   }
-  sql.run`UPDATE search.sessions SET revision = ${revision}, log_end = ${log_end ?? 0},
-    workspace_id = ${workspace}, updated_at = ${updatedAt} WHERE number = ${session}`;
-  return revision !== 0;
+  // Another start may find a conversation mended, and then has to index it.
+  const isLacking = isLeftOut(folder, id, generation);
+  sql.run`UPDATE search.sessions SET revision = ${isDone && !isLacking ? changed.revision : 0},
+    log_end = ${isLacking ? 0 : indexedEnd}, workspace_id = ${workspace}, updated_at = ${updatedAt}
+    WHERE number = ${session}`;
+  return isDone;
 }
 
 /** Brings the search index in step with the conversations; gives false when the time does not suffice. */
@@ -108,8 +108,9 @@ export function followChanges(folder: SessionFolder): boolean {
   if (changed.length > 0) assertRoom(folder);
   const end = performance.now() + STEP_MS;
   const isOver = () => performance.now() > end;
-  for (const session of changed) {
-    if (isOver() || !indexSession(folder, session as unknown as ChangedSession, isOver)) return false;
+  for (const session of changed as unknown as ChangedSession[]) {
+    if (isLeftOut(folder, session.id, session.generation) && session.known_number !== null) continue;
+    if (isOver() || !indexSession(folder, session, isOver)) return false;
   }
   for (const { number } of sql.all`SELECT number FROM search.sessions
     WHERE id NOT IN (SELECT session_id FROM main.workbench_history_state)`) {

@@ -158,10 +158,12 @@ test("a search finds exactly what a look through everything finds", async () => 
 test("a damaged conversation keeps no other from being found", async () => {
   const folder = await temporaryFolder();
   const store = openStore(folder);
-  for (const id of ["s1", "s2", "s3"]) {
-    await store.save(conversation({ id, history: [message(1, "季度报告")] }));
-  }
+  const session = (id: string) => conversation({ id, history: [message(1, "季度报告")] });
+  for (const id of ["s1", "s2", "s3"]) await store.save(session(id));
+  const find = async () => (await store.search("w1", "季度")).map(({ sessionId }) => sessionId);
   writeFileSync(path.join(folder, "logs-v1", "s2.jsonl"), "rubbish".repeat(1000));
-  const found = await store.search("w1", "季度");
-  expect(found.map(({ sessionId }) => sessionId)).toEqual(["s1", "s3"]);
+  expect(await find()).toEqual(["s1", "s3"]);
+  await store.delete("s2");
+  await store.save(session("s2"));
+  expect(await find()).toEqual(["s1", "s2", "s3"]);
 });
