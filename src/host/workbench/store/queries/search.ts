@@ -38,13 +38,14 @@ function findEntries(folder: SessionFolder, places: SearchPlaces, query: string,
     const last = hits[limit - 1];
     if (last && (updatedAt < last.updatedAt || (updatedAt === last.updatedAt && newest < last.entry.at)))
       break;
+    const found = [...hits];
     for (const sequence of sequences) {
       // Parts of a long text may lie in several blocks.
       if (hits.some((hit) => hit.sessionId === sessionId && hit.entry.sequence === sequence)) continue;
       const entry = readMatch(folder, sessionId, sequence, query);
-      if (entry) hits.push({ sessionId, updatedAt, entry });
+      if (entry) found.push({ sessionId, updatedAt, entry });
     }
-    hits = hits.sort(inOrder).slice(0, limit);
+    hits = found.sort(inOrder).slice(0, limit);
   }
   return hits;
 }
