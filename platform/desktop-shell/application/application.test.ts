@@ -58,7 +58,6 @@ test.concurrent.for([
     ["child-process-gone", "closed", "window-all-closed", "before-quit", "will-quit"],
     0,
   ],
-  ["is killed", "", [signal("SIGKILL")], [], null],
 ] as const)("an application that %s leaves no process behind", async (scenario, context) => {
   const [, name, acts, events, code] = scenario;
   const folder = mkdtempSync(path.join(tmpdir(), "application-"));

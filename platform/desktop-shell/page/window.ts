@@ -1,5 +1,6 @@
 import type { WindowSight } from "../window/sight.ts";
 import type { ShellScriptRoad } from "./hostRoad.ts";
+import { linkToWindow, opensWindow } from "./links.ts";
 
 const FRAME_FOCUS_MS = 1000;
 
@@ -55,23 +56,13 @@ function refuseWindows(tell: (sight: WindowSight) => void): void {
     return null;
   };
   const click = (event: MouseEvent) => {
-    const link = event.composedPath().find((element) => element instanceof HTMLAnchorElement);
-    if (event.defaultPrevented || !link?.href || link.download || link.protocol === "javascript:") return;
-    const { button, ctrlKey, metaKey, shiftKey } = event;
-    // The browser itself leads nowhere from a link to a file.
-    const wanted = button === 1 || ctrlKey || metaKey || shiftKey || link.protocol === "file:";
-    if (!wanted && (link.target === "" || !opensWindow(link.target))) return;
+    const link = linkToWindow(event);
+    if (!link) return;
     event.preventDefault();
     tell({ newWindow: link.href });
   };
   addEventListener("click", click);
   addEventListener("auxclick", click);
-}
-
-/** Whether there is no frame of that name yet, here or above. */
-function opensWindow(target: string): boolean {
-  if (/^_(?:self|parent|top)$/i.test(target)) return false;
-  return target === "" || document.querySelector(`iframe[name="${CSS.escape(target)}"]`) === null;
 }
 
 function stay(tell: (sight: WindowSight) => void): void {

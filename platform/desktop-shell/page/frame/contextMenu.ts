@@ -1,5 +1,5 @@
 import type { ContextMenuRequest } from "../../interface.ts";
-import { linkIn } from "./links.ts";
+import { linkIn } from "../links.ts";
 import { afterPage, tell } from "./news.ts";
 
 /** Asks the application for a menu where the page has none of its own; the browser's never shows. */

@@ -1,3 +1,4 @@
+import { linkToWindow } from "../links.ts";
 import { tell } from "./news.ts";
 
 /**
@@ -9,16 +10,8 @@ export function watchLinks(): void {
 }
 
 function follow(event: PointerEvent): void {
-  const link = linkIn(event);
-  const { button, ctrlKey, metaKey, shiftKey } = event;
-  const opens = button === 1 || ctrlKey || metaKey || shiftKey || link?.target === "_blank";
-  if (!link?.href || !opens || !event.isTrusted || event.defaultPrevented) return;
+  const link = linkToWindow(event);
+  if (!link || !event.isTrusted) return;
   event.preventDefault();
   tell({ newWindow: link.href });
-}
-
-export function linkIn(event: Event): HTMLAnchorElement | HTMLAreaElement | undefined {
-  return event
-    .composedPath()
-    .find((element) => element instanceof HTMLAnchorElement || element instanceof HTMLAreaElement);
 }

@@ -1,0 +1,27 @@
+/** What clicks on links lead to, in the page's top frame as in all others. */
+
+export type Link = HTMLAnchorElement | HTMLAreaElement;
+
+export function linkIn(event: Event): Link | undefined {
+  return event
+    .composedPath()
+    .find((element) => element instanceof HTMLAnchorElement || element instanceof HTMLAreaElement);
+}
+
+/** The link of a click for which the browser would open a window. */
+export function linkToWindow(event: MouseEvent): Link | undefined {
+  const link = linkIn(event);
+  if (event.defaultPrevented || !link?.href || link.download || link.protocol === "javascript:") {
+    return undefined;
+  }
+  const { button, ctrlKey, metaKey, shiftKey } = event;
+  // The browser itself leads nowhere from a link to a file.
+  const wanted = button === 1 || ctrlKey || metaKey || shiftKey || link.protocol === "file:";
+  return wanted || (link.target !== "" && opensWindow(link.target)) ? link : undefined;
+}
+
+/** Whether there is no frame of that name yet, here or above. */
+export function opensWindow(target: string): boolean {
+  if (/^_(?:self|parent|top)$/i.test(target)) return false;
+  return target === "" || document.querySelector(`iframe[name="${CSS.escape(target)}"]`) === null;
+}
