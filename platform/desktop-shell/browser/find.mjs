@@ -4,22 +4,25 @@ import path from "node:path";
 
 const names = [
   "chromium",
-  "chromium-browser",
   "google-chrome-stable",
   "google-chrome",
   "microsoft-edge-stable",
   "microsoft-edge",
   "chrome",
   "msedge",
+  "chromium-browser",
 ];
 
 /** @param {NodeJS.ProcessEnv} environment */
 function* candidates(environment) {
   if (environment.CORVANE_BROWSER) yield environment.CORVANE_BROWSER;
   const windows = process.platform === "win32";
-  for (const name of names) {
-    for (const folder of (environment.PATH ?? "").split(path.delimiter)) {
-      if (path.isAbsolute(folder)) yield path.join(folder, windows ? `${name}.exe` : name);
+  const folders = (environment.PATH ?? "").split(path.delimiter).filter((folder) => path.isAbsolute(folder));
+  // A browser in a snap may not read the application's folders: only when there is no other.
+  const isSnap = (/** @type {string} */ folder) => folder.startsWith("/snap/");
+  for (const group of [folders.filter((folder) => !isSnap(folder)), folders.filter(isSnap)]) {
+    for (const name of names) {
+      for (const folder of group) yield path.join(folder, windows ? `${name}.exe` : name);
     }
   }
   if (process.platform === "darwin") {
