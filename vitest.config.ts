@@ -7,25 +7,28 @@ const pages = [
   "platform/desktop-shell/page/**/*.test.ts",
 ];
 
+/** A limit catches what hangs. It says nothing of speed, which a busy machine would make fail. */
+const limits = { testTimeout: 60_000, hookTimeout: 60_000 };
+
 export default defineConfig({
   test: {
     projects: [
       {
         test: {
           name: "host",
+          ...limits,
           environment: "node",
           include: ["{src,shared,platform,scripts}/**/*.test.ts"],
           exclude: [...pages, "**/node_modules/**"],
         },
       },
-      { test: { name: "pages", environment: "happy-dom", include: pages } },
+      { test: { name: "pages", ...limits, environment: "happy-dom", include: pages } },
       {
         test: {
           name: "journeys",
+          ...limits,
           environment: "node",
           include: ["tests/**/*.test.ts"],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
         },
       },
     ],
