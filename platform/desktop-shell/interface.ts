@@ -178,6 +178,7 @@ export interface ContextMenuRequest {
   readonly canPaste: boolean;
   readonly canSelectAll: boolean;
   readonly selectedText: string;
+  /** Empty also for a link to the application's own pages. */
   readonly linkUrl: string;
   readonly x: number;
   readonly y: number;
@@ -208,7 +209,8 @@ export interface PageEvents {
 
 /**
  * The rules that a page's navigation follows; every answer decides before anything loads. `embedded`
- * says that a frame in the page asked and not the page itself, or that the shell cannot tell.
+ * says that a frame in the page asked and not the page itself, or that the shell cannot tell. The
+ * application's own pages are refused without a word: outside the shell their addresses lead nowhere.
  */
 export interface NavigationPolicy {
   /** The page asked for a new window: it is refused, whatever this does with the address. */

@@ -144,7 +144,7 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     }
     if (withoutQuery(url) === this.#target.entry) return true;
     // Who asked is not known here: a frame can send its whole page away.
-    this.#policy?.leave(url, true);
+    this.#lead("leave", url, true);
     return false;
   }
 
@@ -157,6 +157,15 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     this.destroyed = true;
     this.#pulse.stop();
     this.emit("destroyed");
+  }
+
+  /** Whether the address is one of the application's pages, which no other program would find. */
+  #isOwn(url: string): boolean {
+    return URL.parse(url)?.origin === new URL(this.#target.entry).origin;
+  }
+
+  #lead(how: "newWindow" | "leave", url: string, embedded: boolean): void {
+    if (!this.#isOwn(url)) this.#policy?.[how](url, embedded);
   }
 
   async #loadFailed(frameId: string, url: string, session: DevToolsSession): Promise<void> {
@@ -177,9 +186,10 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
       key: (pressed) => this.emit("key", pressed),
       accelerator: (combination) => menus.accelerate(this.#window, combination),
       contextMenu: (request) => {
-        this.emit("context-menu", { ...request, linkUrl: road.applicationAddress(request.linkUrl) });
+        const linkUrl = this.#isOwn(request.linkUrl) ? "" : road.applicationAddress(request.linkUrl);
+        this.emit("context-menu", { ...request, linkUrl });
       },
-      newWindow: (url) => this.#policy?.newWindow(url, true),
+      newWindow: (url) => this.#lead("newWindow", url, true),
     });
     menus.follow(this.#window, input);
     return input;
@@ -234,8 +244,8 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   }
 
   #see({ focused, newWindow, leave, embedded = false, bridgeFailure }: WindowSight): void {
-    if (newWindow !== undefined) this.#policy?.newWindow(newWindow, embedded);
-    if (leave !== undefined) this.#policy?.leave(leave, embedded);
+    if (newWindow !== undefined) this.#lead("newWindow", newWindow, embedded);
+    if (leave !== undefined) this.#lead("leave", leave, embedded);
     if (bridgeFailure !== undefined) {
       this.emit("bridge-failed", this.#surroundings.bridge, new Error(bridgeFailure));
     }

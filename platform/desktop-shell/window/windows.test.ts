@@ -80,6 +80,7 @@ test("a page stays where it is, and its policy decides about everything else", a
     document.querySelector("#leave").click();
     document.querySelector("#window").click();
     open("https://example.com/open");
+    open("/own");
     location.href = "https://example.com/script";
   `);
   await expect
