@@ -22,7 +22,9 @@ function keepBadgeClear({ shell }: DesktopHost, window: ShellWindow): void {
   window.on("show", () => shell.application.clearBadge());
 }
 
+/** Without a tray icon a hidden window would leave no way to end the application. */
 function closeToTray(host: DesktopHost, window: ShellWindow): void {
+  if (!host.shell.tray) return;
   installWindowsCloseToTray(window, {
     platform: host.shell.application.platform,
     markQuitRequested: () => void (host.quitRequested = true),

@@ -1,0 +1,43 @@
+import { expect, test } from "vitest";
+import { DEVELOPMENT_DESKTOP_IDENTITY } from "../../main/shell/applicationIdentity.ts";
+import { applicationEndpoints } from "../startup/configuration.ts";
+import { DesktopHost } from "../startup/host.ts";
+import { cancellable, fakeShell, fakeWindow } from "../testing/fakeShell.ts";
+import { configureWindow } from "./configureWindow.ts";
+
+/** The main window on Windows, and whether closing it is called off. */
+function openOnWindows(tray: object | undefined) {
+  const shell = fakeShell({ platform: "win32" });
+  Object.assign(shell.application, { clearBadge: () => undefined });
+  Object.assign(shell, { tray, menus: { setApplicationMenu: () => undefined } });
+  const host = new DesktopHost({
+    shell,
+    identity: DEVELOPMENT_DESKTOP_IDENTITY,
+    environment: {},
+    platform: "win32",
+  });
+  host.provide(applicationEndpoints, { apiUrl: "http://127.0.0.1:8080", appUrl: "http://127.0.0.1:3000" });
+  const window = fakeWindow();
+  Object.assign(window.page, { consumeKeys: () => undefined, setNavigationPolicy: () => undefined });
+  configureWindow(host, window);
+  const staysOpen = () => {
+    const event = cancellable();
+    window.emit("close", event);
+    return event.prevented;
+  };
+  return { staysOpen, window };
+}
+
+test("closing the window on Windows hides it, until the user's session ends", () => {
+  const { staysOpen, window } = openOnWindows({ create: () => () => undefined });
+  expect(staysOpen()).toBe(true);
+  expect(window.visible).toBe(false);
+  window.emit("session-end");
+  expect(staysOpen()).toBe(false);
+});
+
+test("a window that no tray icon leads back to closes", () => {
+  const { staysOpen, window } = openOnWindows(undefined);
+  expect(staysOpen()).toBe(false);
+  expect(window.visible).toBe(true);
+});
