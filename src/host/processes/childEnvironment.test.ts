@@ -99,6 +99,9 @@ test.skipIf(process.platform === "win32").each([
   expect(await readLoginShellPath(shell, timeOutMs)).toBe(expected);
 });
 
-test("without a login shell there is no path of it", async () => {
-  expect(await readLoginShellPath("/nonexistent/shell")).toBeUndefined();
-});
+test.each(["/nonexistent/shell", "/no\0shell"])(
+  "%j starts no login shell, and gives no path",
+  async (shell) => {
+    expect(await readLoginShellPath(shell)).toBeUndefined();
+  },
+);

@@ -21,7 +21,7 @@ function markedPath(output: string): string | undefined {
  * interactive one would otherwise take the terminal that the application was started from.
  */
 export function readLoginShellPath(shell: string, timeOutMs = TIME_OUT_MS): Promise<string | undefined> {
-  return new Promise((resolve) => {
+  const reading = new Promise<string | undefined>((resolve) => {
     const child = spawn(shell, ["-ilc", COMMAND], { detached: true, stdio: ["ignore", "pipe", "ignore"] });
     let output = "";
     let exitCode: number | null | undefined;
@@ -51,4 +51,6 @@ export function readLoginShellPath(shell: string, timeOutMs = TIME_OUT_MS): Prom
     child.on("close", () => settle(undefined));
     child.on("error", () => settle(undefined));
   });
+  // A shell made for another processor, for one, fails without an event.
+  return reading.catch(() => undefined);
 }
