@@ -9,13 +9,18 @@ import { consumePendingDeepLinks } from "./pendingDeepLinks.ts";
 const information = { version: "3.2.1", appUrl: "https://app.corvane.test/", systemLocale: "en-US" };
 
 const pushes = new Map<string, (payload: unknown) => void>();
-const host = { info: vi.fn(), openDocumentation: vi.fn(async () => undefined) };
+const host = {
+  info: vi.fn(),
+  openDocumentation: vi.fn(async () => undefined),
+  closeWindow: vi.fn(),
+};
 
 /** The real bridge on a host that answers what the test says. */
 const desktop = createBridgeApi(
   async (channel) => {
     if (channel === "app:get-info") return host.info();
     if (channel === "shell:open-documentation") return host.openDocumentation();
+    if (channel === "shell:close-window") host.closeWindow();
     return null;
   },
   (channel, listener) => {
@@ -93,6 +98,15 @@ test("says so when the documentation cannot be opened", async () => {
   await show();
   await press("Read the documentation");
   expect(document.querySelector("[role=alert]")?.textContent).toContain("could not be opened");
+});
+
+test("closes the window when there is no tab to close", async () => {
+  host.info.mockResolvedValueOnce(information);
+  await show();
+  pushes.get("shell:command")?.("tab.new");
+  expect(host.closeWindow).not.toHaveBeenCalled();
+  pushes.get("shell:command")?.("tab.close");
+  expect(host.closeWindow).toHaveBeenCalledOnce();
 });
 
 test("takes the waiting links up to the first gap, and keeps those it has when the host fails", async () => {

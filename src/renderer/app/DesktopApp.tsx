@@ -17,6 +17,14 @@ export function DesktopApp({ desktop }: { readonly desktop: DesktopBridgeApi }) 
   const locale = pushedLocale ?? information?.systemLocale ?? matchLocale(navigator.languages);
 
   useEffect(() => app.onSystemLocaleChanged(setPushedLocale), [app]);
+  useEffect(
+    () =>
+      shell.onCommand((command) => {
+        // Without tabs it is the window that the user means.
+        if (command === "tab.close") shell.closeWindow().catch(() => undefined);
+      }),
+    [shell],
+  );
   useEffect(() => {
     document.documentElement.lang = htmlLanguage(locale);
   }, [locale]);
