@@ -74,7 +74,8 @@ function isBrowserCommand({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardE
   const name = key.toLowerCase();
   // With Control, or on macOS alone, Alt writes the further characters of a key.
   if (altKey) return !ctrlKey && !macos && /^(?:[a-z]|home|arrowleft|arrowright)$/.test(name);
-  if (/^(?:f\d+|browser.+)$/.test(name)) return true;
+  // F11 stays: it only fills the screen with the page.
+  if (/^(?:f(?!11$)\d+|browser.+)$/.test(name)) return true;
   if (macos) return metaKey && !textCommands.test(name) && !systemCommands.test(name);
   return ctrlKey && !(shiftKey ? shiftedTextCommands : textCommands).test(name);
 }
