@@ -18,6 +18,9 @@ test("the window opens, answers, takes a later start's link, and closing it ends
   await page.getByText("应用已启动").waitFor();
   const information = await page.evaluate("corvaneDesktop.app.info()");
   expect(information).toMatchObject({ os: "linux", systemLocale: "zh-CN" });
+  // The page knows the scheme before there is a service that answers it.
+  const status = page.evaluate(() => fetch("cvn-file://content/none").then((answer) => answer.status));
+  expect(await status).toBe(404);
 
   // Taken here before the page's own listener can: it drains what the push tells of.
   const second = instance.start(`corvane-dev://work/${WORK}`);

@@ -4,6 +4,7 @@ import { configuration } from "./configuration.ts";
 import { graphics } from "./graphics.ts";
 import type { StartStep } from "./host.ts";
 import { requests } from "./requests.ts";
+import { schemes } from "./schemes.ts";
 import { handOver, openWindow, readiness, registerLinks } from "./window.ts";
 
 /**
@@ -12,6 +13,7 @@ import { handOver, openWindow, readiness, registerLinks } from "./window.ts";
  */
 export const steps: readonly StartStep[] = [
   graphics,
+  schemes,
   openWindow,
   ...configuration,
   readiness,

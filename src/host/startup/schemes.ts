@@ -1,0 +1,23 @@
+import { DESKTOP_NETWORK_DIAGNOSTIC_SCHEME } from "../../shared/ipc.ts";
+import { product, type StartStep } from "./host.ts";
+
+type SchemeHandler = (request: Request) => Promise<Response>;
+
+/** What answers each of the application's own URL schemes, for the services to provide. */
+export const schemeHandlers = {
+  "cvn-file": product<SchemeHandler>("DESKTOP_FILE_REQUESTS_UNAVAILABLE"),
+  [DESKTOP_NETWORK_DIAGNOSTIC_SCHEME]: product<SchemeHandler>("DESKTOP_NETWORK_DIAGNOSTICS_UNAVAILABLE"),
+};
+
+/** Pages learn of the schemes as they load, which is before there is a service to answer them. */
+export const schemes: StartStep = {
+  name: "schemes",
+  run(host) {
+    for (const [scheme, handler] of Object.entries(schemeHandlers)) {
+      host.shell.schemes.handle(
+        scheme,
+        async (request) => host.find(handler)?.(request) ?? new Response(null, { status: 404 }),
+      );
+    }
+  },
+};
