@@ -79,7 +79,7 @@ export const desktopTelemetryConfiguration = () => ({ onEvent: persistDesktopDia
 export function recordDesktopRendererConsole(level: number, message: string): void {
   if (level < 2) return;
   const code = level === 2 ? "DESKTOP_RENDERER_CONSOLE_WARNING" : "DESKTOP_RENDERER_CONSOLE_ERROR";
-  recordDesktopError(code, new Error(redactSecrets(message).slice(0, MAXIMUM_CONSOLE_LENGTH)));
+  recordDesktopError(code, redactSecrets(message).slice(0, MAXIMUM_CONSOLE_LENGTH));
 }
 
 export function recordDesktopProcessGone(
@@ -89,7 +89,7 @@ export function recordDesktopProcessGone(
 ): void {
   const exitCodeHex = `0x${(exitCode >>> 0).toString(16).padStart(8, "0")}`;
   void persistDesktopDiagnostic({
-    ...clientError(code, new Error(reason), route === undefined ? {} : { route }),
+    ...clientError(code, reason, route === undefined ? {} : { route }),
     processExit: { reason, exitCode, exitCodeHex },
   });
 }
@@ -125,7 +125,7 @@ export function recordDesktopUpdateInstallFailure(
   step: string,
 ): Promise<void> {
   return persistDesktopDiagnostic({
-    ...clientError("DESKTOP_UPDATE_INSTALL_FAILED", new Error(reason ?? "UPDATE_INSTALL_FAILED")),
+    ...clientError("DESKTOP_UPDATE_INSTALL_FAILED", reason ?? "UPDATE_INSTALL_FAILED"),
     updateInstall: { stage, step, currentVersion, targetVersion: version, durationMs, installerFailure },
   });
 }
@@ -166,7 +166,7 @@ export async function recordDesktopRealtimeFailure(
     diagnostic?.code ?? (isRealtimeFailureCode(reason) ? reason : "REALTIME_REASON_UNAVAILABLE");
   const code = kind === "fallback" ? "DESKTOP_REALTIME_FALLBACK" : "DESKTOP_REALTIME_DEGRADED";
   await persistDesktopDiagnostic({
-    ...clientError(code, new Error(message), { workspaceId }),
+    ...clientError(code, message, { workspaceId }),
     realtime: { transport, attempt, diagnostic, initialDiagnostic },
   });
 }

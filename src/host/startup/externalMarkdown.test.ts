@@ -13,7 +13,8 @@ test("keeps the latest files until something opens them, each once", async () =>
   for (let index = 0; index < 31; index++) queue.accept(file(`${index}.md`));
   await queue.openWith((name) => {
     opened.push(name);
-    return opened.length === 1 ? Promise.reject(new Error("GONE")) : Promise.resolve();
+    if (opened.length === 1) throw new Error("GONE");
+    return Promise.resolve();
   });
   expect(opened).toHaveLength(32);
   expect(opened.slice(0, 2)).toEqual([file("second.Markdown"), file("0.md")]);

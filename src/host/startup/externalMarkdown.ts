@@ -42,8 +42,11 @@ export class ExternalMarkdownQueue {
     if (this.#flushing) return;
     this.#flushing = true;
     while (this.#open && this.#pending.length > 0) {
-      // A file that is gone, too large or not allowed stays closed.
-      await this.#open(this.#pending.shift() as string).catch(() => undefined);
+      try {
+        await this.#open(this.#pending.shift() as string);
+      } catch {
+        // A file that is gone, too large or not allowed stays closed.
+      }
     }
     this.#flushing = false;
   }
