@@ -7,7 +7,7 @@ import path from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout as wait } from "node:timers/promises";
-import { conversation, message, messages } from "../src/host/testing/conversations.ts";
+import { conversation, message, messages } from "../src/shared/testing/conversations.ts";
 import { SqliteJsonlWorkbenchSessionStore } from "../src/host/workbench/store/workbenchSessionStore.ts";
 import { report } from "./report.ts";
 
@@ -46,7 +46,7 @@ for (const length of [50, 50_000]) {
   const appends: number[] = [];
   for (let round = 0; round < ROUNDS; round += 1) {
     const last = message(length, ANSWER.slice(0, round % ANSWER.length));
-    session = { ...session, updatedAt: round, history: [...session.history.slice(0, -1), last] };
+    session = { ...session, updatedAt: round, history: session.history.with(-1, last) };
     const line = Buffer.from(JSON.stringify({ ...session, history: [last] }));
     appends.push(await timed(() => bare(line)));
     saves.push(await timed(() => store.save(session)));

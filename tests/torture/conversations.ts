@@ -1,3 +1,4 @@
+import { conversation } from "../../src/shared/testing/conversations.ts";
 import type { StructuredHistoryEntry } from "../../src/shared/workbench/history.ts";
 import type { StoredWorkbenchSession } from "../../src/shared/workbench/sessions.ts";
 
@@ -13,25 +14,13 @@ function entryAt(step: number, sequence: number): StructuredHistoryEntry {
 /** A conversation after so many saves, so that whoever finds it can tell all that it must hold. */
 export function conversationAt(id: string, step: number): StoredWorkbenchSession {
   const length = Math.floor(step / STEPS_PER_ENTRY) + 1;
-  return {
-    schemaVersion: 2,
-    protocolSource: "acp",
+  return conversation({
     id,
-    mcpServerIds: [],
-    executionLocation: "local",
-    workspaceId: "w1",
-    directory: "/work",
-    directoryBookmark: "",
-    directoryBinding: "project",
     title: String(step),
-    prompt: "",
-    approvalPolicy: "on-request",
-    state: "running",
-    createdAt: 1,
     // The clock steps back as it likes.
     updatedAt: (step * 7919) % 1000,
     history: Array.from({ length }, (_, index) => entryAt(step, index + 1)),
-  };
+  });
 }
 
 export const stepOf = ({ title }: StoredWorkbenchSession): number => Number(title);

@@ -7,12 +7,15 @@ import assert from "node:assert/strict";
 import { spawn, spawnSync } from "node:child_process";
 import {
   appendFileSync,
+  closeSync,
   copyFileSync,
   existsSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   rmSync,
   writeFileSync,
+  writeSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -108,6 +111,22 @@ const accidents: ((folder: string, random: Random) => void)[] = [
   },
 ];
 
+const SMALL_DISK = 32 * 2 ** 20;
+
+/** Takes all that is left of a small disk, and gives how to give it back. */
+function fillDisk(folder: string): () => void {
+  const filler = path.join(folder, "filler");
+  const descriptor = openSync(filler, "w");
+  const bytes = Buffer.alloc(SMALL_DISK);
+  try {
+    while (writeSync(descriptor, bytes) > 0);
+  } catch {
+    // It is full.
+  }
+  closeSync(descriptor);
+  return () => rmSync(filler);
+}
+
 const writer = path.join(import.meta.dirname, "writer.ts");
 
 /** Lets a writer work until it is killed; tells when the first save is confirmed. */
@@ -138,6 +157,7 @@ export interface Torture {
   /** What runs the writers' program. */
   readonly command?: readonly string[];
   readonly hasAccidents?: boolean;
+  readonly hasSmallDisk?: boolean;
   /** How many milliseconds a writer has at most, and rarely gets. */
   readonly lifetime?: number;
   readonly tell?: (round: number, confirmed: Confirmed) => void;
@@ -160,6 +180,8 @@ export async function torture({
     // Now and then before there is anything to lose but the start itself.
     if (random(8) > 0) await Promise.all(writers.map(({ started }) => started));
     await wait(random(random(4) === 0 ? lifetime : lifetime / 10));
+    const giveBack = options.hasSmallDisk && random(2) ? fillDisk(folder) : undefined;
+    if (giveBack) await wait(random(50));
     for (const { kill } of writers) {
       await kill();
       await wait(random(10));
@@ -167,16 +189,20 @@ export async function torture({
     if (options.hasAccidents) accidents[random(accidents.length)]?.(folder, random);
     const store = new SqliteJsonlWorkbenchSessionStore(folder);
     await confirmed.check(store);
+    if (giveBack) {
+      giveBack();
+      await confirmed.check(store);
+    }
     await store.close();
     options.tell?.(round, confirmed);
   }
   return confirmed;
 }
 
-/** A disk in memory that is soon full. Nothing where the right to mount one is missing. */
+/** A small disk in memory. Nothing where the right to mount one is missing. */
 async function withSmallDisk(work: (folder: string) => Promise<unknown>): Promise<void> {
   const folder = mkdtempSync(path.join(tmpdir(), "full-disk-"));
-  const mount = spawnSync("mount", ["-t", "tmpfs", "-o", "size=2m", "tmpfs", folder]);
+  const mount = spawnSync("mount", ["-t", "tmpfs", "-o", `size=${SMALL_DISK}`, "tmpfs", folder]);
   if (mount.status === 0) {
     await work(folder).finally(() => spawnSync("umount", [folder]));
   } else console.log("No full disk: mounting a small one is not allowed here.");
@@ -192,7 +218,7 @@ if (import.meta.main) {
   };
   const common = { seed: Number(seed), tell };
   await withSmallDisk((small) =>
-    torture({ ...common, rounds: Math.ceil(Number(rounds) / 10), folder: small }),
+    torture({ ...common, rounds: Math.ceil(Number(rounds) / 5), folder: small, hasSmallDisk: true }),
   );
   await torture({ ...common, rounds: Number(rounds), folder, hasAccidents: true });
   rmSync(folder, { recursive: true });

@@ -12,7 +12,17 @@ const LAST_STEP = 400;
 const [folder = "", name = ""] = process.argv.slice(2);
 const store = new SqliteJsonlWorkbenchSessionStore(folder);
 /** In one piece and at once, for the next moment may be the last. */
-const tell = (...words: (string | number)[]) => writeSync(1, `${words.join(" ")}\n`);
+function tell(...words: (string | number)[]): void {
+  for (;;) {
+    try {
+      writeSync(1, `${words.join(" ")}\n`);
+      return;
+    } catch (failure) {
+      // Nobody has listened for a while.
+      if ((failure as NodeJS.ErrnoException).code !== "EAGAIN") throw failure;
+    }
+  }
+}
 
 // A file that may not grow further is as good as a full disk.
 process.on("SIGXFSZ", () => undefined);

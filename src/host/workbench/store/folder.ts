@@ -1,7 +1,8 @@
 import { statSync } from "node:fs";
 import path from "node:path";
 import type { DatabaseSync, SQLTagStore } from "node:sqlite";
-import { hasCode, unlessMissing } from "../../files/durable.ts";
+import { unlessMissing } from "../../files/durable.ts";
+import { INDEX_REPLACED } from "./indexFailures.ts";
 import { sha256 } from "./log/format.ts";
 
 /**
@@ -19,6 +20,8 @@ export interface SessionFolder extends FolderPlaces {
   readWindow: ReadWindow | undefined;
   /** Which file the open index is: another process may put a new one in its place. */
   readonly indexIdentity: bigint | undefined;
+  /** Without it nobody else can open the index meanwhile, so it is closed again at once. */
+  readonly isShared: boolean;
 }
 
 export interface ReadWindow {
@@ -42,30 +45,12 @@ export const placesOf = (root: string): FolderPlaces => ({
 });
 
 export const INDEX_CORRUPT = "WORKBENCH_SESSION_INDEX_CORRUPT";
-/** Never leaves the store, which opens the new index and starts over. */
-export const INDEX_REPLACED = "WORKBENCH_SESSION_INDEX_REPLACED";
 
 /** Names what failed by a fingerprint only: neither a conversation's id nor its content is told. */
 export function reportFailure(report: FailureReport, code: string, identity: string, cause?: unknown): void {
   const reason = cause instanceof Error ? cause.message.replace(/[\r\n]/g, " ").slice(0, 160) : "UNKNOWN";
   report(code, new Error(`${sha256(identity).slice(0, 16)}:${reason}`));
 }
-
-export const isIndexFailure = (failure: unknown): boolean => hasCode(failure, "ERR_SQLITE_ERROR");
-
-const DAMAGED_INDEX = /disk I\/O error|database disk image is malformed|file is not a database/i;
-
-/** Whether the index itself is broken, so that a new one helps. */
-export const isRecoverableIndexOpenFailure = (failure: unknown): boolean =>
-  failure instanceof Error && DAMAGED_INDEX.test(failure.message);
-
-/** Whether the open index is of no use any more, though the logs may be as they should. */
-export const isIndexLost = (failure: unknown): boolean =>
-  isRecoverableIndexOpenFailure(failure) || (failure instanceof Error && failure.message === INDEX_REPLACED);
-
-/** Whoever only reads goes on with what is there. */
-export const isDiskFull = (failure: unknown): boolean =>
-  hasCode(failure, "ENOSPC") || (isIndexFailure(failure) && /disk is full/.test((failure as Error).message));
 
 export const fileIdentity = (file: string): bigint | undefined =>
   unlessMissing(() => statSync(file, { bigint: true }).ino);

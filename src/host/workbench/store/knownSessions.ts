@@ -11,9 +11,19 @@ const MAXIMUM_ENTRIES = 100_000;
 export class KnownSessions {
   readonly #sessions = new Map<string, KnownSession>();
 
-  keep({ id, history, outputs }: StoredWorkbenchSession, revision: number): void {
+  /** Once the store has what the update says. Lists are kept here apart, for others may add to theirs. */
+  keep({ session, hasOutputs, historyLength, changes, since }: SessionUpdate, revision: number): void {
+    const { id } = session;
+    const before = since === undefined ? undefined : this.#sessions.get(id);
+    const history = before?.history ?? [];
+    for (const { index, entry } of changes) history[index] = entry;
+    history.length = historyLength;
     this.#sessions.delete(id);
-    this.#sessions.set(id, { revision, history, outputs });
+    this.#sessions.set(id, {
+      revision,
+      history,
+      outputs: hasOutputs ? session.outputs : before?.outputs,
+    });
     let entries = 0;
     for (const [older, known] of [...this.#sessions].toReversed()) {
       entries += known.history.length;

@@ -1,16 +1,14 @@
 import { makeDirectory } from "../../files/durable.ts";
 import {
   fileIdentity,
-  INDEX_REPLACED,
   isCurrentIndex,
-  isIndexLost,
-  isRecoverableIndexOpenFailure,
   placesOf,
   transaction,
   type FailureReport,
   type SessionFolder,
 } from "./folder.ts";
 import { openDatabase } from "./index/database.ts";
+import { INDEX_REPLACED, isDiskFull, isIndexLost, isRecoverableIndexOpenFailure } from "./indexFailures.ts";
 import { importLegacySnapshots } from "./legacy/imports.ts";
 import { cleanupLegacyTemporarySnapshots } from "./legacy/snapshots.ts";
 import { assertSoundIndex, rebuildUnavailableIndex, recoverIndexFromLogs } from "./writing/recovery.ts";
@@ -34,9 +32,18 @@ class OpenFolders {
     return this.#folders.get(id);
   }
 
-  keep({ id }: StoreHandle, folder: SessionFolder): SessionFolder {
+  use<Result>(
+    { id }: StoreHandle,
+    open: () => SessionFolder,
+    work: (folder: SessionFolder) => Result,
+  ): Result {
+    const folder = this.#folders.get(id) ?? open();
     this.#folders.set(id, folder);
-    return folder;
+    try {
+      return work(folder);
+    } finally {
+      if (!folder.isShared) this.close(id);
+    }
   }
 
   close(id: number): void {
@@ -56,27 +63,28 @@ export class WritingStores {
   }
 
   use<Result>(handle: StoreHandle, work: (folder: SessionFolder) => Result): Result {
+    const tryIt = () => this.#folders.use(handle, () => this.#initialize(handle, false), work);
     try {
-      return work(this.#open(handle));
+      return tryIt();
     } catch (failure) {
       if (!isIndexLost(failure)) throw failure;
       this.repair(handle);
-      return work(this.#open(handle));
+      return tryIt();
     }
   }
 
   /** Makes a new index if this one is damaged, however little of it. */
   repair(handle: StoreHandle): void {
     this.close(handle);
-    this.#folders.keep(handle, this.#initialize(handle, true));
+    this.#folders.use(
+      handle,
+      () => this.#initialize(handle, true),
+      () => undefined,
+    );
   }
 
   close({ id }: StoreHandle): void {
     this.#folders.close(id);
-  }
-
-  #open(handle: StoreHandle): SessionFolder {
-    return this.#folders.find(handle) ?? this.#folders.keep(handle, this.#initialize(handle, false));
   }
 
   #initialize(handle: StoreHandle, isDoubtful: boolean): SessionFolder {
@@ -93,6 +101,8 @@ export class WritingStores {
   #start({ root, startedAt }: StoreHandle, isDoubtful: boolean): SessionFolder {
     cleanupLegacyTemporarySnapshots(root, startedAt);
     const folder = openDatabase(root, this.#report);
+    // There is no room to bring anything in order.
+    if (!folder.isShared) return folder;
     try {
       // The reason may also be a file that must not grow.
       if (isDoubtful) folder.database.exec("PRAGMA wal_checkpoint(TRUNCATE)");
@@ -114,6 +124,8 @@ export class WritingStores {
     try {
       rebuildUnavailableIndex(root, this.#report);
     } catch (cause) {
+      // Once there is room again, it may well succeed.
+      if (isDiskFull(cause)) this.#rebuilt.delete(id);
       this.#report(RECOVERY_FAILED, cause);
       throw new Error(RECOVERY_FAILED, { cause });
     }
@@ -133,13 +145,18 @@ export class ReadingStores {
   use<Result>(handle: StoreHandle, work: (folder: SessionFolder) => Result): Result {
     const known = this.#folders.find(handle);
     if (known && !isCurrentIndex(known)) this.close(handle);
-    const folder = this.#folders.find(handle) ?? this.#folders.keep(handle, this.#open(handle));
-    folder.database.exec("BEGIN");
-    try {
-      return work(folder);
-    } finally {
-      if (folder.database.isTransaction) folder.database.exec("ROLLBACK");
-    }
+    return this.#folders.use(
+      handle,
+      () => this.#open(handle),
+      (folder) => {
+        folder.database.exec("BEGIN");
+        try {
+          return work(folder);
+        } finally {
+          if (folder.database.isTransaction) folder.database.exec("ROLLBACK");
+        }
+      },
+    );
   }
 
   close({ id }: StoreHandle): void {

@@ -16,11 +16,15 @@ export interface StoreFailure {
   readonly message: string;
 }
 
-const report = (code: string, failure: unknown) =>
-  tellHost({
-    code,
-    message: failure instanceof Error ? failure.message : String(failure),
-  } satisfies StoreFailure);
+const told = new Set<string>();
+
+/** Whoever looks at a list again and again need not be told again of the one that is damaged. */
+function report(code: string, failure: unknown): void {
+  const message = failure instanceof Error ? failure.message : String(failure);
+  if (told.has(`${code} ${message}`)) return;
+  told.add(`${code} ${message}`);
+  tellHost({ code, message } satisfies StoreFailure);
+}
 
 const writing = new WritingStores(report);
 const reading = new ReadingStores(report);
@@ -44,7 +48,8 @@ function index(store: StoreHandle): void {
 }
 
 const operations = {
-  initialize: (store: StoreHandle) => writing.use(store, () => undefined),
+  /** Tells whether the folder is in order, or has to wait for room on the disk. */
+  initialize: (store: StoreHandle) => writing.use(store, ({ isShared }) => isShared),
   /** After a reader found the index damaged. */
   repair: (store: StoreHandle) => writing.repair(store),
   write: (store: StoreHandle, name: keyof typeof writes, ...values: unknown[]) =>

@@ -2,7 +2,7 @@ import { existsSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
 import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
-import { conversation, message, messages } from "../../testing/conversations.ts";
+import { conversation, message, messages } from "../../../shared/testing/conversations.ts";
 import { openStore } from "../../testing/conversationStore.ts";
 import { temporaryFolder } from "../../testing/temporaryFolder.ts";
 
@@ -81,6 +81,17 @@ test("what holds only the end of a conversation is saved without the beginning g
   await expect(store.save({ ...working, history: [message(50), message(55)] })).rejects.toThrow(
     "WORKBENCH_HISTORY_INVALID",
   );
+});
+
+test("whoever adds to the list that was saved loses nothing", async () => {
+  const { root, store } = await makeStore();
+  const history = messages(1, 2);
+  const session = conversation({ history });
+  await store.save(session);
+  history.push(message(3));
+  history[0] = message(1, "改");
+  await store.save(session);
+  expect((await openStore(root).load("s1"))?.history).toEqual([message(1, "改"), message(2), message(3)]);
 });
 
 test("a conversation keeps its workspace and its owner", async () => {

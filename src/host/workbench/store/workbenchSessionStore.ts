@@ -17,12 +17,13 @@ import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.
 import { recordDesktopError } from "../../diagnostics/log.ts";
 import { hasCode } from "../../files/durable.ts";
 import { HostThread } from "../../threads/hostThread.ts";
-import { isIndexLost } from "./folder.ts";
+import { isIndexLost } from "./indexFailures.ts";
 import { KnownSessions } from "./knownSessions.ts";
 import { isLegacySnapshotFilename } from "./legacy/names.ts";
 import type { StoreHandle } from "./openStores.ts";
 import type { Reads } from "./queries/reads.ts";
 import type { StoreFailure, StoreOperations } from "./sessionStore.thread.ts";
+import { updateOf } from "./writing/updates.ts";
 import type { Writes } from "./writing/writes.ts";
 
 const startThread = () =>
@@ -68,19 +69,20 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
       const loaded = await this.#write("load", sessionId);
       if (!loaded) return null;
       const session = { ...loaded.session, history: loaded.history };
-      this.#known.keep(session, loaded.revision);
+      this.#known.keep(updateOf(session), loaded.revision);
       return session;
     });
   }
 
   save(session: StoredWorkbenchSession): Promise<void> {
     return this.#queue(async () => {
-      let revision = await this.#write("save", this.#known.updateOf(session));
+      let update = this.#known.updateOf(session);
+      let revision = await this.#write("save", update);
       if (revision === undefined) {
-        this.#known.forget(session.id);
-        revision = await this.#write("save", this.#known.updateOf(session));
+        update = updateOf(session);
+        revision = await this.#write("save", update);
       }
-      if (revision !== undefined) this.#known.keep(session, revision);
+      if (revision !== undefined) this.#known.keep(update, revision);
       this.#indexSoon();
     });
   }
@@ -197,7 +199,10 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
 
   #ensureInitialized(): Promise<void> {
     this.#initialization ??= writer.call("initialize", this.#handle).then(
-      () => this.#indexSoon(),
+      (isInOrder) => {
+        if (isInOrder) this.#indexSoon();
+        else this.#initialization = undefined;
+      },
       (failure: unknown) => {
         this.#initialization = undefined;
         throw failure;

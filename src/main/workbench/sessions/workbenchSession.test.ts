@@ -1,47 +1,21 @@
 import { expect, test } from "vitest";
+import { conversation } from "../../../shared/testing/conversations.ts";
 import { isLegacyStoredWorkbenchSession, parseStoredWorkbenchSession } from "./workbenchSession.ts";
 
 const uuid = "0198a1b2-0000-7000-8000-000000000001";
 const owner = { tenantId: "t1", workspaceId: "w1", actorId: "a1" };
+const session = conversation();
 /** From before there were schema versions. */
-const oldSession = {
-  id: "s1",
-  workspaceId: "w1",
-  directory: "/work",
-  directoryBookmark: "",
-  prompt: "整理周报",
-  state: "completed",
-  createdAt: 1,
-  updatedAt: 2.5,
-  history: [],
-};
-const session = { schemaVersion: 2, protocolSource: "acp", ...oldSession };
+const { schemaVersion: _, ...oldSession } = session;
 const attachment = { id: uuid, mediaType: "text/plain", name: "a.txt", size: 0 };
 const queued = { id: uuid, prompt: " ", attachments: [attachment], createdAt: 3 };
 const context = { projectPath: null, executionLocation: "cloud", mode: "PLAN", dedicated: false };
 
 test("a record gets its defaults, and its members the order in which they are stored", () => {
-  const { protocolSource, prompt, ...others } = session;
-  const shuffled = { cloudSynced: false, more: 1, approvalPolicy: null, prompt, ...others, protocolSource };
-  expect(JSON.stringify(parseStoredWorkbenchSession(shuffled))).toBe(
-    JSON.stringify({
-      schemaVersion: 2,
-      protocolSource: "acp",
-      id: "s1",
-      mcpServerIds: [],
-      executionLocation: "local",
-      workspaceId: "w1",
-      directory: "/work",
-      directoryBookmark: "",
-      directoryBinding: "project",
-      prompt: "整理周报",
-      approvalPolicy: "on-request",
-      state: "completed",
-      createdAt: 1,
-      updatedAt: 2.5,
-      history: [],
-    }),
-  );
+  const absent = { directoryBinding: undefined, executionLocation: undefined, mcpServerIds: undefined };
+  const { prompt, ...others } = session;
+  const shuffled = { prompt, more: 1, cloudSynced: false, ...others, ...absent, approvalPolicy: null };
+  expect(JSON.stringify(parseStoredWorkbenchSession(shuffled))).toBe(JSON.stringify(session));
 });
 
 test.each<[given: object, read: object]>([

@@ -7,6 +7,7 @@ import {
   type FolderPlaces,
   type SessionFolder,
 } from "../folder.ts";
+import { isDiskFull } from "../indexFailures.ts";
 import { prepareSchema } from "./schema.ts";
 import { registerFunctions } from "./sqlFunctions.ts";
 
@@ -22,16 +23,16 @@ export function createPrivately(file: string): void {
   }
 }
 
-/** Makes the index if there is none, and brings one of an older release up to date. */
-export function openDatabase(
+function connect(
   root: string,
   report: FailureReport,
-  places: FolderPlaces = placesOf(root),
+  places: FolderPlaces,
+  isShared: boolean,
 ): SessionFolder {
   const { indexFile } = places;
-  createPrivately(indexFile);
   const database = new DatabaseSync(indexFile, { timeout: BUSY_TIMEOUT_MS });
   try {
+    if (!isShared) database.exec("PRAGMA locking_mode = EXCLUSIVE");
     const folder: SessionFolder = {
       root,
       ...places,
@@ -41,6 +42,7 @@ export function openDatabase(
       flushing: "FULL",
       readWindow: undefined,
       indexIdentity: fileIdentity(indexFile),
+      isShared,
     };
     registerFunctions(folder);
     prepareSchema(database);
@@ -48,5 +50,21 @@ export function openDatabase(
   } catch (failure) {
     database.close();
     throw failure;
+  }
+}
+
+/** Makes the index if there is none, and brings one of an older release up to date. */
+export function openDatabase(
+  root: string,
+  report: FailureReport,
+  places: FolderPlaces = placesOf(root),
+): SessionFolder {
+  createPrivately(places.indexFile);
+  try {
+    return connect(root, report, places, true);
+  } catch (failure) {
+    // Connections tell each other in a file what they do. Where it finds no room, one alone can still read.
+    if (!isDiskFull(failure)) throw failure;
+    return connect(root, report, places, false);
   }
 }

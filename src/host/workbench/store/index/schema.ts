@@ -100,7 +100,8 @@ const LATER_INDEXES = `
 /** Lists are filtered and counted in this view, which the index above answers without a look at the summaries. */
 const LISTED_SESSIONS = `
   CREATE TEMP VIEW workbench_listed_sessions AS
-  SELECT id, workspace_id, updated_at, revision, summary_json, ${experience} AS experience,
+  SELECT id, workspace_id, updated_at, revision,
+    CASE WHEN json_valid(summary_json) THEN summary_json END AS summary_json, ${experience} AS experience,
     ${tenant} AS owner_tenant, ${workspace} AS owner_workspace, ${actor} AS owner_actor
   FROM main.workbench_sessions
 `;

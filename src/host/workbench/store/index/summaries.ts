@@ -1,7 +1,7 @@
 import { isCount } from "@corvane/client-sdk/values.ts";
 import { parseStoredWorkbenchSession } from "../../../../main/workbench/sessions/workbenchSession.ts";
 import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
-import { INDEX_CORRUPT, type SessionFolder } from "../folder.ts";
+import { INDEX_CORRUPT, reportFailure, type SessionFolder } from "../folder.ts";
 import type { SessionMetadata } from "../log/format.ts";
 
 /** The row of a conversation, from which lists are made without opening a log. */
@@ -45,6 +45,27 @@ export function readIndexRow(row: IndexRow): StoredWorkbenchSession | undefined 
   } catch {
     return undefined;
   }
+}
+
+/** For lists and searches: one conversation that cannot be shown is told of, and hides no other. */
+export function parseListedSummary(
+  { report }: SessionFolder,
+  row: IndexRow,
+): StoredWorkbenchSession | undefined {
+  try {
+    return parseIndexedSummary(row);
+  } catch (failure) {
+    reportFailure(report, INDEX_CORRUPT, String(row.id), failure);
+    return undefined;
+  }
+}
+
+export function loadListedSummary(
+  folder: SessionFolder,
+  sessionId: string,
+): StoredWorkbenchSession | undefined {
+  const row = indexRow(folder, sessionId);
+  return row && parseListedSummary(folder, row);
 }
 
 export function loadSummary(folder: SessionFolder, sessionId: string): StoredWorkbenchSession | null {

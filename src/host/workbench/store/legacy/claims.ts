@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from "node:fs";
+import { linkSync, readFileSync, rmSync, statSync } from "node:fs";
 import path from "node:path";
 import {
   isWorkbenchOwnerScope,
@@ -8,13 +8,20 @@ import {
 } from "@corvane/client-sdk/sessionScope.ts";
 import { isRecord } from "@corvane/client-sdk/values.ts";
 import { workbenchOwnerDirectory } from "../../../../main/identity/ownerAccess.ts";
-import { createFile, flushDirectory, hasCode, makeDirectory, unlessMissing } from "../../../files/durable.ts";
+import {
+  createFile,
+  flushDirectory,
+  hasCode,
+  makeDirectory,
+  temporaryName,
+  unlessMissing,
+} from "../../../files/durable.ts";
 import { reportFailure, type FailureReport } from "../folder.ts";
 import { legacySnapshotName } from "./names.ts";
 
 /**
  * Conversations from before there were owners lie in one folder for all. The first owner who comes across
- * one claims it for good, in a file that stays: the conversation's own files there are never touched.
+ * one claims it for good, in a file that stays. The conversation's own files there go when it is deleted.
  */
 
 const CLAIMS = "legacy-owner-claims-v1";
@@ -24,23 +31,30 @@ const claimPath = (root: string, sessionId: string) => path.join(root, CLAIMS, l
 /** Beside the claim of a conversation that its owner has deleted. */
 const deletionPath = (root: string, sessionId: string) => `${claimPath(root, sessionId)}.deleted`;
 
+/** Whole or not at all, for half a claim would keep everybody from the conversation. */
 function createIfMissing(file: string, text: string): boolean {
+  const [temporary, bytes] = [temporaryName(file), Buffer.from(text)];
   makeDirectory(path.dirname(file));
+  createFile(temporary, bytes);
   try {
-    createFile(file, Buffer.from(text));
+    linkSync(temporary, file);
   } catch (failure) {
     if (hasCode(failure, "EEXIST")) return false;
-    throw failure;
+    // Not every disk knows links.
+    createFile(file, bytes);
+  } finally {
+    rmSync(temporary);
   }
   flushDirectory(path.dirname(file));
   return true;
 }
 
+/** Who has claimed the conversation; a damaged claim is somebody's, and nobody knows whose. */
 export function readRootLegacyClaim(
   root: string,
   sessionId: string,
   report: FailureReport,
-): WorkbenchOwnerScope | undefined {
+): WorkbenchOwnerScope | "unknown" | undefined {
   try {
     const text = unlessMissing(() => readFileSync(claimPath(root, sessionId), "utf8"));
     if (text === undefined) return undefined;
@@ -51,9 +65,12 @@ export function readRootLegacyClaim(
     throw new Error(CLAIM_INVALID);
   } catch (failure) {
     reportFailure(report, CLAIM_INVALID, sessionId, failure);
-    throw new Error(CLAIM_INVALID, { cause: failure });
+    return "unknown";
   }
 }
+
+export const isClaimOf = (claim: ReturnType<typeof readRootLegacyClaim>, owner: WorkbenchOwnerScope) =>
+  claim !== "unknown" && sameWorkbenchOwner(claim, owner);
 
 /** Whether the conversation is this owner's, since now or before. */
 export function claimRootLegacySession(
@@ -65,18 +82,29 @@ export function claimRootLegacySession(
   const claim = JSON.stringify({ version: 1, owner, ownerKey: workbenchOwnerKey(owner) });
   return (
     createIfMissing(claimPath(root, sessionId), claim) ||
-    sameWorkbenchOwner(readRootLegacyClaim(root, sessionId, report), owner)
+    isClaimOf(readRootLegacyClaim(root, sessionId, report), owner)
   );
 }
+
+/** Whether a file of the common folder was written after its conversation was claimed. */
+export const isNewerThanClaim = (root: string, sessionId: string, file: string): boolean =>
+  statSync(file).mtimeMs >= statSync(claimPath(root, sessionId)).mtimeMs;
 
 export const isDeletedLegacySession = (root: string, sessionId: string): boolean =>
   unlessMissing(() => statSync(deletionPath(root, sessionId))) !== undefined;
 
-/** Keeps a conversation that an owner's store deletes from coming back out of the common folder. */
-export function rememberDeletion(storeRoot: string, sessionId: string, report: FailureReport): void {
+/**
+ * Keeps a conversation that an owner's store deletes from coming back out of the common folder. Gives that
+ * folder, if the owner has the conversation from there.
+ */
+export function rememberDeletion(
+  storeRoot: string,
+  sessionId: string,
+  report: FailureReport,
+): string | undefined {
   const root = path.dirname(path.dirname(storeRoot));
-  const owner = readRootLegacyClaim(root, sessionId, report);
-  if (owner && workbenchOwnerDirectory(root, owner) === storeRoot) {
-    createIfMissing(deletionPath(root, sessionId), "");
-  }
+  const claim = readRootLegacyClaim(root, sessionId, report);
+  if (!claim || claim === "unknown" || workbenchOwnerDirectory(root, claim) !== storeRoot) return undefined;
+  createIfMissing(deletionPath(root, sessionId), "");
+  return root;
 }

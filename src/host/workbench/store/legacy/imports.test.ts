@@ -1,8 +1,8 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { workbenchOwnerDirectory } from "../../../../main/identity/ownerAccess.ts";
-import { conversation, message, messages } from "../../../testing/conversations.ts";
+import { conversation, message, messages } from "../../../../shared/testing/conversations.ts";
 import { openStore } from "../../../testing/conversationStore.ts";
 import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
 import {
@@ -52,14 +52,26 @@ test("a store takes over what older releases left in its folder", async () => {
   expect(readdirSync(backups)).toEqual(["s2.json"]);
 });
 
-test("a damaged snapshot stops the store until it is gone", async () => {
+test("a damaged snapshot costs only its own conversation, and waits to be mended", async () => {
   const root = await temporaryFolder();
-  write(root, { "s1.json": "{", "s2.json": conversation({ id: "s2" }) });
+  write(root, { "s1.json": "{", "s2.json": conversation({ id: "s2", title: "second" }) });
   const store = openStore(root);
-  for (const _ of ["first", "again"]) {
-    await expect(store.list("w1")).rejects.toThrow("WORKBENCH_SESSION_LEGACY_IMPORT_FAILED");
-  }
-  expect(readdirSync(root)).toEqual(expect.arrayContaining(["s1.json", "s2.json"]));
+  expect(await titles(store)).toEqual(["second"]);
+  await store.close();
+  write(root, { "s1.json": conversation({ title: "mended" }) });
+  expect(await titles(store)).toEqual(["mended", "second"]);
+  expect(existsSync(path.join(root, "s1.json"))).toBe(false);
+});
+
+test("a snapshot stays as long as the store cannot take it in", async () => {
+  const root = await temporaryFolder();
+  const store = openStore(root);
+  await store.save(conversation());
+  await store.close();
+  writeFileSync(path.join(root, "logs-v1", "s1.jsonl"), "rubbish\n");
+  write(root, { "s1.json": conversation({ updatedAt: 9 }), "s2.json": conversation({ id: "s2" }) });
+  expect(await store.loadSummary("s2")).toMatchObject({ id: "s2" });
+  expect(readdirSync(root)).toContain("s1.json");
 });
 
 test("conversations without an owner go to who comes first, and stay deleted", async () => {
@@ -70,7 +82,6 @@ test("conversations without an owner go to who comes first, and stay deleted", a
     "s3.json": conversation({ id: "s3", title: "theirs", ownerScope: other }),
     "s4.json": "damaged",
   });
-  const before = readFileSync(path.join(root, "s1.json"), "utf8");
   const shared = openStore(root);
   const storeOf = (who: typeof owner) => openStore(workbenchOwnerDirectory(root, who));
   await shared.claimLegacy(owner);
@@ -87,14 +98,22 @@ test("conversations without an owner go to who comes first, and stay deleted", a
   for (const who of [owner, other]) await migrateRootLegacyWorkbenchSessions(root, who, storeOf(who));
   await openStore(root).claimLegacy(owner);
   expect([await titles(mine), await titles(theirs)]).toEqual([["mine"], ["theirs"]]);
-  expect(readFileSync(path.join(root, "s1.json"), "utf8")).toBe(before);
+  // Nothing of it is left, and all else is as it was.
+  for (const folder of [root, path.join(root, "legacy-backups-v1")]) {
+    expect(readdirSync(folder).filter((name) => name.endsWith(".json"))).toEqual([
+      "s2.json",
+      "s3.json",
+      "s4.json",
+    ]);
+  }
 });
 
-test("a damaged claim stops the owners until somebody looks at it", async () => {
+test("what somebody has claimed goes to nobody else, also when the claim is damaged", async () => {
   const root = await temporaryFolder();
   const claims = path.join(root, "legacy-owner-claims-v1");
   mkdirSync(claims);
-  write(root, { "s1.json": conversation() });
+  write(root, { "s1.json": conversation(), "s2.json": conversation({ id: "s2", title: "free" }) });
   write(claims, { "s1.json": { version: 1, owner, ownerKey: "another" } });
-  await expect(openStore(root).claimLegacy(owner)).rejects.toThrow("WORKBENCH_SESSION_LEGACY_CLAIM_INVALID");
+  await openStore(root).claimLegacy(owner);
+  expect(await titles(openStore(workbenchOwnerDirectory(root, owner)))).toEqual(["free"]);
 });

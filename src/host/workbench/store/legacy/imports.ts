@@ -1,74 +1,140 @@
+import path from "node:path";
 import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
-import type { FailureReport, SessionFolder } from "../folder.ts";
-import { loadSummary } from "../index/summaries.ts";
+import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
+import { reportFailure, type SessionFolder } from "../folder.ts";
+import { indexRow, loadSummary } from "../index/summaries.ts";
+import { isDiskFull, isIndexFailure } from "../indexFailures.ts";
 import { saveSession } from "../writing/save.ts";
 import { updateOf } from "../writing/updates.ts";
-import { claimRootLegacySession, isDeletedLegacySession, readRootLegacyClaim } from "./claims.ts";
+import {
+  claimRootLegacySession,
+  isClaimOf,
+  isDeletedLegacySession,
+  isNewerThanClaim,
+  readRootLegacyClaim,
+} from "./claims.ts";
 import { legacySessionIdFromFilename } from "./names.ts";
 import {
-  LatestSnapshots,
+  IMPORT_FAILED,
   legacySnapshotNames,
-  parseLegacySnapshot,
   readLegacySnapshot,
-  removeReadSnapshots,
+  removeLegacySnapshots,
+  removeReadFiles,
+  type ReadFile,
 } from "./snapshots.ts";
 
 const SCOPE_VIOLATION = "WORKBENCH_STORE_SCOPE_VIOLATION";
 
-/** Takes in the snapshots that lie in the store's own folder, and removes them. */
-export function importLegacySnapshots(folder: SessionFolder): void {
-  const { root, report } = folder;
-  const latest = new LatestSnapshots();
-  const read = legacySnapshotNames(root).map((name) => {
-    const snapshot = readLegacySnapshot(root, name, report);
-    latest.add(parseLegacySnapshot(snapshot, report), snapshot);
-    const { file, version } = snapshot;
-    return { file, version };
-  });
-  for (const name of latest.names) {
-    const session = parseLegacySnapshot(readLegacySnapshot(root, name, report), report);
-    const stored = loadSummary(folder, session.id);
-    if (stored && stored.updatedAt >= session.updatedAt) continue;
-    // Whose the conversation is, the store knows better than an old file.
-    const { workspaceId, ownerScope } = stored ?? session;
-    const { ownerScope: _, ...rest } = session;
-    saveSession(folder, updateOf({ ...rest, workspaceId, ...(ownerScope ? { ownerScope } : {}) }));
-  }
-  removeReadSnapshots(read);
+/** No more than one conversation is ever held whole. */
+interface Snapshot extends ReadFile {
+  readonly sessionId: string;
+  readonly updatedAt: number;
 }
 
-/** Nothing for a damaged file, which costs only its own conversation. */
-function readShared(root: string, name: string, report: FailureReport) {
-  const snapshot = readLegacySnapshot(root, name, report);
+/** What fails costs only its own conversation, whose files stay for the next time. */
+function unlessItFails<Result>(
+  { report }: SessionFolder,
+  name: string,
+  work: () => Result,
+): Result | undefined {
   try {
-    return { snapshot, session: parseLegacySnapshot(snapshot, report) };
-  } catch {
+    return work();
+  } catch (failure) {
+    if (isIndexFailure(failure) && !isDiskFull(failure)) throw failure;
+    reportFailure(report, IMPORT_FAILED, name, failure);
     return undefined;
   }
 }
 
-/** Takes the owner's share of the common folder into their store. Nothing there is removed. */
+/** The snapshots that can be read, of the conversations that are wanted. */
+function readSnapshots(
+  directory: string,
+  names: readonly string[],
+  { report }: SessionFolder,
+  isWanted: (session: StoredWorkbenchSession) => boolean = () => true,
+): Snapshot[] {
+  return names.flatMap((name) => {
+    const found = readLegacySnapshot(directory, name, report);
+    if (!found || !isWanted(found.session)) return [];
+    const { id: sessionId, updatedAt } = found.session;
+    return { ...found.read, sessionId, updatedAt };
+  });
+}
+
+/**
+ * Saves the newest snapshot of each conversation as the record that is made of it, unless the store has one
+ * as new. Gives the snapshots that are done with.
+ */
+function takeIn(
+  folder: SessionFolder,
+  directory: string,
+  snapshots: readonly Snapshot[],
+  make: (
+    session: StoredWorkbenchSession,
+    stored: StoredWorkbenchSession | null,
+  ) => StoredWorkbenchSession | undefined,
+): Snapshot[] {
+  const oldestFirst = snapshots.toSorted(
+    (one, other) => one.updatedAt - other.updatedAt || one.modifiedAt - other.modifiedAt,
+  );
+  const newest = new Map(oldestFirst.map((snapshot) => [snapshot.sessionId, snapshot]));
+  const take = ({ sessionId, name }: Snapshot): boolean => {
+    const session = readLegacySnapshot(directory, name, folder.report)?.session;
+    if (!session) return false;
+    const stored = loadSummary(folder, sessionId);
+    const record = make(session, stored);
+    const isNews = !stored || stored.updatedAt < Math.trunc(session.updatedAt);
+    if (record && isNews) saveSession(folder, updateOf(record));
+    return true;
+  };
+  const taken = [...newest.values()].filter((snapshot) =>
+    unlessItFails(folder, snapshot.name, () => take(snapshot)),
+  );
+  const done = new Set(taken.map(({ sessionId }) => sessionId));
+  return snapshots.filter(({ sessionId }) => done.has(sessionId));
+}
+
+/** Takes in the snapshots that lie in the store's own folder, and removes them. */
+export function importLegacySnapshots(folder: SessionFolder): void {
+  const { root } = folder;
+  const snapshots = readSnapshots(root, legacySnapshotNames(root), folder);
+  const done = takeIn(folder, root, snapshots, (session, stored) => {
+    // Whose the conversation is, the store knows better than an old file.
+    const { workspaceId, ownerScope } = stored ?? session;
+    const { ownerScope: _, ...rest } = session;
+    return { ...rest, workspaceId, ...(ownerScope ? { ownerScope } : {}) };
+  });
+  removeReadFiles(done);
+}
+
+/** Takes the owner's share of the common folder into their store, and leaves it there as well. */
 export function migrateRootLegacySessions(
   folder: SessionFolder,
   root: string,
   owner: WorkbenchOwnerScope,
 ): void {
   const { report } = folder;
-  const isOwn = (other: WorkbenchOwnerScope | undefined) => !other || sameWorkbenchOwner(other, owner);
-  const latest = new LatestSnapshots();
-  for (const name of legacySnapshotNames(root)) {
+  /** Mostly all of them were taken over long ago, and need not be read again. */
+  const mayBeNews = (name: string) => {
     const sessionId = legacySessionIdFromFilename(name);
-    if (sessionId !== undefined && !isOwn(readRootLegacyClaim(root, sessionId, report))) continue;
-    const read = readShared(root, name, report);
-    if (read && isOwn(read.session.ownerScope)) latest.add(read.session, read.snapshot);
-  }
-  for (const name of latest.names) {
-    const session = readShared(root, name, report)?.session;
-    if (!session || isDeletedLegacySession(root, session.id)) continue;
-    if (!claimRootLegacySession(root, session.id, owner, report)) continue;
-    const stored = loadSummary(folder, session.id);
+    const claim = sessionId === undefined ? undefined : readRootLegacyClaim(root, sessionId, report);
+    if (sessionId === undefined || !claim) return true;
+    if (!isClaimOf(claim, owner)) return false;
+    if (isDeletedLegacySession(root, sessionId)) {
+      removeLegacySnapshots(root, sessionId);
+      return false;
+    }
+    return !indexRow(folder, sessionId) || isNewerThanClaim(root, sessionId, path.join(root, name));
+  };
+  const isOwn = ({ ownerScope }: StoredWorkbenchSession) =>
+    !ownerScope || sameWorkbenchOwner(ownerScope, owner);
+  const names = legacySnapshotNames(root).filter((name) =>
+    unlessItFails(folder, name, () => mayBeNews(name)),
+  );
+  takeIn(folder, root, readSnapshots(root, names, folder, isOwn), (session, stored) => {
+    if (!claimRootLegacySession(root, session.id, owner, report)) return undefined;
+    if (isDeletedLegacySession(root, session.id)) return undefined;
     if (stored && !sameWorkbenchOwner(stored.ownerScope, owner)) throw new Error(SCOPE_VIOLATION);
-    if (stored && stored.updatedAt >= session.updatedAt) continue;
-    saveSession(folder, updateOf({ ...session, workspaceId: owner.workspaceId, ownerScope: owner }));
-  }
+    return { ...session, workspaceId: owner.workspaceId, ownerScope: owner };
+  });
 }

@@ -23,12 +23,11 @@ const READ_FAILED = "WORKBENCH_SESSION_READ_FAILED";
 export const IMPORT_FAILED = "WORKBENCH_SESSION_LEGACY_IMPORT_FAILED";
 
 /** A file that was read, as it was then. */
-export interface LegacySnapshot {
+export interface ReadFile {
   readonly name: string;
   readonly file: string;
   readonly version: string;
   readonly modifiedAt: number;
-  readonly text: string;
 }
 
 const namesIn = (directory: string): string[] => unlessMissing(() => readdirSync(directory)) ?? [];
@@ -36,7 +35,7 @@ const namesIn = (directory: string): string[] => unlessMissing(() => readdirSync
 export const legacySnapshotNames = (directory: string): string[] =>
   namesIn(directory).filter(isLegacySnapshotFilename);
 
-function stateOf(file: string): Pick<LegacySnapshot, "version" | "modifiedAt"> {
+function stateOf(file: string): Pick<ReadFile, "version" | "modifiedAt"> {
   const { ino, size, mtimeNs } = statSync(file, { bigint: true });
   return { version: `${ino} ${size} ${mtimeNs}`, modifiedAt: Number(mtimeNs) / 1e6 };
 }
@@ -52,20 +51,6 @@ function backUp(directory: string, name: string, text: string): void {
   flushDirectory(path.dirname(backup));
 }
 
-/** Reads a snapshot and sees to its copy. */
-export function readLegacySnapshot(directory: string, name: string, report: FailureReport): LegacySnapshot {
-  const file = path.join(directory, name);
-  try {
-    const state = stateOf(file);
-    const text = retrySharing(() => readFileSync(file, "utf8"), READ_RETRY_DELAYS_MS);
-    backUp(directory, name, text);
-    return { name, file, ...state, text };
-  } catch (failure) {
-    reportFailure(report, READ_FAILED, name, failure);
-    throw new Error(READ_FAILED, { cause: failure });
-  }
-}
-
 /** No two entries may have one number, which older releases did not see to. */
 function numbered(history: readonly StructuredHistoryEntry[]): readonly StructuredHistoryEntry[] {
   if (new Set(history.map(({ sequence }) => sequence)).size === history.length) return history;
@@ -76,40 +61,30 @@ function numbered(history: readonly StructuredHistoryEntry[]): readonly Structur
   });
 }
 
-export function parseLegacySnapshot(
-  { name, text }: LegacySnapshot,
+/** Reads a snapshot and sees to its copy; nothing of one that is damaged, which is told of. */
+export function readLegacySnapshot(
+  directory: string,
+  name: string,
   report: FailureReport,
-): StoredWorkbenchSession {
+): { readonly read: ReadFile; readonly session: StoredWorkbenchSession } | undefined {
+  const file = path.join(directory, name);
+  let failed = READ_FAILED;
   try {
+    const read = { name, file, ...stateOf(file) };
+    const text = retrySharing(() => readFileSync(file, "utf8"), READ_RETRY_DELAYS_MS);
+    backUp(directory, name, text);
+    failed = IMPORT_FAILED;
     const session = parseStoredWorkbenchSession(JSON.parse(text));
-    return { ...session, history: numbered(session.history) };
+    return { read, session: { ...session, history: numbered(session.history) } };
   } catch (failure) {
-    reportFailure(report, IMPORT_FAILED, name, failure);
-    throw new Error(IMPORT_FAILED, { cause: failure });
-  }
-}
-
-/** The newest snapshot of each conversation; no more than one is ever held whole. */
-export class LatestSnapshots {
-  readonly #latest = new Map<string, { name: string; updatedAt: number; modifiedAt: number }>();
-
-  add({ id, updatedAt }: StoredWorkbenchSession, { name, modifiedAt }: LegacySnapshot): void {
-    const latest = this.#latest.get(id);
-    const isNewer =
-      !latest ||
-      updatedAt > latest.updatedAt ||
-      (updatedAt === latest.updatedAt && modifiedAt > latest.modifiedAt);
-    if (isNewer) this.#latest.set(id, { name, updatedAt, modifiedAt });
-  }
-
-  get names(): string[] {
-    return [...this.#latest.values()].map(({ name }) => name);
+    reportFailure(report, failed, name, failure);
+    return undefined;
   }
 }
 
 /** Removes what was read, unless something else has come into its place since. */
-export function removeReadSnapshots(snapshots: readonly Pick<LegacySnapshot, "file" | "version">[]): void {
-  for (const { file, version } of snapshots) {
+export function removeReadFiles(files: readonly ReadFile[]): void {
+  for (const { file, version } of files) {
     try {
       if (stateOf(file).version === version) rmSync(file);
     } catch {

@@ -1,7 +1,7 @@
 import { appendFileSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
-import { conversation, message } from "../../../testing/conversations.ts";
+import { conversation, message } from "../../../../shared/testing/conversations.ts";
 import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
 import { repairTornTail } from "./file.ts";
 import { encodeEnvelope, type SessionLogCommit, type SessionLogHeader } from "./format.ts";

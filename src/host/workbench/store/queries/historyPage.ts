@@ -13,6 +13,9 @@ import type {
   WorkbenchHistoryPageRequest,
 } from "../../../../shared/workbench/historyPages.ts";
 import type { SessionFolder } from "../folder.ts";
+import { projectionState } from "../index/projection.ts";
+import { indexRow } from "../index/summaries.ts";
+import { LOG_CORRUPT } from "../log/format.ts";
 import { previousClarificationBoundary } from "../writing/clarifications.ts";
 
 /** From one sequence to another, both included. */
@@ -130,6 +133,10 @@ export function historyPage(
   const newest = sql.get`SELECT max(history_index) AS position FROM workbench_history
     WHERE session_id = ${sessionId}`;
   const total = Number(newest?.position ?? -1) + 1;
+  // One that is only listed has a damaged log, and is not empty.
+  if (total === 0 && indexRow(folder, sessionId) && !projectionState(folder, sessionId)) {
+    throw new Error(LOG_CORRUPT);
+  }
   let window = findWindow(folder, sessionId, limit, request);
   if (window && request.completeTurns) window = wholeTurns(folder, sessionId, window, request);
   const rows = window

@@ -3,7 +3,7 @@ import { historyPageFromEntries } from "../../../../main/workbench/sessions/work
 import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
 import type { WorkbenchHistoryPageRequest } from "../../../../shared/workbench/historyPages.ts";
 import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
-import { conversation, message } from "../../../testing/conversations.ts";
+import { conversation, message } from "../../../../shared/testing/conversations.ts";
 import { openStore } from "../../../testing/conversationStore.ts";
 import { createRandom } from "../../../testing/random.ts";
 import { temporaryFolder } from "../../../testing/temporaryFolder.ts";

@@ -13,7 +13,7 @@ import {
 } from "../../../../shared/workbench/search.ts";
 import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
 import type { SessionFolder } from "../folder.ts";
-import { loadSummary } from "../index/summaries.ts";
+import { loadListedSummary } from "../index/summaries.ts";
 import { readMatch } from "../search/entries.ts";
 import type { Candidates, SearchPlaces } from "../search/places.ts";
 import { searchPlaces } from "../search/searching.ts";
@@ -64,17 +64,18 @@ export function search(
   return searchPlaces(folder, workspaceId, normalized, (places) => {
     const summaries = places
       .titles(WORKBENCH_SEARCH_RESULT_LIMIT)
-      .flatMap((id) => loadSummary(folder, id) ?? [])
+      .flatMap((id) => loadListedSummary(folder, id) ?? [])
       .sort((one, other) => other.updatedAt - one.updatedAt || (one.id < other.id ? -1 : 1));
     const titles = searchWorkbenchSessionSnapshots(summaries, normalized);
     const rest = WORKBENCH_SEARCH_RESULT_LIMIT - titles.length;
-    const entries = findEntries(folder, places, normalized, rest).map(
-      ({ sessionId, entry }): WorkbenchSearchResult => {
-        const session = loadSummary(folder, sessionId);
+    const entries = findEntries(folder, places, normalized, rest).flatMap(
+      ({ sessionId, entry }): WorkbenchSearchResult | readonly [] => {
+        const session = loadListedSummary(folder, sessionId);
+        if (!session) return [];
         const text = workbenchHistorySearchText(entry);
         return {
           sessionId,
-          sessionTitle: session ? sessionDisplayTitle(session) : sessionId,
+          sessionTitle: sessionDisplayTitle(session),
           match: "content",
           snippet: workbenchSearchSnippet(text, normalized),
           occurredAt: entry.at,

@@ -4,7 +4,7 @@ import { normalizeWorkbenchSearchText } from "../../../../main/workbench/session
 import type { WorkbenchSessionPage } from "../../../../main/workbench/sessionStore.ts";
 import { WORKBENCH_SEARCH_QUERY_MAX_LENGTH } from "../../../../shared/workbench/search.ts";
 import type { SessionFolder } from "../folder.ts";
-import { parseIndexedSummary, type IndexRow } from "../index/summaries.ts";
+import { parseListedSummary, type IndexRow } from "../index/summaries.ts";
 import { findSessions } from "../search/sessions.ts";
 
 const MAXIMUM_PAGE_SIZE = 100;
@@ -20,11 +20,12 @@ interface Selection {
 }
 
 function cutPage(
-  { database }: SessionFolder,
+  folder: SessionFolder,
   { workspaceId, owner, sessionIds, found }: Selection,
   page: number,
   pageSize: number,
 ): WorkbenchSessionPage {
+  const { database } = folder;
   const [source, order] = sessionIds
     ? [
         "(SELECT key AS place, value AS wanted FROM json_each(:sessionIds)) JOIN workbench_listed_sessions ON id = wanted",
@@ -52,7 +53,8 @@ function cutPage(
         ORDER BY ${order} LIMIT :pageSize OFFSET :offset`,
     )
     .all({ ...values, pageSize, offset: (shown - 1) * pageSize }) as unknown as IndexRow[];
-  return { items: rows.map(parseIndexedSummary), total, page: shown, pageSize };
+  const items = rows.flatMap((row) => parseListedSummary(folder, row) ?? []);
+  return { items, total, page: shown, pageSize };
 }
 
 /** A page of the workbench's conversations, or of certain ones of them. */

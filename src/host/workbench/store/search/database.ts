@@ -3,6 +3,7 @@ import path from "node:path";
 import { hasCode } from "../../../files/durable.ts";
 import type { SessionFolder } from "../folder.ts";
 import { createPrivately } from "../index/database.ts";
+import { sqliteKind } from "../indexFailures.ts";
 import { sha256 } from "../log/format.ts";
 
 /**
@@ -70,14 +71,12 @@ const UNUSABLE = { busy: 5, readOnly: 8, ioError: 10, full: 13, cannotOpen: 14 }
 const NO_ROOM = "WORKBENCH_SEARCH_INDEX_NO_ROOM";
 const OTHER_RELEASE = "WORKBENCH_SEARCH_INDEX_OTHER_RELEASE";
 
-const codeOf = (failure: unknown) => ((failure as { errcode?: number }).errcode ?? 0) % 0x100;
-
 const isUseless = (failure: unknown): boolean =>
-  DAMAGED.includes(codeOf(failure)) || (failure as Error).message === OTHER_RELEASE;
+  DAMAGED.includes(sqliteKind(failure)) || (failure as Error).message === OTHER_RELEASE;
 
 /** Whether there can be no search index for now. */
 export const isUnusable = (failure: unknown): boolean =>
-  Object.values(UNUSABLE).includes(codeOf(failure)) ||
+  Object.values(UNUSABLE).includes(sqliteKind(failure)) ||
   hasCode(failure, "ENOSPC", "EACCES", "EROFS") ||
   (failure as Error).message === NO_ROOM;
 

@@ -3,8 +3,8 @@ import {
   workbenchSearchSessionTitle,
 } from "../../../../main/workbench/sessions/workbenchSearch.ts";
 import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
-import { INDEX_CORRUPT, reportFailure, type SessionFolder } from "../folder.ts";
-import { indexRow, parseIndexedSummary } from "../index/summaries.ts";
+import type { SessionFolder } from "../folder.ts";
+import { loadListedSummary } from "../index/summaries.ts";
 import { assertRoom } from "./database.ts";
 import { isLeftOut, readSearchText } from "./entries.ts";
 import { forgetTexts, indexEntry } from "./texts.ts";
@@ -22,17 +22,6 @@ interface ChangedSession {
   readonly known_number: number | null;
   readonly known_generation: number | null;
   readonly known_end: number | null;
-}
-
-function readSummary(folder: SessionFolder, id: string): StoredWorkbenchSession {
-  try {
-    const row = indexRow(folder, id);
-    if (!row) throw new Error(INDEX_CORRUPT);
-    return parseIndexedSummary(row);
-  } catch (failure) {
-    reportFailure(folder.report, INDEX_CORRUPT, id, failure);
-    throw new Error(INDEX_CORRUPT, { cause: failure });
-  }
 }
 
 function forget(folder: SessionFolder, session: number): void {
@@ -64,7 +53,8 @@ function indexSession(folder: SessionFolder, changed: ChangedSession, isOver: ()
   let isDone = true;
   const isKnown = known_number !== null && changed.known_generation === generation;
   if (known_number !== null && !isKnown) forget(folder, known_number);
-  const summary = readSummary(folder, id);
+  const summary = loadListedSummary(folder, id);
+  if (!summary) return true;
   const { updatedAt, experience = "workbench" } = summary;
   const workspace = experience === "workbench" ? summary.workspaceId : null;
   const session = isKnown

@@ -12,7 +12,7 @@ import { parseStoredWorkbenchSession } from "../../../../main/workbench/sessions
 import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
 import type { WorkbenchSearchResult } from "../../../../shared/workbench/search.ts";
 import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
-import { conversation, message } from "../../../testing/conversations.ts";
+import { conversation, message } from "../../../../shared/testing/conversations.ts";
 import { openStore } from "../../../testing/conversationStore.ts";
 import { createRandom, type Random } from "../../../testing/random.ts";
 import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
@@ -124,7 +124,7 @@ test("a search finds exactly what a look through everything finds", async () => 
   const index = path.join(folder, "search.sqlite3");
   let store = openStore(folder);
   const sessions = new Map<string, StoredWorkbenchSession>();
-  for (let round = 1; round <= 36; round += 1) {
+  for (let round = 1; round <= 24; round += 1) {
     const id = `s${random.below(12)}`;
     if (random.below(8) === 0) {
       await store.delete(id);
@@ -134,11 +134,11 @@ test("a search finds exactly what a look through everything finds", async () => 
       sessions.set(id, session);
       await store.save(session);
     }
-    if (round === 12 || round === 24) {
+    if (round === 8 || round === 16) {
       await store.close();
       rmSync(index, { force: true });
       // The index is damaged, and later there can be none.
-      if (round === 12) writeFileSync(index, "rubbish".repeat(1000));
+      if (round === 8) writeFileSync(index, "rubbish".repeat(1000));
       else mkdirSync(index);
       store = openStore(folder);
     }

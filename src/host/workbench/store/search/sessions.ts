@@ -12,7 +12,7 @@ export const findSessions = (
   among?: readonly string[],
 ): string[] =>
   searchPlaces(folder, workspaceId, query, (places) => {
-    const rows = folder.sql.all`SELECT id FROM main.workbench_sessions
+    const rows = folder.sql.all`SELECT id FROM workbench_listed_sessions
       WHERE id IN (SELECT value FROM json_each(${JSON.stringify(places.titles(Number.MAX_SAFE_INTEGER))}))
         AND (workbench_name_matches(summary_json ->> '$.title', ${query})
           OR workbench_name_matches(summary_json ->> '$.prompt', ${query}))`;

@@ -3,8 +3,9 @@ import { parseStoredWorkbenchSession } from "../../../../main/workbench/sessions
 import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
 import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
 import { hasCode } from "../../../files/durable.ts";
-import { isDiskFull, reportFailure, transaction, type SessionFolder } from "../folder.ts";
+import { reportFailure, transaction, type SessionFolder } from "../folder.ts";
 import { indexRow } from "../index/summaries.ts";
+import { isDiskFull } from "../indexFailures.ts";
 import { logPath } from "../log/file.ts";
 import { LOG_CORRUPT, type SessionLogCommit } from "../log/format.ts";
 import { applyChanges, readCommits } from "../log/replay.ts";

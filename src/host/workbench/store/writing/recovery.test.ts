@@ -3,6 +3,7 @@ import {
   closeSync,
   cpSync,
   existsSync,
+  mkdirSync,
   openSync,
   readdirSync,
   readFileSync,
@@ -15,9 +16,10 @@ import {
 import path from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { expect, test } from "vitest";
-import { conversation, messages } from "../../../testing/conversations.ts";
+import { conversation, messages } from "../../../../shared/testing/conversations.ts";
 import { openStore } from "../../../testing/conversationStore.ts";
 import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
+import { rebuildUnavailableIndex } from "./recovery.ts";
 
 const uuid = "0198a1b2-0000-7000-8000-000000000001";
 const session = conversation({ history: messages(1, 40) });
@@ -82,26 +84,63 @@ test("an index that is lost while it is open is made anew", async () => {
   expect((await store.loadWorkingSession("s1", 1))?.history).toEqual(messages(41, 41));
 });
 
-test("a damaged log costs only its own conversation", async () => {
-  const { root, log } = await makeFolder();
-  overwrite(log, 500, 20);
-  const store = openStore(root);
-  expect(await store.list("w1")).toHaveLength(2);
-  await expect(store.load("s1")).rejects.toThrow("WORKBENCH_SESSION_LOG_CORRUPT");
+test.each<[index: string, damage: (folder: Folder) => void]>([
+  ["a sound index", () => undefined],
+  ["a damaged index", ({ index }) => writeFileSync(index, "rubbish")],
+])("with %s, a damaged log costs only its own conversation", async (_, damage) => {
+  const folder = await makeFolder();
+  damage(folder);
+  overwrite(folder.log, 500, 20);
+  writeFileSync(path.join(folder.root, "logs-v1", "100%.jsonl"), "no log");
+  const [store, before] = [openStore(folder.root), readFileSync(folder.log)];
+  expect((await store.list("w1")).map(({ id }) => id)).toEqual(["s1", "s2"]);
   expect((await store.load("s2"))?.history).toEqual(messages(1, 3));
+  await expect(store.load("s1")).rejects.toThrow("WORKBENCH_SESSION_LOG_CORRUPT");
+  expect(readFileSync(folder.log)).toEqual(before);
+  await store.delete("s1");
+  expect(await store.list("w1")).toHaveLength(1);
 });
 
-test("an index that cannot be made anew stays where it was", async () => {
+test("a conversation of which only the last line can be read does not pass for an empty one", async () => {
   const { root, index, log } = await makeFolder();
-  writeFileSync(index, "rubbish");
-  const [header] = readFileSync(log, "utf8").split("\n");
-  writeFileSync(log, `${header}\n`);
+  rmSync(index);
+  overwrite(log, 500, 20);
+  await expect(openStore(root).loadWorkingSession("s1")).rejects.toThrow("WORKBENCH_SESSION_LOG_CORRUPT");
+});
+
+test("a damaged index without any log gives way to an empty one", async () => {
+  const root = await temporaryFolder();
+  writeFileSync(path.join(root, "index.sqlite3"), "rubbish");
   const store = openStore(root);
-  for (const _ of ["first", "again"]) {
-    await expect(store.list("w1")).rejects.toThrow("WORKBENCH_SESSION_INDEX_RECOVERY_FAILED");
-  }
+  expect(await store.list("w1")).toEqual([]);
+  await store.save(session);
+  expect(await store.list("w1")).toHaveLength(1);
+});
+
+test("an index is not replaced while somebody writes to the logs", async () => {
+  const root = await temporaryFolder();
+  const index = path.join(root, "index.sqlite3");
+  mkdirSync(path.join(root, "logs-v1"));
+  writeFileSync(index, "rubbish");
+  const writeMeanwhile = () => writeFileSync(path.join(root, "logs-v1", "s1.jsonl"), "");
+  expect(() => rebuildUnavailableIndex(root, writeMeanwhile)).toThrow(
+    "WORKBENCH_SESSION_INDEX_RECOVERY_LOG_CHANGED",
+  );
   expect(readFileSync(index, "utf8")).toBe("rubbish");
-  expect(readdirSync(root).filter((name) => name.startsWith(".index"))).toEqual([]);
+  expect(readdirSync(root).toSorted()).toEqual(["index.sqlite3", "logs-v1"]);
+});
+
+test("a conversation of a newer release hides no other from the list", async () => {
+  const { root, index } = await makeFolder();
+  const store = openStore(root);
+  await store.list("w1");
+  const database = new DatabaseSync(index);
+  database.exec(`UPDATE workbench_sessions SET summary_json = replace(summary_json, 'running', 'dreaming')
+    WHERE id = 's1'`);
+  database.close();
+  expect((await store.list("w1")).map(({ id }) => id)).toEqual(["s2"]);
+  expect((await store.listWorkbenchPage("w1", 1, 10)).items.map(({ id }) => id)).toEqual(["s2"]);
+  expect((await store.search("w1", "第2")).map(({ sessionId }) => sessionId)).toEqual(["s2"]);
 });
 
 test("an index of a newer release is left alone", async () => {

@@ -3,18 +3,12 @@ import { fsyncSync, readdirSync, rmSync, statSync } from "node:fs";
 import path from "node:path";
 import type { DatabaseSync } from "node:sqlite";
 import { flushDirectory, hasCode, makeDirectory, moveFile, withFile } from "../../../files/durable.ts";
-import {
-  INDEX_NAME,
-  isDiskFull,
-  isIndexFailure,
-  placesOf,
-  transaction,
-  type FailureReport,
-  type SessionFolder,
-} from "../folder.ts";
+import { INDEX_NAME, placesOf, transaction, type FailureReport, type SessionFolder } from "../folder.ts";
 import { openDatabase } from "../index/database.ts";
 import { rebuildProjectionFromLog } from "../index/projection.ts";
-import { isLogName, sessionIdOfLog } from "../log/file.ts";
+import { indexRow, upsertIndex } from "../index/summaries.ts";
+import { isDiskFull, isIndexFailure } from "../indexFailures.ts";
+import { isLogName, logPath, readLastCommit, sessionIdOfLog } from "../log/file.ts";
 import { isInStep, projectAgain, settleSession } from "./settle.ts";
 
 const LOGS_MISSING = "WORKBENCH_SESSION_INDEX_RECOVERY_LOGS_MISSING";
@@ -36,18 +30,34 @@ function* groupsOf<Item>(items: readonly Item[]): Generator<readonly Item[]> {
   }
 }
 
+/** Nothing of a log that is damaged, which costs only its own conversation. */
+function unlessDamaged<Value>(read: () => Value): Value | undefined {
+  try {
+    return read();
+  } catch (failure) {
+    if (isIndexFailure(failure)) throw failure;
+    return undefined;
+  }
+}
+
+/** By its last line alone, so that people see that it is there, are told of the damage, and can delete it. */
+const listDamaged = (folder: SessionFolder, sessionId: string) =>
+  unlessDamaged(() => {
+    const last = readLastCommit(logPath(folder.logs, sessionId));
+    if (last?.metadata.id === sessionId) upsertIndex(folder, last.metadata, last.revision);
+  });
+
 /**
- * Brings the index in step with every log. A damaged log costs only its own conversation, whose rows stay
- * as they are: it is still listed, and says that it is damaged when it is opened.
+ * Brings the index in step with every log. Of a conversation whose log is damaged the rows stay as they are:
+ * it is still listed, and says that it is damaged when it is opened.
  */
 export function recoverIndexFromLogs(folder: SessionFolder): void {
   const follow = (sessionId: string) => {
-    try {
+    unlessDamaged(() => {
       settleSession(folder, sessionId);
       if (!isInStep(folder, sessionId)) projectAgain(folder, sessionId);
-    } catch (failure) {
-      if (isIndexFailure(failure)) throw failure;
-    }
+    });
+    if (!indexRow(folder, sessionId)) listDamaged(folder, sessionId);
   };
   const behind = readdirSync(folder.logs).flatMap((name) => {
     const sessionId = sessionIdOfLog(name);
@@ -76,19 +86,20 @@ function lookAtLogs(logs: string): ReadonlyMap<string, string> {
 const isSame = (one: ReadonlyMap<string, string>, other: ReadonlyMap<string, string>) =>
   one.size === other.size && [...one].every(([name, state]) => other.get(name) === state);
 
-/** Makes an index of all logs, or none. The logs stay as they are. */
+/** Makes an index of all logs that can be read; the start that follows tells of the others. */
 function makeIndex(indexFile: string, root: string, names: readonly string[], report: FailureReport): void {
   const folder = openDatabase(root, report, { ...placesOf(root), indexFile });
+  let made = 0;
   try {
     const project = (name: string) => {
       const sessionId = sessionIdOfLog(name);
-      if (sessionId === undefined) throw new Error(VERIFY_FAILED);
-      rebuildProjectionFromLog(folder, sessionId);
+      if (sessionId === undefined) return;
+      if (unlessDamaged(() => rebuildProjectionFromLog(folder, sessionId))) made += 1;
     };
     for (const group of groupsOf(names)) transaction(folder, () => group.forEach(project), "NORMAL");
     const rows = folder.database.prepare("SELECT count(*) AS count FROM workbench_sessions").get();
     const check = folder.database.prepare("PRAGMA quick_check(1)").get();
-    if (rows?.count !== names.length || check?.quick_check !== "ok") throw new Error(VERIFY_FAILED);
+    if (rows?.count !== made || check?.quick_check !== "ok") throw new Error(VERIFY_FAILED);
   } finally {
     folder.database.close();
   }
@@ -142,7 +153,7 @@ export function rebuildUnavailableIndex(root: string, report: FailureReport): vo
   try {
     makeDirectory(staging);
     const before = lookAtLogs(logs);
-    if (before.size === 0) throw new Error(LOGS_MISSING);
+    if (before.size === 0) report(LOGS_MISSING, new Error(LOGS_MISSING));
     makeIndex(path.join(staging, INDEX_NAME), root, [...before.keys()], report);
     if (!isSame(before, lookAtLogs(logs))) throw new Error(LOG_CHANGED);
     makeDirectory(backup);

@@ -11,7 +11,7 @@ import { logPath } from "../log/file.ts";
 export function deleteSession(folder: SessionFolder, sessionId: string): void {
   const file = logPath(folder.logs, sessionId);
   const doomed = `${file}.${randomUUID()}.deleted`;
-  rememberDeletion(folder.root, sessionId, folder.report);
+  const commonFolder = rememberDeletion(folder.root, sessionId, folder.report);
   transaction(folder, (onFailure) => {
     deleteProjection(folder, sessionId);
     folder.sql.run`DELETE FROM workbench_sessions WHERE id = ${sessionId}`;
@@ -22,4 +22,5 @@ export function deleteSession(folder: SessionFolder, sessionId: string): void {
   folder.readWindow = undefined;
   rmSync(doomed, { force: true });
   removeLegacySnapshots(folder.root, sessionId);
+  if (commonFolder !== undefined) removeLegacySnapshots(commonFolder, sessionId);
 }

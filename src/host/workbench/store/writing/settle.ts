@@ -2,7 +2,7 @@ import { readdirSync, rmSync, statSync } from "node:fs";
 import path from "node:path";
 import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
 import { flushDirectory, moveFile, unlessMissing } from "../../../files/durable.ts";
-import { isIndexFailure, reportFailure, type SessionFolder } from "../folder.ts";
+import { reportFailure, type SessionFolder } from "../folder.ts";
 import {
   applyProjectionCommit,
   hasLegacyHistory,
@@ -12,6 +12,7 @@ import {
   type ProjectionState,
 } from "../index/projection.ts";
 import { indexRow, readIndexRow, upsertIndex } from "../index/summaries.ts";
+import { isIndexFailure } from "../indexFailures.ts";
 import { logPath, readLastCommit, repairTornTail, sessionIdOfLog } from "../log/file.ts";
 import { LOG_CORRUPT } from "../log/format.ts";
 import { readCommits } from "../log/replay.ts";
@@ -107,11 +108,15 @@ export function projectAgain(folder: SessionFolder, sessionId: string): void {
  */
 export function settleSession(folder: SessionFolder, sessionId: string): SettledSession | undefined {
   const file = logPath(folder.logs, sessionId);
-  if (sizeOf(file) === undefined && indexRow(folder, sessionId)) clearLeftovers(folder);
-  if (sizeOf(file) === undefined) return undefined;
-  const settled = () => findInStep(folder, sessionId, statSync(file).size);
-  const known = settled();
+  let size = sizeOf(file);
+  if (size === undefined && indexRow(folder, sessionId)) {
+    clearLeftovers(folder);
+    size = sizeOf(file);
+  }
+  if (size === undefined) return undefined;
+  const known = findInStep(folder, sessionId, size);
   if (known) return known;
+  const settled = () => findInStep(folder, sessionId, statSync(file).size);
   try {
     catchUp(folder, sessionId, file);
   } catch {

@@ -1,3 +1,4 @@
+import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
 import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
 import type { HistoryChange } from "../log/format.ts";
 
@@ -16,8 +17,10 @@ export interface SessionUpdate {
 }
 
 /** A record as the store has it, of the very objects that it was saved or loaded as. */
-export interface KnownSession extends Pick<StoredWorkbenchSession, "history" | "outputs"> {
+export interface KnownSession {
   readonly revision: number;
+  readonly history: StructuredHistoryEntry[];
+  readonly outputs: StoredWorkbenchSession["outputs"];
 }
 
 /** Runs with every save over all of the history, so it does nothing but look whether objects are the same. */
@@ -25,12 +28,13 @@ function changesOf(
   history: StoredWorkbenchSession["history"],
   before: StoredWorkbenchSession["history"],
 ): HistoryChange[] {
-  const changes: HistoryChange[] = [];
-  for (let index = 0; index < history.length; index += 1) {
-    const entry = history[index];
-    if (entry !== before[index] && entry !== undefined) changes.push({ index, entry });
+  const changed: number[] = [];
+  const known = Math.min(history.length, before.length);
+  for (let index = 0; index < known; index += 1) {
+    if (history[index] !== before[index]) changed.push(index);
   }
-  return changes;
+  for (let index = known; index < history.length; index += 1) changed.push(index);
+  return changed.map((index) => ({ index, entry: history[index] as StructuredHistoryEntry }));
 }
 
 export function updateOf(session: StoredWorkbenchSession, known?: KnownSession): SessionUpdate {
