@@ -77,4 +77,6 @@ const commands: Record<string, () => Promise<void>> = {
   grow: () => grow(argument),
 };
 
-await commands[command]?.();
+const run = commands[command];
+if (run) await run();
+else console.error(`Name a folder, and one of: ${Object.keys(commands).join(", ")}`);

@@ -22,7 +22,10 @@ export interface LocalProjectSelection {
   readonly bookmark: string;
 }
 
-/** Where conversations are kept. What a save or a delete did is on disk once it resolves. */
+/**
+ * Where conversations are kept. Once a save or a delete resolves, it holds whatever happens then: to the
+ * process, to the system, or to the power, as far as the disk keeps what it was told to flush.
+ */
 export interface WorkbenchSessionStore {
   load(sessionId: string): Promise<StoredWorkbenchSession | null>;
   /** Without history and outputs. */

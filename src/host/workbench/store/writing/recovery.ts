@@ -61,7 +61,8 @@ export function recoverIndexFromLogs(folder: SessionFolder): void {
   };
   const behind = readdirSync(folder.logs).flatMap((name) => {
     const sessionId = sessionIdOfLog(name);
-    return sessionId === undefined || isInStep(folder, sessionId) ? [] : sessionId;
+    if (sessionId === undefined || unlessDamaged(() => isInStep(folder, sessionId))) return [];
+    return sessionId;
   });
   try {
     for (const group of groupsOf(behind)) transaction(folder, () => group.forEach(follow), "NORMAL");

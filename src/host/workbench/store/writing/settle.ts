@@ -34,8 +34,15 @@ export function clearLeftovers(folder: SessionFolder): void {
     const [from, to] = [path.join(folder.logs, name), path.join(folder.logs, log)];
     const isMissed =
       kind === "deleted" && sessionId !== undefined && indexRow(folder, sessionId) !== undefined;
-    if (isMissed && sizeOf(to) === undefined) moveFile(from, to);
-    else rmSync(from, { force: true });
+    if (isMissed && sizeOf(to) === undefined) {
+      moveFile(from, to);
+      continue;
+    }
+    try {
+      rmSync(from, { force: true });
+    } catch {
+      // Another program has it open just now: it goes with the next start.
+    }
   }
   flushDirectory(folder.logs);
 }
