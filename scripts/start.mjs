@@ -7,11 +7,10 @@ import { node, root, setUp } from "./setup.mjs";
 setUp();
 buildIfChanged();
 
-const application = spawn(
-  node,
-  ["--enable-source-maps", path.join(root, "dist", "host", "main.js"), ...process.argv.slice(2)],
-  { cwd: root, stdio: "inherit" },
-);
+const application = spawn(node, [path.join(root, "dist", "host", "main.js"), ...process.argv.slice(2)], {
+  cwd: root,
+  stdio: "inherit",
+});
 // The terminal's own signals reach the application too; those sent to this process alone do not.
 for (const signal of /** @type {const} */ (["SIGINT", "SIGTERM", "SIGHUP"])) {
   process.on(signal, () => {

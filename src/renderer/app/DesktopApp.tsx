@@ -8,10 +8,16 @@ import { useApplicationInformation } from "./applicationInformation.ts";
 import { htmlLanguage } from "./documentLanguage.ts";
 import { usePendingDeepLinks } from "./pendingDeepLinks.ts";
 
+interface DesktopAppProperties {
+  readonly desktop: DesktopBridgeApi;
+  /** What the page asked the host before it had a picture. */
+  readonly firstAnswer?: DesktopBridgeApi["app"]["info"];
+}
+
 /** The root of the main window's page: decides what the window shows. */
-export function DesktopApp({ desktop }: { readonly desktop: DesktopBridgeApi }) {
+export function DesktopApp({ desktop, firstAnswer }: DesktopAppProperties) {
   const { app, deepLinks, shell } = desktop;
-  const { information, failure, retry } = useApplicationInformation(app);
+  const { information, failure, retry } = useApplicationInformation(app, firstAnswer);
   const pendingDeepLinks = usePendingDeepLinks(deepLinks);
   const [pushedLocale, setPushedLocale] = useState<Locale>();
   const locale = pushedLocale ?? information?.systemLocale ?? matchLocale(navigator.languages);

@@ -14,6 +14,7 @@ interface Answer {
 /** What the host says of the application. Empty until it answers; a failure is given as its code. */
 export function useApplicationInformation(
   app: DesktopBridgeApi["app"],
+  firstAnswer = app.info,
 ): Answer & { readonly retry: () => void } {
   const [attempt, setAttempt] = useState(0);
   const [answer, setAnswer] = useState<Answer>({});
@@ -21,10 +22,7 @@ export function useApplicationInformation(
   useEffect(() => {
     const ask = async () => {
       try {
-        const information = await app.info();
-        // Shows in the developer tools how long a start took, and to the benchmark.
-        performance.mark("corvane:host-answered");
-        setAnswer({ information });
+        setAnswer({ information: await (attempt === 0 ? firstAnswer() : app.info()) });
       } catch (failure) {
         console.error("DESKTOP_START_FAILED", failure);
         setAnswer({ failure: failureCode(failure) ?? "DESKTOP_START_FAILED" });
@@ -32,7 +30,7 @@ export function useApplicationInformation(
     };
     const timer = setTimeout(() => void ask(), attempt === 0 ? 0 : RETRY_DELAY_MS);
     return () => clearTimeout(timer);
-  }, [app, attempt]);
+  }, [app, firstAnswer, attempt]);
 
   const retry = () => {
     setAnswer({});
