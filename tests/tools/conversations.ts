@@ -78,5 +78,8 @@ const commands: Record<string, () => Promise<void>> = {
 };
 
 const run = commands[command];
-if (run) await run();
-else console.error(`Name a folder, and one of: ${Object.keys(commands).join(", ")}`);
+if (run && argument !== "") await run();
+else {
+  console.error(`Name a folder, one of ${Object.keys(commands).join(", ")}, and a workspace or conversation`);
+  process.exitCode = 2;
+}
