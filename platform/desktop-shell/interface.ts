@@ -128,6 +128,7 @@ export interface WindowEvents {
   /** Cancellable only where the shell says so (`closeCancellable`). */
   close: [event: CancellableEvent];
   closed: [];
+  /** Comes again from time to time while the page stays so. */
   unresponsive: [];
   responsive: [];
   swipe: [direction: string];

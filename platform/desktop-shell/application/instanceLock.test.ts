@@ -1,6 +1,6 @@
 import { spawn, type ChildProcess } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { createInterface } from "node:readline";
@@ -37,6 +37,8 @@ afterEach(() => {
 function start(name: string) {
   const child = spawn(process.execPath, ["--input-type=module", "-e", program, folder, name], {
     stdio: ["ignore", "pipe", "inherit"],
+    // The application's starts talk to each other, whatever leads the machine's requests elsewhere.
+    env: { ...process.env, NODE_USE_ENV_PROXY: "1", HTTP_PROXY: "http://127.0.0.1:9", NO_PROXY: "" },
   });
   started.push(child);
   return { child, lines: createInterface(child.stdout)[Symbol.asyncIterator]() };
@@ -60,4 +62,9 @@ test("an application that was killed gives way to the next", async () => {
   killed.child.kill("SIGKILL");
   await once(killed.child, "exit");
   expect((await start("next").lines.next()).value).toBe("first");
+});
+
+test("a damaged lock keeps no start away", async () => {
+  writeFileSync(path.join(folder, "instance.lock"), "damage");
+  expect((await start("first").lines.next()).value).toBe("first");
 });

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { createServer, type Server } from "node:http";
+import { once } from "node:events";
+import { mkdirSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import { createServer, request, type IncomingMessage, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { DatabaseSync } from "node:sqlite";
@@ -14,6 +15,7 @@ interface Address {
 }
 
 const SQLITE_BUSY = 5;
+const SQLITE_NOTADB = 26;
 const HAND_OVER_LIMIT_MS = 5000;
 const RETRY_MS = 50;
 
@@ -60,13 +62,17 @@ export class InstanceLock {
   }
 
   #lock(): boolean {
-    const database = new DatabaseSync(path.join(this.#folder, "instance.lock"));
+    const file = path.join(this.#folder, "instance.lock");
+    const database = new DatabaseSync(file);
     try {
       database.exec("BEGIN EXCLUSIVE");
     } catch (error) {
       database.close();
-      if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return false;
-      throw error;
+      const { errcode } = error as { readonly errcode?: number };
+      // Nothing is ever written to it: what stands there is damage, and would keep every start away.
+      if (errcode === SQLITE_NOTADB) truncateSync(file);
+      else if (errcode !== SQLITE_BUSY) throw error;
+      return false;
     }
     this.#database = database;
     // What a killed process left here may by now be the address of any other program.
@@ -76,12 +82,12 @@ export class InstanceLock {
 
   async #listen(): Promise<void> {
     const token = randomBytes(32).toString("hex");
-    const server = createServer((request, response) => {
-      if (request.headers.authorization !== token) {
+    const server = createServer((message, response) => {
+      if (message.headers.authorization !== token) {
         response.writeHead(403).end();
         return;
       }
-      text(request)
+      text(message)
         .then((commandLine) => {
           const taken = this.#take(JSON.parse(commandLine) as string[]);
           response.writeHead(taken ? 204 : 503).end();
@@ -103,13 +109,20 @@ export class InstanceLock {
   async #handOver(commandLine: readonly string[]): Promise<boolean> {
     try {
       const { port, token } = JSON.parse(readFileSync(this.#addressFile, "utf8")) as Address;
-      const { status } = await fetch(`http://127.0.0.1:${port}`, {
+      const message = request({
+        host: "127.0.0.1",
+        port,
         method: "POST",
         headers: { authorization: token },
-        body: JSON.stringify(commandLine),
         signal: AbortSignal.timeout(HAND_OVER_LIMIT_MS),
+        // The shared one may lead through a proxy, and links can carry a sign-in code.
+        agent: false,
       });
-      return status === 204;
+      message.on("error", () => undefined);
+      const answers = await once(message.end(JSON.stringify(commandLine)), "response");
+      const [answer] = answers as [IncomingMessage];
+      answer.resume();
+      return answer.statusCode === 204;
     } catch {
       return false;
     }

@@ -8,8 +8,8 @@ export async function startDesktop(host: DesktopHost, list: readonly StartStep[]
     try {
       await step.run(host);
     } catch (failure) {
-      if (!step.contain) throw failure;
-      step.contain(failure);
+      if (step.contain) step.contain(failure);
+      else if (!host.quitRequested) throw failure;
     }
   }
 }

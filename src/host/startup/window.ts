@@ -29,7 +29,10 @@ function mainWindowOptions({ identity, shell }: DesktopHost): MainWindowOptions 
 export const openWindow: StartStep = {
   name: "main window",
   run(host) {
-    const opening = openMainWindow(host.shell, mainWindowOptions(host));
+    // A quit waits for no browser that takes its time, or never comes.
+    const quit = Promise.withResolvers<never>();
+    host.quit.atOnce.push(() => quit.reject(new Error("DESKTOP_QUIT_REQUESTED")));
+    const opening = Promise.race([openMainWindow(host.shell, mainWindowOptions(host)), quit.promise]);
     // Its failure counts where the window is taken over.
     opening.catch(() => undefined);
     host.provide(firstWindow, opening);
