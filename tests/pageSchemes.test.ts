@@ -1,6 +1,10 @@
+import { once } from "node:events";
 import { writeFileSync } from "node:fs";
+import { get, type IncomingMessage } from "node:http";
 import path from "node:path";
+import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { SchemeAddresses, type SchemeNames } from "../platform/desktop-shell/road/schemeAddresses.ts";
 import { openTestWindow, type TestWindow } from "./support/shellWindow.ts";
 
 const SECONDS = 600;
@@ -141,4 +145,22 @@ test("a file has its native path inside the page's own change handler", async ()
   await page.run(`return host.invoke("second")`);
   await session.send("DOM.setFileInputFiles", { backendNodeId, files: [file] });
   expect(await chosen).toEqual(["", file]);
+});
+
+test("another program that reads the page's document can do nothing with what stands in it", async () => {
+  const port = /127\.0\.0\.1:(\d+)/.exec(page.road.hostRules)?.[1];
+  const ask = (url: string) => {
+    const { host, pathname } = new URL(url);
+    const headers = { host, "sec-fetch-dest": "document" };
+    return get({ port, path: pathname, headers }).on("error", () => undefined);
+  };
+  const [answer] = (await once(ask(page.target.entry), "response")) as [IncomingMessage];
+  const names = /shellSchemes = (.+);/.exec(await text(answer))?.[1] ?? "";
+  const addresses = new SchemeAddresses(JSON.parse(names) as SchemeNames);
+  const intruder = ask(addresses.toLoopback("cvn-file://content/intruder.svg"));
+  await once(intruder, "finish");
+  await page.run(`return fetch("cvn-file://content/own.svg").then((answer) => answer.text())`);
+  intruder.destroy();
+  expect(asked).toContain("cvn-file://content/own.svg");
+  expect(asked).not.toContain("cvn-file://content/intruder.svg");
 });

@@ -11,6 +11,7 @@ const road = new HostRoad();
 const filePaths = new FilePaths(road.scripts);
 watchWindow(road.scripts);
 serveSchemes(shellSchemes);
+road.scripts.tell("schemes", shellSchemes.secret);
 
 const shellPage: ShellPage = {
   expose: (name, api) => {

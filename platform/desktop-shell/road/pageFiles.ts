@@ -102,11 +102,10 @@ export class PageFiles {
   }
 
   async #withScript(html: string, bridge: string): Promise<string> {
-    const { addresses, names } = this.#schemes;
-    const script = await shellScript(bridge, names);
+    const script = await shellScript(bridge, this.#schemes.namesForPage());
     // Only texts and patterns of a script can hold these; escaped they mean the same there.
     const text = script.replaceAll(/<(?=\/script|!--)/gi, "\\x3c");
-    const widened = html.replace(policy, (tag) => addresses.widenPolicy(tag));
+    const widened = html.replace(policy, (tag) => this.#schemes.addresses.widenPolicy(tag));
     // Before everything else in the head: the page's own policy and scripts come after it.
     const start = (/^.*?<head[^>]*>/is.exec(widened)?.[0] ?? "").length;
     return `${widened.slice(0, start)}<script>${text}</script>${widened.slice(start)}`;

@@ -82,6 +82,7 @@ class LoopbackRoad implements PageRoad {
     this.schemes.attach(session);
     const expectFiles = tellFilePaths(session, () => this.tellShellScript(target, "file-paths"));
     this.onShellScript(target, "file-paths", expectFiles);
+    this.onShellScript(target, "schemes", (secret) => this.schemes.admit(secret));
     await this.#admission.add(target);
   }
 

@@ -1,11 +1,11 @@
 /**
  * The browser loads nothing from schemes that it does not know. Inside the shell, and nowhere else,
  * `scheme://host/path` is therefore an address of the road's own server, with an origin for each
- * host: `http://host.0.scheme.secret.scheme.localhost/path`. Used on both sides: no Node, no DOM.
+ * host: `http://host.0.secret.scheme.scheme.localhost/path`. Used on both sides: no Node, no DOM.
  */
 export interface SchemeNames {
   readonly schemes: readonly string[];
-  /** Random for each launch: other programs of this machine cannot ask for anything. */
+  /** Known to the host and one page: other programs of this machine cannot ask for anything. */
   readonly secret: string;
 }
 
@@ -25,7 +25,10 @@ export class SchemeAddresses {
     this.#schemes = schemes;
     this.#secret = secret;
     this.#outer = new RegExp(`^(${names})://([\\w-]+(?:\\.[\\w-]+)*)(?=[/?#]|$)`, "i");
-    this.#inner = new RegExp(`^http://([\\w.-]+)\\.\\d+\\.(${names})\\.${secret}\\.${SCHEME_DOMAIN}(?=/|$)`);
+    // Any secret: only the server of the road judges whose it is.
+    this.#inner = new RegExp(
+      `^http://([\\w.-]+)\\.\\d+\\.[0-9a-f]{32}\\.(${names})\\.${SCHEME_DOMAIN}(?=/|$)`,
+    );
   }
 
   /** Any other address stays as it is. `spread`: each address on one of many origins. */
@@ -35,7 +38,7 @@ export class SchemeAddresses {
     return url.replace(
       this.#outer,
       (_, scheme: string, host: string) =>
-        `http://${host}.${place}.${scheme.toLowerCase()}.${this.#secret}.${SCHEME_DOMAIN}`,
+        `http://${host}.${place}.${this.#secret}.${scheme.toLowerCase()}.${SCHEME_DOMAIN}`,
     );
   }
 
@@ -46,7 +49,7 @@ export class SchemeAddresses {
   /** Lets a page load from where its own policy names a scheme. */
   widenPolicy(policy: string): string {
     return this.#schemes.reduce((text, scheme) => {
-      const served = `http://*.${scheme}.${this.#secret}.${SCHEME_DOMAIN}`;
+      const served = `http://*.${scheme}.${SCHEME_DOMAIN}`;
       return text.replace(new RegExp(`\\b${scheme}:(?!/)`, "g"), `$& ${served}`);
     }, policy);
   }

@@ -16,21 +16,41 @@ const hiddenHeaders = /^(?:host|connection|referer|sec-.*|access-control-request
 export class PageSchemes implements ShellSchemes {
   addresses: SchemeAddresses;
   readonly #pageOrigin: string;
-  readonly #secret = randomBytes(16).toString("hex");
+  /** By secret: settles when the page that was given it has been let in. */
+  readonly #secrets = new Map<string, PromiseWithResolvers<void>>();
+  /** The host's own, for what the browser asks it about. */
+  readonly #secret = this.#createSecret();
   readonly #handlers = new Map<string, Handler>();
 
   constructor(pageOrigin: string) {
     this.#pageOrigin = pageOrigin;
-    this.addresses = new SchemeAddresses(this.names);
-  }
-
-  get names(): SchemeNames {
-    return { schemes: [...this.#handlers.keys()], secret: this.#secret };
+    this.admit(this.#secret);
+    this.addresses = new SchemeAddresses(this.#names(this.#secret));
   }
 
   handle(scheme: string, handler: Handler): void {
     this.#handlers.set(scheme, handler);
-    this.addresses = new SchemeAddresses(this.names);
+    this.addresses = new SchemeAddresses(this.#names(this.#secret));
+  }
+
+  /** For one document. Any program can ask for it: what stands there is good once its page was let in. */
+  namesForPage(): SchemeNames {
+    return this.#names(this.#createSecret());
+  }
+
+  /** The page with this secret has been let in. */
+  admit(secret: string): void {
+    this.#secrets.get(secret)?.resolve();
+  }
+
+  #names(secret: string): SchemeNames {
+    return { schemes: [...this.#handlers.keys()], secret };
+  }
+
+  #createSecret(): string {
+    const secret = randomBytes(16).toString("hex");
+    this.#secrets.set(secret, Promise.withResolvers());
+    return secret;
   }
 
   /** Sends what the page and its frames ask of the schemes to the road's server. */
@@ -52,12 +72,15 @@ export class PageSchemes implements ShellSchemes {
   }
 
   async serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const url = this.addresses.fromLoopback(`http://${request.headers.host}${request.url}`);
+    const { host = "" } = request.headers;
+    const url = this.addresses.fromLoopback(`http://${host}${request.url}`);
     const handler = this.#handlers.get(url.slice(0, url.indexOf(":")));
-    if (!handler) {
+    const page = this.#secrets.get(host.split(".").at(-4) ?? "");
+    if (!handler || !page) {
       response.writeHead(404).end();
       return;
     }
+    await page.promise;
     const fromPage = request.headers.origin === this.#pageOrigin;
     if (fromPage && this.#answerPreflight(request, response)) return;
     const gone = new AbortController();
