@@ -69,6 +69,7 @@ export function openDesktopShell({
     windows: () => windows.all(),
     dialogs: new Dialogs({
       open: (parent, size) => windows.openOver(parent, size),
+      icon: path.join(application.paths.resources, "icon.png"),
       paths: application.paths,
       locale: () => matchLocale(application.preferredLanguages()),
     }),

@@ -13,6 +13,9 @@ interface Expected {
   readonly resolve: (page: OwnPage) => void;
 }
 
+/** A page without colours of its own is white until there is something in it, also in a dark room. */
+const SCHEME = `<meta name="color-scheme" content="light dark">`;
+
 /** How long a page may take to open a window before the browser is asked to do it. */
 const OPENER_LIMIT_MS = 500;
 
@@ -108,7 +111,7 @@ export class OwnPages {
     const number = ++this.#count;
     const url = `about:blank#${number}`;
     // The browser itself starts no window at the first address, and pages may not open the second.
-    const startUrl = `data:text/html,#${number}`;
+    const startUrl = `data:text/html,${encodeURIComponent(SCHEME)}#${number}`;
     const opened = Promise.withResolvers<OwnPage>();
     const expected = { urls: [url, startUrl], opener, resolve: opened.resolve };
     this.#expected.add(expected);
@@ -135,6 +138,7 @@ export class OwnPages {
     this.#expected.delete(expected);
     const session = this.#connection.session(sessionId);
     session.tell("Runtime.runIfWaitingForDebugger");
+    session.tell("Runtime.evaluate", { expression: `document.head.innerHTML = ${JSON.stringify(SCHEME)}` });
     expected.resolve(new OwnPage(this.#connection.browser, targetId, session));
     return true;
   }

@@ -48,20 +48,27 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   }
 
   /** Puts a new window in its place, should the browser have opened it in another. */
-  async place({ x, y, width, height, maximized = false }: ShellWindowOptions): Promise<void> {
-    await this.refresh();
-    if (maximized) {
-      this.maximize();
-      return;
-    }
-    const area = await this.workArea().catch(() => this.bounds);
-    const wanted = {
-      x: x ?? area.x + Math.max(0, Math.round((area.width - width) / 2)),
-      y: y ?? area.y + Math.max(0, Math.round((area.height - height) / 2)),
-      width,
-      height,
-    };
-    if (!sameRectangle(wanted, this.bounds)) this.setBounds(wanted);
+  place({ x, y, width, height, maximized = false }: ShellWindowOptions): void {
+    this.#enqueue(async () => {
+      await this.refresh();
+      if (maximized) {
+        this.maximize();
+        return;
+      }
+      const area = await this.workArea().catch(() => this.bounds);
+      const wanted = {
+        x: x ?? area.x + Math.max(0, Math.round((area.width - width) / 2)),
+        y: y ?? area.y + Math.max(0, Math.round((area.height - height) / 2)),
+        width,
+        height,
+      };
+      if (!sameRectangle(wanted, this.bounds)) this.setBounds(wanted);
+    });
+  }
+
+  /** Settles when the window has done all that it was told. */
+  async settled(): Promise<void> {
+    for (let last; last !== this.#commands; await last) last = this.#commands;
   }
 
   get visible(): boolean {

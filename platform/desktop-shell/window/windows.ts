@@ -85,6 +85,8 @@ export class Windows {
     const owner = windows.find((window) => window === parent);
     const below = owner ?? windows[0];
     if (!below || !this.#ownPages) throw new Error("There is no window to open another one over");
+    // Where it stands is not known as soon as it opens.
+    await below.settled();
     const { targetId, page, bounds } = below;
     const place = {
       x: Math.round(bounds.x + (bounds.width - width) / 2),
@@ -193,7 +195,7 @@ export class Windows {
         { road, menus, connection, headless, bridge: options.bridge },
       );
     });
-    void window.place(options);
+    window.place(options);
     this.#windows.set(targetId, window);
     this.#opened.resolve();
     expected.window.resolve(window);

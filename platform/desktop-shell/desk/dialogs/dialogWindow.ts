@@ -1,3 +1,4 @@
+import { readFile } from "node:fs/promises";
 import { builtScript } from "../../builtScripts.ts";
 import type { Rectangle, ShellWindow } from "../../interface.ts";
 import type { OwnPage } from "../../window/ownPages.ts";
@@ -12,6 +13,8 @@ export type FileRequests = Omit<DialogRequests, "grow" | "finish">;
 
 export interface DialogOptions {
   readonly open: OpenDialogPage;
+  /** The file of the application's icon, which the desktop shows for the dialog too. */
+  readonly icon: string;
   readonly parent: ShellWindow | undefined;
   readonly size: Size;
   readonly signal?: AbortSignal | undefined;
@@ -25,7 +28,7 @@ export async function showDialog(
   options: DialogOptions,
   content: DialogContent,
 ): Promise<Result | undefined> {
-  const { open, parent, size, signal, requests } = options;
+  const { open, icon, parent, size, signal, requests } = options;
   if (signal?.aborted) return undefined;
   const page = await open(parent, size);
   const close = () => page.close();
@@ -34,7 +37,9 @@ export async function showDialog(
     const { promise: result, resolve: finish, reject } = Promise.withResolvers<Result | undefined>();
     void page.closed.then(() => finish(undefined));
     await answerQuestions(page, { ...requests, grow: (by) => page.grow(by), finish });
-    page.evaluate(`${builtScript("dialogs")}\nshellDialogs.show(${JSON.stringify(content)})`).catch(reject);
+    const values = [content, await readFile(icon, "base64").catch(() => "")];
+    const list = values.map((value) => JSON.stringify(value)).join(", ");
+    page.evaluate(`${builtScript("dialogs")}\nshellDialogs.show(${list})`).catch(reject);
     return await result;
   } catch (error) {
     if (signal?.aborted) return undefined;

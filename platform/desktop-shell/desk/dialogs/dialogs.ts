@@ -7,7 +7,7 @@ import { showDialog, type DialogOptions } from "./dialogWindow.ts";
 import { FolderReader, startingPoint } from "./folders.ts";
 import { findPlaces } from "./places.ts";
 
-export interface DialogsOptions extends Pick<DialogOptions, "open"> {
+export interface DialogsOptions extends Pick<DialogOptions, "open" | "icon"> {
   readonly paths: Pick<ShellPaths, "home" | "desktop" | "documents" | "downloads">;
   /** The language of the dialogs' own words. */
   readonly locale: () => Locale;
