@@ -49,6 +49,8 @@ export class Browser {
         "--no-first-run",
         "--no-default-browser-check",
         "--hide-crash-restore-bubble",
+        // It goes on when its folder is damaged or the disk is full, and would say so box by box.
+        "--noerrdialogs",
         "--disable-background-networking",
         "--disable-component-update",
         "--disable-sync",

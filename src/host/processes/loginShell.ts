@@ -27,6 +27,7 @@ export function readLoginShellPath(shell: string, timeOutMs = TIME_OUT_MS): Prom
     let exitCode: number | null | undefined;
     const settle = (result: string | undefined) => {
       clearTimeout(timer);
+      process.off("exit", giveUp);
       child.stdout.destroy();
       resolve(result);
     };
@@ -39,6 +40,8 @@ export function readLoginShellPath(shell: string, timeOutMs = TIME_OUT_MS): Prom
       if (exitCode === 0 && markedPath(output) !== undefined) settle(markedPath(output));
     };
     const timer = setTimeout(giveUp, timeOutMs);
+    // A shell that hangs must not outlive the application.
+    process.on("exit", giveUp);
     child.stdout.setEncoding("utf8").on("data", (text: string) => {
       output += text;
       if (output.length > MAXIMUM_OUTPUT) giveUp();

@@ -13,14 +13,18 @@ const SAVE_DELAY_MS = 500;
 /** So much of a window's upper edge must be on the screen that it can be taken and moved. */
 const REACHABLE_WIDTH = 120;
 const REACHABLE_HEIGHT = 40;
+/** Three of the largest screens side by side. What a damaged file may ask for beyond it stops the browser. */
+const MAXIMUM_SIZE = 12_000;
+
+const isSize = (value: unknown) => Number(value) > 0 && Number(value) <= MAXIMUM_SIZE;
 
 function isRectangle(value: unknown): value is Rectangle {
   return (
     isRecord(value) &&
     hasExactKeys(value, ["x", "y", "width", "height"]) &&
     Object.values(value).every(Number.isSafeInteger) &&
-    Number(value.width) > 0 &&
-    Number(value.height) > 0
+    isSize(value.width) &&
+    isSize(value.height)
   );
 }
 
