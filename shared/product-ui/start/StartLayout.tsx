@@ -4,7 +4,8 @@ import { DesktopBrandMark } from "../brand/DesktopBrandMark.tsx";
 /** The whole window before there is a workspace in it. The mark and the name never move, whatever follows. */
 export function StartLayout({ children }: { readonly children: ReactNode }) {
   return (
-    <div className="relative isolate h-full overflow-hidden">
+    // Clipped and not hidden: whatever goes to a place in the page would scroll what is hidden into sight.
+    <div className="relative isolate h-full overflow-clip">
       <div aria-hidden="true" className="absolute inset-y-0 right-0 -z-10 w-[54%] opacity-[0.045]">
         <DesktopBrandMark className="absolute top-1/2 left-0 block aspect-square h-[150%] -translate-y-1/2" />
       </div>

@@ -76,6 +76,8 @@ function isBrowserCommand({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardE
   if (altKey) return !ctrlKey && !macos && /^(?:[a-z]|home|arrowleft|arrowright)$/.test(name);
   // F11 stays: it only fills the screen with the page.
   if (/^(?:f(?!11$)\d+|browser.+)$/.test(name)) return true;
+  // With Shift it shows the browser's processes.
+  if (name === "escape") return shiftKey;
   if (macos) return metaKey && !textCommands.test(name) && !systemCommands.test(name);
   return ctrlKey && !(shiftKey ? shiftedTextCommands : textCommands).test(name);
 }
