@@ -145,7 +145,7 @@ export interface ShellWindow extends Events<WindowEvents> {
   readonly fullScreen: boolean;
   readonly bounds: Rectangle;
   readonly closeCancellable: boolean;
-  /** The part of the display that windows may cover. */
+  /** What the window may cover of its display, or of all those that it lies on. */
   workArea(): Promise<Rectangle>;
   show(): void;
   hide(): void;

@@ -7,10 +7,9 @@ export interface Display {
   readonly pixelRatio: number;
 }
 
-/** The display that most of the given bounds lie on, as the page's browser knows it. */
-export async function displayAt(session: DevToolsSession, bounds: Rectangle): Promise<Display> {
+async function readDisplays(session: DevToolsSession): Promise<readonly [Display, ...Display[]]> {
   const { screenInfos } = await session.send("Emulation.getScreenInfos");
-  const displays: Display[] = screenInfos.map((screen: DevToolsRecord) => ({
+  const [first, ...others]: Display[] = screenInfos.map((screen: DevToolsRecord) => ({
     area: {
       x: screen.availLeft,
       y: screen.availTop,
@@ -19,10 +18,29 @@ export async function displayAt(session: DevToolsSession, bounds: Rectangle): Pr
     },
     pixelRatio: screen.devicePixelRatio,
   }));
-  const [first, ...others] = displays;
   if (!first) throw new Error("There is no display");
+  return [first, ...others];
+}
+
+/** The display that most of the given bounds lie on, as the page's browser knows it. */
+export async function displayAt(session: DevToolsSession, bounds: Rectangle): Promise<Display> {
   const covered = ({ area }: Display) => overlap(area, bounds);
-  return others.reduce((best, display) => (covered(display) > covered(best) ? display : best), first);
+  const displays = await readDisplays(session);
+  return displays.reduce((best, display) => (covered(display) > covered(best) ? display : best));
+}
+
+/** What a window with these bounds may cover: of its display, or of all those that it lies on. */
+export async function workAreaAt(session: DevToolsSession, bounds: Rectangle): Promise<Rectangle> {
+  const displays = await readDisplays(session);
+  const covered = displays.filter(({ area }) => overlap(area, bounds) > 0);
+  return (covered.length > 0 ? covered : displays.slice(0, 1)).map(({ area }) => area).reduce(join);
+}
+
+function join(one: Rectangle, other: Rectangle): Rectangle {
+  const [x, y] = [Math.min(one.x, other.x), Math.min(one.y, other.y)];
+  const right = Math.max(one.x + one.width, other.x + other.width);
+  const bottom = Math.max(one.y + one.height, other.y + other.height);
+  return { x, y, width: right - x, height: bottom - y };
 }
 
 function overlap(one: Rectangle, other: Rectangle): number {

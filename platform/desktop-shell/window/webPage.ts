@@ -5,13 +5,12 @@ import {
   type KeyInput,
   type NavigationPolicy,
   type PageEvents,
-  type Rectangle,
   type ShellWebPage,
 } from "../interface.ts";
 import type { Menus } from "../desk/input/menus.ts";
 import { PageInput } from "../desk/input/pageInput.ts";
 import type { PageRoad, PageTarget } from "../road/types.ts";
-import { displayAt, magnify } from "./display.ts";
+import { magnify } from "./display.ts";
 import { PageFrames } from "./frames.ts";
 import { readLoadError } from "./loadErrors.ts";
 import { Pulse } from "./pulse.ts";
@@ -129,12 +128,6 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
 
   consumeKeys(consumes: (input: KeyInput) => boolean): void {
     this.input.consumeKeys(consumes);
-  }
-
-  /** The part of the display below the given bounds that windows may cover. */
-  async workArea(bounds: Rectangle): Promise<Rectangle> {
-    const { area } = await displayAt(this.session, bounds);
-    return area;
   }
 
   /** Whether a frame of this page may load a document from the address. */

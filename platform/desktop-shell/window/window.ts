@@ -2,12 +2,15 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { DevToolsSession } from "../browser/devtools.ts";
 import { Emitter } from "../events.ts";
 import type { Rectangle, ShellWindow, ShellWindowOptions, WindowEvents } from "../interface.ts";
+import { displayAt, workAreaAt } from "./display.ts";
 import type { WebPage } from "./webPage.ts";
 
 type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";
 
 /** How long a window may stay below its minimum size, so that nobody's drag is fought. */
 const MINIMUM_SIZE_DELAY_MS = 300;
+/** What a system's frame takes at most of each side. */
+const FRAME = 40;
 const SETTLE_STEP_MS = 20;
 const SETTLE_LIMIT_MS = 400;
 
@@ -55,13 +58,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
         this.maximize();
         return;
       }
-      const area = await this.workArea().catch(() => this.bounds);
-      const wanted = {
-        x: x ?? area.x + Math.max(0, Math.round((area.width - width) / 2)),
-        y: y ?? area.y + Math.max(0, Math.round((area.height - height) / 2)),
-        width,
-        height,
-      };
+      const placed = x !== undefined && y !== undefined;
+      const wanted = placed ? { x, y, width, height } : await this.#centre(width, height);
       if (!sameRectangle(wanted, this.bounds)) this.setBounds(wanted);
     });
   }
@@ -87,8 +85,9 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     return this.#state === "fullscreen";
   }
 
-  workArea(): Promise<Rectangle> {
-    return this.page.workArea(this.bounds);
+  async workArea(): Promise<Rectangle> {
+    await this.settled();
+    return workAreaAt(this.page.session, this.bounds);
   }
 
   show(): void {
@@ -190,6 +189,20 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     // The browser asks neither a dead page nor anyone when the application ends.
     if (!this.#closeTold) this.emit("close", { preventDefault() {} });
     this.emit("closed");
+  }
+
+  /** The middle of the display, with room for the frame that the system draws around the window. */
+  async #centre(width: number, height: number): Promise<Rectangle> {
+    const { area } = await displayAt(this.page.session, this.bounds);
+    const fitting = {
+      width: Math.min(width, area.width - 2 * FRAME),
+      height: Math.min(height, area.height - 2 * FRAME),
+    };
+    return {
+      x: area.x + Math.round((area.width - fitting.width) / 2),
+      y: area.y + Math.round((area.height - fitting.height) / 2),
+      ...fitting,
+    };
   }
 
   #shown(): void {

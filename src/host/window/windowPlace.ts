@@ -39,11 +39,13 @@ export async function readWindowPlace(file: string): Promise<WindowPlace | undef
   }
 }
 
-/** The bounds moved and cut so that the window can be reached; the same ones when it can be already. */
+/** The bounds moved and cut so that the window fits and can be reached; the same ones when it does already. */
 export function placeWithin(area: Rectangle, bounds: Rectangle): Rectangle {
+  const fits = bounds.width <= area.width && bounds.height <= area.height;
   const visibleWidth = Math.min(bounds.x + bounds.width, area.x + area.width) - Math.max(bounds.x, area.x);
   const top = bounds.y - area.y;
-  if (visibleWidth >= REACHABLE_WIDTH && top >= 0 && top <= area.height - REACHABLE_HEIGHT) return bounds;
+  const reachable = visibleWidth >= REACHABLE_WIDTH && top >= 0 && top <= area.height - REACHABLE_HEIGHT;
+  if (fits && reachable) return bounds;
   const width = Math.min(bounds.width, area.width);
   const height = Math.min(bounds.height, area.height);
   return {

@@ -11,7 +11,7 @@ test.each([
   ["half beside the screen, but to be reached", [-600, 100, 1200, 800], [-600, 100, 1200, 800]],
   ["on a screen that is gone", [300, 100, 1200, 800], [-1200, 100, 1200, 800]],
   ["with its upper edge above the screen", [-1800, -30, 1200, 800], [-1800, 0, 1200, 800]],
-  ["larger than the screen", [2000, 2000, 4000, 3000], [-1920, 0, 1920, 1080]],
+  ["larger than the screen", [-1900, 20, 2500, 900], [-1920, 20, 1920, 900]],
 ])("a window %s", (_, before, after) => {
   const rectangle = ([x = 0, y = 0, width = 0, height = 0]: number[]) => ({ x, y, width, height });
   expect(placeWithin(screen, rectangle(before))).toEqual(rectangle(after));
