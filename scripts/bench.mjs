@@ -2,11 +2,10 @@
 import { spawnSync } from "node:child_process";
 import { readdirSync } from "node:fs";
 import path from "node:path";
-import { buildIfChanged } from "./freshness.mjs";
-import { node, root, setUp } from "./setup.mjs";
+import { prepare } from "./prepare.mjs";
+import { node, root } from "./setup.mjs";
 
-setUp();
-buildIfChanged();
+prepare();
 
 const wanted = process.argv.slice(2);
 const missed = readdirSync(path.join(root, "bench"))

@@ -1,11 +1,10 @@
 // `npm start`: sets up what is missing, builds what has changed, and runs the application.
 import { spawn } from "node:child_process";
 import path from "node:path";
-import { buildIfChanged } from "./freshness.mjs";
-import { node, root, setUp } from "./setup.mjs";
+import { prepare } from "./prepare.mjs";
+import { node, root } from "./setup.mjs";
 
-setUp();
-buildIfChanged();
+prepare();
 
 const application = spawn(node, [path.join(root, "dist", "host", "main.js"), ...process.argv.slice(2)], {
   cwd: root,

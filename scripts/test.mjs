@@ -3,8 +3,8 @@
 import { spawn } from "node:child_process";
 import { readFileSync, rmSync } from "node:fs";
 import path from "node:path";
-import { buildIfChanged } from "./freshness.mjs";
-import { node, root, setUp } from "./setup.mjs";
+import { prepare } from "./prepare.mjs";
+import { node, root } from "./setup.mjs";
 
 const quick = process.argv.includes("--quick");
 const report = path.join(root, "dist", "tests.json");
@@ -27,8 +27,7 @@ function run(/** @type {string} */ name, /** @type {string[]} */ command, show =
   });
 }
 
-setUp();
-buildIfChanged();
+prepare();
 rmSync(report, { force: true });
 
 const checks = await Promise.all([

@@ -1,0 +1,44 @@
+// Gets the checkout ready to run. Plain JavaScript without dependencies, as in setup.mjs.
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { buildIfChanged } from "./freshness.mjs";
+import { root, setUp } from "./setup.mjs";
+
+const mark = path.join(root, "dist", ".preparing");
+/** By then another program can have the number of a process that was killed. */
+const LONGEST_MS = 10 * 60_000;
+const LOOK_MS = 200;
+
+/** Whether this process is the one that prepares. The mark of one that was killed counts for nothing. */
+function takeTurn() {
+  try {
+    mkdirSync(path.dirname(mark), { recursive: true });
+    writeFileSync(mark, String(process.pid), { flag: "wx" });
+    return true;
+  } catch (error) {
+    // Where nothing can be written, nothing has to wait.
+    if (/** @type {NodeJS.ErrnoException} */ (error).code !== "EEXIST") return true;
+  }
+  try {
+    process.kill(Number(readFileSync(mark, "utf8")), 0);
+    if (Date.now() - statSync(mark).mtimeMs < LONGEST_MS) return false;
+  } catch {
+    // Its process is gone.
+  }
+  rmSync(mark, { force: true });
+  return false;
+}
+
+/** Starts that come at the same time install and build one after the other, and so only once. */
+export function prepare() {
+  for (let looks = 0; !takeTurn(); looks += 1) {
+    if (looks === 5) console.log("Another start is getting things ready …");
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, LOOK_MS);
+  }
+  try {
+    setUp();
+    buildIfChanged();
+  } finally {
+    rmSync(mark, { force: true });
+  }
+}
