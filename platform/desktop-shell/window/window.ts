@@ -104,6 +104,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
 
   focus(): void {
     this.#browser.tell("Target.activateTarget", { targetId: this.targetId });
+    // A dead page does not notice that it should.
+    this.page.input.lead();
   }
 
   restore(): void {

@@ -82,6 +82,11 @@ export class PageInput {
     this.#follow({ ...this.#rules, held: lead !== undefined });
   }
 
+  /** Leads to what the page is held for, if it is. */
+  lead(): void {
+    this.#lead?.();
+  }
+
   /** Answers the number of the chosen entry, or null. */
   async openMenu(content: MenuContent): Promise<number | null> {
     const frame = this.#menuFrame;
@@ -125,7 +130,7 @@ export class PageInput {
     if ("consumed" in news) this.#events.key(news.consumed);
     else if ("accelerator" in news) this.#events.accelerator(news.accelerator);
     else if ("newWindow" in news) this.#events.newWindow(news.newWindow);
-    else if ("held" in news) this.#lead?.();
+    else if ("held" in news) this.lead();
     else if ("menuKey" in news) await call(await this.#topFrame(), "pressInMenu", news.menuKey);
     else if ("menuLeft" in news) await call(await this.#topFrame(), "closeMenu");
     else {
