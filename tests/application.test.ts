@@ -9,7 +9,11 @@ let instance: Instance;
 
 afterEach(() => instance.dispose());
 
-const ended = (child: ChildProcess) => once(child, "exit").then(([code]) => code as number | null);
+async function ended(child: ChildProcess): Promise<number | null> {
+  // It may have ended before anyone asks.
+  if (child.exitCode === null && child.signalCode === null) await once(child, "exit");
+  return child.exitCode;
+}
 
 test("the window opens, answers, takes a later start's link, and closing it ends everything", async () => {
   instance = createInstance();
