@@ -1,0 +1,12 @@
+import { onboardingStep, type OnboardingStep } from "@corvane/client-sdk/onboarding.ts";
+import { readString, refusePayload } from "./payload.ts";
+
+export { DESKTOP_ONBOARDING_DEFINITIONS } from "@corvane/client-sdk/onboarding.ts";
+
+export const isDesktopOnboardingStep = (value: unknown): value is OnboardingStep =>
+  onboardingStep(value) !== undefined;
+
+export function readOnboardingStep(payload: unknown): OnboardingStep {
+  const step = readString(payload, "step");
+  return isDesktopOnboardingStep(step) ? step : refusePayload();
+}
