@@ -1,0 +1,139 @@
+import Check from "lucide-react/icons/check";
+import ChevronRight from "lucide-react/icons/chevron-right";
+import * as Menu from "radix-ui/dropdown-menu";
+import { createContext, use, useId } from "react";
+import { Button, type ButtonProps } from "./Button.tsx";
+import { menuItemClass, menuSurfaceClass } from "./menuClasses.ts";
+
+const MenuOwner = createContext<string | undefined>(undefined);
+
+export function DropdownMenu(props: Menu.DropdownMenuProps) {
+  return (
+    <MenuOwner value={useId()}>
+      <Menu.Root {...props} />
+    </MenuOwner>
+  );
+}
+
+const triggerTones = { primary: "primary", field: "secondary", icon: "ghost", text: "ghost" } as const;
+
+interface TriggerProps extends Omit<ButtonProps, "tone" | "iconOnly"> {
+  readonly variant?: keyof typeof triggerTones;
+}
+
+export function DropdownMenuTrigger({ size = "default", variant = "icon", ...rest }: TriggerProps) {
+  return (
+    <Menu.Trigger asChild>
+      <Button
+        tone={triggerTones[variant]}
+        size={size}
+        iconOnly={variant === "icon"}
+        data-slot="dropdown-menu-trigger"
+        data-icon-only={variant === "icon" ? "true" : undefined}
+        data-size={size}
+        data-tone={variant === "primary" ? "primary" : undefined}
+        data-dropdown-menu-owner={use(MenuOwner)}
+        {...rest}
+      />
+    </Menu.Trigger>
+  );
+}
+
+export function DropdownMenuContent({ className = "", ...rest }: Menu.DropdownMenuContentProps) {
+  return (
+    <Menu.Portal>
+      <Menu.Content
+        data-slot="dropdown-menu-content"
+        sideOffset={4}
+        collisionPadding={8}
+        className={`max-h-(--radix-dropdown-menu-content-available-height) min-w-44 ${menuSurfaceClass} ${className}`}
+        {...rest}
+      />
+    </Menu.Portal>
+  );
+}
+
+export function DropdownMenuItem({ className = "", ...rest }: Menu.DropdownMenuItemProps) {
+  return <Menu.Item data-slot="dropdown-menu-item" className={`${menuItemClass} ${className}`} {...rest} />;
+}
+
+const chosenClass = `pr-9 data-[state=checked]:bg-accent-soft ${menuItemClass}`;
+
+const Mark = () => (
+  <Menu.ItemIndicator className="absolute right-2.5">
+    <Check aria-hidden="true" size={13} className="text-accent-ink" />
+  </Menu.ItemIndicator>
+);
+
+export function DropdownMenuCheckboxItem({
+  className = "",
+  children,
+  ...rest
+}: Menu.DropdownMenuCheckboxItemProps) {
+  return (
+    <Menu.CheckboxItem
+      data-slot="dropdown-menu-checkbox-item"
+      className={`${chosenClass} ${className}`}
+      {...rest}
+    >
+      {children}
+      <Mark />
+    </Menu.CheckboxItem>
+  );
+}
+
+export const DropdownMenuRadioGroup = Menu.RadioGroup;
+
+export function DropdownMenuRadioItem({
+  className = "",
+  children,
+  ...rest
+}: Menu.DropdownMenuRadioItemProps) {
+  return (
+    <Menu.RadioItem data-slot="dropdown-menu-radio-item" className={`${chosenClass} ${className}`} {...rest}>
+      {children}
+      <Mark />
+    </Menu.RadioItem>
+  );
+}
+
+export const DropdownMenuSub = Menu.Sub;
+
+export function DropdownMenuSubTrigger({
+  className = "",
+  children,
+  ...rest
+}: Menu.DropdownMenuSubTriggerProps) {
+  return (
+    <Menu.SubTrigger
+      data-slot="dropdown-menu-sub-trigger"
+      className={`data-[state=open]:bg-fill ${menuItemClass} ${className}`}
+      {...rest}
+    >
+      {children}
+      <ChevronRight aria-hidden="true" size={13} className="ml-auto shrink-0 text-muted" />
+    </Menu.SubTrigger>
+  );
+}
+
+export function DropdownMenuSubContent({ className = "", ...rest }: Menu.DropdownMenuSubContentProps) {
+  return (
+    <Menu.Portal>
+      <Menu.SubContent
+        data-slot="dropdown-menu-sub-content"
+        sideOffset={4}
+        collisionPadding={8}
+        className={`min-w-40 ${menuSurfaceClass} ${className}`}
+        {...rest}
+      />
+    </Menu.Portal>
+  );
+}
+
+export function DropdownMenuLabel({ className = "", ...rest }: Menu.DropdownMenuLabelProps) {
+  return <Menu.Label className={`px-2.5 pt-1.5 pb-1 text-xs text-muted ${className}`} {...rest} />;
+}
+
+export function DropdownMenuSeparator() {
+  return <Menu.Separator className="-mx-1 my-1 h-px bg-line" />;
+}
