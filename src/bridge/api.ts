@@ -1,5 +1,5 @@
 import type { ShellPage } from "../../platform/desktop-shell/page.ts";
-import { isDesktopAuthState } from "../shared/authState.ts";
+import { isDesktopAuthState, type DesktopAuthState } from "../shared/authState.ts";
 import { DESKTOP_AUTH_STATE_CHANGED_CHANNEL, DESKTOP_DEEP_LINK_AVAILABLE_CHANNEL } from "../shared/ipc.ts";
 import { appRequests } from "../shared/requests/app.ts";
 import {
@@ -9,6 +9,8 @@ import {
   type RequestGroup,
 } from "../shared/requests/contract.ts";
 import { deepLinksRequests } from "../shared/requests/deepLinks.ts";
+import { identityRequests } from "../shared/requests/identity.ts";
+import { personalPreferencesRequests } from "../shared/requests/personalPreferences.ts";
 import { recoveryRequests } from "../shared/requests/recovery.ts";
 import { shellRequests, windowRequests } from "../shared/requests/shell.ts";
 import { appPushes } from "./appPushes.ts";
@@ -63,12 +65,14 @@ export function createBridgeApi(
       onNotificationOpen: notificationOpenListener(subscribe, consumeNotificationOpen),
     }),
     identity: Object.freeze({
+      ...methods(frame.invoke, identityRequests),
       /** Silent between a sign-out that the user asked for and the next sign-in. */
-      onStateChanged: (listener: (state: unknown) => void) =>
+      onStateChanged: (listener: (state: DesktopAuthState) => void) =>
         subscribe(DESKTOP_AUTH_STATE_CHANGED_CHANNEL, (state) => {
           if (!frame.signedOutByUser() && isDesktopAuthState(state)) listener(state);
         }),
     }),
+    productSettings: Object.freeze(methods(frame.invoke, personalPreferencesRequests)),
     knowledgeCenter: Object.freeze({ uploadFile: knowledgeUpload(frame, files.resolveFilePath) }),
     digitalCompanion: Object.freeze({ setPetDragging }),
   });

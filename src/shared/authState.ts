@@ -1,23 +1,48 @@
 import { isSupportedLocale, type Locale } from "@corvane/localization/locales.ts";
 import { hasExactKeys, isOneOf, isRecord } from "@corvane/client-sdk/values.ts";
 
+export interface AvatarReference {
+  readonly objectId: string;
+  /** Whose store holds the picture. */
+  readonly tenantId?: string;
+}
+
+export type Appearance = "system" | "light" | "dark";
+export type Gender = "MALE" | "FEMALE" | "UNSPECIFIED";
+
 export interface SignedInWorkspace {
   readonly id: string;
   readonly tenantId: string;
+  readonly name: string;
   readonly slug: string;
+  readonly workItemPrefix: string;
+  readonly description: string;
+  /** What agents are told about the workspace. */
+  readonly agentContext: string;
+  readonly avatar?: AvatarReference;
   readonly role: string;
+  readonly version: number;
+  readonly membershipVersion: number;
 }
 
 export interface SignedInState {
   readonly authenticated: true;
   readonly actorId: string;
+  /** Which of the home screen's pictures this login shows; 1 when it says nothing. */
+  readonly partnerBackgroundVariant?: number;
+  readonly appearance: Appearance;
+  readonly avatarPreset?: string;
+  readonly avatar?: AvatarReference;
   readonly displayName: string;
   readonly email?: string;
+  /** Missing in states that older versions stored. */
+  readonly gender?: Gender;
   readonly locale: Locale;
-  readonly appearance: "system" | "light" | "dark";
   readonly currentWorkspaceId?: string;
   /** Grows with every choice of a workspace, so that an older answer can be told from a newer one. */
   readonly selectionVersion: number;
+  /** There only when the account may make its first workspace. */
+  readonly canCreateFirstWorkspace?: true;
   readonly workspaces: readonly SignedInWorkspace[];
 }
 

@@ -2,6 +2,7 @@ import path from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { DesktopAuthState } from "../../shared/authState.ts";
+import { testSignedInState, testWorkspace } from "../../shared/testing/authState.ts";
 import {
   assertWorkbenchAuthentication,
   bindWorkbenchAccess,
@@ -46,17 +47,7 @@ test("work of an earlier login reads no later credentials and no other owner's s
 });
 
 test("requests use the current workspace, work under way its own", () => {
-  const workspace = (id: string, tenantId: string) => ({ id, tenantId, slug: id, role: "MEMBER" });
-  const state: DesktopAuthState = {
-    authenticated: true,
-    actorId: "a1",
-    displayName: "Jo",
-    locale: "zh-CN",
-    appearance: "system",
-    currentWorkspaceId: "w2",
-    selectionVersion: 1,
-    workspaces: [workspace("w1", "t1"), workspace("w2", "t1")],
-  };
+  const state = { ...testSignedInState(["w1", "w2"], "w2"), actorId: "a1" };
   const usable = (of: DesktopAuthState) =>
     ["w1", "w2", "w3"].filter((id) => canUseWorkbenchWorkspace(of, id));
   const boundUsable = (of: DesktopAuthState) => runWithWorkbenchAccess(context, () => usable(of));
@@ -64,7 +55,7 @@ test("requests use the current workspace, work under way its own", () => {
   expect(usable({ ...state, currentWorkspaceId: "w3" })).toEqual([]);
   expect(boundUsable(state)).toEqual(["w1"]);
   expect(boundUsable({ ...state, actorId: "a2" })).toEqual([]);
-  expect(boundUsable({ ...state, workspaces: [workspace("w1", "t2")] })).toEqual([]);
+  expect(boundUsable({ ...state, workspaces: [testWorkspace("w1", { tenantId: "t2" })] })).toEqual([]);
   expect(boundUsable({ authenticated: false })).toEqual([]);
 });
 

@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import type { DesktopAuthState } from "../../shared/authState.ts";
 import { createSerialQueue } from "../../shared/serialQueue.ts";
 import type { DesktopShellDependencies } from "../dependencies.ts";
+import { testSignedInState as signedIn } from "../../shared/testing/authState.ts";
 import { endDesktopIdentitySession, finishDesktopIdentitySession } from "./accountSession.ts";
 import { reconcileDesktopHostInBackground } from "./hostBinding.ts";
 import type { DesktopHostSnapshot, IdentityPort } from "./ports.ts";
@@ -13,20 +14,6 @@ import {
 } from "./workspaceLifecycle.ts";
 
 const signedOut: DesktopAuthState = { authenticated: false };
-
-/** Signed in with these workspaces, in the first unless another or none is named. */
-function signedIn(ids: readonly string[], current: string | null = ids[0] ?? null): DesktopAuthState {
-  return {
-    authenticated: true,
-    actorId: "ann",
-    displayName: "Ann",
-    locale: "zh-CN",
-    appearance: "system",
-    selectionVersion: 1,
-    ...(current !== null && { currentWorkspaceId: current }),
-    workspaces: ids.map((id) => ({ id, tenantId: "t", slug: `${id}-slug`, role: "OWNER" })),
-  };
-}
 
 const running = (workspaceId: string): DesktopHostSnapshot => ({
   state: "running",
@@ -197,7 +184,7 @@ test("a restored session is announced again only when the control plane knows be
 test("work on directories is bound to the workspace that it began in", async () => {
   const directories = { pickProject: async () => null, resolveProject: async () => null };
   const stays = services([signedIn(["a"])], { directories }).dependencies;
-  const owner = { tenantId: "t", workspaceId: "a", actorId: "ann" };
+  const owner = { tenantId: "t1", workspaceId: "a", actorId: "ann" };
   await expect(withProjectDirectoryAccess(stays, async (_, who) => who)).resolves.toEqual(owner);
   const moves = services([signedIn(["a", "b"]), signedIn(["a", "b"], "b")], { directories }).dependencies;
   await expect(withProjectDirectoryAccess(moves, async () => 1)).rejects.toThrow(

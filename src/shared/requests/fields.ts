@@ -166,6 +166,21 @@ export function record<const Key extends string, const Fields extends readonly A
   };
 }
 
+/** As `spread`, but its keys too are tested only once the service is found. */
+export function wholeRecord<const Fields extends readonly AnyField[]>(
+  ...fields: Fields
+): Argument<OrNothing<GivenRecord<Fields>>, TakenRecord<Fields>> {
+  const inner = spread(...fields);
+  const check = keyCheck(fields);
+  return {
+    put: (payload, given) => inner.put(payload, given),
+    take(payload) {
+      check(payload);
+      return inner.take(payload);
+    },
+  };
+}
+
 const keysOf = (list: readonly Argument<unknown>[]) => ({
   required: list.flatMap(({ required = [] }) => required),
   optional: list.flatMap(({ optional: keys = [] }) => keys),

@@ -1,0 +1,12 @@
+import { accountOperations } from "./operations/account.ts";
+import { loginOperations } from "./operations/login.ts";
+import { onboardingOperations } from "./operations/onboarding.ts";
+import { workspaceOperations } from "./operations/workspaces.ts";
+
+/** All that the control-plane client can ask. */
+export const controlPlaneOperations = {
+  ...loginOperations,
+  ...accountOperations,
+  ...workspaceOperations,
+  ...onboardingOperations,
+};

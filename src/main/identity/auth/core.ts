@@ -1,0 +1,47 @@
+import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
+import type { DesktopAuthState } from "../../../shared/authState.ts";
+
+/** Keeps the login between launches. Only the auth service decides what it holds. */
+export interface DesktopAuthSessionStore {
+  load(): Promise<LoginSession | null>;
+  save(session: LoginSession): Promise<void>;
+  clear(): Promise<void>;
+  loadState?(): Promise<DesktopAuthState | null>;
+  saveState?(state: DesktopAuthState): Promise<void>;
+  clearState?(): Promise<void>;
+}
+
+/**
+ * The login on this desktop, as the operations of the account work with it. Each group of operations
+ * is a function of it; `DesktopAuthService` is all of them together.
+ */
+export interface DesktopAuthCore {
+  readonly client: ControlPlaneClient;
+  readonly sessions: DesktopAuthSessionStore;
+  readonly fingerprint: () => Promise<string>;
+  readonly now: () => number;
+  readonly baseUrl: string;
+  readonly fetchImpl: typeof fetch;
+
+  /** The state as the control plane tells it, at most 30 seconds old. */
+  status(): Promise<DesktopAuthState>;
+  refreshStatus(): Promise<DesktopAuthState>;
+  invalidateStatusCache(): void;
+  /** The last state that `status` has kept, if it still counts. */
+  cachedStatus(): DesktopAuthState | undefined;
+
+  /** The stored login, bound to this desktop and with an access token that is good for a while. */
+  requireSession(): Promise<LoginSession>;
+  isCurrentLogicalSession(session: LoginSession): Promise<boolean>;
+  /** Stores a new login and forgets the refreshes of the one before. */
+  adoptSession(session: LoginSession): Promise<void>;
+  /** Removes the login and all that was remembered of it. */
+  dropSession(): Promise<void>;
+
+  /** Where this desktop works, which is its own choice and not the account's. */
+  desktopWorkspaceId(session: LoginSession): string | undefined;
+  rememberDesktopWorkspaceSelection(session: LoginSession, workspaceId: string | undefined): void;
+  /** Writes of the account's choice of workspace, one after the other. */
+  serializeWorkspaceSelection<Result>(operation: () => Promise<Result>): Promise<Result>;
+}
