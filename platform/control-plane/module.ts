@@ -1,0 +1,88 @@
+import type { DatabaseSync } from "node:sqlite";
+import type { Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
+
+/**
+ * A subsystem of the control plane: its tables, and what answers its operations.
+ *
+ *     export const notes = controlPlaneModule({
+ *       name: "notes",
+ *       operations: noteOperations,
+ *       migrations: [`CREATE TABLE notes (…) STRICT`],
+ *       handlers: ({ database, now }) => ({
+ *         renameNoteV1: (caller, noteId, tag, change) => …,
+ *       }),
+ *     });
+ *
+ * Handlers get who asks and then the operation's arguments, in the order of the client. Path, query and
+ * entity tag come as texts, empty when left out; a body is whatever was sent.
+ */
+
+/** Whose access token came with the request; an open operation has nobody. */
+export interface Caller {
+  readonly actorId: string;
+  readonly sessionId: string;
+}
+
+/** Where an open request comes from, for limits on how often one may try. */
+export interface Visitor {
+  readonly address: string;
+}
+
+type Received<Values> = {
+  readonly [Index in keyof Values]: Values[Index] extends string
+    ? string
+    : string extends Values[Index]
+      ? string
+      : unknown;
+};
+
+export type OperationHandlers<Table> = {
+  readonly [Name in keyof Table]: Table[Name] extends Operation<infer Values, infer Answer, infer Open>
+    ? (
+        who: Open extends true ? Visitor : Caller,
+        ...values: Received<Values> extends infer All extends readonly unknown[] ? All : never
+      ) => Answer | Promise<Answer>
+    : never;
+};
+
+/** What all modules share. Nothing in it survives a restart but the database. */
+export interface ControlPlane {
+  readonly database: DatabaseSync;
+  readonly now: () => number;
+  /** Where clients reach it, without a slash at the end. */
+  readonly baseUrl: () => string;
+  /** All or nothing; inside another one it is a part of that. */
+  readonly transaction: <Result>(action: () => Result) => Result;
+}
+
+export interface ControlPlaneModule {
+  readonly name: string;
+  readonly operations: Readonly<Record<string, Operation>>;
+  /** Run once each, in their order, when a database meets them for the first time. Never change one. */
+  readonly migrations: readonly string[];
+  readonly handlers: (plane: ControlPlane) => Readonly<Record<string, (...values: never[]) => unknown>>;
+}
+
+export const controlPlaneModule = <const Table extends Readonly<Record<string, Operation>>>(
+  module: Omit<ControlPlaneModule, "operations" | "handlers"> & {
+    readonly operations: Table;
+    readonly handlers: (plane: ControlPlane) => OperationHandlers<Table>;
+  },
+): ControlPlaneModule => module as unknown as ControlPlaneModule;
+
+/** The answer to a request that is not done; `code` is what clients act on. */
+export class Refusal extends Error {
+  readonly status: number;
+  readonly details: unknown;
+
+  constructor(status: number, code: string, details?: unknown) {
+    super(code);
+    this.status = status;
+    this.details = details;
+  }
+}
+
+/** Refuses a write by somebody who hasn't seen the newest version. */
+export function requireVersion(tag: string, version: number): void {
+  if (tag !== `"${version}"`) throw new Refusal(409, "VERSION_CONFLICT");
+}
