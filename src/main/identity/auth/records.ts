@@ -1,0 +1,223 @@
+import type { AvatarRecord, ProfileRecord } from "@corvane/client-sdk/controlPlane/operations/account.ts";
+import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
+import type {
+  MembershipRecord,
+  MembershipsRecord,
+  WorkspaceRecord,
+} from "@corvane/client-sdk/controlPlane/operations/workspaces.ts";
+import { normalizeProfileGender } from "@corvane/client-sdk/profile.ts";
+import {
+  hasControlCharacter,
+  hasExactKeys,
+  isCount,
+  isIdentifier,
+  isOneOf,
+  isRecord,
+} from "@corvane/client-sdk/values.ts";
+import { isSupportedLocale } from "@corvane/localization/locales.ts";
+import type { AvatarReference, SignedInWorkspace } from "../../../shared/authState.ts";
+import type { DesktopAccountProfile } from "../../../shared/identity.ts";
+
+/**
+ * What the host accepts of what the control plane and its own files say about the account. A record that
+ * breaks a rule is refused whole, with the code of whoever asked.
+ */
+
+function fail(code: string): never {
+  throw new Error(code);
+}
+
+export function requireIdentifier(value: unknown, code: string): asserts value is string {
+  if (!isIdentifier(value)) fail(code);
+}
+
+/** One line of text, trimmed. */
+export function boundedText(value: unknown, maximum: number, code: string): string {
+  return optionalMemberText(value, maximum) ?? fail(code);
+}
+
+// oxlint-disable-next-line no-control-regex
+const NO_PLAIN_TEXT = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/;
+
+/** Text of any number of lines, trimmed; it may be empty. */
+export function optionalText(value: unknown, maximum: number, code: string): string {
+  const text = typeof value === "string" ? value.trim() : fail(code);
+  return text.length <= maximum && !NO_PLAIN_TEXT.test(text) ? text : fail(code);
+}
+
+/** What a directory says of a member counts only when it is one line of text. */
+export function optionalMemberText(value: unknown, maximum: number): string | undefined {
+  const text = typeof value === "string" ? value.trim() : "";
+  return text !== "" && text.length <= maximum && !hasControlCharacter(text) ? text : undefined;
+}
+
+export function version(value: unknown, code: string): number {
+  return isCount(value) ? value : fail(code);
+}
+
+export const validDate = (value: unknown): value is string =>
+  typeof value === "string" && value.trim() !== "" && Number.isFinite(Date.parse(value));
+
+const WORKSPACE_INVALID = "DESKTOP_WORKSPACE_RESPONSE_INVALID";
+
+/** The version as the entity tag that a write must carry. */
+export const strongVersion = (value: unknown): string => `"${version(value, WORKSPACE_INVALID)}"`;
+
+// The login
+
+const SESSION_TEXTS = [
+  "sessionId",
+  "actorId",
+  "accessToken",
+  "refreshToken",
+  "accessExpiresAt",
+  "refreshExpiresAt",
+] as const;
+
+/** Whether a file holds a login; what its fields say is `validateSession`'s to judge. */
+export const isDesktopAuthSession = (value: unknown): value is LoginSession =>
+  isRecord(value) &&
+  hasExactKeys(value, [...SESSION_TEXTS, "version"]) &&
+  SESSION_TEXTS.every((key) => typeof value[key] === "string") &&
+  isCount(value["version"]);
+
+const isToken = (value: unknown) =>
+  typeof value === "string" && value.length >= 16 && !/[\0\r\n]/.test(value);
+
+export function validateSession(session: LoginSession): LoginSession {
+  const { sessionId, actorId, accessToken, refreshToken, accessExpiresAt, refreshExpiresAt } = session;
+  const isValid =
+    [sessionId, actorId].every(isIdentifier) &&
+    [accessToken, refreshToken].every(isToken) &&
+    [accessExpiresAt, refreshExpiresAt].every(validDate) &&
+    isCount(session.version);
+  return isValid ? session : fail("DESKTOP_AUTH_SESSION_INVALID");
+}
+
+/** A refresh keeps the logical session; a new login makes a new one. */
+export const sameLogicalSession = (one: LoginSession, other: LoginSession): boolean =>
+  one.sessionId === other.sessionId && one.actorId === other.actorId;
+
+/** Every refresh makes a new version, as it replaces the refresh token. */
+export const sameSessionVersion = (one: LoginSession, other: LoginSession): boolean =>
+  sameLogicalSession(one, other) && one.refreshToken === other.refreshToken;
+
+// Workspaces
+
+/** In order of precedence; the same workspace may come several times. */
+export const allMemberships = (response: MembershipsRecord): readonly MembershipRecord[] => [
+  ...(response.defaultMembership ? [response.defaultMembership] : []),
+  ...response.recent,
+  ...response.memberships,
+];
+
+export function requireMembership(membership: MembershipRecord): void {
+  requireIdentifier(membership.workspaceId, WORKSPACE_INVALID);
+  boundedText(membership.role, 32, WORKSPACE_INVALID);
+  version(membership.version, WORKSPACE_INVALID);
+}
+
+export function requireWorkspaceMembership(
+  response: MembershipsRecord,
+  workspaceId: string,
+): MembershipRecord {
+  const membership = allMemberships(response).find((each) => each.workspaceId === workspaceId);
+  if (!membership) fail("DESKTOP_WORKSPACE_SCOPE_DENIED");
+  requireMembership(membership);
+  return membership;
+}
+
+export function workspaceSlug(text: string): string {
+  const slug = text
+    .trim()
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^-|-$/g, "");
+  return slug !== "" && slug.length <= 63 ? slug : fail("DESKTOP_WORKSPACE_SLUG_INVALID");
+}
+
+export function workspacePrefix(text: string): string {
+  const prefix = text.trim().toUpperCase();
+  return /^[A-Z][A-Z0-9]{1,9}$/.test(prefix) ? prefix : fail("DESKTOP_WORKSPACE_PREFIX_INVALID");
+}
+
+export function avatarReference(
+  avatar: AvatarRecord,
+  fallbackTenantId: string | undefined,
+  code: string,
+): AvatarReference {
+  const { objectId } = avatar;
+  const tenantId = typeof avatar.tenantId === "string" ? avatar.tenantId : fallbackTenantId;
+  requireIdentifier(objectId, code);
+  if (tenantId === undefined) return { objectId };
+  requireIdentifier(tenantId, code);
+  return { objectId, tenantId };
+}
+
+export function requireWorkspace(workspace: WorkspaceRecord): void {
+  const { id, tenantId, name, slug, workItemPrefix, description, agentContext, avatar } = workspace;
+  requireIdentifier(id, WORKSPACE_INVALID);
+  requireIdentifier(tenantId, WORKSPACE_INVALID);
+  version(workspace.version, WORKSPACE_INVALID);
+  const text = (value: unknown) => (typeof value === "string" ? value : fail(WORKSPACE_INVALID));
+  const isNormal =
+    name === boundedText(name, 100, WORKSPACE_INVALID) &&
+    slug === workspaceSlug(text(slug)) &&
+    workItemPrefix === workspacePrefix(text(workItemPrefix)) &&
+    description === optionalText(description, 2000, WORKSPACE_INVALID) &&
+    agentContext === optionalText(agentContext, 8000, WORKSPACE_INVALID);
+  if (!isNormal) fail(WORKSPACE_INVALID);
+  if (avatar) avatarReference(avatar, tenantId, WORKSPACE_INVALID);
+}
+
+/** What the signed-in state says of a workspace, from two records that must have been tested. */
+export function workspaceSummary(
+  membership: MembershipRecord,
+  workspace: WorkspaceRecord,
+): SignedInWorkspace {
+  const { id, tenantId, name, slug, workItemPrefix, description, agentContext, avatar } = workspace;
+  return {
+    id,
+    tenantId,
+    name,
+    slug,
+    workItemPrefix,
+    description,
+    agentContext,
+    ...(avatar && { avatar: avatarReference(avatar, tenantId, WORKSPACE_INVALID) }),
+    role: membership.role,
+    version: workspace.version,
+    membershipVersion: membership.version,
+  };
+}
+
+// The profile
+
+const PROFILE_INVALID = "DESKTOP_PROFILE_RESPONSE_INVALID";
+
+export const isAvatarPreset = (value: unknown): value is string =>
+  typeof value === "string" && /^member-0[1-8]$/.test(value);
+
+/** The account's own settings. What screens show in place of a missing name never gets in here. */
+export function profileSummary(profile: ProfileRecord, actorId: string): DesktopAccountProfile {
+  const { id, tenantId, locale = "zh-CN", avatarPreset, avatar } = profile;
+  requireIdentifier(id, PROFILE_INVALID);
+  if (id !== actorId) fail("DESKTOP_PROFILE_SCOPE_DENIED");
+  if (tenantId !== undefined) requireIdentifier(tenantId, PROFILE_INVALID);
+  const displayName = optionalText(profile.displayName, 100, PROFILE_INVALID);
+  if (!isSupportedLocale(locale)) fail("DESKTOP_PROFILE_LOCALE_INVALID");
+  const appearance = String(profile.appearance ?? "SYSTEM").toLowerCase();
+  if (!isOneOf(appearance, ["system", "light", "dark"])) fail("DESKTOP_PROFILE_APPEARANCE_INVALID");
+  const hasPreset = avatarPreset !== undefined && avatarPreset !== null;
+  if (hasPreset && !isAvatarPreset(avatarPreset)) fail(PROFILE_INVALID);
+  return {
+    id,
+    ...(tenantId !== undefined && { tenantId }),
+    displayName,
+    locale,
+    appearance,
+    gender: normalizeProfileGender(profile.gender),
+    ...(hasPreset && { avatarPreset }),
+    ...(avatar && { avatar: avatarReference(avatar, tenantId, PROFILE_INVALID) }),
+  };
+}
