@@ -43,11 +43,17 @@ export function Button({
       aria-disabled={busy || undefined}
       aria-busy={busy || undefined}
       onClick={busy ? (event) => event.preventDefault() : onClick}
-      className={`relative inline-flex shrink-0 items-center justify-center gap-2 rounded-md font-medium transition-colors disabled:pointer-events-none disabled:opacity-45 ${tones[tone]} ${iconOnly ? iconSizes[size] : sizes[size]} ${className}`}
+      className={`inline-flex shrink-0 items-center justify-center gap-2 rounded-md font-medium transition-colors disabled:pointer-events-none disabled:opacity-45 ${tones[tone]} ${iconOnly ? iconSizes[size] : sizes[size]} ${className}`}
       {...rest}
     >
-      {busy && <Spinner className="absolute inset-0 m-auto size-4.5" />}
-      {busy ? <span className="inline-flex items-center gap-2 opacity-0">{children}</span> : children}
+      {busy ? (
+        <span className="relative inline-flex items-center gap-2">
+          <Spinner className="absolute inset-0 m-auto size-4.5" />
+          <span className="inline-flex items-center gap-2 opacity-0">{children}</span>
+        </span>
+      ) : (
+        children
+      )}
     </button>
   );
 }

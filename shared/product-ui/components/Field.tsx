@@ -41,7 +41,7 @@ export function Field({ label, aside, description, error, className = "", childr
       <p
         id={`${id}-text`}
         aria-live="polite"
-        className={`mt-1 min-h-5 text-sm ${error === undefined ? "text-muted" : "text-danger-ink"}`}
+        className={`mt-1 mb-1.5 min-h-5 text-sm ${error === undefined ? "text-muted" : "text-danger-ink"}`}
       >
         {error ?? description}
       </p>

@@ -3,6 +3,7 @@ import CircleAlert from "lucide-react/icons/circle-alert";
 import CircleCheck from "lucide-react/icons/circle-check";
 import Info from "lucide-react/icons/info";
 import TriangleAlert from "lucide-react/icons/triangle-alert";
+import type { CSSProperties } from "react";
 import { Toaster, type ToasterProps } from "sonner";
 import { Spinner } from "./Spinner.tsx";
 
@@ -17,16 +18,13 @@ const icons = {
   loading: <Spinner className="size-4.5 text-muted" />,
 };
 
-const classNames = {
-  toast:
-    "flex w-(--width) items-start gap-3 rounded-lg border border-line bg-raised px-4 py-3 text-ink shadow-overlay",
-  icon: "mt-0.5 shrink-0 empty:hidden",
-  content: "min-w-0 flex-1",
-  title: "font-medium",
-  description: "mt-0.5 text-sm text-muted",
-  actionButton: "shrink-0 rounded-sm font-medium text-accent-ink hover:underline",
-  cancelButton: "shrink-0 rounded-sm text-muted hover:underline",
-};
+const style = {
+  "--normal-bg": "var(--color-raised)",
+  "--normal-text": "var(--color-ink)",
+  "--normal-border": "var(--color-line)",
+  "--border-radius": "var(--radius-lg)",
+  fontFamily: "inherit",
+} as CSSProperties;
 
 interface ProductToasterProps {
   readonly locale: Locale;
@@ -42,7 +40,8 @@ export function ProductToaster({ locale, position = "top-right", id }: ProductTo
       position={position}
       icons={icons}
       containerAriaLabel={createTranslator(locale)("common.notifications")}
-      toastOptions={{ unstyled: true, classNames }}
+      style={style}
+      toastOptions={{ classNames: { toast: "shadow-overlay!", description: "text-muted!" } }}
       {...(id === undefined ? {} : { id })}
     />
   );
