@@ -1,0 +1,127 @@
+import type { DesktopAuthState } from "../../../../shared/authState.ts";
+import { currentWorkbenchAccess } from "../../ownerAccess.ts";
+import type { DesktopAuthCore } from "../core.ts";
+import {
+  avatarReference,
+  profileSummary,
+  requireIdentifier,
+  requireWorkspace,
+  requireWorkspaceMembership,
+} from "../records.ts";
+
+/** What other services need to act for the account in a workspace. */
+
+interface CurrentWorkspaceAuthorization {
+  readonly actorId: string;
+  readonly currentRole: string;
+  readonly tenantId: string;
+  readonly workspaceId: string;
+}
+
+export interface AgentWorkspaceAuthorization {
+  readonly actorId: string;
+  readonly bearer: string;
+  readonly currentRole: string;
+  readonly tenantId: string;
+}
+
+const WORKSPACE_ID_INVALID = "DESKTOP_WORKSPACE_ID_INVALID";
+const NOT_CURRENT = "DESKTOP_QUICK_CREATE_WORKSPACE_SCOPE_DENIED";
+
+function currentWorkspace(state: DesktopAuthState | undefined): CurrentWorkspaceAuthorization | undefined {
+  if (!state?.authenticated) return undefined;
+  const workspace = state.workspaces.find(({ id }) => id === state.currentWorkspaceId);
+  return (
+    workspace && {
+      actorId: state.actorId,
+      currentRole: workspace.role,
+      tenantId: workspace.tenantId,
+      workspaceId: workspace.id,
+    }
+  );
+}
+
+export function workspaceAuthorizations(core: DesktopAuthCore) {
+  /** As the last accepted state told it, so that a burst of calls asks nobody. */
+  let known: CurrentWorkspaceAuthorization | undefined;
+
+  const bearerOf = async () => (await core.requireSession()).accessToken;
+
+  async function authorize(workspaceId: string): Promise<CurrentWorkspaceAuthorization & { bearer: string }> {
+    // Work that began under an earlier login must not get today's answer.
+    if (currentWorkbenchAccess()) await core.requireSession();
+    requireIdentifier(workspaceId, WORKSPACE_ID_INVALID);
+    let authorization = known;
+    if (authorization?.workspaceId !== workspaceId) {
+      const state = await core.status();
+      if (!state.authenticated) throw new Error("DESKTOP_AUTH_REQUIRED");
+      authorization = currentWorkspace(state);
+      if (authorization?.workspaceId !== workspaceId) throw new Error(NOT_CURRENT);
+      known = authorization;
+    }
+    return { ...authorization, bearer: await bearerOf() };
+  }
+
+  return {
+    /** From now on this state counts; nothing is known after one without a current workspace, or after none. */
+    rememberWorkspaceAuthorization(state?: DesktopAuthState): void {
+      known = currentWorkspace(state);
+    },
+
+    async authorizeWorkspace(
+      workspaceId: string,
+    ): Promise<{ readonly bearer: string; readonly tenantId: string; readonly role: string }> {
+      const { bearer, tenantId, currentRole } = await authorize(workspaceId);
+      return { bearer, tenantId, role: currentRole };
+    },
+
+    async authorizeAgentWorkspace(workspaceId: string): Promise<AgentWorkspaceAuthorization> {
+      const { bearer } = await authorize(workspaceId);
+      // The user may have moved on while the token was loaded.
+      if (known?.workspaceId !== workspaceId) throw new Error("DESKTOP_AGENT_WORKSPACE_SCOPE_DENIED");
+      const { actorId, currentRole, tenantId } = known;
+      return { actorId, bearer, currentRole, tenantId };
+    },
+
+    /** Only the picture that the account shows in the workspace right now may be read. */
+    async authorizeProfileAvatar(workspaceId: string, tenantId: string, fileId: string) {
+      requireIdentifier(workspaceId, WORKSPACE_ID_INVALID);
+      requireIdentifier(tenantId, "DESKTOP_PROFILE_AVATAR_TENANT_INVALID");
+      requireIdentifier(fileId, "DESKTOP_PROFILE_AVATAR_FILE_INVALID");
+      const { actorId, accessToken } = await core.requireSession();
+      const [record, memberships] = await Promise.all([
+        core.client.getWorkspaceProfileV1(workspaceId, accessToken),
+        core.client.listWorkspacesV1(accessToken),
+      ]);
+      requireWorkspaceMembership(memberships, workspaceId);
+      const { avatar, tenantId: owner } = profileSummary(record, actorId);
+      if (owner !== tenantId || avatar?.tenantId !== tenantId || avatar.objectId !== fileId) {
+        throw new Error("DESKTOP_PROFILE_AVATAR_SCOPE_DENIED");
+      }
+      return { bearer: accessToken, tenantId };
+    },
+
+    async authorizeWorkspaceAvatar(workspaceId: string, tenantId: string, fileId: string) {
+      requireIdentifier(workspaceId, WORKSPACE_ID_INVALID);
+      requireIdentifier(tenantId, "DESKTOP_WORKSPACE_AVATAR_TENANT_INVALID");
+      requireIdentifier(fileId, "DESKTOP_WORKSPACE_AVATAR_FILE_INVALID");
+      const { accessToken } = await core.requireSession();
+      const [workspace, memberships] = await Promise.all([
+        core.client.getWorkspaceV1(workspaceId, accessToken),
+        core.client.listWorkspacesV1(accessToken),
+      ]);
+      requireWorkspaceMembership(memberships, workspaceId);
+      requireWorkspace(workspace);
+      const avatar =
+        workspace.id === workspaceId && workspace.avatar
+          ? avatarReference(workspace.avatar, workspace.tenantId, "DESKTOP_WORKSPACE_RESPONSE_INVALID")
+          : undefined;
+      if (avatar?.tenantId !== tenantId || avatar.objectId !== fileId) {
+        throw new Error("DESKTOP_WORKSPACE_AVATAR_SCOPE_DENIED");
+      }
+      return { bearer: accessToken, tenantId };
+    },
+  };
+}
+
+export type WorkspaceAuthorizations = ReturnType<typeof workspaceAuthorizations>;
