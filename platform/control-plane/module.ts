@@ -1,3 +1,4 @@
+import type { IncomingMessage, ServerResponse } from "node:http";
 import type { DatabaseSync } from "node:sqlite";
 import type { Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
 
@@ -55,12 +56,24 @@ export interface ControlPlane {
   readonly transaction: <Result>(action: () => Result) => Result;
 }
 
+/**
+ * What takes or gives bytes instead of records, by method and the beginning of the path. Nobody signs in
+ * here: the address is signed, and who answers checks that. A `Refusal` is answered as everywhere.
+ */
+export type ByteRoutes = Readonly<
+  Record<
+    `${"GET" | "PUT"} /${string}/`,
+    (url: URL, request: IncomingMessage, response: ServerResponse) => Promise<void>
+  >
+>;
+
 export interface ControlPlaneModule {
   readonly name: string;
   readonly operations: Readonly<Record<string, Operation>>;
   /** Run once each, in their order, when a database meets them for the first time. Never change one. */
   readonly migrations: readonly string[];
   readonly handlers: (plane: ControlPlane) => Readonly<Record<string, (...values: never[]) => unknown>>;
+  readonly byteRoutes?: (plane: ControlPlane) => ByteRoutes;
 }
 
 export const controlPlaneModule = <const Table extends Readonly<Record<string, Operation>>>(
