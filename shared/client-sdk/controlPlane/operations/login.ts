@@ -27,6 +27,12 @@ export interface ChallengeProof {
   readonly proof: string;
 }
 
+/** `details` of "IDENTITY_CODE_INVALID", with which `verifyEmailCodeV1` refuses a code. */
+export interface EmailCodeRefusal {
+  readonly reason: "MISMATCH" | "EXHAUSTED" | "EXPIRED";
+  readonly attemptsLeft?: number;
+}
+
 export const loginOperations = {
   requestEmailCodeV1: operation("POST /v1/email-codes", body<EmailCodeRequest>())
     .gives<EmailCodeChallenge>()

@@ -54,9 +54,3 @@ export const passwordLoginOperations = {
     body<RecoveryCompletion>(),
   ).open(),
 };
-
-/** `details` of "IDENTITY_CODE_INVALID", with which `verifyEmailCodeV1` refuses a code. */
-export interface EmailCodeRefusal {
-  readonly reason: "MISMATCH" | "EXHAUSTED" | "EXPIRED";
-  readonly attemptsLeft?: number;
-}
