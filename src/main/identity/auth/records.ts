@@ -6,16 +6,17 @@ import type {
   WorkspaceRecord,
 } from "@corvane/client-sdk/controlPlane/operations/workspaces.ts";
 import { normalizeProfileGender } from "@corvane/client-sdk/profile.ts";
-import {
-  hasControlCharacter,
-  hasExactKeys,
-  isCount,
-  isIdentifier,
-  isOneOf,
-  isRecord,
-} from "@corvane/client-sdk/values.ts";
+import { hasExactKeys, isCount, isIdentifier, isOneOf, isRecord } from "@corvane/client-sdk/values.ts";
+import { toWorkspaceSlug } from "@corvane/client-sdk/workspaceRules.ts";
 import { isSupportedLocale } from "@corvane/localization/locales.ts";
 import type { AvatarReference, SignedInWorkspace } from "../../../shared/authState.ts";
+import {
+  boundedText,
+  optionalText,
+  requireIdentifier,
+  validDate,
+  version,
+} from "../../../shared/fieldRules.ts";
 import type { DesktopAccountProfile } from "../../../shared/identity.ts";
 
 /**
@@ -26,37 +27,6 @@ import type { DesktopAccountProfile } from "../../../shared/identity.ts";
 function fail(code: string): never {
   throw new Error(code);
 }
-
-export function requireIdentifier(value: unknown, code: string): asserts value is string {
-  if (!isIdentifier(value)) fail(code);
-}
-
-/** One line of text, trimmed. */
-export function boundedText(value: unknown, maximum: number, code: string): string {
-  return optionalMemberText(value, maximum) ?? fail(code);
-}
-
-// oxlint-disable-next-line no-control-regex
-const NO_PLAIN_TEXT = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/;
-
-/** Text of any number of lines, trimmed; it may be empty. */
-export function optionalText(value: unknown, maximum: number, code: string): string {
-  const text = typeof value === "string" ? value.trim() : fail(code);
-  return text.length <= maximum && !NO_PLAIN_TEXT.test(text) ? text : fail(code);
-}
-
-/** What a directory says of a member counts only when it is one line of text. */
-export function optionalMemberText(value: unknown, maximum: number): string | undefined {
-  const text = typeof value === "string" ? value.trim() : "";
-  return text !== "" && text.length <= maximum && !hasControlCharacter(text) ? text : undefined;
-}
-
-export function version(value: unknown, code: string): number {
-  return isCount(value) ? value : fail(code);
-}
-
-export const validDate = (value: unknown): value is string =>
-  typeof value === "string" && value.trim() !== "" && Number.isFinite(Date.parse(value));
 
 const WORKSPACE_INVALID = "DESKTOP_WORKSPACE_RESPONSE_INVALID";
 
@@ -128,11 +98,7 @@ export function requireWorkspaceMembership(
 }
 
 export function workspaceSlug(text: string): string {
-  const slug = text
-    .trim()
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, "-")
-    .replace(/^-|-$/g, "");
+  const slug = toWorkspaceSlug(text);
   return slug !== "" && slug.length <= 63 ? slug : fail("DESKTOP_WORKSPACE_SLUG_INVALID");
 }
 

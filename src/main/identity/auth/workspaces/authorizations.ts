@@ -1,13 +1,8 @@
 import type { DesktopAuthState } from "../../../../shared/authState.ts";
+import { requireIdentifier } from "../../../../shared/fieldRules.ts";
 import { currentWorkbenchAccess } from "../../ownerAccess.ts";
 import type { DesktopAuthCore } from "../core.ts";
-import {
-  avatarReference,
-  profileSummary,
-  requireIdentifier,
-  requireWorkspace,
-  requireWorkspaceMembership,
-} from "../records.ts";
+import { avatarReference, profileSummary, requireWorkspace, requireWorkspaceMembership } from "../records.ts";
 
 /** What other services need to act for the account in a workspace. */
 

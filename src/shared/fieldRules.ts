@@ -1,0 +1,38 @@
+import { hasControlCharacter, isCount, isIdentifier } from "@corvane/client-sdk/values.ts";
+
+/** Rules for single fields of records from outside. What breaks one fails with the caller's own code. */
+
+function fail(code: string): never {
+  throw new Error(code);
+}
+
+export function requireIdentifier(value: unknown, code: string): asserts value is string {
+  if (!isIdentifier(value)) fail(code);
+}
+
+/** One line of text, trimmed. */
+export function boundedText(value: unknown, maximum: number, code: string): string {
+  return optionalMemberText(value, maximum) ?? fail(code);
+}
+
+// oxlint-disable-next-line no-control-regex
+const NO_PLAIN_TEXT = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/;
+
+/** Text of any number of lines, trimmed; it may be empty. */
+export function optionalText(value: unknown, maximum: number, code: string): string {
+  const text = typeof value === "string" ? value.trim() : fail(code);
+  return text.length <= maximum && !NO_PLAIN_TEXT.test(text) ? text : fail(code);
+}
+
+/** What a directory says of a member counts only when it is one line of text. */
+export function optionalMemberText(value: unknown, maximum: number): string | undefined {
+  const text = typeof value === "string" ? value.trim() : "";
+  return text !== "" && text.length <= maximum && !hasControlCharacter(text) ? text : undefined;
+}
+
+export function version(value: unknown, code: string): number {
+  return isCount(value) ? value : fail(code);
+}
+
+export const validDate = (value: unknown): value is string =>
+  typeof value === "string" && value.trim() !== "" && Number.isFinite(Date.parse(value));
