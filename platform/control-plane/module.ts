@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
-import type { DatabaseSync } from "node:sqlite";
+import type { DatabaseSync, SQLTagStore } from "node:sqlite";
 import type { Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
 
 /**
@@ -9,13 +9,13 @@ import type { Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
  *       name: "notes",
  *       operations: noteOperations,
  *       migrations: [`CREATE TABLE notes (…) STRICT`],
- *       handlers: ({ database, now }) => ({
+ *       handlers: ({ sql, now }) => ({
  *         renameNoteV1: (caller, noteId, tag, change) => …,
  *       }),
  *     });
  *
  * Handlers get who asks and then the operation's arguments, in the order of the client. Path, query and
- * entity tag come as texts, empty when left out; a body is whatever was sent.
+ * entity tag come as texts, empty when left out; a body is whatever was sent. `modules.ts` lists them all.
  */
 
 /** Whose access token came with the request; an open operation has nobody. */
@@ -46,9 +46,13 @@ export type OperationHandlers<Table> = {
     : never;
 };
 
-/** What all modules share. Nothing in it survives a restart but the database. */
+/** What all modules share. Only the database and the data folder survive a restart. */
 export interface ControlPlane {
   readonly database: DatabaseSync;
+  /** Asks the database with values in their places, sql.get`… WHERE id = ${id}`, and keeps the statement. */
+  readonly sql: SQLTagStore;
+  /** For what is too large for the database. */
+  readonly dataRoot: string;
   readonly now: () => number;
   /** Where clients reach it, without a slash at the end. */
   readonly baseUrl: () => string;
@@ -62,7 +66,7 @@ export interface ControlPlane {
  */
 export type ByteRoutes = Readonly<
   Record<
-    `${"GET" | "PUT"} /${string}/`,
+    `${"GET" | "PUT"} /${string}`,
     (url: URL, request: IncomingMessage, response: ServerResponse) => Promise<void>
   >
 >;
@@ -74,6 +78,8 @@ export interface ControlPlaneModule {
   readonly migrations: readonly string[];
   readonly handlers: (plane: ControlPlane) => Readonly<Record<string, (...values: never[]) => unknown>>;
   readonly byteRoutes?: (plane: ControlPlane) => ByteRoutes;
+  /** Whose access token this is, for modules that issue some. */
+  readonly authenticate?: (plane: ControlPlane) => (token: string) => Caller | undefined;
 }
 
 export const controlPlaneModule = <const Table extends Readonly<Record<string, Operation>>>(

@@ -1,0 +1,49 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import type { AddressInfo, Server } from "node:net";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { openDatabase } from "./database.ts";
+import type { ControlPlane, ControlPlaneModule } from "./module.ts";
+import { modules as allModules } from "./modules.ts";
+import { createControlPlaneServer } from "./server.ts";
+
+export interface ControlPlaneOptions {
+  /** Where everything is kept; nothing outlives the control plane without it. */
+  readonly dataRoot?: string;
+  readonly now?: () => number;
+  readonly modules?: readonly ControlPlaneModule[];
+}
+
+export interface RunningControlPlane extends ControlPlane {
+  /** On a port of this machine, a free one for 0, or on a socket that already waits there. */
+  readonly listen: (place: number | Server) => Promise<void>;
+  readonly close: () => Promise<void>;
+}
+
+export function createControlPlane(options: ControlPlaneOptions = {}): RunningControlPlane {
+  const { modules = allModules, now = Date.now } = options;
+  const dataRoot = options.dataRoot ?? mkdtempSync(path.join(tmpdir(), "corvane-control-plane-"));
+  const { database, sql, transaction } = openDatabase(options.dataRoot, modules);
+  const baseUrl = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const plane: ControlPlane = { database, sql, transaction, dataRoot, now, baseUrl };
+  const server = createControlPlaneServer(plane, modules);
+  return {
+    ...plane,
+    listen: async (place) => {
+      const { promise, resolve, reject } = Promise.withResolvers<void>();
+      server.once("listening", resolve).once("error", reject);
+      if (typeof place === "number") server.listen(place, "127.0.0.1");
+      else server.listen(place);
+      await promise;
+      server.off("error", reject);
+    },
+    close: async () => {
+      const closed = Promise.withResolvers<void>();
+      server.close(() => closed.resolve());
+      server.closeAllConnections();
+      await closed.promise;
+      database.close();
+      if (options.dataRoot === undefined) rmSync(dataRoot, { recursive: true, force: true });
+    },
+  };
+}

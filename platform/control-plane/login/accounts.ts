@@ -1,0 +1,60 @@
+import { randomUUID } from "node:crypto";
+import type { ControlPlane } from "../module.ts";
+
+/**
+ * Whom a login belongs to. Everything else that is known of a person hangs on this record: tables that
+ * refer to it with ON DELETE CASCADE are cleared with it.
+ */
+export const accountMigration = `
+  CREATE TABLE accounts (
+    id TEXT PRIMARY KEY,
+    tenant_id TEXT NOT NULL,
+    email TEXT NOT NULL UNIQUE,
+    disabled INTEGER NOT NULL DEFAULT 0,
+    created_at INTEGER NOT NULL
+  ) STRICT`;
+
+export interface Account {
+  /** The actor's id. */
+  readonly id: string;
+  readonly tenantId: string;
+  /** In lower case. */
+  readonly email: string;
+  readonly isDisabled: boolean;
+}
+
+type Row = Readonly<Record<string, unknown>> | undefined;
+
+const accountFrom = (row: Row): Account | undefined =>
+  row && {
+    id: row["id"] as string,
+    tenantId: row["tenant_id"] as string,
+    email: row["email"] as string,
+    isDisabled: row["disabled"] === 1,
+  };
+
+export const findAccount = ({ sql }: ControlPlane, actorId: string): Account | undefined =>
+  accountFrom(sql.get`SELECT * FROM accounts WHERE id = ${actorId}`);
+
+export const findAccountByEmail = ({ sql }: ControlPlane, email: string): Account | undefined =>
+  accountFrom(sql.get`SELECT * FROM accounts WHERE email = ${email.toLowerCase()}`);
+
+export function createAccount({ sql, now }: ControlPlane, email: string): Account {
+  const account = { id: randomUUID(), tenantId: randomUUID(), email: email.toLowerCase(), isDisabled: false };
+  sql.run`INSERT INTO accounts (id, tenant_id, email, created_at)
+    VALUES (${account.id}, ${account.tenantId}, ${account.email}, ${now()})`;
+  return account;
+}
+
+/** Signs the account out everywhere, for good. */
+export function disableAccount({ sql, transaction }: ControlPlane, actorId: string): void {
+  transaction(() => {
+    sql.run`UPDATE accounts SET disabled = 1 WHERE id = ${actorId}`;
+    sql.run`DELETE FROM login_sessions WHERE actor_id = ${actorId}`;
+  });
+}
+
+/** The address can be used for a new account. */
+export function deleteAccount({ sql }: ControlPlane, actorId: string): void {
+  sql.run`DELETE FROM accounts WHERE id = ${actorId}`;
+}

@@ -1,0 +1,116 @@
+import { hash, randomBytes, randomUUID } from "node:crypto";
+import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
+import { CLIENT_TOKEN_PREFIX, REFRESH_TOKEN_PREFIX } from "@corvane/client-sdk/redaction.ts";
+import { Refusal, type Caller, type ControlPlane } from "../module.ts";
+
+/**
+ * A login session has pairs of tokens, of which only the hashes are kept. Each refresh issues a new pair.
+ * Its answer may get lost, so the old refresh token stays good until a token of a new pair has been used:
+ * from then on the client has that one, and whoever comes with an older refresh token has stolen it or was
+ * stolen from. That ends the session.
+ */
+export const sessionMigration = `
+  CREATE TABLE login_sessions (
+    id TEXT PRIMARY KEY,
+    actor_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    version INTEGER NOT NULL,
+    created_at INTEGER NOT NULL
+  ) STRICT;
+  CREATE INDEX login_sessions_of_account ON login_sessions (actor_id);
+  CREATE TABLE login_tokens (
+    access_hash TEXT PRIMARY KEY,
+    refresh_hash TEXT NOT NULL UNIQUE,
+    session_id TEXT NOT NULL REFERENCES login_sessions ON DELETE CASCADE,
+    state TEXT NOT NULL CHECK (state IN ('ISSUED', 'USED', 'REPLACED')),
+    access_expires_at INTEGER NOT NULL,
+    refresh_expires_at INTEGER NOT NULL
+  ) STRICT, WITHOUT ROWID;
+  CREATE INDEX login_tokens_of_session ON login_tokens (session_id);
+  CREATE INDEX login_tokens_by_end ON login_tokens (refresh_expires_at)`;
+
+const ACCESS_MS = 15 * 60_000;
+const REFRESH_MS = 30 * 24 * 60 * 60_000;
+
+const newToken = (prefix: string) => prefix + randomBytes(32).toString("base64url");
+/** Tokens are random enough to need no more than this. */
+const hashOf = (token: string) => hash("sha256", token);
+
+/** How long access tokens of this control plane are good, if not as long as usual. */
+const accessLifetimes = new WeakMap<ControlPlane, number>();
+
+export const limitAccessTokens = (plane: ControlPlane, milliseconds: number) =>
+  void accessLifetimes.set(plane, milliseconds);
+
+function issueTokens(plane: ControlPlane, sessionId: string, actorId: string, version: number): LoginSession {
+  const { sql, now } = plane;
+  const accessToken = newToken(CLIENT_TOKEN_PREFIX);
+  const refreshToken = newToken(REFRESH_TOKEN_PREFIX);
+  const accessExpiresAt = now() + (accessLifetimes.get(plane) ?? ACCESS_MS);
+  const refreshExpiresAt = now() + REFRESH_MS;
+  sql.run`INSERT INTO login_tokens
+    VALUES (${hashOf(accessToken)}, ${hashOf(refreshToken)}, ${sessionId}, 'ISSUED', ${accessExpiresAt}, ${refreshExpiresAt})`;
+  return {
+    sessionId,
+    actorId,
+    accessToken,
+    refreshToken,
+    accessExpiresAt: new Date(accessExpiresAt).toISOString(),
+    refreshExpiresAt: new Date(refreshExpiresAt).toISOString(),
+    version,
+  };
+}
+
+export function openLoginSession(plane: ControlPlane, actorId: string): LoginSession {
+  const { sql, now, transaction } = plane;
+  const sessionId = randomUUID();
+  return transaction(() => {
+    sql.run`DELETE FROM login_tokens WHERE refresh_expires_at <= ${now()}`;
+    sql.run`DELETE FROM login_sessions WHERE id NOT IN (SELECT session_id FROM login_tokens)`;
+    sql.run`INSERT INTO login_sessions VALUES (${sessionId}, ${actorId}, 1, ${now()})`;
+    return issueTokens(plane, sessionId, actorId, 1);
+  });
+}
+
+export function endLoginSession({ sql }: ControlPlane, sessionId: string): void {
+  sql.run`DELETE FROM login_sessions WHERE id = ${sessionId}`;
+}
+
+/** The client has these tokens, so it needs no others. */
+function settle({ sql }: ControlPlane, sessionId: string, accessHash: string): void {
+  sql.run`UPDATE login_tokens SET state = iif(access_hash = ${accessHash}, 'USED', 'REPLACED')
+    WHERE session_id = ${sessionId}`;
+}
+
+export function callerOf(plane: ControlPlane, accessToken: string): Caller | undefined {
+  if (!accessToken.startsWith(CLIENT_TOKEN_PREFIX)) return undefined;
+  const accessHash = hashOf(accessToken);
+  const row = plane.sql.get`SELECT session_id, actor_id, state
+    FROM login_tokens JOIN login_sessions ON id = session_id
+    WHERE access_hash = ${accessHash} AND access_expires_at > ${plane.now()}`;
+  if (!row) return undefined;
+  const sessionId = row["session_id"] as string;
+  if (row["state"] === "ISSUED") settle(plane, sessionId, accessHash);
+  return { actorId: row["actor_id"] as string, sessionId };
+}
+
+export function refreshLoginSession(plane: ControlPlane, refreshToken: string): LoginSession {
+  const { sql, now, transaction } = plane;
+  const refused = new Refusal(401, "IDENTITY_TOKEN_INVALID");
+  const session = transaction(() => {
+    const row = sql.get`SELECT access_hash, session_id, actor_id, version, state
+      FROM login_tokens JOIN login_sessions ON id = session_id
+      WHERE refresh_hash = ${hashOf(refreshToken)} AND refresh_expires_at > ${now()}`;
+    if (!row) return undefined;
+    const sessionId = row["session_id"] as string;
+    if (row["state"] === "REPLACED") {
+      endLoginSession(plane, sessionId);
+      return undefined;
+    }
+    if (row["state"] === "ISSUED") settle(plane, sessionId, row["access_hash"] as string);
+    const version = (row["version"] as number) + 1;
+    sql.run`UPDATE login_sessions SET version = ${version} WHERE id = ${sessionId}`;
+    return issueTokens(plane, sessionId, row["actor_id"] as string, version);
+  });
+  if (!session) throw refused;
+  return session;
+}

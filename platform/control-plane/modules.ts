@@ -1,0 +1,5 @@
+import { login } from "./login/login.ts";
+import type { ControlPlaneModule } from "./module.ts";
+
+/** Every subsystem, in an order in which none refers to the tables of a later one. */
+export const modules: readonly ControlPlaneModule[] = [login];
