@@ -1,0 +1,45 @@
+import { createOperationClient } from "../controlPlane/client.ts";
+import { ControlPlaneFailure } from "../controlPlane/failure.ts";
+import { passwordLoginOperations } from "../controlPlane/operations/passwordLogin.ts";
+import { failureText } from "../failures.ts";
+import { isRecord } from "../values.ts";
+import type { LoginPolicy, PasswordCredentials, PuzzleAnswer, RecoveryCompletion } from "./types.ts";
+
+const unavailable = (cause: unknown) => new ControlPlaneFailure("IDENTITY_SERVICE_UNAVAILABLE", { cause });
+
+/** Refusals say why; all else is to the user one thing: nobody could be asked. */
+async function told<Answer>(answer: Promise<Answer>): Promise<Answer> {
+  try {
+    return await answer;
+  } catch (failure) {
+    throw failureText(failure).startsWith("CONTROL_PLANE_") ? unavailable(failure) : failure;
+  }
+}
+
+function readPolicy(policy: LoginPolicy): LoginPolicy {
+  if (isRecord(policy) && Array.isArray(policy.loginMethods)) return policy;
+  throw unavailable(new ControlPlaneFailure("CONTROL_PLANE_RESPONSE_INVALID"));
+}
+
+/** The context names one run of the application; a solved puzzle counts only there. */
+export function createProductPasswordLoginClient(rootUrl: string, fetchImpl: typeof fetch, version?: string) {
+  const client = createOperationClient(passwordLoginOperations, {
+    baseUrl: rootUrl,
+    surface: "desktop",
+    fetch: fetchImpl,
+    ...(version !== undefined && { clientVersion: version }),
+  });
+  return {
+    policy: async () => readPolicy(await told(client.policy())),
+    puzzle: (username: string, context: string) => told(client.puzzle({ username }, context)),
+    verifyPuzzle: (answer: PuzzleAnswer, context: string) => told(client.verifyPuzzle(answer, context)),
+    login: (credentials: PasswordCredentials, context: string) => told(client.login(credentials, context)),
+    requestRecovery: (account: string, clientFingerprint: string) =>
+      told(client.requestRecovery({ account, clientFingerprint })),
+    verifyRecovery: (challengeId: string, proof: string) =>
+      told(client.verifyRecovery({ challengeId, proof })),
+    completeRecovery: (completion: RecoveryCompletion) => told(client.completeRecovery(completion)),
+  };
+}
+
+export type ProductPasswordLoginClient = ReturnType<typeof createProductPasswordLoginClient>;

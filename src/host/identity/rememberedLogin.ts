@@ -1,0 +1,108 @@
+import { readFile, rm } from "node:fs/promises";
+import { isRecord } from "@corvane/client-sdk/values.ts";
+import type { ShellSecrets } from "../../../platform/desktop-shell/index.ts";
+import type { RememberedLoginStore } from "../../main/identity/auth/login/rememberedLogin.ts";
+import { createSerialQueue } from "../../shared/serialQueue.ts";
+import { writeFileAtomically } from "../files/atomicWrite.ts";
+
+interface RememberedLogin {
+  readonly account?: string | undefined;
+  /** Sealed by the system together with its account name, so that no other name can use it. */
+  readonly encryptedPassword?: string | undefined;
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+const textOrNothing = (value: unknown) => (typeof value === "string" ? value : undefined);
+
+/** The last login at one control plane; the file exists only while there is something to remember. */
+export class LocalDesktopRememberedLoginStore implements RememberedLoginStore {
+  readonly #file: string;
+  readonly #secrets: ShellSecrets | undefined;
+  readonly #inOrder = createSerialQueue();
+
+  constructor(file: string, secrets?: ShellSecrets) {
+    this.#file = file;
+    this.#secrets = secrets;
+  }
+
+  async passwordAvailable(): Promise<boolean> {
+    return (await this.#openSecrets()) !== undefined;
+  }
+
+  readAccount(): Promise<string | undefined> {
+    return this.#inOrder(async () => (await this.#read()).account);
+  }
+
+  async readPassword(username: string): Promise<string | undefined> {
+    const { encryptedPassword } = await this.#inOrder(() => this.#read());
+    if (encryptedPassword === undefined) return undefined;
+    try {
+      const secrets = await this.#openSecrets();
+      const sealed = parse((await secrets?.decrypt(Buffer.from(encryptedPassword, "base64"))) ?? "");
+      return isRecord(sealed) && sealed["username"] === username
+        ? textOrNothing(sealed["password"])
+        : undefined;
+    } catch {
+      // The user can still type it.
+      return undefined;
+    }
+  }
+
+  save(username: string, rememberAccount: boolean, password?: string): Promise<void> {
+    return this.#change(async () => ({
+      account: rememberAccount ? username : undefined,
+      encryptedPassword: password ? await this.#seal(username, password) : undefined,
+    }));
+  }
+
+  clear(removeAccount: boolean, removePassword: boolean): Promise<void> {
+    return this.#change(({ account, encryptedPassword }) => ({
+      account: removeAccount ? undefined : account,
+      encryptedPassword: removePassword ? undefined : encryptedPassword,
+    }));
+  }
+
+  async #openSecrets(): Promise<ShellSecrets | undefined> {
+    return (await this.#secrets?.available()) ? this.#secrets : undefined;
+  }
+
+  async #seal(username: string, password: string): Promise<string | undefined> {
+    try {
+      const secrets = await this.#openSecrets();
+      const sealed = await secrets?.encrypt(JSON.stringify({ username, password }));
+      return sealed && Buffer.from(sealed).toString("base64");
+    } catch {
+      return undefined;
+    }
+  }
+
+  async #read(): Promise<RememberedLogin> {
+    const text = await readFile(this.#file, "utf8").catch((failure: NodeJS.ErrnoException) => {
+      if (failure.code === "ENOENT") return "";
+      throw failure;
+    });
+    const stored = parse(text);
+    if (!isRecord(stored)) return {};
+    return {
+      account: textOrNothing(stored["account"]),
+      encryptedPassword: textOrNothing(stored["encryptedPassword"]),
+    };
+  }
+
+  #change(next: (old: RememberedLogin) => RememberedLogin | Promise<RememberedLogin>): Promise<void> {
+    return this.#inOrder(async () => {
+      const old = await this.#read();
+      const { account, encryptedPassword } = await next(old);
+      if (account === old.account && encryptedPassword === old.encryptedPassword) return;
+      if (account === undefined && encryptedPassword === undefined) await rm(this.#file, { force: true });
+      else await writeFileAtomically(this.#file, JSON.stringify({ account, encryptedPassword }));
+    });
+  }
+}

@@ -1,0 +1,73 @@
+import type { EmailCodeRequest } from "@corvane/client-sdk/controlPlane/operations/login.ts";
+import { isRecord, textOf } from "@corvane/client-sdk/values.ts";
+import type { DesktopAuthState } from "../../../../shared/authState.ts";
+import { validDate } from "../../../../shared/fieldRules.ts";
+import type { DesktopEmailCodeChallenge } from "../../../../shared/identity.ts";
+import type { DesktopAuthCore } from "../core.ts";
+import { desktopAuthFailure } from "../failures.ts";
+import { validateSession } from "../records.ts";
+import type { DevelopmentCodeReader } from "./developmentCodes.ts";
+
+const isChallengeId = textOf(/^[A-Za-z0-9][A-Za-z0-9._:-]{0,199}$/);
+const isCode = textOf(/^\d{6}$/);
+const isEmailAddress = textOf(/^[^\s@]+@[^\s@]+\.[^\s@]+$/);
+
+const MAXIMUM_EMAIL_LENGTH = 254;
+
+function emailAddress(typed: string): string {
+  const email = typed.trim().toLowerCase();
+  if (email.length > MAXIMUM_EMAIL_LENGTH || !isEmailAddress(email)) {
+    throw new Error("DESKTOP_AUTH_EMAIL_INVALID");
+  }
+  return email;
+}
+
+function challenge(answer: unknown, email: string): DesktopEmailCodeChallenge {
+  const { challengeId, expiresAt, resendAt } = isRecord(answer) ? answer : {};
+  if (!isChallengeId(challengeId) || !validDate(expiresAt) || !validDate(resendAt)) {
+    throw new Error("DESKTOP_AUTH_CHALLENGE_INVALID");
+  }
+  return { challengeId, email, expiresAt, resendAt };
+}
+
+/** Signing in with a code that goes to an e-mail address. */
+export function emailCodeOperations(
+  core: DesktopAuthCore,
+  readDevelopmentCode: DevelopmentCodeReader | undefined,
+) {
+  const { client } = core;
+
+  async function withDevelopmentCode(sent: DesktopEmailCodeChallenge): Promise<DesktopEmailCodeChallenge> {
+    const developmentCode = await readDevelopmentCode?.(sent.challengeId).catch(() => undefined);
+    return isCode(developmentCode) ? { ...sent, developmentCode } : sent;
+  }
+
+  const sendCode =
+    (send: (request: EmailCodeRequest) => Promise<unknown>) =>
+    async (address: string): Promise<DesktopEmailCodeChallenge> => {
+      const email = emailAddress(address);
+      try {
+        const clientFingerprint = await core.fingerprint();
+        return await withDevelopmentCode(challenge(await send({ email, clientFingerprint }), email));
+      } catch (failure) {
+        throw desktopAuthFailure(failure);
+      }
+    };
+
+  return {
+    requestCode: sendCode(client.requestEmailCodeV1),
+    resendCode: sendCode(client.resendEmailCodeV1),
+
+    async verifyCode(challengeId: string, proof: string): Promise<DesktopAuthState> {
+      if (!isChallengeId(challengeId) || !isCode(proof)) throw new Error("DESKTOP_AUTH_PROOF_INVALID");
+      const session = await client
+        .verifyEmailCodeV1({ challengeId, proof })
+        .then(validateSession)
+        .catch((failure: unknown) => {
+          throw desktopAuthFailure(failure);
+        });
+      await core.adoptSession(session);
+      return core.status();
+    },
+  };
+}
