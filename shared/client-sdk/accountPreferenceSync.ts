@@ -67,3 +67,7 @@ export function startAccountPreferenceSync({
     },
   };
 }
+
+/** Differs whenever anything in these records does; pages only compare it with the one before. */
+export const accountPreferenceSyncKey = (...records: readonly (object | undefined)[]): string =>
+  JSON.stringify(records);

@@ -52,6 +52,19 @@ export interface DesktopAccountProfile {
   readonly employeeNumber?: string;
 }
 
+export interface DesktopProfileUpdate {
+  readonly displayName: string;
+  readonly workspaceId?: string;
+  /** Of the membership whose name the page has shown. */
+  readonly memberVersion?: number;
+  readonly locale?: Locale;
+  readonly appearance?: Appearance;
+  readonly gender?: Gender;
+  /** Empty for none. */
+  readonly avatarPreset?: string;
+  readonly avatar?: DesktopAvatarUpload;
+}
+
 export interface DesktopAccountPreferences extends DesktopAccountProfile {
   readonly sendBehavior?: "COMMAND_ENTER" | "ENTER";
   /** The same as long as nothing has changed. */
@@ -66,6 +79,20 @@ export const PERSONAL_TOKEN_SCOPES = [
 ] as const;
 
 export type PersonalTokenScope = (typeof PERSONAL_TOKEN_SCOPES)[number];
+
+/** Whether these are scopes, at least one and none twice. */
+export function isPersonalTokenScopes(given: readonly string[]): given is readonly PersonalTokenScope[] {
+  const known = PERSONAL_TOKEN_SCOPES.filter((scope) => given.includes(scope));
+  return known.length > 0 && known.length === given.length;
+}
+
+export const PERSONAL_TOKEN_DAYS = [30, 90, 365] as const;
+
+export interface DesktopPersonalTokenRequest {
+  readonly name: string;
+  readonly scopes: readonly PersonalTokenScope[];
+  readonly expiryDays: (typeof PERSONAL_TOKEN_DAYS)[number];
+}
 
 export interface DesktopPersonalToken {
   readonly id: string;

@@ -11,7 +11,8 @@ import { hasExactKeys, textOf } from "@corvane/client-sdk/values.ts";
 import { supportedLocales } from "@corvane/localization/locales.ts";
 import type { DesktopAuthState } from "../authState.ts";
 import {
-  PERSONAL_TOKEN_SCOPES,
+  isPersonalTokenScopes,
+  PERSONAL_TOKEN_DAYS,
   type DesktopAccountPreferences,
   type DesktopAccountProfile,
   type DesktopAccountSettings,
@@ -85,16 +86,14 @@ const profileUpdate = wholeRecord(
   avatar,
 );
 
-function readScopes(payload: unknown, key: string): (typeof PERSONAL_TOKEN_SCOPES)[number][] {
-  const given = readStringArray(payload, key);
-  const scopes = PERSONAL_TOKEN_SCOPES.filter((scope) => given.includes(scope));
-  // As many known ones as given means that none is unknown or stands there twice.
-  return scopes.length === given.length ? (given as typeof scopes) : refusePayload();
+function readScopes(payload: unknown, key: string) {
+  const scopes = readStringArray(payload, key);
+  return isPersonalTokenScopes(scopes) ? scopes : refusePayload();
 }
 
-function readExpiryDays(payload: unknown, key: string): 30 | 90 | 365 {
+function readExpiryDays(payload: unknown, key: string) {
   const days = readNumber(payload, key);
-  return days === 30 || days === 90 || days === 365 ? days : refusePayload();
+  return PERSONAL_TOKEN_DAYS.find((allowed) => allowed === days) ?? refusePayload();
 }
 
 const tokenRequest = wholeRecord(

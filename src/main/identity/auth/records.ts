@@ -51,7 +51,7 @@ export const isDesktopAuthSession = (value: unknown): value is LoginSession =>
   SESSION_TEXTS.every((key) => typeof value[key] === "string") &&
   isCount(value["version"]);
 
-const isToken = (value: unknown) =>
+export const isToken = (value: unknown): value is string =>
   typeof value === "string" && value.length >= 16 && !/[\0\r\n]/.test(value);
 
 export function validateSession(session: LoginSession): LoginSession {
@@ -64,8 +64,10 @@ export function validateSession(session: LoginSession): LoginSession {
   return isValid ? session : fail("DESKTOP_AUTH_SESSION_INVALID");
 }
 
-/** A refresh keeps the logical session; a new login makes a new one. */
-export const sameLogicalSession = (one: LoginSession, other: LoginSession): boolean =>
+/** A refresh keeps it; a new login makes a new one. */
+export type LogicalSession = Pick<LoginSession, "actorId" | "sessionId">;
+
+export const sameLogicalSession = (one: LogicalSession, other: LogicalSession): boolean =>
   one.sessionId === other.sessionId && one.actorId === other.actorId;
 
 /** Every refresh makes a new version, as it replaces the refresh token. */

@@ -1,0 +1,49 @@
+import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
+import type {
+  MemberRecord,
+  MembershipsRecord,
+} from "@corvane/client-sdk/controlPlane/operations/workspaces.ts";
+import { version } from "../../../../shared/fieldRules.ts";
+import type { DesktopAccountProfile } from "../../../../shared/identity.ts";
+import type { DesktopAuthCore } from "../core.ts";
+import { requireWorkspaceMembership } from "../records.ts";
+
+/** The account as a member of one of its workspaces. */
+
+const UNAVAILABLE = "DESKTOP_PROFILE_MEMBER_UNAVAILABLE";
+
+/** The workspace that is meant where none is named; none for an account that has none. */
+export function workspaceInScope(
+  core: DesktopAuthCore,
+  session: LoginSession,
+  memberships: MembershipsRecord,
+  requested: string | undefined,
+): string | undefined {
+  const workspaceId =
+    requested ?? core.desktopWorkspaceId(session) ?? memberships.current?.workspaceId ?? undefined;
+  return workspaceId && requireWorkspaceMembership(memberships, workspaceId).workspaceId;
+}
+
+export function requireOwnMember(members: readonly MemberRecord[], actorId: string): MemberRecord {
+  const member = members.find((each) => each.actorId === actorId);
+  if (!member) throw new Error(UNAVAILABLE);
+  return member;
+}
+
+/** The profile with what the workspace says of the member, who may have no name there. */
+export function profileInWorkspace(
+  profile: DesktopAccountProfile,
+  workspaceId: string,
+  member: MemberRecord,
+  accountName = profile.displayName,
+): DesktopAccountProfile {
+  const { phoneNumber, employeeNumber } = member;
+  return {
+    ...profile,
+    displayName: member.displayName || accountName,
+    workspaceId,
+    memberVersion: version(member.version, UNAVAILABLE),
+    ...(phoneNumber && { phoneNumber }),
+    ...(employeeNumber && { employeeNumber }),
+  };
+}

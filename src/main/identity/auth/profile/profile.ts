@@ -1,0 +1,33 @@
+import type { DesktopAuthState } from "../../../../shared/authState.ts";
+import { version } from "../../../../shared/fieldRules.ts";
+import type { DesktopAuthCore } from "../core.ts";
+import { profileSummary, strongVersion } from "../records.ts";
+import { profileReading } from "./reading.ts";
+import { personalTokens } from "./tokens.ts";
+import { profileUpdating } from "./updating.ts";
+
+const RESPONSE_INVALID = "DESKTOP_PROFILE_RESPONSE_INVALID";
+
+/** The account itself: its profile, its tokens for programs, and its end. */
+export function profileOperations(core: DesktopAuthCore) {
+  async function closeAccount(operation: "disableAccountV1" | "deleteAccountV1"): Promise<DesktopAuthState> {
+    const { actorId, accessToken } = await core.requireSession();
+    const profile = await core.client.getProfileV1(accessToken);
+    profileSummary(profile, actorId);
+    const tag = strongVersion(version(profile.version, RESPONSE_INVALID));
+    const { id } = await core.client[operation](tag, actorId, accessToken);
+    if (id !== actorId) throw new Error(RESPONSE_INVALID);
+    await core.dropSession();
+    return { authenticated: false };
+  }
+
+  return {
+    ...profileReading(core),
+    ...profileUpdating(core),
+    ...personalTokens(core),
+    disableAccount: () => closeAccount("disableAccountV1"),
+    deleteAccount: () => closeAccount("deleteAccountV1"),
+  };
+}
+
+export type ProfileOperations = ReturnType<typeof profileOperations>;

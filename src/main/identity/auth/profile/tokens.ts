@@ -1,0 +1,106 @@
+import type {
+  IssuedTokenRecord,
+  PersonalTokenRecord,
+} from "@corvane/client-sdk/controlPlane/operations/account.ts";
+import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
+import { boundedText, requireIdentifier, validDate, version } from "../../../../shared/fieldRules.ts";
+import {
+  isPersonalTokenScopes,
+  PERSONAL_TOKEN_DAYS,
+  type DesktopIssuedPersonalToken,
+  type DesktopPersonalToken,
+  type DesktopPersonalTokenRequest,
+  type PersonalTokenScope,
+} from "../../../../shared/identity.ts";
+import type { DesktopAuthCore } from "../core.ts";
+import { isToken, strongVersion } from "../records.ts";
+
+const RESPONSE_INVALID = "DESKTOP_PERSONAL_TOKEN_RESPONSE_INVALID";
+const DAY_MS = 86_400_000;
+const RENEWAL_DAYS = 30;
+
+function requireScopes(scopes: readonly string[]): readonly PersonalTokenScope[] {
+  if (!isPersonalTokenScopes(scopes)) throw new Error("DESKTOP_PERSONAL_TOKEN_SCOPE_INVALID");
+  return scopes;
+}
+
+function requireDate(value: unknown): string {
+  if (!validDate(value)) throw new Error(RESPONSE_INVALID);
+  return value;
+}
+
+/** What a token and its summary have in common. */
+function tokenFields({ id, scopes, expiresAt, version: number }: PersonalTokenRecord | IssuedTokenRecord) {
+  requireIdentifier(id, RESPONSE_INVALID);
+  return {
+    id,
+    scopes: requireScopes(scopes),
+    expiresAt: requireDate(expiresAt),
+    version: version(number, RESPONSE_INVALID),
+  };
+}
+
+export function personalTokenSummary(token: PersonalTokenRecord): DesktopPersonalToken {
+  const { lastUsedAt, revokedAt } = token;
+  return {
+    ...tokenFields(token),
+    name: boundedText(token.name, 100, RESPONSE_INVALID),
+    createdAt: requireDate(token.createdAt),
+    ...(typeof lastUsedAt === "string" && { lastUsedAt: requireDate(lastUsedAt) }),
+    ...(typeof revokedAt === "string" && { revokedAt: requireDate(revokedAt) }),
+  };
+}
+
+function issuedPersonalToken(issued: IssuedTokenRecord): DesktopIssuedPersonalToken {
+  const { token } = issued;
+  if (!isToken(token) || token.length > 4096) throw new Error(RESPONSE_INVALID);
+  return { ...tokenFields(issued), token };
+}
+
+/** Tokens with which programs act for the account. */
+export function personalTokens(core: DesktopAuthCore) {
+  const { client } = core;
+
+  const expiry = (days: number) => new Date(core.now() + days * DAY_MS).toISOString();
+
+  async function find(tokenId: string): Promise<{ session: LoginSession; token: DesktopPersonalToken }> {
+    requireIdentifier(tokenId, "DESKTOP_PERSONAL_TOKEN_ID_INVALID");
+    const session = await core.requireSession();
+    const tokens = await client.listPersonalTokensV1(session.accessToken);
+    const token = tokens.find(({ id }) => id === tokenId);
+    if (!token) throw new Error("DESKTOP_PERSONAL_TOKEN_NOT_FOUND");
+    return { session, token: personalTokenSummary(token) };
+  }
+
+  return {
+    async createPersonalToken(request: DesktopPersonalTokenRequest): Promise<DesktopIssuedPersonalToken> {
+      const { accessToken } = await core.requireSession();
+      const name = boundedText(request.name, 100, "DESKTOP_PERSONAL_TOKEN_NAME_INVALID");
+      const scopes = requireScopes(request.scopes);
+      if (!PERSONAL_TOKEN_DAYS.includes(request.expiryDays))
+        throw new Error("DESKTOP_PERSONAL_TOKEN_EXPIRY_INVALID");
+      const expiresAt = expiry(request.expiryDays);
+      return issuedPersonalToken(
+        await client.createPersonalTokenV1({ name, scopes, expiresAt }, accessToken),
+      );
+    },
+
+    async renewPersonalToken(tokenId: string): Promise<DesktopIssuedPersonalToken> {
+      const { session, token } = await find(tokenId);
+      if (token.revokedAt !== undefined) throw new Error("DESKTOP_PERSONAL_TOKEN_REVOKED");
+      const issued = await client.renewPersonalTokenV1(
+        tokenId,
+        strongVersion(token.version),
+        { expiresAt: expiry(RENEWAL_DAYS) },
+        session.accessToken,
+      );
+      return issuedPersonalToken(issued);
+    },
+
+    async revokePersonalToken(tokenId: string): Promise<void> {
+      const { session, token } = await find(tokenId);
+      if (token.revokedAt !== undefined) return;
+      await client.revokePersonalTokenV1(tokenId, strongVersion(token.version), session.accessToken);
+    },
+  };
+}

@@ -1,0 +1,179 @@
+import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
+import { canManageWorkspace } from "@corvane/client-sdk/workspaceRules.ts";
+import type { DesktopAuthState } from "../../../../shared/authState.ts";
+import { boundedText, optionalText, requireIdentifier } from "../../../../shared/fieldRules.ts";
+import type { DesktopAvatarUpload } from "../../../../shared/identity.ts";
+import type { WorkspaceInput } from "../../ports.ts";
+import type { DesktopAuthCore } from "../core.ts";
+import { authFailureCode } from "../failures.ts";
+import { uploadWorkspaceAvatar } from "../profile/avatars.ts";
+import {
+  allMemberships,
+  requireWorkspace,
+  requireWorkspaceMembership,
+  strongVersion,
+  workspacePrefix,
+  workspaceSlug,
+} from "../records.ts";
+import { workspaceSummaries } from "../stateRead.ts";
+import { requireSelected, selectForAccount } from "./selection.ts";
+
+export interface WorkspaceSettingsInput extends WorkspaceInput {
+  readonly description: string;
+  readonly agentContext: string;
+  readonly avatar?: DesktopAvatarUpload;
+}
+
+const LAST_OWNER = "DESKTOP_WORKSPACE_LAST_OWNER_REQUIRED";
+
+const isOwner = (role: string) => role.toUpperCase() === "OWNER";
+
+/** Fails when the id could not be one. */
+function requireWorkspaceId(workspaceId: string): void {
+  requireIdentifier(workspaceId, "DESKTOP_WORKSPACE_ID_INVALID");
+}
+
+const namesOf = ({ name, slug, workItemPrefix }: WorkspaceInput): WorkspaceInput => ({
+  name: boundedText(name, 100, "DESKTOP_WORKSPACE_NAME_INVALID"),
+  slug: workspaceSlug(slug),
+  workItemPrefix: workspacePrefix(workItemPrefix),
+});
+
+/**
+ * Which workspace this desktop works in, and the account's workspaces themselves. The current one is this
+ * login's own: the account's choice on the control plane only follows it, and tells a new login where to land.
+ */
+export function workspaceOperations(core: DesktopAuthCore) {
+  const { client } = core;
+
+  async function membershipOf({ accessToken }: LoginSession, workspaceId: string) {
+    return requireWorkspaceMembership(await client.listWorkspacesV1(accessToken), workspaceId);
+  }
+
+  async function workspaceRecord({ accessToken }: LoginSession, workspaceId: string) {
+    const workspace = await client.getWorkspaceV1(workspaceId, accessToken);
+    requireWorkspace(workspace);
+    return workspace;
+  }
+
+  /** Keeps the desktop's workspace if it is still there; otherwise finds it another. */
+  async function selectLandingWorkspace(session: LoginSession): Promise<DesktopAuthState> {
+    const { accessToken } = session;
+    const memberships = await client.listWorkspacesV1(accessToken);
+    const available = (await workspaceSummaries(client, memberships, accessToken)).map(({ id }) => id);
+    const chosen = core.desktopWorkspaceId(session);
+    if (chosen === undefined || !available.includes(chosen)) {
+      const account = available.find((id) => id === memberships.current?.workspaceId);
+      const landing = account ?? available[0];
+      if (landing !== undefined && account === undefined) {
+        await selectForAccount(core, session, memberships, landing);
+      }
+      core.rememberDesktopWorkspaceSelection(session, landing);
+    }
+    return core.refreshStatus();
+  }
+
+  return {
+    selectLandingWorkspace,
+
+    async ensureLandingWorkspace(): Promise<DesktopAuthState> {
+      return selectLandingWorkspace(await core.requireSession());
+    },
+
+    async selectWorkspace(workspaceId: string): Promise<DesktopAuthState> {
+      requireWorkspaceId(workspaceId);
+      const session = await core.requireSession();
+      const attempt = async () => {
+        const memberships = await client.listWorkspacesV1(session.accessToken);
+        if (!allMemberships(memberships).some((membership) => membership.workspaceId === workspaceId)) {
+          throw new Error("DESKTOP_WORKSPACE_SCOPE_DENIED");
+        }
+        requireSelected(await selectForAccount(core, session, memberships, workspaceId), workspaceId);
+      };
+      await core.serializeWorkspaceSelection(async () => {
+        core.invalidateStatusCache();
+        try {
+          await attempt();
+        } catch (failure) {
+          // Another device of the account has chosen in the meantime, which is no reason not to.
+          if (authFailureCode(failure) !== "VERSION_CONFLICT") throw failure;
+          await attempt();
+        }
+        core.rememberDesktopWorkspaceSelection(session, workspaceId);
+      });
+      return core.refreshStatus();
+    },
+
+    async createWorkspace(input: WorkspaceInput): Promise<DesktopAuthState> {
+      const session = await core.requireSession();
+      const { accessToken } = session;
+      const names = namesOf(input);
+      await core.serializeWorkspaceSelection(async () => {
+        core.invalidateStatusCache();
+        const workspace = await client.createWorkspaceV1({ ...names, avatar: null }, accessToken);
+        requireWorkspace(workspace);
+        const memberships = await client.listWorkspacesV1(accessToken);
+        if (memberships.current?.workspaceId !== workspace.id) {
+          await selectForAccount(core, session, memberships, workspace.id);
+        }
+        core.rememberDesktopWorkspaceSelection(session, workspace.id);
+      });
+      return core.refreshStatus();
+    },
+
+    async updateWorkspace(workspaceId: string, input: WorkspaceSettingsInput): Promise<DesktopAuthState> {
+      requireWorkspaceId(workspaceId);
+      const session = await core.requireSession();
+      const { role } = await membershipOf(session, workspaceId);
+      if (!canManageWorkspace(role)) throw new Error("DESKTOP_WORKSPACE_MANAGE_DENIED");
+      const workspace = await workspaceRecord(session, workspaceId);
+      const avatar = input.avatar && (await uploadWorkspaceAvatar(core, session, workspace, input.avatar));
+      const updated = await client.updateWorkspaceV1(
+        strongVersion(workspace.version),
+        workspaceId,
+        {
+          ...namesOf(input),
+          description: optionalText(input.description, 2000, "DESKTOP_WORKSPACE_DESCRIPTION_INVALID"),
+          agentContext: optionalText(input.agentContext, 8000, "DESKTOP_WORKSPACE_CONTEXT_INVALID"),
+          ...(avatar && { avatar }),
+        },
+        session.accessToken,
+      );
+      requireWorkspace(updated);
+      if (updated.id !== workspaceId) throw new Error("DESKTOP_WORKSPACE_RESPONSE_INVALID");
+      return core.refreshStatus();
+    },
+
+    async leaveWorkspace(workspaceId: string): Promise<DesktopAuthState> {
+      requireWorkspaceId(workspaceId);
+      const session = await core.requireSession();
+      const { accessToken } = session;
+      const { role, version } = await membershipOf(session, workspaceId);
+      if (isOwner(role)) {
+        const members: unknown = await client.listWorkspaceMembersV1(workspaceId, accessToken);
+        const owners = Array.isArray(members) ? members.filter((member) => isOwner(member.role)) : [];
+        if (owners.length <= 1) throw new Error(LAST_OWNER);
+      }
+      try {
+        await client.leaveWorkspaceV1(workspaceId, strongVersion(version), accessToken);
+      } catch (failure) {
+        if (authFailureCode(failure) === "LAST_OWNER_REQUIRED")
+          throw new Error(LAST_OWNER, { cause: failure });
+        throw failure;
+      }
+      return selectLandingWorkspace(session);
+    },
+
+    async deleteWorkspace(workspaceId: string): Promise<DesktopAuthState> {
+      requireWorkspaceId(workspaceId);
+      const session = await core.requireSession();
+      const { role } = await membershipOf(session, workspaceId);
+      if (!isOwner(role)) throw new Error("DESKTOP_WORKSPACE_DELETE_DENIED");
+      const { version } = await workspaceRecord(session, workspaceId);
+      await client.deleteWorkspaceV1(strongVersion(version), workspaceId, session.accessToken);
+      return selectLandingWorkspace(session);
+    },
+  };
+}
+
+export type WorkspaceOperations = ReturnType<typeof workspaceOperations>;
