@@ -15,8 +15,7 @@ import {
   workspacePrefix,
   workspaceSlug,
 } from "../records.ts";
-import { workspaceSummaries } from "../stateRead.ts";
-import { requireSelected, selectForAccount } from "./selection.ts";
+import { requireSelected, selectForAccount, selectLandingWorkspace } from "./selection.ts";
 
 export interface WorkspaceSettingsInput extends WorkspaceInput {
   readonly description: string;
@@ -56,28 +55,9 @@ export function workspaceOperations(core: DesktopAuthCore) {
     return workspace;
   }
 
-  /** Keeps the desktop's workspace if it is still there; otherwise finds it another. */
-  async function selectLandingWorkspace(session: LoginSession): Promise<DesktopAuthState> {
-    const { accessToken } = session;
-    const memberships = await client.listWorkspacesV1(accessToken);
-    const available = (await workspaceSummaries(client, memberships, accessToken)).map(({ id }) => id);
-    const chosen = core.desktopWorkspaceId(session);
-    if (chosen === undefined || !available.includes(chosen)) {
-      const account = available.find((id) => id === memberships.current?.workspaceId);
-      const landing = account ?? available[0];
-      if (landing !== undefined && account === undefined) {
-        await selectForAccount(core, session, memberships, landing);
-      }
-      core.rememberDesktopWorkspaceSelection(session, landing);
-    }
-    return core.refreshStatus();
-  }
-
   return {
-    selectLandingWorkspace,
-
     async ensureLandingWorkspace(): Promise<DesktopAuthState> {
-      return selectLandingWorkspace(await core.requireSession());
+      return selectLandingWorkspace(core, await core.requireSession());
     },
 
     async selectWorkspace(workspaceId: string): Promise<DesktopAuthState> {
@@ -161,7 +141,7 @@ export function workspaceOperations(core: DesktopAuthCore) {
           throw new Error(LAST_OWNER, { cause: failure });
         throw failure;
       }
-      return selectLandingWorkspace(session);
+      return selectLandingWorkspace(core, session);
     },
 
     async deleteWorkspace(workspaceId: string): Promise<DesktopAuthState> {
@@ -171,7 +151,7 @@ export function workspaceOperations(core: DesktopAuthCore) {
       if (!isOwner(role)) throw new Error("DESKTOP_WORKSPACE_DELETE_DENIED");
       const { version } = await workspaceRecord(session, workspaceId);
       await client.deleteWorkspaceV1(strongVersion(version), workspaceId, session.accessToken);
-      return selectLandingWorkspace(session);
+      return selectLandingWorkspace(core, session);
     },
   };
 }
