@@ -10,6 +10,7 @@ export const loginMessages = defineMessages({
   ],
   "login.title": ["登录 Corvane", "Sign in to Corvane", "Corvane にサインイン", "Corvane 로그인"],
   "login.submit": ["登录", "Sign in", "サインイン", "로그인"],
+  "login.continue": ["继续", "Continue", "続ける", "계속"],
   "login.back": ["返回", "Back", "戻る", "뒤로"],
 
   "login.email.intro": [
@@ -84,10 +85,10 @@ export const loginMessages = defineMessages({
 
   "login.puzzle.title": ["安全验证", "A quick check", "セキュリティ確認", "보안 확인"],
   "login.puzzle.intro": [
-    "这个账号最近有登录失败的记录。请输入图中的字符，以继续登录。",
-    "Someone failed to sign in to this account lately. Type the characters in the picture to go on.",
-    "このアカウントでは最近サインインの失敗がありました。続けるには、画像の文字を入力してください。",
-    "최근 이 계정에서 로그인 실패가 있었습니다. 계속하려면 그림의 문자를 입력하세요.",
+    "请输入图中的字符，以确认是您本人在登录。",
+    "Type the characters in the picture to show that a person is signing in.",
+    "本人による操作であることを確認するため、画像の文字を入力してください。",
+    "본인이 로그인하는지 확인할 수 있도록 그림의 문자를 입력하세요.",
   ],
   "login.puzzle.label": ["图中的字符", "Characters in the picture", "画像の文字", "그림의 문자"],
   "login.puzzle.picture": [
@@ -97,7 +98,6 @@ export const loginMessages = defineMessages({
     "문자와 숫자로 된 그림",
   ],
   "login.puzzle.another": ["换一张", "Another picture", "別の画像", "다른 그림"],
-  "login.puzzle.submit": ["继续", "Continue", "続ける", "계속"],
   "login.puzzle.instead": [
     "看不清图片？使用邮箱验证码登录",
     "Can't read it? Sign in with an email code",

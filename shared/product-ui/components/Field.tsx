@@ -17,7 +17,7 @@ interface FieldProps {
   readonly aside?: ReactNode;
   readonly description?: ReactNode;
   /** Takes the description's place. */
-  readonly error?: string;
+  readonly error?: string | undefined;
   readonly className?: string;
   readonly children: ReactNode;
 }

@@ -1,0 +1,96 @@
+import { useRef, useState } from "react";
+import { Button } from "../components/Button.tsx";
+import { CodeInput } from "../components/CodeInput.tsx";
+import { Field } from "../components/Field.tsx";
+import { productToast } from "../components/ProductToaster.tsx";
+import { useLogin, type Submission } from "./loginContext.ts";
+import { LoginStep } from "./LoginStep.tsx";
+import { ResendCode } from "./ResendCode.tsx";
+
+const CODE = /^\d{6}$/;
+
+interface Challenge {
+  readonly challengeId: string;
+  readonly resendAt: string;
+  readonly developmentCode?: string;
+}
+
+interface CodeStepProps {
+  readonly intro: string;
+  readonly challenge: Challenge;
+  readonly submission: Submission;
+  readonly submitLabel: string;
+  readonly onVerify: (code: string) => Promise<void>;
+  readonly onResend: () => Promise<void>;
+  readonly back: { readonly label: string; readonly onBack: () => void };
+}
+
+/** The six digits that came by e-mail. They are sent as soon as the last one is there. */
+export function CodeStep({
+  intro,
+  challenge,
+  submission,
+  submitLabel,
+  onVerify,
+  onResend,
+  back,
+}: CodeStepProps) {
+  const { translate: t, describe } = useLogin();
+  const [code, setCode] = useState("");
+  const input = useRef<HTMLInputElement>(null);
+  const { failure, running, run } = submission;
+
+  const verify = async (digits: string) => {
+    try {
+      await onVerify(digits);
+    } catch (error) {
+      // A wrong code is of no more use; one that couldn't be checked is.
+      if (describe(error).field === "code") setCode("");
+      throw error;
+    }
+  };
+  const enter = (digits: string) => {
+    setCode(digits);
+    if (CODE.test(digits)) void run(() => verify(digits));
+  };
+  const resend = async () => {
+    await onResend();
+    setCode("");
+    input.current?.focus();
+    productToast.success(t("login.code.resent"));
+  };
+
+  return (
+    <LoginStep
+      title={t("login.code.title")}
+      intro={intro}
+      back={back}
+      submitLabel={submitLabel}
+      submission={submission}
+      onSubmit={() => verify(code)}
+      help={
+        <div className="mt-4 text-sm text-muted">
+          <p>{t("login.code.notArrived")}</p>
+          <ResendCode
+            key={challenge.challengeId}
+            resendAt={challenge.resendAt}
+            running={running === "resend"}
+            onResend={() => void run(resend, "resend")}
+          />
+        </div>
+      }
+    >
+      <Field label={t("login.code.label")} error={failure?.field === "code" ? failure.text : undefined}>
+        <CodeInput ref={input} autoFocus value={code} onValueChange={enter} readOnly={running === "submit"} />
+      </Field>
+      {challenge.developmentCode !== undefined && (
+        <div className="mb-4 flex items-center gap-3 rounded-md bg-warning-soft px-3 py-2 text-sm">
+          <p className="grow">{t("login.code.development", { code: challenge.developmentCode })}</p>
+          <Button size="compact" onClick={() => enter(challenge.developmentCode ?? "")}>
+            {t("login.code.fill")}
+          </Button>
+        </div>
+      )}
+    </LoginStep>
+  );
+}

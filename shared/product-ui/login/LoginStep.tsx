@@ -1,0 +1,104 @@
+import ArrowLeft from "lucide-react/icons/arrow-left";
+import CircleAlert from "lucide-react/icons/circle-alert";
+import { useEffect, useId, useRef, type ReactNode } from "react";
+import { Button } from "../components/Button.tsx";
+import type { Submission } from "./loginContext.ts";
+
+/** What the user should know before the step, in the place of its introduction. */
+export interface Notice {
+  readonly tone: "success" | "warning";
+  readonly text: string;
+}
+
+const noticeTones = { success: "text-success-ink", warning: "text-warning-ink" };
+
+interface LoginStepProps {
+  readonly title: string;
+  readonly intro?: string;
+  readonly notice?: Notice | undefined;
+  readonly back?: { readonly label: string; readonly onBack: () => void };
+  readonly submitLabel: string;
+  readonly submission: Submission;
+  readonly onSubmit: () => Promise<unknown>;
+  readonly children: ReactNode;
+  /** Help with this step, below its button. */
+  readonly help?: ReactNode;
+  /** The other way in, at the panel's end. */
+  readonly otherWay?: { readonly label: string; readonly onChoose: () => void } | undefined;
+}
+
+/**
+ * One thing that the user fills in and sends. What went wrong stands at its field, or below the button
+ * when no field can mend it; in either place it moves nothing.
+ */
+export function LoginStep({
+  title,
+  intro,
+  notice,
+  back,
+  submitLabel,
+  submission: { run, running, failure },
+  onSubmit,
+  children,
+  help,
+  otherWay,
+}: LoginStepProps) {
+  const titleId = useId();
+  const form = useRef<HTMLFormElement>(null);
+  useEffect(() => {
+    if (failure?.field) form.current?.querySelector<HTMLElement>("input[aria-invalid=true]")?.focus();
+  }, [failure]);
+
+  return (
+    <form
+      ref={form}
+      noValidate
+      aria-labelledby={titleId}
+      className="flex grow flex-col animate-appear"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void run(onSubmit);
+      }}
+    >
+      {back && (
+        <Button
+          tone="ghost"
+          size="compact"
+          className="-mt-2 mb-2 -ml-2.5 self-start text-muted"
+          onClick={back.onBack}
+        >
+          <ArrowLeft aria-hidden="true" className="size-4" />
+          {back.label}
+        </Button>
+      )}
+      <h2 id={titleId} className="text-xl font-semibold">
+        {title}
+      </h2>
+      {notice ? (
+        <p role="alert" className={`mt-1 ${noticeTones[notice.tone]}`}>
+          {notice.text}
+        </p>
+      ) : (
+        intro !== undefined && <p className="mt-1 text-muted">{intro}</p>
+      )}
+      <div className="mt-6">{children}</div>
+      <Button type="submit" tone="primary" size="large" busy={running === "submit"} className="mt-1 w-full">
+        {submitLabel}
+      </Button>
+      {help}
+      <div role="alert" className="mt-3 text-sm text-danger-ink">
+        {failure && !failure.field && (
+          <p className="flex gap-2 animate-appear">
+            <CircleAlert aria-hidden="true" className="mt-0.5 size-4 shrink-0" />
+            {failure.text}
+          </p>
+        )}
+      </div>
+      {otherWay && (
+        <Button tone="ghost" className="mt-auto -mb-2 w-full text-accent-ink" onClick={otherWay.onChoose}>
+          {otherWay.label}
+        </Button>
+      )}
+    </form>
+  );
+}

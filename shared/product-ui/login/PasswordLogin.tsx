@@ -1,0 +1,192 @@
+import { failureCode } from "@corvane/client-sdk/failures.ts";
+import type { CodePuzzle, LoginPolicy } from "@corvane/client-sdk/passwordLogin/types.ts";
+import { useState } from "react";
+import { Checkbox } from "../components/Checkbox.tsx";
+import { Field } from "../components/Field.tsx";
+import { Input } from "../components/Input.tsx";
+import { PasswordInput } from "../components/PasswordInput.tsx";
+import { TextButton } from "../components/TextButton.tsx";
+import { useLogin, useSubmission } from "./loginContext.ts";
+import { LoginStep, type Notice } from "./LoginStep.tsx";
+import { NewPasswordStep } from "./NewPasswordStep.tsx";
+import type { PasswordLoginPort } from "./ports.ts";
+import { PuzzleStep } from "./PuzzleStep.tsx";
+import { useSavedPassword } from "./savedPassword.ts";
+
+interface PasswordLoginProps {
+  readonly port: PasswordLoginPort;
+  readonly policy: LoginPolicy | undefined;
+  readonly account: string;
+  readonly onAccountChange: (account: string) => void;
+  readonly notice: Notice | undefined;
+  readonly onForgotten: () => void;
+  /** Absent where e-mail codes are switched off. */
+  readonly onEmail: (() => void) | undefined;
+}
+
+interface AskedPuzzle {
+  readonly asked: CodePuzzle;
+  /** What the login goes on with once it is solved. */
+  readonly newPassword: string | undefined;
+}
+
+/** Account and password, then a puzzle or a new password where the service asks for one. */
+export function PasswordLogin({
+  port,
+  policy,
+  account,
+  onAccountChange,
+  notice,
+  onForgotten,
+  onEmail,
+}: PasswordLoginProps) {
+  const { translate: t, describe } = useLogin();
+  const submission = useSubmission();
+  const { failure, reset } = submission;
+  const [password, setPassword] = useState("");
+  const [changing, setChanging] = useState(false);
+  const [puzzle, setPuzzle] = useState<AskedPuzzle>();
+  const username = account.trim();
+  const { canSave, saved, look, forget } = useSavedPassword(port, policy, username);
+  const [rememberAccount, setRememberAccount] = useState(true);
+  const [rememberPassword = saved, setRememberPassword] = useState<boolean>();
+  const usesSaved = saved && rememberPassword && password === "";
+
+  const logIn = async (newPassword?: string, puzzleTicket?: string) => {
+    try {
+      const input = {
+        username,
+        password,
+        ...(newPassword === undefined ? {} : { newPassword }),
+        ...(puzzleTicket === undefined ? {} : { puzzleTicket }),
+      };
+      const remember = {
+        account: rememberAccount,
+        password: rememberPassword,
+        useSavedPassword: usesSaved,
+      };
+      setChanging((await port.login(input, remember)) === "CHANGE_REQUIRED");
+    } catch (error) {
+      if (failureCode(error) !== "IDENTITY_PASSWORD_INVALID") throw error;
+      setChanging(false);
+      if (!usesSaved) throw error;
+      forget();
+      throw new Error("SAVED_PASSWORD_INVALID", { cause: error });
+    } finally {
+      setPuzzle(undefined);
+    }
+  };
+  /** An account that has failed lately gets a puzzle first. */
+  const begin = async (newPassword?: string) => {
+    const asked = await port.requestPuzzle(username);
+    if (asked.required === false) await logIn(newPassword);
+    else setPuzzle({ asked, newPassword });
+  };
+  const submit = async () => {
+    if (username === "") throw new Error("ACCOUNT_MISSING");
+    if (password === "" && !usesSaved) throw new Error("PASSWORD_MISSING");
+    await begin();
+  };
+
+  const answerPuzzle = async ({ asked, newPassword }: AskedPuzzle, code: string) => {
+    const { puzzleTicket } = await port
+      .verifyPuzzle({ username, challengeId: asked.challengeId, code })
+      .catch(async (error) => {
+        // Each picture is good for one answer.
+        if (describe(error).field === "code") await begin(newPassword);
+        throw error;
+      });
+    await logIn(newPassword, puzzleTicket);
+  };
+
+  if (puzzle) {
+    return (
+      <PuzzleStep
+        key={puzzle.asked.challengeId}
+        puzzle={puzzle.asked}
+        submission={submission}
+        onAnswer={(code) => answerPuzzle(puzzle, code)}
+        onAnother={() => begin(puzzle.newPassword)}
+        onBack={() => {
+          reset();
+          setPuzzle(undefined);
+        }}
+        onEmail={onEmail}
+      />
+    );
+  }
+  if (changing) {
+    return (
+      <NewPasswordStep
+        intro={t("login.change.intro")}
+        account={username}
+        policy={policy}
+        submission={submission}
+        onSubmit={begin}
+        onBack={() => {
+          reset();
+          setChanging(false);
+        }}
+      />
+    );
+  }
+  return (
+    <LoginStep
+      title={t("login.title")}
+      notice={notice}
+      submitLabel={t("login.submit")}
+      submission={submission}
+      onSubmit={submit}
+      otherWay={onEmail && { label: t("login.email.instead"), onChoose: onEmail }}
+    >
+      <Field
+        label={t("login.password.account")}
+        error={failure?.field === "account" ? failure.text : undefined}
+      >
+        <Input
+          name="username"
+          autoComplete="username"
+          autoCapitalize="none"
+          spellCheck={false}
+          autoFocus={username === ""}
+          value={account}
+          onChange={(event) => onAccountChange(event.target.value)}
+          onBlur={look}
+        />
+      </Field>
+      <Field
+        label={t("login.password.label")}
+        aside={<TextButton onClick={onForgotten}>{t("login.password.forgotten")}</TextButton>}
+        error={failure?.field === "password" ? failure.text : undefined}
+      >
+        <PasswordInput
+          name="password"
+          autoComplete="current-password"
+          autoFocus={username !== ""}
+          revealLabel={t("login.password.reveal")}
+          placeholder={saved && rememberPassword ? t("login.password.saved") : ""}
+          value={password}
+          onChange={(event) => setPassword(event.target.value)}
+        />
+      </Field>
+      <div className="mb-5 flex flex-wrap gap-x-6 gap-y-2">
+        {policy?.rememberAccountEnabled !== false && (
+          <Checkbox checked={rememberAccount} onCheckedChange={setRememberAccount}>
+            {t("login.password.rememberAccount")}
+          </Checkbox>
+        )}
+        {canSave && (
+          <Checkbox
+            checked={rememberPassword}
+            onCheckedChange={(checked) => {
+              setRememberPassword(checked);
+              if (!checked && saved) forget();
+            }}
+          >
+            {t("login.password.rememberPassword")}
+          </Checkbox>
+        )}
+      </div>
+    </LoginStep>
+  );
+}

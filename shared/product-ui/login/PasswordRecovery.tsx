@@ -1,0 +1,120 @@
+import type { LoginPolicy, RecoveryChallenge } from "@corvane/client-sdk/passwordLogin/types.ts";
+import { useState } from "react";
+import { Field } from "../components/Field.tsx";
+import { Input } from "../components/Input.tsx";
+import { CodeStep } from "./CodeStep.tsx";
+import { useLogin, useSubmission } from "./loginContext.ts";
+import { LoginStep } from "./LoginStep.tsx";
+import { NewPasswordStep } from "./NewPasswordStep.tsx";
+import type { PasswordLoginPort } from "./ports.ts";
+
+interface PasswordRecoveryProps {
+  readonly port: PasswordLoginPort;
+  readonly policy: LoginPolicy | undefined;
+  readonly account: string;
+  readonly onAccountChange: (account: string) => void;
+  readonly onBack: () => void;
+  /** The password is new, but the user still has to sign in with it. */
+  readonly onRecovered: () => void;
+}
+
+/** The account, the code that its address got, and a new password, which signs in at once. */
+export function PasswordRecovery({
+  port,
+  policy,
+  account,
+  onAccountChange,
+  onBack,
+  onRecovered,
+}: PasswordRecoveryProps) {
+  const { translate: t } = useLogin();
+  const submission = useSubmission();
+  const { failure, reset } = submission;
+  const [challenge, setChallenge] = useState<RecoveryChallenge>();
+  const [proof, setProof] = useState<string>();
+  const username = account.trim();
+
+  const request = async () => {
+    if (username === "") throw new Error("ACCOUNT_MISSING");
+    return port.requestRecovery(username);
+  };
+  const leaveCode = () => {
+    reset();
+    setProof(undefined);
+    setChallenge(undefined);
+  };
+
+  if (challenge && proof !== undefined) {
+    const complete = async (newPassword: string) => {
+      await port.completeRecovery(challenge.challengeId, proof, newPassword);
+      try {
+        const answer = await port.login(
+          { username, password: newPassword },
+          { account: true, password: false },
+        );
+        if (answer === "CHANGE_REQUIRED") onRecovered();
+      } catch {
+        // Whatever stands in the way, the password login knows how to deal with it.
+        onRecovered();
+      }
+    };
+    return (
+      <NewPasswordStep
+        intro={t("login.recovery.newPassword")}
+        account={username}
+        policy={policy}
+        submission={submission}
+        onSubmit={complete}
+        onBack={leaveCode}
+      />
+    );
+  }
+  if (challenge) {
+    return (
+      <CodeStep
+        intro={
+          challenge.maskedEmail === undefined
+            ? t("login.recovery.sent")
+            : t("login.code.sent", { address: challenge.maskedEmail })
+        }
+        challenge={challenge}
+        submission={submission}
+        submitLabel={t("login.continue")}
+        onVerify={async (code) => {
+          await port.verifyRecovery(challenge.challengeId, code);
+          setProof(code);
+        }}
+        onResend={async () => {
+          const next = await request();
+          setChallenge((shown) => shown && next);
+        }}
+        back={{ label: t("login.recovery.otherAccount"), onBack: leaveCode }}
+      />
+    );
+  }
+  return (
+    <LoginStep
+      title={t("login.recovery.title")}
+      intro={t("login.recovery.intro")}
+      back={{ label: t("login.back"), onBack }}
+      submitLabel={t("login.email.submit")}
+      submission={submission}
+      onSubmit={async () => setChallenge(await request())}
+    >
+      <Field
+        label={t("login.password.account")}
+        error={failure?.field === "account" ? failure.text : undefined}
+      >
+        <Input
+          name="username"
+          autoComplete="username"
+          autoCapitalize="none"
+          spellCheck={false}
+          autoFocus
+          value={account}
+          onChange={(event) => onAccountChange(event.target.value)}
+        />
+      </Field>
+    </LoginStep>
+  );
+}

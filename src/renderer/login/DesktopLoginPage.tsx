@@ -1,0 +1,50 @@
+import { createTranslator, type Locale } from "@corvane/localization";
+import { ProductToaster } from "@corvane/product-ui/components/ProductToaster.tsx";
+import { ProductLoginPage } from "@corvane/product-ui/login/ProductLoginPage.tsx";
+import { WindowDragStrip } from "@corvane/product-ui/start/WindowDragStrip.tsx";
+import { useCallback, useLayoutEffect, useMemo, useRef } from "react";
+import type { SignedInState } from "../../shared/authState.ts";
+import { authError } from "./failures.ts";
+import { loginPorts, type LoginController } from "./ports.ts";
+
+interface DesktopLoginPageProps {
+  readonly controller: LoginController;
+  readonly locale: Locale;
+  /** Shown when the page opens, as after the session was lost. */
+  readonly initialError?: string | undefined;
+  readonly onAuthenticated: (state: SignedInState) => void;
+}
+
+export function DesktopLoginPage({
+  controller,
+  locale,
+  initialError,
+  onAuthenticated,
+}: DesktopLoginPageProps) {
+  const translate = useMemo(() => createTranslator(locale), [locale]);
+  const resolveError = useCallback((failure: unknown) => authError(failure, translate), [translate]);
+
+  // A sign-in that is under way ends at whoever waits for it by then.
+  const newest = useRef(onAuthenticated);
+  useLayoutEffect(() => {
+    newest.current = onAuthenticated;
+  }, [onAuthenticated]);
+  const ports = useMemo(
+    // oxlint-disable-next-line react/refs -- Read when a sign-in ends, not now.
+    () => loginPorts(controller, (state) => newest.current(state)),
+    [controller],
+  );
+
+  return (
+    <>
+      <WindowDragStrip />
+      <ProductLoginPage
+        translate={translate}
+        resolveError={resolveError}
+        {...ports}
+        {...(initialError === undefined ? {} : { initialError })}
+      />
+      <ProductToaster locale={locale} position="top-center" />
+    </>
+  );
+}
