@@ -1,4 +1,5 @@
 import type { Appearance, AvatarReference, DesktopAuthState, Gender } from "./authState.ts";
+import type { PersonalTokenScope } from "@corvane/client-sdk/personalTokens.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 
 /** What pages and the host tell each other about the account beside the signed-in state. */
@@ -69,21 +70,6 @@ export interface DesktopAccountPreferences extends DesktopAccountProfile {
   readonly sendBehavior?: "COMMAND_ENTER" | "ENTER";
   /** The same as long as nothing has changed. */
   readonly syncKey: string;
-}
-
-export const PERSONAL_TOKEN_SCOPES = [
-  "REPOSITORY_READ",
-  "REPOSITORY_WRITE",
-  "AUTOMATION_EXECUTE",
-  "LOCAL_EXECUTION",
-] as const;
-
-export type PersonalTokenScope = (typeof PERSONAL_TOKEN_SCOPES)[number];
-
-/** Whether these are scopes, at least one and none twice. */
-export function isPersonalTokenScopes(given: readonly string[]): given is readonly PersonalTokenScope[] {
-  const known = PERSONAL_TOKEN_SCOPES.filter((scope) => given.includes(scope));
-  return known.length > 0 && known.length === given.length;
 }
 
 export const PERSONAL_TOKEN_DAYS = [30, 90, 365] as const;

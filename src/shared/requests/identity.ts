@@ -7,11 +7,11 @@ import type {
   RecoveryChallenge,
 } from "@corvane/client-sdk/passwordLogin/types.ts";
 import type { ProductPersonalInvitation } from "@corvane/client-sdk/personalInvitations.ts";
+import { isPersonalTokenScopes } from "@corvane/client-sdk/personalTokens.ts";
 import { hasExactKeys, textOf } from "@corvane/client-sdk/values.ts";
 import { supportedLocales } from "@corvane/localization/locales.ts";
 import type { DesktopAuthState } from "../authState.ts";
 import {
-  isPersonalTokenScopes,
   PERSONAL_TOKEN_DAYS,
   type DesktopAccountPreferences,
   type DesktopAccountProfile,
