@@ -12,18 +12,21 @@ export interface DesktopAuthSessionStore {
   clearState?(): Promise<void>;
 }
 
-/**
- * The login on this desktop, as the operations of the account work with it. Each group of operations
- * is a function of it; `DesktopAuthService` is all of them together.
- */
-export interface DesktopAuthCore {
+export interface DesktopAuthCollaborators {
   readonly client: ControlPlaneClient;
   readonly sessions: DesktopAuthSessionStore;
   readonly fingerprint: () => Promise<string>;
   readonly now: () => number;
   readonly baseUrl: string;
+  /** For what the client has no operation for. */
   readonly fetchImpl: typeof fetch;
+}
 
+/**
+ * The login on this desktop, as the operations of the account work with it. Each group of operations
+ * is a function of it; `DesktopAuthService` is all of them together.
+ */
+export interface DesktopAuthCore extends DesktopAuthCollaborators {
   /** The state as the control plane tells it, at most 30 seconds old. */
   status(): Promise<DesktopAuthState>;
   refreshStatus(): Promise<DesktopAuthState>;
@@ -34,10 +37,10 @@ export interface DesktopAuthCore {
   /** The stored login, bound to this desktop and with an access token that is good for a while. */
   requireSession(): Promise<LoginSession>;
   isCurrentLogicalSession(session: LoginSession): Promise<boolean>;
-  /** Stores a new login and forgets the refreshes of the one before. */
-  adoptSession(session: LoginSession): Promise<void>;
-  /** Removes the login and all that was remembered of it. */
-  dropSession(): Promise<void>;
+  /** For new logins, in place of whichever was there. */
+  saveSession(session: LoginSession): Promise<void>;
+  /** Removes the login, and what was known of it. */
+  clearSession(): Promise<void>;
 
   /** Where this desktop works, which is its own choice and not the account's. */
   desktopWorkspaceId(session: LoginSession): string | undefined;

@@ -14,7 +14,7 @@ const isEmailAddress = textOf(/^[^\s@]+@[^\s@]+\.[^\s@]+$/);
 
 const MAXIMUM_EMAIL_LENGTH = 254;
 
-function emailAddress(typed: string): string {
+export function emailAddress(typed: string): string {
   const email = typed.trim().toLowerCase();
   if (email.length > MAXIMUM_EMAIL_LENGTH || !isEmailAddress(email)) {
     throw new Error("DESKTOP_AUTH_EMAIL_INVALID");
@@ -66,7 +66,7 @@ export function emailCodeOperations(
         .catch((failure: unknown) => {
           throw desktopAuthFailure(failure);
         });
-      await core.adoptSession(session);
+      await core.saveSession(session);
       return core.status();
     },
   };

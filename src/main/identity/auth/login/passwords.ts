@@ -61,7 +61,7 @@ export function passwordOperations(
         if (authFailureCode(failure) === "IDENTITY_PASSWORD_CHANGE_REQUIRED") return { changeRequired: true };
         throw failure;
       }
-      await core.adoptSession(session);
+      await core.saveSession(session);
       const state = await core.status();
       const isStillSignedIn =
         state.authenticated &&

@@ -17,7 +17,7 @@ export function profileOperations(core: DesktopAuthCore) {
     const tag = strongVersion(version(profile.version, RESPONSE_INVALID));
     const { id } = await core.client[operation](tag, actorId, accessToken);
     if (id !== actorId) throw new Error(RESPONSE_INVALID);
-    await core.dropSession();
+    await core.clearSession();
     return { authenticated: false };
   }
 

@@ -1,0 +1,65 @@
+import type { DesktopAuthState, SignedInState } from "../../../shared/authState.ts";
+import type { DesktopAuthCollaborators, DesktopAuthCore } from "./core.ts";
+import { desktopWorkspace } from "./desktopWorkspace.ts";
+import { invitationOperations } from "./invitations/invitations.ts";
+import { loginOperations, type LoginCollaborators } from "./login/login.ts";
+import { profileOperations } from "./profile/profile.ts";
+import { SIGNED_OUT, signedInStatus } from "./status.ts";
+import { storedLogin } from "./storedLogin.ts";
+import { identityChanged, usableSession } from "./usableSession.ts";
+import { workspaceAuthorizations } from "./workspaces/authorizations.ts";
+import { workspaceOperations } from "./workspaces/workspaces.ts";
+
+/** The signed-in state with its login, for binding work to it. It never leaves the host. */
+export type WorkbenchIdentity = SignedInState & { readonly loginSessionId: string };
+
+/**
+ * Owns the login on this desktop. Every other service gets its bearer token and the signed-in identity
+ * here. One a process, made of its groups of operations.
+ */
+export function createDesktopAuthService(collaborators: DesktopAuthCollaborators & LoginCollaborators) {
+  const { client, sessions, now } = collaborators;
+  const login = storedLogin(sessions, () => status.invalidateStatusCache());
+  const usable = usableSession(client, sessions, login, now);
+  const workspace = desktopWorkspace();
+  const remember = (state?: DesktopAuthState) => authorizations.rememberWorkspaceAuthorization(state);
+  const status = signedInStatus({ client, sessions, login, usable, workspace, now, remember });
+  const core: DesktopAuthCore = { ...collaborators, ...login, ...usable, ...workspace, ...status };
+  const authorizations = workspaceAuthorizations(core);
+
+  return {
+    ...core,
+    ...usable,
+    ...status,
+    ...authorizations,
+    ...loginOperations(core, collaborators),
+    ...workspaceOperations(core),
+    ...invitationOperations(core),
+    ...profileOperations(core),
+
+    /** For binding what the host does to the login that asked for it. */
+    async loadWorkbenchIdentity(): Promise<WorkbenchIdentity> {
+      const session = await core.requireSession();
+      const state = await core.status();
+      const isStillSignedIn =
+        state.authenticated &&
+        state.actorId === session.actorId &&
+        (await core.isCurrentLogicalSession(session));
+      if (!isStillSignedIn) throw identityChanged();
+      return { ...state, loginSessionId: session.sessionId };
+    },
+
+    /** Works without the network, too. The control plane hears of it if it can. */
+    async logout(): Promise<DesktopAuthState> {
+      const session = await sessions.load().catch(() => null);
+      const told =
+        session &&
+        client.logoutV1({ sessionId: session.sessionId }, session.accessToken).catch(() => undefined);
+      await login.clearSession();
+      await told;
+      return SIGNED_OUT;
+    },
+  };
+}
+
+export type DesktopAuthService = ReturnType<typeof createDesktopAuthService>;

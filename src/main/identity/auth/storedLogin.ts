@@ -1,0 +1,58 @@
+import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
+import { createSerialQueue } from "../../../shared/serialQueue.ts";
+import type { DesktopAuthSessionStore } from "./core.ts";
+import { sameLogicalSession, sameSessionVersion } from "./records.ts";
+
+/**
+ * Every write of the login goes through here, one after the other, and looks at what is stored when its
+ * turn comes: an older request never writes over a newer login.
+ */
+export function storedLogin(sessions: DesktopAuthSessionStore, changed: () => void) {
+  const inTurn = createSerialQueue();
+
+  /** For questions to which a login that can't be read is as good as none. */
+  const readable = () => sessions.load().catch(() => null);
+
+  async function clear(): Promise<void> {
+    await sessions.clear();
+    changed();
+  }
+
+  return {
+    saveSession: (session: LoginSession): Promise<void> =>
+      inTurn(async () => {
+        await sessions.save(session);
+        changed();
+      }),
+
+    clearSession: (): Promise<void> => inTurn(clear),
+
+    /** Answers whether it was still there to clear. */
+    clearSessionIfCurrent: (expected: LoginSession): Promise<boolean> =>
+      inTurn(async () => {
+        const stored = await readable();
+        if (!stored || !sameSessionVersion(stored, expected)) return false;
+        await clear();
+        return true;
+      }),
+
+    /** For new tokens of the same login. Answers what is stored afterwards. */
+    replaceSessionIfCurrent: (
+      expected: LoginSession,
+      replacement: LoginSession,
+    ): Promise<LoginSession | null> =>
+      inTurn(async () => {
+        const stored = await sessions.load();
+        if (!stored || !sameSessionVersion(stored, expected)) return stored;
+        await sessions.save(replacement);
+        return replacement;
+      }),
+
+    async isCurrentLogicalSession(session: LoginSession): Promise<boolean> {
+      const stored = await readable();
+      return stored !== null && sameLogicalSession(stored, session);
+    },
+  };
+}
+
+export type StoredLogin = ReturnType<typeof storedLogin>;
