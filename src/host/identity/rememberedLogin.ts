@@ -1,9 +1,10 @@
-import { readFile, rm } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import { isRecord } from "@corvane/client-sdk/values.ts";
 import type { ShellSecrets } from "../../../platform/desktop-shell/index.ts";
 import type { RememberedLoginStore } from "../../main/identity/auth/login/rememberedLogin.ts";
 import { createSerialQueue } from "../../shared/serialQueue.ts";
 import { writeFileAtomically } from "../files/atomicWrite.ts";
+import { readTextIfPresent } from "../files/readText.ts";
 
 interface RememberedLogin {
   readonly account?: string | undefined;
@@ -84,11 +85,7 @@ export class LocalDesktopRememberedLoginStore implements RememberedLoginStore {
   }
 
   async #read(): Promise<RememberedLogin> {
-    const text = await readFile(this.#file, "utf8").catch((failure: NodeJS.ErrnoException) => {
-      if (failure.code === "ENOENT") return "";
-      throw failure;
-    });
-    const stored = parse(text);
+    const stored = parse((await readTextIfPresent(this.#file)) ?? "");
     if (!isRecord(stored)) return {};
     return {
       account: textOrNothing(stored["account"]),

@@ -1,4 +1,3 @@
-import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { deploymentEnvironment, parseDesktopDeploymentConfig } from "../../main/shell/deploymentConfig.ts";
 import {
@@ -7,18 +6,10 @@ import {
   resolveDesktopApplicationEndpoints,
   type DesktopApplicationEndpoints,
 } from "../../main/shell/endpoints.ts";
+import { readTextIfPresent } from "../files/readText.ts";
 import { product, type DesktopHost, type StartStep } from "./host.ts";
 
 export const applicationEndpoints = product<DesktopApplicationEndpoints>("DESKTOP_ENDPOINTS_UNAVAILABLE");
-
-async function readDeploymentFile(file: string): Promise<string | undefined> {
-  try {
-    return await readFile(file, "utf8");
-  } catch (failure) {
-    if ((failure as NodeJS.ErrnoException).code === "ENOENT") return undefined;
-    throw failure;
-  }
-}
 
 function parseJson(text: string): unknown {
   try {
@@ -31,7 +22,7 @@ function parseJson(text: string): unknown {
 /** What an installer fixed for its deployment goes before whatever the process inherited. */
 export async function applyPackagedDeploymentConfig(host: DesktopHost): Promise<void> {
   const { paths, platform } = host.shell.application;
-  const text = await readDeploymentFile(path.join(paths.resources, "deployment.json"));
+  const text = await readTextIfPresent(path.join(paths.resources, "deployment.json"));
   if (text === undefined) return;
   const config = parseDesktopDeploymentConfig(parseJson(text));
   const system = { platform, architecture: process.arch };

@@ -1,0 +1,142 @@
+import { readdir, rm } from "node:fs/promises";
+import path from "node:path";
+import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
+import type { DesktopAuthSessionStore } from "../../main/identity/auth/core.ts";
+import { isDesktopAuthSession } from "../../main/identity/auth/records.ts";
+import { parseAuthState } from "../../main/identity/auth/storedState.ts";
+import type { DesktopAuthState } from "../../shared/authState.ts";
+import { createSerialQueue } from "../../shared/serialQueue.ts";
+import { writeFileAtomically } from "../files/atomicWrite.ts";
+import { readTextIfPresent } from "../files/readText.ts";
+
+export const identityDirectory = (userDataRoot: string): string => path.join(userDataRoot, "identity");
+
+async function readJson(file: string): Promise<unknown> {
+  const text = await readTextIfPresent(file);
+  return text === undefined ? undefined : (JSON.parse(text) as unknown);
+}
+
+async function readSession(file: string): Promise<LoginSession | undefined> {
+  const session = await readJson(file);
+  if (session === undefined || isDesktopAuthSession(session)) return session;
+  throw new Error("DESKTOP_AUTH_SESSION_INVALID");
+}
+
+/** Also when another program is just reading it, which Windows minds. */
+const remove = (file: string) => rm(file, { force: true, recursive: true, maxRetries: 4, retryDelay: 50 });
+
+/** What a process that was killed while it wrote this file has left beside it. */
+async function unfinishedWrites(file: string): Promise<string[]> {
+  const names = await readdir(path.dirname(file)).catch(() => []);
+  return names
+    .filter((name) => name.startsWith(`${path.basename(file)}.`) && name.endsWith(".tmp"))
+    .map((name) => path.join(path.dirname(file), name));
+}
+
+/**
+ * The login in a private file. It is read once a run and then kept in memory. After a failed write nothing
+ * is answered until one succeeds: what is on the disk is not what counts.
+ */
+export class LocalDesktopAuthSessionStore implements DesktopAuthSessionStore {
+  readonly #file: string;
+  readonly #legacyFiles: readonly string[];
+  readonly #obsoleteFiles: readonly string[];
+  readonly #stateFile: string | undefined;
+  readonly #inTurn = createSerialQueue();
+  #session: Promise<LoginSession | null> | undefined;
+  #lastChange: Promise<unknown> = Promise.resolve();
+  /** Tells a read that a save or clear has overtaken. */
+  #generation = 0;
+
+  constructor(
+    file: string,
+    legacyFiles: readonly string[] = [],
+    obsoleteFiles: readonly string[] = [],
+    stateFile?: string,
+  ) {
+    this.#file = file;
+    this.#legacyFiles = legacyFiles;
+    this.#obsoleteFiles = obsoleteFiles;
+    this.#stateFile = stateFile;
+  }
+
+  async load(): Promise<LoginSession | null> {
+    const generation = this.#generation;
+    const reading = (this.#session ??= this.#lastChange.then(() => this.#read(generation)));
+    try {
+      const session = await reading;
+      if (generation === this.#generation) return session && { ...session };
+    } catch (failure) {
+      if (generation === this.#generation) {
+        if (this.#session === reading) this.#session = undefined;
+        throw failure;
+      }
+    }
+    return this.load();
+  }
+
+  async save(session: LoginSession): Promise<void> {
+    const saved = { ...session };
+    await this.#change(async () => {
+      await writeFileAtomically(this.#file, JSON.stringify(saved));
+      return saved;
+    });
+  }
+
+  async clear(): Promise<void> {
+    await this.#change(async () => {
+      const written = [this.#file, ...(this.#stateFile === undefined ? [] : [this.#stateFile])];
+      const unfinished = await Promise.all(written.map(unfinishedWrites));
+      const files = [...written, ...this.#legacyFiles, ...this.#obsoleteFiles, ...unfinished.flat()];
+      const removals = await Promise.allSettled(files.map(remove));
+      const failure = removals.find((removal) => removal.status === "rejected");
+      if (failure) throw failure.reason;
+      return null;
+    });
+  }
+
+  async loadState(): Promise<DesktopAuthState | null> {
+    const state = this.#stateFile === undefined ? undefined : await readJson(this.#stateFile);
+    return state === undefined ? null : parseAuthState(state);
+  }
+
+  async saveState(state: DesktopAuthState): Promise<void> {
+    const file = this.#stateFile;
+    // In turn with the login: a state that comes just before a sign-out must not outlast it.
+    if (file !== undefined) await this.#inTurn(() => writeFileAtomically(file, JSON.stringify(state)));
+  }
+
+  async clearState(): Promise<void> {
+    const file = this.#stateFile;
+    if (file !== undefined) await this.#inTurn(() => remove(file));
+  }
+
+  #change(write: () => Promise<LoginSession | null>): Promise<unknown> {
+    this.#generation += 1;
+    this.#session = this.#lastChange = this.#inTurn(write);
+    return this.#lastChange;
+  }
+
+  async #read(generation: number): Promise<LoginSession | null> {
+    const current = await readSession(this.#file);
+    if (current) return current;
+    for (const file of this.#legacyFiles) {
+      const session = await readSession(file);
+      if (!session) continue;
+      if (generation !== this.#generation) return null;
+      await this.save(session);
+      return session;
+    }
+    return null;
+  }
+}
+
+export function createDesktopAuthSessionStore(userDataRoot: string): LocalDesktopAuthSessionStore {
+  const file = (name: string) => path.join(identityDirectory(userDataRoot), name);
+  return new LocalDesktopAuthSessionStore(
+    file("session.local.json"),
+    [file("session.development.json")],
+    [file("session.bin")],
+    file("state.local.json"),
+  );
+}
