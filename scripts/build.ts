@@ -31,7 +31,7 @@ const lightHttp = {
   resolveId: (id: string) => (id === "node:http" ? "\0light-http" : undefined),
   load: (id: string) =>
     id === "\0light-http"
-      ? `export const { createServer, request } = process.getBuiltinModule("node:http");`
+      ? `export const { createServer, request, setGlobalProxyFromEnv } = process.getBuiltinModule("node:http");`
       : undefined,
 };
 

@@ -1,3 +1,5 @@
+import { authRuntime } from "../identity/authRuntime.ts";
+import { network } from "../network/mainProcessFetch.ts";
 import { nativeNotifications } from "../notifications/nativeNotifications.ts";
 import { shellServices } from "../window/shellServices.ts";
 import { configuration } from "./configuration.ts";
@@ -17,8 +19,10 @@ export const steps: readonly StartStep[] = [
   openWindow,
   ...configuration,
   readiness,
+  network,
   nativeNotifications,
   shellServices,
+  authRuntime,
   requests,
   handOver,
   registerLinks,

@@ -1,0 +1,94 @@
+import { once } from "node:events";
+import { readFile } from "node:fs/promises";
+import http, { type RequestListener } from "node:http";
+import net, { type AddressInfo, type Server } from "node:net";
+import { isProxyConnectionFailure } from "@corvane/client-sdk/proxyFailure.ts";
+import { expect, onTestFinished, test } from "vitest";
+import {
+  configureDesktopDiagnostics,
+  desktopDiagnosticFile,
+  persistDesktopDiagnostic,
+} from "../diagnostics/log.ts";
+import { temporaryFolder } from "../testing/temporaryFolder.ts";
+import { installShellMainProcessFetch } from "./mainProcessFetch.ts";
+import type { ProxySettings } from "./proxyRules.ts";
+
+async function listen(server: Server): Promise<string> {
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void server.close());
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+const serve = (listener: RequestListener) => listen(http.createServer(listener));
+
+function install(settings: Partial<ProxySettings>) {
+  const { fetch } = globalThis;
+  onTestFinished(() => void (globalThis.fetch = fetch));
+  let reads = 0;
+  installShellMainProcessFetch(async () => {
+    reads += 1;
+    return { direct: [], ...settings };
+  });
+  return { reads: () => reads };
+}
+
+const textOf = async (url: string | URL | Request) => (await fetch(url)).text();
+
+test("requests go through the proxy, and each redirect the way that is right for its own address", async () => {
+  const here = await serve((_request, response) => response.end("from here"));
+  const proxy = await serve((request, response) => {
+    if (request.url?.endsWith("/moved")) response.writeHead(302, { location: `${here}/` });
+    response.end(`through the proxy: ${request.url}`);
+  });
+  const settings = install({ http: proxy });
+  expect(await textOf(here)).toBe("from here");
+  expect(settings.reads()).toBe(0);
+  const address = "http://api.invalid/a?b=c";
+  for (const given of [address, new URL(address), new Request(address)]) {
+    expect(await textOf(given)).toBe(`through the proxy: ${address}`);
+  }
+  expect(await textOf("http://api.invalid/moved")).toBe("from here");
+  expect(settings.reads()).toBe(1);
+});
+
+test("a secure request asks the proxy for a way to the server and tells it nothing else", async () => {
+  const asked: string[] = [];
+  const server = http.createServer(() => asked.push("more than the way"));
+  server.on("connect", (request, socket) => {
+    asked.push(request.url ?? "");
+    socket.end("HTTP/1.1 403 Forbidden\r\n\r\n");
+  });
+  install({ https: await listen(server) });
+  await expect(fetch("https://api.invalid/secret")).rejects.toThrow("fetch failed");
+  expect(asked).toEqual(["api.invalid:443"]);
+});
+
+test("a proxy that is down is told from a server that is", async () => {
+  const closed = http.createServer();
+  const proxy = await listen(closed);
+  closed.close();
+  install({ http: proxy, https: proxy, direct: ["direct.invalid"] });
+  const failure = (url: string) => fetch(url).catch((caught: unknown) => caught);
+  expect(isProxyConnectionFailure(await failure("http://api.invalid/"))).toBe(true);
+  expect(isProxyConnectionFailure(await failure("https://api.invalid/"))).toBe(true);
+  expect(isProxyConnectionFailure(await failure("http://direct.invalid/"))).toBe(false);
+});
+
+test("a response with a malformed header fails, and support learns only from where it came", async () => {
+  configureDesktopDiagnostics(await temporaryFolder());
+  const server = net.createServer((socket) => {
+    socket.once("data", () => socket.end("HTTP/1.1 200 OK\r\nBad (name: hidden\r\n\r\n"));
+  });
+  const origin = await listen(server);
+  install({});
+  await expect(fetch(`${origin}/private?also=hidden`)).rejects.toThrow("fetch failed");
+  await persistDesktopDiagnostic({});
+  const log = await readFile(desktopDiagnosticFile() ?? "", "utf8");
+  const { code, failure } = JSON.parse(log.split("\n")[0] ?? "");
+  expect(code).toBe("DESKTOP_RESPONSE_HEADERS_INVALID");
+  expect(JSON.parse(failure.message)).toMatchObject({
+    origin,
+    pathHash: expect.stringMatching(/^[0-9a-f]{64}$/),
+  });
+  expect(log).not.toMatch(/hidden|private/);
+});

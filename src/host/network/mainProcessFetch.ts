@@ -1,0 +1,49 @@
+import { createHash } from "node:crypto";
+import { failureField } from "@corvane/client-sdk/failures.ts";
+import { recordDesktopError } from "../diagnostics/log.ts";
+import type { StartStep } from "../startup/host.ts";
+import { addressOf, createProxiedFetch, type Fetch } from "./proxiedFetch.ts";
+import { readProxySettings } from "./systemProxy.ts";
+
+/** Node refuses a response with a malformed header; support learns which server sent it, and nothing of its content. */
+function recordMalformedHeaders(failure: unknown, { origin, pathname }: URL): void {
+  const cause = failureField(failure, "cause");
+  const reason = failureField(cause, "message");
+  if (failureField(cause, "name") !== "HTTPParserError" || !/header/i.test(String(reason))) return;
+  const pathHash = createHash("sha256").update(pathname).digest("hex");
+  const report = JSON.stringify({ origin, pathHash, reason });
+  recordDesktopError("DESKTOP_RESPONSE_HEADERS_INVALID", new Error(report));
+}
+
+/** Mirrors what the host sends to where developers look. */
+export interface NetworkDiagnostics {
+  wrap(send: Fetch): Fetch;
+}
+
+/**
+ * From here on all that the host asks over HTTP follows the system's proxy. Nothing of the network client
+ * is loaded before the first request.
+ */
+export function installShellMainProcessFetch(
+  readSettings: () => ReturnType<typeof readProxySettings>,
+  diagnostics?: NetworkDiagnostics,
+): void {
+  const send = createProxiedFetch(globalThis.fetch, readSettings);
+  const guarded: Fetch = async (input, init) => {
+    try {
+      return await send(input, init);
+    } catch (failure) {
+      const address = addressOf(input);
+      if (address) recordMalformedHeaders(failure, address);
+      throw failure;
+    }
+  };
+  globalThis.fetch = diagnostics?.wrap(guarded) ?? guarded;
+}
+
+export const network: StartStep = {
+  name: "network",
+  run({ environment, shell }) {
+    installShellMainProcessFetch(() => readProxySettings(environment, shell.application.platform));
+  },
+};

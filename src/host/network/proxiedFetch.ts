@@ -1,0 +1,77 @@
+import { setGlobalProxyFromEnv } from "node:http";
+import { failureChain, failureField } from "@corvane/client-sdk/failures.ts";
+import { isLoopback, proxyFor, type ProxySettings } from "./proxyRules.ts";
+
+export type Fetch = typeof fetch;
+
+export const addressOf = (input: Parameters<Fetch>[0]): URL | null =>
+  URL.parse(typeof input === "object" && "url" in input ? input.url : input);
+
+type Dispatcher = NonNullable<RequestInit["dispatcher"]>;
+
+/** Under this name Node's client keeps what carries its requests. */
+const GLOBAL_DISPATCHER = Symbol.for("undici.globalDispatcher.2");
+
+const globalDispatcher = () =>
+  (globalThis as unknown as { readonly [GLOBAL_DISPATCHER]: Dispatcher })[GLOBAL_DISPATCHER];
+
+/** Node makes its client for proxies only for the whole process; this takes it from there. */
+function createProxyDispatcher(proxy: string): Dispatcher {
+  const restore = setGlobalProxyFromEnv({ http_proxy: proxy, https_proxy: proxy, no_proxy: "," });
+  const dispatcher = globalDispatcher();
+  restore();
+  return dispatcher;
+}
+
+/** For a request that goes to a proxy, each of these says that there was no way to it. */
+const UNREACHABLE = new Set<unknown>([
+  "EAI_AGAIN",
+  "ECONNREFUSED",
+  "EHOSTUNREACH",
+  "ENETUNREACH",
+  "ENOTFOUND",
+  "ETIMEDOUT",
+  "UND_ERR_CONNECT_TIMEOUT",
+]);
+
+const isUnreachable = (failure: unknown) =>
+  failureChain(failure).some((each) => UNREACHABLE.has(failureField(each, "code")));
+
+/** People change networks, and their proxy with them; a failure is the moment to look again. */
+const SETTINGS_AGE_MS = 10_000;
+
+/** Sends through the proxy that the settings name. They are read when the first request leaves this computer. */
+export function createProxiedFetch(send: Fetch, readSettings: () => Promise<ProxySettings>): Fetch {
+  const dispatchers = new Map<string, Dispatcher>();
+  let settings: Promise<ProxySettings> | undefined;
+  let readAt = 0;
+
+  function currentSettings(): Promise<ProxySettings> {
+    if (!settings) readAt = performance.now();
+    settings ??= readSettings();
+    return settings;
+  }
+
+  function dispatcherTo(proxy: string | undefined): Dispatcher {
+    if (proxy === undefined) return globalDispatcher();
+    const dispatcher = dispatchers.get(proxy) ?? createProxyDispatcher(proxy);
+    dispatchers.set(proxy, dispatcher);
+    return dispatcher;
+  }
+
+  return async (input, init) => {
+    const url = addressOf(input);
+    if (!url || isLoopback(url)) return send(input, init);
+    const current = await currentSettings();
+    // A redirect may lead to where another proxy, or none, is right.
+    const dispatch: Dispatcher["dispatch"] = (options, handler) =>
+      dispatcherTo(proxyFor(new URL(options.origin ?? url), current)).dispatch(options, handler);
+    try {
+      return await send(input, { ...init, dispatcher: { dispatch } as Dispatcher });
+    } catch (failure) {
+      if (performance.now() - readAt > SETTINGS_AGE_MS) settings = undefined;
+      if (!proxyFor(url, current) || !isUnreachable(failure)) throw failure;
+      throw new TypeError("net::ERR_PROXY_CONNECTION_FAILED", { cause: failure });
+    }
+  };
+}

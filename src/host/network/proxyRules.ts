@@ -1,0 +1,46 @@
+import { BlockList, isIP } from "node:net";
+
+/** Which proxy stands between this computer and the rest. */
+export interface ProxySettings {
+  /** For addresses that begin with `http:`. */
+  readonly http?: string | undefined;
+  readonly https?: string | undefined;
+  /** Hosts that are reached without it: names with `*` in them, networks as `10.0.0.0/8`, and `<local>`. */
+  readonly direct: readonly string[];
+}
+
+const LOOPBACK = /^(?:(?:.+\.)?localhost|127(?:\.\d+){3}|\[::1\])$/;
+
+export const isLoopback = ({ hostname }: URL): boolean => LOOPBACK.test(hostname);
+
+const SUBNET = /^([\d.]+|[\da-f:]*:[\da-f:]*)\/(\d+)$/i;
+
+function isInSubnet(host: string, network: string, prefix: number): boolean {
+  const isWide = network.includes(":");
+  // macOS leaves out the zeros at the end.
+  const address = isWide ? network : [...network.split("."), 0, 0, 0].slice(0, 4).join(".");
+  const family = isWide ? "ipv6" : "ipv4";
+  if (isIP(host) !== (isWide ? 6 : 4) || !isIP(address) || prefix > (isWide ? 128 : 32)) return false;
+  const subnet = new BlockList();
+  subnet.addSubnet(address, prefix, family);
+  return subnet.check(host, family);
+}
+
+function matches(entry: string, host: string, port: string): boolean {
+  if (entry === "<local>") return !/[.:]/.test(host);
+  const [, network, prefix] = SUBNET.exec(entry) ?? [];
+  if (network !== undefined) return isInSubnet(host, network, Number(prefix));
+  const name = entry.toLowerCase().replace(/^\./, "*.").replace(/[[\]]/g, "");
+  const pattern = new RegExp(`^${name.replace(/[^\w*]/g, "\\$&").replaceAll("*", ".*")}$`);
+  return pattern.test(host) || pattern.test(`${host}:${port}`);
+}
+
+/** The proxy that leads to an address, if one does. */
+export function proxyFor(url: URL, { http, https, direct }: ProxySettings): string | undefined {
+  const isSecure = url.protocol === "https:";
+  const proxy = isSecure ? https : http;
+  if (!proxy || isLoopback(url)) return undefined;
+  const host = url.hostname.replace(/[[\]]/g, "");
+  const port = url.port || (isSecure ? "443" : "80");
+  return direct.some((entry) => matches(entry, host, port)) ? undefined : proxy;
+}

@@ -1,0 +1,78 @@
+import { expect, test } from "vitest";
+import { parseGnomeProxy, parseMacProxy, parseWindowsProxy, readProxySettings } from "./systemProxy.ts";
+
+const none = { direct: [] };
+
+const mac = (isOn: 0 | 1) => `<dictionary> {
+  ExceptionsList : <array> {
+    0 : *.local
+    1 : 169.254/16
+  }
+  ExcludeSimpleHostnames : 1
+  FTPPassive : 1
+  HTTPEnable : 0
+  HTTPSEnable : ${isOn}
+  HTTPSPort : 7890
+  HTTPSProxy : proxy.example.com
+}
+`;
+
+const windows = (isOn: 0 | 1, server: string) =>
+  [
+    "",
+    "HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings",
+    "    User Agent    REG_SZ    Mozilla/4.0",
+    `    ProxyEnable    REG_DWORD    0x${isOn}`,
+    `    ProxyServer    REG_SZ    ${server}`,
+    "    ProxyOverride    REG_SZ    10.*;*.corp.example;<local>",
+    "",
+  ].join("\r\n");
+
+const gnome = (mode: string) => `org.gnome.system.proxy autoconfig-url ''
+org.gnome.system.proxy ignore-hosts ['localhost', '10.0.0.0/8']
+org.gnome.system.proxy mode '${mode}'
+org.gnome.system.proxy.ftp host ''
+org.gnome.system.proxy.http authentication-user ''
+org.gnome.system.proxy.http host 'proxy.example.com'
+org.gnome.system.proxy.http port 8080
+org.gnome.system.proxy.https host ''
+org.gnome.system.proxy.https port 0
+`;
+
+const overrides = ["10.*", "*.corp.example", "<local>"];
+
+test.each([
+  [
+    "macOS",
+    parseMacProxy(mac(1)),
+    { https: "http://proxy.example.com:7890/", direct: ["*.local", "169.254/16", "<local>"] },
+  ],
+  ["macOS, switched off", parseMacProxy(mac(0)), { direct: expect.anything() }],
+  [
+    "Windows",
+    parseWindowsProxy(windows(1, "127.0.0.1:7890")),
+    { http: "http://127.0.0.1:7890/", https: "http://127.0.0.1:7890/", direct: overrides },
+  ],
+  [
+    "Windows, one for each scheme",
+    parseWindowsProxy(windows(1, "http=one:80;https=two:81;socks=three:82")),
+    { http: "http://one/", https: "http://two:81/", direct: overrides },
+  ],
+  ["Windows, switched off", parseWindowsProxy(windows(0, "127.0.0.1:7890")), none],
+  [
+    "GNOME",
+    parseGnomeProxy(gnome("manual")),
+    { http: "http://proxy.example.com:8080/", direct: ["localhost", "10.0.0.0/8"] },
+  ],
+  ["GNOME, switched off", parseGnomeProxy(gnome("none")), none],
+])("the settings of %s", (_system, settings, expected) => {
+  expect(settings).toEqual(expected);
+});
+
+test("the environment goes before the system, in either case and without a scheme", async () => {
+  const environment = { HTTPS_PROXY: "proxy:3128", no_proxy: "example.com, .corp.example" };
+  expect(await readProxySettings(environment, "linux")).toEqual({
+    https: "http://proxy:3128/",
+    direct: ["example.com", "*.example.com", "corp.example", "*.corp.example"],
+  });
+});

@@ -1,0 +1,107 @@
+import { execFile } from "node:child_process";
+import path from "node:path";
+import { promisify } from "node:util";
+import type { ProxySettings } from "./proxyRules.ts";
+
+/**
+ * Where the settings stand that browsers follow. A script that chooses a proxy can't be run here: where
+ * only such a script is set, requests go directly.
+ */
+
+const NO_PROXY: ProxySettings = { direct: [] };
+
+const proxyAddress = (text: string | undefined) =>
+  text ? URL.parse(text.includes("://") ? text : `http://${text}`)?.href : undefined;
+
+/** The value of each name, from lines that the pattern takes apart. */
+const fieldsOf = (text: string, line: RegExp) =>
+  new Map([...text.matchAll(line)].map(([, name = "", value = ""]) => [name.trim(), value.trim()]));
+
+export function parseMacProxy(text: string): ProxySettings {
+  const fields = fieldsOf(text, /^ *(\w+) : (.*)$/gm);
+  const proxy = (kind: string) =>
+    fields.get(`${kind}Enable`) === "1"
+      ? proxyAddress(`${fields.get(`${kind}Proxy`)}:${fields.get(`${kind}Port`)}`)
+      : undefined;
+  const exceptions = [...fields].filter(([name]) => /^\d+$/.test(name)).map(([, value]) => value);
+  const simpleNames = fields.get("ExcludeSimpleHostnames") === "1" ? ["<local>"] : [];
+  return { http: proxy("HTTP"), https: proxy("HTTPS"), direct: [...exceptions, ...simpleNames] };
+}
+
+export function parseWindowsProxy(text: string): ProxySettings {
+  const fields = fieldsOf(text, /^ +(\w+) +REG_\w+ +(.*)$/gm);
+  const server = fields.get("ProxyServer") ?? "";
+  if (Number(fields.get("ProxyEnable")) !== 1) return NO_PROXY;
+  // One for all, or one for each scheme: "http=one:80;https=two:80".
+  const servers = fieldsOf(server, /(\w+)=([^;]*)/g);
+  const proxy = (scheme: string) => proxyAddress(servers.size > 0 ? servers.get(scheme) : server);
+  return {
+    http: proxy("http"),
+    https: proxy("https"),
+    direct: (fields.get("ProxyOverride") ?? "").split(/[;\s]+/).filter(Boolean),
+  };
+}
+
+export function parseGnomeProxy(text: string): ProxySettings {
+  const fields = fieldsOf(text, /^org\.gnome\.system\.proxy\.?(\w* [\w-]+) (.*)$/gm);
+  if (fields.get("mode") !== "'manual'") return NO_PROXY;
+  const proxy = (scheme: string) => {
+    const host = fields.get(`${scheme} host`)?.replaceAll("'", "");
+    return host ? proxyAddress(`${host}:${fields.get(`${scheme} port`)}`) : undefined;
+  };
+  const hosts = (fields.get("ignore-hosts") ?? "").matchAll(/'([^']+)'/g);
+  return { http: proxy("http"), https: proxy("https"), direct: [...hosts].map(([, host = ""]) => host) };
+}
+
+type Environment = Readonly<Record<string, string | undefined>>;
+
+function environmentProxy(environment: Environment): ProxySettings | undefined {
+  const value = (name: string) => environment[name] || environment[name.toUpperCase()];
+  const http = proxyAddress(value("http_proxy"));
+  const https = proxyAddress(value("https_proxy"));
+  if (!http && !https) return undefined;
+  const names = (value("no_proxy") ?? "").split(/[\s,]+/).filter(Boolean);
+  // A name stands for all that is below it, too.
+  const direct = names.map((name) => name.replace(/^\*?\./, "")).flatMap((name) => [name, `*.${name}`]);
+  return { http, https, direct };
+}
+
+interface SystemSettings {
+  readonly command: readonly [file: string, ...values: string[]];
+  readonly parse: (output: string) => ProxySettings;
+}
+
+const systemSettings = (environment: Environment): Partial<Record<NodeJS.Platform, SystemSettings>> => ({
+  darwin: { command: ["/usr/sbin/scutil", "--proxy"], parse: parseMacProxy },
+  win32: {
+    command: [
+      path.win32.join(environment["SystemRoot"] ?? "C:\\Windows", "System32", "reg.exe"),
+      "query",
+      "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings",
+    ],
+    parse: parseWindowsProxy,
+  },
+  linux: {
+    command: ["gsettings", "list-recursively", "org.gnome.system.proxy"],
+    parse: parseGnomeProxy,
+  },
+});
+
+const TIME_OUT_MS = 3000;
+
+/** Never fails: what can't be read sets no proxy. */
+export async function readProxySettings(
+  environment: Environment,
+  platform: NodeJS.Platform,
+): Promise<ProxySettings> {
+  const given = environmentProxy(environment);
+  const system = systemSettings(environment)[platform];
+  if (given || !system) return given ?? NO_PROXY;
+  const [file, ...values] = system.command;
+  try {
+    const { stdout } = await promisify(execFile)(file, values, { timeout: TIME_OUT_MS, windowsHide: true });
+    return system.parse(stdout);
+  } catch {
+    return NO_PROXY;
+  }
+}
