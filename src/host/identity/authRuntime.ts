@@ -1,0 +1,97 @@
+import { createHash } from "node:crypto";
+import path from "node:path";
+import {
+  createControlPlaneClient,
+  type ControlPlaneClient,
+} from "@corvane/client-sdk/controlPlane/client.ts";
+import { createDesktopAuthService, type DesktopAuthService } from "../../main/identity/auth/authService.ts";
+import { createLoopbackDevelopmentCodeReader } from "../../main/identity/auth/login/developmentCodes.ts";
+import type { ChangeSink } from "../../main/identity/ports.ts";
+import type { DesktopAuthState } from "../../shared/authState.ts";
+import { DESKTOP_AUTH_STATE_CHANGED_CHANNEL } from "../../shared/ipc.ts";
+import { desktopTelemetryConfiguration, recordDesktopError } from "../diagnostics/log.ts";
+import { applicationEndpoints } from "../startup/configuration.ts";
+import { product, type DesktopHost, type StartStep } from "../startup/host.ts";
+import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
+import { DesktopFingerprintStore } from "./fingerprint.ts";
+import { LocalDesktopRememberedLoginStore } from "./rememberedLogin.ts";
+import { createDesktopAuthSessionStore, identityDirectory } from "./sessionStore.ts";
+
+/** What every service needs that works with the control plane for whoever is signed in. */
+export interface ShellAuthRuntime {
+  readonly service: DesktopAuthService;
+  readonly accessTokens: { load(): Promise<string> };
+  readonly baseUrl: string;
+  readonly client: ControlPlaneClient;
+  /** A client of its own that asks in the workspace's name. */
+  readonly workspaceClient: (workspaceId: string) => ControlPlaneClient;
+}
+
+export const desktopAuth = product<ShellAuthRuntime>("IPC_CAPABILITY_UNAVAILABLE");
+
+/** Each control plane has its own remembered login. */
+function rememberedLoginFile(baseUrl: string): string {
+  const origin = createHash("sha256").update(new URL(baseUrl).origin).digest("hex");
+  return `remembered-login-${origin}.json`;
+}
+
+/** Touches neither files nor network by itself. */
+export function createShellAuthRuntime(host: DesktopHost): ShellAuthRuntime {
+  const { application, secrets } = host.shell;
+  const { userData } = application.paths;
+  const baseUrl = host.use(applicationEndpoints).apiUrl;
+  const inIdentityDirectory = (name: string) => path.join(identityDirectory(userData), name);
+  const options = {
+    baseUrl,
+    allowInsecureHttp: host.environment.CORVANE_ALLOW_INSECURE_HTTP === "true",
+    surface: "desktop",
+    telemetry: desktopTelemetryConfiguration(),
+  };
+  const client = createControlPlaneClient(options);
+  const fingerprint = new DesktopFingerprintStore(inIdentityDirectory("fingerprint"));
+  // Looked up with each call: another step replaces it for the whole process.
+  const fetchImpl: typeof fetch = (...request) => globalThis.fetch(...request);
+  const service = createDesktopAuthService({
+    client,
+    sessions: createDesktopAuthSessionStore(userData),
+    fingerprint: () => fingerprint.load(),
+    now: Date.now,
+    readDevelopmentCode: createLoopbackDevelopmentCodeReader(baseUrl, host.identity, fetchImpl),
+    baseUrl,
+    fetchImpl,
+    passwordClientVersion: application.version,
+    rememberedLogin: new LocalDesktopRememberedLoginStore(
+      inIdentityDirectory(rememberedLoginFile(baseUrl)),
+      secrets,
+    ),
+  });
+  return {
+    service,
+    accessTokens: { load: () => service.loadAccessToken() },
+    baseUrl,
+    client,
+    workspaceClient: (workspaceId) => createControlPlaneClient({ ...options, workspaceId }),
+  };
+}
+
+/** For a state that no request answers; nobody waits for what follows it. */
+const identityEvents = (host: DesktopHost): ChangeSink<DesktopAuthState> => ({
+  changed(state) {
+    for (const follower of host.identityFollowers) {
+      Promise.resolve()
+        .then(() => follower.reconcile(state, false))
+        .catch((failure: unknown) => recordDesktopError(follower.failureCode, failure));
+    }
+    sendToLiveWindow(host.mainWindow, DESKTOP_AUTH_STATE_CHANGED_CHANNEL, state);
+  },
+});
+
+export const authRuntime: StartStep = {
+  name: "signed-in session",
+  run(host) {
+    const runtime = createShellAuthRuntime(host);
+    host.provide(desktopAuth, runtime);
+    host.services.identity = runtime.service;
+    host.services.identityEvents = identityEvents(host);
+  },
+};
