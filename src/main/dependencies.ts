@@ -7,10 +7,11 @@ import type {
   ChangeSink,
   HostManagerPort,
   HostSupervisorPort,
-  IdentityPort,
+  IdentityService,
   ProjectDirectoriesPort,
   RuntimeIdentityPort,
 } from "./identity/ports.ts";
+import type { DesktopProductSettingsService } from "./productSettings/service.ts";
 import type { DeepLinkInbox } from "./shell/deepLinks.ts";
 import type { RecoveryManager } from "./shell/recovery.ts";
 
@@ -25,10 +26,11 @@ export interface DesktopShellDependencies {
   readonly directories?: ProjectDirectoriesPort;
   readonly windowControl?: GroupService<typeof windowRequests>;
   readonly nativeShell?: GroupService<typeof shellRequests>;
-  readonly identity?: IdentityPort;
+  readonly identity?: IdentityService;
   readonly identityEvents?: ChangeSink<DesktopAuthState>;
   readonly desktopHost?: HostManagerPort;
   readonly hostSupervisor?: HostSupervisorPort;
   readonly desktopHostEvents?: ChangeSink<DesktopManagedHostSnapshot>;
+  readonly productSettings?: DesktopProductSettingsService;
   readonly runtimeIdentity?: RuntimeIdentityPort;
 }

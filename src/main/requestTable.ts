@@ -1,5 +1,7 @@
+import { identityRows } from "./identity/requests.ts";
+import { productSettingsRows } from "./productSettings/requests.ts";
 import type { RequestRow } from "./requestRows.ts";
 import { shellRows } from "./shell/requests.ts";
 
 /** Every request that the host answers from its services. */
-export const requestTable: readonly RequestRow[] = [...shellRows];
+export const requestTable: readonly RequestRow[] = [...shellRows, ...identityRows, ...productSettingsRows];

@@ -18,10 +18,13 @@ export function boundedText(value: unknown, maximum: number, code: string): stri
 // oxlint-disable-next-line no-control-regex
 const NO_PLAIN_TEXT = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/;
 
+/** Whether the text has no control characters but tabs and line ends. */
+export const isPlainText = (text: string): boolean => !NO_PLAIN_TEXT.test(text);
+
 /** Text of any number of lines, trimmed; it may be empty. */
 export function optionalText(value: unknown, maximum: number, code: string): string {
   const text = typeof value === "string" ? value.trim() : fail(code);
-  return text.length <= maximum && !NO_PLAIN_TEXT.test(text) ? text : fail(code);
+  return text.length <= maximum && isPlainText(text) ? text : fail(code);
 }
 
 /** What a directory says of a member counts only when it is one line of text. */

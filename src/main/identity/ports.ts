@@ -1,7 +1,9 @@
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
 import type { DesktopAuthState } from "../../shared/authState.ts";
 import type { DesktopManagedHostSnapshot } from "../../shared/managedHost.ts";
+import type { identityRequests } from "../../shared/requests/identity.ts";
 import type { DesktopRuntimeIdentitySnapshot } from "../../shared/runtimeIdentity.ts";
+import type { DesktopAuthService } from "./auth/authService.ts";
 
 /** What account and workspace changes ask of the services around them. */
 
@@ -12,13 +14,17 @@ export interface WorkspaceInput {
 }
 
 export interface IdentityPort {
-  status(): Promise<DesktopAuthState>;
+  readonly status: () => Promise<DesktopAuthState>;
   /** The control plane's own answer, past every cache. */
-  refreshStatus?(): Promise<DesktopAuthState>;
+  readonly refreshStatus?: () => Promise<DesktopAuthState>;
   /** Chooses a workspace for an account that has lost its current one. */
-  ensureLandingWorkspace?(): Promise<DesktopAuthState>;
-  createWorkspace(input: WorkspaceInput): Promise<DesktopAuthState>;
+  readonly ensureLandingWorkspace?: () => Promise<DesktopAuthState>;
+  readonly createWorkspace: (input: WorkspaceInput) => Promise<DesktopAuthState>;
 }
+
+/** What pages ask of the account goes to it as well. */
+export type IdentityService = IdentityPort &
+  Pick<DesktopAuthService, keyof (typeof identityRequests)["requests"]>;
 
 export interface DesktopHostSnapshot extends Omit<DesktopManagedHostSnapshot, "workspaceId"> {
   readonly binding?: { readonly actorId: string; readonly workspaceId: string };

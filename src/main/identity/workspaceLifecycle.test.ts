@@ -5,7 +5,7 @@ import type { DesktopShellDependencies } from "../dependencies.ts";
 import { testSignedInState as signedIn } from "../../shared/testing/authState.ts";
 import { endDesktopIdentitySession, finishDesktopIdentitySession } from "./accountSession.ts";
 import { reconcileDesktopHostInBackground } from "./hostBinding.ts";
-import type { DesktopHostSnapshot, IdentityPort } from "./ports.ts";
+import type { DesktopHostSnapshot, IdentityPort, IdentityService } from "./ports.ts";
 import { requireCurrentWorkspaceAccess, withProjectDirectoryAccess } from "./workspaceAccess.ts";
 import {
   createDesktopWorkspace,
@@ -26,7 +26,7 @@ function services(states: readonly DesktopAuthState[], other: Partial<DesktopShe
   const log: string[] = [];
   const next = [...states];
   const status = async () => (next.length > 1 ? next.shift() : next[0]) as DesktopAuthState;
-  const identity: IdentityPort = { status, createWorkspace: async () => signedIn(["a"]) };
+  const identity = { status, createWorkspace: async () => signedIn(["a"]) } as unknown as IdentityService;
   const name = (state: DesktopAuthState) => (state.authenticated ? state.currentWorkspaceId : "nobody");
   const dependencies: DesktopShellDependencies = {
     identity,
@@ -55,7 +55,7 @@ test.each<[string, DesktopAuthState, "created" | "refused"]>([
   ["signed out", signedOut, "refused"],
 ])("a creation whose answer was lost counts when the workspace is %s", async (_, authoritative, outcome) => {
   const { dependencies } = services([signedIn(["a"]), authoritative]);
-  const identity = { ...dependencies.identity, createWorkspace: fail("LOST") } as IdentityPort;
+  const identity = { ...dependencies.identity, createWorkspace: fail("LOST") } as unknown as IdentityService;
   const slug = authoritative.authenticated ? (authoritative.workspaces.at(-1)?.slug ?? "") : "b-slug";
   const answer = createDesktopWorkspace(
     { ...dependencies, identity },

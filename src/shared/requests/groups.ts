@@ -1,5 +1,7 @@
 import { appRequests } from "./app.ts";
 import { deepLinksRequests } from "./deepLinks.ts";
+import { identityRequests } from "./identity.ts";
+import { personalPreferencesRequests } from "./personalPreferences.ts";
 import { recoveryRequests } from "./recovery.ts";
 import { shellRequests, windowRequests } from "./shell.ts";
 
@@ -7,6 +9,8 @@ import { shellRequests, windowRequests } from "./shell.ts";
 export const requestGroups = {
   app: appRequests,
   deepLinks: deepLinksRequests,
+  identity: identityRequests,
+  personalPreferences: personalPreferencesRequests,
   recovery: recoveryRequests,
   shell: shellRequests,
   window: windowRequests,

@@ -40,8 +40,6 @@ export function workspaceAuthorizations(core: DesktopAuthCore) {
   /** As the last accepted state told it, so that a burst of calls asks nobody. */
   let known: CurrentWorkspaceAuthorization | undefined;
 
-  const bearerOf = async () => (await core.requireSession()).accessToken;
-
   async function authorize(workspaceId: string): Promise<CurrentWorkspaceAuthorization & { bearer: string }> {
     // Work that began under an earlier login must not get today's answer.
     if (currentWorkbenchAccess()) await core.requireSession();
@@ -54,7 +52,9 @@ export function workspaceAuthorizations(core: DesktopAuthCore) {
       if (authorization?.workspaceId !== workspaceId) throw new Error(NOT_CURRENT);
       known = authorization;
     }
-    return { ...authorization, bearer: await bearerOf() };
+    const { actorId, accessToken } = await core.requireSession();
+    if (actorId !== authorization.actorId) throw new Error("WORKBENCH_IDENTITY_CHANGED");
+    return { ...authorization, bearer: accessToken };
   }
 
   return {

@@ -1,0 +1,93 @@
+import { productPasswordTooLong } from "@corvane/client-sdk/passwordLength.ts";
+import type { DesktopAuthState } from "../../shared/authState.ts";
+import type { DesktopPasswordLoginResult } from "../../shared/identity.ts";
+import { identityRequests } from "../../shared/requests/identity.ts";
+import { requestRows, type RequestContext } from "../requestRows.ts";
+import { endDesktopIdentitySession, finishDesktopIdentitySession } from "./accountSession.ts";
+import { reconcileDesktopHost, reconcileDesktopHostInBackground } from "./hostBinding.ts";
+import type { IdentityService } from "./ports.ts";
+import {
+  createDesktopWorkspace,
+  reconcileDesktopIdentityInBackground,
+  removeDesktopWorkspaceBinding,
+} from "./workspaceLifecycle.ts";
+
+/** One of the account's operations. */
+type Operation<Values extends readonly unknown[], State> = (
+  identity: IdentityService,
+) => (...values: Values) => Promise<State>;
+
+/** The page has the answer at once, and the local host follows behind it. */
+const hostFollows =
+  <Values extends readonly unknown[], State extends DesktopPasswordLoginResult>(
+    operation: Operation<Values, State>,
+  ) =>
+  (identity: IdentityService, { dependencies }: RequestContext) =>
+  async (...values: Values): Promise<State> => {
+    const state = await operation(identity)(...values);
+    if (!("changeRequired" in state)) reconcileDesktopHostInBackground(dependencies, state);
+    return state;
+  };
+
+/** The answer waits until the local host works for the new workspace. */
+const hostComesAlong =
+  <Values extends readonly unknown[]>(operation: Operation<Values, DesktopAuthState>) =>
+  (identity: IdentityService, { dependencies }: RequestContext) =>
+  (...values: Values) =>
+    reconcileDesktopHost(dependencies, operation(identity)(...values));
+
+/** The local host signs off from the workspace first. */
+const removesWorkspace =
+  (operation: Operation<[workspaceId: string], DesktopAuthState>) =>
+  (identity: IdentityService, { dependencies }: RequestContext) =>
+  (workspaceId: string) =>
+    removeDesktopWorkspaceBinding(dependencies, workspaceId, () => operation(identity)(workspaceId));
+
+const closesAccount =
+  (operation: Operation<[], DesktopAuthState>) =>
+  (identity: IdentityService, { dependencies }: RequestContext) =>
+  async () => {
+    const state = await endDesktopIdentitySession(dependencies, operation(identity));
+    await finishDesktopIdentitySession(dependencies, state);
+    return state;
+  };
+
+/**
+ * Whatever changes who works where is done in turn. Signing out is not: it ends the account's session only,
+ * and the local host keeps its own registration.
+ */
+export const identityRows = requestRows(identityRequests, "identity", {
+  restore: {
+    inTurn: (identity, context) => async () => {
+      const state = await hostFollows(({ restore }) => restore)(identity, context)();
+      const { dependencies, serializeWorkspaceLifecycle } = context;
+      reconcileDesktopIdentityInBackground(dependencies, identity, state, serializeWorkspaceLifecycle);
+      return state;
+    },
+  },
+  status: { inTurn: hostFollows(({ status }) => status) },
+
+  loginWithPassword: hostFollows(({ loginWithPassword }) => loginWithPassword),
+  verifyCode: hostFollows(({ verifyCode }) => verifyCode),
+
+  selectWorkspace: { inTurn: hostFollows(({ selectWorkspace }) => selectWorkspace) },
+  createWorkspace: {
+    inTurn: (_identity, context) => (input) => createDesktopWorkspace(context.dependencies, input),
+  },
+  leaveWorkspace: { inTurn: removesWorkspace(({ leaveWorkspace }) => leaveWorkspace) },
+  deleteWorkspace: { inTurn: removesWorkspace(({ deleteWorkspace }) => deleteWorkspace) },
+
+  acceptInvitation: {
+    inTurn: hostComesAlong(({ acceptInvitation }) => async (credential: string, password?: string) => {
+      if (productPasswordTooLong(password ?? "")) throw new Error("IDENTITY_PASSWORD_TOO_LONG");
+      return acceptInvitation(credential, password);
+    }),
+  },
+  acceptPersonalInvitations: {
+    inTurn: hostComesAlong(({ acceptPersonalInvitations }) => acceptPersonalInvitations),
+  },
+  completeOnboarding: { inTurn: hostComesAlong(({ completeOnboarding }) => completeOnboarding) },
+
+  disableAccount: closesAccount(({ disableAccount }) => disableAccount),
+  deleteAccount: closesAccount(({ deleteAccount }) => deleteAccount),
+});

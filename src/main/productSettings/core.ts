@@ -1,0 +1,8 @@
+import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+
+/** What the groups of settings work with. Each is a function of it; the service is all of them together. */
+export interface ProductSettingsCore {
+  readonly client: ControlPlaneClient;
+  /** The access token for a workspace, which must be the one that the caller may use right now. */
+  readonly authorize: (workspaceId: string) => Promise<string>;
+}
