@@ -11,6 +11,7 @@ export interface ControlPlaneOptions {
   /** Where everything is kept; nothing outlives the control plane without it. */
   readonly dataRoot?: string;
   readonly now?: () => number;
+  readonly accessTokenMs?: number;
   readonly modules?: readonly ControlPlaneModule[];
 }
 
@@ -21,11 +22,11 @@ export interface RunningControlPlane extends ControlPlane {
 }
 
 export function createControlPlane(options: ControlPlaneOptions = {}): RunningControlPlane {
-  const { modules = allModules, now = Date.now } = options;
+  const { modules = allModules, now = Date.now, accessTokenMs = 15 * 60_000 } = options;
   const dataRoot = options.dataRoot ?? mkdtempSync(path.join(tmpdir(), "corvane-control-plane-"));
   const { database, sql, transaction } = openDatabase(options.dataRoot, modules);
   const baseUrl = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const plane: ControlPlane = { database, sql, transaction, dataRoot, now, baseUrl };
+  const plane: ControlPlane = { database, sql, transaction, dataRoot, now, accessTokenMs, baseUrl };
   const server = createControlPlaneServer(plane, modules);
   return {
     ...plane,

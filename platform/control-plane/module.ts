@@ -54,6 +54,7 @@ export interface ControlPlane {
   /** For what is too large for the database. */
   readonly dataRoot: string;
   readonly now: () => number;
+  readonly accessTokenMs: number;
   /** Where clients reach it, without a slash at the end. */
   readonly baseUrl: () => string;
   /** All or nothing; inside another one it is a part of that. */
@@ -71,6 +72,8 @@ export type ByteRoutes = Readonly<
   >
 >;
 
+export type Authenticator = (token: string, operation: Operation) => Caller | undefined;
+
 export interface ControlPlaneModule {
   readonly name: string;
   readonly operations: Readonly<Record<string, Operation>>;
@@ -79,7 +82,7 @@ export interface ControlPlaneModule {
   readonly handlers: (plane: ControlPlane) => Readonly<Record<string, (...values: never[]) => unknown>>;
   readonly byteRoutes?: (plane: ControlPlane) => ByteRoutes;
   /** Whose access token this is, for modules that issue some. */
-  readonly authenticate?: (plane: ControlPlane) => (token: string) => Caller | undefined;
+  readonly authenticate?: (plane: ControlPlane) => Authenticator;
 }
 
 export const controlPlaneModule = <const Table extends Readonly<Record<string, Operation>>>(

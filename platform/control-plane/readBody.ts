@@ -45,3 +45,9 @@ export const lines =
     typeof value === "string" &&
     value.length <= maximum &&
     !hasControlCharacter(value.replace(/[\t\n\r]/g, ""));
+
+/** Whatever somebody typed, blanks and signs included. */
+export const typed =
+  (maximum: number): Test<string> =>
+  (value): value is string =>
+    typeof value === "string" && value.length <= maximum;

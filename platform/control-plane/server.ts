@@ -9,6 +9,7 @@ import {
   type ControlPlaneModule,
   type Visitor,
 } from "./module.ts";
+import { readContent } from "./readContent.ts";
 import { Router } from "./router.ts";
 
 const BODY_LIMIT = 1024 * 1024;
@@ -45,21 +46,8 @@ function refuseWebPages({ headers, socket }: IncomingMessage): void {
   }
 }
 
-/** Everything that was sent, unless it is too long. */
-async function readContent(request: IncomingMessage): Promise<string> {
-  const parts: Buffer[] = [];
-  let length = 0;
-  // The answer still has to go out over the same connection.
-  for await (const part of request.iterator({ destroyOnReturn: false })) {
-    length += (part as Buffer).length;
-    if (length > BODY_LIMIT) throw new Refusal(413, "REQUEST_TOO_LARGE", { limit: BODY_LIMIT });
-    parts.push(part as Buffer);
-  }
-  return Buffer.concat(parts, length).toString("utf8");
-}
-
 async function readBody(request: IncomingMessage): Promise<unknown> {
-  const content = await readContent(request);
+  const content = (await readContent(request, BODY_LIMIT)).toString("utf8");
   try {
     return content === "" ? undefined : (JSON.parse(content) as unknown);
   } catch {
@@ -110,11 +98,11 @@ export function createControlPlaneServer(
     .flatMap((module) => Object.entries<ByteRoutes[`GET /`]>(module.byteRoutes?.(plane) ?? {}))
     .toSorted(([one], [other]) => other.length - one.length);
 
-  const callerOf = ({ headers }: IncomingMessage): Caller => {
+  const callerOf = ({ headers }: IncomingMessage, operation: Operation): Caller => {
     const token = /^Bearer (\S+)$/i.exec(headers.authorization ?? "")?.[1];
     if (token === undefined) throw new Refusal(401, "AUTHENTICATION_REQUIRED");
     for (const authenticate of authenticators) {
-      const caller = authenticate(token);
+      const caller = authenticate(token, operation);
       if (caller) return caller;
     }
     throw new Refusal(401, "IDENTITY_TOKEN_INVALID");
@@ -132,7 +120,9 @@ export function createControlPlaneServer(
       return await route[1](address, request, response);
     }
     const { operation, handle } = match.target;
-    const who = operation.isOpen ? { address: request.socket.remoteAddress ?? "" } : callerOf(request);
+    const who = operation.isOpen
+      ? { address: request.socket.remoteAddress ?? "" }
+      : callerOf(request, operation);
     const values = await argumentsOf(operation, request, match.values, new URLSearchParams(search));
     const answer = await handle(who, ...values);
     if (answer === undefined) response.writeHead(204).end();

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { ControlPlane } from "../module.ts";
+import { endLoginSessions } from "./sessions.ts";
 
 /**
  * Whom a login belongs to. Everything else that is known of a person hangs on this record: tables that
@@ -47,10 +48,10 @@ export function createAccount({ sql, now }: ControlPlane, email: string): Accoun
 }
 
 /** Signs the account out everywhere, for good. */
-export function disableAccount({ sql, transaction }: ControlPlane, actorId: string): void {
-  transaction(() => {
-    sql.run`UPDATE accounts SET disabled = 1 WHERE id = ${actorId}`;
-    sql.run`DELETE FROM login_sessions WHERE actor_id = ${actorId}`;
+export function disableAccount(plane: ControlPlane, actorId: string): void {
+  plane.transaction(() => {
+    plane.sql.run`UPDATE accounts SET disabled = 1 WHERE id = ${actorId}`;
+    endLoginSessions(plane, actorId);
   });
 }
 

@@ -1,24 +1,49 @@
 import { loginOperations } from "@corvane/client-sdk/controlPlane/operations/login.ts";
+import { passwordLoginOperations } from "@corvane/client-sdk/controlPlane/operations/passwordLogin.ts";
 import { isIdentifier } from "@corvane/client-sdk/values.ts";
-import { controlPlaneModule } from "../module.ts";
+import { controlPlaneModule, Refusal } from "../module.ts";
 import { line, readBody } from "../readBody.ts";
 import { accountMigration } from "./accounts.ts";
-import { callerOf, endLoginSession, refreshLoginSession, sessionMigration } from "./sessions.ts";
+import { EmailCodes } from "./emailCodes.ts";
+import { emailLogin, emailLoginOperations } from "./emailLogin.ts";
+import { limitMigration } from "./limits.ts";
+import { passwordLogin } from "./passwordLogin.ts";
+import { passwordMigration } from "./passwords.ts";
+import {
+  bindToDesktop,
+  callerOf,
+  endLoginSession,
+  refreshLoginSession,
+  sessionMigration,
+} from "./sessions.ts";
 
-const { refreshSessionV1, logoutV1, bindDesktopSessionV2 } = loginOperations;
+const { bindDesktopSessionV2, refreshSessionV1, logoutV1 } = loginOperations;
 
+/** Accounts, and the ways to sign in to them. */
 export const login = controlPlaneModule({
   name: "login",
-  operations: { refreshSessionV1, logoutV1, bindDesktopSessionV2 },
-  migrations: [accountMigration, sessionMigration],
-  authenticate: (plane) => (token) => callerOf(plane, token),
-  handlers: (plane) => ({
-    bindDesktopSessionV2: () => undefined,
-    refreshSessionV1: (_visitor, body) =>
-      refreshLoginSession(plane, readBody(body, { secret: line(200) }).secret),
-    logoutV1: (caller, body) => {
-      const { sessionId } = readBody(body, { sessionId: isIdentifier });
-      if (sessionId === caller.sessionId) endLoginSession(plane, sessionId);
-    },
-  }),
+  operations: {
+    ...emailLoginOperations,
+    ...passwordLoginOperations,
+    bindDesktopSessionV2,
+    refreshSessionV1,
+    logoutV1,
+  },
+  migrations: [accountMigration, sessionMigration, passwordMigration, limitMigration],
+  authenticate: (plane) => (token, operation) => callerOf(plane, token, operation === logoutV1),
+  handlers: (plane) => {
+    const codes = new EmailCodes(plane);
+    return {
+      ...emailLogin(plane, codes),
+      ...passwordLogin(plane, codes),
+      bindDesktopSessionV2: ({ sessionId }) => bindToDesktop(plane, sessionId),
+      refreshSessionV1: (_visitor, body) =>
+        refreshLoginSession(plane, readBody(body, { secret: line(200) }).secret),
+      logoutV1(caller, body) {
+        const { sessionId } = readBody(body, { sessionId: isIdentifier });
+        if (sessionId !== caller.sessionId) throw new Refusal(404, "IDENTITY_SESSION_NOT_FOUND");
+        endLoginSession(plane, sessionId);
+      },
+    };
+  },
 });

@@ -14,7 +14,8 @@ export const sessionMigration = `
     id TEXT PRIMARY KEY,
     actor_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
     version INTEGER NOT NULL,
-    created_at INTEGER NOT NULL
+    created_at INTEGER NOT NULL,
+    desktop_bound_at INTEGER
   ) STRICT;
   CREATE INDEX login_sessions_of_account ON login_sessions (actor_id);
   CREATE TABLE login_tokens (
@@ -28,24 +29,17 @@ export const sessionMigration = `
   CREATE INDEX login_tokens_of_session ON login_tokens (session_id);
   CREATE INDEX login_tokens_by_end ON login_tokens (refresh_expires_at)`;
 
-const ACCESS_MS = 15 * 60_000;
 const REFRESH_MS = 30 * 24 * 60 * 60_000;
 
 const newToken = (prefix: string) => prefix + randomBytes(32).toString("base64url");
 /** Tokens are random enough to need no more than this. */
 const hashOf = (token: string) => hash("sha256", token);
 
-/** How long access tokens of this control plane are good, if not as long as usual. */
-const accessLifetimes = new WeakMap<ControlPlane, number>();
-
-export const limitAccessTokens = (plane: ControlPlane, milliseconds: number) =>
-  void accessLifetimes.set(plane, milliseconds);
-
 function issueTokens(plane: ControlPlane, sessionId: string, actorId: string, version: number): LoginSession {
   const { sql, now } = plane;
   const accessToken = newToken(CLIENT_TOKEN_PREFIX);
   const refreshToken = newToken(REFRESH_TOKEN_PREFIX);
-  const accessExpiresAt = now() + (accessLifetimes.get(plane) ?? ACCESS_MS);
+  const accessExpiresAt = now() + plane.accessTokenMs;
   const refreshExpiresAt = now() + REFRESH_MS;
   sql.run`INSERT INTO login_tokens
     VALUES (${hashOf(accessToken)}, ${hashOf(refreshToken)}, ${sessionId}, 'ISSUED', ${accessExpiresAt}, ${refreshExpiresAt})`;
@@ -66,13 +60,22 @@ export function openLoginSession(plane: ControlPlane, actorId: string): LoginSes
   return transaction(() => {
     sql.run`DELETE FROM login_tokens WHERE refresh_expires_at <= ${now()}`;
     sql.run`DELETE FROM login_sessions WHERE id NOT IN (SELECT session_id FROM login_tokens)`;
-    sql.run`INSERT INTO login_sessions VALUES (${sessionId}, ${actorId}, 1, ${now()})`;
+    sql.run`INSERT INTO login_sessions VALUES (${sessionId}, ${actorId}, 1, ${now()}, NULL)`;
     return issueTokens(plane, sessionId, actorId, 1);
   });
 }
 
+/** From now on the session is that of a desktop, which says so each time it starts. */
+export function bindToDesktop({ sql, now }: ControlPlane, sessionId: string): void {
+  sql.run`UPDATE login_sessions SET desktop_bound_at = ${now()} WHERE id = ${sessionId}`;
+}
+
 export function endLoginSession({ sql }: ControlPlane, sessionId: string): void {
   sql.run`DELETE FROM login_sessions WHERE id = ${sessionId}`;
+}
+
+export function endLoginSessions({ sql }: ControlPlane, actorId: string): void {
+  sql.run`DELETE FROM login_sessions WHERE actor_id = ${actorId}`;
 }
 
 /** The client has these tokens, so it needs no others. */
@@ -81,13 +84,12 @@ function settle({ sql }: ControlPlane, sessionId: string, accessHash: string): v
     WHERE session_id = ${sessionId}`;
 }
 
-export function callerOf(plane: ControlPlane, accessToken: string): Caller | undefined {
-  if (!accessToken.startsWith(CLIENT_TOKEN_PREFIX)) return undefined;
+/** Whoever only wants to sign out may come with an expired token. */
+export function callerOf(plane: ControlPlane, accessToken: string, mayBeOld: boolean): Caller | undefined {
   const accessHash = hashOf(accessToken);
-  const row = plane.sql.get`SELECT session_id, actor_id, state
-    FROM login_tokens JOIN login_sessions ON id = session_id
-    WHERE access_hash = ${accessHash} AND access_expires_at > ${plane.now()}`;
-  if (!row) return undefined;
+  const row = plane.sql.get`SELECT session_id, actor_id, state, access_expires_at
+    FROM login_tokens JOIN login_sessions ON id = session_id WHERE access_hash = ${accessHash}`;
+  if (!row || ((row["access_expires_at"] as number) <= plane.now() && !mayBeOld)) return undefined;
   const sessionId = row["session_id"] as string;
   if (row["state"] === "ISSUED") settle(plane, sessionId, accessHash);
   return { actorId: row["actor_id"] as string, sessionId };

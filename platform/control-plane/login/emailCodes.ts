@@ -1,0 +1,101 @@
+import { randomInt } from "node:crypto";
+import type {
+  EmailCodeChallenge,
+  EmailCodeRefusal,
+} from "@corvane/client-sdk/controlPlane/operations/login.ts";
+import { Refusal, type ControlPlane, type Visitor } from "../module.ts";
+import type { Test } from "../readBody.ts";
+import { countTry, rateLimit, requireTries } from "./limits.ts";
+import { Pending } from "./pending.ts";
+
+const LIFETIME_MS = 10 * 60_000;
+const RESEND_MS = 60_000;
+const ATTEMPTS = 5;
+const HOUR_MS = 60 * 60_000;
+
+const codesForEmail = rateLimit("codes for an e-mail address", 20, HOUR_MS);
+const codesForVisitor = rateLimit("codes for a visitor", 300, HOUR_MS);
+/** At this pace six digits stay unguessed for decades. */
+const guessesForEmail = rateLimit("wrong codes for an e-mail address", 50, 24 * HOUR_MS);
+
+const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
+
+export const isEmail: Test<string> = (value): value is string =>
+  typeof value === "string" && value.length <= 254 && EMAIL.test(value);
+
+interface Recipient {
+  readonly email: string;
+  /** A code that signs in sets no password. */
+  readonly purpose: "login" | "recovery";
+  readonly clientFingerprint: string;
+}
+
+interface Challenge extends Recipient {
+  readonly code: string;
+  readonly sentAt: number;
+  attempts: number;
+}
+
+const toIso = (time: number) => new Date(time).toISOString();
+
+/** Six digits prove that somebody reads an address's mail. They are stored nowhere. */
+export class EmailCodes {
+  readonly #plane: ControlPlane;
+  readonly #challenges: Pending<Challenge>;
+
+  constructor(plane: ControlPlane) {
+    this.#plane = plane;
+    this.#challenges = new Pending(plane.now, LIFETIME_MS);
+  }
+
+  /** Whoever asks twice in a minute has the first code still coming, unless that is what he complains of. */
+  send({ address }: Visitor, recipient: Recipient, isAgain = false): EmailCodeChallenge {
+    const { email, purpose, clientFingerprint } = recipient;
+    const now = this.#plane.now();
+    const last = this.#challenges.newest(
+      (sent) =>
+        sent.email === email &&
+        sent.purpose === purpose &&
+        sent.clientFingerprint === clientFingerprint &&
+        sent.sentAt + RESEND_MS > now,
+    );
+    if (last && (isAgain || last.value.attempts === ATTEMPTS)) {
+      throw new Refusal(429, "IDENTITY_RATE_LIMITED", { retryAt: toIso(last.value.sentAt + RESEND_MS) });
+    }
+    if (!last) {
+      countTry(this.#plane, codesForVisitor, address);
+      countTry(this.#plane, codesForEmail, email);
+    }
+    const code = String(randomInt(1_000_000)).padStart(6, "0");
+    const { id, value, expiresAt } =
+      last ?? this.#challenges.add({ email, purpose, clientFingerprint, code, sentAt: now, attempts: 0 });
+    return { challengeId: id, expiresAt: toIso(expiresAt), resendAt: toIso(value.sentAt + RESEND_MS) };
+  }
+
+  /** The code itself: this control plane sends no mail. */
+  read(challengeId: string): string | undefined {
+    return this.#challenges.get(challengeId)?.code;
+  }
+
+  /** Whose mail the code came with, or why it counts for nothing. */
+  prove(
+    challengeId: string,
+    purpose: Recipient["purpose"],
+    proof: string,
+  ): { email: string } | EmailCodeRefusal {
+    const challenge = this.#challenges.get(challengeId);
+    if (challenge?.purpose !== purpose) return { reason: "EXPIRED" };
+    if (challenge.attempts === ATTEMPTS) return { reason: "EXHAUSTED" };
+    requireTries(this.#plane, guessesForEmail, challenge.email);
+    if (proof === challenge.code) return { email: challenge.email };
+    countTry(this.#plane, guessesForEmail, challenge.email);
+    challenge.attempts += 1;
+    const attemptsLeft = ATTEMPTS - challenge.attempts;
+    return attemptsLeft === 0 ? { reason: "EXHAUSTED" } : { reason: "MISMATCH", attemptsLeft };
+  }
+
+  /** A code serves its purpose once: false when it has done so already. */
+  spend(challengeId: string): boolean {
+    return this.#challenges.take(challengeId) !== undefined;
+  }
+}

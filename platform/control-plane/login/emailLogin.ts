@@ -1,0 +1,53 @@
+import { directOperations } from "@corvane/client-sdk/controlPlane/operations/direct.ts";
+import { loginOperations } from "@corvane/client-sdk/controlPlane/operations/login.ts";
+import { Refusal, type ControlPlane, type OperationHandlers, type Visitor } from "../module.ts";
+import { line, readBody } from "../readBody.ts";
+import { createAccount, findAccountByEmail, type Account } from "./accounts.ts";
+import { isEmail, type EmailCodes } from "./emailCodes.ts";
+import { openLoginSession } from "./sessions.ts";
+
+const { requestEmailCodeV1, resendEmailCodeV1, verifyEmailCodeV1 } = loginOperations;
+const { readDevelopmentEmailCode } = directOperations;
+
+export const emailLoginOperations = {
+  requestEmailCodeV1,
+  resendEmailCodeV1,
+  verifyEmailCodeV1,
+  readDevelopmentEmailCode,
+};
+
+/** Whose e-mail address it is has been proven: a new one gets an account. */
+export function accountForEmail(plane: ControlPlane, email: string): Account {
+  const account = findAccountByEmail(plane, email) ?? createAccount(plane, email);
+  if (account.isDisabled) throw new Refusal(403, "IDENTITY_LOGIN_ACCESS_DENIED");
+  return account;
+}
+
+export function emailLogin(
+  plane: ControlPlane,
+  codes: EmailCodes,
+): OperationHandlers<typeof emailLoginOperations> {
+  const send = (isAgain: boolean) => (visitor: Visitor, body: unknown) => {
+    const { email, clientFingerprint } = readBody(body, { email: isEmail, clientFingerprint: line(200) });
+    return codes.send(visitor, { purpose: "login", email: email.toLowerCase(), clientFingerprint }, isAgain);
+  };
+  return {
+    requestEmailCodeV1: send(false),
+    resendEmailCodeV1: send(true),
+
+    verifyEmailCodeV1(_visitor, body) {
+      const { challengeId, proof } = readBody(body, { challengeId: line(200), proof: line(20) });
+      const proven = codes.prove(challengeId, "login", proof);
+      if ("reason" in proven) throw new Refusal(400, "IDENTITY_CODE_INVALID", proven);
+      codes.spend(challengeId);
+      return plane.transaction(() => openLoginSession(plane, accountForEmail(plane, proven.email).id));
+    },
+
+    /** Whoever knows the challenge's id has asked for the code. */
+    readDevelopmentEmailCode({ address }, challengeId) {
+      const code = address === "127.0.0.1" ? codes.read(challengeId) : undefined;
+      if (code === undefined) throw new Refusal(404, "IDENTITY_CODE_NOT_FOUND");
+      return { code };
+    },
+  };
+}

@@ -1,0 +1,129 @@
+import type { passwordLoginOperations } from "@corvane/client-sdk/controlPlane/operations/passwordLogin.ts";
+import { Refusal, type ControlPlane, type OperationHandlers } from "../module.ts";
+import { line, optional, readBody, typed } from "../readBody.ts";
+import { findAccountByEmail } from "./accounts.ts";
+import { isEmail, type EmailCodes } from "./emailCodes.ts";
+import { accountForEmail } from "./emailLogin.ts";
+import { countTry, forgetTries, rateLimit, requireTries, type Limit } from "./limits.ts";
+import { checkPassword, newPasswordHash, PASSWORD_MINIMUM_LENGTH, setPassword } from "./passwords.ts";
+import { Puzzles } from "./puzzles.ts";
+import { endLoginSessions, openLoginSession } from "./sessions.ts";
+
+const MINUTE_MS = 60_000;
+/** Counted by name, whether or not somebody has it: nobody learns who has an account. */
+const passwordsForName: Limit = {
+  name: "passwords for a name",
+  maximum: 10,
+  withinMs: 15 * MINUTE_MS,
+  code: "IDENTITY_ACCOUNT_LOCKED",
+};
+const passwordsFromVisitor = rateLimit("passwords from a visitor", 300, 60 * MINUTE_MS);
+const puzzlesForVisitor = rateLimit("puzzles for a visitor", 600, 60 * MINUTE_MS);
+
+const recoveryCodes = {
+  MISMATCH: "IDENTITY_CODE_INVALID",
+  EXPIRED: "IDENTITY_CODE_EXPIRED",
+  EXHAUSTED: "IDENTITY_CODE_EXHAUSTED",
+};
+
+const username = typed(254);
+const password = typed(1000);
+const challengeId = line(200);
+const nameOf = (text: string) => text.trim().toLowerCase();
+
+const masked = (email: string) => email.replace(/^(.).*(?=@)/, "$1***");
+
+export function passwordLogin(
+  plane: ControlPlane,
+  codes: EmailCodes,
+): OperationHandlers<typeof passwordLoginOperations> {
+  const puzzles = new Puzzles(plane);
+
+  const proveRecovery = (id: string, proof: string): string => {
+    const proven = codes.prove(id, "recovery", proof);
+    if ("reason" in proven) throw new Refusal(400, recoveryCodes[proven.reason], proven);
+    return proven.email;
+  };
+
+  return {
+    policy: () => ({
+      loginMethods: ["EMAIL_CODE", "ACCOUNT_PASSWORD"],
+      rememberAccountEnabled: true,
+      rememberPasswordEnabled: true,
+      passwordMinimumLength: PASSWORD_MINIMUM_LENGTH,
+    }),
+
+    puzzle({ address }, body, context) {
+      const name = nameOf(readBody(body, { username }).username);
+      if (requireTries(plane, passwordsForName, name) === 0) return { required: false };
+      countTry(plane, puzzlesForVisitor, address);
+      return puzzles.issue({ context, name });
+    },
+
+    verifyPuzzle(_visitor, body, context) {
+      const answer = readBody(body, { username, challengeId, code: optional(line(10)) });
+      const owner = { context, name: nameOf(answer.username) };
+      return puzzles.solve(answer.challengeId, owner, answer.code ?? "");
+    },
+
+    async login({ address }, body, context) {
+      const given = readBody(body, {
+        username,
+        password,
+        newPassword: optional(password),
+        puzzleTicket: optional(line(200)),
+      });
+      const name = nameOf(given.username);
+      if (requireTries(plane, passwordsForName, name) > 0) {
+        puzzles.spendTicket(given.puzzleTicket, { context, name });
+      }
+      countTry(plane, passwordsFromVisitor, address);
+      countTry(plane, passwordsForName, name);
+      const account = findAccountByEmail(plane, name);
+      const result = await checkPassword(plane, account, given.password);
+      if (!account || result === "WRONG") throw new Refusal(401, "IDENTITY_PASSWORD_INVALID");
+      forgetTries(plane, passwordsForName, name);
+      if (account.isDisabled) throw new Refusal(403, "IDENTITY_LOGIN_ACCESS_DENIED");
+      if (given.newPassword !== undefined) {
+        if (given.newPassword === given.password) throw new Refusal(400, "IDENTITY_PASSWORD_POLICY_INVALID");
+        setPassword(plane, account.id, await newPasswordHash(given.newPassword, account.email));
+      } else if (result === "MUST_CHANGE") {
+        throw new Refusal(403, "IDENTITY_PASSWORD_CHANGE_REQUIRED");
+      }
+      return openLoginSession(plane, account.id);
+    },
+
+    requestRecovery(visitor, body) {
+      const { account, clientFingerprint } = readBody(body, {
+        account: username,
+        clientFingerprint: line(200),
+      });
+      const email = nameOf(account);
+      if (!isEmail(email)) throw new Refusal(400, "IDENTITY_DELIVERY_FAILED");
+      const challenge = codes.send(visitor, { purpose: "recovery", email, clientFingerprint });
+      const developmentCode = codes.read(challenge.challengeId);
+      return { ...challenge, maskedEmail: masked(email), ...(developmentCode && { developmentCode }) };
+    },
+
+    verifyRecovery(_visitor, body) {
+      const given = readBody(body, { challengeId, proof: line(20) });
+      proveRecovery(given.challengeId, given.proof);
+      return { verified: true };
+    },
+
+    /** An address without an account gets one, as with the first login. */
+    async completeRecovery(_visitor, body) {
+      const given = readBody(body, { challengeId, proof: line(20), newPassword: password });
+      const email = proveRecovery(given.challengeId, given.proof);
+      const hash = await newPasswordHash(given.newPassword, email);
+      if (!codes.spend(given.challengeId)) throw new Refusal(400, "IDENTITY_CODE_EXPIRED");
+      plane.transaction(() => {
+        const { id } = accountForEmail(plane, email);
+        setPassword(plane, id, hash);
+        forgetTries(plane, passwordsForName, email);
+        // Whoever else knew the old password is out.
+        endLoginSessions(plane, id);
+      });
+    },
+  };
+}
