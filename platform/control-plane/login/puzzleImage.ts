@@ -79,7 +79,7 @@ function shuffled<Value>(list: readonly Value[]): Value[] {
 
 export function drawPuzzle(text: string): string {
   const bend = wave();
-  const lines = [...text].flatMap((letter, index) => {
+  const lines = text.split("").flatMap((letter, index) => {
     const place = placement(index, text.length);
     return (letters[letter] ?? "")
       .split(" ")

@@ -78,9 +78,11 @@ export function endLoginSessions({ sql }: ControlPlane, actorId: string): void {
   sql.run`DELETE FROM login_sessions WHERE actor_id = ${actorId}`;
 }
 
-/** The client has these tokens, so it needs no others. */
+/** The client has these tokens, so it got no others since the last ones. */
 function settle({ sql }: ControlPlane, sessionId: string, accessHash: string): void {
-  sql.run`UPDATE login_tokens SET state = iif(access_hash = ${accessHash}, 'USED', 'REPLACED')
+  sql.run`UPDATE login_tokens SET
+      state = iif(access_hash = ${accessHash}, 'USED', 'REPLACED'),
+      access_expires_at = iif(access_hash <> ${accessHash} AND state = 'ISSUED', 0, access_expires_at)
     WHERE session_id = ${sessionId}`;
 }
 
