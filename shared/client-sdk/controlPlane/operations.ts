@@ -1,4 +1,5 @@
 import { accountOperations } from "./operations/account.ts";
+import { fileOperations } from "./operations/files.ts";
 import { loginOperations } from "./operations/login.ts";
 import { onboardingOperations } from "./operations/onboarding.ts";
 import { workspaceOperations } from "./operations/workspaces.ts";
@@ -9,4 +10,5 @@ export const controlPlaneOperations = {
   ...accountOperations,
   ...workspaceOperations,
   ...onboardingOperations,
+  ...fileOperations,
 };

@@ -1,6 +1,10 @@
 import { commonMessages } from "./common.ts";
+import { digitalCompanionMessages } from "./digitalCompanion.ts";
+import { digitalPartnerMessages } from "./digitalPartner.ts";
+import { invitationMessages } from "./invitations.ts";
 import { loginMessages } from "./login.ts";
 import { nativeMessages } from "./native.ts";
+import { onboardingMessages } from "./onboarding.ts";
 import { shellDialogMessages } from "./shellDialogs.ts";
 import { shellMessages } from "./shell.ts";
 import { startMessages } from "./start.ts";
@@ -8,8 +12,12 @@ import { workspaceMessages } from "./workspace.ts";
 
 export const messages = {
   ...commonMessages,
+  ...digitalCompanionMessages,
+  ...digitalPartnerMessages,
+  ...invitationMessages,
   ...loginMessages,
   ...nativeMessages,
+  ...onboardingMessages,
   ...shellDialogMessages,
   ...shellMessages,
   ...startMessages,

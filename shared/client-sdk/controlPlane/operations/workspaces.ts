@@ -55,7 +55,9 @@ export interface MemberRecord {
   readonly version: number;
   readonly phoneNumber?: string;
   readonly employeeNumber?: string;
-  readonly avatar?: AvatarRecord | null;
+  readonly gender?: string;
+  /** A file that everybody in the workspace may read. */
+  readonly avatarObjectId?: string | null;
   readonly avatarPreset?: string | null;
 }
 

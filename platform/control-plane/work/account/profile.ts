@@ -1,0 +1,185 @@
+import {
+  accountOperations,
+  type AvatarRecord,
+  type ProfileRecord,
+} from "@corvane/client-sdk/controlPlane/operations/account.ts";
+import { profileGenders } from "@corvane/client-sdk/profile.ts";
+import { textOf } from "@corvane/client-sdk/values.ts";
+import { supportedLocales } from "@corvane/localization/locales.ts";
+import { deleteAccount, disableAccount } from "../../login/accounts.ts";
+import { controlPlaneModule, Refusal, requireVersion, type Caller, type ControlPlane } from "../../module.ts";
+import { line, oneOf, optional, readBody } from "../../readBody.ts";
+import { changedPicture, dropPortraits, isAvatar, type Picture } from "../files/pictures.ts";
+import { requireMembership } from "../membership.ts";
+import { deleteWorkspace } from "../workspaces/workspaces.ts";
+
+const {
+  getProfileV1,
+  updateUserV1,
+  disableAccountV1,
+  deleteAccountV1,
+  getWorkspaceProfileV1,
+  updateWorkspaceProfileV1,
+} = accountOperations;
+
+const migration = `
+  CREATE TABLE profiles (
+    actor_id TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
+    display_name TEXT NOT NULL DEFAULT '',
+    locale TEXT NOT NULL DEFAULT 'zh-CN',
+    appearance TEXT NOT NULL DEFAULT 'SYSTEM',
+    gender TEXT NOT NULL DEFAULT 'UNSPECIFIED',
+    avatar_preset TEXT,
+    avatar_id TEXT,
+    version INTEGER NOT NULL DEFAULT 1
+  ) STRICT;
+  CREATE TRIGGER profile_of_new_account AFTER INSERT ON accounts
+  BEGIN
+    INSERT INTO profiles (actor_id) VALUES (new.id);
+  END;
+  INSERT INTO profiles (actor_id) SELECT id FROM accounts`;
+
+const pictureFields = {
+  gender: optional(oneOf(profileGenders)),
+  avatarPreset: optional(textOf(/^(?:member-0[1-8])?$/)),
+  avatar: optional(isAvatar),
+};
+
+const accountFields = {
+  ...pictureFields,
+  displayName: optional(line(100)),
+  locale: optional(oneOf(supportedLocales)),
+  appearance: optional(oneOf(["SYSTEM", "LIGHT", "DARK"])),
+};
+
+const isChange = (change: object) => Object.values(change).some((value) => value !== undefined);
+
+function withAvatar(row: Readonly<Record<string, unknown>> | undefined): ProfileRecord {
+  const { objectId, pictureTenantId: tenantId, ...profile } = row ?? {};
+  const avatar = objectId === null ? null : ({ objectId, tenantId } as AvatarRecord);
+  return { ...(profile as unknown as ProfileRecord), avatar };
+}
+
+const readProfile = ({ sql }: ControlPlane, actorId: string) =>
+  withAvatar(sql.get`SELECT actor_id AS id, accounts.tenant_id AS tenantId, display_name AS displayName,
+      locale, appearance, gender, avatar_preset AS avatarPreset, version,
+      files.id AS objectId, files.tenant_id AS pictureTenantId
+    FROM profiles JOIN accounts ON accounts.id = actor_id LEFT JOIN files ON files.id = avatar_id
+    WHERE actor_id = ${actorId}`);
+
+/** The account as one workspace sees it. */
+const readWorkspaceProfile = ({ sql }: ControlPlane, actorId: string, workspaceId: string) =>
+  withAvatar(sql.get`SELECT m.actor_id AS id, accounts.tenant_id AS tenantId, m.display_name AS displayName,
+      locale, appearance, m.gender, m.avatar_preset AS avatarPreset, profiles.version,
+      m.profile_version AS workspaceVersion, files.id AS objectId, files.tenant_id AS pictureTenantId
+    FROM memberships AS m JOIN profiles USING (actor_id) JOIN accounts ON accounts.id = m.actor_id
+      LEFT JOIN files ON files.id = m.avatar_id
+    WHERE m.actor_id = ${actorId} AND m.workspace_id = ${workspaceId}`);
+
+const pictureOf = ({ avatarPreset, avatar }: ProfileRecord): Picture => ({
+  avatarPreset: avatarPreset ?? null,
+  avatarId: avatar?.objectId ?? null,
+});
+
+function requireSelf(plane: ControlPlane, { actorId }: Caller, tag: string, userId: string): ProfileRecord {
+  if (userId !== actorId) throw new Refusal(403, "ACCOUNT_ACCESS_DENIED");
+  const profile = readProfile(plane, actorId);
+  requireVersion(tag, profile.version ?? 0);
+  return profile;
+}
+
+/** The workspaces that nobody else looks after, and whether others work there. */
+const soleResponsibilities = ({ sql }: ControlPlane, actorId: string) =>
+  sql.all`SELECT workspace_id AS id, name, EXISTS (
+        SELECT 1 FROM memberships AS other
+        WHERE other.workspace_id = own.workspace_id AND other.actor_id <> own.actor_id) AS shared
+    FROM memberships AS own JOIN workspaces ON id = workspace_id
+    WHERE own.actor_id = ${actorId} AND role = 'OWNER' AND NOT EXISTS (
+      SELECT 1 FROM memberships AS other JOIN accounts ON accounts.id = other.actor_id
+      WHERE other.workspace_id = own.workspace_id AND other.actor_id <> own.actor_id
+        AND other.role = 'OWNER' AND accounts.disabled = 0)` as unknown as readonly {
+    readonly id: string;
+    readonly name: string;
+    readonly shared: number;
+  }[];
+
+/** Nobody goes who would leave others with a workspace that no one can manage. Gives their very own ones. */
+function requireNoDependants(plane: ControlPlane, actorId: string): readonly string[] {
+  const all = soleResponsibilities(plane, actorId);
+  const workspaces = all.filter(({ shared }) => shared === 1).map(({ id, name }) => ({ id, name }));
+  if (workspaces.length > 0) throw new Refusal(409, "LAST_OWNER_REQUIRED", { workspaces });
+  return all.map(({ id }) => id);
+}
+
+export const profile = controlPlaneModule({
+  name: "profile",
+  operations: {
+    getProfileV1,
+    updateUserV1,
+    disableAccountV1,
+    deleteAccountV1,
+    getWorkspaceProfileV1,
+    updateWorkspaceProfileV1,
+  },
+  migrations: [migration],
+  handlers: (plane) => {
+    const { sql, transaction } = plane;
+    return {
+      getProfileV1: ({ actorId }) => readProfile(plane, actorId),
+
+      updateUserV1: (caller, tag, userId, body) => {
+        const change = readBody(body, accountFields);
+        return transaction(() => {
+          const current = requireSelf(plane, caller, tag, userId);
+          if (!isChange(change)) return current;
+          const { avatarPreset, avatarId } = changedPicture(plane, userId, pictureOf(current), change);
+          sql.run`UPDATE profiles SET display_name = ${change.displayName ?? current.displayName},
+              locale = ifnull(${change.locale ?? null}, locale),
+              appearance = ifnull(${change.appearance ?? null}, appearance),
+              gender = ifnull(${change.gender ?? null}, gender),
+              avatar_preset = ${avatarPreset}, avatar_id = ${avatarId}, version = version + 1
+            WHERE actor_id = ${userId}`;
+          return readProfile(plane, userId);
+        });
+      },
+
+      disableAccountV1: (caller, tag, userId) =>
+        transaction(() => {
+          requireSelf(plane, caller, tag, userId);
+          requireNoDependants(plane, userId);
+          disableAccount(plane, userId);
+          return { id: userId };
+        }),
+
+      deleteAccountV1: (caller, tag, userId) =>
+        transaction(() => {
+          requireSelf(plane, caller, tag, userId);
+          for (const workspaceId of requireNoDependants(plane, userId)) deleteWorkspace(plane, workspaceId);
+          dropPortraits(plane, userId);
+          deleteAccount(plane, userId);
+          return { id: userId };
+        }),
+
+      getWorkspaceProfileV1: (caller, workspaceId) => {
+        requireMembership(plane, caller, workspaceId);
+        return readWorkspaceProfile(plane, caller.actorId, workspaceId);
+      },
+
+      updateWorkspaceProfileV1: (caller, workspaceId, tag, body) => {
+        const change = readBody(body, pictureFields);
+        return transaction(() => {
+          requireMembership(plane, caller, workspaceId);
+          const { actorId } = caller;
+          const current = readWorkspaceProfile(plane, actorId, workspaceId);
+          requireVersion(tag, current.workspaceVersion ?? 0);
+          if (!isChange(change)) return current;
+          const { avatarPreset, avatarId } = changedPicture(plane, actorId, pictureOf(current), change);
+          sql.run`UPDATE memberships SET gender = ifnull(${change.gender ?? null}, gender),
+              avatar_preset = ${avatarPreset}, avatar_id = ${avatarId}, profile_version = profile_version + 1
+            WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
+          return readWorkspaceProfile(plane, actorId, workspaceId);
+        });
+      },
+    };
+  },
+});

@@ -1,0 +1,55 @@
+import type { AvatarRecord } from "@corvane/client-sdk/controlPlane/operations/account.ts";
+import { isRecord } from "@corvane/client-sdk/values.ts";
+import { Refusal, type ControlPlane } from "../../module.ts";
+
+/** How people, workspaces and the like refer to their pictures. */
+
+export const isAvatar = (value: unknown): value is AvatarRecord | null =>
+  value === null || (isRecord(value) && typeof value["objectId"] === "string");
+
+/** Nobody shows, and so gets to see, a picture that somebody else has uploaded. */
+export function requireOwnPicture(
+  { sql }: ControlPlane,
+  actorId: string,
+  { objectId }: AvatarRecord,
+): string {
+  const isOwn = sql.get`SELECT 1 FROM files
+    WHERE id = ${objectId} AND uploaded_by = ${actorId} AND committed = 1`;
+  if (!isOwn) throw new Refusal(404, "FILE_NOT_FOUND");
+  return objectId;
+}
+
+export interface Picture {
+  readonly avatarPreset: string | null;
+  readonly avatarId: string | null;
+}
+
+interface PictureChange {
+  readonly avatarPreset?: string | undefined;
+  readonly avatar?: AvatarRecord | null | undefined;
+}
+
+/** There is one at a time: choosing the one kind drops the other. An empty preset leaves an upload alone. */
+export function changedPicture(
+  plane: ControlPlane,
+  actorId: string,
+  current: Picture,
+  { avatarPreset, avatar }: PictureChange,
+): Picture {
+  if (avatar) return { avatarPreset: null, avatarId: requireOwnPicture(plane, actorId, avatar) };
+  if (avatarPreset === "") return { ...current, avatarPreset: null };
+  return avatarPreset === undefined ? current : { avatarPreset, avatarId: null };
+}
+
+/** Those that were uploaded in a workspace, unless somebody is still seen with one elsewhere. */
+export function dropPicturesOf({ sql }: ControlPlane, workspaceId: string): void {
+  sql.run`DELETE FROM files WHERE workspace_id = ${workspaceId} AND NOT EXISTS
+    (SELECT 1 FROM memberships WHERE avatar_id = files.id AND memberships.workspace_id <> ${workspaceId})`;
+}
+
+/** Those that show a person. */
+export function dropPortraits({ sql }: ControlPlane, actorId: string): void {
+  sql.run`DELETE FROM files WHERE id IN (
+    SELECT avatar_id FROM profiles WHERE actor_id = ${actorId}
+    UNION SELECT avatar_id FROM memberships WHERE actor_id = ${actorId})`;
+}

@@ -1,0 +1,87 @@
+import { toNameSearchKey } from "@corvane/localization/nameSearch.ts";
+import { Refusal, type Caller, type ControlPlane } from "../module.ts";
+
+/**
+ * Who works where. All that belongs to a workspace is reached through `requireMembership`, so nobody gets
+ * further than their own workspaces.
+ */
+export const membershipMigration = `
+  CREATE TABLE memberships (
+    workspace_id TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE,
+    actor_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    role TEXT NOT NULL CHECK (role IN ('OWNER', 'ADMIN', 'MEMBER', 'VIEWER')),
+    version INTEGER NOT NULL DEFAULT 1,
+    display_name TEXT NOT NULL,
+    sort_name TEXT NOT NULL,
+    gender TEXT NOT NULL,
+    avatar_preset TEXT,
+    avatar_id TEXT,
+    profile_version INTEGER NOT NULL DEFAULT 1,
+    PRIMARY KEY (workspace_id, actor_id)
+  ) STRICT;
+  CREATE INDEX memberships_of_account ON memberships (actor_id)`;
+
+export type Role = "OWNER" | "ADMIN" | "MEMBER" | "VIEWER";
+
+export interface Membership {
+  readonly role: Role;
+  readonly version: number;
+  /** The workspace's. */
+  readonly tenantId: string;
+}
+
+/** To strangers a workspace doesn't exist. */
+export function requireMembership(
+  { sql }: ControlPlane,
+  { actorId }: Caller,
+  workspaceId: string,
+  isAllowed: (role: Role) => boolean = () => true,
+): Membership {
+  const row = sql.get`SELECT role, memberships.version, tenant_id AS tenantId, disabled
+    FROM memberships JOIN workspaces ON id = workspace_id
+    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
+  if (!row) throw new Refusal(404, "WORKSPACE_NOT_FOUND");
+  const { disabled, ...membership } = row;
+  if (disabled === 1) throw new Refusal(403, "WORKSPACE_DISABLED");
+  const { role } = membership as unknown as Membership;
+  if (!isAllowed(role)) throw new Refusal(403, "WORKSPACE_ROLE_DENIED", { role });
+  return membership as unknown as Membership;
+}
+
+/** By pinyin initials, in which the names of a list are sorted. */
+export const sortName = (displayName: string) => toNameSearchKey(displayName).toLowerCase();
+
+interface Appearance {
+  readonly displayName: string;
+  readonly gender: string;
+  readonly avatarPreset: string | null;
+  readonly avatarId: string | null;
+}
+
+/** People keep the name and the picture that they have where they work now. */
+function appearanceOf({ sql }: ControlPlane, actorId: string): Appearance {
+  const row =
+    sql.get`SELECT display_name AS displayName, gender, avatar_preset AS avatarPreset, avatar_id AS avatarId
+      FROM memberships LEFT JOIN selections USING (actor_id, workspace_id)
+      WHERE actor_id = ${actorId} ORDER BY selections.version IS NULL, memberships.rowid LIMIT 1` ??
+    sql.get`SELECT iif(display_name <> '', display_name, substr(email, 1, min(instr(email, '@') - 1, 100))) AS displayName,
+        gender, avatar_preset AS avatarPreset, avatar_id AS avatarId
+      FROM profiles JOIN accounts ON id = actor_id WHERE actor_id = ${actorId}`;
+  return row as unknown as Appearance;
+}
+
+/** Whoever belongs to the workspace already keeps their role. */
+export function joinWorkspace(plane: ControlPlane, workspaceId: string, actorId: string, role: Role): void {
+  const { displayName, gender, avatarPreset, avatarId } = appearanceOf(plane, actorId);
+  plane.sql.run`INSERT INTO memberships
+      (workspace_id, actor_id, role, display_name, sort_name, gender, avatar_preset, avatar_id)
+    VALUES (${workspaceId}, ${actorId}, ${role}, ${displayName}, ${sortName(displayName)},
+      ${gender}, ${avatarPreset}, ${avatarId})
+    ON CONFLICT DO NOTHING`;
+}
+
+/** An owner whose account is disabled can't look after anything. */
+export const hasOtherOwner = ({ sql }: ControlPlane, workspaceId: string, actorId: string): boolean =>
+  sql.get`SELECT 1 FROM memberships JOIN accounts ON id = actor_id
+    WHERE workspace_id = ${workspaceId} AND role = 'OWNER' AND disabled = 0 AND actor_id <> ${actorId}` !==
+  undefined;
