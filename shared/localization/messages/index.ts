@@ -1,6 +1,5 @@
 import { commonMessages } from "./common.ts";
 import { digitalCompanionMessages } from "./digitalCompanion.ts";
-import { digitalPartnerMessages } from "./digitalPartner.ts";
 import { invitationMessages } from "./invitations.ts";
 import { loginMessages } from "./login.ts";
 import { nativeMessages } from "./native.ts";
@@ -13,7 +12,6 @@ import { workspaceMessages } from "./workspace.ts";
 export const messages = {
   ...commonMessages,
   ...digitalCompanionMessages,
-  ...digitalPartnerMessages,
   ...invitationMessages,
   ...loginMessages,
   ...nativeMessages,

@@ -52,8 +52,8 @@ function usualPreferences(locale: Locale): Omit<PersonalPreferencesRecord, "vers
     timeZone: DEVICE_TIME_ZONE,
     nativeNotifications: true,
     digitalPartnerAvatar: "aurora",
-    digitalPartnerIdentity: t("digitalPartner.defaultName"),
-    digitalPartnerMission: t("digitalPartner.defaultMission"),
+    digitalPartnerIdentity: t("desktop.digitalCompanion.avatar.aurora"),
+    digitalPartnerMission: t("desktop.digitalCompanion.usualMission"),
     digitalPartnerPersonality: "gentle",
     personalizationOnboardingState: "PENDING",
   };
