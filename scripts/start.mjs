@@ -6,7 +6,9 @@ import { node, root } from "./setup.mjs";
 
 prepare();
 
-const application = spawn(node, [path.join(root, "dist", "host", "main.js"), ...process.argv.slice(2)], {
+const host = path.join(root, "dist", "host", "main.js");
+// The host trusts the servers that the browser trusts, also behind a company's own certificates.
+const application = spawn(node, ["--use-system-ca", host, ...process.argv.slice(2)], {
   cwd: root,
   stdio: "inherit",
 });
