@@ -1,113 +1,102 @@
-import type {
-  PersonalPreferencesChange,
-  PersonalPreferencesRecord,
-} from "@corvane/client-sdk/controlPlane/personalPreferences.ts";
+import type { PersonalPreferencesRecord } from "@corvane/client-sdk/controlPlane/personalPreferences.ts";
 import { digitalPartnerPersonalities, isDigitalPartnerAvatar } from "@corvane/client-sdk/digitalPartner.ts";
-import {
-  absentOr,
-  hasControlCharacter,
-  hasFields,
-  isCount,
-  isOneOf,
-  isUuid,
-  type ValueTest,
-} from "@corvane/client-sdk/values.ts";
+import { hasControlCharacter, isCount, isOneOf, isUuid } from "@corvane/client-sdk/values.ts";
 import { isPlainText } from "../../shared/fieldRules.ts";
 import {
   sendBehaviors,
   type PersonalPreferences,
   type PersonalPreferencesInput,
 } from "../../shared/personalPreferences.ts";
+import { orAbsent, recordReaders, type Reader } from "../../shared/recordReaders.ts";
 import type { ProductSettingsCore } from "./core.ts";
 
-const INPUT_INVALID = "DESKTOP_PERSONAL_PREFERENCES_INVALID";
-const RESPONSE_INVALID = "DESKTOP_PERSONAL_PREFERENCES_RESPONSE_INVALID";
+const isText = (value: unknown): value is string => typeof value === "string";
+const isFlag = (value: unknown): value is boolean => typeof value === "boolean";
+
+const isLongText = (value: unknown): value is string =>
+  isText(value) && value.length <= 2000 && isPlainText(value);
+
+const isShortLine = (value: unknown): value is string =>
+  // oxlint-disable-next-line no-control-regex
+  isText(value) && value.length <= 80 && !/[\u0000-\u001f\u007f-\u009f]/.test(value);
 
 const DEVICE_TIME_ZONE = "__browser__";
 
-const isText: ValueTest = (value) => typeof value === "string";
-const isFlag: ValueTest = (value) => typeof value === "boolean";
-const oneOf =
-  (allowed: readonly string[]): ValueTest =>
-  (value) =>
-    isOneOf(value, allowed);
-
-const isLongText: ValueTest = (value) =>
-  typeof value === "string" && value.length <= 2000 && isPlainText(value);
-
-const isShortLine: ValueTest = (value) =>
-  // oxlint-disable-next-line no-control-regex
-  typeof value === "string" && value.length <= 80 && !/[\u0000-\u001f\u007f-\u009f]/.test(value);
-
 /** Whether the host can tell the time there. */
-const isTimeZone: ValueTest = (value) => {
+function isTimeZone(value: unknown): value is string {
   if (value === DEVICE_TIME_ZONE) return true;
-  if (typeof value !== "string" || value === "" || value.length > 100 || hasControlCharacter(value))
-    return false;
+  if (!isText(value) || value === "" || value.length > 100 || hasControlCharacter(value)) return false;
   try {
     new Intl.DateTimeFormat("zh-CN", { timeZone: value }).format(0);
     return true;
   } catch {
     return false;
   }
-};
-
-const fields = {
-  aboutMe: isLongText,
-  sendBehavior: oneOf(sendBehaviors),
-  timeZone: isTimeZone,
-  nativeNotifications: isFlag,
-  digitalPartnerAvatar: isDigitalPartnerAvatar,
-  digitalPartnerIdentity: isShortLine,
-  digitalPartnerMission: isLongText,
-  digitalPartnerPersonality: oneOf(digitalPartnerPersonalities),
-};
-
-const nothingOr =
-  (test: ValueTest): ValueTest =>
-  (value) =>
-    value === undefined || value === null || test(value);
-
-const listOf =
-  (item: Readonly<Record<string, ValueTest>>): ValueTest =>
-  (value) =>
-    Array.isArray(value) && value.every((each) => hasFields(each, item));
-
-const folder = { libraryId: isUuid, folderId: isUuid, includeChildren: isFlag };
-
-const isRecordOfPreferences = (value: unknown): value is PersonalPreferencesRecord =>
-  hasFields(value, {
-    ...fields,
-    personalizationOnboardingState: oneOf(["PENDING", "COMPLETED", "SKIPPED"]),
-    version: isCount,
-    personalAssistant: nothingOr((assistant) =>
-      hasFields(assistant, { id: isUuid, name: isText, available: isFlag }),
-    ),
-    personalAssistantEnabled: absentOr(isFlag),
-    assistantLearningDirectories: nothingOr(
-      listOf({ ...folder, libraryName: isText, folderName: isText, available: isFlag }),
-    ),
-  });
-
-const isInput: ValueTest = (value) =>
-  hasFields(value, {
-    ...fields,
-    personalizationOnboardingState: absentOr(oneOf(["COMPLETED", "SKIPPED"])),
-    personalAssistantId: absentOr((id) => id === "" || isUuid(id)),
-    assistantLearningDirectories: absentOr(listOf(folder)),
-    expectedVersion: absentOr(isCount),
-  });
-
-/** A member's own settings as the control plane told them; what it left out has its empty value. */
-export function parsePersonalPreferences(record: unknown): PersonalPreferences {
-  if (!isRecordOfPreferences(record)) throw new Error(RESPONSE_INVALID);
-  return {
-    ...(record as PersonalPreferences),
-    personalAssistant: record.personalAssistant ?? null,
-    personalAssistantEnabled: record.personalAssistantEnabled ?? false,
-    assistantLearningDirectories: record.assistantLearningDirectories ?? [],
-  };
 }
+
+/** What members can set and see alike. */
+const fields = ({ that }: ReturnType<typeof recordReaders>) => ({
+  aboutMe: that(isLongText),
+  sendBehavior: that((value) => isOneOf(value, sendBehaviors)),
+  timeZone: that(isTimeZone),
+  nativeNotifications: that(isFlag),
+  digitalPartnerAvatar: that(isDigitalPartnerAvatar),
+  digitalPartnerIdentity: that(isShortLine),
+  digitalPartnerMission: that(isLongText),
+  digitalPartnerPersonality: that((value) => isOneOf(value, digitalPartnerPersonalities)),
+});
+
+const folder = ({ that }: ReturnType<typeof recordReaders>) => ({
+  libraryId: that(isUuid),
+  folderId: that(isUuid),
+  includeChildren: that(isFlag),
+});
+
+/** What the control plane left out, or told as null, has its empty value. */
+const orElse =
+  <Value, Empty>(empty: Empty, read: Reader<Value>): Reader<Value | Empty> =>
+  (value) =>
+    value === undefined || value === null ? empty : read(value);
+
+const answered = recordReaders("DESKTOP_PERSONAL_PREFERENCES_RESPONSE_INVALID");
+
+export const parsePersonalPreferences: Reader<PersonalPreferences> = answered.recordOfOnly({
+  ...fields(answered),
+  personalizationOnboardingState: answered.that((value) =>
+    isOneOf(value, ["PENDING", "COMPLETED", "SKIPPED"]),
+  ),
+  version: answered.that(isCount),
+  personalAssistant: orElse(
+    null,
+    answered.recordOfOnly({
+      id: answered.that(isUuid),
+      name: answered.that(isText),
+      available: answered.that(isFlag),
+    }),
+  ),
+  personalAssistantEnabled: (value) => orAbsent(answered.that(isFlag))(value) ?? false,
+  assistantLearningDirectories: orElse(
+    [],
+    answered.list(
+      answered.recordOfOnly({
+        ...folder(answered),
+        libraryName: answered.that(isText),
+        folderName: answered.that(isText),
+        available: answered.that(isFlag),
+      }),
+    ),
+  ),
+} satisfies Record<keyof PersonalPreferencesRecord, Reader<unknown>>);
+
+const asked = recordReaders("DESKTOP_PERSONAL_PREFERENCES_INVALID");
+
+const readInput: Reader<PersonalPreferencesInput> = asked.recordOfOnly({
+  ...fields(asked),
+  personalizationOnboardingState: orAbsent(asked.that((value) => isOneOf(value, ["COMPLETED", "SKIPPED"]))),
+  personalAssistantId: orAbsent(asked.that((value): value is string => value === "" || isUuid(value))),
+  assistantLearningDirectories: orAbsent(asked.list(asked.recordOfOnly(folder(asked)))),
+  expectedVersion: orAbsent(asked.that(isCount)),
+} satisfies Record<keyof PersonalPreferencesInput, Reader<unknown>>);
 
 export function personalPreferences(core: ProductSettingsCore) {
   const { client } = core;
@@ -124,9 +113,8 @@ export function personalPreferences(core: ProductSettingsCore) {
       workspaceId: string,
       input: PersonalPreferencesInput,
     ): Promise<PersonalPreferences> {
-      if (!isInput(input)) throw new Error(INPUT_INVALID);
-      const { expectedVersion, ...given } = input;
-      const change: PersonalPreferencesChange = {
+      const { expectedVersion, ...given } = readInput(input);
+      const change = {
         ...given,
         aboutMe: given.aboutMe.trim(),
         digitalPartnerIdentity: given.digitalPartnerIdentity.trim(),
