@@ -10,6 +10,7 @@ import {
 } from "../shared/requests/contract.ts";
 import { deepLinksRequests } from "../shared/requests/deepLinks.ts";
 import { identityRequests } from "../shared/requests/identity.ts";
+import { membershipsRequests } from "../shared/requests/memberships.ts";
 import { personalPreferencesRequests } from "../shared/requests/personalPreferences.ts";
 import { recoveryRequests } from "../shared/requests/recovery.ts";
 import { shellRequests, windowRequests } from "../shared/requests/shell.ts";
@@ -72,6 +73,7 @@ export function createBridgeApi(
           if (!frame.signedOutByUser() && isDesktopAuthState(state)) listener(state);
         }),
     }),
+    memberships: Object.freeze(methods(frame.invoke, membershipsRequests)),
     productSettings: Object.freeze(methods(frame.invoke, personalPreferencesRequests)),
     knowledgeCenter: Object.freeze({ uploadFile: knowledgeUpload(frame, files.resolveFilePath) }),
     digitalCompanion: Object.freeze({ setPetDragging }),

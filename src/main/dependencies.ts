@@ -11,6 +11,7 @@ import type {
   ProjectDirectoriesPort,
   RuntimeIdentityPort,
 } from "./identity/ports.ts";
+import type { DesktopMembershipService } from "./memberships/service.ts";
 import type { DesktopProductSettingsService } from "./productSettings/service.ts";
 import type { DeepLinkInbox } from "./shell/deepLinks.ts";
 import type { RecoveryManager } from "./shell/recovery.ts";
@@ -31,6 +32,7 @@ export interface DesktopShellDependencies {
   readonly desktopHost?: HostManagerPort;
   readonly hostSupervisor?: HostSupervisorPort;
   readonly desktopHostEvents?: ChangeSink<DesktopManagedHostSnapshot>;
+  readonly memberships?: DesktopMembershipService;
   readonly productSettings?: DesktopProductSettingsService;
   readonly runtimeIdentity?: RuntimeIdentityPort;
 }

@@ -5,6 +5,7 @@ import { personalTokens } from "./account/tokens.ts";
 import { files } from "./files/files.ts";
 import { invitations } from "./invitations/invitations.ts";
 import { onboarding } from "./onboarding.ts";
+import { organizations } from "./organizations.ts";
 import { members } from "./workspaces/members.ts";
 import { workspaces } from "./workspaces/workspaces.ts";
 
@@ -12,6 +13,7 @@ import { workspaces } from "./workspaces/workspaces.ts";
 export const workModules: readonly ControlPlaneModule[] = [
   workspaces,
   members,
+  organizations,
   files,
   profile,
   personalPreferences,

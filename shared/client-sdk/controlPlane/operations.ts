@@ -2,6 +2,7 @@ import { accountOperations } from "./operations/account.ts";
 import { fileOperations } from "./operations/files.ts";
 import { loginOperations } from "./operations/login.ts";
 import { onboardingOperations } from "./operations/onboarding.ts";
+import { organizationOperations } from "./operations/organizations.ts";
 import { workspaceOperations } from "./operations/workspaces.ts";
 
 /** All that the control-plane client can ask. */
@@ -10,5 +11,6 @@ export const controlPlaneOperations = {
   ...accountOperations,
   ...workspaceOperations,
   ...onboardingOperations,
+  ...organizationOperations,
   ...fileOperations,
 };

@@ -1,4 +1,5 @@
 import { authRuntime } from "../identity/authRuntime.ts";
+import { workspaceServices } from "../identity/workspaceServices.ts";
 import { network } from "../network/mainProcessFetch.ts";
 import { nativeNotifications } from "../notifications/nativeNotifications.ts";
 import { shellServices } from "../window/shellServices.ts";
@@ -23,6 +24,7 @@ export const steps: readonly StartStep[] = [
   nativeNotifications,
   shellServices,
   authRuntime,
+  workspaceServices,
   requests,
   handOver,
   registerLinks,

@@ -1,6 +1,7 @@
 import { appRequests } from "./app.ts";
 import { deepLinksRequests } from "./deepLinks.ts";
 import { identityRequests } from "./identity.ts";
+import { membershipsRequests } from "./memberships.ts";
 import { personalPreferencesRequests } from "./personalPreferences.ts";
 import { recoveryRequests } from "./recovery.ts";
 import { shellRequests, windowRequests } from "./shell.ts";
@@ -10,6 +11,7 @@ export const requestGroups = {
   app: appRequests,
   deepLinks: deepLinksRequests,
   identity: identityRequests,
+  memberships: membershipsRequests,
   personalPreferences: personalPreferencesRequests,
   recovery: recoveryRequests,
   shell: shellRequests,

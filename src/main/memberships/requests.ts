@@ -1,0 +1,4 @@
+import { membershipsRequests } from "../../shared/requests/memberships.ts";
+import { requestRows } from "../requestRows.ts";
+
+export const membershipsRows = requestRows(membershipsRequests, "memberships");

@@ -1,0 +1,30 @@
+import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import type { MembershipSnapshot } from "../../shared/memberships.ts";
+import { membershipContext } from "./context.ts";
+import { refuse } from "./fields.ts";
+import { parseMembers } from "./members.ts";
+import { parseOrganizations } from "./organizations.ts";
+
+/** The people of the current workspace. */
+export function createDesktopMembershipService(
+  client: ControlPlaneClient,
+  identity: Parameters<typeof membershipContext>[0],
+) {
+  return {
+    async load(workspaceId: string): Promise<MembershipSnapshot> {
+      const context = await membershipContext(identity, workspaceId);
+      const { actorId, role, bearer } = context;
+      const [organizationRecords, memberRecords] = await Promise.all([
+        client.listOrganizationsV1(workspaceId, bearer),
+        client.listWorkspaceMembersV1(workspaceId, bearer),
+      ]);
+      const organizations = parseOrganizations(organizationRecords, context);
+      const members = parseMembers(memberRecords, new Set(organizations.map(({ id }) => id)));
+      // Another role than the session's means that one of the two is out of date.
+      if (!members.some((member) => member.actorId === actorId && member.role === role)) refuse();
+      return { actorId, currentRole: role, members, invitations: [], organizations };
+    },
+  };
+}
+
+export type DesktopMembershipService = ReturnType<typeof createDesktopMembershipService>;
