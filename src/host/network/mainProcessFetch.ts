@@ -3,6 +3,7 @@ import { failureField } from "@corvane/client-sdk/failures.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
 import type { StartStep } from "../startup/host.ts";
 import { addressOf, createProxiedFetch, type Fetch } from "./proxiedFetch.ts";
+import type { ProxySettings } from "./proxyRules.ts";
 import { readProxySettings } from "./systemProxy.ts";
 
 /** Node refuses a response with a malformed header; support learns which server sent it, and nothing of its content. */
@@ -25,7 +26,7 @@ export interface NetworkDiagnostics {
  * is loaded before the first request.
  */
 export function installShellMainProcessFetch(
-  readSettings: () => ReturnType<typeof readProxySettings>,
+  readSettings: () => Promise<ProxySettings>,
   diagnostics?: NetworkDiagnostics,
 ): void {
   const send = createProxiedFetch(globalThis.fetch, readSettings);
