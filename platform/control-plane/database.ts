@@ -45,7 +45,8 @@ function migrate(database: DatabaseSync, modules: readonly ControlPlaneModule[])
 export function openDatabase(dataRoot: string | undefined, modules: readonly ControlPlaneModule[]) {
   if (dataRoot !== undefined) mkdirSync(dataRoot, { recursive: true, mode: 0o700 });
   const file = dataRoot === undefined ? ":memory:" : path.join(dataRoot, "control-plane.sqlite");
-  const database = new DatabaseSync(file);
+  // Another program may be writing, such as the command that invites somebody.
+  const database = new DatabaseSync(file, { timeout: 5000 });
   try {
     database.exec("PRAGMA journal_mode = WAL");
     migrate(database, modules);
