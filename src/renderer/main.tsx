@@ -1,10 +1,10 @@
-import { firstAnswer } from "./app/firstAnswer.ts";
+import { mainFrame } from "./app/mainFrame.ts";
 import { createRoot } from "react-dom/client";
 import { DesktopApp } from "./app/DesktopApp.tsx";
 import { DesktopErrorBoundary } from "./app/DesktopErrorBoundary.tsx";
 
 createRoot(document.querySelector("#root") as Element).render(
   <DesktopErrorBoundary>
-    <DesktopApp desktop={globalThis.corvaneDesktop} firstAnswer={() => firstAnswer} />
+    <DesktopApp frame={mainFrame} />
   </DesktopErrorBoundary>,
 );

@@ -6,6 +6,7 @@ export const commonMessages = defineMessages({
   "common.cancel": ["取消", "Cancel", "キャンセル", "취소"],
   "common.retry": ["重试", "Try again", "再試行", "다시 시도"],
   "common.notifications": ["通知", "Notifications", "通知", "알림"],
+  "common.signedInAccount": ["已登录账号", "Signed-in account", "サインイン中のアカウント", "로그인한 계정"],
   "common.currentAccount": ["当前账号", "Current account", "現在のアカウント", "현재 계정"],
   "common.error.networkConnection": [
     "无法连接网络，请检查连接后重试。",

@@ -9,7 +9,7 @@ export const workspaceMessages = defineMessages({
     "워크스페이스 선택",
   ],
   "desktop.workspace.signedInAs": [
-    "已以 {name} 的身份登录",
+    "当前账号：{name}",
     "Signed in as {name}",
     "{name} としてサインイン中",
     "{name}(으)로 로그인됨",
@@ -56,7 +56,7 @@ export const workspaceMessages = defineMessages({
   ],
   "workspaceSetup.intro": [
     "团队的任务、文件和智能体都在工作空间里。",
-    "It holds your team’s tasks, files and agents.",
+    "It holds your team's tasks, files and agents.",
     "チームのタスク、ファイル、エージェントが集まる場所です。",
     "팀의 작업, 파일, 에이전트가 모이는 곳입니다.",
   ],
@@ -69,6 +69,12 @@ export const workspaceMessages = defineMessages({
   ],
   "workspaceSetup.slugHint": ["网址标识：{slug}", "Address: {slug}", "アドレス：{slug}", "주소: {slug}"],
   "workspaceSetup.changeSlug": ["修改", "Change", "変更", "변경"],
+  "workspaceSetup.slugRule": [
+    "小写字母、数字和连字符",
+    "Lowercase letters, digits and hyphens",
+    "英小文字、数字、ハイフン",
+    "영문 소문자, 숫자, 하이픈",
+  ],
   "workspaceSetup.submit": ["创建", "Create", "作成", "만들기"],
 
   "desktop.workspace.settings": [
@@ -170,9 +176,9 @@ export const workspaceMessages = defineMessages({
   ],
   "desktop.workspace.confirmName": [
     "此操作无法撤销。请输入「{name}」以确认。",
-    "This can’t be undone. Type {name} to confirm.",
+    "This can't be undone. Type {name} to confirm.",
     "この操作は取り消せません。確認のため「{name}」と入力してください。",
-    "이 작업은 되돌릴 수 없습니다. 확인하려면 ‘{name}’을(를) 입력하세요.",
+    "이 작업은 되돌릴 수 없습니다. 확인하려면 ‘{name}'을(를) 입력하세요.",
   ],
   "desktop.workspace.confirmLeave": ["离开", "Leave", "退出", "나가기"],
   "desktop.workspace.confirmDelete": ["永久删除", "Delete for good", "完全に削除", "영구 삭제"],
@@ -221,7 +227,7 @@ export const workspaceMessages = defineMessages({
   ],
   "desktop.workspace.error.createDenied": [
     "您的账号不能新建工作空间。",
-    "Your account can’t create workspaces.",
+    "Your account can't create workspaces.",
     "このアカウントではワークスペースを作成できません。",
     "이 계정으로는 워크스페이스를 만들 수 없습니다.",
   ],
@@ -263,7 +269,7 @@ export const workspaceMessages = defineMessages({
   ],
   "desktop.workspace.error.operationFailed": [
     "操作未完成，请重试。",
-    "That didn’t work. Please try again.",
+    "That didn't work. Please try again.",
     "操作を完了できませんでした。もう一度お試しください。",
     "작업을 완료하지 못했습니다. 다시 시도해 주세요.",
   ],

@@ -1,12 +1,7 @@
-import { createTranslator, type Locale, type MessageKey } from "@corvane/localization";
+import { createTranslator, type Locale } from "@corvane/localization";
 import { Alert } from "../components/Alert.tsx";
 import { Button } from "../components/Button.tsx";
 import { StartLayout } from "./StartLayout.tsx";
-
-const sentences: Readonly<Record<string, MessageKey>> = {
-  HOST_GONE: "desktop.start.failed.hostGone",
-  IPC_CAPABILITY_UNAVAILABLE: "desktop.start.failed.capabilityMissing",
-};
 
 export interface FailurePageProps {
   readonly locale: Locale;
@@ -20,7 +15,7 @@ export function FailurePage({ locale, code, onRetry }: FailurePageProps) {
     <StartLayout>
       <div className="mt-5">
         <Alert title={t("desktop.start.failed")}>
-          <p className="mt-1">{t(sentences[code] ?? "desktop.start.failed.unknown")}</p>
+          <p className="mt-1">{t("desktop.start.failed.unknown")}</p>
           <p className="mt-2 text-xs text-muted">{t("common.errorCode", { code })}</p>
         </Alert>
       </div>

@@ -1,54 +1,23 @@
-import { createTranslator, matchLocale, type Locale } from "@corvane/localization";
-import { FailurePage } from "@corvane/product-ui/start/FailurePage.tsx";
-import { RunningPage } from "@corvane/product-ui/start/RunningPage.tsx";
-import { WaitingPage } from "@corvane/product-ui/start/WaitingPage.tsx";
-import { useEffect, useState } from "react";
-import type { DesktopBridgeApi } from "../../bridge/api.ts";
-import { useApplicationInformation } from "./applicationInformation.ts";
-import { htmlLanguage } from "./documentLanguage.ts";
-import { usePendingDeepLinks } from "./pendingDeepLinks.ts";
+import { createTranslator } from "@corvane/localization";
+import { useEffect, useMemo, useSyncExternalStore } from "react";
+import type { DesktopFrame } from "./desktopFrame.ts";
+import { gateOf } from "./gates.ts";
+import { GateScreen } from "./GateScreen.tsx";
+import { obeyShellCommand } from "./shellCommands.ts";
 
-interface DesktopAppProperties {
-  readonly desktop: DesktopBridgeApi;
-  /** What the page asked the host before it had a picture. */
-  readonly firstAnswer?: DesktopBridgeApi["app"]["info"];
-}
+/** The root of the main window's page: shows what the frame's state asks for. */
+export function DesktopApp({ frame }: { readonly frame: DesktopFrame }) {
+  const { shell } = frame.desktop;
+  const state = useSyncExternalStore(frame.subscribe, frame.state);
+  const translate = useMemo(() => createTranslator(state.locale), [state.locale]);
+  const gate = gateOf(state);
+  const signedOut = state.auth?.authenticated === false;
 
-/** The root of the main window's page: decides what the window shows. */
-export function DesktopApp({ desktop, firstAnswer }: DesktopAppProperties) {
-  const { app, deepLinks, shell } = desktop;
-  const { information, failure, retry } = useApplicationInformation(app, firstAnswer);
-  const pendingDeepLinks = usePendingDeepLinks(deepLinks);
-  const [pushedLocale, setPushedLocale] = useState<Locale>();
-  const locale = pushedLocale ?? information?.systemLocale ?? matchLocale(navigator.languages);
-
-  useEffect(() => app.onSystemLocaleChanged(setPushedLocale), [app]);
-  useEffect(
-    () =>
-      shell.onCommand((command) => {
-        // Without tabs it is the window that the user means.
-        if (command === "tab.close") shell.closeWindow().catch(() => undefined);
-      }),
-    [shell],
-  );
-  useEffect(() => {
-    document.documentElement.lang = htmlLanguage(locale);
-  }, [locale]);
+  useEffect(() => shell.onCommand((command) => obeyShellCommand(frame, command)), [shell, frame]);
   useEffect(() => {
     // Only crash reports need it.
-    shell.setRouteContext("/desktop").catch(() => undefined);
-  }, [shell]);
+    shell.setRouteContext(signedOut ? "/login" : "/desktop").catch(() => undefined);
+  }, [shell, signedOut]);
 
-  if (failure !== undefined) return <FailurePage locale={locale} code={failure} onRetry={retry} />;
-  if (!information || !pendingDeepLinks) {
-    return <WaitingPage message={createTranslator(locale)("desktop.start.waiting")} />;
-  }
-  return (
-    <RunningPage
-      locale={locale}
-      version={information.version}
-      address={new URL(information.appUrl).origin}
-      onOpenDocumentation={shell.openDocumentation}
-    />
-  );
+  return <GateScreen key={gate.key} frame={frame} state={state} gate={gate} translate={translate} />;
 }

@@ -1,4 +1,3 @@
-import { useEffect, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import type { DeepLink } from "../../shared/deepLinks.ts";
 
@@ -21,18 +20,4 @@ export async function consumePendingDeepLinks(deepLinks: Pick<DeepLinks, "consum
     }
   }
   return links;
-}
-
-/** The links that nothing has opened yet; undefined until the host was asked for the first time. */
-export function usePendingDeepLinks(deepLinks: DeepLinks): readonly DeepLink[] | undefined {
-  const [pending, setPending] = useState<readonly DeepLink[]>();
-  useEffect(() => {
-    const drain = () =>
-      void consumePendingDeepLinks(deepLinks)
-        .catch(() => [])
-        .then((links) => setPending((known = []) => [...known, ...links]));
-    drain();
-    return deepLinks.onAvailable(drain);
-  }, [deepLinks]);
-  return pending;
 }

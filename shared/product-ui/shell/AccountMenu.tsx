@@ -1,0 +1,51 @@
+import type { Translate } from "@corvane/localization";
+import LogOut from "lucide-react/icons/log-out";
+import { Avatar } from "../components/Avatar.tsx";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from "../components/DropdownMenu.tsx";
+
+interface AccountMenuProps {
+  readonly name: string;
+  /** The e-mail address, or else what kind of account it is. */
+  readonly caption: string;
+  readonly avatarUrl?: string | undefined;
+  readonly logoutPending: boolean;
+  readonly onLogout: () => void;
+  readonly translate: Translate;
+}
+
+export function AccountMenu({
+  name,
+  caption,
+  avatarUrl,
+  logoutPending,
+  onLogout,
+  translate: t,
+}: AccountMenuProps) {
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger aria-label={t("desktop.shell.account", { name })} className="rounded-full!">
+        <Avatar name={name} src={avatarUrl} className="size-7!" />
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end" className="max-w-72">
+        <div className="flex items-center gap-3 px-2.5 py-2">
+          <Avatar name={name} src={avatarUrl} />
+          <div className="min-w-0">
+            <p className="truncate font-medium">{name}</p>
+            <p className="truncate text-sm text-muted">{caption}</p>
+          </div>
+        </div>
+        <DropdownMenuSeparator />
+        <DropdownMenuItem disabled={logoutPending} onSelect={onLogout}>
+          <LogOut aria-hidden="true" className="size-4 text-muted" />
+          {t("onboarding.logout")}
+        </DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}

@@ -1,0 +1,90 @@
+import type { Translate } from "@corvane/localization";
+import ChevronsUpDown from "lucide-react/icons/chevrons-up-down";
+import Plus from "lucide-react/icons/plus";
+import Settings from "lucide-react/icons/settings";
+import * as Popover from "radix-ui/popover";
+import { useState } from "react";
+import { Avatar } from "../components/Avatar.tsx";
+import { Button } from "../components/Button.tsx";
+import { menuItemClass, menuSurfaceClass } from "../components/menuClasses.ts";
+import { WorkspaceList, type WorkspaceEntry } from "../workspace/WorkspaceList.tsx";
+
+interface WorkspaceSwitcherProps {
+  readonly workspaces: readonly WorkspaceEntry[];
+  readonly current: WorkspaceEntry;
+  /** Another workspace is being opened. */
+  readonly busy: boolean;
+  readonly onSelect: (workspaceId: string) => void;
+  readonly onManage: () => void;
+  /** Absent for those who may not. */
+  readonly onCreate?: (() => void) | undefined;
+  readonly translate: Translate;
+}
+
+/** Says where the user works, and leads to other workspaces. */
+export function WorkspaceSwitcher({
+  workspaces,
+  current,
+  busy,
+  onSelect,
+  onManage,
+  onCreate,
+  translate: t,
+}: WorkspaceSwitcherProps) {
+  const [open, setOpen] = useState(false);
+  const closeAnd = (action: () => void) => () => {
+    setOpen(false);
+    action();
+  };
+  return (
+    <Popover.Root open={open} onOpenChange={setOpen}>
+      <Popover.Trigger asChild>
+        <Button
+          tone="ghost"
+          busy={busy}
+          className="max-w-64 min-w-0 px-2!"
+          aria-label={t("desktop.shell.workspace", { name: current.name })}
+        >
+          <Avatar name={current.name} src={current.avatarUrl} size="small" shape="square" />
+          <span className="truncate">{current.name}</span>
+          <ChevronsUpDown aria-hidden="true" className="size-4 shrink-0 text-muted" />
+        </Button>
+      </Popover.Trigger>
+      <Popover.Portal>
+        <Popover.Content
+          align="start"
+          sideOffset={4}
+          collisionPadding={8}
+          aria-label={t("desktop.workspace.choose")}
+          className={`flex max-h-[min(28rem,var(--radix-popover-content-available-height))] w-72 flex-col p-2! ${menuSurfaceClass}`}
+        >
+          <WorkspaceList
+            workspaces={workspaces}
+            currentWorkspaceId={current.id}
+            onSelect={(id) => closeAnd(() => id !== current.id && onSelect(id))()}
+            translate={t}
+          />
+          <div className="-mx-2 my-2 h-px shrink-0 bg-line" />
+          {onCreate && (
+            <button
+              type="button"
+              className={`shrink-0 hover:bg-fill ${menuItemClass}`}
+              onClick={closeAnd(onCreate)}
+            >
+              <Plus aria-hidden="true" className="size-4 text-muted" />
+              {t("desktop.workspace.create")}
+            </button>
+          )}
+          <button
+            type="button"
+            className={`shrink-0 hover:bg-fill ${menuItemClass}`}
+            onClick={closeAnd(onManage)}
+          >
+            <Settings aria-hidden="true" className="size-4 text-muted" />
+            {t("desktop.workspace.manage")}
+          </button>
+        </Popover.Content>
+      </Popover.Portal>
+    </Popover.Root>
+  );
+}

@@ -1,0 +1,165 @@
+import { failureCode } from "@corvane/client-sdk/failures.ts";
+import { chanceEnding, suggestWorkspaceSlug, toWorkspaceSlug } from "@corvane/client-sdk/workspaceRules.ts";
+import type { Translate } from "@corvane/localization";
+import ArrowLeft from "lucide-react/icons/arrow-left";
+import { useState, type SubmitEvent } from "react";
+import { Button } from "../components/Button.tsx";
+import { Field } from "../components/Field.tsx";
+import { FormError } from "../components/FormError.tsx";
+import { Input } from "../components/Input.tsx";
+import { TextButton } from "../components/TextButton.tsx";
+import { StartLayout } from "../start/StartLayout.tsx";
+import { StartPanel } from "../start/StartPanel.tsx";
+import { SignedInAs } from "./SignedInAs.tsx";
+
+interface WorkspaceNames {
+  readonly name: string;
+  readonly slug: string;
+}
+
+interface ProductWorkspaceCreatePageProps {
+  readonly firstWorkspace: boolean;
+  readonly displayName: string;
+  readonly onBack?: (() => void) | undefined;
+  readonly onCreate: (names: WorkspaceNames) => Promise<void>;
+  readonly resolveError: (failure: unknown) => string;
+  readonly onLogout: () => void;
+  readonly translate: Translate;
+}
+
+const TAKEN = "WORKSPACE_SLUG_TAKEN";
+
+/** Where the user can mend it; all other failures stand below the button. */
+const fields: Readonly<Record<string, "name" | "slug">> = {
+  DESKTOP_WORKSPACE_NAME_INVALID: "name",
+  DESKTOP_WORKSPACE_SLUG_INVALID: "slug",
+  [TAKEN]: "slug",
+};
+
+/** Asks for a name. The address comes from it, and is only talked of with those who want another. */
+export function ProductWorkspaceCreatePage({
+  firstWorkspace,
+  displayName,
+  onBack,
+  onCreate,
+  resolveError,
+  onLogout,
+  translate: t,
+}: ProductWorkspaceCreatePageProps) {
+  const [name, setName] = useState("");
+  const [ending] = useState(chanceEnding);
+  /** As the user typed it; undefined as long as it follows the name. */
+  const [ownSlug, setOwnSlug] = useState<string>();
+  const [creating, setCreating] = useState(false);
+  const [error, setError] = useState<{
+    readonly text: string;
+    readonly field: "name" | "slug" | undefined;
+  }>();
+  const slug = ownSlug === undefined ? suggestWorkspaceSlug(name, ending) : toWorkspaceSlug(ownSlug);
+
+  const create = async () => {
+    const names = { name: name.trim(), slug };
+    try {
+      await onCreate(names);
+    } catch (failure) {
+      // Nobody has asked for just this address.
+      if (ownSlug !== undefined || failureCode(failure) !== TAKEN) throw failure;
+      await onCreate({ ...names, slug: `${slug}-${chanceEnding()}` });
+    }
+  };
+  const submit = async (event: SubmitEvent) => {
+    event.preventDefault();
+    if (creating) return;
+    setCreating(true);
+    setError(undefined);
+    try {
+      await create();
+    } catch (failure) {
+      const field = fields[failureCode(failure) ?? ""];
+      if (field === "slug") setOwnSlug(slug);
+      setError({ text: resolveError(failure), field });
+    }
+    setCreating(false);
+  };
+
+  return (
+    <StartLayout
+      panel={
+        <StartPanel>
+          <form className="flex grow flex-col animate-appear" onSubmit={(event) => void submit(event)}>
+            {onBack && (
+              <Button
+                tone="ghost"
+                size="compact"
+                className="-mt-2 mb-2 -ml-2.5 self-start text-muted"
+                onClick={onBack}
+              >
+                <ArrowLeft aria-hidden="true" className="size-4" />
+                {t("desktop.workspace.backList")}
+              </Button>
+            )}
+            <h2 className="text-xl font-semibold">
+              {t(firstWorkspace ? "workspaceSetup.firstTitle" : "workspaceSetup.title")}
+            </h2>
+            <p className="mt-1 mb-6 text-muted">{t("workspaceSetup.intro")}</p>
+            <Field
+              label={t("workspaceSetup.name")}
+              error={error?.field === "name" ? error.text : undefined}
+              description={
+                ownSlug === undefined &&
+                name.trim() !== "" && (
+                  <>
+                    {t("workspaceSetup.slugHint", { slug })}{" "}
+                    <TextButton className="ml-1" onClick={() => setOwnSlug(slug)}>
+                      {t("workspaceSetup.changeSlug")}
+                    </TextButton>
+                  </>
+                )
+              }
+            >
+              <Input
+                autoFocus
+                required
+                maxLength={100}
+                placeholder={t("workspaceSetup.namePlaceholder")}
+                value={name}
+                onChange={(event) => setName(event.target.value)}
+              />
+            </Field>
+            {ownSlug !== undefined && (
+              <Field
+                label={t("desktop.workspace.slug")}
+                error={error?.field === "slug" ? error.text : undefined}
+                description={t("workspaceSetup.slugRule")}
+              >
+                <Input
+                  autoFocus
+                  required
+                  maxLength={63}
+                  spellCheck={false}
+                  autoCapitalize="none"
+                  value={ownSlug}
+                  onChange={(event) => setOwnSlug(event.target.value)}
+                  onBlur={() => setOwnSlug(slug)}
+                />
+              </Field>
+            )}
+            <Button
+              type="submit"
+              tone="primary"
+              size="large"
+              busy={creating}
+              disabled={name.trim() === "" || slug === ""}
+              className="mt-1 w-full"
+            >
+              {t("workspaceSetup.submit")}
+            </Button>
+            <FormError className="mt-3" text={error?.field === undefined ? error?.text : undefined} />
+          </form>
+        </StartPanel>
+      }
+    >
+      <SignedInAs name={displayName} onLogout={onLogout} translate={t} />
+    </StartLayout>
+  );
+}

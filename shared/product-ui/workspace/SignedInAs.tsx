@@ -1,0 +1,20 @@
+import type { Translate } from "@corvane/localization";
+import { TextButton } from "../components/TextButton.tsx";
+
+interface SignedInAsProps {
+  readonly name: string;
+  readonly onLogout: () => void;
+  readonly translate: Translate;
+}
+
+/** Whose workspaces these are, and the way to somebody else's. */
+export function SignedInAs({ name, onLogout, translate: t }: SignedInAsProps) {
+  return (
+    <p className="mt-3 text-muted">
+      {t("desktop.workspace.signedInAs", { name })}
+      <TextButton className="mt-1 block" onClick={onLogout}>
+        {t("onboarding.logout")}
+      </TextButton>
+    </p>
+  );
+}

@@ -1,0 +1,116 @@
+import type { Translate } from "@corvane/localization";
+import { WaitingPage } from "@corvane/product-ui/start/WaitingPage.tsx";
+import { useCallback, useMemo, type ReactNode } from "react";
+import type { DesktopFrame } from "./desktopFrame.ts";
+import { accountOf, type FrameState } from "./frameState.ts";
+import type { Gate } from "./gates.ts";
+import {
+  DesktopLoginPage,
+  DesktopPersonalizationOverlay,
+  InvitationOverlay,
+  PersonalInvitationsOverlay,
+  WorkspaceOverlay,
+} from "./screens.ts";
+import { WindowControls } from "./WindowControls.tsx";
+import { WorkspaceShell } from "./WorkspaceShell.tsx";
+
+interface GateScreenProps {
+  readonly frame: DesktopFrame;
+  readonly state: FrameState;
+  readonly gate: Gate;
+  readonly translate: Translate;
+}
+
+/** One gate's screen over the whole window, or the workspace when none is left. */
+export function GateScreen({ frame, state, gate, translate }: GateScreenProps) {
+  const { identity, productSettings } = frame.desktop;
+  const { locale, loginError } = state;
+  const actorId = accountOf(state.auth)?.actorId;
+  // Screens load anew when they get other callbacks.
+  const onState = useMemo(() => frame.updateAuthOf(actorId), [frame, actorId]);
+  const onDone = useCallback(() => frame.passGate(gate.key), [frame, gate.key]);
+  const windowControls = <WindowControls floating frame={frame} state={state} translate={translate} />;
+  const withControls = (screen: ReactNode) => (
+    <>
+      {screen}
+      {windowControls}
+    </>
+  );
+
+  switch (gate.shows) {
+    case "checking":
+      return withControls(<WaitingPage message={translate("desktop.shell.checkingSession")} />);
+
+    case "login":
+      return withControls(
+        <DesktopLoginPage
+          controller={identity}
+          locale={locale}
+          initialError={loginError && translate(loginError)}
+          onAuthenticated={onState}
+        />,
+      );
+
+    case "invitation":
+      return withControls(
+        <InvitationOverlay
+          controller={identity}
+          credential={gate.invitationCode}
+          locale={locale}
+          state={gate.account}
+          onClose={gate.account.currentWorkspaceId === undefined ? undefined : onDone}
+          onFinished={onDone}
+          onState={onState}
+        />,
+      );
+
+    case "personalInvitations":
+      return withControls(
+        <PersonalInvitationsOverlay
+          controller={identity}
+          hasWorkspaces={gate.account.workspaces.length > 0}
+          locale={locale}
+          onDone={onDone}
+          onState={onState}
+        />,
+      );
+
+    case "workspaces":
+      return withControls(
+        <WorkspaceOverlay
+          controller={identity}
+          locale={locale}
+          state={gate.account}
+          onState={onState}
+          onWorkspaceCreated={frame.workspaceCreated}
+        />,
+      );
+
+    case "personalization":
+      return (
+        <DesktopPersonalizationOverlay
+          controller={identity}
+          productSettingsController={productSettings}
+          locale={locale}
+          workspaceId={gate.workspace.id}
+          replay={gate.replay}
+          newWorkspace={gate.newWorkspace}
+          windowControls={windowControls}
+          onFinished={onDone}
+          onState={onState}
+        />
+      );
+
+    case "shell":
+      return (
+        <WorkspaceShell
+          frame={frame}
+          state={state}
+          account={gate.account}
+          workspace={gate.workspace}
+          onState={onState}
+          translate={translate}
+        />
+      );
+  }
+}

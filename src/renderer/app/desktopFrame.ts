@@ -1,0 +1,166 @@
+import { matchLocale, type Locale } from "@corvane/localization/locales.ts";
+import type { DesktopBridgeApi } from "../../bridge/api.ts";
+import type { Appearance, DesktopAuthState } from "../../shared/authState.ts";
+import type { DeepLink } from "../../shared/deepLinks.ts";
+import type { DesktopAccountProfile } from "../../shared/identity.ts";
+import { applyAppearance, onSystemThemeChange } from "./appearance.ts";
+import { htmlLanguage } from "./documentLanguage.ts";
+import { consumePendingDeepLinks } from "./pendingDeepLinks.ts";
+import { accountOf, scopeOf, withAuth, withProfile, type FrameState } from "./frameState.ts";
+import { gateOf } from "./gates.ts";
+
+const SIGNED_OUT: DesktopAuthState = { authenticated: false };
+
+/**
+ * Who is signed in, where, and what the window shows because of it. It listens and asks from the page's
+ * first moment on, before there is anything to draw; the components only show its state.
+ */
+export class DesktopFrame {
+  readonly desktop: DesktopBridgeApi;
+  readonly #listeners = new Set<() => void>();
+  readonly #stops: readonly (() => void)[];
+  #state: FrameState = {
+    locale: matchLocale(navigator.languages),
+    appearance: "system",
+    personalizationDoneScopes: new Set(),
+    replayingPersonalization: false,
+    logoutPending: false,
+    windowMaximized: false,
+    preferenceRevision: 0,
+  };
+  #disposed = false;
+
+  constructor(desktop: DesktopBridgeApi) {
+    const { app, deepLinks, identity, shell } = desktop;
+    this.desktop = desktop;
+    document.documentElement.lang = htmlLanguage(this.#state.locale);
+    this.#stops = [
+      app.onSystemLocaleChanged((locale) => {
+        if (!accountOf(this.#state.auth)) this.updateLocale(locale);
+      }),
+      identity.onStateChanged((state) => (state.authenticated ? this.updateAuth(state) : this.#expire())),
+      shell.onAuthRequired(() => this.#expire()),
+      shell.onWindowStateChanged(({ maximized }) => this.change({ windowMaximized: maximized })),
+      deepLinks.onAvailable(() => void this.#takeDeepLinks()),
+      onSystemThemeChange(() => {
+        if (this.#state.appearance === "system") applyAppearance("system");
+      }),
+    ];
+    void this.#start();
+    shell.windowState().then(
+      ({ maximized }) => this.change({ windowMaximized: maximized }),
+      () => undefined,
+    );
+  }
+
+  /** At any moment the newest, also before it is drawn. */
+  readonly state = (): FrameState => this.#state;
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  };
+
+  readonly change = (fields: Partial<FrameState>): void => {
+    if (this.#disposed) return;
+    this.#state = { ...this.#state, ...fields };
+    for (const listener of this.#listeners) listener();
+  };
+
+  /** The only way in for a signed-in state, whoever has obtained it. */
+  readonly updateAuth = (next: DesktopAuthState): void => {
+    this.change(withAuth(this.#state, next));
+    if (!next.authenticated) return;
+    this.updateAppearance(next.appearance);
+    this.updateLocale(next.locale);
+  };
+
+  /** Takes what the screens of one account obtain, or those of nobody yet, until somebody else is signed in. */
+  readonly updateAuthOf =
+    (actorId: string | undefined) =>
+    (next: DesktopAuthState): void => {
+      if (this.#actorId === actorId) this.updateAuth(next);
+    };
+
+  readonly workspaceCreated = (next: DesktopAuthState): void => {
+    const actorId = accountOf(next)?.actorId;
+    if (actorId !== this.#actorId) return;
+    this.change({
+      createdWorkspaceOnboardingScope: scopeOf(next),
+      // Whoever has just made a workspace isn't asked whether to join one.
+      personalInvitationsDoneFor: actorId,
+      workspaceOverlay: undefined,
+    });
+    this.updateAuth(next);
+  };
+
+  /** Its screen has done its part; a gate that is no longer shown has nothing to say. */
+  readonly passGate = (key: string): void => {
+    const gate = gateOf(this.#state);
+    if (gate.key !== key || !gate.passed) return;
+    this.change(gate.passed);
+    // The screen may have had colours of its own.
+    applyAppearance(this.#state.appearance);
+  };
+
+  readonly updateAppearance = (appearance: Appearance): void => {
+    applyAppearance(appearance);
+    this.change({ appearance, preferenceRevision: this.#state.preferenceRevision + 1 });
+  };
+
+  readonly updateLocale = (locale: Locale): void => {
+    document.documentElement.lang = htmlLanguage(locale);
+    this.change({ locale, preferenceRevision: this.#state.preferenceRevision + 1 });
+  };
+
+  readonly updateProfile = (profile: DesktopAccountProfile): void =>
+    this.change(withProfile(this.#state, profile));
+
+  /** Fails when the host could not sign out; the page then stays as it is. */
+  async signOut(): Promise<void> {
+    this.change({ logoutPending: true });
+    try {
+      this.updateAuth(await this.desktop.identity.logout());
+    } finally {
+      this.change({ logoutPending: false });
+    }
+  }
+
+  get #actorId(): string | undefined {
+    return accountOf(this.#state.auth)?.actorId;
+  }
+
+  dispose(): void {
+    this.#disposed = true;
+    for (const stop of this.#stops) stop();
+  }
+
+  async #start(): Promise<void> {
+    const { app, identity } = this.desktop;
+    const [restored, applicationInfo] = await Promise.all([
+      identity.restore().catch(() => SIGNED_OUT),
+      app.info().catch(() => undefined),
+      this.#takeDeepLinks(),
+    ]);
+    performance.mark("corvane:host-answered");
+    if (this.#disposed) return;
+    this.change({ applicationInfo });
+    // The host may have told of a newer state in the meantime.
+    const { auth = restored } = this.#state;
+    if (!auth.authenticated) {
+      this.updateAppearance("system");
+      this.updateLocale(applicationInfo?.systemLocale ?? "zh-CN");
+    }
+    if (auth === restored) this.updateAuth(restored);
+  }
+
+  async #takeDeepLinks(): Promise<void> {
+    const links = await consumePendingDeepLinks(this.desktop.deepLinks).catch((): DeepLink[] => []);
+    this.change({ pendingDeepLinks: [...(this.#state.pendingDeepLinks ?? []), ...links] });
+  }
+
+  #expire(): void {
+    this.updateAuth(SIGNED_OUT);
+    this.change({ loginError: "desktop.shell.sessionExpired" });
+  }
+}

@@ -1,0 +1,80 @@
+import type { Locale, MessageKey } from "@corvane/localization";
+import type {
+  Appearance,
+  DesktopAuthState,
+  SignedInState,
+  SignedInWorkspace,
+} from "../../shared/authState.ts";
+import type { DeepLink } from "../../shared/deepLinks.ts";
+import type { DesktopAccountProfile } from "../../shared/identity.ts";
+import type { DesktopApplicationInformation } from "../../shared/requests/app.ts";
+
+/** What the main window's page knows. Nothing of it outlives the page. */
+export interface FrameState {
+  /** As the host last told it; undefined until it has. */
+  readonly auth?: DesktopAuthState;
+  readonly locale: Locale;
+  readonly appearance: Appearance;
+  readonly applicationInfo?: DesktopApplicationInformation;
+  /** Those that nothing has opened yet; undefined until the host was asked for them. */
+  readonly pendingDeepLinks?: readonly DeepLink[];
+  /** What the login screen says first. */
+  readonly loginError?: MessageKey;
+  /** The account that has answered its invitations since it signed in. */
+  readonly personalInvitationsDoneFor?: string;
+  /** Where the user has been introduced to the digital partner, or didn't need to be. */
+  readonly personalizationDoneScopes: ReadonlySet<string>;
+  /** Of the workspace that was made last. */
+  readonly createdWorkspaceOnboardingScope?: string;
+  readonly replayingPersonalization: boolean;
+  /** The workspace screens over the shell. */
+  readonly workspaceOverlay?: "select" | "create";
+  readonly logoutPending: boolean;
+  readonly windowMaximized: boolean;
+  /** Raised by each change of language, appearance or profile that was made here. */
+  readonly preferenceRevision: number;
+}
+
+export const accountOf = (auth: DesktopAuthState | undefined): SignedInState | undefined =>
+  auth?.authenticated ? auth : undefined;
+
+export const currentWorkspace = (account: SignedInState | undefined): SignedInWorkspace | undefined =>
+  account?.workspaces.find(({ id }) => id === account.currentWorkspaceId);
+
+/** Whoever signs in next goes through all that comes before the workspace. */
+const everyGateAgain = {
+  workspaceOverlay: undefined,
+  personalInvitationsDoneFor: undefined,
+  personalizationDoneScopes: new Set<string>(),
+  createdWorkspaceOnboardingScope: undefined,
+  replayingPersonalization: false,
+};
+
+/** Names who works where: what was asked for in one scope means nothing in another. */
+export function scopeOf(auth: DesktopAuthState | undefined): string | undefined {
+  const account = accountOf(auth);
+  return account?.currentWorkspaceId && `${account.actorId}:${account.currentWorkspaceId}`;
+}
+
+/** The page after somebody signed in or out, or went to another workspace. */
+export function withAuth(state: FrameState, next: DesktopAuthState): FrameState {
+  const leavesWorkspace = scopeOf(state.auth) !== undefined;
+  const changesActor = accountOf(state.auth)?.actorId !== accountOf(next)?.actorId;
+  return {
+    ...state,
+    auth: next,
+    loginError: undefined,
+    ...(leavesWorkspace && changesActor && { pendingDeepLinks: [] }),
+    ...(!next.authenticated && everyGateAgain),
+  };
+}
+
+/** The page after the user saved the profile. */
+export function withProfile(state: FrameState, profile: DesktopAccountProfile): FrameState {
+  const preferenceRevision = state.preferenceRevision + 1;
+  const account = accountOf(state.auth);
+  if (!account) return { ...state, preferenceRevision };
+  const { avatar, avatarPreset, gender } = profile;
+  const displayName = profile.displayName || account.displayName;
+  return { ...state, preferenceRevision, auth: { ...account, avatar, avatarPreset, displayName, gender } };
+}

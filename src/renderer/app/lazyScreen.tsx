@@ -1,0 +1,28 @@
+import { WaitingPage } from "@corvane/product-ui/start/WaitingPage.tsx";
+import { useEffect, useState, type FunctionComponent } from "react";
+
+/**
+ * A screen whose code is read when it is first shown. Until then the window keeps its waiting picture.
+ * React's own `lazy` would hold back what is ready for up to 300 ms.
+ */
+export function lazyScreen<Props extends object>(
+  load: () => Promise<FunctionComponent<Props>>,
+): FunctionComponent<Props> {
+  let Screen: FunctionComponent<Props> | undefined;
+  return function LazyScreen(props) {
+    const [, setLoaded] = useState(Screen !== undefined);
+    const [failure, setFailure] = useState<{ readonly reason: unknown }>();
+    useEffect(() => {
+      if (Screen) return;
+      load().then(
+        (screen) => {
+          Screen = screen;
+          setLoaded(true);
+        },
+        (reason: unknown) => setFailure({ reason }),
+      );
+    }, []);
+    if (failure) throw failure.reason;
+    return Screen ? <Screen {...props} /> : <WaitingPage />;
+  };
+}

@@ -1,0 +1,18 @@
+import type { Translate } from "@corvane/localization";
+import { productToast } from "@corvane/product-ui/components/ProductToaster.tsx";
+import type { DesktopFrame } from "./desktopFrame.ts";
+
+const TOAST = { id: "desktop-logout", position: "top-right" } as const;
+const FAILURE_SHOWN_MS = 8000;
+
+/** Signs out and says how that goes. It can take a moment: running work ends first. */
+export async function signOut(frame: DesktopFrame, translate: Translate): Promise<void> {
+  if (frame.state().logoutPending) return;
+  productToast.loading(translate("desktop.shell.signingOut"), { ...TOAST, duration: Infinity });
+  try {
+    await frame.signOut();
+    productToast.dismiss(TOAST.id);
+  } catch {
+    productToast.error(translate("desktop.shell.signOutFailed"), { ...TOAST, duration: FAILURE_SHOWN_MS });
+  }
+}

@@ -1,0 +1,109 @@
+import { act } from "react";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { SignedInState } from "../../shared/authState.ts";
+import { testSignedInState, testWorkspace } from "../../shared/testing/authState.ts";
+import { createTestHost } from "../testing/host.ts";
+import { WorkspaceOverlay } from "./WorkspaceOverlay.tsx";
+
+let root: Root;
+const host = createTestHost({});
+const callbacks = { onState: vi.fn(), onWorkspaceCreated: vi.fn(), onClose: vi.fn() };
+const owners = { load: async () => [{ role: "OWNER" }, { role: "MEMBER" }] };
+
+beforeEach(() => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  root = createRoot(document.body.appendChild(document.createElement("div")));
+});
+afterEach(async () => {
+  await act(async () => root.unmount());
+  vi.unstubAllGlobals();
+  vi.clearAllMocks();
+});
+
+const show = (state: SignedInState, initialMode: "select" | "create" = "select") =>
+  act(async () =>
+    root.render(
+      <WorkspaceOverlay
+        controller={host.desktop.identity}
+        membershipController={owners}
+        locale="en-US"
+        state={state}
+        initialMode={initialMode}
+        {...callbacks}
+      />,
+    ),
+  );
+const button = (label: string) =>
+  [...document.querySelectorAll("button")].find(({ textContent }) => textContent === label);
+const press = (label: string) => act(async () => button(label)?.click());
+const field = (label: string) =>
+  [...document.querySelectorAll("label")].find(({ textContent }) => textContent?.startsWith(label))
+    ?.control as HTMLInputElement;
+const type = (label: string, value: string) =>
+  act(async () => {
+    const input = field(label);
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")?.set?.call(input, value);
+    input.dispatchEvent(new Event("input", { bubbles: true }));
+  });
+
+test("a name is all that a new workspace needs, also when its address is taken", async () => {
+  const create = vi
+    .fn()
+    .mockRejectedValueOnce(new Error("WORKSPACE_SLUG_TAKEN"))
+    .mockResolvedValue(testSignedInState(["new"]));
+  host.answers["identity:create-workspace"] = create;
+  await show({ ...testSignedInState([]), canCreateFirstWorkspace: true });
+  expect(button("Back to the list")).toBeUndefined();
+  await type("Name", " 杭州团队 ");
+  await press("Create");
+  expect(create).toHaveBeenNthCalledWith(1, { name: "杭州团队", slug: "hztd", workItemPrefix: "HZT" });
+  expect(create).toHaveBeenNthCalledWith(
+    2,
+    expect.objectContaining({ slug: expect.stringMatching(/^hztd-\w{5}$/) }),
+  );
+  expect(callbacks.onWorkspaceCreated).toHaveBeenCalledOnce();
+});
+
+test("another prefix has to be confirmed, and each time anew", async () => {
+  const update = vi.fn(() => testSignedInState(["design"]));
+  host.answers["identity:update-workspace"] = update;
+  await show(testSignedInState(["design"]));
+  await press("Workspace settings");
+  await type("Work item prefix", "d-1");
+  expect(field("Work item prefix").value).toBe("D1");
+  expect(button("Save")?.disabled).toBe(true);
+  const confirm = () => act(async () => document.querySelector<HTMLElement>("[role=checkbox]")?.click());
+  await confirm();
+  expect(button("Save")?.disabled).toBe(false);
+  await type("Work item prefix", "D2");
+  expect(button("Save")?.disabled).toBe(true);
+  await confirm();
+  await press("Save");
+  expect(update).toHaveBeenCalledWith(
+    expect.objectContaining({ workspaceId: "design", workItemPrefix: "D2" }),
+  );
+  expect(document.body.textContent).toContain("The settings are saved.");
+});
+
+test("only the exact name deletes a workspace; its only owner can't leave, and others only read", async () => {
+  const remove = vi.fn(() => testSignedInState(["sales"]));
+  host.answers["identity:delete-workspace"] = remove;
+  await show(testSignedInState(["design", "sales"]));
+  await press("Workspace settings");
+  expect(button("Leave workspace")?.disabled).toBe(true);
+  await press("Delete workspace");
+  await type("This can't be undone", "Design");
+  expect(button("Delete for good")?.disabled).toBe(true);
+  await type("This can't be undone", "design");
+  await press("Delete for good");
+  expect(remove).toHaveBeenCalledOnce();
+  expect(callbacks.onClose).toHaveBeenCalledOnce();
+
+  await show({ ...testSignedInState(["design"]), workspaces: [testWorkspace("design", { role: "ADMIN" })] });
+  await press("Workspace settings");
+  expect(field("Name").readOnly).toBe(true);
+  expect(button("Only owners can change this")?.disabled).toBe(true);
+  expect(button("Leave workspace")?.disabled).toBe(false);
+  expect(button("Delete workspace")).toBeUndefined();
+});

@@ -1,0 +1,153 @@
+import { workspaceLifecycleCapabilities } from "@corvane/client-sdk/workspaceRules.ts";
+import type { Translate } from "@corvane/localization";
+import { DesktopBrandMark } from "@corvane/product-ui/brand/DesktopBrandMark.tsx";
+import { Button } from "@corvane/product-ui/components/Button.tsx";
+import { Card } from "@corvane/product-ui/components/Card.tsx";
+import {
+  WorkspaceDangerZone,
+  type WorkspaceDanger,
+} from "@corvane/product-ui/workspace/WorkspaceDangerZone.tsx";
+import {
+  WorkspaceSettings,
+  type WorkspaceSettingsValues,
+} from "@corvane/product-ui/workspace/WorkspaceSettings.tsx";
+import { useEffect, useState } from "react";
+import type { DesktopBridgeApi } from "../../bridge/api.ts";
+import type { DesktopAuthState, SignedInWorkspace } from "../../shared/authState.ts";
+import { workspaceError } from "./workspaceError.ts";
+
+/** Reads who works in a workspace. */
+export interface MembershipController {
+  readonly load: (workspaceId: string) => Promise<readonly { readonly role: string }[]>;
+}
+
+interface WorkspaceSettingsViewProps {
+  readonly controller: DesktopBridgeApi["identity"];
+  readonly membershipController: MembershipController | undefined;
+  readonly displayName: string;
+  readonly workspace: SignedInWorkspace;
+  readonly onState: (state: DesktopAuthState) => void;
+  readonly onBack: () => void;
+  readonly onClose: (() => void) | undefined;
+  readonly loggingOut: boolean;
+  readonly onLogout: () => void;
+  readonly translate: Translate;
+}
+
+/** The current workspace's settings, and the ways out of it. */
+export function WorkspaceSettingsView({
+  controller,
+  membershipController,
+  displayName,
+  workspace,
+  onState,
+  onBack,
+  onClose,
+  loggingOut,
+  onLogout,
+  translate: t,
+}: WorkspaceSettingsViewProps) {
+  const isOwner = workspace.role.toUpperCase() === "OWNER";
+  const ownerCount = useOwnerCount(isOwner ? membershipController : undefined, workspace.id);
+  const [working, setWorking] = useState(false);
+  const [saved, setSaved] = useState(false);
+  const [failure, setFailure] = useState<unknown>();
+  const busy = working || loggingOut;
+
+  const attempt = async (action: () => Promise<void>) => {
+    setWorking(true);
+    setSaved(false);
+    setFailure(undefined);
+    try {
+      await action();
+    } catch (error) {
+      setFailure(error);
+    }
+    setWorking(false);
+  };
+  const save = (values: WorkspaceSettingsValues) =>
+    attempt(async () => {
+      onState(await controller.updateWorkspace(workspace.id, values));
+      setSaved(true);
+    });
+  const part = (danger: WorkspaceDanger) =>
+    attempt(async () => {
+      const end = danger === "leave" ? controller.leaveWorkspace : controller.deleteWorkspace;
+      const next = await end(workspace.id);
+      onState(next);
+      onBack();
+      if (next.authenticated && next.currentWorkspaceId !== undefined) onClose?.();
+    });
+
+  return (
+    <div className="h-full overflow-y-auto px-8">
+      <div className="mx-auto max-w-160 pb-12">
+        <header className="flex items-center gap-3 pt-10 pb-6">
+          <DesktopBrandMark className="block size-8 shrink-0" />
+          <div className="min-w-0 grow">
+            <p className="font-semibold">Corvane</p>
+            <p className="truncate text-sm text-muted">{displayName}</p>
+          </div>
+          {onClose && (
+            <Button tone="ghost" disabled={busy} onClick={onClose}>
+              {t("desktop.invitation.backWorkbench")}
+            </Button>
+          )}
+          <Button tone="ghost" disabled={busy} onClick={onLogout}>
+            {t("onboarding.logout")}
+          </Button>
+        </header>
+        <Card density="none" className="block! p-7">
+          <h2 className="text-xl font-semibold">{t("desktop.workspace.settings")}</h2>
+          <p role="status" className={`mt-1 mb-6 ${messageTone(failure, saved)}`}>
+            {failure === undefined
+              ? t(saved ? "desktop.workspace.saved" : "desktop.workspace.settingsHint")
+              : workspaceError(failure, t)}
+          </p>
+          <WorkspaceSettings
+            // What was saved elsewhere takes the form's place; all other news leaves what is being typed.
+            key={workspace.version}
+            workspace={workspace}
+            editable={isOwner}
+            busy={busy}
+            onSave={(values) => void save(values)}
+            onBack={onBack}
+            translate={t}
+          />
+          <WorkspaceDangerZone
+            workspaceName={workspace.name}
+            isOwner={isOwner}
+            capabilities={workspaceLifecycleCapabilities(workspace.role, ownerCount)}
+            busy={busy}
+            onConfirm={(danger) => void part(danger)}
+            translate={t}
+          />
+        </Card>
+      </div>
+    </div>
+  );
+}
+
+function messageTone(failure: unknown, saved: boolean): string {
+  if (failure !== undefined) return "text-danger-ink";
+  return saved ? "text-success-ink" : "text-muted";
+}
+
+/** Undefined until it is known, and when it can't be read. */
+function useOwnerCount(
+  memberships: MembershipController | undefined,
+  workspaceId: string,
+): number | undefined {
+  const [count, setCount] = useState<number>();
+  useEffect(() => {
+    let stale = false;
+    memberships?.load(workspaceId).then(
+      (members) => {
+        if (!stale) setCount(members.filter(({ role }) => role === "OWNER").length);
+      },
+      () => undefined,
+    );
+    return () => void (stale = true);
+  }, [memberships, workspaceId]);
+  return count;
+}

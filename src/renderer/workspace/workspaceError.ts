@@ -1,0 +1,32 @@
+import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
+import { withoutShellPrefix } from "@corvane/client-sdk/failures.ts";
+import type { MessageKey, Translate } from "@corvane/localization";
+
+const sentences: ReadonlyMap<string, MessageKey> = new Map([
+  ["DESKTOP_WORKSPACE_NAME_INVALID", "desktop.workspace.error.name"],
+  ["DESKTOP_WORKSPACE_SLUG_INVALID", "desktop.workspace.error.slug"],
+  ["WORKSPACE_SLUG_TAKEN", "desktop.workspace.error.slugTaken"],
+  ["DESKTOP_WORKSPACE_PREFIX_INVALID", "desktop.workspace.error.prefix"],
+  ["DESKTOP_WORKSPACE_DESCRIPTION_INVALID", "desktop.workspace.error.description"],
+  ["DESKTOP_WORKSPACE_CONTEXT_INVALID", "desktop.workspace.error.context"],
+  ["DESKTOP_WORKSPACE_MANAGE_DENIED", "desktop.workspace.error.manageDenied"],
+  ["DESKTOP_WORKSPACE_LAST_OWNER_REQUIRED", "desktop.workspace.error.ownerCannotLeave"],
+  ["DESKTOP_WORKSPACE_DELETE_DENIED", "desktop.workspace.error.deleteDenied"],
+  ["DESKTOP_WORKSPACE_SCOPE_DENIED", "desktop.workspace.error.gone"],
+  ["VERSION_CONFLICT", "desktop.workspace.error.changed"],
+  ["DESKTOP_RUNTIME_IDENTITY_DRAIN_FAILED", "desktop.workspace.error.busy"],
+  ["DESKTOP_HOST_DISCONNECT_FAILED", "desktop.workspace.error.busy"],
+]);
+
+function codeOf(failure: unknown): string {
+  if (failure instanceof Error) return failure.message;
+  const isCoded = typeof failure === "object" && failure !== null && "code" in failure;
+  return String(isCoded ? failure.code : failure);
+}
+
+/** What to tell the user when something about a workspace went wrong. */
+export function workspaceError(failure: unknown, translate: Translate): string {
+  if (isNetworkConnectionFailure(failure)) return translate("common.error.networkConnection");
+  const code = withoutShellPrefix(codeOf(failure).replace(/^Error: /, ""));
+  return translate(sentences.get(code) ?? "desktop.workspace.error.operationFailed");
+}
