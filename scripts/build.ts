@@ -1,4 +1,4 @@
-/** Makes `dist/`: the host, the shell's and the bridge's page scripts, and the pages. */
+/** Makes `dist/`: host, local control plane, the shell's and the bridge's page scripts, and the pages. */
 import { globSync } from "node:fs";
 import path from "node:path";
 import { rolldown, type InputOptions, type OutputOptions } from "rolldown";
@@ -35,6 +35,12 @@ const lightHttp = {
       : undefined,
 };
 
+const forNode: InputOptions = {
+  platform: "node",
+  external: [/^node:(?!http$)/],
+  plugins: [lightHttp],
+};
+
 async function bundle(input: InputOptions, output: OutputOptions): Promise<void> {
   const made = await rolldown({ cwd: root, logLevel: "warn", ...input });
   await made.write({ minify: false, sourcemap: true, ...output });
@@ -45,11 +51,13 @@ await Promise.all([
   bundle(
     {
       input: { main: inRoot("src/host/main.ts"), ...threads },
-      platform: "node",
-      external: [/^node:(?!http$)/],
-      plugins: [lightHttp],
+      ...forNode,
     },
     { dir: inRoot("dist/host"), format: "esm", chunkFileNames: "[name].js" },
+  ),
+  bundle(
+    { input: inRoot("platform/control-plane/main.ts"), ...forNode },
+    { file: inRoot("dist/control-plane/main.js"), format: "esm" },
   ),
   bundle(
     { input: inRoot("src/bridge/main.ts"), platform: "browser" },

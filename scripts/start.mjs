@@ -1,17 +1,22 @@
 // `npm start`: sets up what is missing, builds what has changed, and runs the application.
 import { spawn } from "node:child_process";
 import path from "node:path";
+import { localControlPlane } from "./controlPlane.mjs";
 import { prepare } from "./prepare.mjs";
 import { node, root } from "./setup.mjs";
 
 prepare();
 
+const controlPlane = await localControlPlane();
 const host = path.join(root, "dist", "host", "main.js");
 // The host trusts the servers that the browser trusts, also behind a company's own certificates.
 const application = spawn(node, ["--use-system-ca", host, ...process.argv.slice(2)], {
   cwd: root,
-  stdio: "inherit",
+  env: { ...process.env, ...controlPlane?.environment },
+  stdio: ["inherit", "inherit", "inherit", controlPlane ? "pipe" : "ignore"],
 });
+const pipe = /** @type {import("node:stream").Duplex | null} */ (application.stdio[3]);
+if (pipe) controlPlane?.runUntilEndOf(pipe);
 // The terminal's own signals reach the application too; those sent to this process alone do not.
 for (const signal of /** @type {const} */ (["SIGINT", "SIGTERM", "SIGHUP"])) {
   process.on(signal, () => {

@@ -48,3 +48,12 @@ export function createControlPlane(options: ControlPlaneOptions = {}): RunningCo
     },
   };
 }
+
+/** For tests and tools that want one at once, on a free port unless they name one. */
+export async function startControlPlane(
+  options: ControlPlaneOptions & { readonly port?: number } = {},
+): Promise<RunningControlPlane> {
+  const plane = createControlPlane(options);
+  await plane.listen(options.port ?? 0);
+  return plane;
+}

@@ -39,6 +39,8 @@ export const guide = controlPlaneModule({
   migrations: [],
   handlers: () => ({}),
   byteRoutes: ({ dataRoot }) => ({
+    /** By which another start with the same data finds that it is served already. */
+    "GET /v1/data-folder": async (_url, _request, response) => void response.end(JSON.stringify(dataRoot)),
     "GET /": async ({ pathname }, { headers }, response) => {
       if (!GUIDE_PATH.test(pathname)) throw new Refusal(404, "ROUTE_NOT_FOUND");
       const languages = (headers["accept-language"] ?? "")

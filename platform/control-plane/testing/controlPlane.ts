@@ -1,7 +1,7 @@
 import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { onTestFinished } from "vitest";
-import { createControlPlane } from "../controlPlane.ts";
+import { startControlPlane } from "../controlPlane.ts";
 import { createAccount, findAccountByEmail } from "../login/accounts.ts";
 import { openLoginSession } from "../login/sessions.ts";
 import type { ControlPlaneModule } from "../module.ts";
@@ -9,9 +9,8 @@ import type { ControlPlaneModule } from "../module.ts";
 /** A control plane of the test's own, with a clock that stands still and the client that people use. */
 export async function startTestControlPlane(modules?: readonly ControlPlaneModule[]) {
   let time = Date.parse("2026-05-04T08:00:00Z");
-  const plane = createControlPlane({ now: () => time, ...(modules && { modules }) });
+  const plane = await startControlPlane({ now: () => time, ...(modules && { modules }) });
   onTestFinished(plane.close);
-  await plane.listen(0);
   return {
     plane,
     client: createControlPlaneClient({ baseUrl: plane.baseUrl(), surface: "test" }),

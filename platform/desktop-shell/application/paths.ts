@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import path from "node:path";
 import type { ShellPaths } from "../interface.ts";
+import { applicationDataFolder, xdgFolder } from "./folders.mjs";
 
 type UserFolder = "desktop" | "documents" | "downloads";
 const folderNames = { desktop: "Desktop", documents: "Documents", downloads: "Downloads" } as const;
@@ -37,10 +38,7 @@ export class ApplicationPaths implements ShellPaths {
   }
 
   get applicationData(): string {
-    const { platform, environment } = this.#options;
-    if (platform === "win32") return environment.APPDATA || path.join(this.home, "AppData", "Roaming");
-    if (platform === "darwin") return path.join(this.home, "Library", "Application Support");
-    return this.configuration;
+    return applicationDataFolder(this.#options.platform, this.#options.environment);
   }
 
   /** The user's settings, where the desktop follows the XDG rules. */
@@ -92,9 +90,4 @@ export class ApplicationPaths implements ShellPaths {
       return undefined;
     }
   }
-}
-
-/** The rules have relative paths ignored. */
-function xdgFolder(value: string | undefined): string | undefined {
-  return value !== undefined && path.isAbsolute(value) ? value : undefined;
 }

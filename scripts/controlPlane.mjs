@@ -1,0 +1,102 @@
+// The control plane that runs beside the application where no address of another one is set.
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { get } from "node:http";
+import { createServer } from "node:net";
+import path from "node:path";
+import { applicationDataFolder } from "../platform/desktop-shell/application/folders.mjs";
+import { node, root } from "./setup.mjs";
+
+const USUAL_PORT = 8080;
+const ANSWER_MS = 2000;
+
+/** Beside what the application itself keeps; none that could be used is the application's to tell. */
+function dataFolder() {
+  const instance = process.env.CORVANE_DEV_INSTANCE_ROOT?.trim();
+  if (!instance) {
+    return path.join(applicationDataFolder(process.platform, process.env), "Corvane Dev control plane");
+  }
+  return path.isAbsolute(instance) ? path.join(instance, "control-plane") : undefined;
+}
+
+/** The port of the last start: what the application keeps for an address stays good. */
+function lastPort(/** @type {string} */ file) {
+  try {
+    return Number(readFileSync(file, "utf8")) || USUAL_PORT;
+  } catch {
+    return USUAL_PORT;
+  }
+}
+
+/** Nothing where another program listens. */
+async function listen(/** @type {number} */ port) {
+  const server = createServer().listen(port, "127.0.0.1");
+  try {
+    await once(server, "listening");
+    return server;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Whether the control plane of another start with the same data listens there. */
+function isRunning(/** @type {number} */ port, /** @type {string} */ folder) {
+  return new Promise((/** @type {(answer: boolean) => void} */ resolve) => {
+    const request = get(
+      { host: "127.0.0.1", port, path: "/v1/data-folder", timeout: ANSWER_MS },
+      (response) => {
+        let text = "";
+        response.setEncoding("utf8").on("data", (part) => (text += part));
+        response.on("close", () => resolve(text === JSON.stringify(folder)));
+      },
+    );
+    request.on("timeout", () => request.destroy()).on("error", () => resolve(false));
+  });
+}
+
+/** A port and the socket that listens there; no socket where the same data is served already. */
+async function findPlace(/** @type {string} */ folder) {
+  const file = path.join(folder, "port");
+  for (const port of new Set([lastPort(file), USUAL_PORT, 0])) {
+    const socket = await listen(port);
+    if (!socket && !(await isRunning(port, folder))) continue;
+    const address = socket?.address();
+    const found = typeof address === "object" && address ? address.port : port;
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    writeFileSync(file, String(found));
+    return { port: found, socket };
+  }
+  throw new Error("No port of this machine is free.");
+}
+
+/** Nothing where the application has the address of another one. */
+export async function localControlPlane() {
+  const isConfigured =
+    Boolean(process.env.CORVANE_DEV_API_URL) || existsSync(path.join(root, "resources", "deployment.json"));
+  const folder = isConfigured ? undefined : dataFolder();
+  if (folder === undefined) return undefined;
+  const { port, socket } = await findPlace(folder);
+  const address = `http://127.0.0.1:${port}`;
+  const program = path.join(root, "dist", "control-plane", "main.js");
+  return {
+    environment: {
+      CORVANE_DEV_API_URL: address,
+      CORVANE_DEV_APP_URL: process.env.CORVANE_DEV_APP_URL || address,
+    },
+    /** It runs until the other end of the pipe, which the application has, is gone. */
+    runUntilEndOf(/** @type {import("node:stream").Duplex} */ pipe) {
+      const child = spawn(node, [program, "--data", folder, "--port", String(port)], {
+        cwd: root,
+        // The terminal's signals are for the application, which may still need it to end well.
+        detached: true,
+        windowsHide: true,
+        stdio: [pipe, "ignore", "inherit", ...(socket ? /** @type {const} */ (["ipc"]) : [])],
+      });
+      child.on("error", (failure) => console.error("The local control plane could not start.", failure));
+      // Requests wait at the socket until the control plane has loaded.
+      if (socket) child.send("socket", socket, () => void socket.close());
+      pipe.destroy();
+    },
+  };
+}

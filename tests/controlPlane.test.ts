@@ -1,0 +1,38 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import path from "node:path";
+import type { Duplex } from "node:stream";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { localControlPlane } from "../scripts/controlPlane.mjs";
+import { temporaryFolder } from "../src/host/testing/temporaryFolder.ts";
+
+test("the application gets a control plane of its own, which ends when the application is killed", async () => {
+  const folder = path.join(await temporaryFolder(), "control-plane");
+  vi.stubEnv("CORVANE_DEV_INSTANCE_ROOT", path.dirname(folder));
+  vi.stubEnv("CORVANE_DEV_API_URL", "");
+  onTestFinished(() => void vi.unstubAllEnvs());
+
+  // The port of the last start has gone to another program.
+  const stranger = createServer((_request, response) => void response.end("{}")).listen(0, "127.0.0.1");
+  onTestFinished(() => void stranger.close());
+  await once(stranger, "listening");
+  mkdirSync(folder);
+  writeFileSync(path.join(folder, "port"), String((stranger.address() as AddressInfo).port));
+
+  const application = spawn(process.execPath, ["-e", "setInterval(() => undefined, 1000)"], {
+    stdio: ["ignore", "ignore", "ignore", "pipe"],
+  });
+  onTestFinished(() => void application.kill("SIGKILL"));
+  const started = await localControlPlane();
+  started?.runUntilEndOf(application.stdio[3] as Duplex);
+  // It answers from the first moment, however long it takes to load.
+  const ask = () => fetch(`${started?.environment.CORVANE_DEV_API_URL}/v1/data-folder`);
+  expect(await (await ask()).json()).toBe(folder);
+  expect((await localControlPlane())?.environment).toEqual(started?.environment);
+
+  application.kill("SIGKILL");
+  await vi.waitFor(() => expect(ask()).rejects.toThrow(), { timeout: 30_000 });
+});
