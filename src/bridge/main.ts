@@ -12,3 +12,7 @@ shellPage.expose(
     shellPage.sendSync("digitalCompanion:pet-drag", dragging),
   ),
 );
+
+// Before the first picture: who signed in last chose these colours, also against the system's.
+const theme = new URLSearchParams(location.search).get("theme");
+if (theme !== null) document.documentElement.dataset["theme"] = theme;

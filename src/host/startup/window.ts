@@ -5,6 +5,7 @@ import { DESKTOP_SHELL_COMMAND_CHANNEL } from "../../shared/ipc.ts";
 import type { ShellCommand } from "../../shared/shell.ts";
 import { updateLifecycle } from "../updates/lifecycle.ts";
 import { configureWindow } from "../window/configureWindow.ts";
+import { rememberTheme } from "../window/lastTheme.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
 import { openMainWindow, wireShellRuntime, type MainWindowOptions } from "../window/windowRuntime.ts";
 import { desktopRuntime } from "./desktopWindow.ts";
@@ -36,6 +37,7 @@ export const openWindow: StartStep = {
     // Its failure counts where the window is taken over.
     opening.catch(() => undefined);
     host.provide(firstWindow, opening);
+    host.identityFollowers.push(rememberTheme(host.shell.application.paths.userData));
   },
 };
 

@@ -1,6 +1,9 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { ShellWindow } from "../../../platform/desktop-shell/index.ts";
+import type { DesktopAuthState } from "../../shared/authState.ts";
+import { testSignedInState } from "../../shared/testing/authState.ts";
 import { fakeShell } from "../testing/fakeShell.ts";
+import { rememberTheme } from "./lastTheme.ts";
 import { placeWithin } from "./windowPlace.ts";
 import { openMainWindow, wireShellRuntime } from "./windowRuntime.ts";
 import { temporaryFolder } from "../testing/temporaryFolder.ts";
@@ -17,14 +20,15 @@ test.each([
   expect(placeWithin(screen, rectangle(before))).toEqual(rectangle(after));
 });
 
+const pages = { rendererHtml: "index.html", preloadScript: "bridge.js", applicationName: "Corvane" };
+
 async function run(userData: string) {
   const shell = fakeShell({ userData });
-  const options = { rendererHtml: "index.html", preloadScript: "bridge.js", applicationName: "Corvane" };
   const configured: ShellWindow[] = [];
   const reopened: ShellWindow[] = [];
   const runtime = await wireShellRuntime(shell, {
-    ...options,
-    firstWindow: openMainWindow(shell, options),
+    ...pages,
+    firstWindow: openMainWindow(shell, pages),
     invoke: () => Promise.resolve(),
     configureWindow: (window) => void configured.push(window),
     onReopenWindow: (window) => void reopened.push(window),
@@ -55,4 +59,18 @@ test("the main window comes back once, configured and where it was", async () =>
     bounds: { x: 50, y: 60, width: 900, height: 700 },
   });
   expect(await runtime.activateWindow()).toBe(true);
+});
+
+test("a new window begins in the colours that the last account chose", async () => {
+  const userData = await temporaryFolder();
+  const shell = fakeShell({ userData });
+  const create = vi.spyOn(shell, "createWindow");
+  const follower = rememberTheme(userData);
+  const queryAfter = async (state: DesktopAuthState) => {
+    await follower.reconcile(state, false);
+    await openMainWindow(shell, pages);
+    return create.mock.lastCall?.[0].query;
+  };
+  expect(await queryAfter({ ...testSignedInState([]), appearance: "dark" })).toEqual({ theme: "dark" });
+  expect(await queryAfter({ authenticated: false })).toBeUndefined();
 });

@@ -1,5 +1,6 @@
 import path from "node:path";
 import type { DesktopShell, RequestSender, ShellWindow } from "../../../platform/desktop-shell/index.ts";
+import { readLastTheme } from "./lastTheme.ts";
 import { placeWithin, readWindowPlace, rememberWindowPlace } from "./windowPlace.ts";
 
 const DEFAULT_SIZE = { width: 1280, height: 820 };
@@ -33,11 +34,15 @@ export interface DesktopRuntime {
 
 const placeFile = ({ application }: DesktopShell) => path.join(application.paths.userData, "window.json");
 
-/** Opens the main window where it was when it was last seen. */
+/** Opens the main window where it was when it was last seen, and in the colours that it had. */
 export async function openMainWindow(shell: DesktopShell, options: MainWindowOptions): Promise<ShellWindow> {
-  const place = await readWindowPlace(placeFile(shell));
+  const [place, theme] = await Promise.all([
+    readWindowPlace(placeFile(shell)),
+    readLastTheme(shell.application.paths.userData),
+  ]);
   return shell.createWindow({
     page: options.rendererHtml,
+    ...(theme && { query: { theme } }),
     bridge: options.preloadScript,
     title: options.applicationName,
     ...(options.windowIcon !== undefined && { icon: options.windowIcon }),

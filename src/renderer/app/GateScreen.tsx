@@ -23,7 +23,7 @@ interface GateScreenProps {
 
 /** One gate's screen over the whole window, or the workspace when none is left. */
 export function GateScreen({ frame, state, gate, translate }: GateScreenProps) {
-  const { identity, productSettings } = frame.desktop;
+  const { identity, memberships, productSettings } = frame.desktop;
   const { locale, loginError } = state;
   const actorId = accountOf(state.auth)?.actorId;
   // Screens load anew when they get other callbacks.
@@ -79,6 +79,7 @@ export function GateScreen({ frame, state, gate, translate }: GateScreenProps) {
       return withControls(
         <WorkspaceOverlay
           controller={identity}
+          membershipController={memberships}
           locale={locale}
           state={gate.account}
           onState={onState}

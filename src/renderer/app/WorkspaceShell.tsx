@@ -34,7 +34,7 @@ export function WorkspaceShell({
   onState,
   translate: t,
 }: WorkspaceShellProps) {
-  const { identity } = frame.desktop;
+  const { identity, memberships } = frame.desktop;
   const { applicationInfo, locale, logoutPending, workspaceOverlay } = state;
   const [switching, setSwitching] = useState(false);
   const preferences = usePersonalPreferences(frame, workspace.id);
@@ -106,6 +106,7 @@ export function WorkspaceShell({
         <>
           <WorkspaceOverlay
             controller={identity}
+            membershipController={memberships}
             initialMode={workspaceOverlay}
             locale={locale}
             state={account}

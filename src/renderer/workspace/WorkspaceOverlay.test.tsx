@@ -7,9 +7,10 @@ import { createTestHost } from "../testing/host.ts";
 import { WorkspaceOverlay } from "./WorkspaceOverlay.tsx";
 
 let root: Root;
-const host = createTestHost({});
+const host = createTestHost({
+  "memberships:load": () => ({ members: [{ role: "OWNER" }, { role: "MEMBER" }] }),
+});
 const callbacks = { onState: vi.fn(), onWorkspaceCreated: vi.fn(), onClose: vi.fn() };
-const owners = { load: async () => [{ role: "OWNER" }, { role: "MEMBER" }] };
 
 beforeEach(() => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
@@ -26,7 +27,7 @@ const show = (state: SignedInState, initialMode: "select" | "create" = "select")
     root.render(
       <WorkspaceOverlay
         controller={host.desktop.identity}
-        membershipController={owners}
+        membershipController={host.desktop.memberships}
         locale="en-US"
         state={state}
         initialMode={initialMode}

@@ -11,11 +11,11 @@ import { currentWorkspace } from "../app/frameState.ts";
 import { PersonalInvitationsOverlay } from "../app/screens.ts";
 import { workspaceEntry } from "./workspaceEntries.ts";
 import { workspaceError } from "./workspaceError.ts";
-import { WorkspaceSettingsView, type MembershipController } from "./WorkspaceSettingsView.tsx";
+import { WorkspaceSettingsView } from "./WorkspaceSettingsView.tsx";
 
 interface WorkspaceOverlayProps {
   readonly controller: DesktopBridgeApi["identity"];
-  readonly membershipController?: MembershipController | undefined;
+  readonly membershipController: DesktopBridgeApi["memberships"];
   readonly initialMode?: "select" | "create";
   readonly locale: Locale;
   readonly state: SignedInState;

@@ -16,14 +16,9 @@ import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import type { DesktopAuthState, SignedInWorkspace } from "../../shared/authState.ts";
 import { workspaceError } from "./workspaceError.ts";
 
-/** Reads who works in a workspace. */
-export interface MembershipController {
-  readonly load: (workspaceId: string) => Promise<readonly { readonly role: string }[]>;
-}
-
 interface WorkspaceSettingsViewProps {
   readonly controller: DesktopBridgeApi["identity"];
-  readonly membershipController: MembershipController | undefined;
+  readonly membershipController: DesktopBridgeApi["memberships"];
   readonly displayName: string;
   readonly workspace: SignedInWorkspace;
   readonly onState: (state: DesktopAuthState) => void;
@@ -135,14 +130,14 @@ function messageTone(failure: unknown, saved: boolean): string {
 
 /** Undefined until it is known, and when it can't be read. */
 function useOwnerCount(
-  memberships: MembershipController | undefined,
+  memberships: DesktopBridgeApi["memberships"] | undefined,
   workspaceId: string,
 ): number | undefined {
   const [count, setCount] = useState<number>();
   useEffect(() => {
     let stale = false;
     memberships?.load(workspaceId).then(
-      (members) => {
+      ({ members }) => {
         if (!stale) setCount(members.filter(({ role }) => role === "OWNER").length);
       },
       () => undefined,
