@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { DatabaseSync, SQLTagStore } from "node:sqlite";
 import type { Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
 
 /**
  * A subsystem of the control plane: its tables, and what answers its operations.
@@ -22,6 +23,8 @@ import type { Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
 export interface Caller {
   readonly actorId: string;
   readonly sessionId: string;
+  /** The language of the device, for accounts that haven't chosen one. */
+  readonly locale: Locale;
 }
 
 /** Where an open request comes from, for limits on how often one may try. */
@@ -72,7 +75,8 @@ export type ByteRoutes = Readonly<
   >
 >;
 
-export type Authenticator = (token: string, operation: Operation) => Caller | undefined;
+export type Login = Pick<Caller, "actorId" | "sessionId">;
+export type Authenticator = (token: string, operation: Operation) => Login | undefined;
 
 export interface ControlPlaneModule {
   readonly name: string;

@@ -38,12 +38,13 @@ export const line =
     value.trim() === value &&
     !hasControlCharacter(value);
 
-/** Any number of lines. */
+/** Any number of lines, with no blanks around them. */
 export const lines =
   (maximum: number): Test<string> =>
   (value): value is string =>
     typeof value === "string" &&
     value.length <= maximum &&
+    value.trim() === value &&
     !hasControlCharacter(value.replace(/[\t\n\r]/g, ""));
 
 /** Whatever somebody typed, blanks and signs included. */

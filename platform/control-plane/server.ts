@@ -10,6 +10,7 @@ import {
   type Visitor,
 } from "./module.ts";
 import { readContent } from "./readContent.ts";
+import { requestLocale } from "./requestLocale.ts";
 import { Router } from "./router.ts";
 
 const BODY_LIMIT = 1024 * 1024;
@@ -103,7 +104,7 @@ export function createControlPlaneServer(
     if (token === undefined) throw new Refusal(401, "AUTHENTICATION_REQUIRED");
     for (const authenticate of authenticators) {
       const caller = authenticate(token, operation);
-      if (caller) return caller;
+      if (caller) return { ...caller, locale: requestLocale(headers) };
     }
     throw new Refusal(401, "IDENTITY_TOKEN_INVALID");
   };

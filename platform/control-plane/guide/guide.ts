@@ -1,5 +1,6 @@
-import { matchLocale, type Locale } from "@corvane/localization";
+import type { Locale } from "@corvane/localization";
 import { controlPlaneModule, Refusal } from "../module.ts";
+import { requestLocale } from "../requestLocale.ts";
 import { guideIn } from "./texts.ts";
 
 const style = `
@@ -43,15 +44,12 @@ export const guide = controlPlaneModule({
     "GET /v1/data-folder": async (_url, _request, response) => void response.end(JSON.stringify(dataRoot)),
     "GET /": async ({ pathname }, { headers }, response) => {
       if (!GUIDE_PATH.test(pathname)) throw new Refusal(404, "ROUTE_NOT_FOUND");
-      const languages = (headers["accept-language"] ?? "")
-        .split(",")
-        .map((each) => each.trim().split(";")[0] ?? "");
       response.writeHead(200, {
         "Content-Type": "text/html; charset=utf-8",
         "Content-Security-Policy": "default-src 'none'; style-src 'unsafe-inline'; frame-ancestors 'none'",
         Vary: "Accept-Language",
       });
-      response.end(page(matchLocale(languages), dataRoot));
+      response.end(page(requestLocale(headers), dataRoot));
     },
   }),
 });

@@ -1,7 +1,7 @@
 import { hash, randomBytes, randomUUID } from "node:crypto";
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { CLIENT_TOKEN_PREFIX, REFRESH_TOKEN_PREFIX } from "@corvane/client-sdk/redaction.ts";
-import { Refusal, type Caller, type ControlPlane } from "../module.ts";
+import { Refusal, type ControlPlane, type Login } from "../module.ts";
 
 /**
  * A login session has pairs of tokens, of which only the hashes are kept. Each refresh issues a new pair.
@@ -83,11 +83,11 @@ function settle({ sql }: ControlPlane, sessionId: string, accessHash: string): v
   sql.run`UPDATE login_tokens SET
       state = iif(access_hash = ${accessHash}, 'USED', 'REPLACED'),
       access_expires_at = iif(access_hash <> ${accessHash} AND state = 'ISSUED', 0, access_expires_at)
-    WHERE session_id = ${sessionId}`;
+    WHERE session_id = ${sessionId} AND state <> 'REPLACED'`;
 }
 
 /** Whoever only wants to sign out may come with an expired token. */
-export function callerOf(plane: ControlPlane, accessToken: string, mayBeOld: boolean): Caller | undefined {
+export function callerOf(plane: ControlPlane, accessToken: string, mayBeOld: boolean): Login | undefined {
   const accessHash = hashOf(accessToken);
   const row = plane.sql.get`SELECT session_id, actor_id, state, access_expires_at
     FROM login_tokens JOIN login_sessions ON id = session_id WHERE access_hash = ${accessHash}`;
@@ -99,22 +99,18 @@ export function callerOf(plane: ControlPlane, accessToken: string, mayBeOld: boo
 
 export function refreshLoginSession(plane: ControlPlane, refreshToken: string): LoginSession {
   const { sql, now, transaction } = plane;
-  const refused = new Refusal(401, "IDENTITY_TOKEN_INVALID");
-  const session = transaction(() => {
+  const next = transaction(() => {
     const row = sql.get`SELECT access_hash, session_id, actor_id, version, state
       FROM login_tokens JOIN login_sessions ON id = session_id
       WHERE refresh_hash = ${hashOf(refreshToken)} AND refresh_expires_at > ${now()}`;
     if (!row) return undefined;
     const sessionId = row["session_id"] as string;
-    if (row["state"] === "REPLACED") {
-      endLoginSession(plane, sessionId);
-      return undefined;
-    }
+    if (row["state"] === "REPLACED") return endLoginSession(plane, sessionId);
     if (row["state"] === "ISSUED") settle(plane, sessionId, row["access_hash"] as string);
     const version = (row["version"] as number) + 1;
     sql.run`UPDATE login_sessions SET version = ${version} WHERE id = ${sessionId}`;
     return issueTokens(plane, sessionId, row["actor_id"] as string, version);
   });
-  if (!session) throw refused;
-  return session;
+  if (!next) throw new Refusal(401, "IDENTITY_TOKEN_INVALID");
+  return next;
 }

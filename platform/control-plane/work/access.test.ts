@@ -121,6 +121,7 @@ const attempts: Readonly<Record<string, Attempt>> = {
       ),
     members,
   ],
+  listOrganizationsV1: [({ client, id }, token) => client.listOrganizationsV1(id, token), members],
   changeOwnWorkspaceMemberDisplayNameV1: [
     ({ client, id }, token) =>
       client.changeOwnWorkspaceMemberDisplayNameV1(id, TAG, { displayName: "Lin" }, token),

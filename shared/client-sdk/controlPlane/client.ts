@@ -10,6 +10,8 @@ export interface OperationClientOptions {
   /** Which of the product's clients asks, such as "desktop". */
   readonly surface: string;
   readonly clientVersion?: string;
+  /** What the user speaks, the most liked first: an account that hasn't chosen a language has this one. */
+  readonly languages?: () => readonly string[];
   /** The workspace in whose name this client asks. */
   readonly workspaceId?: string;
   readonly telemetry?: { readonly onEvent: (event: ClientErrorEvent) => unknown };
@@ -94,7 +96,7 @@ export function createOperationClient<Table extends OperationTable>(
   table: Table,
   options: OperationClientOptions,
 ): OperationClient<Table> {
-  const { baseUrl, surface, clientVersion, workspaceId, telemetry } = options;
+  const { baseUrl, surface, clientVersion, languages, workspaceId, telemetry } = options;
   const root = baseUrl.replace(/\/$/, "");
   if (telemetry && !options.allowInsecureHttp && sendsInClear(baseUrl)) {
     recordClientError("CONTROL_PLANE_CONNECTION_IN_CLEAR", undefined, { surface, ...telemetry });
@@ -114,7 +116,11 @@ export function createOperationClient<Table extends OperationTable>(
           root + path,
           {
             method: spec.method,
-            headers: { ...common, ...headers },
+            headers: {
+              ...common,
+              ...(languages && { "Accept-Language": languages().join(",") }),
+              ...headers,
+            },
             ...(content !== undefined && { body: content }),
             cache: "no-store",
             redirect: "manual",

@@ -45,6 +45,7 @@ export function createShellAuthRuntime(host: DesktopHost): ShellAuthRuntime {
     baseUrl,
     allowInsecureHttp: host.environment.CORVANE_ALLOW_INSECURE_HTTP === "true",
     surface: "desktop",
+    languages: () => application.preferredLanguages(),
     telemetry: desktopTelemetryConfiguration(),
   };
   const client = createControlPlaneClient(options);

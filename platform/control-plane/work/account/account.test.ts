@@ -1,3 +1,4 @@
+import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { PersonalPreferencesChange } from "@corvane/client-sdk/controlPlane/personalPreferences.ts";
 import { expect, test } from "vitest";
 import { findAccountByEmail } from "../../login/accounts.ts";
@@ -34,6 +35,19 @@ test("a profile keeps what a change leaves out, and one kind of picture at a tim
     code: "REQUEST_INVALID",
     details: { field: "locale" },
   });
+});
+
+test("an account speaks the language of the device until it chooses one", async () => {
+  const { plane, signIn } = await startTestControlPlane();
+  const { actorId, accessToken } = signIn("lin@example.com");
+  const client = createControlPlaneClient({
+    baseUrl: plane.baseUrl(),
+    surface: "test",
+    languages: () => ["fr-FR", "ko", "en-US"],
+  });
+  expect(await client.getProfileV1(accessToken)).toMatchObject({ locale: "ko-KR" });
+  await client.updateUserV1('"1"', actorId, { locale: "ja-JP" }, accessToken);
+  expect(await client.getProfileV1(accessToken)).toMatchObject({ locale: "ja-JP" });
 });
 
 test("members begin with preferences in their language and keep what they save", async () => {

@@ -3,7 +3,7 @@ import type { PersonalPreferencesRecord } from "@corvane/client-sdk/controlPlane
 import { digitalPartnerPersonalities, isDigitalPartnerAvatar } from "@corvane/client-sdk/digitalPartner.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
-import { controlPlaneModule, Refusal, requireVersion, type ControlPlane } from "../../module.ts";
+import { controlPlaneModule, Refusal, requireVersion, type Caller, type ControlPlane } from "../../module.ts";
 import { line, lines, oneOf, optional, readBody } from "../../readBody.ts";
 import { requireMembership } from "../membership.ts";
 
@@ -61,10 +61,10 @@ function usualPreferences(locale: Locale): Omit<PersonalPreferencesRecord, "vers
 
 function readPreferences(
   { sql }: ControlPlane,
+  { actorId, locale }: Caller,
   workspaceId: string,
-  actorId: string,
 ): PersonalPreferencesRecord {
-  const row = sql.get`SELECT preferences, personal_preferences.version, locale
+  const row = sql.get`SELECT preferences, personal_preferences.version, ifnull(locale, ${locale}) AS locale
     FROM profiles LEFT JOIN personal_preferences
       ON personal_preferences.actor_id = profiles.actor_id AND workspace_id = ${workspaceId}
     WHERE profiles.actor_id = ${actorId}`;
@@ -81,7 +81,7 @@ export const personalPreferences = controlPlaneModule({
   handlers: (plane) => ({
     getPersonalProductPreferencesV1: (caller, workspaceId) => {
       requireMembership(plane, caller, workspaceId);
-      return readPreferences(plane, workspaceId, caller.actorId);
+      return readPreferences(plane, caller, workspaceId);
     },
 
     updatePersonalProductPreferencesV1: (caller, workspaceId, tag, body) => {
@@ -97,7 +97,7 @@ export const personalPreferences = controlPlaneModule({
       }
       return plane.transaction(() => {
         requireMembership(plane, caller, workspaceId);
-        const { version, ...current } = readPreferences(plane, workspaceId, caller.actorId);
+        const { version, ...current } = readPreferences(plane, caller, workspaceId);
         requireVersion(tag, version);
         const personalizationOnboardingState = state ?? current.personalizationOnboardingState;
         const preferences = { ...change, personalizationOnboardingState };

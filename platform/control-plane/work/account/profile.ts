@@ -26,7 +26,7 @@ const migration = `
   CREATE TABLE profiles (
     actor_id TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
     display_name TEXT NOT NULL DEFAULT '',
-    locale TEXT NOT NULL DEFAULT 'zh-CN',
+    locale TEXT,
     appearance TEXT NOT NULL DEFAULT 'SYSTEM',
     gender TEXT NOT NULL DEFAULT 'UNSPECIFIED',
     avatar_preset TEXT,
@@ -60,17 +60,17 @@ function withAvatar(row: Readonly<Record<string, unknown>> | undefined): Profile
   return { ...(profile as unknown as ProfileRecord), avatar };
 }
 
-const readProfile = ({ sql }: ControlPlane, actorId: string) =>
+const readProfile = ({ sql }: ControlPlane, { actorId, locale }: Caller) =>
   withAvatar(sql.get`SELECT actor_id AS id, accounts.tenant_id AS tenantId, display_name AS displayName,
-      locale, appearance, gender, avatar_preset AS avatarPreset, version,
+      ifnull(locale, ${locale}) AS locale, appearance, gender, avatar_preset AS avatarPreset, version,
       files.id AS objectId, files.tenant_id AS pictureTenantId
     FROM profiles JOIN accounts ON accounts.id = actor_id LEFT JOIN files ON files.id = avatar_id
     WHERE actor_id = ${actorId}`);
 
 /** The account as one workspace sees it. */
-const readWorkspaceProfile = ({ sql }: ControlPlane, actorId: string, workspaceId: string) =>
+const readWorkspaceProfile = ({ sql }: ControlPlane, { actorId, locale }: Caller, workspaceId: string) =>
   withAvatar(sql.get`SELECT m.actor_id AS id, accounts.tenant_id AS tenantId, m.display_name AS displayName,
-      locale, appearance, m.gender, m.avatar_preset AS avatarPreset, profiles.version,
+      ifnull(locale, ${locale}) AS locale, appearance, m.gender, m.avatar_preset AS avatarPreset, profiles.version,
       m.profile_version AS workspaceVersion, files.id AS objectId, files.tenant_id AS pictureTenantId
     FROM memberships AS m JOIN profiles USING (actor_id) JOIN accounts ON accounts.id = m.actor_id
       LEFT JOIN files ON files.id = m.avatar_id
@@ -81,9 +81,9 @@ const pictureOf = ({ avatarPreset, avatar }: ProfileRecord): Picture => ({
   avatarId: avatar?.objectId ?? null,
 });
 
-function requireSelf(plane: ControlPlane, { actorId }: Caller, tag: string, userId: string): ProfileRecord {
-  if (userId !== actorId) throw new Refusal(403, "ACCOUNT_ACCESS_DENIED");
-  const profile = readProfile(plane, actorId);
+function requireSelf(plane: ControlPlane, caller: Caller, tag: string, userId: string): ProfileRecord {
+  if (userId !== caller.actorId) throw new Refusal(403, "ACCOUNT_ACCESS_DENIED");
+  const profile = readProfile(plane, caller);
   requireVersion(tag, profile.version ?? 0);
   return profile;
 }
@@ -125,7 +125,7 @@ export const profile = controlPlaneModule({
   handlers: (plane) => {
     const { sql, transaction } = plane;
     return {
-      getProfileV1: ({ actorId }) => readProfile(plane, actorId),
+      getProfileV1: (caller) => readProfile(plane, caller),
 
       updateUserV1: (caller, tag, userId, body) => {
         const change = readBody(body, accountFields);
@@ -139,7 +139,7 @@ export const profile = controlPlaneModule({
               gender = ifnull(${change.gender ?? null}, gender),
               avatar_preset = ${avatarPreset}, avatar_id = ${avatarId}, version = version + 1
             WHERE actor_id = ${userId}`;
-          return readProfile(plane, userId);
+          return readProfile(plane, caller);
         });
       },
 
@@ -162,7 +162,7 @@ export const profile = controlPlaneModule({
 
       getWorkspaceProfileV1: (caller, workspaceId) => {
         requireMembership(plane, caller, workspaceId);
-        return readWorkspaceProfile(plane, caller.actorId, workspaceId);
+        return readWorkspaceProfile(plane, caller, workspaceId);
       },
 
       updateWorkspaceProfileV1: (caller, workspaceId, tag, body) => {
@@ -170,14 +170,14 @@ export const profile = controlPlaneModule({
         return transaction(() => {
           requireMembership(plane, caller, workspaceId);
           const { actorId } = caller;
-          const current = readWorkspaceProfile(plane, actorId, workspaceId);
+          const current = readWorkspaceProfile(plane, caller, workspaceId);
           requireVersion(tag, current.workspaceVersion ?? 0);
           if (!isChange(change)) return current;
           const { avatarPreset, avatarId } = changedPicture(plane, actorId, pictureOf(current), change);
           sql.run`UPDATE memberships SET gender = ifnull(${change.gender ?? null}, gender),
               avatar_preset = ${avatarPreset}, avatar_id = ${avatarId}, profile_version = profile_version + 1
             WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
-          return readWorkspaceProfile(plane, actorId, workspaceId);
+          return readWorkspaceProfile(plane, caller, workspaceId);
         });
       },
     };

@@ -115,8 +115,9 @@ export interface InvitationRequest {
 export function createInvitation(
   { sql, now, transaction }: ControlPlane,
   invitedBy: string,
-  { workspaceId, email, role, expiresAt }: InvitationRequest,
+  { workspaceId, role, expiresAt, ...request }: InvitationRequest,
 ): string {
+  const email = request.email.toLowerCase();
   const secret = Array.from(
     { length: SECRET_LENGTH },
     () => SECRET_CHARACTERS[randomInt(SECRET_CHARACTERS.length)],

@@ -44,7 +44,7 @@ export function invite(args: readonly string[]): string {
     const { id, ownerId } = findWorkspace(plane, workspace);
     const secret = createInvitation(plane, ownerId, {
       workspaceId: id,
-      email: email.toLowerCase(),
+      email,
       role: givenRole,
       expiresAt: plane.now() + Number(days) * DAY_MS,
     });

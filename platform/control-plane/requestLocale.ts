@@ -1,0 +1,8 @@
+import type { IncomingHttpHeaders } from "node:http";
+import { matchLocale, type Locale } from "@corvane/localization/locales.ts";
+
+/** What whoever asks speaks, as far as the request tells. */
+export function requestLocale(headers: IncomingHttpHeaders): Locale {
+  const languages = (headers["accept-language"] ?? "").split(",");
+  return matchLocale(languages.map((language) => language.trim().split(";")[0] ?? ""));
+}
