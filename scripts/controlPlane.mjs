@@ -2,7 +2,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { get } from "node:http";
 import { createServer } from "node:net";
 import path from "node:path";
 import { applicationDataFolder } from "../platform/desktop-shell/application/folders.mjs";
@@ -31,8 +30,8 @@ function lastPort(/** @type {string} */ file) {
 
 /** Nothing where another program listens. */
 async function listen(/** @type {number} */ port) {
-  const server = createServer().listen(port, "127.0.0.1");
   try {
+    const server = createServer().listen(port, "127.0.0.1");
     await once(server, "listening");
     return server;
   } catch {
@@ -41,16 +40,16 @@ async function listen(/** @type {number} */ port) {
 }
 
 /** Whether the control plane of another start with the same data listens there. */
-function isRunning(/** @type {number} */ port, /** @type {string} */ folder) {
+async function isRunning(/** @type {number} */ port, /** @type {string} */ folder) {
+  // Loading it takes longer than all the rest here, and the window waits.
+  const { get } = await import("node:http");
+  const place = { host: "127.0.0.1", port, path: "/v1/data-folder", timeout: ANSWER_MS };
   return new Promise((/** @type {(answer: boolean) => void} */ resolve) => {
-    const request = get(
-      { host: "127.0.0.1", port, path: "/v1/data-folder", timeout: ANSWER_MS },
-      (response) => {
-        let text = "";
-        response.setEncoding("utf8").on("data", (part) => (text += part));
-        response.on("close", () => resolve(text === JSON.stringify(folder)));
-      },
-    );
+    const request = get(place, (response) => {
+      let text = "";
+      response.setEncoding("utf8").on("data", (part) => (text += part));
+      response.on("close", () => resolve(text === JSON.stringify(folder)));
+    });
     request.on("timeout", () => request.destroy()).on("error", () => resolve(false));
   });
 }
