@@ -1,0 +1,77 @@
+import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import { startTestControlPlane } from "../../../../../platform/control-plane/testing/controlPlane.ts";
+import { createDesktopAuthSessionStore } from "../../../../host/identity/sessionStore.ts";
+import { temporaryFolder } from "../../../../host/testing/temporaryFolder.ts";
+import { createDesktopAuthService } from "../authService.ts";
+
+type Accident = (answer: Response) => Response | Promise<Response>;
+
+/** The road to the control plane, on which a test can lose and hold answers. */
+function testNetwork() {
+  const sent: string[] = [];
+  const accidents = new Map<string, Accident>();
+  const network = {
+    isDown: false,
+    count: (pathname: string) => sent.filter((each) => each === pathname).length,
+    /** What becomes of the next answer from there. */
+    next: (pathname: string, accident: Accident) => void accidents.set(pathname, accident),
+    fetch: async (input: string | URL | Request, init?: RequestInit): Promise<Response> => {
+      const { pathname } = new URL(input instanceof Request ? input.url : input);
+      sent.push(pathname);
+      if (network.isDown) throw new TypeError("fetch failed");
+      const accident = accidents.get(pathname);
+      accidents.delete(pathname);
+      const answer = await fetch(input, init);
+      return accident ? accident(answer) : answer;
+    },
+    /** Holds the next answer until `release` is called; `reached` tells that it has come. */
+    hold(pathname: string) {
+      const reached = Promise.withResolvers<void>();
+      const released = Promise.withResolvers<void>();
+      network.next(pathname, async (answer) => {
+        reached.resolve();
+        await released.promise;
+        return answer;
+      });
+      return { reached: reached.promise, release: () => released.resolve() };
+    },
+  };
+  return network;
+}
+
+export const lost: Accident = () => {
+  throw new TypeError("fetch failed");
+};
+
+/** Desktops that share a control plane. */
+export async function testDesktops() {
+  const { plane, signIn, wait } = await startTestControlPlane();
+  const network = testNetwork();
+  const baseUrl = plane.baseUrl();
+  const client = createControlPlaneClient({ baseUrl, surface: "desktop", fetch: network.fetch });
+  const userData = await temporaryFolder();
+  const start = ({ now = plane.now, folder = userData } = {}) =>
+    createDesktopAuthService({
+      client,
+      sessions: createDesktopAuthSessionStore(folder),
+      fingerprint: async () => "desktop-test",
+      now,
+      baseUrl,
+      fetchImpl: network.fetch,
+    });
+  return {
+    plane,
+    client,
+    network,
+    signIn,
+    wait,
+    userData,
+    start,
+    /** Another desktop, on which this address has just signed in. */
+    signedIn: async (email: string) => {
+      const desktop = start({ folder: await temporaryFolder() });
+      await desktop.saveSession(signIn(email));
+      return desktop;
+    },
+  };
+}

@@ -1,0 +1,96 @@
+import { expect, test } from "vitest";
+import { createInvitation } from "../../../platform/control-plane/work/invitations/invitations.ts";
+import { joinWorkspace } from "../../../platform/control-plane/work/membership.ts";
+import type { DesktopAuthState, SignedInState } from "../../shared/authState.ts";
+import type { DesktopShellDependencies } from "../dependencies.ts";
+import { createDesktopShell } from "../desktopShell.ts";
+import { lost, testDesktops } from "./auth/testing/desktops.ts";
+
+const team = { name: "Team", slug: "team", workItemPrefix: "TEAM" };
+
+/** A page of a desktop on which this address is signed in, and what its local host is told. */
+async function page(email: string) {
+  const desktops = await testDesktops();
+  const log: string[] = [];
+  const hostSupervisor = {
+    prepareForSessionEnd: async () => log.push("drain"),
+    reconcile: async (state: DesktopAuthState) => {
+      log.push(`bind ${(state.authenticated && state.currentWorkspaceId) || "nowhere"}`);
+      return { state: "running" };
+    },
+  };
+  const identityEvents = { changed: () => log.push("changed") };
+  const identity = await desktops.signedIn(email);
+  const dependencies = { identity, hostSupervisor, identityEvents } as unknown as DesktopShellDependencies;
+  const { ipc } = createDesktopShell(dependencies);
+  const invoke = (action: string, payload?: unknown) => ipc.invoke(`identity:${action}`, payload);
+  return { ...desktops, identity, invoke, log };
+}
+
+/** The host is told on a later turn. */
+const settled = () => new Promise((resolve) => setImmediate(() => setImmediate(resolve)));
+
+test("a workspace counts as made when only the answer was lost", async () => {
+  const { invoke, network } = await page("lin@example.com");
+  network.next("/v1/workspaces", lost);
+  expect(await invoke("create-workspace", team)).toMatchObject({ workspaces: [{ slug: "team" }] });
+  network.next("/v1/workspaces", (answer) => {
+    network.next("/v1/me", lost);
+    return answer;
+  });
+  const second = (await invoke("create-workspace", { ...team, slug: "second" })) as SignedInState;
+  expect(second.workspaces.find(({ id }) => id === second.currentWorkspaceId)).toMatchObject({
+    slug: "second",
+  });
+});
+
+test("the host signs off from a workspace before its user leaves, also when the answer is lost", async () => {
+  const { invoke, identity, network, log, plane, signIn, client } = await page("guest@example.com");
+  const { accessToken } = signIn("owner@example.com");
+  const { id: workspaceId } = await client.createWorkspaceV1({ ...team, avatar: null }, accessToken);
+  joinWorkspace(plane, workspaceId, (await identity.requireSession()).actorId, "MEMBER");
+  network.next(`/v1/workspaces/${workspaceId}:leave`, (answer) => {
+    log.push("leave");
+    return lost(answer);
+  });
+  expect(await invoke("leave-workspace", { workspaceId })).toMatchObject({ workspaces: [] });
+  await settled();
+  expect(log).toEqual(["drain", "leave", "bind nowhere"]);
+});
+
+test("who joins a workspace goes on there once the host works for it", async () => {
+  const { invoke, log, plane, signIn, client } = await page("guest@example.com");
+  const owner = signIn("owner@example.com");
+  const { id: workspaceId } = await client.createWorkspaceV1({ ...team, avatar: null }, owner.accessToken);
+  const credential = createInvitation(plane, owner.actorId, {
+    workspaceId,
+    email: "guest@example.com",
+    role: "MEMBER",
+    expiresAt: plane.now() + 60_000,
+  });
+  const tooLong = invoke("accept-invitation", { credential, password: "x".repeat(129) });
+  await expect(tooLong).rejects.toThrow("IDENTITY_PASSWORD_TOO_LONG");
+  expect(await invoke("accept-invitation", { credential })).toMatchObject({
+    currentWorkspaceId: workspaceId,
+  });
+  expect(log).toEqual([`bind ${workspaceId}`]);
+});
+
+test("a start shows what was there, and asks the control plane behind it", async () => {
+  const { invoke, identity, client, log } = await page("lin@example.com");
+  await invoke("create-workspace", team);
+  const { actorId, accessToken } = await identity.requireSession();
+  await client.updateUserV1('"1"', actorId, { locale: "ja-JP" }, accessToken);
+  identity.invalidateStatusCache();
+  expect(await invoke("restore")).toMatchObject({ locale: "zh-CN" });
+  expect(await invoke("status")).toMatchObject({ locale: "ja-JP" });
+  expect(log).toContain("changed");
+});
+
+test("closing the account stops the host first, signing out leaves it alone", async () => {
+  const { invoke, log } = await page("lin@example.com");
+  expect(await invoke("disable-account")).toEqual({ authenticated: false });
+  expect(log.splice(0)).toEqual(["drain"]);
+  await invoke("logout");
+  expect(log).toEqual([]);
+});
