@@ -38,7 +38,7 @@ export function createDesktopAuthService(collaborators: DesktopAuthCollaborators
     ...profileOperations(core),
 
     /** For binding what the host does to the login that asked for it. */
-    async loadWorkbenchIdentity(): Promise<WorkbenchIdentity> {
+    loadWorkbenchIdentity: async (): Promise<WorkbenchIdentity> => {
       const session = await core.requireSession();
       const state = await core.status();
       const isStillSignedIn =
@@ -50,7 +50,7 @@ export function createDesktopAuthService(collaborators: DesktopAuthCollaborators
     },
 
     /** Works without the network, too. The control plane hears of it if it can. */
-    async logout(): Promise<DesktopAuthState> {
+    logout: async (): Promise<DesktopAuthState> => {
       const session = await sessions.load().catch(() => null);
       const told =
         session &&

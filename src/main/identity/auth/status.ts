@@ -2,11 +2,7 @@ import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { todayPartnerBackgroundVariant } from "@corvane/client-sdk/digitalPartner.ts";
 import type { DesktopAuthState, SignedInState } from "../../../shared/authState.ts";
-import {
-  assertWorkbenchAuthentication,
-  currentWorkbenchAccess,
-  withoutWorkbenchAccess,
-} from "../ownerAccess.ts";
+import { assertWorkbenchAuthentication, currentWorkbenchAccess } from "../ownerAccess.ts";
 import type { DesktopAuthSessionStore } from "./core.ts";
 import type { DesktopWorkspace } from "./desktopWorkspace.ts";
 import { authFailureCode, desktopAuthFailure, isTerminalAuthFailure } from "./failures.ts";
@@ -135,8 +131,7 @@ export function signedInStatus({ client, sessions, login, usable, workspace, now
   function askOnce(session: LoginSession): Promise<DesktopAuthState | undefined> {
     if (flight && sameLogicalSession(flight, session)) return flight.answer;
     const { actorId, sessionId } = session;
-    // Callers with and without a bound owner share it; each has been tested, and is again if it must be.
-    const answer = withoutWorkbenchAccess(() => askControlPlane(session)).finally(() => {
+    const answer = askControlPlane(session).finally(() => {
       if (flight?.answer === answer) flight = undefined;
     });
     flight = { actorId, sessionId, answer };
@@ -183,7 +178,7 @@ export function signedInStatus({ client, sessions, login, usable, workspace, now
     invalidateStatusCache,
     cachedStatus: (): SignedInState | undefined => kept?.state,
 
-    refreshStatus(): Promise<DesktopAuthState> {
+    refreshStatus: (): Promise<DesktopAuthState> => {
       invalidateStatusCache();
       return status();
     },

@@ -129,28 +129,24 @@ export function usableSession(
     requireSession,
     readWithSessionRetry,
 
-    async loadAccessToken(): Promise<string> {
-      return (await requireSession()).accessToken;
-    },
+    loadAccessToken: async (): Promise<string> => (await requireSession()).accessToken,
 
-    async readWithAccessToken<Value>(read: (accessToken: string) => Promise<Value>): Promise<Value> {
-      return readWithSessionRetry(await requireSession(), ({ accessToken }) => read(accessToken));
-    },
+    readWithAccessToken: async <Value>(read: (accessToken: string) => Promise<Value>): Promise<Value> =>
+      readWithSessionRetry(await requireSession(), ({ accessToken }) => read(accessToken)),
 
     /**
      * Only a commit that was refused for its token is made again; one whose outcome is unknown is the
      * caller's to keep.
      */
-    async commitAttachmentWithAccessToken<Value>(
+    commitAttachmentWithAccessToken: async <Value>(
       commit: (accessToken: string, actorId: string) => Promise<Value>,
-    ): Promise<Value> {
-      return readWithSessionRetry(await requireSession(), ({ accessToken, actorId }) =>
+    ): Promise<Value> =>
+      readWithSessionRetry(await requireSession(), ({ accessToken, actorId }) =>
         commit(accessToken, actorId),
-      );
-    },
+      ),
 
     /** Which login this is, without the network; it gives no right to anything. */
-    async localSessionIdentity(): Promise<LogicalSession> {
+    localSessionIdentity: async (): Promise<LogicalSession> => {
       const session = validateSession(await requireStoredSession());
       if (isOver(session)) throw loginRequired();
       assertBoundTo(session);
