@@ -7,6 +7,9 @@ import type { DesktopAvatarUpload } from "../../shared/identity.ts";
 import { desktopUploadRequest, trustedUploadUrl } from "./upload.ts";
 
 const MAXIMUM_BYTES = 2 * 1024 * 1024;
+/** For a question and its answer; the picture itself takes as long as it needs. */
+const DEADLINE_MS = 30_000;
+
 const isCode = textOf(CODE_PATTERN);
 const isBase64 = textOf(/^[A-Za-z0-9+/]*={0,2}$/);
 
@@ -62,6 +65,7 @@ export async function uploadAvatar(
       body: JSON.stringify(body),
       cache: "no-store",
       redirect: "error",
+      signal: AbortSignal.timeout(DEADLINE_MS),
     });
 
   const invalid = `${prefix}_RESPONSE_INVALID`;

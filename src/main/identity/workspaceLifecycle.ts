@@ -1,3 +1,4 @@
+import { toWorkspaceSlug } from "@corvane/client-sdk/workspaceRules.ts";
 import type { DesktopAuthState, SignedInState } from "../../shared/authState.ts";
 import type { SerialQueue } from "../../shared/serialQueue.ts";
 import type { DesktopShellDependencies } from "../dependencies.ts";
@@ -34,6 +35,7 @@ export async function createDesktopWorkspace(
 ): Promise<DesktopAuthState> {
   const identity = requireService(dependencies, "identity");
   const known = workspaceIds(await identity.status());
+  const wanted = toWorkspaceSlug(input.slug);
   const follow = (state: DesktopAuthState) => {
     reconcileDesktopHostInBackground(dependencies, state);
     return state;
@@ -42,7 +44,7 @@ export async function createDesktopWorkspace(
     return follow(await identity.createWorkspace(input));
   } catch (failure) {
     const state = await signedInStateAfterFailure(dependencies);
-    const created = state?.workspaces.find(({ id, slug }) => slug === input.slug && !known.includes(id));
+    const created = state?.workspaces.find(({ id, slug }) => slug === wanted && !known.includes(id));
     if (state && created && created.id === state.currentWorkspaceId) return follow(state);
     throw failure;
   }

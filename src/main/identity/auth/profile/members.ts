@@ -19,9 +19,9 @@ export function workspaceInScope(
   memberships: MembershipsRecord,
   requested: string | undefined,
 ): string | undefined {
-  const workspaceId =
-    requested ?? core.desktopWorkspaceId(session) ?? memberships.current?.workspaceId ?? undefined;
-  return workspaceId && requireWorkspaceMembership(memberships, workspaceId).workspaceId;
+  const workspaceId = requested ?? core.desktopWorkspaceId(session) ?? memberships.current?.workspaceId;
+  if (workspaceId !== undefined) requireWorkspaceMembership(memberships, workspaceId);
+  return workspaceId;
 }
 
 export function requireOwnMember(members: readonly MemberRecord[], actorId: string): MemberRecord {

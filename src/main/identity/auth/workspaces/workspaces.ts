@@ -137,9 +137,8 @@ export function workspaceOperations(core: DesktopAuthCore) {
       try {
         await client.leaveWorkspaceV1(workspaceId, strongVersion(version), accessToken);
       } catch (failure) {
-        if (authFailureCode(failure) === "LAST_OWNER_REQUIRED")
-          throw new Error(LAST_OWNER, { cause: failure });
-        throw failure;
+        const isLast = authFailureCode(failure) === "LAST_OWNER_REQUIRED";
+        throw isLast ? new Error(LAST_OWNER, { cause: failure }) : failure;
       }
       return selectLandingWorkspace(core, session);
     },
