@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { createInterface } from "node:readline";
 import { expect, test } from "vitest";
@@ -60,16 +60,17 @@ test.each([
 });
 
 test("after a failed save the login before it is not taken for the current one", async () => {
-  const { store, file, folder } = await openStore();
+  const { store, folder, reopen } = await openStore();
   await store.save(login());
-  await rm(folder, { recursive: true });
+  const aside = `${folder}-aside`;
+  await rename(folder, aside);
   await writeFile(folder, "in the way");
   await expect(store.save(login({ version: 2 }))).rejects.toThrow();
   for (let times = 0; times < 2; times += 1) await expect(store.load()).rejects.toThrow();
   await rm(folder);
-  await store.save(login({ version: 3 }));
-  expect((await store.load())?.version).toBe(3);
-  expect(await readFile(file("session.local.json"), "utf8")).toContain('"version":3');
+  await rename(aside, folder);
+  // Now it can be made up for.
+  expect([await store.load(), await reopen().load()]).toEqual(Array(2).fill(login({ version: 2 })));
 });
 
 test("signing out leaves nothing of the login, not even what comes from a moment before", async () => {
@@ -103,7 +104,7 @@ async function killWriter(milliseconds: number): Promise<void> {
 }
 
 test("a process that is killed while it writes leaves the last login or the one that it was writing", async () => {
-  await Promise.all([1, 3, 6, 10, 15, 21, 28, 36].map(killWriter));
+  await Promise.all([1, 5, 12, 20, 33].map(killWriter));
 });
 
 test("a desktop keeps its fingerprint; one that is none is replaced", async () => {

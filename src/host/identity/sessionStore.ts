@@ -25,17 +25,21 @@ async function readSession(file: string): Promise<LoginSession | undefined> {
 /** Also when another program is just reading it, which Windows minds. */
 const remove = (file: string) => rm(file, { force: true, recursive: true, maxRetries: 4, retryDelay: 50 });
 
-/** What a process that was killed while it wrote this file has left beside it. */
-async function unfinishedWrites(file: string): Promise<string[]> {
-  const names = await readdir(path.dirname(file)).catch(() => []);
-  return names
-    .filter((name) => name.startsWith(`${path.basename(file)}.`) && name.endsWith(".tmp"))
-    .map((name) => path.join(path.dirname(file), name));
+/** With what a process that was killed while it wrote the file has left beside it. */
+async function removeWritten(file: string): Promise<void> {
+  const folder = path.dirname(file);
+  const names = await readdir(folder).catch(() => []);
+  const unfinished = names.filter(
+    (name) => name.startsWith(`${path.basename(file)}.`) && name.endsWith(".tmp"),
+  );
+  await Promise.all([file, ...unfinished.map((name) => path.join(folder, name))].map(remove));
 }
+
+type Write = () => Promise<LoginSession | null>;
 
 /**
  * The login in a private file. It is read once a run and then kept in memory. After a failed write nothing
- * is answered until one succeeds: what is on the disk is not what counts.
+ * is answered until it succeeds, or another one does: what is on the disk is not what counts.
  */
 export class LocalDesktopAuthSessionStore implements DesktopAuthSessionStore {
   readonly #file: string;
@@ -44,7 +48,10 @@ export class LocalDesktopAuthSessionStore implements DesktopAuthSessionStore {
   readonly #stateFile: string | undefined;
   readonly #inTurn = createSerialQueue();
   #session: Promise<LoginSession | null> | undefined;
-  #lastChange: Promise<unknown> = Promise.resolve();
+  /** Tried again by whoever loads next: there may be room on the disk by then. */
+  #unfinished: Write | undefined;
+  /** As it was written last. */
+  #state: string | undefined;
   /** Tells a read that a save or clear has overtaken. */
   #generation = 0;
 
@@ -62,7 +69,9 @@ export class LocalDesktopAuthSessionStore implements DesktopAuthSessionStore {
 
   async load(): Promise<LoginSession | null> {
     const generation = this.#generation;
-    const reading = (this.#session ??= this.#lastChange.then(() => this.#read(generation)));
+    const reading = (this.#session ??= this.#unfinished
+      ? this.#change(this.#unfinished)
+      : this.#read(generation));
     try {
       const session = await reading;
       if (generation === this.#generation) return session && { ...session };
@@ -85,10 +94,8 @@ export class LocalDesktopAuthSessionStore implements DesktopAuthSessionStore {
 
   async clear(): Promise<void> {
     await this.#change(async () => {
-      const written = [this.#file, ...(this.#stateFile === undefined ? [] : [this.#stateFile])];
-      const unfinished = await Promise.all(written.map(unfinishedWrites));
-      const files = [...written, ...this.#legacyFiles, ...this.#obsoleteFiles, ...unfinished.flat()];
-      const removals = await Promise.allSettled(files.map(remove));
+      const others = [...this.#legacyFiles, ...this.#obsoleteFiles].map(remove);
+      const removals = await Promise.allSettled([removeWritten(this.#file), this.#removeState(), ...others]);
       const failure = removals.find((removal) => removal.status === "rejected");
       if (failure) throw failure.reason;
       return null;
@@ -102,19 +109,34 @@ export class LocalDesktopAuthSessionStore implements DesktopAuthSessionStore {
 
   async saveState(state: DesktopAuthState): Promise<void> {
     const file = this.#stateFile;
+    if (file === undefined) return;
+    const text = JSON.stringify(state);
     // In turn with the login: a state that comes just before a sign-out must not outlast it.
-    if (file !== undefined) await this.#inTurn(() => writeFileAtomically(file, JSON.stringify(state)));
+    await this.#inTurn(async () => {
+      if (text === this.#state) return;
+      await writeFileAtomically(file, text);
+      this.#state = text;
+    });
   }
 
   async clearState(): Promise<void> {
-    const file = this.#stateFile;
-    if (file !== undefined) await this.#inTurn(() => remove(file));
+    await this.#inTurn(() => this.#removeState());
   }
 
-  #change(write: () => Promise<LoginSession | null>): Promise<unknown> {
+  async #removeState(): Promise<void> {
+    this.#state = undefined;
+    if (this.#stateFile !== undefined) await removeWritten(this.#stateFile);
+  }
+
+  #change(write: Write): Promise<LoginSession | null> {
     this.#generation += 1;
-    this.#session = this.#lastChange = this.#inTurn(write);
-    return this.#lastChange;
+    this.#session = this.#inTurn(async () => {
+      this.#unfinished = write;
+      const session = await write();
+      this.#unfinished = undefined;
+      return session;
+    });
+    return this.#session;
   }
 
   async #read(generation: number): Promise<LoginSession | null> {

@@ -49,5 +49,6 @@ export const loginOperations = {
   refreshSessionV1: operation("POST /v1/sessions:refresh", body<{ secret: string }>())
     .gives<LoginSession>()
     .open(),
-  logoutV1: operation("POST /v1/sessions:logout", body<{ sessionId: string }>()),
+  /** Whoever signs out waits no longer for a network that swallows everything. */
+  logoutV1: operation("POST /v1/sessions:logout", body<{ sessionId: string }>()).within(5000),
 };

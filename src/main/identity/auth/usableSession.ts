@@ -11,7 +11,7 @@ const REFRESH_MARGIN_MS = 30_000;
 export const identityChanged = () => new Error("WORKBENCH_IDENTITY_CHANGED");
 const loginRequired = () => new Error("DESKTOP_AUTH_REQUIRED");
 
-/** The control plane takes neither this access token nor any other of its age. */
+/** Exactly these speak of the access token alone, which a new one mends. */
 const refusesToken = (failure: unknown) =>
   ["IDENTITY_TOKEN_INVALID", "AUTHENTICATION_REQUIRED"].includes(authFailureCode(failure));
 
