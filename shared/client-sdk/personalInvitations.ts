@@ -10,6 +10,9 @@ export interface ProductPersonalInvitation {
   readonly expiresAt: string;
 }
 
+/** The most that are accepted with one request. */
+export const PERSONAL_INVITATIONS_AT_ONCE = 16;
+
 const filled = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";
 
 function parseInvitation(value: unknown): ProductPersonalInvitation | undefined {

@@ -16,17 +16,19 @@ export const invitationMessages = defineMessages({
   ],
   "desktop.invitation.invitedWorkspace": [
     "邀请您的工作空间",
-    "The workspace that invited you",
-    "あなたを招待したワークスペース",
-    "나를 초대한 워크스페이스",
+    "the workspace that invited you",
+    "招待元のワークスペース",
+    "초대받은 워크스페이스",
   ],
 
-  "invitationLanding.title": [
-    "邀请您加入工作空间",
-    "You’re invited to a workspace",
-    "ワークスペースへの招待",
-    "워크스페이스에 초대되었습니다",
+  "invitationLanding.title": ["加入{name}", "Join {name}", "{name}に参加", "{name}에 참여하기"],
+  "invitationLanding.intro": [
+    "对方邀请您一起工作。",
+    "Somebody would like to work with you there.",
+    "一緒に働くメンバーとして招待されています。",
+    "함께 일하자는 초대를 받았습니다.",
   ],
+  "invitationLanding.role": ["您的角色", "Your role", "あなたの役割", "내 역할"],
   "invitationLanding.email": ["受邀邮箱", "Invited address", "招待先のメール", "초대받은 이메일"],
   "invitationLanding.account": ["登录账号", "Account name", "アカウント名", "계정 이름"],
   "invitationLanding.expires": ["有效期至", "Valid until", "有効期限", "유효 기간"],
@@ -90,6 +92,18 @@ export const invitationMessages = defineMessages({
     "The ways to sign in have just changed. Open the invitation link again.",
     "サインイン方法が変更されました。招待リンクをもう一度開いてください。",
     "로그인 방법이 변경되었습니다. 초대 링크를 다시 열어 주세요.",
+  ],
+  "invitationLanding.error.otherAccount": [
+    "这份邀请发给了另一个邮箱。请用那个邮箱登录后再接受。",
+    "This invitation is for another address. Sign in with that one to accept it.",
+    "この招待は別のメールアドレス宛てです。そのアドレスでサインインしてください。",
+    "다른 이메일 주소로 온 초대입니다. 그 주소로 로그인한 후 수락하세요.",
+  ],
+  "invitationLanding.error.closed": [
+    "这份邀请已失效。请让对方重新邀请您。",
+    "This invitation is no longer valid. Ask for a new one.",
+    "この招待は無効になりました。もう一度招待してもらってください。",
+    "더 이상 유효하지 않은 초대입니다. 다시 초대해 달라고 요청하세요.",
   ],
   "invitationLanding.error.sessionExpired": [
     "登录已过期。请重新登录后再接受邀请。",

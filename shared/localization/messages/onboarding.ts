@@ -32,7 +32,7 @@ export const onboardingMessages = defineMessages({
   ],
   "personalization.you.intro": [
     "这样，伙伴和智能体才知道怎样配合您。以后随时可以修改。",
-    "It helps your partner and your agents to work the way you do. You can change it at any time.",
+    "Your partner and your agents work better when they know you. You can change this at any time.",
     "パートナーとエージェントが、あなたに合わせて働けるようになります。あとからいつでも変更できます。",
     "파트너와 에이전트가 나에게 맞춰 일할 수 있습니다. 언제든지 바꿀 수 있어요.",
   ],

@@ -1,0 +1,178 @@
+import { productPasswordTooLong } from "@corvane/client-sdk/passwordLength.ts";
+import type { Locale, MessageKey, Translate } from "@corvane/localization";
+import ArrowLeft from "lucide-react/icons/arrow-left";
+import { useState } from "react";
+import { Button } from "../components/Button.tsx";
+import { Field } from "../components/Field.tsx";
+import { FormError } from "../components/FormError.tsx";
+import { PasswordInput } from "../components/PasswordInput.tsx";
+import { TextButton } from "../components/TextButton.tsx";
+import { StartLayout } from "../start/StartLayout.tsx";
+import { StartPanel } from "../start/StartPanel.tsx";
+import { useAction } from "../start/useAction.ts";
+import { roleLabel } from "../workspace/roleLabel.ts";
+import { SignedInAs } from "../workspace/SignedInAs.tsx";
+import { DeclineDialog } from "./DeclineDialog.tsx";
+
+type ClosedStatus = "ACCEPTED" | "REJECTED" | "REVOKED" | "EXPIRED";
+
+export interface ProductInvitation {
+  readonly workspaceName: string;
+  readonly email: string;
+  readonly role: string;
+  /** The account name that the invited person gets. */
+  readonly loginAccount?: string;
+  readonly status: "OPEN" | ClosedStatus;
+  readonly expiresAt: string;
+}
+
+export type InvitationAction = "accept" | "reject" | "logout";
+
+interface ProductInvitationPageProps {
+  readonly invitation: ProductInvitation;
+  readonly displayName: string;
+  readonly accountEmail?: string | undefined;
+  readonly locale: Locale;
+  readonly translate: Translate;
+  readonly onAccept: (password?: string) => Promise<void>;
+  readonly onReject: () => Promise<void>;
+  /** Leaves an invitation that nobody can answer any more. */
+  readonly onDismiss: () => void;
+  /** Absent as long as there is nothing to go back to. */
+  readonly onBack?: (() => void) | undefined;
+  readonly onLogout: () => Promise<void>;
+  readonly resolveError: (failure: unknown, action: InvitationAction) => string;
+}
+
+const closedTexts: Readonly<Record<ClosedStatus, MessageKey>> = {
+  ACCEPTED: "invitationLanding.status.accepted",
+  REJECTED: "invitationLanding.status.rejected",
+  REVOKED: "invitationLanding.status.revoked",
+  EXPIRED: "invitationLanding.status.expired",
+};
+
+/** One invitation that came by a link: what it is for, and the answer to it. */
+export function ProductInvitationPage({
+  invitation: { workspaceName, email, role, loginAccount, status, expiresAt },
+  displayName,
+  accountEmail,
+  locale,
+  translate: t,
+  onAccept,
+  onReject,
+  onDismiss,
+  onBack,
+  onLogout,
+  resolveError,
+}: ProductInvitationPageProps) {
+  const { run, running, failure } = useAction<InvitationAction>();
+  const [password, setPassword] = useState("");
+  const [declining, setDeclining] = useState(false);
+  const tooLong = productPasswordTooLong(password);
+  const start = (action: InvitationAction, perform: () => Promise<void>) =>
+    void run(action, perform, (reason) => resolveError(reason, action));
+  const logout = () => start("logout", onLogout);
+
+  const details = [
+    [t("invitationLanding.role"), roleLabel(role, t)],
+    [t("invitationLanding.email"), email],
+    ...(loginAccount === undefined ? [] : [[t("invitationLanding.account"), loginAccount]]),
+    [
+      t("invitationLanding.expires"),
+      new Intl.DateTimeFormat(locale, { dateStyle: "long", timeStyle: "short" }).format(new Date(expiresAt)),
+    ],
+  ];
+  return (
+    <StartLayout
+      panel={
+        <StartPanel className="animate-appear">
+          {onBack && (
+            <Button
+              tone="ghost"
+              size="compact"
+              className="-mt-2 mb-2 -ml-2.5 self-start text-muted"
+              onClick={onBack}
+            >
+              <ArrowLeft aria-hidden="true" className="size-4" />
+              {t("desktop.invitation.backWorkbench")}
+            </Button>
+          )}
+          <h2 className="text-xl font-semibold">{t("invitationLanding.title", { name: workspaceName })}</h2>
+          <p className="mt-1 text-muted">
+            {t(status === "OPEN" ? "invitationLanding.intro" : closedTexts[status])}
+          </p>
+          <dl className="my-6 grid gap-4">
+            {details.map(([term, value]) => (
+              <div key={term}>
+                <dt className="text-sm text-muted">{term}</dt>
+                <dd>{value}</dd>
+              </div>
+            ))}
+          </dl>
+          {status === "OPEN" ? (
+            <form
+              className="mt-auto"
+              onSubmit={(event) => {
+                event.preventDefault();
+                if (!tooLong) start("accept", () => onAccept(password || undefined));
+              }}
+            >
+              {loginAccount !== undefined && (
+                <Field
+                  label={t("invitationLanding.password")}
+                  description={t("invitationLanding.passwordHint")}
+                  error={tooLong ? t("invitationLanding.passwordTooLong") : undefined}
+                >
+                  <PasswordInput
+                    autoComplete="new-password"
+                    revealLabel={t("login.password.reveal")}
+                    value={password}
+                    onChange={(event) => setPassword(event.target.value)}
+                  />
+                </Field>
+              )}
+              {accountEmail !== undefined && accountEmail !== email && (
+                <p className="mb-4 rounded-lg bg-warning-soft px-3.5 py-2.5 text-sm">
+                  {t("invitationLanding.otherAccount", { invited: email, current: accountEmail })}{" "}
+                  <TextButton onClick={logout}>{t("invitationLanding.switchAccount")}</TextButton>
+                </p>
+              )}
+              <div className="flex gap-3">
+                <Button size="large" disabled={running !== undefined} onClick={() => setDeclining(true)}>
+                  {t("invitations.decline")}
+                </Button>
+                <Button
+                  autoFocus
+                  type="submit"
+                  tone="primary"
+                  size="large"
+                  busy={running === "accept"}
+                  disabled={running === "reject"}
+                  className="grow"
+                >
+                  {t("invitations.join")}
+                </Button>
+              </div>
+            </form>
+          ) : (
+            <Button autoFocus tone="primary" size="large" className="mt-auto" onClick={onDismiss}>
+              {t("invitations.continue")}
+            </Button>
+          )}
+          <FormError text={failure} className="mt-3 empty:hidden" />
+          <DeclineDialog
+            workspaceName={declining ? workspaceName : undefined}
+            onDecline={() => {
+              setDeclining(false);
+              start("reject", onReject);
+            }}
+            onCancel={() => setDeclining(false)}
+            translate={t}
+          />
+        </StartPanel>
+      }
+    >
+      <SignedInAs name={displayName} onLogout={logout} translate={t} />
+    </StartLayout>
+  );
+}

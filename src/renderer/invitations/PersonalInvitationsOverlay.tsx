@@ -1,0 +1,73 @@
+import { createTranslator, type Locale } from "@corvane/localization";
+import { ProductPersonalInvitationsPage } from "@corvane/product-ui/invitations/ProductPersonalInvitationsPage.tsx";
+import { FullWindow } from "@corvane/product-ui/start/FullWindow.tsx";
+import { WaitingPage } from "@corvane/product-ui/start/WaitingPage.tsx";
+import { useEffect, useMemo, useState } from "react";
+import type { DesktopBridgeApi } from "../../bridge/api.ts";
+import type { DesktopAuthState } from "../../shared/authState.ts";
+import { useLoaded } from "../useLoaded.ts";
+import { personalInvitationError } from "./failures.ts";
+
+interface PersonalInvitationsOverlayProps {
+  readonly controller: DesktopBridgeApi["identity"];
+  /** Whoever has one is only held up when there is something to answer. */
+  readonly hasWorkspaces?: boolean;
+  readonly locale: Locale;
+  readonly onDone: () => void;
+  readonly onState: (state: DesktopAuthState) => void;
+}
+
+export function PersonalInvitationsOverlay({
+  controller,
+  hasWorkspaces = false,
+  locale,
+  onDone,
+  onState,
+}: PersonalInvitationsOverlayProps) {
+  const t = useMemo(() => createTranslator(locale), [locale]);
+  const { value, failure, replace } = useLoaded(controller.listPersonalInvitations);
+  const [rejected, setRejected] = useState(false);
+  const finished = hasWorkspaces && value?.length === 0;
+
+  useEffect(() => {
+    if (finished) onDone();
+  }, [finished, onDone]);
+
+  const reject = async (invitationId: string) => {
+    await controller.rejectPersonalInvitation(invitationId);
+    setRejected(true);
+    const others = value?.filter(({ id }) => id !== invitationId) ?? [];
+    replace(await controller.listPersonalInvitations().catch(() => others));
+  };
+  const refresh = async () => {
+    const state = await controller.status();
+    onState(state);
+    // Those who had one before are here for their invitations.
+    if (!hasWorkspaces && state.authenticated && state.workspaces.length > 0) return onDone();
+    replace(await controller.listPersonalInvitations());
+  };
+
+  return (
+    <FullWindow locale={locale}>
+      {finished || (!value && !failure) ? (
+        <WaitingPage message={t("common.loading")} />
+      ) : (
+        <ProductPersonalInvitationsPage
+          invitations={value ?? []}
+          translate={t}
+          error={failure && personalInvitationError(failure.reason, "list", t)}
+          notice={rejected ? "invitation-rejected" : undefined}
+          onAccept={async (invitationIds) => {
+            onState(await controller.acceptPersonalInvitations(invitationIds));
+            onDone();
+          }}
+          onReject={reject}
+          onRefresh={refresh}
+          onSkip={hasWorkspaces ? onDone : undefined}
+          onLogout={async () => onState(await controller.logout())}
+          resolveError={(reason, action) => personalInvitationError(reason, action, t)}
+        />
+      )}
+    </FullWindow>
+  );
+}

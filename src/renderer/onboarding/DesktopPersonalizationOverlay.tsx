@@ -1,0 +1,124 @@
+import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
+import { createTranslator, type Locale } from "@corvane/localization";
+import { DesktopBrandWordmark } from "@corvane/product-ui/brand/DesktopBrandWordmark.tsx";
+import type { Personalization } from "@corvane/product-ui/onboarding/personalization.ts";
+import { ProductOnboardingErrorPage } from "@corvane/product-ui/onboarding/ProductOnboardingErrorPage.tsx";
+import { ProductOnboardingLoadingPage } from "@corvane/product-ui/onboarding/ProductOnboardingLoadingPage.tsx";
+import { ProductPersonalizationOnboardingPage } from "@corvane/product-ui/onboarding/ProductPersonalizationOnboardingPage.tsx";
+import { FullWindow } from "@corvane/product-ui/start/FullWindow.tsx";
+import { useCallback, useEffect, useMemo, type ReactNode } from "react";
+import type { DesktopAuthState } from "../../shared/authState.ts";
+import { useLoaded } from "../useLoaded.ts";
+import {
+  loadPersonalization,
+  savePersonalization,
+  skipPersonalization,
+  type IdentityController,
+  type PersonalizationSnapshot,
+  type PreferencesController,
+} from "./personalization.ts";
+
+interface DesktopPersonalizationOverlayProps {
+  readonly controller: IdentityController;
+  readonly productSettingsController: PreferencesController;
+  readonly locale: Locale;
+  readonly workspaceId: string;
+  /** The user has asked to go through it again. */
+  readonly replay?: boolean;
+  /** The user has just made this workspace. */
+  readonly newWorkspace?: boolean;
+  readonly initialSnapshot?: PersonalizationSnapshot;
+  readonly windowControls?: ReactNode;
+  readonly onFinished: () => void;
+  readonly onState: (state: DesktopAuthState) => void;
+}
+
+const genders = { MALE: "male", FEMALE: "female", UNSPECIFIED: "" } as const;
+
+/** Introduces the user and the user's digital partner to a workspace, unless that has been done. */
+export function DesktopPersonalizationOverlay({
+  controller,
+  productSettingsController,
+  locale,
+  workspaceId,
+  replay = false,
+  newWorkspace = false,
+  initialSnapshot,
+  windowControls,
+  onFinished,
+  onState,
+}: DesktopPersonalizationOverlayProps) {
+  const t = useMemo(() => createTranslator(locale), [locale]);
+  const load = useCallback(
+    () => loadPersonalization(controller, productSettingsController, workspaceId),
+    [controller, productSettingsController, workspaceId],
+  );
+  const { value: snapshot, failure, retry, replace } = useLoaded(load, initialSnapshot);
+  const needed = replay || newWorkspace || snapshot?.preferences.personalizationOnboardingState === "PENDING";
+  const finished = snapshot !== undefined && !needed;
+
+  useEffect(() => {
+    if (finished) onFinished();
+  }, [finished, onFinished]);
+
+  const complete = async (shown: PersonalizationSnapshot, personalization: Personalization) => {
+    try {
+      await savePersonalization(controller, productSettingsController, shown, personalization);
+      onState(await controller.status());
+    } catch {
+      // What can't be read now leaves the page as it is, with all that the user has typed.
+      await load().then(replace, () => undefined);
+      throw new Error(t("settings.notice.profilePartialSave"));
+    }
+  };
+  const skip = async (shown: PersonalizationSnapshot) => {
+    if (!replay) {
+      await skipPersonalization(productSettingsController, shown);
+      onState(await controller.status());
+    }
+    onFinished();
+  };
+
+  const page = () => {
+    if (failure) {
+      const isOffline = isNetworkConnectionFailure(failure.reason);
+      return (
+        <ProductOnboardingErrorPage
+          error={t(isOffline ? "common.error.networkConnection" : "onboarding.error.operationFailed")}
+          onRetry={retry}
+          translate={t}
+        />
+      );
+    }
+    if (!snapshot || finished) {
+      return <ProductOnboardingLoadingPage message={t("desktop.onboarding.restoring")} />;
+    }
+    const { preferences, profile } = snapshot;
+    return (
+      <ProductPersonalizationOnboardingPage
+        key={snapshot.workspaceId}
+        newWorkspace={newWorkspace || !replay}
+        brand={<DesktopBrandWordmark />}
+        initialAboutMe={preferences.aboutMe}
+        initialDisplayName={profile.displayName}
+        initialGender={genders[profile.gender]}
+        initialDigitalPartnerAvatar={preferences.digitalPartnerAvatar}
+        initialDigitalPartnerIdentity={preferences.digitalPartnerIdentity}
+        initialDigitalPartnerMission={preferences.digitalPartnerMission}
+        initialDigitalPartnerPersonality={preferences.digitalPartnerPersonality}
+        digitalPartnerAvatarBasePath="./assets/digital-companions"
+        onboardingAssetBasePath="./assets/onboarding"
+        t={t}
+        onComplete={(personalization) => complete(snapshot, personalization)}
+        onEnterProduct={onFinished}
+        onSkip={() => skip(snapshot)}
+      />
+    );
+  };
+  return (
+    <FullWindow locale={locale}>
+      {page()}
+      {windowControls}
+    </FullWindow>
+  );
+}
