@@ -18,12 +18,14 @@ interface CodeInputProps extends Omit<ComponentProps<"input">, "value" | "onChan
 export function CodeInput({ value, onValueChange, className = "", ...rest }: CodeInputProps) {
   const field = useFieldControl();
   return (
-    <div className={`group relative w-fit font-mono text-xl ${className}`}>
+    <div
+      className={`group @container relative max-w-88 font-mono text-xl [--pitch:calc((100cqw+0.5rem)/6)] ${className}`}
+    >
       <div aria-hidden="true" className="flex gap-2">
         {Array.from({ length: LENGTH }, (_, index) => (
           <span
             key={index}
-            className="h-11 w-10 rounded-md border border-edge bg-surface transition-colors group-has-focus-visible:border-accent-ink group-has-aria-invalid:border-danger-ink"
+            className="h-11 grow rounded-md border border-edge bg-surface transition-colors group-has-focus-visible:border-accent-ink group-has-aria-invalid:border-danger-ink"
           />
         ))}
       </div>
@@ -34,7 +36,7 @@ export function CodeInput({ value, onValueChange, className = "", ...rest }: Cod
           autoComplete="one-time-code"
           spellCheck={false}
           {...field}
-          className="h-full w-[calc(100%+3rem)] bg-transparent pl-[calc((2.5rem-1ch)/2)] tracking-[calc(3rem-1ch)] outline-none"
+          className="h-full w-[calc(100%+var(--pitch))] bg-transparent pl-[calc((var(--pitch)-0.5rem-1ch)/2)] tracking-[calc(var(--pitch)-1ch)] outline-none"
           value={value}
           onChange={(event) => {
             const composing = (event.nativeEvent as InputEvent).isComposing;

@@ -30,18 +30,23 @@ export function Field({ label, aside, description, error, className = "", childr
   const id = useId();
   const control = { id, "aria-describedby": `${id}-text`, "aria-invalid": error !== undefined };
   return (
-    <div data-slot="field" data-invalid={error !== undefined || undefined} className={className}>
-      <div className="mb-1.5 flex items-baseline justify-between gap-4">
-        <label htmlFor={id} className="font-medium">
-          {label}
-        </label>
-        {aside}
+    <div
+      data-slot="field"
+      data-invalid={error !== undefined || undefined}
+      className={`grid grid-cols-[1fr_auto] gap-x-4 ${className}`}
+    >
+      <label htmlFor={id} className="mb-1.5 font-medium">
+        {label}
+      </label>
+      <div className="col-span-2 row-start-2 min-w-0">
+        <FieldContext value={control}>{children}</FieldContext>
       </div>
-      <FieldContext value={control}>{children}</FieldContext>
+      {/* After the control for the keyboard: from the field above, Tab leads to this field's own. */}
+      {aside !== undefined && <div className="col-start-2 row-start-1">{aside}</div>}
       <p
         id={`${id}-text`}
         aria-live="polite"
-        className={`mt-1 mb-1.5 min-h-5 text-sm ${error === undefined ? "text-muted" : "text-danger-ink"}`}
+        className={`col-span-2 mt-1 mb-1.5 min-h-5 text-sm ${error === undefined ? "text-muted" : "text-danger-ink"}`}
       >
         {error ?? description}
       </p>

@@ -81,12 +81,12 @@ export function LoginStep({
       ) : (
         intro !== undefined && <p className="mt-1 text-muted">{intro}</p>
       )}
-      <div className="mt-6">{children}</div>
+      <div className="mt-5">{children}</div>
       <Button type="submit" tone="primary" size="large" busy={running === "submit"} className="mt-1 w-full">
         {submitLabel}
       </Button>
       {help}
-      <div role="alert" className="mt-3 text-sm text-danger-ink">
+      <div role="alert" className="my-3 text-sm text-danger-ink">
         {failure && !failure.field && (
           <p className="flex gap-2 animate-appear">
             <CircleAlert aria-hidden="true" className="mt-0.5 size-4 shrink-0" />
@@ -95,7 +95,7 @@ export function LoginStep({
         )}
       </div>
       {otherWay && (
-        <Button tone="ghost" className="mt-auto -mb-2 w-full text-accent-ink" onClick={otherWay.onChoose}>
+        <Button size="large" className="mt-auto w-full" onClick={otherWay.onChoose}>
           {otherWay.label}
         </Button>
       )}

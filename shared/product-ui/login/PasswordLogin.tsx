@@ -169,7 +169,7 @@ export function PasswordLogin({
           onChange={(event) => setPassword(event.target.value)}
         />
       </Field>
-      <div className="mb-5 flex flex-wrap gap-x-6 gap-y-2">
+      <div className="mb-4 flex flex-wrap gap-x-6 gap-y-2">
         {policy?.rememberAccountEnabled !== false && (
           <Checkbox checked={rememberAccount} onCheckedChange={setRememberAccount}>
             {t("login.password.rememberAccount")}

@@ -126,7 +126,7 @@ export function ProductLoginPage({
           <StartPanel className={road ? "animate-appear" : "invisible"}>{road && roads[road]()}</StartPanel>
         }
       >
-        <p className="mt-1.5 text-muted">{translate("login.promise")}</p>
+        <p className="mt-1.5 text-balance text-muted">{translate("login.promise")}</p>
       </StartLayout>
     </LoginContext>
   );

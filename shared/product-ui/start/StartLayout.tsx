@@ -27,7 +27,7 @@ export function StartLayout({ children, panel }: StartLayoutProps) {
           {children}
         </div>
         {panel !== undefined && (
-          <div className="pb-8 beside:col-start-2 beside:row-span-full beside:self-center beside:py-8">
+          <div className="row-start-3 pb-8 beside:col-start-2 beside:row-span-full beside:row-start-1 beside:self-center beside:py-6">
             {panel}
           </div>
         )}

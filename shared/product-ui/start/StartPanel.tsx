@@ -5,7 +5,7 @@ export function StartPanel({ className = "", ...rest }: ComponentProps<"section"
   return (
     <section
       data-slot="start-panel"
-      className={`flex min-h-112 w-full flex-col rounded-xl border border-line bg-surface p-7 shadow-overlay beside:w-96 ${className}`}
+      className={`flex w-full flex-col rounded-xl border border-line bg-surface p-7 text-pretty shadow-overlay beside:min-h-120 beside:w-96 ${className}`}
       {...rest}
     />
   );
