@@ -21,6 +21,12 @@ export const membershipMigration = `
   ) STRICT;
   CREATE INDEX memberships_of_account ON memberships (actor_id)`;
 
+/** Who can look after a workspace: an owner whose account is disabled can't. */
+export const ownersMigration = `
+  CREATE VIEW owners AS
+  SELECT workspace_id, actor_id FROM memberships JOIN accounts ON id = actor_id
+  WHERE role = 'OWNER' AND disabled = 0`;
+
 export type Role = "OWNER" | "ADMIN" | "MEMBER" | "VIEWER";
 
 export interface Membership {
@@ -80,8 +86,5 @@ export function joinWorkspace(plane: ControlPlane, workspaceId: string, actorId:
     ON CONFLICT DO NOTHING`;
 }
 
-/** An owner whose account is disabled can't look after anything. */
 export const hasOtherOwner = ({ sql }: ControlPlane, workspaceId: string, actorId: string): boolean =>
-  sql.get`SELECT 1 FROM memberships JOIN accounts ON id = actor_id
-    WHERE workspace_id = ${workspaceId} AND role = 'OWNER' AND disabled = 0 AND actor_id <> ${actorId}` !==
-  undefined;
+  sql.get`SELECT 1 FROM owners WHERE workspace_id = ${workspaceId} AND actor_id <> ${actorId}` !== undefined;

@@ -1,4 +1,5 @@
 import type { ControlPlaneModule } from "../module.ts";
+import { closing } from "./account/closing.ts";
 import { personalPreferences } from "./account/preferences.ts";
 import { profile } from "./account/profile.ts";
 import { personalTokens } from "./account/tokens.ts";
@@ -16,6 +17,7 @@ export const workModules: readonly ControlPlaneModule[] = [
   organizations,
   files,
   profile,
+  closing,
   personalPreferences,
   personalTokens,
   invitations,

@@ -1,26 +1,16 @@
 import {
   accountOperations,
-  type AvatarRecord,
   type ProfileRecord,
 } from "@corvane/client-sdk/controlPlane/operations/account.ts";
 import { profileGenders } from "@corvane/client-sdk/profile.ts";
 import { textOf } from "@corvane/client-sdk/values.ts";
 import { supportedLocales } from "@corvane/localization/locales.ts";
-import { deleteAccount, disableAccount } from "../../login/accounts.ts";
 import { controlPlaneModule, Refusal, requireVersion, type Caller, type ControlPlane } from "../../module.ts";
 import { line, oneOf, optional, readBody } from "../../readBody.ts";
-import { changedPicture, dropPortraits, isAvatar, type Picture } from "../files/pictures.ts";
+import { changedPicture, isAvatar, withAvatar, type Picture } from "../files/pictures.ts";
 import { requireMembership } from "../membership.ts";
-import { deleteWorkspace } from "../workspaces/workspaces.ts";
 
-const {
-  getProfileV1,
-  updateUserV1,
-  disableAccountV1,
-  deleteAccountV1,
-  getWorkspaceProfileV1,
-  updateWorkspaceProfileV1,
-} = accountOperations;
+const { getProfileV1, updateUserV1, getWorkspaceProfileV1, updateWorkspaceProfileV1 } = accountOperations;
 
 const migration = `
   CREATE TABLE profiles (
@@ -54,14 +44,8 @@ const accountFields = {
 
 const isChange = (change: object) => Object.values(change).some((value) => value !== undefined);
 
-function withAvatar(row: Readonly<Record<string, unknown>> | undefined): ProfileRecord {
-  const { objectId, pictureTenantId: tenantId, ...profile } = row ?? {};
-  const avatar = objectId === null ? null : ({ objectId, tenantId } as AvatarRecord);
-  return { ...(profile as unknown as ProfileRecord), avatar };
-}
-
 const readProfile = ({ sql }: ControlPlane, { actorId, locale }: Caller) =>
-  withAvatar(sql.get`SELECT actor_id AS id, accounts.tenant_id AS tenantId, display_name AS displayName,
+  withAvatar<ProfileRecord>(sql.get`SELECT actor_id AS id, accounts.tenant_id AS tenantId, display_name AS displayName,
       ifnull(locale, ${locale}) AS locale, appearance, gender, avatar_preset AS avatarPreset, version,
       files.id AS objectId, files.tenant_id AS pictureTenantId
     FROM profiles JOIN accounts ON accounts.id = actor_id LEFT JOIN files ON files.id = avatar_id
@@ -69,7 +53,7 @@ const readProfile = ({ sql }: ControlPlane, { actorId, locale }: Caller) =>
 
 /** The account as one workspace sees it. */
 const readWorkspaceProfile = ({ sql }: ControlPlane, { actorId, locale }: Caller, workspaceId: string) =>
-  withAvatar(sql.get`SELECT m.actor_id AS id, accounts.tenant_id AS tenantId, m.display_name AS displayName,
+  withAvatar<ProfileRecord>(sql.get`SELECT m.actor_id AS id, accounts.tenant_id AS tenantId, m.display_name AS displayName,
       ifnull(locale, ${locale}) AS locale, appearance, m.gender, m.avatar_preset AS avatarPreset, profiles.version,
       m.profile_version AS workspaceVersion, files.id AS objectId, files.tenant_id AS pictureTenantId
     FROM memberships AS m JOIN profiles USING (actor_id) JOIN accounts ON accounts.id = m.actor_id
@@ -81,34 +65,12 @@ const pictureOf = ({ avatarPreset, avatar }: ProfileRecord): Picture => ({
   avatarId: avatar?.objectId ?? null,
 });
 
-function requireSelf(plane: ControlPlane, caller: Caller, tag: string, userId: string): ProfileRecord {
+/** For a write on the version of the own account that was seen. */
+export function requireSelf(plane: ControlPlane, caller: Caller, tag: string, userId: string): ProfileRecord {
   if (userId !== caller.actorId) throw new Refusal(403, "ACCOUNT_ACCESS_DENIED");
   const profile = readProfile(plane, caller);
   requireVersion(tag, profile.version ?? 0);
   return profile;
-}
-
-/** The workspaces that nobody else looks after, and whether others work there. */
-const soleResponsibilities = ({ sql }: ControlPlane, actorId: string) =>
-  sql.all`SELECT workspace_id AS id, name, EXISTS (
-        SELECT 1 FROM memberships AS other
-        WHERE other.workspace_id = own.workspace_id AND other.actor_id <> own.actor_id) AS shared
-    FROM memberships AS own JOIN workspaces ON id = workspace_id
-    WHERE own.actor_id = ${actorId} AND role = 'OWNER' AND NOT EXISTS (
-      SELECT 1 FROM memberships AS other JOIN accounts ON accounts.id = other.actor_id
-      WHERE other.workspace_id = own.workspace_id AND other.actor_id <> own.actor_id
-        AND other.role = 'OWNER' AND accounts.disabled = 0)` as unknown as readonly {
-    readonly id: string;
-    readonly name: string;
-    readonly shared: number;
-  }[];
-
-/** Nobody goes who would leave others with a workspace that no one can manage. Gives their very own ones. */
-function requireNoDependants(plane: ControlPlane, actorId: string): readonly string[] {
-  const all = soleResponsibilities(plane, actorId);
-  const workspaces = all.filter(({ shared }) => shared === 1).map(({ id, name }) => ({ id, name }));
-  if (workspaces.length > 0) throw new Refusal(409, "LAST_OWNER_REQUIRED", { workspaces });
-  return all.map(({ id }) => id);
 }
 
 export const profile = controlPlaneModule({
@@ -116,8 +78,6 @@ export const profile = controlPlaneModule({
   operations: {
     getProfileV1,
     updateUserV1,
-    disableAccountV1,
-    deleteAccountV1,
     getWorkspaceProfileV1,
     updateWorkspaceProfileV1,
   },
@@ -142,23 +102,6 @@ export const profile = controlPlaneModule({
           return readProfile(plane, caller);
         });
       },
-
-      disableAccountV1: (caller, tag, userId) =>
-        transaction(() => {
-          requireSelf(plane, caller, tag, userId);
-          requireNoDependants(plane, userId);
-          disableAccount(plane, userId);
-          return { id: userId };
-        }),
-
-      deleteAccountV1: (caller, tag, userId) =>
-        transaction(() => {
-          requireSelf(plane, caller, tag, userId);
-          for (const workspaceId of requireNoDependants(plane, userId)) deleteWorkspace(plane, workspaceId);
-          dropPortraits(plane, userId);
-          deleteAccount(plane, userId);
-          return { id: userId };
-        }),
 
       getWorkspaceProfileV1: (caller, workspaceId) => {
         requireMembership(plane, caller, workspaceId);

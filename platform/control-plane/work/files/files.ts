@@ -7,6 +7,7 @@ import { controlPlaneModule, Refusal, type Caller, type ControlPlane } from "../
 import { line, oneOf, readBody } from "../../readBody.ts";
 import { readContent } from "../../readContent.ts";
 import { requireMembership } from "../membership.ts";
+import { pictureMigration } from "./pictures.ts";
 import { requireSignature, signedAddress } from "./signedAddress.ts";
 
 /**
@@ -59,7 +60,7 @@ const fileIdIn = ({ pathname }: URL) => pathname.split("/")[4] ?? "";
 export const files = controlPlaneModule({
   name: "files",
   operations: { authorizeAvatarUpload, commitAvatarUpload, ...fileOperations },
-  migrations: [migration],
+  migrations: [migration, pictureMigration],
   handlers: (plane) => {
     const { sql, now } = plane;
     return {
@@ -96,8 +97,7 @@ export const files = controlPlaneModule({
         const file = sql.get`SELECT 1 FROM files
           WHERE id = ${fileId} AND committed = 1 AND ${tenantId} IN (tenant_id, ${home}) AND (
             workspace_id = ${workspaceId}
-            OR id = (SELECT avatar_id FROM workspaces WHERE id = ${workspaceId})
-            OR id IN (SELECT avatar_id FROM memberships WHERE workspace_id = ${workspaceId}))`;
+            OR id IN (SELECT file_id FROM shown_pictures WHERE workspace_id = ${workspaceId}))`;
         if (!file) throw new Refusal(404, "FILE_NOT_FOUND");
         return { contentUri: signedAddress(`${DOWNLOADS}${fileId}/content`, now()) };
       },

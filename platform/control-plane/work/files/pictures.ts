@@ -2,10 +2,21 @@ import type { AvatarRecord } from "@corvane/client-sdk/controlPlane/operations/a
 import { isRecord } from "@corvane/client-sdk/values.ts";
 import { Refusal, type ControlPlane } from "../../module.ts";
 
-/** How people, workspaces and the like refer to their pictures. */
+/** How people and workspaces refer to their pictures; each is shown in a workspace, by a person, or both. */
+export const pictureMigration = `
+  CREATE VIEW shown_pictures AS
+  SELECT avatar_id AS file_id, workspace_id, actor_id FROM memberships
+  UNION ALL SELECT avatar_id, id, NULL FROM workspaces
+  UNION ALL SELECT avatar_id, NULL, actor_id FROM profiles`;
 
 export const isAvatar = (value: unknown): value is AvatarRecord | null =>
   value === null || (isRecord(value) && typeof value["objectId"] === "string");
+
+/** A record whose row names its picture's file and the tenant that keeps it. */
+export function withAvatar<Value>(row: Readonly<Record<string, unknown>> | undefined): Value {
+  const { objectId, pictureTenantId: tenantId, ...record } = row ?? {};
+  return { ...record, avatar: objectId === null ? null : { objectId, tenantId } } as Value;
+}
 
 /** Nobody shows, and so gets to see, a picture that somebody else has uploaded. */
 export function requireOwnPicture(
@@ -41,15 +52,14 @@ export function changedPicture(
   return avatarPreset === undefined ? current : { avatarPreset, avatarId: null };
 }
 
-/** Those that were uploaded in a workspace, unless somebody is still seen with one elsewhere. */
+/** Those that were uploaded in a workspace, unless they are shown elsewhere too. */
 export function dropPicturesOf({ sql }: ControlPlane, workspaceId: string): void {
-  sql.run`DELETE FROM files WHERE workspace_id = ${workspaceId} AND NOT EXISTS
-    (SELECT 1 FROM memberships WHERE avatar_id = files.id AND memberships.workspace_id <> ${workspaceId})`;
+  sql.run`DELETE FROM files WHERE workspace_id = ${workspaceId} AND NOT EXISTS (
+    SELECT 1 FROM shown_pictures AS shown
+    WHERE shown.file_id = files.id AND shown.workspace_id IS NOT ${workspaceId})`;
 }
 
 /** Those that show a person. */
 export function dropPortraits({ sql }: ControlPlane, actorId: string): void {
-  sql.run`DELETE FROM files WHERE id IN (
-    SELECT avatar_id FROM profiles WHERE actor_id = ${actorId}
-    UNION SELECT avatar_id FROM memberships WHERE actor_id = ${actorId})`;
+  sql.run`DELETE FROM files WHERE id IN (SELECT file_id FROM shown_pictures WHERE actor_id = ${actorId})`;
 }

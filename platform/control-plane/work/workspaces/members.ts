@@ -52,22 +52,23 @@ export const members = controlPlaneModule({
       },
 
       /** Nobody belongs to an organization yet, so a search in one finds nobody. */
-      listWorkspaceMemberDirectoryV1: (caller, workspaceId, ...filters) => {
-        const [
-          cursor,
-          limit,
-          query,
-          role,
-          organizationId,
-          ,
-          ,
-          page,
-          ,
-          actorIds,
-          excludeSelf,
-          recentIds,
-          supervisor,
-        ] = filters;
+      listWorkspaceMemberDirectoryV1: (
+        caller,
+        workspaceId,
+        cursor,
+        limit,
+        query,
+        role,
+        organizationId,
+        _includeDescendants,
+        _unassignedOnly,
+        page,
+        _locale,
+        actorIds,
+        excludeSelf,
+        recentIds,
+        supervisor,
+      ) => {
         requireMembership(plane, caller, workspaceId);
         const size = Math.min(atLeast(0, limit) || USUAL_PAGE, LARGEST_PAGE);
         const start = cursor === "" ? (atLeast(1, page) - 1) * size : atLeast(0, cursor);

@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto";
-import type { AvatarRecord } from "@corvane/client-sdk/controlPlane/operations/account.ts";
 import {
   workspaceOperations,
   type MembershipRecord,
@@ -14,14 +13,14 @@ import {
 import { findAccount } from "../../login/accounts.ts";
 import { controlPlaneModule, Refusal, requireVersion, type ControlPlane } from "../../module.ts";
 import { line, lines, optional, readBody } from "../../readBody.ts";
-import { dropPicturesOf, isAvatar, requireOwnPicture } from "../files/pictures.ts";
+import { dropPicturesOf, isAvatar, requireOwnPicture, withAvatar } from "../files/pictures.ts";
 import { hasOpenInvitation } from "../invitations/invitations.ts";
 import {
   hasOtherOwner,
   joinWorkspace,
   membershipMigration,
+  ownersMigration,
   requireMembership,
-  type Role,
 } from "../membership.ts";
 
 const {
@@ -57,20 +56,15 @@ const selectionMigration = `
     version INTEGER NOT NULL
   ) STRICT`;
 
-const isSlug = (value: unknown): value is string =>
-  line(63)(value) && toWorkspaceSlug(value) === value && value !== "";
+const isSlug = (value: unknown): value is string => line(63)(value) && toWorkspaceSlug(value) === value;
 
 const names = { name: line(100), slug: isSlug, workItemPrefix: textOf(/^[A-Z][A-Z0-9]{1,9}$/) };
 
-function readWorkspace({ sql }: ControlPlane, workspaceId: string): WorkspaceRecord {
-  const row = sql.get`SELECT workspaces.id, workspaces.tenant_id AS tenantId, name, slug,
+const readWorkspace = ({ sql }: ControlPlane, workspaceId: string) =>
+  withAvatar<WorkspaceRecord>(sql.get`SELECT workspaces.id, workspaces.tenant_id AS tenantId, name, slug,
       work_item_prefix AS workItemPrefix, description, agent_context AS agentContext, version,
       files.id AS objectId, files.tenant_id AS pictureTenantId
-    FROM workspaces LEFT JOIN files ON files.id = avatar_id WHERE workspaces.id = ${workspaceId}`;
-  const { objectId, pictureTenantId: tenantId, ...workspace } = row ?? {};
-  const avatar = objectId === null ? null : ({ objectId, tenantId } as AvatarRecord);
-  return { ...(workspace as unknown as WorkspaceRecord), avatar };
-}
+    FROM workspaces LEFT JOIN files ON files.id = avatar_id WHERE workspaces.id = ${workspaceId}`);
 
 function requireFreeSlug({ sql }: ControlPlane, tenantId: string, slug: string, workspaceId: string): void {
   const isTaken = sql.get`SELECT 1 FROM workspaces
@@ -105,7 +99,7 @@ export const workspaces = controlPlaneModule({
     deleteWorkspaceV1,
     leaveWorkspaceV1,
   },
-  migrations: [migration, membershipMigration, selectionMigration],
+  migrations: [migration, membershipMigration, selectionMigration, ownersMigration],
   handlers: (plane) => {
     const { sql, transaction } = plane;
     return {
@@ -179,7 +173,7 @@ export const workspaces = controlPlaneModule({
 
       deleteWorkspaceV1: (caller, tag, workspaceId) =>
         transaction(() => {
-          requireMembership(plane, caller, workspaceId, (role: Role) => role === "OWNER");
+          requireMembership(plane, caller, workspaceId, (role) => role === "OWNER");
           requireVersion(tag, readWorkspace(plane, workspaceId).version);
           deleteWorkspace(plane, workspaceId);
         }),
