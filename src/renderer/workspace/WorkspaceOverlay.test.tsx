@@ -1,52 +1,30 @@
 import { act } from "react";
-import { createRoot, type Root } from "react-dom/client";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import type { SignedInState } from "../../shared/authState.ts";
 import { testSignedInState, testWorkspace } from "../../shared/testing/authState.ts";
 import { createTestHost } from "../testing/host.ts";
+import { button, field, press, show as render, type, useTestPage } from "../testing/page.tsx";
 import { WorkspaceOverlay } from "./WorkspaceOverlay.tsx";
 
-let root: Root;
+useTestPage();
+afterEach(() => vi.clearAllMocks());
+
 const host = createTestHost({
   "memberships:load": () => ({ members: [{ role: "OWNER" }, { role: "MEMBER" }] }),
 });
 const callbacks = { onState: vi.fn(), onWorkspaceCreated: vi.fn(), onClose: vi.fn() };
 
-beforeEach(() => {
-  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
-  root = createRoot(document.body.appendChild(document.createElement("div")));
-});
-afterEach(async () => {
-  await act(async () => root.unmount());
-  vi.unstubAllGlobals();
-  vi.clearAllMocks();
-});
-
 const show = (state: SignedInState, initialMode: "select" | "create" = "select") =>
-  act(async () =>
-    root.render(
-      <WorkspaceOverlay
-        controller={host.desktop.identity}
-        membershipController={host.desktop.memberships}
-        locale="en-US"
-        state={state}
-        initialMode={initialMode}
-        {...callbacks}
-      />,
-    ),
+  render(
+    <WorkspaceOverlay
+      controller={host.desktop.identity}
+      membershipController={host.desktop.memberships}
+      locale="en-US"
+      state={state}
+      initialMode={initialMode}
+      {...callbacks}
+    />,
   );
-const button = (label: string) =>
-  [...document.querySelectorAll("button")].find(({ textContent }) => textContent === label);
-const press = (label: string) => act(async () => button(label)?.click());
-const field = (label: string) =>
-  [...document.querySelectorAll("label")].find(({ textContent }) => textContent?.startsWith(label))
-    ?.control as HTMLInputElement;
-const type = (label: string, value: string) =>
-  act(async () => {
-    const input = field(label);
-    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")?.set?.call(input, value);
-    input.dispatchEvent(new Event("input", { bubbles: true }));
-  });
 
 test("a name is all that a new workspace needs, also when its address is taken", async () => {
   const create = vi
