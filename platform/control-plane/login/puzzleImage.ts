@@ -85,11 +85,12 @@ export function drawPuzzle(text: string): string {
       .split(" ")
       .flatMap((stroke) => split(pointsOf(stroke)).map((line) => line.map((point) => bend(place(point)))));
   });
-  const noise = Array.from({ length: 6 }, (): Point[] => {
+  // Dots only: a longer stroke would make another letter of an L.
+  const noise = Array.from({ length: 16 }, (): Point[] => {
     const [x, y] = [((any() + 1) * WIDTH) / 2, ((any() + 1) * HEIGHT) / 2];
     return [
       [x, y],
-      [x + any() * 9, y + any() * 9],
+      [x + any(), y + any()],
     ];
   });
   const path = shuffled([...lines, ...noise])
@@ -97,7 +98,7 @@ export function drawPuzzle(text: string): string {
     .join("");
   const svg = [
     `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${WIDTH} ${HEIGHT}" width="${WIDTH}" height="${HEIGHT}">`,
-    `<rect width="100%" height="100%" fill="#f4f4f5"/>`,
+    `<rect width="100%" height="100%" fill="#ffffff"/>`,
     `<path d="${path}" fill="none" stroke="#3f3f46" stroke-width="3" stroke-linecap="round"/></svg>`,
   ].join("");
   return `data:image/svg+xml;base64,${Buffer.from(svg).toString("base64")}`;
