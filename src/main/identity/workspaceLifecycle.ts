@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { toWorkspaceSlug } from "@corvane/client-sdk/workspaceRules.ts";
 import type { DesktopAuthState, SignedInState } from "../../shared/authState.ts";
 import type { SerialQueue } from "../../shared/serialQueue.ts";
@@ -113,7 +114,7 @@ export function reconcileDesktopIdentityInBackground(
 ): void {
   const step = serializeWorkspaceLifecycle(async () => {
     const state = await identity.status();
-    if (JSON.stringify(state) === JSON.stringify(restored)) return;
+    if (isDeepStrictEqual(state, restored)) return;
     dependencies.identityEvents?.changed(state);
     reconcileDesktopHostInBackground(dependencies, state);
   });
