@@ -1,7 +1,7 @@
 import { request as httpRequest } from "node:http";
 import { createOperationClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { body, entityTag, operation } from "@corvane/client-sdk/controlPlane/operation.ts";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { login } from "./login/login.ts";
 import { controlPlaneModule, Refusal } from "./module.ts";
 import { startTestControlPlane } from "./testing/controlPlane.ts";
@@ -71,6 +71,8 @@ test("failures tell their code and never what went wrong inside", async () => {
     details: { by: "somebody" },
     traceId: expect.any(String),
   });
+  const log = vi.spyOn(console, "error").mockReturnValue();
+  onTestFinished(() => log.mockRestore());
   const failure = await client.spoilNoteV1().catch((cause: unknown) => cause);
   expect(failure).toMatchObject({ code: "CONTROL_PLANE_FAILED", status: 500 });
   expect(JSON.stringify(failure)).not.toContain("secret");

@@ -5,7 +5,7 @@ import type {
 } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { Refusal, type ControlPlane, type Visitor } from "../module.ts";
 import type { Test } from "../readBody.ts";
-import { countTry, rateLimit, requireTries } from "./limits.ts";
+import { countTry, forgetTries, rateLimit, requireTries } from "./limits.ts";
 import { Pending } from "./pending.ts";
 
 const LIFETIME_MS = 10 * 60_000;
@@ -48,7 +48,7 @@ export class EmailCodes {
     this.#challenges = new Pending(plane.now, LIFETIME_MS);
   }
 
-  /** Whoever asks twice in a minute has the first code still coming, unless that is what he complains of. */
+  /** Within a minute the first code is still on its way: asking `isAgain` for another one has to wait. */
   send({ address }: Visitor, recipient: Recipient, isAgain = false): EmailCodeChallenge {
     const { email, purpose, clientFingerprint } = recipient;
     const now = this.#plane.now();
@@ -96,6 +96,8 @@ export class EmailCodes {
 
   /** A code serves its purpose once: false when it has done so already. */
   spend(challengeId: string): boolean {
-    return this.#challenges.take(challengeId) !== undefined;
+    const challenge = this.#challenges.take(challengeId);
+    if (challenge) forgetTries(this.#plane, codesForEmail, challenge.email);
+    return challenge !== undefined;
   }
 }

@@ -83,14 +83,20 @@ export function passwordLogin(
       const result = await checkPassword(plane, account, given.password);
       if (!account || result === "WRONG") throw new Refusal(401, "IDENTITY_PASSWORD_INVALID");
       forgetTries(plane, passwordsForName, name);
-      if (account.isDisabled) throw new Refusal(403, "IDENTITY_LOGIN_ACCESS_DENIED");
-      if (given.newPassword !== undefined) {
-        if (given.newPassword === given.password) throw new Refusal(400, "IDENTITY_PASSWORD_POLICY_INVALID");
-        setPassword(plane, account.id, await newPasswordHash(given.newPassword, account.email));
-      } else if (result === "MUST_CHANGE") {
+      const { newPassword } = given;
+      if (newPassword === undefined && result === "MUST_CHANGE") {
         throw new Refusal(403, "IDENTITY_PASSWORD_CHANGE_REQUIRED");
       }
-      return openLoginSession(plane, account.id);
+      if (newPassword === given.password) throw new Refusal(400, "IDENTITY_PASSWORD_POLICY_INVALID");
+      const hash = newPassword === undefined ? undefined : await newPasswordHash(newPassword, name);
+      return plane.transaction(() => {
+        // The account may have been closed while the password was compared.
+        if (findAccountByEmail(plane, name)?.isDisabled !== false) {
+          throw new Refusal(403, "IDENTITY_LOGIN_ACCESS_DENIED");
+        }
+        if (hash !== undefined) setPassword(plane, account.id, hash);
+        return openLoginSession(plane, account.id);
+      });
     },
 
     requestRecovery(visitor, body) {
