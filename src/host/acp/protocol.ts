@@ -1,0 +1,34 @@
+/** The words, times and limits of the client's side of ACP. */
+
+export const ACP_PROTOCOL_VERSION = 1;
+
+/** One budget for all requests that open a session. */
+export const ACP_STARTUP_ATTEMPT_TIMEOUT_MS = 30_000;
+export const ACP_STARTUP_MAX_ATTEMPTS = 2;
+export const ACP_APPROVAL_UPDATE_TIMEOUT_MS = 5000;
+export const ACP_CLOSE_REQUEST_TIMEOUT_MS = 1000;
+/** A cancelled turn ends within this time, or its connection does. */
+export const ACP_CANCEL_GRACE_MS = 3000;
+/** How long closing waits for a runtime that was asked to end, and again after each stronger means. */
+export const ACP_END_WAIT_MS = 2000;
+
+export const MAX_SESSION_AUTHORIZED_ATTACHMENTS = 20;
+
+export const CORVANE_LIST_COMMANDS_METHOD = "corvane/commands/list";
+export const CORVANE_STEER_METHOD = "corvane/session/steer";
+export const ACP_CANCEL_REQUEST_METHOD = "$/cancel_request";
+
+export const APPROVAL_CONFIG_ID = "_corvane_approval";
+
+/** Error codes of the answers that the client gives. */
+export const METHOD_NOT_FOUND = -32601;
+export const REQUEST_FAILED = -32000;
+
+export type RpcId = number | string;
+
+/** The key of a request: a number and a text that reads the same are two requests. */
+export const rpcKey = (id: RpcId): string => `${typeof id}:${id}`;
+
+export const permissionRequestId = (id: RpcId): string => `rpc:${rpcKey(id)}`;
+
+export const acpWriteError = (cause: unknown): Error => new Error("WORKBENCH_ACP_WRITE_FAILED", { cause });

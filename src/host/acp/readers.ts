@@ -1,0 +1,64 @@
+import { hasControlCharacter, isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import type { RpcId } from "./protocol.ts";
+
+/**
+ * Readers for all that the agent runtime sends. Each gives the value, or throws the code that it was
+ * given; lengths count UTF-16 code units.
+ */
+
+export const refuse = (code: string): never => {
+  throw new Error(code);
+};
+
+/** Line breaks and tabs are fine in texts. */
+// oxlint-disable-next-line no-control-regex
+const PROTOCOL_CONTROL = /[\u0000\u000b\u000c\u000e-\u001f\u007f]/;
+
+export const requireRecord = (value: unknown, code: string): ValueRecord =>
+  isRecord(value) ? value : refuse(code);
+
+export function readProtocolString(value: unknown, maximum: number, code: string): string {
+  const isText = typeof value === "string" && value.length > 0 && value.length <= maximum;
+  return isText && !PROTOCOL_CONTROL.test(value) ? value : refuse(code);
+}
+
+export const readProtocolText = (value: unknown, code: string): string =>
+  readProtocolString(value, Infinity, code);
+
+export function readProtocolIdentifier(value: unknown, maximum: number, code: string): string {
+  const text = readProtocolString(value, maximum, code);
+  return hasControlCharacter(text) ? refuse(code) : text;
+}
+
+export const readOptionalProtocolIdentifier = (
+  value: unknown,
+  maximum: number,
+  code: string,
+): string | undefined =>
+  value === undefined || value === null ? undefined : readProtocolIdentifier(value, maximum, code);
+
+export const readProtocolBoolean = (value: unknown, code: string): boolean =>
+  typeof value === "boolean" ? value : refuse(code);
+
+export function protocolNumber(value: unknown, minimum: number, maximum: number, code: string): number {
+  const isNumber = typeof value === "number" && Number.isFinite(value);
+  return isNumber && value >= minimum && value <= maximum ? value : refuse(code);
+}
+
+export function protocolInteger(value: unknown, minimum: number, maximum: number, code: string): number {
+  const number = protocolNumber(value, minimum, maximum, code);
+  return Number.isSafeInteger(number) ? number : refuse(code);
+}
+
+export const protocolPercentage = (value: unknown, code: string): number =>
+  protocolNumber(value, 0, 100, code);
+
+export function readSessionId(value: unknown): string {
+  const isId = typeof value === "string" && /^[A-Za-z0-9_-]{1,128}$/.test(value);
+  return isId ? value : refuse("WORKBENCH_ACP_SESSION_INVALID");
+}
+
+export function readRpcId(value: unknown): RpcId {
+  if (typeof value === "number" && Number.isSafeInteger(value)) return value;
+  return readProtocolIdentifier(value, 256, "WORKBENCH_ACP_REQUEST_ID_INVALID");
+}

@@ -1,0 +1,114 @@
+import type { AvailableCommand, RuntimeCapabilities } from "../../shared/workbench/agent.ts";
+import type { WorkbenchApprovalPolicy, WorkbenchRunMode } from "../../shared/workbench/sessions.ts";
+import type { AgentDelegate } from "./delegates.ts";
+import type { SessionUpdate } from "./sessionUpdate.ts";
+
+/** What the workbench holds of an open session of the agent runtime. */
+export interface AgentSessionHandle {
+  readonly sessionId: string;
+  readonly events: AsyncIterable<SessionUpdate>;
+  readonly availableCommands: readonly AvailableCommand[];
+  readonly runtimeCapabilities: RuntimeCapabilities;
+  readonly supportsAssistantConversation: boolean;
+  /** Waits until the place where the agent works is ready. */
+  prepareTurn(): Promise<void>;
+  prompt(text: string, options?: PromptOptions): Promise<PromptTurnResult>;
+  /** Returns at once; a turn that doesn't end soon after takes its connection with it. */
+  cancel(): Promise<void>;
+  close(): Promise<void>;
+  resolvePermission(requestId: string, optionId: string): Promise<void>;
+  setApprovalPolicy(policy: WorkbenchApprovalPolicy): Promise<void>;
+  /** False when the session can't serve that turn of the home page. */
+  setTodayHomeTurnToken(token: string | undefined): boolean;
+}
+
+export interface PromptOptions {
+  readonly mode?: WorkbenchRunMode;
+  readonly approval?: WorkbenchApprovalPolicy;
+  readonly delegates?: readonly AgentDelegate[];
+  /** Whom earlier turns of the conversation passed work on to. */
+  readonly participants?: readonly AgentDelegate[];
+  readonly goalControl?: WorkbenchGoalControl;
+  readonly attachments?: readonly PromptAttachment[];
+  readonly requesterContext?: WorkbenchRequesterContext;
+  /** Puts the message into the turn that runs. */
+  readonly delivery?: "steer";
+  readonly turnContext?: PromptTurnContext;
+}
+
+export type WorkbenchGoalControl =
+  | { readonly action: "pause" }
+  | { readonly action: "edit"; readonly objective: string };
+
+export interface PromptAttachment {
+  readonly id: string;
+  readonly name: string;
+  readonly relativePath?: string;
+  readonly uri: string;
+  readonly mediaType: string;
+  readonly size: number;
+}
+
+/** Who asks: the agent is told, and nothing of it is stored with the conversation. */
+export interface WorkbenchRequesterContext {
+  readonly locale?: string;
+  readonly displayName: string;
+  readonly aboutMe: string;
+  readonly enterpriseContext: string;
+}
+
+/** The stored user message that a turn answers. */
+export interface PromptSource {
+  readonly sessionId: string;
+  readonly sourceSequence: number;
+}
+
+/** What the workbench does for the agent during one turn. */
+export interface PromptTurnContext {
+  /** The message as its author wrote it. */
+  readonly displayPrompt?: string;
+  readonly assistantConversation?: boolean;
+  readonly analyzeMedia?: (input: unknown, signal: AbortSignal) => Promise<unknown>;
+  readonly transcribeAudio?: (
+    attachmentId: string,
+    signal: AbortSignal,
+    retry: boolean | undefined,
+  ) => Promise<unknown>;
+  /** Shows what the agent asks for in the conversation, and gives what people made of it. */
+  readonly workbenchUi?: (command: unknown, signal: AbortSignal) => Promise<unknown>;
+  readonly readConversationArchive?: () => Promise<unknown>;
+  readonly companionMemorySource?: PromptSource;
+}
+
+export const promptStopReasons = [
+  "end_turn",
+  "max_tokens",
+  "max_turn_requests",
+  "refusal",
+  "cancelled",
+] as const;
+
+export const goalDispositions = [
+  "continuing",
+  "waiting",
+  "paused",
+  "blocked",
+  "usage_limited",
+  "budget_limited",
+  "complete",
+  "none",
+] as const;
+export type GoalDisposition = (typeof goalDispositions)[number];
+
+export interface PromptTurnResult {
+  readonly stopReason: (typeof promptStopReasons)[number];
+  /** So many of the session's events belong to the turn and to those before it. */
+  readonly updatesThrough: number;
+  readonly awaitingUserInput?: true;
+  /** The agent kept its state and waits for its model to come back. */
+  readonly recoveryDisposition?: "waiting_external";
+  readonly completedDegraded?: true;
+  /** The turn didn't take the message in: it is the next one. */
+  readonly steeringDeferred?: true;
+  readonly goalDisposition?: GoalDisposition;
+}

@@ -1,0 +1,13 @@
+/** An agent, digital employee or squad that a turn may pass work on to, as it was when the turn began. */
+export interface AgentDelegate {
+  readonly id: string;
+  readonly name: string;
+  readonly participantType?: "SQUAD";
+  readonly workerKind: "AGENT" | "DIGITAL_EMPLOYEE";
+  /** The people who work for a digital employee, or a squad's members. */
+  readonly directReports?: readonly AgentDelegate[];
+  /** These three are the host's and never travel. */
+  readonly employeeInvocation?: { readonly rootWorkerId: string; readonly rootVersion: number };
+  readonly coordinationModel?: { readonly provider: string; readonly model: string };
+  readonly mcpServerIds?: readonly string[];
+}

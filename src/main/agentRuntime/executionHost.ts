@@ -1,0 +1,76 @@
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
+
+/** An operation that a session only looks for here; the tool that calls it tells its values. */
+type Operation = (...values: never[]) => unknown;
+
+type Offers<Name extends string> = { readonly [Each in Name]?: Operation };
+
+/** The cloud computer that an agent's tools work on. */
+export interface CloudSandboxConnection extends Offers<"deliverAttachments" | "materializeSkill"> {
+  readonly workingDirectory: string;
+  ensureReady(): Promise<void>;
+}
+
+/** The turns of the home page; one belongs to a workspace and a directory. */
+export interface TodayHomeTool {
+  hasTurn(workspaceId: string, directory: string, token: string): boolean;
+  clearTurn(workspaceId: string, token: string): void;
+  continueTurn(
+    workspaceId: string,
+    directory: string,
+    token: string,
+    prompt: string,
+    history: readonly unknown[],
+  ): void | Promise<void>;
+  setWorkbenchTurn?(
+    workspaceId: string,
+    prompt: string,
+    directory: string,
+    actorId: string,
+    locale: string | undefined,
+  ): Promise<string>;
+}
+
+export interface PersonalSkillInstaller extends Offers<
+  | "listPersonalForWorkbench"
+  | "readPersonalForWorkbench"
+  | "materializePersonalForWorkbench"
+  | "deletePersonalForWorkbench"
+  | "setPersonalEnabledForWorkbench"
+  | "approvePersonalForWorkbench"
+  | "listWorkspaceForWorkbench"
+  | "readWorkspaceForWorkbench"
+  | "searchSkillHubForWorkbench"
+  | "installSkillHubForWorkbench"
+> {
+  releasePersonalMaterializations?(scopeId: string): Promise<void>;
+}
+
+/**
+ * Whose work an agent's session does, where, and with which of the client's tools. A tool that isn't
+ * there is neither offered to the agent nor served.
+ */
+export interface AgentExecutionHost {
+  readonly workspaceId: string;
+  readonly owner?: WorkbenchOwnerScope;
+  readonly cwd: string;
+  readonly directoryBookmark?: string;
+  readonly cloudSandbox?: CloudSandboxConnection;
+  readonly executor?: Offers<"createEmployeeReplyGate" | "prepareDigitalEmployeeContext">;
+  readonly modelGateway?: object;
+  readonly usageSource?: string;
+  readonly mcpResolver?: object;
+  readonly personalSkillInstaller?: PersonalSkillInstaller;
+  readonly digitalEmployeeCreator?: object;
+  readonly automationCreator?: Offers<"manageAutomationFromWorkbench">;
+  readonly workMessageSender?: object;
+  readonly personalWikiTool?: Offers<"readWorkbenchWikiDocument" | "listWorkbenchWikiEntries">;
+  readonly companionMemoryTool?: Offers<
+    "searchWorkbenchMemories" | "addWorkbenchMemory" | "deleteWorkbenchMemory"
+  >;
+  readonly knowledgeTool?: object;
+  readonly mediaGenerationTool?: object;
+  readonly keltTool?: Offers<"invoke" | "importProfile">;
+  readonly todayHomeTool?: TodayHomeTool;
+  readonly todayHomeTurnToken?: string;
+}

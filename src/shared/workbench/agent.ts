@@ -1,0 +1,59 @@
+import type { WorkbenchAgentActor, WorkbenchToolCall } from "./history.ts";
+import type { WorkbenchRunMode } from "./sessions.ts";
+
+export const workbenchCommandSources = ["builtin", "custom", "personal-skill", "quick", "skill"] as const;
+export const workbenchSkillLayers = ["builtin", "personal", "workspace"] as const;
+
+/** A slash command that people can begin a message with. */
+export interface AvailableCommand {
+  readonly name: string;
+  readonly description: string;
+  readonly source: (typeof workbenchCommandSources)[number];
+  readonly inputHint?: string;
+  readonly skillLayer?: (typeof workbenchSkillLayers)[number];
+  /** What the command stands for, where that isn't its name. */
+  readonly invocation?: string;
+}
+
+/** What the agent runtime can run. */
+export interface RuntimeCapabilities {
+  readonly supportedRunModes: readonly WorkbenchRunMode[];
+  readonly graph?: { readonly maxParallelNodes: number; readonly maxNodes: number };
+  readonly goalRuntime?: {
+    readonly version: number;
+    readonly persisted: boolean;
+    readonly automaticContinuation: boolean;
+    readonly tokenBudget: boolean;
+  };
+}
+
+export const workbenchPermissionKinds = [
+  "allow_once",
+  "allow_always",
+  "reject_once",
+  "reject_always",
+] as const;
+
+export interface WorkbenchPermissionOption {
+  readonly id: string;
+  readonly name: string;
+  readonly kind: (typeof workbenchPermissionKinds)[number];
+}
+
+/** The tool call as an agent's session knows it. */
+export type AcpToolCall = Omit<WorkbenchToolCall, "clarificationChannel">;
+
+/** An agent asks whether it may go on with a tool call. */
+export interface AgentPermissionRequest {
+  readonly requestId: string;
+  readonly actor?: WorkbenchAgentActor;
+  readonly toolCall: AcpToolCall;
+  /** Never one that allows for good: people are asked each time. */
+  readonly options: readonly WorkbenchPermissionOption[];
+  /** Milliseconds since the epoch. */
+  readonly requestedAt: number;
+}
+
+export interface WorkbenchPermissionRequest extends AgentPermissionRequest {
+  readonly sessionId: string;
+}
