@@ -232,7 +232,7 @@ export const loginMessages = defineMessages({
     "비밀번호가 너무 깁니다",
   ],
   "login.error.passwordPolicy": [
-    "容易被猜到或曾经用过，请换一个",
+    "密码容易被猜到或曾经用过，请换一个",
     "Easy to guess, or used before. Choose another",
     "推測されやすいか使用済みです。変えてください",
     "추측하기 쉽거나 이미 썼습니다. 바꿔 주세요",

@@ -41,6 +41,7 @@ export function CodeStep({
   const { failure, running, run } = submission;
 
   const verify = async (digits: string) => {
+    if (!CODE.test(digits)) throw new Error("DESKTOP_AUTH_PROOF_INVALID");
     try {
       await onVerify(digits);
     } catch (error) {
@@ -70,7 +71,7 @@ export function CodeStep({
       onSubmit={() => verify(code)}
       help={
         <div className="mt-4 text-sm text-muted">
-          <p>{t("login.code.notArrived")}</p>
+          {challenge.developmentCode === undefined && <p>{t("login.code.notArrived")}</p>}
           <ResendCode
             key={challenge.challengeId}
             resendAt={challenge.resendAt}

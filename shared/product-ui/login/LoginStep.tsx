@@ -46,7 +46,11 @@ export function LoginStep({
   const titleId = useId();
   const form = useRef<HTMLFormElement>(null);
   useEffect(() => {
-    if (failure?.field) form.current?.querySelector<HTMLElement>("input[aria-invalid=true]")?.focus();
+    if (!failure?.field) return;
+    const input = form.current?.querySelector<HTMLInputElement>("input[aria-invalid=true]");
+    input?.focus();
+    // Nobody mends a password letter by letter.
+    if (failure.field === "password") input?.select();
   }, [failure]);
 
   return (

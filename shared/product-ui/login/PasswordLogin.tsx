@@ -47,7 +47,7 @@ export function PasswordLogin({
   const [changing, setChanging] = useState(false);
   const [puzzle, setPuzzle] = useState<AskedPuzzle>();
   const username = account.trim();
-  const { canSave, saved, look, forget } = useSavedPassword(port, policy, username);
+  const { canSave, saved, look, drop, forget } = useSavedPassword(port, policy, username);
   const [rememberAccount, setRememberAccount] = useState(true);
   const [rememberPassword = saved, setRememberPassword] = useState<boolean>();
   const usesSaved = saved && rememberPassword && password === "";
@@ -70,7 +70,8 @@ export function PasswordLogin({
       if (failureCode(error) !== "IDENTITY_PASSWORD_INVALID") throw error;
       setChanging(false);
       if (!usesSaved) throw error;
-      forget();
+      drop();
+      setRememberPassword(true);
       throw new Error("SAVED_PASSWORD_INVALID", { cause: error });
     } finally {
       setPuzzle(undefined);

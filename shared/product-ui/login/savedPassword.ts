@@ -16,13 +16,16 @@ export function useSavedPassword(port: PasswordLoginPort, policy: LoginPolicy | 
     );
   }, [port, policy, asked]);
 
+  const drop = () => setAnswer({ ...answer, found: { ...answer.found, hasPassword: false } });
   return {
     /** For when the account name is complete. */
     look: () => setAsked(account),
     canSave: answer.found.passwordAvailable === true,
     saved: answer.found.hasPassword === true && answer.account === account,
+    /** It didn't work: the user has to type one, which then takes its place. */
+    drop,
     forget: () => {
-      setAnswer({ ...answer, found: { ...answer.found, hasPassword: false } });
+      drop();
       port.clearRemembered(true).catch(() => undefined);
     },
   };
