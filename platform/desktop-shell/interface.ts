@@ -113,6 +113,8 @@ export interface ShellWindowOptions {
   readonly y?: number;
   /** Opens maximised; the bounds are for when it no longer is. */
   readonly maximized?: boolean;
+  /** Of the window itself, which is seen before its page; without one it is the system's. */
+  readonly theme?: "light" | "dark";
   readonly minimumWidth?: number;
   readonly minimumHeight?: number;
 }

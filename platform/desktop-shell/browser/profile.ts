@@ -10,6 +10,9 @@ const settings = {
   translate: { enabled: false },
 };
 
+/** The browser's own numbers; 0 is the system's theme. */
+const colorSchemes = { light: 1, dark: 2 };
+
 /**
  * Makes the browser's folder ready for a start whose first window shows the address. Where that goes is
  * noted in the place where the browser looks for what it remembers: flags would say the same of every
@@ -18,14 +21,18 @@ const settings = {
 export function prepareProfile(
   profile: string,
   url: string,
-  { x = 0, y = 0, width, height, maximized = false }: ShellWindowOptions,
+  { x = 0, y = 0, width, height, maximized = false, theme }: ShellWindowOptions,
 ): void {
   releaseProfile(profile);
   const { host, pathname } = new URL(url);
   const placement = { left: x, top: y, right: x + width, bottom: y + height, maximized };
   const file = path.join(profile, "Default", "Preferences");
   try {
-    const wanted = { ...settings, browser: { app_window_placement: { [`${host}_${pathname}`]: placement } } };
+    const browser = {
+      app_window_placement: { [`${host}_${pathname}`]: placement },
+      theme: { color_scheme2: theme ? colorSchemes[theme] : 0 },
+    };
+    const wanted = { ...settings, browser };
     const preferences = JSON.stringify(merge(readPreferences(file), wanted));
     mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
     writeFileSync(`${file}.new`, preferences, { mode: 0o600 });

@@ -115,6 +115,9 @@ export class Windows {
   #start(first: Expected, tries: number): void {
     const { road, headless, browser: browserOptions } = this.#options;
     const options = { ...browserOptions(), headless, hostRules: road.hostRules };
+    const { theme } = first.options;
+    // On Linux the desktop's toolkit paints the window before the browser does.
+    if (theme) options.environment = { GTK_THEME: `Adwaita:${theme}`, ...options.environment };
     prepareProfile(options.profile, first.url, first.options);
     const browser = new Browser(options, first.url);
     this.#browser = browser;

@@ -42,7 +42,7 @@ export async function openMainWindow(shell: DesktopShell, options: MainWindowOpt
   ]);
   return shell.createWindow({
     page: options.rendererHtml,
-    ...(theme && { query: { theme } }),
+    ...(theme && { theme, query: { theme } }),
     bridge: options.preloadScript,
     title: options.applicationName,
     ...(options.windowIcon !== undefined && { icon: options.windowIcon }),
