@@ -8,12 +8,6 @@ export const workspaceMessages = defineMessages({
     "ワークスペースを選択",
     "워크스페이스 선택",
   ],
-  "desktop.workspace.signedInAs": [
-    "当前账号：{name}",
-    "Signed in as {name}",
-    "{name} としてサインイン中",
-    "{name}(으)로 로그인됨",
-  ],
   "desktop.workspace.search": [
     "搜索工作空间",
     "Search workspaces",
@@ -261,11 +255,11 @@ export const workspaceMessages = defineMessages({
     "実行中の作業を停止できませんでした。しばらくしてからもう一度お試しください。",
     "실행 중인 작업을 중지하지 못했습니다. 잠시 후 다시 시도해 주세요.",
   ],
-  "desktop.workspace.error.rateLimited": [
-    "操作过于频繁，请稍后再试。",
-    "That was too often. Please wait a moment.",
-    "操作の回数が多すぎます。しばらくお待ちください。",
-    "요청이 너무 많습니다. 잠시 후 다시 시도해 주세요.",
+  "desktop.workspace.error.disabled": [
+    "这个工作空间已停用，请联系管理员。",
+    "This workspace is disabled. Ask your administrator.",
+    "このワークスペースは停止されています。管理者にお問い合わせください。",
+    "사용이 중지된 워크스페이스입니다. 관리자에게 문의하세요.",
   ],
   "desktop.workspace.error.operationFailed": [
     "操作未完成，请重试。",

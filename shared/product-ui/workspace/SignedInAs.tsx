@@ -11,8 +11,8 @@ interface SignedInAsProps {
 export function SignedInAs({ name, onLogout, translate: t }: SignedInAsProps) {
   return (
     <p className="mt-3 text-muted">
-      {t("desktop.workspace.signedInAs", { name })}
-      <TextButton className="mt-1 block" onClick={onLogout}>
+      <span className="block truncate">{name}</span>
+      <TextButton className="mt-1" onClick={onLogout}>
         {t("onboarding.logout")}
       </TextButton>
     </p>

@@ -11,7 +11,7 @@ import {
   WorkspaceSettings,
   type WorkspaceSettingsValues,
 } from "@corvane/product-ui/workspace/WorkspaceSettings.tsx";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import type { DesktopAuthState, SignedInWorkspace } from "../../shared/authState.ts";
 import { workspaceError } from "./workspaceError.ts";
@@ -47,6 +47,7 @@ export function WorkspaceSettingsView({
   const [working, setWorking] = useState(false);
   const [saved, setSaved] = useState(false);
   const [failure, setFailure] = useState<unknown>();
+  const message = useRef<HTMLParagraphElement>(null);
   const busy = working || loggingOut;
 
   const attempt = async (action: () => Promise<void>) => {
@@ -57,6 +58,8 @@ export function WorkspaceSettingsView({
       await action();
     } catch (error) {
       setFailure(error);
+      // The button may be far below.
+      message.current?.scrollIntoView({ block: "center" });
     }
     setWorking(false);
   };
@@ -94,7 +97,7 @@ export function WorkspaceSettingsView({
         </header>
         <Card density="none" className="block! p-7">
           <h2 className="text-xl font-semibold">{t("desktop.workspace.settings")}</h2>
-          <p role="status" className={`mt-1 mb-6 ${messageTone(failure, saved)}`}>
+          <p ref={message} role="status" className={`mt-1 mb-6 ${messageTone(failure, saved)}`}>
             {failure === undefined
               ? t(saved ? "desktop.workspace.saved" : "desktop.workspace.settingsHint")
               : workspaceError(failure, t)}
