@@ -1,27 +1,63 @@
 import { spawn, type ChildProcess } from "node:child_process";
+import { waitFor } from "../../shared/waitFor.ts";
+
+type Signal = "SIGTERM" | "SIGKILL";
+type Child = Pick<ChildProcess, "pid" | "exitCode" | "signalCode" | "kill">;
+
+const hasEnded = ({ exitCode, signalCode }: Child) => exitCode !== null || signalCode !== null;
+
+/** Whether there was anybody in the group. */
+function signalGroup(leader: number, signal: Signal): boolean {
+  try {
+    return process.kill(-leader, signal);
+  } catch {
+    return false;
+  }
+}
+
+function taskkill(child: Child, pid: number, signal: Signal): void {
+  const isForced = signal === "SIGKILL";
+  const command = spawn("taskkill", ["/PID", String(pid), "/T", ...(isForced ? ["/F"] : [])], {
+    stdio: "ignore",
+    windowsHide: true,
+  });
+  const goOn = () => {
+    if (hasEnded(child)) return;
+    // Programs without a window don't hear a polite request.
+    if (isForced) child.kill(signal);
+    else taskkill(child, pid, "SIGKILL");
+  };
+  command.on("error", goOn);
+  command.on("exit", (code) => {
+    if (code !== 0) goOn();
+  });
+}
 
 /**
  * Signals a child and everything that it has started. Outside Windows the child must lead a process
  * group of its own (`detached`). Never fails, and does nothing once the child has ended.
  */
-export function signalProcessTree(child: ChildProcess, signal: "SIGTERM" | "SIGKILL"): void {
+export function signalProcessTree(child: Child, signal: Signal): void {
   const { pid } = child;
-  if (pid === undefined || child.exitCode !== null || child.signalCode !== null) return;
-  if (process.platform !== "win32") {
-    try {
-      process.kill(-pid, signal);
-    } catch {
-      child.kill(signal);
-    }
-    return;
-  }
-  const force = signal === "SIGKILL" ? ["/F"] : [];
-  const taskkill = spawn("taskkill", ["/PID", String(pid), "/T", ...force], {
-    stdio: "ignore",
-    windowsHide: true,
-  });
-  taskkill.on("error", () => child.kill(signal));
-  taskkill.on("exit", (code) => {
-    if (code !== 0) child.kill(signal);
-  });
+  if (pid === undefined || hasEnded(child)) return;
+  if (process.platform === "win32") taskkill(child, pid, signal);
+  else if (!signalGroup(pid, signal)) child.kill(signal);
+}
+
+/**
+ * Ends a child and everything that it has started: first it is asked, and what is left after the wait
+ * is killed. Gives whether the child has ended, which takes two waits at most.
+ */
+export async function stopProcessTree(child: ChildProcess, waitMilliseconds: number): Promise<boolean> {
+  const { pid } = child;
+  if (pid === undefined) return true;
+  const ended = Promise.withResolvers<void>();
+  if (hasEnded(child)) ended.resolve();
+  else child.once("exit", () => ended.resolve());
+  signalProcessTree(child, "SIGTERM");
+  const hasObeyed = await waitFor(ended.promise, waitMilliseconds);
+  signalProcessTree(child, "SIGKILL");
+  // A tool that didn't obey outlives the child, and may hold its output open.
+  if (hasObeyed && process.platform !== "win32") signalGroup(pid, "SIGKILL");
+  return hasObeyed || waitFor(ended.promise, waitMilliseconds);
 }
