@@ -35,6 +35,12 @@ export const loginMessages = defineMessages({
     "{address} に 6 桁のコードを送信しました。",
     "{address}(으)로 6자리 인증 코드를 보냈습니다.",
   ],
+  "login.code.enter": [
+    "输入 {address} 的 6 位验证码。",
+    "Enter the six-digit code for {address}.",
+    "{address} の 6 桁のコードを入力してください。",
+    "{address}의 6자리 인증 코드를 입력하세요.",
+  ],
   "login.code.label": ["验证码", "Code", "コード", "인증 코드"],
   "login.code.otherAddress": ["更换邮箱", "Use another address", "別のアドレスを使う", "다른 이메일 사용"],
   "login.code.notArrived": [

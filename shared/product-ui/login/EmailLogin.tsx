@@ -29,7 +29,9 @@ export function EmailLogin({ port, account, onAccountChange, notice, onPassword 
   if (challenge) {
     return (
       <CodeStep
-        intro={t("login.code.sent", { address: challenge.email })}
+        intro={t(challenge.developmentCode === undefined ? "login.code.sent" : "login.code.enter", {
+          address: challenge.email,
+        })}
         challenge={challenge}
         submission={submission}
         submitLabel={t("login.submit")}
