@@ -1,5 +1,7 @@
-/** Makes `dist/`: host, local control plane, the shell's and the bridge's page scripts, and the pages. */
+/** Makes `dist/`: host, local control plane, agent runtime, the shell's and the bridge's page scripts, and the pages. */
+import { createHash } from "node:crypto";
 import { globSync } from "node:fs";
+import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { rolldown, type InputOptions, type OutputOptions } from "rolldown";
 import { build as buildPages } from "vite";
@@ -47,7 +49,27 @@ async function bundle(input: InputOptions, output: OutputOptions): Promise<void>
   await made.close();
 }
 
+/** The runtime's files, and a manifest by which another runtime is told from this one. */
+async function buildAgentRuntime(): Promise<void> {
+  const folder = inRoot("dist/agentic-cli");
+  await bundle(
+    { input: { index: inRoot("platform/agent-runtime/main.ts") }, ...forNode },
+    { dir: path.join(folder, "dist"), format: "esm", chunkFileNames: "[name].js" },
+  );
+  const files = globSync("dist/*.js", { cwd: folder }).toSorted();
+  const digests = files.map(async (file) => {
+    const content = await readFile(path.join(folder, file));
+    return [file, createHash("sha256").update(content).digest("hex")] as const;
+  });
+  const manifest = {
+    schema: "corvane.agentic-cli.v1",
+    files: Object.fromEntries(await Promise.all(digests)),
+  };
+  await writeFile(path.join(folder, "manifest.json"), `${JSON.stringify(manifest, undefined, 2)}\n`);
+}
+
 await Promise.all([
+  buildAgentRuntime(),
   bundle(
     {
       input: { main: inRoot("src/host/main.ts"), ...threads },

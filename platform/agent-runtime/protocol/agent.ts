@@ -1,0 +1,140 @@
+import { randomUUID } from "node:crypto";
+import { stat } from "node:fs/promises";
+import path from "node:path";
+import { isOneOf, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { listCommands } from "../loop/commands.ts";
+import { Conversation } from "../sessions/conversation.ts";
+import { SessionLog } from "../sessions/log.ts";
+import { APPROVAL_POLICIES, extensionOf, readPrompt } from "../sessions/prompt.ts";
+import { Session } from "../sessions/session.ts";
+import { readSettings } from "../sessions/settings.ts";
+import type { RunTurn } from "../sessions/turn.ts";
+import { initializeResult } from "./capabilities.ts";
+import { METHOD_UNKNOWN, PARAMS_INVALID, RequestFailure, type Connection, type Peer } from "./connection.ts";
+
+const APPROVAL_OPTION = "_corvane_approval";
+const SESSION_ID = /^[A-Za-z0-9_-]{1,128}$/;
+
+function configOptions({ approval }: Session): object {
+  return {
+    configOptions: [
+      {
+        id: APPROVAL_OPTION,
+        name: "Approval",
+        type: "select",
+        currentValue: approval,
+        options: APPROVAL_POLICIES.map((value) => ({ value, name: value })),
+      },
+    ],
+  };
+}
+
+/** What a prompt's answer says beside its reason travels as the product's extension. */
+function answerOf({ stopReason, ...extension }: { stopReason: string }): object {
+  return Object.keys(extension).length ? { stopReason, _meta: { corvane: extension } } : { stopReason };
+}
+
+/** Serves the methods of the protocol for all sessions of one connection. */
+export class Agent implements Peer {
+  readonly #connection: () => Connection;
+  readonly #runTurn: RunTurn;
+  readonly #sessions = new Map<string, Session>();
+
+  constructor(connection: () => Connection, runTurn: RunTurn) {
+    this.#connection = connection;
+    this.#runTurn = runTurn;
+  }
+
+  request(method: string, params: ValueRecord): Promise<unknown> {
+    switch (method) {
+      case "initialize":
+        return Promise.resolve(initializeResult);
+      case "session/new":
+        return this.#open(params, randomUUID(), (home, cwd, id) => SessionLog.create(home, cwd, id));
+      case "session/load":
+        return this.#load(params);
+      case "session/prompt":
+        return this.#prompt(params);
+      case "corvane/session/steer":
+        return this.#steer(params);
+      case "session/set_config_option":
+        return this.#configure(params);
+      case "session/close":
+        return this.#close(params);
+      case "corvane/commands/list":
+        return Promise.resolve({ commands: listCommands() });
+      default:
+        return Promise.reject(new RequestFailure(METHOD_UNKNOWN, `Unknown method: ${method}`));
+    }
+  }
+
+  notify(method: string, { sessionId }: ValueRecord): void {
+    if (method === "session/cancel") this.#sessions.get(String(sessionId))?.cancel();
+  }
+
+  async closeAll(): Promise<void> {
+    await Promise.all(this.#sessions.values().map((session) => session.close()));
+  }
+
+  #find({ sessionId }: ValueRecord): Session {
+    const session = this.#sessions.get(String(sessionId));
+    if (!session) throw new RequestFailure(PARAMS_INVALID, "AGENTIC_SESSION_UNKNOWN");
+    return session;
+  }
+
+  async #load(params: ValueRecord): Promise<unknown> {
+    const id = String(params.sessionId);
+    if (!SESSION_ID.test(id)) throw new RequestFailure(PARAMS_INVALID, "AGENTIC_SESSION_INVALID");
+    await this.#sessions.get(id)?.close();
+    return this.#open(params, id, (home, cwd, _id, conversation) =>
+      SessionLog.resume(home, cwd, id, (event) => conversation.apply(event)),
+    );
+  }
+
+  async #open(
+    params: ValueRecord,
+    id: string,
+    openLog: (home: string, cwd: string, id: string, conversation: Conversation) => Promise<SessionLog>,
+  ): Promise<unknown> {
+    const { cwd } = params;
+    const isFolder =
+      typeof cwd === "string" && path.isAbsolute(cwd) && (await stat(cwd).catch(() => undefined));
+    if (typeof cwd !== "string" || !isFolder || !isFolder.isDirectory()) {
+      throw new RequestFailure(PARAMS_INVALID, "AGENTIC_FOLDER_UNAVAILABLE");
+    }
+    const settings = readSettings(extensionOf(params));
+    if (settings.cloud) throw new Error("WORKBENCH_CLOUD_SANDBOX_UNAVAILABLE");
+    const conversation = new Conversation();
+    const log = await openLog(settings.home, cwd, id, conversation);
+    const connection = this.#connection();
+    const session = new Session({ id, cwd, settings, connection, log, conversation, runTurn: this.#runTurn });
+    this.#sessions.set(id, session);
+    return { sessionId: id, ...configOptions(session) };
+  }
+
+  async #prompt(params: ValueRecord): Promise<unknown> {
+    return answerOf(await this.#find(params).prompt(readPrompt(params)));
+  }
+
+  async #steer(params: ValueRecord): Promise<unknown> {
+    const turnId = String(params.expectedTurnId);
+    return answerOf(this.#find(params).steer(readPrompt(params), turnId));
+  }
+
+  async #configure(params: ValueRecord): Promise<unknown> {
+    const session = this.#find(params);
+    const { configId, value } = params;
+    if (configId !== APPROVAL_OPTION || !isOneOf(value, APPROVAL_POLICIES)) {
+      throw new RequestFailure(PARAMS_INVALID, "AGENTIC_OPTION_INVALID");
+    }
+    session.approval = value;
+    return configOptions(session);
+  }
+
+  async #close(params: ValueRecord): Promise<unknown> {
+    const session = this.#find(params);
+    await session.close();
+    this.#sessions.delete(session.id);
+    return {};
+  }
+}

@@ -1,0 +1,24 @@
+const PROTOCOL_VERSION = 1;
+
+/** How sessions work here. Only what is built stands in this list: the client offers it to people. */
+export const RUN_MODES = ["DEFAULT", "PLAN", "GOAL"] as const;
+export type RunMode = (typeof RUN_MODES)[number];
+
+export const initializeResult = {
+  protocolVersion: PROTOCOL_VERSION,
+  agentInfo: { name: "Corvane Agent Runtime", version: "0.1.0" },
+  authMethods: [],
+  agentCapabilities: {
+    loadSession: true,
+    sessionCapabilities: { close: {} },
+    _meta: {
+      corvane: {
+        supportedRunModes: RUN_MODES,
+        goalRuntime: { version: 1, persisted: true, automaticContinuation: true, tokenBudget: false },
+        steering: { version: 2 },
+        displayPrompt: true,
+        assistantConversation: true,
+      },
+    },
+  },
+} as const;

@@ -1,0 +1,88 @@
+import { isRecord, isTextList, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import type { LogEvent } from "./log.ts";
+
+export interface ToolRequest {
+  readonly id: string;
+  readonly name: string;
+  /** JSON text, as the model wrote it. */
+  readonly input: string;
+}
+
+/** What the model is told: the messages of a conversation without any provider's form. */
+export type Message =
+  | { readonly role: "user"; readonly text: string; readonly images?: readonly string[] }
+  | {
+      readonly role: "assistant";
+      readonly text: string;
+      readonly thought?: string;
+      readonly tools?: readonly ToolRequest[];
+    }
+  | { readonly role: "tool"; readonly id: string; readonly text: string };
+
+const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
+
+function toolRequestsOf(value: unknown): ToolRequest[] {
+  const items = Array.isArray(value) ? value.filter(isRecord) : [];
+  return items.map(({ id, name, input }) => ({ id: textOf(id), name: textOf(name), input: textOf(input) }));
+}
+
+function speakerOf(participant: unknown): string {
+  return isRecord(participant) ? `@${textOf(participant.name)}: ` : "";
+}
+
+/**
+ * The conversation that the events of a log make. A running session records through the same reading,
+ * so that a loaded one can't remember anything else than it did.
+ */
+export class Conversation {
+  messages: Message[] = [];
+  objective = "";
+
+  apply({ type, data }: LogEvent): void {
+    switch (type) {
+      case "turn.started":
+      case "turn.steered":
+        this.messages.push({
+          role: "user",
+          text: textOf(data.task),
+          ...(isTextList(data.images) ? { images: data.images } : {}),
+        });
+        break;
+      case "model.answered":
+        this.#answer(textOf(data.text), textOf(data.thought), toolRequestsOf(data.tools));
+        break;
+      case "tool.finished":
+        this.messages.push({ role: "tool", id: textOf(data.id), text: textOf(data.output) });
+        break;
+      case "turn.finished":
+        // Only rebuilt logs have the answer here: a running session has recorded it before.
+        if (data.message) this.#answer(speakerOf(data.participant) + textOf(data.message));
+        break;
+      case "goal.set":
+        this.objective = textOf(data.objective);
+        break;
+      case "conversation.context_reset":
+        this.messages = [];
+        break;
+      case "conversation.compacted":
+        this.#compact(data);
+        break;
+    }
+  }
+
+  #answer(text: string, thought = "", tools: ToolRequest[] = []): void {
+    this.messages.push({
+      role: "assistant",
+      text,
+      ...(thought ? { thought } : {}),
+      ...(tools.length ? { tools } : {}),
+    });
+  }
+
+  #compact({ summary, retainedHistory, keptMessages }: ValueRecord): void {
+    const kept =
+      typeof keptMessages === "number" && keptMessages > 0 ? this.messages.slice(-keptMessages) : [];
+    const retained = isTextList(retainedHistory) ? retainedHistory : [];
+    this.messages = [{ role: "user", text: [textOf(summary), ...retained].join("\n\n") }, ...kept];
+  }
+}

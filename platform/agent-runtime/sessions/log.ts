@@ -1,0 +1,142 @@
+import { createHash } from "node:crypto";
+import { constants, mkdir, open, type FileHandle } from "node:fs/promises";
+import path from "node:path";
+import { isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
+
+/**
+ * A session's memory on disk: one event a line, written while the session works, so that a runtime
+ * that was killed goes on where it stood. The client inspects these files, and rebuilds lost ones from
+ * what it has shown to the user; place and form of the files are shared with it.
+ */
+export interface LogEvent {
+  readonly type: string;
+  readonly data: ValueRecord;
+}
+
+/** The client knows this word in a failure: it then rebuilds the log. */
+const UNAVAILABLE = "AGENTIC_SESSION_UNAVAILABLE";
+const READ_BYTES = 1 << 20;
+const LINE_FEED = 0x0a;
+
+const unavailable = (cause?: unknown): Error => new Error(UNAVAILABLE, { cause });
+
+function bucketOf(cwd: string): string {
+  const normal = path.resolve(cwd);
+  const named = process.platform === "win32" ? normal.toLowerCase() : normal;
+  return createHash("sha256").update(named).digest("hex").slice(0, 24);
+}
+
+const fileOf = (home: string, cwd: string, id: string): string =>
+  path.join(home, "sessions", bucketOf(cwd), `${id}.jsonl`);
+
+/** Where a session keeps what is too long for its conversation. */
+export const outputFolderOf = (home: string, cwd: string, id: string): string =>
+  path.join(home, "sessions", bucketOf(cwd), "outputs", id);
+
+function readEvent(line: string): LogEvent {
+  const event: unknown = JSON.parse(line);
+  if (!isRecord(event) || typeof event.type !== "string" || !isRecord(event.data)) throw unavailable();
+  return { type: event.type, data: event.data };
+}
+
+/** Gives every whole line with the place in the file where it ends. A torn last line is none. */
+async function* readLines(file: FileHandle): AsyncGenerator<{ line: string; end: number }> {
+  const buffer = Buffer.allocUnsafe(READ_BYTES);
+  let unfinished: Buffer[] = [];
+  let position = 0;
+  for (;;) {
+    const { bytesRead } = await file.read(buffer, 0, READ_BYTES, position);
+    if (!bytesRead) return;
+    let start = 0;
+    for (;;) {
+      const end = buffer.subarray(0, bytesRead).indexOf(LINE_FEED, start);
+      if (end < 0) break;
+      const line = Buffer.concat([...unfinished, buffer.subarray(start, end)]).toString();
+      unfinished = [];
+      start = end + 1;
+      yield { line, end: position + start };
+    }
+    unfinished.push(Buffer.from(buffer.subarray(start, bytesRead)));
+    position += bytesRead;
+  }
+}
+
+export class SessionLog {
+  readonly #file: FileHandle;
+  #lines: string[] = [];
+  #writing: Promise<void> | undefined;
+  #broken = false;
+
+  private constructor(file: FileHandle) {
+    this.#file = file;
+  }
+
+  static async create(home: string, cwd: string, id: string): Promise<SessionLog> {
+    const file = fileOf(home, cwd, id);
+    await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
+    const log = new SessionLog(await open(file, "ax", 0o600));
+    log.write("session.created", { sessionId: id, cwd });
+    return log;
+  }
+
+  /** Opens a log to go on with it, and hands over what it holds. */
+  static async resume(
+    home: string,
+    cwd: string,
+    id: string,
+    receive: (event: LogEvent) => void,
+  ): Promise<SessionLog> {
+    const flags = constants.O_RDWR | constants.O_APPEND | (constants.O_NOFOLLOW ?? 0);
+    const file = await open(fileOf(home, cwd, id), flags).catch((failure: unknown) => {
+      throw unavailable(failure);
+    });
+    try {
+      let end = 0;
+      let created = false;
+      for await (const read of readLines(file)) {
+        ({ end } = read);
+        if (!read.line.trim()) continue;
+        const event = readEvent(read.line);
+        created ||= event.type === "session.created" && event.data.sessionId === id;
+        if (!created) throw unavailable();
+        receive(event);
+      }
+      if (!created) throw unavailable();
+      await file.truncate(end);
+      return new SessionLog(file);
+    } catch (failure) {
+      await file.close();
+      throw (failure as Error).message === UNAVAILABLE ? failure : unavailable(failure);
+    }
+  }
+
+  write(type: string, data: object): void {
+    if (this.#broken) return;
+    this.#lines.push(`${JSON.stringify({ type, at: new Date().toISOString(), data })}\n`);
+    this.#writing ??= this.#writeLines();
+  }
+
+  async #writeLines(): Promise<void> {
+    while (this.#lines.length && !this.#broken) {
+      const text = this.#lines.join("");
+      this.#lines = [];
+      try {
+        await this.#file.appendFile(text);
+      } catch {
+        // A full disk must not end the user's work. After a half line nothing may follow.
+        this.#broken = true;
+      }
+    }
+    this.#lines = [];
+    this.#writing = undefined;
+  }
+
+  async flush(): Promise<void> {
+    await this.#writing;
+  }
+
+  async close(): Promise<void> {
+    await this.flush();
+    await this.#file.close();
+  }
+}

@@ -1,0 +1,96 @@
+import { isOneOf, isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { RUN_MODES, type RunMode } from "../protocol/capabilities.ts";
+
+export const APPROVAL_POLICIES = ["always", "on-request", "never"] as const;
+/** When the user is asked: before every change, where it is due, or never, so that nothing is allowed. */
+export type ApprovalPolicy = (typeof APPROVAL_POLICIES)[number];
+
+export interface Attachment {
+  readonly name: string;
+  readonly uri: string;
+  readonly mediaType: string | undefined;
+}
+
+/** Who writes, as far as the client tells it. */
+export interface Requester {
+  readonly locale: string | undefined;
+  readonly displayName: string | undefined;
+  readonly aboutMe: string | undefined;
+  readonly enterpriseContext: string | undefined;
+}
+
+export type GoalControl =
+  | { readonly action: "pause" }
+  | { readonly action: "edit"; readonly objective: string };
+
+export interface Prompt {
+  readonly text: string;
+  /** The user's own words, where the client has added to them. */
+  readonly displayText: string | undefined;
+  readonly attachments: readonly Attachment[];
+  readonly mode: RunMode;
+  readonly approval: ApprovalPolicy | undefined;
+  readonly requester: Requester;
+  readonly assistantConversation: boolean;
+  readonly control: GoalControl | undefined;
+  readonly turnId: string | undefined;
+  readonly steers: boolean;
+}
+
+/** The product's own fields in a message. */
+export function extensionOf({ _meta: meta }: ValueRecord): ValueRecord {
+  return isRecord(meta) && isRecord(meta.corvane) ? meta.corvane : {};
+}
+
+const optionalText = (value: unknown): string | undefined =>
+  typeof value === "string" && value.trim() ? value : undefined;
+
+function readAttachment({ name, title, uri, mimeType }: ValueRecord): Attachment {
+  return {
+    name: optionalText(title) ?? optionalText(name) ?? "",
+    uri: optionalText(uri) ?? "",
+    mediaType: optionalText(mimeType),
+  };
+}
+
+function readControl(control: unknown): GoalControl | undefined {
+  if (!isRecord(control)) return undefined;
+  if (control.action === "pause") return { action: "pause" };
+  const objective = optionalText(control.objective);
+  return control.action === "edit" && objective ? { action: "edit", objective } : undefined;
+}
+
+export function readPrompt(params: ValueRecord): Prompt {
+  const extension = extensionOf(params);
+  const blocks = Array.isArray(params.prompt) ? params.prompt.filter(isRecord) : [];
+  const requester = isRecord(extension.requester) ? extension.requester : {};
+  return {
+    text: blocks
+      .filter(({ type, text }) => type === "text" && typeof text === "string")
+      .map(({ text }) => text as string)
+      .join("\n\n"),
+    displayText: optionalText(extension.displayPrompt),
+    attachments: blocks.filter(({ type }) => type === "resource_link").map(readAttachment),
+    mode: isOneOf(extension.mode, RUN_MODES) ? extension.mode : "DEFAULT",
+    approval: isOneOf(extension.approval, APPROVAL_POLICIES) ? extension.approval : undefined,
+    requester: {
+      locale: optionalText(requester.locale),
+      displayName: optionalText(requester.displayName),
+      aboutMe: optionalText(requester.aboutMe),
+      enterpriseContext: optionalText(requester.enterpriseContext),
+    },
+    assistantConversation: extension.assistantConversation === true,
+    control: readControl(extension.control),
+    turnId: optionalText(extension.turnId),
+    steers: extension.delivery === "steer",
+  };
+}
+
+/** The fields of a log's event that a message becomes. */
+export function taskOf({ text, displayText, attachments }: Prompt): object {
+  const files = attachments.map(({ name, uri }) => `- ${name}: ${uri}`);
+  return {
+    task: [text, ...(files.length ? [`Attached files:\n${files.join("\n")}`] : [])].join("\n\n"),
+    ...(displayText ? { displayTask: displayText } : {}),
+  };
+}

@@ -1,0 +1,130 @@
+import { setTimeout as delay } from "node:timers/promises";
+import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import { RequestFailure, type Connection } from "../protocol/connection.ts";
+import type { Conversation } from "./conversation.ts";
+import type { SessionLog } from "./log.ts";
+import { taskOf, type ApprovalPolicy, type GoalControl, type Prompt } from "./prompt.ts";
+import type { Settings } from "./settings.ts";
+import { Turn, type RunTurn, type TurnEnd, type TurnStopped } from "./turn.ts";
+
+/** The client waits 3 s for the end of a cancelled turn, and 1 s for a session to close. */
+const CANCEL_GRACE_MS = 2_000;
+const CLOSE_GRACE_MS = 700;
+
+export interface SessionParts {
+  readonly id: string;
+  readonly cwd: string;
+  readonly settings: Settings;
+  readonly connection: Connection;
+  readonly log: SessionLog;
+  readonly conversation: Conversation;
+  readonly runTurn: RunTurn;
+}
+
+/** One conversation about one folder. It works on one prompt at a time. */
+export class Session {
+  readonly id: string;
+  readonly cwd: string;
+  readonly settings: Settings;
+  readonly conversation: Conversation;
+  approval: ApprovalPolicy = "on-request";
+  readonly #connection: Connection;
+  readonly #log: SessionLog;
+  readonly #runTurn: RunTurn;
+  #turn: Turn | undefined;
+  #settled: Promise<unknown> = Promise.resolve();
+  #closed = false;
+
+  constructor(parts: SessionParts) {
+    this.id = parts.id;
+    this.cwd = parts.cwd;
+    this.settings = parts.settings;
+    this.conversation = parts.conversation;
+    this.#connection = parts.connection;
+    this.#log = parts.log;
+    this.#runTurn = parts.runTurn;
+  }
+
+  /** Remembers what happened, now and for the day when this conversation is loaded again. */
+  record(type: string, data: object): void {
+    this.#log.write(type, data);
+    this.conversation.apply({ type, data: data as ValueRecord });
+  }
+
+  update(update: object): void {
+    if (!this.#closed) this.#connection.notify("session/update", { sessionId: this.id, update });
+  }
+
+  request(method: string, params: ValueRecord, signal: AbortSignal): Promise<unknown> {
+    return this.#connection.request(method, { sessionId: this.id, ...params }, signal);
+  }
+
+  drained(): Promise<void> {
+    return this.#connection.drained();
+  }
+
+  async prompt(prompt: Prompt): Promise<TurnEnd | { steeringDeferred: true; stopReason: "end_turn" }> {
+    if (prompt.steers) return this.steer(prompt, undefined);
+    if (prompt.control) return this.#control(prompt.control);
+    if (this.#turn) throw new RequestFailure(-32000, "AGENTIC_SESSION_BUSY");
+    this.approval = prompt.approval ?? this.approval;
+    const turn = new Turn(this, prompt);
+    this.#turn = turn;
+    const running = this.#work(turn);
+    this.#settled = running.catch(() => undefined);
+    return running;
+  }
+
+  async #work(turn: Turn): Promise<TurnEnd> {
+    this.record("turn.started", { ...taskOf(turn.prompt), mode: turn.prompt.mode });
+    let end: TurnEnd | undefined;
+    try {
+      end = await Promise.race([this.#runTurn(turn), this.#stopped(turn)]);
+      return end;
+    } catch (failure) {
+      if (!turn.signal.aborted) throw failure;
+      const { goalDisposition } = turn.signal.reason as TurnStopped;
+      end = { stopReason: "cancelled", ...(goalDisposition ? { goalDisposition } : {}) };
+      return end;
+    } finally {
+      turn.takeSteering();
+      turn.end();
+      this.#turn = undefined;
+      this.record("turn.finished", { stopReason: end?.stopReason ?? "error" });
+      await this.#log.flush();
+    }
+  }
+
+  /** A tool that doesn't let go must not hold up the end of a stopped turn. */
+  async #stopped({ signal }: Turn): Promise<never> {
+    await new Promise<void>((resolve) => signal.addEventListener("abort", () => resolve(), { once: true }));
+    await delay(CANCEL_GRACE_MS);
+    throw signal.reason;
+  }
+
+  #control(control: GoalControl): TurnEnd {
+    if (control.action === "edit") this.record("goal.set", { objective: control.objective });
+    else this.#turn?.stop("paused");
+    return { stopReason: "end_turn" };
+  }
+
+  /** Takes a message into the running turn. One that comes after its end is left to the client. */
+  steer(prompt: Prompt, turnId: string | undefined): { steeringDeferred?: true; stopReason: "end_turn" } {
+    const turn = this.#turn;
+    const meant = turnId === undefined || turnId === turn?.prompt.turnId;
+    if (!turn || !meant || !turn.steer(prompt)) return { stopReason: "end_turn", steeringDeferred: true };
+    return { stopReason: "end_turn" };
+  }
+
+  cancel(): void {
+    this.#turn?.stop();
+  }
+
+  async close(): Promise<void> {
+    if (this.#closed) return;
+    this.cancel();
+    await Promise.race([this.#settled, delay(CLOSE_GRACE_MS)]);
+    this.#closed = true;
+    await this.#log.close();
+  }
+}

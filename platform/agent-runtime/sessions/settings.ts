@@ -1,0 +1,74 @@
+import { homedir } from "node:os";
+import path from "node:path";
+import { isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
+
+export interface ModelSettings {
+  readonly model: string;
+  /** The gateway, the only road to a model. */
+  readonly baseUrl: string;
+  readonly apiKey: string;
+  readonly profile: string;
+  readonly reasoningEffort: string | undefined;
+  readonly vision: boolean;
+  /** Whether the gateway asks another model about pictures. */
+  readonly visionProxy: boolean;
+  readonly idleTimeoutMs: number;
+  readonly contextTokens: number;
+  readonly autoCompact: boolean;
+  readonly compactPercent: number;
+}
+
+/** What a client sets for one session. Several sessions share this process, so its environment can't say it. */
+export interface Settings {
+  readonly home: string;
+  readonly cloud: boolean;
+  readonly model: ModelSettings | undefined;
+}
+
+const IDLE_TIMEOUT_MS = 120_000;
+const CONTEXT_TOKENS = 128_000;
+const COMPACT_PERCENT = 80;
+
+type Read = (name: string) => string | undefined;
+
+function readNumber(read: Read, name: string, otherwise: number): number {
+  const value = Number(read(name));
+  return value > 0 ? value : otherwise;
+}
+
+function readModel(read: Read): ModelSettings | undefined {
+  const baseUrl = read("CORVANE_WORKSPACE_MODEL_BASE_URL");
+  const model = read("CORVANE_WORKSPACE_MODEL_ID") ?? read("CORVANE_AGENT_MODEL");
+  if (!baseUrl || !model) return undefined;
+  return {
+    model,
+    baseUrl,
+    apiKey: read("CORVANE_WORKSPACE_MODEL_API_KEY") ?? "",
+    profile: read("CORVANE_WORKSPACE_MODEL_PROFILE") ?? "CONSERVATIVE",
+    reasoningEffort: read("CORVANE_WORKSPACE_MODEL_REASONING_EFFORT"),
+    vision: read("CORVANE_WORKSPACE_MODEL_VISION") === "true",
+    visionProxy: read("CORVANE_WORKSPACE_MODEL_VISION_PROXY") === "1",
+    idleTimeoutMs: readNumber(read, "CORVANE_WORKSPACE_MODEL_STREAM_IDLE_TIMEOUT_MS", IDLE_TIMEOUT_MS),
+    contextTokens: readNumber(read, "CORVANE_WORKSPACE_MODEL_CONTEXT_WINDOW_TOKENS", CONTEXT_TOKENS),
+    autoCompact: read("CORVANE_WORKSPACE_MODEL_AUTO_COMPACT") !== "false",
+    compactPercent: readNumber(
+      read,
+      "CORVANE_WORKSPACE_MODEL_AUTO_COMPACT_THRESHOLD_PERCENT",
+      COMPACT_PERCENT,
+    ),
+  };
+}
+
+/** Reads the settings that come with a session; a runtime that serves one alone has them as its environment. */
+export function readSettings(extension: ValueRecord): Settings {
+  const given = isRecord(extension.runtimeEnvironment) ? extension.runtimeEnvironment : process.env;
+  const read: Read = (name) => {
+    const value = given[name];
+    return typeof value === "string" && value ? value : undefined;
+  };
+  return {
+    home: read("CORVANE_SESSION_HOME") ?? path.join(homedir(), ".corvane-agentic-cli"),
+    cloud: read("CORVANE_WORKBENCH_EXECUTION_LOCATION") === "cloud",
+    model: readModel(read),
+  };
+}

@@ -1,0 +1,113 @@
+import { spawn, type ChildProcess } from "node:child_process";
+import { once } from "node:events";
+import { mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import { onTestFinished } from "vitest";
+import { Connection } from "../protocol/connection.ts";
+import type { Script } from "../scripted/script.ts";
+
+const MAIN = path.join(import.meta.dirname, "../main.ts");
+
+export async function temporaryFolder(): Promise<string> {
+  const folder = await realpath(await mkdtemp(path.join(tmpdir(), "corvane-runtime-")));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+export interface Options {
+  readonly script?: Script;
+  readonly environment?: NodeJS.ProcessEnv;
+  /** Answers the runtime's own requests. */
+  readonly answer?: (method: string, params: ValueRecord) => unknown;
+}
+
+/** The program as the client starts it, with a client at its other end. */
+export class Runtime {
+  readonly child: ChildProcess;
+  readonly updates: ValueRecord[] = [];
+  readonly requests: { readonly method: string; readonly params: ValueRecord }[] = [];
+  /** What the runtime has written to its error output. */
+  complaints = "";
+  readonly #connection: Connection;
+  readonly #hearing = new Set<() => void>();
+
+  constructor(child: ChildProcess, answer: Options["answer"]) {
+    this.child = child;
+    if (!child.stdout || !child.stdin) throw new Error("The runtime has no output");
+    child.stderr?.on("data", (chunk) => (this.complaints += chunk));
+    this.#connection = new Connection(child.stdout, child.stdin, {
+      request: async (method, params) => {
+        this.requests.push({ method, params });
+        this.#hear();
+        if (!answer) throw new Error("CLIENT_METHOD_UNKNOWN");
+        return answer(method, params);
+      },
+      notify: (_, params) => {
+        this.updates.push(params.update as ValueRecord);
+        this.#hear();
+      },
+    });
+  }
+
+  #hear(): void {
+    for (const listen of this.#hearing) listen();
+  }
+
+  async call<Result = ValueRecord>(method: string, params: ValueRecord = {}): Promise<Result> {
+    return (await this.#connection.request(method, params, new AbortController().signal)) as Result;
+  }
+
+  notify(method: string, params: object): void {
+    this.#connection.notify(method, params);
+  }
+
+  async open(cwd: string, environment: ValueRecord): Promise<string> {
+    const _meta = { corvane: { runtimeEnvironment: environment } };
+    const { sessionId } = await this.call("session/new", { cwd, mcpServers: [], _meta });
+    return String(sessionId);
+  }
+
+  prompt(sessionId: string, text: string, corvane: ValueRecord = {}): Promise<ValueRecord> {
+    return this.call("session/prompt", { sessionId, prompt: [{ type: "text", text }], _meta: { corvane } });
+  }
+
+  /** Waits until what has arrived passes the test. */
+  async until(test: () => boolean): Promise<void> {
+    while (!test()) {
+      await new Promise<void>((resolve) => {
+        const listen = () => {
+          this.#hearing.delete(listen);
+          resolve();
+        };
+        this.#hearing.add(listen);
+      });
+    }
+  }
+
+  /** All text of one kind of message, as it has arrived. */
+  said(kind = "agent_message_chunk"): string {
+    return this.updates
+      .filter(({ sessionUpdate }) => sessionUpdate === kind)
+      .map(({ content }) => String((content as ValueRecord).text))
+      .join("");
+  }
+}
+
+export async function startRuntime({ script, environment, answer }: Options = {}): Promise<Runtime> {
+  const folder = await temporaryFolder();
+  const scriptFile = path.join(folder, "script.json");
+  if (script) await writeFile(scriptFile, JSON.stringify(script));
+  const child = spawn(
+    process.execPath,
+    [MAIN, "acp", "--cwd", folder, ...(script ? ["--script", scriptFile] : [])],
+    { cwd: folder, env: { ...process.env, ...environment }, detached: true },
+  );
+  const ended = once(child, "close");
+  onTestFinished(async () => {
+    child.kill("SIGKILL");
+    await ended;
+  });
+  return new Runtime(child, answer);
+}
