@@ -44,20 +44,23 @@ export function signalProcessTree(child: Child, signal: Signal): void {
   else if (!signalGroup(pid, signal)) child.kill(signal);
 }
 
+/** Kills what a child that has ended left running; it may hold the child's output open. */
+export function killProcessGroup({ pid }: Child): void {
+  if (pid !== undefined && process.platform !== "win32") signalGroup(pid, "SIGKILL");
+}
+
 /**
  * Ends a child and everything that it has started: first it is asked, and what is left after the wait
  * is killed. Gives whether the child has ended, which takes two waits at most.
  */
 export async function stopProcessTree(child: ChildProcess, waitMilliseconds: number): Promise<boolean> {
-  const { pid } = child;
-  if (pid === undefined) return true;
+  if (child.pid === undefined) return true;
   const ended = Promise.withResolvers<void>();
   if (hasEnded(child)) ended.resolve();
   else child.once("exit", () => ended.resolve());
   signalProcessTree(child, "SIGTERM");
   const hasObeyed = await waitFor(ended.promise, waitMilliseconds);
   signalProcessTree(child, "SIGKILL");
-  // A tool that didn't obey outlives the child, and may hold its output open.
-  if (hasObeyed && process.platform !== "win32") signalGroup(pid, "SIGKILL");
+  if (hasObeyed) killProcessGroup(child);
   return hasObeyed || waitFor(ended.promise, waitMilliseconds);
 }
