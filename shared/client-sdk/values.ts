@@ -78,3 +78,12 @@ export function hasFields(value: unknown, fields: Readonly<Record<string, ValueT
     Object.entries(fields).every(([key, test]) => test(value[key]))
   );
 }
+
+/** The members that hold a value, in their order. */
+export function present<Members extends object>(members: Members): Members {
+  const kept = {} as Members;
+  for (const key in members) {
+    if (members[key] !== undefined) kept[key] = members[key];
+  }
+  return kept;
+}

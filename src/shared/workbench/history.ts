@@ -1,3 +1,4 @@
+import { textOf } from "@corvane/client-sdk/values.ts";
 import type { WorkbenchSquadRouting } from "@corvane/client-sdk/workbench/squads.ts";
 import type { WorkbenchContextUsage } from "./models.ts";
 
@@ -193,6 +194,8 @@ export const workbenchToolKinds = [
   "other",
 ] as const;
 export const workbenchToolStatuses = ["pending", "in_progress", "completed", "failed"] as const;
+
+export const isWorkbenchToolName = textOf(/^[A-Za-z][A-Za-z0-9_.:-]{0,127}$/);
 
 export interface WorkbenchToolCall {
   readonly id: string;

@@ -1,3 +1,4 @@
+import { present } from "@corvane/client-sdk/values.ts";
 import {
   workbenchModelProviders,
   type WorkbenchContextBreakdown,
@@ -14,7 +15,6 @@ import {
   oneOf,
   optional,
   positiveInteger,
-  present,
   record,
 } from "./storedValues.ts";
 

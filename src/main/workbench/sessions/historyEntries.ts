@@ -1,8 +1,9 @@
 import { visibleExecutionReply } from "@corvane/client-sdk/executionReply.ts";
-import { isRecord, isUuid, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord, isUuid, present, type ValueRecord } from "@corvane/client-sdk/values.ts";
 import { sanitizeWorkbenchHistoryValue } from "@corvane/client-sdk/workbench/historyValues.ts";
 import { parseWorkbenchSquadRoutingDisplaySnapshot } from "@corvane/client-sdk/workbench/squads.ts";
 import {
+  isWorkbenchToolName,
   workbenchActivityEndReasons,
   workbenchActivityPhases,
   workbenchActivityStatuses,
@@ -32,11 +33,9 @@ import {
   boundedString,
   invalidSession,
   list,
-  matching,
   oneOf,
   optional,
   positiveInteger,
-  present,
   record,
   storedText,
   timestamp,
@@ -110,14 +109,12 @@ function parseRuntimeEvent(value: unknown): WorkbenchRuntimeEvent {
   });
 }
 
-const TOOL_NAME = /^[A-Za-z][A-Za-z0-9_.:-]{0,127}$/;
-
 function parseToolCall(value: unknown): WorkbenchToolCall {
   const members = record(value);
   const { executionAttemptId } = members;
   return present({
     id: messageId(members["id"]),
-    name: optional(members["name"], (name) => matching(name, TOOL_NAME)),
+    name: optional(members["name"], (name) => (isWorkbenchToolName(name) ? name : invalidSession())),
     // Usage reports after a restart tell by it what was already counted elsewhere.
     executionAttemptId: isUuid(executionAttemptId) ? executionAttemptId.toLowerCase() : undefined,
     clarificationChannel: members["clarificationChannel"] === "WEIXIN" ? "WEIXIN" : undefined,

@@ -1,5 +1,6 @@
+import { present } from "@corvane/client-sdk/values.ts";
 import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
-import { list, present, record, storedText, timestamp } from "./storedValues.ts";
+import { list, record, storedText, timestamp } from "./storedValues.ts";
 import { classifyWorkbenchError } from "./workbenchFailures.ts";
 
 const MAXIMUM_LINES = 1_000_000;

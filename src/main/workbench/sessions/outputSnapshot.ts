@@ -1,4 +1,4 @@
-import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import { present, type ValueRecord } from "@corvane/client-sdk/values.ts";
 import {
   workbenchOutputFreshnesses,
   type WorkbenchOutputSnapshot,
@@ -12,7 +12,6 @@ import {
   oneOf,
   optional,
   positiveInteger,
-  present,
   record,
   storedMultilineText,
   storedText,

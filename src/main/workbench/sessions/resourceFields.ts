@@ -1,4 +1,4 @@
-import { hasControlCharacter, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { hasControlCharacter, present, type ValueRecord } from "@corvane/client-sdk/values.ts";
 import {
   workbenchFileChanges,
   workbenchResourceStatuses,
@@ -15,7 +15,6 @@ import {
   matching,
   oneOf,
   optional,
-  present,
   record,
   unique,
 } from "./storedValues.ts";

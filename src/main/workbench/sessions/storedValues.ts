@@ -49,15 +49,6 @@ export const storedMultilineText = (value: unknown): string =>
 export const optional = <Value>(value: unknown, read: (value: unknown) => Value): Value | undefined =>
   value === undefined ? undefined : read(value);
 
-/** The members that hold a value, in their order; stored records have no others. */
-export function present<Members extends object>(members: Members): Members {
-  const kept = {} as Members;
-  for (const key in members) {
-    if (members[key] !== undefined) kept[key] = members[key];
-  }
-  return kept;
-}
-
 /** Refuses a list in which two have the same id. */
 export function unique<Item extends { readonly id: string }>(items: readonly Item[]): readonly Item[] {
   return new Set(items.map(({ id }) => id)).size === items.length ? items : invalidSession();

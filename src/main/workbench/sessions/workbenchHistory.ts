@@ -1,4 +1,4 @@
-import { absentOr, isCount } from "@corvane/client-sdk/values.ts";
+import { absentOr, isCount, present } from "@corvane/client-sdk/values.ts";
 import { attachWorkbenchClarificationContexts } from "@corvane/client-sdk/workbench/clarifications.ts";
 import { workbenchSquadHistoryContext } from "@corvane/client-sdk/workbench/squads.ts";
 import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
@@ -7,7 +7,6 @@ import type {
   WorkbenchHistoryPage,
   WorkbenchHistoryPageRequest,
 } from "../../../shared/workbench/historyPages.ts";
-import { present } from "./storedValues.ts";
 
 const USUAL_LIMIT = 30;
 const MAXIMUM_LIMIT = 100;

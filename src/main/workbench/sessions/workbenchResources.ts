@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { normalizeOutput, redactKnownForms } from "@corvane/client-sdk/redaction.ts";
-import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import { present, type ValueRecord } from "@corvane/client-sdk/values.ts";
 import type {
   WorkbenchOutputFreshness,
   WorkbenchOutputSnapshot,
@@ -9,7 +9,7 @@ import type {
 } from "../../../shared/workbench/outputs.ts";
 import { resourceId, resourceLists, resourceReaders } from "./resourceFields.ts";
 import { safeHttpUrl } from "./safeHttpUrl.ts";
-import { invalidSession, list, oneOf, optional, present, record, unique } from "./storedValues.ts";
+import { invalidSession, list, oneOf, optional, record, unique } from "./storedValues.ts";
 
 // oxlint-disable-next-line no-control-regex
 const UNPRINTABLE = /[\u0000\u000b\u000c\u000e-\u001f\u007f]/;

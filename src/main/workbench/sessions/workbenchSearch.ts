@@ -1,3 +1,4 @@
+import { present } from "@corvane/client-sdk/values.ts";
 import { nameMatchesQuery } from "@corvane/localization/index.ts";
 import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
 import {
@@ -7,7 +8,6 @@ import {
   type WorkbenchSearchResult,
 } from "../../../shared/workbench/search.ts";
 import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
-import { present } from "./storedValues.ts";
 
 export const TITLE_WEIGHT = 1000;
 export const PROMPT_WEIGHT = 700;

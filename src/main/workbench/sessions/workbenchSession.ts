@@ -4,6 +4,7 @@ import {
   isRecord,
   isUuid,
   isUuidShaped,
+  present,
   type ValueRecord,
 } from "@corvane/client-sdk/values.ts";
 import {
@@ -41,7 +42,6 @@ import {
   matching,
   oneOf,
   optional,
-  present,
   record,
   timestamp,
   unique,
