@@ -1,15 +1,11 @@
-interface OnboardingOption {
-  readonly value: string;
-}
-
-interface OnboardingDefinition {
-  readonly options: readonly OnboardingOption[];
+interface OnboardingDefinition<Value extends string = string> {
+  readonly options: readonly { readonly value: Value }[];
   /** Several options may be chosen. */
   readonly multiple: boolean;
   readonly canSkip: boolean;
 }
 
-const options = (...values: readonly string[]): readonly OnboardingOption[] =>
+const options = <const Value extends string>(...values: readonly Value[]) =>
   values.map((value) => ({ value }));
 
 /**
@@ -36,6 +32,7 @@ export const DESKTOP_ONBOARDING_DEFINITIONS = {
 } as const satisfies Readonly<Record<string, OnboardingDefinition>>;
 
 export type OnboardingStep = keyof typeof DESKTOP_ONBOARDING_DEFINITIONS;
+type OnboardingOption = (typeof DESKTOP_ONBOARDING_DEFINITIONS)[OnboardingStep]["options"][number]["value"];
 
 /** The definition of a step, or nothing when there is no such step. */
 export function onboardingStep(value: unknown): OnboardingDefinition | undefined {
@@ -52,6 +49,23 @@ export interface VisibleOnboarding {
   readonly step: OnboardingStep;
 }
 
+/** The same for a screen: with what the step asks, and how far along it is. */
+export interface OnboardingProgress extends VisibleOnboarding, OnboardingDefinition<OnboardingOption> {
+  readonly position: number;
+  readonly questions: number;
+}
+
+const steps = Object.keys(DESKTOP_ONBOARDING_DEFINITIONS);
+
+export const onboardingProgressFromVisible = (visible: VisibleOnboarding): OnboardingProgress => ({
+  ...visible,
+  ...DESKTOP_ONBOARDING_DEFINITIONS[visible.step],
+  position: steps.indexOf(visible.step) + 1,
+  questions: steps.length - 1,
+});
+
 /** Whoever joins the cloud waitlist agrees to this document, for these purposes. */
 export const CLOUD_WAITLIST_DOCUMENT = "cloud-waitlist-2026-07-v1";
 export const CLOUD_WAITLIST_PURPOSES = ["CLOUD_AVAILABILITY", "PRODUCT_RESEARCH"] as const;
+
+export type CloudWaitlistPurpose = (typeof CLOUD_WAITLIST_PURPOSES)[number];

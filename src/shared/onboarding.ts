@@ -1,8 +1,6 @@
 import { onboardingStep, type OnboardingStep } from "@corvane/client-sdk/onboarding.ts";
 import { readString, refusePayload } from "./payload.ts";
 
-export { DESKTOP_ONBOARDING_DEFINITIONS } from "@corvane/client-sdk/onboarding.ts";
-
 export const isDesktopOnboardingStep = (value: unknown): value is OnboardingStep =>
   onboardingStep(value) !== undefined;
 

@@ -25,7 +25,7 @@ export const digitalCompanionMessages = defineMessages({
   /** Until its human says what matters. */
   "desktop.digitalCompanion.usualMission": [
     "帮我理清每天的工作，把时间留给重要的事。",
-    "Help me keep on top of each day’s work, so that my time goes into what matters.",
+    "Help me keep on top of each day's work, so that my time goes into what matters.",
     "毎日の仕事を整理して、大切なことに時間を使えるように手伝ってください。",
     "매일의 업무를 정리해서 중요한 일에 시간을 쓸 수 있게 도와주세요.",
   ],

@@ -10,7 +10,7 @@ export const invitationMessages = defineMessages({
   ],
   "desktop.invitation.unavailable": [
     "无法打开这份邀请。",
-    "This invitation can’t be opened.",
+    "This invitation can't be opened.",
     "この招待を開けません。",
     "이 초대를 열 수 없습니다.",
   ],
@@ -113,7 +113,7 @@ export const invitationMessages = defineMessages({
   ],
   "desktop.invitation.error.membershipMissing": [
     "邀请已接受，但工作空间还没有准备好。请稍后再试。",
-    "You have accepted, but the workspace isn’t ready for you yet. Try again in a moment.",
+    "You have accepted, but the workspace isn't ready for you yet. Try again in a moment.",
     "招待は承諾されましたが、ワークスペースの準備ができていません。しばらくしてからお試しください。",
     "초대를 수락했지만 워크스페이스가 아직 준비되지 않았습니다. 잠시 후 다시 시도해 주세요.",
   ],
@@ -136,13 +136,13 @@ export const invitationMessages = defineMessages({
     "초대를 거절하지 못했습니다. 다시 시도해 주세요.",
   ],
 
-  "invitations.title": [
+  "invitations.some.title": [
     "有工作空间邀请您加入",
-    "You’re invited",
+    "You're invited",
     "招待が届いています",
     "초대가 도착했습니다",
   ],
-  "invitations.intro": [
+  "invitations.some.intro": [
     "选择要加入的工作空间。",
     "Choose the workspaces that you want to join.",
     "参加するワークスペースを選んでください。",
@@ -188,17 +188,29 @@ export const invitationMessages = defineMessages({
   ],
   "invitations.later": ["以后再说", "Not now", "あとで", "나중에"],
   "invitations.continue": ["进入工作台", "Go to work", "作業を始める", "작업 시작하기"],
-  "invitations.emptyTitle": [
+  "invitations.none.title": [
     "还没有工作空间",
     "No workspace yet",
     "ワークスペースがまだありません",
     "아직 워크스페이스가 없습니다",
   ],
-  "invitations.empty": [
+  "invitations.none.intro": [
     "您的账号需要受邀加入工作空间。请联系管理员发送邀请，然后点击刷新。",
     "Your account joins workspaces by invitation. Ask an administrator for one, then refresh.",
     "ワークスペースに参加するには招待が必要です。管理者に招待を依頼し、更新してください。",
     "워크스페이스에 참여하려면 초대가 필요합니다. 관리자에게 초대를 요청한 후 새로 고치세요.",
+  ],
+  "invitations.unknown.title": [
+    "未能读取您的邀请",
+    "Your invitations can't be read",
+    "招待を読み込めません",
+    "초대를 불러올 수 없습니다",
+  ],
+  "invitations.unknown.intro": [
+    "可能有工作空间邀请您加入。",
+    "Somebody may have invited you to a workspace.",
+    "ワークスペースへの招待が届いているかもしれません。",
+    "워크스페이스 초대가 와 있을 수 있습니다.",
   ],
   "invitations.refresh": ["刷新", "Refresh", "更新", "새로 고침"],
 
@@ -240,7 +252,7 @@ export const invitationMessages = defineMessages({
   ],
   "invitations.error.operationFailed": [
     "操作未完成，请重试。",
-    "That didn’t work. Please try again.",
+    "That didn't work. Please try again.",
     "操作を完了できませんでした。もう一度お試しください。",
     "작업을 완료하지 못했습니다. 다시 시도해 주세요.",
   ],

@@ -26,7 +26,7 @@ export const onboardingMessages = defineMessages({
 
   "personalization.you.title": [
     "先认识一下您",
-    "Let’s get to know you",
+    "Let's get to know you",
     "あなたのことを教えてください",
     "먼저 인사해요",
   ],
@@ -84,7 +84,7 @@ export const onboardingMessages = defineMessages({
 
   "personalization.says.hello": [
     "您好！我是您的数字伙伴。",
-    "Hello! I’m your digital partner.",
+    "Hello! I'm your digital partner.",
     "こんにちは！あなたのデジタルパートナーです。",
     "안녕하세요! 저는 디지털 파트너예요.",
   ],
@@ -96,13 +96,13 @@ export const onboardingMessages = defineMessages({
   ],
   "personalization.says.gentle": [
     "慢慢来，我会一直陪着您。",
-    "Take your time. I’m right here.",
+    "Take your time. I'm right here.",
     "ゆっくりで大丈夫。そばにいますよ。",
     "천천히 하세요. 제가 곁에 있을게요.",
   ],
   "personalization.says.cheerful": [
     "太好了，今天也一起加油！",
-    "Great, let’s make it a good day!",
+    "Great, let's make it a good day!",
     "やったー、今日も一緒にがんばろう！",
     "좋아요, 오늘도 같이 힘내요!",
   ],
@@ -145,11 +145,87 @@ export const onboardingMessages = defineMessages({
     "일부 내용을 저장하지 못했습니다. 확인한 후 다시 시도해 주세요.",
   ],
 
+  "onboarding.step.ROLE": [
+    "您主要做什么工作？",
+    "What kind of work do you do?",
+    "どのようなお仕事をしていますか？",
+    "주로 어떤 일을 하시나요?",
+  ],
+  "onboarding.step.USE_CASES": [
+    "想用 Corvane 做什么？",
+    "What would you like to use Corvane for?",
+    "Corvane で何をしたいですか？",
+    "Corvane로 무엇을 하고 싶으세요?",
+  ],
+  "onboarding.step.RUNTIME_BRANCH": [
+    "智能体在哪里工作？",
+    "Where should your agents work?",
+    "エージェントをどこで動かしますか？",
+    "에이전트를 어디에서 실행할까요?",
+  ],
+  "onboarding.step.COMPLETE": [
+    "谢谢，都记下了",
+    "Thank you, that's all",
+    "ありがとうございました",
+    "감사합니다. 모두 끝났어요",
+  ],
+  "onboarding.option.ENGINEERING": ["技术研发", "Engineering", "エンジニアリング", "개발"],
+  "onboarding.option.PRODUCT": ["产品与设计", "Product and design", "プロダクト・デザイン", "제품 및 디자인"],
+  "onboarding.option.OPERATIONS": ["运营与行政", "Operations", "運営・管理", "운영 및 관리"],
+  "onboarding.option.SALES": ["市场与销售", "Marketing and sales", "マーケティング・営業", "마케팅 및 영업"],
+  "onboarding.option.MANAGEMENT": ["管理", "Management", "マネジメント", "경영"],
+  "onboarding.option.OTHER": ["其他", "Something else", "その他", "기타"],
+  "onboarding.option.DOCUMENTS": [
+    "撰写文档和报告",
+    "Write documents and reports",
+    "文書やレポートの作成",
+    "문서와 보고서 작성",
+  ],
+  "onboarding.option.RESEARCH": [
+    "查找和整理资料",
+    "Find and sort information",
+    "情報の収集と整理",
+    "자료 조사와 정리",
+  ],
+  "onboarding.option.DATA": [
+    "处理表格和数据",
+    "Work with tables and data",
+    "表やデータの処理",
+    "표와 데이터 처리",
+  ],
+  "onboarding.option.DEVELOPMENT": ["开发软件", "Build software", "ソフトウェア開発", "소프트웨어 개발"],
+  "onboarding.option.AUTOMATION": [
+    "让重复的工作自动完成",
+    "Automate what repeats",
+    "繰り返し作業の自動化",
+    "반복 업무 자동화",
+  ],
+  "onboarding.option.THIS_COMPUTER": ["这台电脑", "On this computer", "このコンピューター", "이 컴퓨터"],
+  "onboarding.option.CLOUD_WAITLIST": [
+    "云端（加入等候名单）",
+    "In the cloud (join the waitlist)",
+    "クラウド（待機リストに参加）",
+    "클라우드(대기자 명단 등록)",
+  ],
+  "onboarding.purpose.CLOUD_AVAILABILITY": [
+    "云端开通时通知我",
+    "Tell me when the cloud is available",
+    "クラウドの提供開始を知らせてほしい",
+    "클라우드 서비스가 시작되면 알려 주세요",
+  ],
+  "onboarding.purpose.PRODUCT_RESEARCH": [
+    "愿意参加产品调研（选填）",
+    "You may ask me about the product (optional)",
+    "製品に関する調査に協力する（任意）",
+    "제품 설문에 참여할게요(선택)",
+  ],
+  "onboarding.notice.saved": ["已保存。", "Saved.", "保存しました。", "저장했습니다."],
+  "onboarding.notice.skipped": ["已跳过。", "Skipped.", "スキップしました。", "건너뛰었습니다."],
   "onboarding.error.stepChanged": [
-    "这一步已经在其他设备上完成。请重新加载后继续。",
-    "This step was finished on another device. Load it again to go on.",
-    "このステップは別のデバイスで完了しています。再読み込みして続けてください。",
-    "이 단계는 다른 기기에서 이미 완료되었습니다. 다시 불러와 계속하세요.",
+    "上一步已经在其他设备上完成，请从这里继续。",
+    "The last step was finished on another device. Go on from here.",
+    "前のステップは別のデバイスで完了しています。ここから続けてください。",
+    "이전 단계는 다른 기기에서 완료되었습니다. 여기서부터 계속하세요.",
   ],
   "onboarding.error.invalidOption": [
     "请先选择一个选项。",
@@ -159,7 +235,7 @@ export const onboardingMessages = defineMessages({
   ],
   "onboarding.error.cannotSkip": [
     "这一步不能跳过。",
-    "This step can’t be skipped.",
+    "This step can't be skipped.",
     "このステップは省略できません。",
     "이 단계는 건너뛸 수 없습니다.",
   ],
@@ -171,7 +247,7 @@ export const onboardingMessages = defineMessages({
   ],
   "onboarding.error.invalidOperation": [
     "现在无法进行这项操作。请重新加载后再试。",
-    "That isn’t possible now. Load it again and try once more.",
+    "That isn't possible now. Load it again and try once more.",
     "現在この操作はできません。再読み込みしてからお試しください。",
     "지금은 할 수 없는 작업입니다. 다시 불러온 후 시도해 주세요.",
   ],

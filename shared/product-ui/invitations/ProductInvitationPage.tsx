@@ -13,6 +13,7 @@ import { useAction } from "../start/useAction.ts";
 import { roleLabel } from "../workspace/roleLabel.ts";
 import { SignedInAs } from "../workspace/SignedInAs.tsx";
 import { DeclineDialog } from "./DeclineDialog.tsx";
+import { InvitationBadge } from "./InvitationBadge.tsx";
 
 type ClosedStatus = "ACCEPTED" | "REJECTED" | "REVOKED" | "EXPIRED";
 
@@ -97,14 +98,15 @@ export function ProductInvitationPage({
               {t("desktop.invitation.backWorkbench")}
             </Button>
           )}
+          <InvitationBadge />
           <h2 className="text-xl font-semibold">{t("invitationLanding.title", { name: workspaceName })}</h2>
           <p className="mt-1 text-muted">
             {t(status === "OPEN" ? "invitationLanding.intro" : closedTexts[status])}
           </p>
-          <dl className="my-6 grid gap-4">
+          <dl className="my-6 grid grid-cols-[auto_1fr] gap-x-6 gap-y-2.5">
             {details.map(([term, value]) => (
-              <div key={term}>
-                <dt className="text-sm text-muted">{term}</dt>
+              <div key={term} className="contents">
+                <dt className="text-muted">{term}</dt>
                 <dd>{value}</dd>
               </div>
             ))}
@@ -118,18 +120,22 @@ export function ProductInvitationPage({
               }}
             >
               {loginAccount !== undefined && (
-                <Field
-                  label={t("invitationLanding.password")}
-                  description={t("invitationLanding.passwordHint")}
-                  error={tooLong ? t("invitationLanding.passwordTooLong") : undefined}
-                >
-                  <PasswordInput
-                    autoComplete="new-password"
-                    revealLabel={t("login.password.reveal")}
-                    value={password}
-                    onChange={(event) => setPassword(event.target.value)}
-                  />
-                </Field>
+                <>
+                  {/* Tells password managers whose password it is. */}
+                  <input hidden readOnly name="username" autoComplete="username" value={loginAccount} />
+                  <Field
+                    label={t("invitationLanding.password")}
+                    description={t("invitationLanding.passwordHint")}
+                    error={tooLong ? t("invitationLanding.passwordTooLong") : undefined}
+                  >
+                    <PasswordInput
+                      autoComplete="new-password"
+                      revealLabel={t("login.password.reveal")}
+                      value={password}
+                      onChange={(event) => setPassword(event.target.value)}
+                    />
+                  </Field>
+                </>
               )}
               {accountEmail !== undefined && accountEmail !== email && (
                 <p className="mb-4 rounded-lg bg-warning-soft px-3.5 py-2.5 text-sm">
@@ -142,7 +148,6 @@ export function ProductInvitationPage({
                   {t("invitations.decline")}
                 </Button>
                 <Button
-                  autoFocus
                   type="submit"
                   tone="primary"
                   size="large"
@@ -155,7 +160,7 @@ export function ProductInvitationPage({
               </div>
             </form>
           ) : (
-            <Button autoFocus tone="primary" size="large" className="mt-auto" onClick={onDismiss}>
+            <Button tone="primary" size="large" className="mt-auto" onClick={onDismiss}>
               {t("invitations.continue")}
             </Button>
           )}

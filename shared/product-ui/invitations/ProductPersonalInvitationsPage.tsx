@@ -14,6 +14,7 @@ import { StartPanel } from "../start/StartPanel.tsx";
 import { useAction } from "../start/useAction.ts";
 import { roleLabel } from "../workspace/roleLabel.ts";
 import { DeclineDialog } from "./DeclineDialog.tsx";
+import { InvitationBadge } from "./InvitationBadge.tsx";
 
 export type PersonalInvitationsAction = "accept" | "reject" | "refresh" | "logout";
 
@@ -61,14 +62,14 @@ export function ProductPersonalInvitationsPage({
   };
   const isEmpty = invitations.length === 0;
   const trouble = failure ?? error;
+  const kind = !isEmpty ? "some" : error === undefined ? "none" : "unknown";
   return (
     <StartLayout
       panel={
         <StartPanel className="max-h-[max(30rem,calc(100vh-8rem))] animate-appear">
-          <h2 className="text-xl font-semibold">
-            {t(isEmpty ? "invitations.emptyTitle" : "invitations.title")}
-          </h2>
-          <p className="mt-1 text-muted">{t(isEmpty ? "invitations.empty" : "invitations.intro")}</p>
+          <InvitationBadge />
+          <h2 className="text-xl font-semibold">{t(`invitations.${kind}.title`)}</h2>
+          <p className="mt-1 text-muted">{t(`invitations.${kind}.intro`)}</p>
           <p role="status" className="mt-3 text-success-ink empty:hidden">
             {notice === "invitation-rejected" && t("invitations.rejected")}
           </p>
@@ -109,7 +110,6 @@ export function ProductPersonalInvitationsPage({
           <div className="grid gap-3">
             {!isEmpty && (
               <Button
-                autoFocus
                 tone="primary"
                 size="large"
                 busy={running === "accept"}

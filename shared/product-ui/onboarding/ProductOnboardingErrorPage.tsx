@@ -24,7 +24,7 @@ export function ProductOnboardingErrorPage({
         <Alert title={error} />
       </div>
       <div className="mt-5 flex flex-wrap gap-3">
-        <Button autoFocus tone="primary" onClick={onRetry}>
+        <Button tone="primary" onClick={onRetry}>
           {t("common.retry")}
         </Button>
         {children}

@@ -1,6 +1,7 @@
 import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { createTranslator, type Locale } from "@corvane/localization";
 import { DesktopBrandWordmark } from "@corvane/product-ui/brand/DesktopBrandWordmark.tsx";
+import { Button } from "@corvane/product-ui/components/Button.tsx";
 import type { Personalization } from "@corvane/product-ui/onboarding/personalization.ts";
 import { ProductOnboardingErrorPage } from "@corvane/product-ui/onboarding/ProductOnboardingErrorPage.tsx";
 import { ProductOnboardingLoadingPage } from "@corvane/product-ui/onboarding/ProductOnboardingLoadingPage.tsx";
@@ -87,7 +88,10 @@ export function DesktopPersonalizationOverlay({
           error={t(isOffline ? "common.error.networkConnection" : "onboarding.error.operationFailed")}
           onRetry={retry}
           translate={t}
-        />
+        >
+          {/* Whoever is offline can still work. */}
+          <Button onClick={onFinished}>{t("invitations.continue")}</Button>
+        </ProductOnboardingErrorPage>
       );
     }
     if (!snapshot || finished) {

@@ -22,7 +22,7 @@ import {
   type DesktopPasswordLoginResult,
   type DesktopRememberedLogin,
 } from "../identity.ts";
-import { isDesktopOnboardingStep } from "../onboarding.ts";
+import { readOnboardingStep } from "../onboarding.ts";
 import {
   readNonNegativeInteger,
   readNumber,
@@ -59,11 +59,6 @@ function readPuzzleAnswer(payload: unknown): PuzzleAnswer {
   if (isPuzzleCode(code)) return { ...given, code };
   if (!hasCode && typeof offset === "number" && Number.isFinite(offset)) return { ...given, offset };
   throw new Error("DESKTOP_IPC_PAYLOAD_INVALID");
-}
-
-function readOnboardingStep(payload: unknown, key: string): string {
-  const step = readString(payload, key);
-  return isDesktopOnboardingStep(step) ? step : refusePayload();
 }
 
 const avatar = optional(record("avatar", text("fileName"), text("mediaType"), text("content")));

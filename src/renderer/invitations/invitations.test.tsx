@@ -1,0 +1,114 @@
+import { act } from "react";
+import { beforeEach, expect, test, vi } from "vitest";
+import { testSignedInState } from "../../shared/testing/authState.ts";
+import { createTestHost } from "../testing/host.ts";
+import { button, pageText, press, show, useTestPage } from "../testing/page.tsx";
+import { InvitationOverlay } from "./InvitationOverlay.tsx";
+import { PersonalInvitationsOverlay } from "./PersonalInvitationsOverlay.tsx";
+
+useTestPage();
+
+const ann = testSignedInState(["design"]);
+const onFinished = vi.fn<() => void>();
+const onState = vi.fn<(state: unknown) => void>();
+let host: ReturnType<typeof createTestHost>;
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  host = createTestHost({ "identity:status": () => ann });
+});
+
+const invitation = {
+  workspaceId: "sales",
+  email: "ann@example.com",
+  role: "MEMBER",
+  status: "OPEN",
+  expiresAt: "2030-01-01T00:00:00Z",
+};
+const openLink = (answer: () => unknown) => {
+  host.answers["identity:check-invitation"] = answer;
+  return show(
+    <InvitationOverlay
+      controller={host.desktop.identity}
+      credential="secret"
+      locale="en-US"
+      state={testSignedInState([])}
+      onFinished={onFinished}
+      onState={onState}
+    />,
+  );
+};
+
+test("an open invitation is joined or declined, and says why when it can't be", async () => {
+  const accept = vi
+    .fn<() => unknown>()
+    .mockRejectedValueOnce(
+      new Error(
+        "Error invoking remote method 'identity:accept-invitation': Error: DESKTOP_INVITATION_MEMBERSHIP_MISSING",
+      ),
+    )
+    .mockReturnValue(ann);
+  host.answers["identity:accept-invitation"] = accept;
+  await openLink(() => invitation);
+  expect(button("Back to work")).toBeUndefined();
+  await press("Join");
+  expect(pageText()).toContain("You have accepted, but the workspace isn't ready");
+  expect(onFinished).not.toHaveBeenCalled();
+  await press("Join");
+  expect(accept).toHaveBeenLastCalledWith({ credential: "secret" });
+  expect(onState).toHaveBeenCalledWith(ann);
+  expect(onFinished).toHaveBeenCalledOnce();
+});
+
+test.each([
+  [() => ({ ...invitation, status: "EXPIRED" }), "has expired"],
+  [() => Promise.reject(new Error("DESKTOP_INVITATION_CREDENTIAL_INVALID")), "link is incomplete"],
+])("an invitation that nobody can answer holds nobody up (%#)", async (answer, reason) => {
+  await openLink(answer);
+  expect(pageText()).toContain(reason);
+  expect(button("Join")).toBeUndefined();
+  await press("Go to work");
+  expect(onFinished).toHaveBeenCalledOnce();
+});
+
+const openPersonal = (ids: readonly string[], hasWorkspaces: boolean) => {
+  let open = ids;
+  Object.assign(host.answers, {
+    "identity:list-personal-invitations": () =>
+      open.map((id) => ({ id, workspaceId: id, workspaceName: id, role: "MEMBER", expiresAt: "2030-01-01" })),
+    "identity:reject-personal-invitation": ({ invitationId }: { invitationId: string }) => {
+      open = open.filter((id) => id !== invitationId);
+    },
+  });
+  return show(
+    <PersonalInvitationsOverlay
+      controller={host.desktop.identity}
+      hasWorkspaces={hasWorkspaces}
+      locale="en-US"
+      onDone={onFinished}
+      onState={onState}
+    />,
+  );
+};
+test("only those who have a workspace pass without invitations, or once all are declined", async () => {
+  await openPersonal([], false);
+  expect(onFinished).not.toHaveBeenCalled();
+  expect(button("Go to work")).toBeUndefined();
+  await press("Refresh");
+  expect(onFinished).toHaveBeenCalledOnce();
+  onFinished.mockClear();
+  await openPersonal([], true);
+  expect(onFinished).toHaveBeenCalledOnce();
+});
+
+test("the chosen invitations are accepted together, and declined ones leave the list", async () => {
+  const accept = vi.fn<() => unknown>(() => ann);
+  host.answers["identity:accept-personal-invitations"] = accept;
+  await openPersonal(["design", "sales", "support"], true);
+  await press("Decline");
+  await act(async () => document.querySelector<HTMLElement>("[role=alertdialog] button:last-child")?.click());
+  expect(pageText()).toContain("The invitation is declined");
+  await press("Join 2 workspaces");
+  expect(accept).toHaveBeenCalledWith({ invitationIds: ["sales", "support"] });
+  expect(onFinished).toHaveBeenCalledOnce();
+});
