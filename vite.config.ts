@@ -10,7 +10,7 @@ export default defineConfig({
     outDir: "../../dist/renderer",
     emptyOutDir: true,
     target: "esnext",
-    modulePreload: false,
+    modulePreload: { polyfill: false },
     reportCompressedSize: false,
     // Libraries mark what a server may not run, which means nothing here.
     rolldownOptions: { checks: { moduleLevelDirective: false } },

@@ -5,9 +5,9 @@ import { AccountMenu } from "@corvane/product-ui/shell/AccountMenu.tsx";
 import { WelcomeCanvas } from "@corvane/product-ui/shell/WelcomeCanvas.tsx";
 import { WindowBar } from "@corvane/product-ui/shell/WindowBar.tsx";
 import { WorkspaceSwitcher } from "@corvane/product-ui/shell/WorkspaceSwitcher.tsx";
-import { useEffect, useState } from "react";
+import { useCallback, useState } from "react";
 import type { DesktopAuthState, SignedInState, SignedInWorkspace } from "../../shared/authState.ts";
-import type { PersonalPreferences } from "../../shared/personalPreferences.ts";
+import { useLoaded } from "../useLoaded.ts";
 import { workspaceEntry } from "../workspace/workspaceEntries.ts";
 import { desktopProfileAvatarUrl } from "./avatarUrls.ts";
 import type { DesktopFrame } from "./desktopFrame.ts";
@@ -34,10 +34,14 @@ export function WorkspaceShell({
   onState,
   translate: t,
 }: WorkspaceShellProps) {
-  const { identity, memberships } = frame.desktop;
+  const { identity, memberships, productSettings } = frame.desktop;
   const { applicationInfo, locale, logoutPending, workspaceOverlay } = state;
   const [switching, setSwitching] = useState(false);
-  const preferences = usePersonalPreferences(frame, workspace.id);
+  const loadPreferences = useCallback(
+    () => productSettings.getPersonalPreferences(workspace.id),
+    [productSettings, workspace.id],
+  );
+  const { value: preferences } = useLoaded(loadPreferences);
 
   const switchTo = async (workspaceId: string) => {
     setSwitching(true);
@@ -119,21 +123,4 @@ export function WorkspaceShell({
       )}
     </main>
   );
-}
-
-/** Undefined until they are read, and when they can't be. */
-function usePersonalPreferences(frame: DesktopFrame, workspaceId: string): PersonalPreferences | undefined {
-  const { productSettings } = frame.desktop;
-  const [preferences, setPreferences] = useState<PersonalPreferences>();
-  useEffect(() => {
-    let stale = false;
-    productSettings.getPersonalPreferences(workspaceId).then(
-      (read) => {
-        if (!stale) setPreferences(read);
-      },
-      () => undefined,
-    );
-    return () => void (stale = true);
-  }, [productSettings, workspaceId]);
-  return preferences;
 }

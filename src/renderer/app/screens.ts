@@ -1,21 +1,23 @@
 import { lazyScreen } from "./lazyScreen.tsx";
 
-/** Whoever is signed in and has a workspace sees few of these at a start, and waits for none of their code. */
+/** What comes before the workspace, or over it. Nobody waits for the code of a screen that isn't shown. */
+
+const personalization = () => import("../onboarding/DesktopPersonalizationOverlay.tsx");
 
 export const DesktopLoginPage = lazyScreen(
   async () => (await import("../login/DesktopLoginPage.tsx")).DesktopLoginPage,
 );
+export const InvitationOverlay = lazyScreen(
+  async () => (await import("../invitations/InvitationOverlay.tsx")).InvitationOverlay,
+);
+export const PersonalInvitationsOverlay = lazyScreen(async () => {
+  // It comes next, and is gone as quickly for most.
+  void personalization();
+  return (await import("../invitations/PersonalInvitationsOverlay.tsx")).PersonalInvitationsOverlay;
+});
 export const WorkspaceOverlay = lazyScreen(
   async () => (await import("../workspace/WorkspaceOverlay.tsx")).WorkspaceOverlay,
 );
-// TEMPORARY, until the invitations' and the onboarding's screens are there: both gates pass by themselves.
-import { useEffect } from "react";
-export function InvitationOverlay({ onFinished }: Record<string, unknown>) {
-  useEffect(() => (onFinished as () => void)(), [onFinished]);
-  return null;
-}
-export function PersonalInvitationsOverlay({ onDone }: Record<string, unknown>) {
-  useEffect(() => (onDone as () => void)(), [onDone]);
-  return null;
-}
-export const DesktopPersonalizationOverlay = InvitationOverlay;
+export const DesktopPersonalizationOverlay = lazyScreen(
+  async () => (await personalization()).DesktopPersonalizationOverlay,
+);

@@ -8,7 +8,7 @@ import { useEffect, useMemo, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import type { DesktopAuthState, SignedInState } from "../../shared/authState.ts";
 import { currentWorkspace } from "../app/frameState.ts";
-import { PersonalInvitationsOverlay } from "../app/screens.ts";
+import { PersonalInvitationsOverlay } from "../invitations/PersonalInvitationsOverlay.tsx";
 import { workspaceEntry } from "./workspaceEntries.ts";
 import { workspaceError } from "./workspaceError.ts";
 import { WorkspaceSettingsView } from "./WorkspaceSettingsView.tsx";

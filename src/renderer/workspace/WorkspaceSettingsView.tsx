@@ -11,9 +11,10 @@ import {
   WorkspaceSettings,
   type WorkspaceSettingsValues,
 } from "@corvane/product-ui/workspace/WorkspaceSettings.tsx";
-import { useEffect, useRef, useState } from "react";
+import { useCallback, useRef, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import type { DesktopAuthState, SignedInWorkspace } from "../../shared/authState.ts";
+import { useLoaded } from "../useLoaded.ts";
 import { workspaceError } from "./workspaceError.ts";
 
 interface WorkspaceSettingsViewProps {
@@ -43,7 +44,12 @@ export function WorkspaceSettingsView({
   translate: t,
 }: WorkspaceSettingsViewProps) {
   const isOwner = workspace.role.toUpperCase() === "OWNER";
-  const ownerCount = useOwnerCount(isOwner ? membershipController : undefined, workspace.id);
+  const countOwners = useCallback(async () => {
+    if (!isOwner) return undefined;
+    const { members } = await membershipController.load(workspace.id);
+    return members.filter(({ role }) => role === "OWNER").length;
+  }, [isOwner, membershipController, workspace.id]);
+  const { value: ownerCount } = useLoaded(countOwners);
   const [working, setWorking] = useState(false);
   const [saved, setSaved] = useState(false);
   const [failure, setFailure] = useState<unknown>();
@@ -129,23 +135,4 @@ export function WorkspaceSettingsView({
 function messageTone(failure: unknown, saved: boolean): string {
   if (failure !== undefined) return "text-danger-ink";
   return saved ? "text-success-ink" : "text-muted";
-}
-
-/** Undefined until it is known, and when it can't be read. */
-function useOwnerCount(
-  memberships: DesktopBridgeApi["memberships"] | undefined,
-  workspaceId: string,
-): number | undefined {
-  const [count, setCount] = useState<number>();
-  useEffect(() => {
-    let stale = false;
-    memberships?.load(workspaceId).then(
-      ({ members }) => {
-        if (!stale) setCount(members.filter(({ role }) => role === "OWNER").length);
-      },
-      () => undefined,
-    );
-    return () => void (stale = true);
-  }, [memberships, workspaceId]);
-  return count;
 }
