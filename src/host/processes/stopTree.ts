@@ -49,6 +49,11 @@ export function killProcessGroup({ pid }: Child): void {
   if (pid !== undefined && process.platform !== "win32") signalGroup(pid, "SIGKILL");
 }
 
+/** Ends what a child that has ended left running. Windows ends a program's children with it. */
+export function killLeftovers({ pid }: Child): void {
+  if (pid !== undefined && process.platform !== "win32") signalGroup(pid, "SIGKILL");
+}
+
 /**
  * Ends a child and everything that it has started: first it is asked, and what is left after the wait
  * is killed. Gives whether the child has ended, which takes two waits at most.

@@ -1,0 +1,166 @@
+import { AsyncLocalStorage } from "node:async_hooks";
+import { once } from "node:events";
+import path from "node:path";
+import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import { expect, onTestFinished, test } from "vitest";
+import { ShellAgentRuntimeHost, type AgentRuntimeHostOptions } from "./agentRuntimeHost.ts";
+import type { VirtualAcpProcess } from "./virtualAcpProcess.ts";
+
+const RUNTIME = path.join(import.meta.dirname, "testing/runtime.ts");
+
+function createHost(options: Partial<AgentRuntimeHostOptions> = {}): ShellAgentRuntimeHost {
+  const host = new ShellAgentRuntimeHost({
+    nodePath: process.execPath,
+    runtimePath: RUNTIME,
+    cwd: import.meta.dirname,
+    environment: { ONLY: "this" },
+    ...options,
+  });
+  onTestFinished(() => host.stop());
+  return host;
+}
+
+const send = (channel: VirtualAcpProcess, method: string, params: object = {}, id = 1) =>
+  channel.stdin.write(`${JSON.stringify({ jsonrpc: "2.0", id, method, params })}\n`);
+
+async function ask(channel: VirtualAcpProcess, method: string, params?: object): Promise<ValueRecord> {
+  const heard = once(channel.stdout, "data");
+  send(channel, method, params);
+  return (JSON.parse(String(await heard)) as { result: ValueRecord }).result;
+}
+
+/** How the channel ends: with which failure, code and signal. */
+async function endOf(channel: VirtualAcpProcess): Promise<unknown[]> {
+  let failure: string | undefined;
+  channel.on("error", ({ message }) => (failure = message));
+  return new Promise((resolve) => channel.on("close", (...end) => resolve([failure, ...end])));
+}
+
+function isAlive(pid: unknown): boolean {
+  try {
+    return process.kill(Number(pid), 0);
+  } catch {
+    return false;
+  }
+}
+
+/** A killed process stays visible until its new parent has heard of it. */
+const vanished = (...pids: unknown[]) =>
+  expect.poll(() => pids.filter(isAlive), { timeout: 30_000 }).toEqual([]);
+
+test("channels share one runtime, which knows its owner and nothing else of the host's environment", async () => {
+  const host = createHost();
+  const [one, other] = await Promise.all([host.openChannel(), host.openChannel()]);
+  expect([one.channelId, other.channelId]).toEqual([1, 2]);
+  const environment = await ask(one, "environment");
+  expect(environment).toMatchObject({
+    ONLY: "this",
+    CORVANE_DESKTOP_OWNER_PID: String(process.pid),
+    CORVANE_EMBEDDED_AGENT_RUNTIME: "1",
+    arguments: ["acp", "--cwd", import.meta.dirname],
+    cwd: import.meta.dirname,
+  });
+  expect(environment).not.toHaveProperty("PATH");
+});
+
+test("the runtime belongs to none of the calls that may start it", async () => {
+  const call = new AsyncLocalStorage<string>();
+  const host = createHost();
+  const channel = await call.run("somebody's call", () => host.openChannel());
+  const seen = new Promise((resolve) => channel.stdout.once("data", () => resolve(call.getStore())));
+  send(channel, "environment");
+  expect(await seen).toBeUndefined();
+});
+
+test("stopping takes tools along that won't be asked, and the next use starts anew", async () => {
+  const host = createHost();
+  const channel = await host.openChannel();
+  const { runtime, tool } = await ask(channel, "tool");
+  const ended = endOf(channel);
+  const stopped = host.stop();
+  await expect(host.start()).rejects.toThrow("WORKBENCH_RUNTIME_HOST_STOPPING");
+  await expect(host.openChannel()).rejects.toThrow("WORKBENCH_RUNTIME_HOST_STOPPING");
+  await stopped;
+  expect((await ended)[0]).toBeUndefined();
+  await vanished(runtime, tool);
+  const next = await host.openChannel();
+  expect((await ask(next, "tool")).runtime).not.toBe(runtime);
+});
+
+test("a killed runtime ends every channel as it ended, and leaves no tool behind", async () => {
+  const host = createHost();
+  const channels = [await host.openChannel(), await host.openChannel()] as const;
+  const { runtime, tool } = await ask(channels[0], "tool");
+  const ends = Promise.all(channels.map(endOf));
+  process.kill(Number(runtime), "SIGKILL");
+  // This write can't arrive any more. The end still tells what happened.
+  send(channels[1], "environment");
+  expect(await ends).toEqual([
+    [undefined, null, "SIGKILL"],
+    [undefined, null, "SIGKILL"],
+  ]);
+  await vanished(tool);
+  expect(await ask(await host.openChannel(), "environment")).toMatchObject({ ONLY: "this" });
+});
+
+test("one channel that is killed ends all; whoever opens meanwhile gets a new runtime", async () => {
+  const host = createHost();
+  const channels = [await host.openChannel(), await host.openChannel()] as const;
+  const pid = await ask(channels[0], "hang");
+  const ends = Promise.all(channels.map(endOf));
+  expect(channels[1].kill()).toBe(true);
+  const next = await host.openChannel();
+  expect(await ends).toEqual([
+    [undefined, null, "SIGKILL"],
+    [undefined, null, "SIGKILL"],
+  ]);
+  expect(channels[1].kill()).toBe(false);
+  expect((await ask(next, "tool")).runtime).not.toBe(pid);
+});
+
+test.each([
+  ["write", { text: "no message\n" }, ["WORKBENCH_RUNTIME_HOST_JSON_INVALID", null, "SIGTERM"]],
+  ["exit", { code: 7 }, [undefined, 7, null]],
+])("a runtime's %s ends its channels", async (method, params, end) => {
+  const host = createHost();
+  const channel = await host.openChannel();
+  const ended = endOf(channel);
+  send(channel, method, params);
+  expect(await ended).toEqual(end);
+});
+
+test("half a message is no regular end", async () => {
+  const host = createHost();
+  const channel = await host.openChannel();
+  const ended = endOf(channel);
+  send(channel, "write", { text: `{"jsonrpc"` });
+  send(channel, "exit", { code: 0 });
+  expect(await ended).toEqual([undefined, 1, null]);
+});
+
+test("diagnostics reach every channel, cut to size", async () => {
+  const host = createHost();
+  const channels = [await host.openChannel(), await host.openChannel()] as const;
+  const heard = Promise.all(channels.map(({ stderr }) => once(stderr, "data")));
+  send(channels[0], "complain", { text: "no!" });
+  expect(String(await heard)).toBe("no!,no!");
+});
+
+test("a closed channel takes nothing more, and the others go on", async () => {
+  const host = createHost();
+  const [channel, other] = [await host.openChannel(), await host.openChannel()];
+  const ended = endOf(channel);
+  channel.corvaneCloseChannel();
+  channel.corvaneCloseChannel();
+  expect(await ended).toEqual([undefined, 0, null]);
+  const refused = once(channel.stdin, "error");
+  send(channel, "environment");
+  expect(String(await refused)).toContain("WORKBENCH_RUNTIME_CHANNEL_CLOSED");
+  expect(await ask(other, "environment")).toMatchObject({ ONLY: "this" });
+});
+
+test("a runtime that can't be started says why, each time", async () => {
+  const host = createHost({ nodePath: "/nonexistent/node" });
+  await expect(host.openChannel()).rejects.toThrow("WORKBENCH_RUNTIME_HOST_PROCESS_ERROR: spawn");
+  await expect(host.start()).rejects.toThrow("WORKBENCH_RUNTIME_HOST_PROCESS_ERROR: spawn");
+});

@@ -1,0 +1,140 @@
+import { AsyncLocalStorage } from "node:async_hooks";
+import { spawn, type ChildProcess, type SpawnOptions } from "node:child_process";
+import { ChannelRouting } from "./channelRouting.ts";
+import { AgentRuntimeProcess } from "./runtimeProcess.ts";
+import { VirtualAcpProcess, type ChannelHost } from "./virtualAcpProcess.ts";
+
+const DEFAULT_STARTUP_TIMEOUT_MS = 30_000;
+const MAXIMUM_DIAGNOSTIC_BYTES = 65_536;
+
+export interface AgentRuntimeHostOptions {
+  /** Runs the runtime's entry script. */
+  readonly nodePath: string;
+  readonly runtimePath: string;
+  readonly cwd: string;
+  readonly environment: Readonly<Record<string, string | undefined>>;
+  readonly startupTimeoutMs?: number;
+  readonly processFactory?: (
+    command: string,
+    values: readonly string[],
+    options: SpawnOptions,
+  ) => ChildProcess;
+}
+
+/**
+ * The one agent runtime of this process, shared by all conversations: each has a channel of its own. It
+ * runs from the first use until it is stopped or ends; the next use then starts it anew.
+ */
+export class ShellAgentRuntimeHost implements ChannelHost {
+  readonly #options: AgentRuntimeHostOptions;
+  /** The runtime works for every account, so it belongs to none of the calls that may start it. */
+  readonly #outsideAnyCall = AsyncLocalStorage.snapshot();
+  readonly #routing = new ChannelRouting(() => {
+    if (!this.#runtime) throw new Error("WORKBENCH_RUNTIME_HOST_UNAVAILABLE");
+    return this.#runtime;
+  });
+  #runtime: AgentRuntimeProcess | undefined;
+  #generation = 0;
+  #nextChannelId = 1;
+  #starting: Promise<void> | undefined;
+  #stopping: Promise<void> | undefined;
+
+  constructor(options: AgentRuntimeHostOptions) {
+    this.#options = { ...options, environment: { ...options.environment } };
+  }
+
+  start(): Promise<void> {
+    if (this.#starting) return this.#starting;
+    if (this.#runtime?.isUsable) return Promise.resolve();
+    if (this.#stopping) return Promise.reject(new Error("WORKBENCH_RUNTIME_HOST_STOPPING"));
+    this.#starting = this.#start().finally(() => (this.#starting = undefined));
+    return this.#starting;
+  }
+
+  async #start(): Promise<void> {
+    // Two runtimes must not write to the same conversations.
+    if (this.#runtime) await this.#runtime.ended;
+    if (this.#stopping) throw new Error("WORKBENCH_RUNTIME_HOST_STOPPING");
+    await this.#outsideAnyCall(() => this.#launch());
+  }
+
+  async #launch(): Promise<void> {
+    const {
+      nodePath,
+      runtimePath,
+      cwd,
+      environment,
+      startupTimeoutMs,
+      processFactory = spawn,
+    } = this.#options;
+    this.#generation += 1;
+    const child = processFactory(nodePath, [runtimePath, "acp", "--cwd", cwd], {
+      cwd,
+      // Its tools are in its process group, and so end with it.
+      detached: process.platform !== "win32",
+      windowsHide: true,
+      stdio: "pipe",
+      env: {
+        ...environment,
+        CORVANE_DESKTOP_OWNER_PID: String(process.pid),
+        CORVANE_EMBEDDED_AGENT_RUNTIME: "1",
+      },
+    });
+    const runtime = new AgentRuntimeProcess(child, this.#generation, {
+      receive: (line) => this.#routing.deliver(line),
+      receiveDiagnostic: (bytes) => {
+        const diagnostic = bytes.subarray(0, MAXIMUM_DIAGNOSTIC_BYTES);
+        for (const channel of this.#routing.channels.values()) channel.receiveDiagnostic(diagnostic);
+      },
+      fail: (failure) => {
+        for (const channel of this.#routing.channels.values()) channel.fail(failure);
+      },
+      end: (code, signal) => {
+        this.#runtime = undefined;
+        this.#finishChannels(code, signal);
+      },
+    });
+    this.#runtime = runtime;
+    await runtime.created(Math.max(1, startupTimeoutMs ?? DEFAULT_STARTUP_TIMEOUT_MS));
+  }
+
+  #finishChannels(code: number | null, signal: NodeJS.Signals | null): void {
+    for (const channel of this.#routing.clear()) channel.finish(code, signal);
+  }
+
+  async openChannel(): Promise<VirtualAcpProcess> {
+    await this.start();
+    if (this.#stopping || !this.#runtime?.isUsable) throw new Error("WORKBENCH_RUNTIME_HOST_UNAVAILABLE");
+    const channel = new VirtualAcpProcess(this, this.#nextChannelId++);
+    this.#routing.channels.set(channel.channelId, channel);
+    return channel;
+  }
+
+  /** Ends the runtime with everything that it has started, and with it every channel. */
+  stop(): Promise<void> {
+    this.#stopping ??= this.#stop().finally(() => (this.#stopping = undefined));
+    return this.#stopping;
+  }
+
+  async #stop(): Promise<void> {
+    if (this.#runtime) await this.#runtime.stop();
+    else this.#finishChannels(0, null);
+  }
+
+  write(channel: VirtualAcpProcess, text: string): void {
+    if (!this.#routing.channels.has(channel.channelId)) throw new Error("WORKBENCH_RUNTIME_CHANNEL_CLOSED");
+    channel.appendInput(text, (line) => this.#routing.forward(channel, line));
+  }
+
+  closeChannel(channel: VirtualAcpProcess): void {
+    if (this.#routing.close(channel)) channel.finish(0, null);
+  }
+
+  /**
+   * A channel that can't be wound down may leave tools at work that nobody knows of. Ending the whole
+   * runtime is the only safe way out; the other conversations go on as soon as they are opened again.
+   */
+  terminate(): void {
+    void this.#runtime?.stop();
+  }
+}

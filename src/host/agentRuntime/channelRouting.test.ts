@@ -1,0 +1,132 @@
+import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import { expect, test } from "vitest";
+import { ChannelRouting } from "./channelRouting.ts";
+import { VirtualAcpProcess } from "./virtualAcpProcess.ts";
+
+const AMBIGUOUS = "WORKBENCH_RUNTIME_MESSAGE_ROUTE_AMBIGUOUS";
+const noHost = { write: () => undefined, closeChannel: () => undefined, terminate: () => undefined };
+
+/** A routing with open channels, whose messages are read as they arrive. */
+function setUp(...ids: number[]) {
+  const sent: ValueRecord[] = [];
+  const routing = new ChannelRouting(() => ({ generation: 2, send: (line) => sent.push(JSON.parse(line)) }));
+  const channels = ids.map((id) => new VirtualAcpProcess(noHost, id));
+  for (const channel of channels) routing.channels.set(channel.channelId, channel);
+  return {
+    routing,
+    channels,
+    sent,
+    say: (channel: VirtualAcpProcess | undefined, message: object) =>
+      routing.forward(channel!, JSON.stringify({ jsonrpc: "2.0", ...message })),
+    runtimeSays: (message: object) => routing.deliver(JSON.stringify({ jsonrpc: "2.0", ...message })),
+    heard(channel: VirtualAcpProcess | undefined): ValueRecord[] {
+      const messages: ValueRecord[] = [];
+      for (let line = channel?.stdout.read(); line; line = channel?.stdout.read()) {
+        messages.push(JSON.parse(String(line)) as ValueRecord);
+      }
+      return messages;
+    },
+  };
+}
+
+const update = (sessionId: string) => ({ method: "session/update", params: { sessionId } });
+
+test("every channel counts its requests for itself, and gets its own answers", () => {
+  const { channels, sent, say, runtimeSays, heard } = setUp(3, 4);
+  const [one, other] = channels;
+  say(one, { id: 1, method: "initialize" });
+  say(other, { id: 1, method: "initialize" });
+  expect(sent.map(({ id }) => id)).toEqual(["desktop-2-1", "desktop-2-2"]);
+  runtimeSays({ id: "desktop-2-2", result: "other" });
+  runtimeSays({ id: "desktop-2-1", result: "one" });
+  runtimeSays({ id: "desktop-1-1", result: "of an earlier runtime" });
+  expect(heard(one)).toEqual([{ jsonrpc: "2.0", id: 1, result: "one" }]);
+  expect(heard(other)).toEqual([{ jsonrpc: "2.0", id: 1, result: "other" }]);
+});
+
+test("a session's messages go to the channel that opened it, also before it is named", () => {
+  const { channels, say, runtimeSays, heard } = setUp(1, 2, 3);
+  const [fresh, loaded, idle] = channels;
+  say(fresh, { id: 1, method: "session/new" });
+  say(loaded, { id: 1, method: "session/load", params: { sessionId: "old" } });
+  runtimeSays(update("new"));
+  runtimeSays(update("old"));
+  runtimeSays({ id: "desktop-2-1", result: { sessionId: "new" } });
+  runtimeSays(update("new"));
+  expect(heard(fresh).map(({ method }) => method)).toEqual(["session/update", undefined, "session/update"]);
+  expect(heard(loaded)).toHaveLength(1);
+  expect(heard(idle)).toEqual([]);
+  for (const message of [update("unknown"), { method: "note" }]) {
+    expect(() => runtimeSays(message)).toThrow(AMBIGUOUS);
+  }
+});
+
+test("the only channel hears what names no session; without one, nobody does", () => {
+  const { routing, channels, runtimeSays, heard } = setUp(1);
+  runtimeSays({ method: "note" });
+  expect(heard(channels[0])).toEqual([{ jsonrpc: "2.0", method: "note" }]);
+  routing.close(channels[0]!);
+  expect(() => runtimeSays({ method: "note" })).toThrow(AMBIGUOUS);
+});
+
+test("the runtime's requests are answered once, under its own ids", () => {
+  const { channels, sent, say, runtimeSays, heard } = setUp(1, 2);
+  const [one, other] = channels;
+  say(one, { id: 1, method: "session/load", params: { sessionId: "s" } });
+  runtimeSays({ id: 7, method: "ask", params: { sessionId: "s" } });
+  runtimeSays({ method: "$/cancel_request", params: { requestId: 7 } });
+  runtimeSays({ method: "$/cancel_request", params: { requestId: "7" } });
+  const [asked, cancelled, ...more] = heard(one);
+  expect(asked).toMatchObject({ id: "runtime-1-1", method: "ask" });
+  expect(cancelled).toMatchObject({ params: { requestId: "runtime-1-1" } });
+  expect(more).toEqual([]);
+
+  const answer = { id: "runtime-1-1", result: true };
+  expect(() => say(other, answer)).toThrow("WORKBENCH_RUNTIME_SERVER_REQUEST_NOT_FOUND");
+  say(one, answer);
+  expect(sent.at(-1)).toEqual({ jsonrpc: "2.0", id: 7, result: true });
+  expect(() => say(one, answer)).toThrow("WORKBENCH_RUNTIME_SERVER_REQUEST_NOT_FOUND");
+
+  // The runtime cancelled while the answer was on its way.
+  runtimeSays({ method: "$/cancel_request", params: { sessionId: "s", requestId: 7 } });
+  expect(heard(one)).toEqual([]);
+});
+
+test("what a closed session still says reaches nobody, and stops nobody", () => {
+  const { routing, channels, sent, say, runtimeSays, heard } = setUp(1, 2);
+  const [closed, open] = channels;
+  say(closed, { id: 1, method: "session/load", params: { sessionId: "old" } });
+  say(closed, { id: 2, method: "session/new" });
+  expect(routing.close(closed!)).toBe(true);
+  expect(routing.close(closed!)).toBe(false);
+  runtimeSays({ id: "desktop-2-2", result: { sessionId: "unwanted" } });
+  runtimeSays(update("unwanted"));
+  runtimeSays(update("old"));
+  runtimeSays({ id: 5, method: "ask", params: { sessionId: "old" } });
+  expect(heard(open)).toEqual([]);
+  expect(sent.at(-1)).toMatchObject({ id: 5, error: { message: "WORKBENCH_RUNTIME_CHANNEL_CLOSED" } });
+
+  say(open, { id: 1, method: "session/load", params: { sessionId: "old" } });
+  runtimeSays(update("old"));
+  expect(heard(open)).toHaveLength(1);
+});
+
+test.each([
+  ["{", "WORKBENCH_RUNTIME_HOST_JSON_INVALID", "WORKBENCH_RUNTIME_CHANNEL_JSON_INVALID"],
+  ["[]", "WORKBENCH_RUNTIME_HOST_MESSAGE_INVALID", "WORKBENCH_RUNTIME_CHANNEL_MESSAGE_INVALID"],
+  [`{"id":1}`, "WORKBENCH_RUNTIME_HOST_MESSAGE_INVALID", "WORKBENCH_RUNTIME_CHANNEL_MESSAGE_INVALID"],
+  [
+    `{"jsonrpc":"2.0","id":null}`,
+    "WORKBENCH_RUNTIME_REQUEST_ID_INVALID",
+    "WORKBENCH_RUNTIME_REQUEST_ID_INVALID",
+  ],
+  [
+    `{"jsonrpc":"2.0","id":1.5,"method":"a"}`,
+    "WORKBENCH_RUNTIME_REQUEST_ID_INVALID",
+    "WORKBENCH_RUNTIME_REQUEST_ID_INVALID",
+  ],
+])("%s is no message", (line, fromRuntime, fromChannel) => {
+  const { routing, channels } = setUp(1);
+  expect(() => routing.deliver(line)).toThrow(fromRuntime);
+  expect(() => routing.forward(channels[0]!, line)).toThrow(fromChannel);
+});

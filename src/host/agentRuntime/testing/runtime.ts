@@ -1,0 +1,36 @@
+/** A runtime that does what its client tells it, to the letter. */
+import { spawn } from "node:child_process";
+import { createInterface } from "node:readline";
+
+interface Command {
+  readonly id: unknown;
+  readonly method: string;
+  readonly params: { readonly text?: string; readonly code?: number };
+}
+
+const answer = (id: unknown, result: unknown) =>
+  process.stdout.write(`${JSON.stringify({ jsonrpc: "2.0", id, result })}\n`);
+
+const commands: Record<string, (command: Command) => void> = {
+  environment: ({ id }) =>
+    answer(id, { ...process.env, arguments: process.argv.slice(2), cwd: process.cwd() }),
+  write: ({ params }) => process.stdout.write(params.text ?? ""),
+  complain: ({ params }) => process.stderr.write(params.text ?? ""),
+  exit: ({ params }) => process.exit(params.code),
+  hang: ({ id }) => {
+    process.on("SIGTERM", () => answer(id, "No"));
+    setInterval(() => undefined, 1000);
+    answer(id, process.pid);
+  },
+  /** Starts a program that shares the error output and won't be asked to end. */
+  tool: ({ id }) => {
+    const code = `process.on("SIGTERM", () => {}); setInterval(() => {}, 1000); console.log("up")`;
+    const tool = spawn(process.execPath, ["-e", code], { stdio: ["ignore", "pipe", "inherit"] });
+    tool.stdout.once("data", () => answer(id, { runtime: process.pid, tool: tool.pid }));
+  },
+};
+
+createInterface({ input: process.stdin }).on("line", (line) => {
+  const command = JSON.parse(line) as Command;
+  commands[command.method]?.(command);
+});
