@@ -1,3 +1,4 @@
+import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { createTranslator, type Locale } from "@corvane/localization";
 import { ProductPersonalInvitationsPage } from "@corvane/product-ui/invitations/ProductPersonalInvitationsPage.tsx";
 import { FullWindow } from "@corvane/product-ui/start/FullWindow.tsx";
@@ -27,7 +28,8 @@ export function PersonalInvitationsOverlay({
   const t = useMemo(() => createTranslator(locale), [locale]);
   const { value, failure, replace } = useLoaded(controller.listPersonalInvitations);
   const [rejected, setRejected] = useState(false);
-  const finished = hasWorkspaces && value?.length === 0;
+  // Without a network, too, there is work to go on with.
+  const finished = hasWorkspaces && (value?.length === 0 || isNetworkConnectionFailure(failure?.reason));
 
   useEffect(() => {
     if (finished) onDone();

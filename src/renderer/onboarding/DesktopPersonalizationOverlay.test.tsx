@@ -145,12 +145,14 @@ test("whoever skipped it before may go through it again and has still skipped it
   );
 });
 
-test("without a network the page says so, and comes with the next try", async () => {
+test("without a network work goes on, and whoever is here for this can try again", async () => {
   const read = host.answers["identity:load-account-settings"];
   host.answers["identity:load-account-settings"] = () => {
     throw new Error("CONTROL_PLANE_UNREACHABLE");
   };
   await open("PENDING");
+  expect(onFinished).toHaveBeenCalledOnce();
+  await open("PENDING", { newWorkspace: true });
   expect(pageText()).toContain("There is no connection");
   if (read) host.answers["identity:load-account-settings"] = read;
   await press("Try again");

@@ -55,8 +55,10 @@ export function DesktopPersonalizationOverlay({
     [controller, productSettingsController, workspaceId],
   );
   const { value: snapshot, failure, retry, replace } = useLoaded(load, initialSnapshot);
-  const needed = replay || newWorkspace || snapshot?.preferences.personalizationOnboardingState === "PENDING";
-  const finished = snapshot !== undefined && !needed;
+  const isOffline = isNetworkConnectionFailure(failure?.reason);
+  const isSettled = snapshot && snapshot.preferences.personalizationOnboardingState !== "PENDING";
+  // Most have answered long ago. The few others are asked at the next start that has a network.
+  const finished = !replay && !newWorkspace && (isSettled || isOffline);
 
   useEffect(() => {
     if (finished) onFinished();
@@ -81,21 +83,19 @@ export function DesktopPersonalizationOverlay({
   };
 
   const page = () => {
-    if (failure) {
-      const isOffline = isNetworkConnectionFailure(failure.reason);
+    if (finished || (!snapshot && !failure)) {
+      return <ProductOnboardingLoadingPage message={t("desktop.onboarding.restoring")} />;
+    }
+    if (!snapshot) {
       return (
         <ProductOnboardingErrorPage
           error={t(isOffline ? "common.error.networkConnection" : "onboarding.error.operationFailed")}
           onRetry={retry}
           translate={t}
         >
-          {/* Whoever is offline can still work. */}
           <Button onClick={onFinished}>{t("invitations.continue")}</Button>
         </ProductOnboardingErrorPage>
       );
-    }
-    if (!snapshot || finished) {
-      return <ProductOnboardingLoadingPage message={t("desktop.onboarding.restoring")} />;
     }
     const { preferences, profile } = snapshot;
     return (
