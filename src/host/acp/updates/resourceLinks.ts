@@ -1,0 +1,37 @@
+import path from "node:path";
+import { isBareFileName, isMediaType } from "@corvane/client-sdk/paths.ts";
+import { present, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import type { AcpResourceLink } from "../../../main/agentRuntime/sessionUpdate.ts";
+import { protocolInteger, readProtocolString, refuse } from "../readers.ts";
+import { corvaneExtensions } from "./extensions.ts";
+
+const INVALID = "WORKBENCH_ACP_ATTACHMENT_INVALID";
+const MAXIMUM_URI = 8192;
+
+const isAbsent = (value: unknown) => value === undefined || value === null;
+
+function fileName(value: unknown): string {
+  const name = readProtocolString(value, 255, INVALID);
+  return isBareFileName(name) && path.basename(name) === name ? name : refuse(INVALID);
+}
+
+function mediaType(value: unknown): string {
+  const type = readProtocolString(value, 255, INVALID);
+  return isMediaType(type) ? type : refuse(INVALID);
+}
+
+const isFileUri = (value: unknown): value is string =>
+  typeof value === "string" && value.startsWith("file:") && value.length <= MAXIMUM_URI;
+
+/** Where the file lies is not judged here: whoever opens it sees to that. */
+export function parseAcpResourceLink(link: ValueRecord): AcpResourceLink {
+  const { mimeType, size } = link;
+  const { sourceUri } = corvaneExtensions(link["_meta"]);
+  return present({
+    uri: readProtocolString(link["uri"], MAXIMUM_URI, INVALID),
+    name: fileName(link["name"]),
+    mediaType: isAbsent(mimeType) ? undefined : mediaType(mimeType),
+    size: isAbsent(size) ? undefined : protocolInteger(size, 0, Number.MAX_SAFE_INTEGER, INVALID),
+    sourceUri: isFileUri(sourceUri) ? sourceUri : undefined,
+  });
+}
