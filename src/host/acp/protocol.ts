@@ -1,3 +1,5 @@
+import { hasControlCharacter, textOf } from "@corvane/client-sdk/values.ts";
+
 /** The words, times and limits of the client's side of ACP. */
 
 export const ACP_PROTOCOL_VERSION = 1;
@@ -25,6 +27,13 @@ export const METHOD_NOT_FOUND = -32601;
 export const REQUEST_FAILED = -32000;
 
 export type RpcId = number | string;
+
+export const isRpcId = (value: unknown): value is RpcId =>
+  typeof value === "string"
+    ? value !== "" && value.length <= 256 && !hasControlCharacter(value)
+    : Number.isSafeInteger(value);
+
+export const isAcpSessionId = textOf(/^[A-Za-z0-9_-]{1,128}$/);
 
 /** The key of a request: a number and a text that reads the same are two requests. */
 export const rpcKey = (id: RpcId): string => `${typeof id}:${id}`;
