@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { parseRuntimeCapabilities } from "./capabilities.ts";
 import { parseAvailableCommands, personalSkillWorkbenchCommand } from "./commands.ts";
-import { parsePermissionOptions } from "./permissions.ts";
+import { parsePermissionOptions } from "./permissionOptions.ts";
 import { parseToolCall } from "./toolCalls.ts";
 import { readPersonalWikiParentPath } from "./wikiPaths.ts";
 
