@@ -2,12 +2,15 @@ import type { MessageKey, Translate } from "@corvane/localization";
 import Layers from "lucide-react/icons/layers";
 import Smile from "lucide-react/icons/smile";
 import { useState, type ReactNode } from "react";
+import { TextButton } from "../components/TextButton.tsx";
 
 interface WelcomeCanvasProps {
   readonly name: string;
   readonly workspaceName: string;
   /** Undefined until it is known; its name may be empty. */
   readonly partner: { readonly name: string; readonly picture: string } | undefined;
+  /** Why the partner isn't there, and how to ask again. */
+  readonly failure?: { readonly text: string; readonly onRetry: () => void } | undefined;
   readonly onWorkspaces: () => void;
   readonly onPersonalize: () => void;
   readonly translate: Translate;
@@ -25,6 +28,7 @@ export function WelcomeCanvas({
   name,
   workspaceName,
   partner,
+  failure,
   onWorkspaces,
   onPersonalize,
   translate: t,
@@ -43,8 +47,13 @@ export function WelcomeCanvas({
         <div className="flex items-center gap-6">
           <div className="min-w-0 grow">
             <h1 className="text-2xl font-semibold tracking-tight">{t(greeting, { name })}</h1>
-            <p className="mt-2 min-h-13 max-w-104 text-lg text-pretty text-muted">
+            <p role="status" className="mt-2 min-h-13 max-w-104 text-lg text-pretty text-muted">
               {partner && introduction}
+              {failure && (
+                <>
+                  {failure.text} <TextButton onClick={failure.onRetry}>{t("common.retry")}</TextButton>
+                </>
+              )}
             </p>
           </div>
           <div className="-mb-2.5 size-48 shrink-0">

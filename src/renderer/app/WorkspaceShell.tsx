@@ -9,6 +9,7 @@ import { useCallback, useState } from "react";
 import type { DesktopAuthState, SignedInState, SignedInWorkspace } from "../../shared/authState.ts";
 import { useLoaded } from "../useLoaded.ts";
 import { workspaceEntry } from "../workspace/workspaceEntries.ts";
+import { workspaceError } from "../workspace/workspaceError.ts";
 import { desktopProfileAvatarUrl } from "./avatarUrls.ts";
 import type { DesktopFrame } from "./desktopFrame.ts";
 import type { FrameState } from "./frameState.ts";
@@ -41,7 +42,7 @@ export function WorkspaceShell({
     () => productSettings.getPersonalPreferences(workspace.id),
     [productSettings, workspace.id],
   );
-  const { value: preferences } = useLoaded(loadPreferences);
+  const { value: preferences, failure, retry } = useLoaded(loadPreferences);
 
   const switchTo = async (workspaceId: string) => {
     setSwitching(true);
@@ -99,6 +100,7 @@ export function WorkspaceShell({
                 picture: `./assets/digital-companions/${preferences.digitalPartnerAvatar}.png`,
               }
             }
+            failure={failure && { text: workspaceError(failure.reason, t), onRetry: retry }}
             onWorkspaces={() => frame.change({ workspaceOverlay: "select" })}
             onPersonalize={() => frame.change({ replayingPersonalization: true })}
             translate={t}
