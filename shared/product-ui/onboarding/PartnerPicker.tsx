@@ -17,7 +17,7 @@ export function PartnerPicker({ value, onChoose, basePath, translate: t }: Partn
       aria-label={t("personalization.partner.look")}
       value={value}
       onValueChange={(next) => onChoose(next as DigitalPartnerAvatar)}
-      className="grid max-w-82 grid-cols-[repeat(auto-fill,3.75rem)] gap-1.5"
+      className="grid grid-cols-[repeat(auto-fill,3.75rem)] gap-1.5"
     >
       {digitalPartnerAvatars.map((avatar) => (
         <RadioGroup.Item

@@ -169,7 +169,7 @@ export function ProductPersonalizationOnboardingPage({
             <div className="flex flex-wrap items-end gap-x-10 gap-y-6">
               <Partner avatar={avatar} basePath={partnerPath} says={t(`personalization.says.${word}`)} />
               {step === "partner" && (
-                <div className="grow basis-64">
+                <div className="max-w-82 grow basis-64">
                   <PartnerPicker
                     value={avatar}
                     onChoose={choosePartner}
