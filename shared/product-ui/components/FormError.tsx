@@ -1,17 +1,17 @@
 import CircleAlert from "lucide-react/icons/circle-alert";
 
-/** What went wrong with a form as a whole, below its button. Its place is always there to be read out. */
-export function FormError({
-  text,
-  className = "",
-}: {
+interface FormErrorProps {
   readonly text?: string | undefined;
+  /** Of the text; without one there is nothing to see. */
   readonly className?: string;
-}) {
+}
+
+/** What went wrong with a form as a whole. Its place is always there, so that the text is read out. */
+export function FormError({ text, className = "" }: FormErrorProps) {
   return (
-    <div role="alert" data-slot="form-error" className={`text-sm text-danger-ink ${className}`}>
+    <div role="alert" data-slot="form-error" className="text-sm text-danger-ink">
       {text !== undefined && (
-        <p className="flex gap-2 animate-appear">
+        <p className={`flex gap-2 animate-appear ${className}`}>
           <CircleAlert aria-hidden="true" className="mt-0.5 size-4 shrink-0" />
           {text}
         </p>

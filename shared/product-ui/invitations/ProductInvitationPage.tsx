@@ -1,12 +1,12 @@
 import { productPasswordTooLong } from "@corvane/client-sdk/passwordLength.ts";
 import type { Locale, MessageKey, Translate } from "@corvane/localization";
-import ArrowLeft from "lucide-react/icons/arrow-left";
 import { useState } from "react";
 import { Button } from "../components/Button.tsx";
 import { Field } from "../components/Field.tsx";
 import { FormError } from "../components/FormError.tsx";
 import { PasswordInput } from "../components/PasswordInput.tsx";
 import { TextButton } from "../components/TextButton.tsx";
+import { BackButton } from "../start/BackButton.tsx";
 import { StartLayout } from "../start/StartLayout.tsx";
 import { StartPanel } from "../start/StartPanel.tsx";
 import { useAction } from "../start/useAction.ts";
@@ -87,17 +87,7 @@ export function ProductInvitationPage({
     <StartLayout
       panel={
         <StartPanel className="animate-appear">
-          {onBack && (
-            <Button
-              tone="ghost"
-              size="compact"
-              className="-mt-2 mb-2 -ml-2.5 self-start text-muted"
-              onClick={onBack}
-            >
-              <ArrowLeft aria-hidden="true" className="size-4" />
-              {t("desktop.invitation.backWorkbench")}
-            </Button>
-          )}
+          {onBack && <BackButton label={t("desktop.invitation.backWorkbench")} onBack={onBack} />}
           <InvitationBadge />
           <h2 className="text-xl font-semibold">{t("invitationLanding.title", { name: workspaceName })}</h2>
           <p className="mt-1 text-muted">
@@ -164,7 +154,7 @@ export function ProductInvitationPage({
               {t("invitations.continue")}
             </Button>
           )}
-          <FormError text={failure} className="mt-3 empty:hidden" />
+          <FormError text={failure} className="mt-3" />
           <DeclineDialog
             workspaceName={declining ? workspaceName : undefined}
             onDecline={() => {

@@ -106,7 +106,7 @@ export function ProductPersonalInvitationsPage({
               );
             })}
           </ul>
-          <FormError text={trouble} className="mb-3 empty:hidden" />
+          <FormError text={trouble} className="mb-3" />
           <div className="grid gap-3">
             {!isEmpty && (
               <Button

@@ -1,7 +1,7 @@
-import ArrowLeft from "lucide-react/icons/arrow-left";
-import CircleAlert from "lucide-react/icons/circle-alert";
 import { useEffect, useId, useRef, type ReactNode } from "react";
 import { Button } from "../components/Button.tsx";
+import { FormError } from "../components/FormError.tsx";
+import { BackButton } from "../start/BackButton.tsx";
 import type { Submission } from "./loginContext.ts";
 
 /** What the user should know before the step, in the place of its introduction. */
@@ -64,17 +64,7 @@ export function LoginStep({
         void run(onSubmit);
       }}
     >
-      {back && (
-        <Button
-          tone="ghost"
-          size="compact"
-          className="-mt-2 mb-2 -ml-2.5 self-start text-muted"
-          onClick={back.onBack}
-        >
-          <ArrowLeft aria-hidden="true" className="size-4" />
-          {back.label}
-        </Button>
-      )}
+      {back && <BackButton label={back.label} onBack={back.onBack} />}
       <h2 id={titleId} className="text-xl font-semibold">
         {title}
       </h2>
@@ -90,13 +80,8 @@ export function LoginStep({
         {submitLabel}
       </Button>
       {help}
-      <div role="alert" className="my-3 text-sm text-danger-ink">
-        {failure && !failure.field && (
-          <p className="flex gap-2 animate-appear">
-            <CircleAlert aria-hidden="true" className="mt-0.5 size-4 shrink-0" />
-            {failure.text}
-          </p>
-        )}
+      <div className="my-3">
+        <FormError text={failure && !failure.field ? failure.text : undefined} />
       </div>
       {otherWay && (
         <Button size="large" className="mt-auto w-full" onClick={otherWay.onChoose}>

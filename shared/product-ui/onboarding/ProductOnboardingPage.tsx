@@ -123,7 +123,7 @@ export function ProductOnboardingPage({
               {t(isLast ? "personalization.enter" : "personalization.next")}
             </Button>
           </div>
-          <FormError text={failure} className="mt-3 empty:hidden" />
+          <FormError text={failure} className="mt-3" />
         </StartPanel>
       }
     >

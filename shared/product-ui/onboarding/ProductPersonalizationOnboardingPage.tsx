@@ -212,7 +212,7 @@ export function ProductPersonalizationOnboardingPage({
                 </div>
               </PartnerForm>
             )}
-            <FormError text={failure} className="mt-3 empty:hidden" />
+            <FormError text={failure} className="mt-3" />
           </StartPanel>
         </div>
       )}

@@ -1,13 +1,13 @@
 import { failureCode } from "@corvane/client-sdk/failures.ts";
 import { chanceEnding, suggestWorkspaceSlug, toWorkspaceSlug } from "@corvane/client-sdk/workspaceRules.ts";
 import type { Translate } from "@corvane/localization";
-import ArrowLeft from "lucide-react/icons/arrow-left";
 import { useState, type SubmitEvent } from "react";
 import { Button } from "../components/Button.tsx";
 import { Field } from "../components/Field.tsx";
 import { FormError } from "../components/FormError.tsx";
 import { Input } from "../components/Input.tsx";
 import { TextButton } from "../components/TextButton.tsx";
+import { BackButton } from "../start/BackButton.tsx";
 import { StartLayout } from "../start/StartLayout.tsx";
 import { StartPanel } from "../start/StartPanel.tsx";
 import { SignedInAs } from "./SignedInAs.tsx";
@@ -87,17 +87,7 @@ export function ProductWorkspaceCreatePage({
       panel={
         <StartPanel>
           <form className="flex grow flex-col animate-appear" onSubmit={(event) => void submit(event)}>
-            {onBack && (
-              <Button
-                tone="ghost"
-                size="compact"
-                className="-mt-2 mb-2 -ml-2.5 self-start text-muted"
-                onClick={onBack}
-              >
-                <ArrowLeft aria-hidden="true" className="size-4" />
-                {t("desktop.workspace.backList")}
-              </Button>
-            )}
+            {onBack && <BackButton label={t("desktop.workspace.backList")} onBack={onBack} />}
             <h2 className="text-xl font-semibold">
               {t(firstWorkspace ? "workspaceSetup.firstTitle" : "workspaceSetup.title")}
             </h2>

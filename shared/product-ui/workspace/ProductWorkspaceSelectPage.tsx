@@ -1,9 +1,9 @@
 import type { Translate } from "@corvane/localization";
-import ArrowLeft from "lucide-react/icons/arrow-left";
 import Plus from "lucide-react/icons/plus";
 import Settings from "lucide-react/icons/settings";
 import { useState } from "react";
 import { Button } from "../components/Button.tsx";
+import { BackButton } from "../start/BackButton.tsx";
 import { StartLayout } from "../start/StartLayout.tsx";
 import { StartPanel } from "../start/StartPanel.tsx";
 import { SignedInAs } from "./SignedInAs.tsx";
@@ -44,17 +44,7 @@ export function ProductWorkspaceSelectPage({
     <StartLayout
       panel={
         <StartPanel className="max-h-[max(28rem,calc(100vh-8rem))] animate-appear">
-          {onClose && (
-            <Button
-              tone="ghost"
-              size="compact"
-              className="-mt-2 mb-2 -ml-2.5 self-start text-muted"
-              onClick={onClose}
-            >
-              <ArrowLeft aria-hidden="true" className="size-4" />
-              {t("desktop.invitation.backWorkbench")}
-            </Button>
-          )}
+          {onClose && <BackButton label={t("desktop.invitation.backWorkbench")} onBack={onClose} />}
           <h2 className="mb-4 text-xl font-semibold">{t("desktop.workspace.choose")}</h2>
           <WorkspaceList
             workspaces={workspaces}
