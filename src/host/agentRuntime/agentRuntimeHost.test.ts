@@ -129,6 +129,18 @@ test.each([
   expect(await ended).toEqual(end);
 });
 
+test("all that a runtime says before it ends is heard before its end", async () => {
+  const host = createHost();
+  const channel = await host.openChannel();
+  let heard = 0;
+  channel.stdout.on("data", () => (heard += 1));
+  const ended = endOf(channel);
+  send(channel, "write", { text: `{"jsonrpc":"2.0","method":"note"}\n`.repeat(20_000) });
+  send(channel, "exit", { code: 0 });
+  expect(await ended).toEqual([undefined, 0, null]);
+  expect(heard).toBe(20_000);
+});
+
 test("half a message is no regular end", async () => {
   const host = createHost();
   const channel = await host.openChannel();

@@ -19,12 +19,11 @@ function setUp(...ids: number[]) {
     say: (channel: VirtualAcpProcess | undefined, message: object) =>
       routing.forward(channel!, JSON.stringify({ jsonrpc: "2.0", ...message })),
     runtimeSays: (message: object) => routing.deliver(JSON.stringify({ jsonrpc: "2.0", ...message })),
-    heard(channel: VirtualAcpProcess | undefined): ValueRecord[] {
-      const messages: ValueRecord[] = [];
-      for (let line = channel?.stdout.read(); line; line = channel?.stdout.read()) {
-        messages.push(JSON.parse(String(line)) as ValueRecord);
-      }
-      return messages;
+    heard: (channel: VirtualAcpProcess | undefined): ValueRecord[] => {
+      let text = "";
+      for (let read = channel?.stdout.read(); read; read = channel?.stdout.read()) text += read;
+      const lines = text.split("\n").slice(0, -1);
+      return lines.map((line) => JSON.parse(line) as ValueRecord);
     },
   };
 }

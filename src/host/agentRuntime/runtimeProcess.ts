@@ -1,18 +1,16 @@
 import type { ChildProcess } from "node:child_process";
 import type { Readable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
-import { setImmediate as nextTurn } from "node:timers/promises";
 import { LineSplitter } from "@corvane/client-sdk/jsonLines.ts";
 import { waitFor } from "../../shared/waitFor.ts";
 import { killLeftovers, signalProcessTree, stopProcessTree } from "../processes/stopTree.ts";
+import { takeLines } from "../processes/takeLines.ts";
 import type { RuntimeInput } from "./channelRouting.ts";
 
 /** How long a runtime that was asked to end has for it, and again one that is killed. */
 const END_WAIT_MS = 2000;
 /** A write fails because the runtime has died, most of the time; its end then follows at once. */
 const DEATH_NOTICE_MS = 500;
-/** Reading gives way to the host's other work after so long. */
-const READING_SLICE_MS = 8;
 
 export interface RuntimeOwner {
   /** What it throws fails the runtime. */
@@ -47,11 +45,11 @@ export class AgentRuntimeProcess implements RuntimeInput {
       if (child.pid === undefined) this.#end(null, null);
     });
     child.once("exit", (code, signal) => void this.#collect(code, signal));
-    child.once("close", (code, signal) => this.#end(code, signal));
     // A process that could not be made may lack its streams.
     child.stdin?.on("error", (failure) => void this.#failWrite(failure));
     child.stderr?.on("data", (chunk: Buffer) => this.#owner.receiveDiagnostic(chunk));
-    if (child.stdout) void this.#read(child.stdout);
+    const read = child.stdout ? this.#read(child.stdout) : Promise.resolve();
+    child.once("close", (code, signal) => void read.then(() => this.#end(code, signal)));
     process.on("exit", this.#killAtOnce);
   }
 
@@ -92,21 +90,11 @@ export class AgentRuntimeProcess implements RuntimeInput {
     try {
       for await (const chunk of stdout as AsyncIterable<Buffer>) {
         this.#lines.append(this.#decoder.write(chunk));
-        await this.#takeLines();
+        await takeLines(this.#lines, (line) => this.#take(line));
       }
     } catch (failure) {
       // Only an end cuts the reading off, and tells itself.
       if (this.#isAlive) this.#fail(failure as Error);
-    }
-  }
-
-  async #takeLines(): Promise<void> {
-    let sliceEnd = performance.now() + READING_SLICE_MS;
-    for (let line = this.#lines.next(); line !== undefined; line = this.#lines.next()) {
-      this.#take(line);
-      if (performance.now() < sliceEnd) continue;
-      await nextTurn();
-      sliceEnd = performance.now() + READING_SLICE_MS;
     }
   }
 

@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import { PassThrough, Writable } from "node:stream";
+import { PassThrough, Readable, Writable } from "node:stream";
 import { LineSplitter } from "@corvane/client-sdk/jsonLines.ts";
 
 /** What a channel needs of the host that owns it. */
@@ -23,7 +23,8 @@ export class VirtualAcpProcess extends EventEmitter<ChannelEvents> {
   readonly host: ChannelHost;
   readonly channelId: number;
   readonly stdin: Writable;
-  readonly stdout = new PassThrough();
+  /** Carries texts: nothing is encoded to be decoded again at once. */
+  readonly stdout = new Readable({ encoding: "utf8", read: () => undefined });
   readonly stderr = new PassThrough();
   readonly pid = undefined;
   killed = false;
@@ -76,7 +77,7 @@ export class VirtualAcpProcess extends EventEmitter<ChannelEvents> {
   }
 
   receive(line: string): void {
-    if (!this.#finished) this.stdout.write(`${line}\n`);
+    if (!this.#finished) this.stdout.push(`${line}\n`);
   }
 
   receiveDiagnostic(bytes: Uint8Array): void {
@@ -95,7 +96,7 @@ export class VirtualAcpProcess extends EventEmitter<ChannelEvents> {
     this.#finished = true;
     this.exitCode = code;
     this.signalCode = signal;
-    this.stdout.end();
+    this.stdout.push(null);
     this.stderr.end();
     queueMicrotask(() => this.emit("close", code, signal));
   }

@@ -16,7 +16,7 @@ const commands: Record<string, (command: Command) => void> = {
     answer(id, { ...process.env, arguments: process.argv.slice(2), cwd: process.cwd() }),
   write: ({ params }) => process.stdout.write(params.text ?? ""),
   complain: ({ params }) => process.stderr.write(params.text ?? ""),
-  exit: ({ params }) => process.exit(params.code),
+  exit: ({ params }) => process.stdout.write("", () => process.exit(params.code)),
   hang: ({ id }) => {
     process.on("SIGTERM", () => answer(id, "No"));
     setInterval(() => undefined, 1000);
