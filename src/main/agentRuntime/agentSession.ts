@@ -1,3 +1,4 @@
+import type { WorkbenchUiCommand } from "@corvane/client-sdk/workbench/ui.ts";
 import type { AvailableCommand, RuntimeCapabilities } from "../../shared/workbench/agent.ts";
 import type { WorkbenchApprovalPolicy, WorkbenchRunMode } from "../../shared/workbench/sessions.ts";
 import type { AgentDelegate } from "./delegates.ts";
@@ -75,7 +76,7 @@ export interface PromptTurnContext {
     retry: boolean | undefined,
   ) => Promise<unknown>;
   /** Shows what the agent asks for in the conversation, and gives what people made of it. */
-  readonly workbenchUi?: (command: unknown, signal: AbortSignal) => Promise<unknown>;
+  readonly workbenchUi?: (command: WorkbenchUiCommand, signal: AbortSignal) => Promise<unknown>;
   readonly readConversationArchive?: () => Promise<unknown>;
   readonly companionMemorySource?: PromptSource;
 }

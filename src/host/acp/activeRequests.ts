@@ -1,0 +1,31 @@
+import { rpcKey, type RpcId } from "./protocol.ts";
+import type { AcpSession, RequestKind } from "./state.ts";
+
+export function abortRequests(session: AcpSession, kinds: readonly RequestKind[]): void {
+  for (const { kind, controller } of session.activeRequests) {
+    if (kind && kinds.includes(kind)) controller.abort();
+  }
+}
+
+/** Everything that only makes sense while its turn runs. */
+export const abortTurnRequests = (session: AcpSession): void => abortRequests(session, ["ui", "file"]);
+
+export const abortAllRequests = (session: AcpSession): void => abortRequests(session, ["ui", "file", "run"]);
+
+const reasons = { file: "云端附件交付已取消。", run: "数字员工执行已收到新的引导。" } as const;
+
+/** The agent takes a request back; it still gets its answer. */
+export function cancelRequest(session: AcpSession, id: RpcId): void {
+  const key = rpcKey(id);
+  for (const { key: activeKey, kind, controller } of session.activeRequests) {
+    if (activeKey !== key || !kind || kind === "ui") continue;
+    controller.abort(new DOMException(reasons[kind], "AbortError"));
+  }
+}
+
+/** Waits until no request is left that the turn must not end without. */
+export async function waitForAgentRunRequests(session: AcpSession): Promise<void> {
+  while (!session.ended && session.agentRunTasks.size > 0) {
+    await Promise.race([Promise.all(session.agentRunTasks), session.closed.promise]);
+  }
+}

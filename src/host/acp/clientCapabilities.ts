@@ -1,0 +1,45 @@
+import type { AgentExecutionHost, PersonalSkillInstaller } from "../../main/agentRuntime/executionHost.ts";
+
+const when = (isOffered: unknown, version = 1) => (isOffered ? { version } : undefined);
+
+function personalSkillsVersion(skills: PersonalSkillInstaller): number {
+  if (!skills.materializePersonalForWorkbench) return 1;
+  if (skills.deletePersonalForWorkbench) return skills.setPersonalEnabledForWorkbench ? 5 : 4;
+  return skills.approvePersonalForWorkbench ? 3 : 2;
+}
+
+/** The tools that the client has for this agent; what has no value isn't sent. */
+export function clientCapabilities(host: Partial<AgentExecutionHost>, platform: NodeJS.Platform): object {
+  const { executor, personalSkillInstaller: skills, automationCreator, owner, keltTool } = host;
+  const { personalWikiTool: wiki, companionMemoryTool: memories } = host;
+  return {
+    workbenchUi: { version: 1 },
+    employeeReplyEvaluation: when(executor?.createEmployeeReplyGate),
+    cloudAttachmentDelivery: when(host.cloudSandbox),
+    digitalEmployeeContext: when(executor?.prepareDigitalEmployeeContext),
+    personalSkillLibrary:
+      skills?.listPersonalForWorkbench && skills.readPersonalForWorkbench
+        ? { version: personalSkillsVersion(skills) }
+        : undefined,
+    workspaceSkillLibrary: when(skills?.listWorkspaceForWorkbench && skills.readWorkspaceForWorkbench),
+    skillHub: when(skills?.searchSkillHubForWorkbench && skills.installSkillHubForWorkbench),
+    digitalEmployeeControl: when(host.digitalEmployeeCreator),
+    automationControl: when(
+      automationCreator,
+      owner && automationCreator?.manageAutomationFromWorkbench ? 2 : 1,
+    ),
+    workMessageControl: when(host.workMessageSender && owner),
+    personalWikiWrite: when(wiki),
+    personalWikiConversationArchive: when(wiki),
+    personalWikiRead: when(wiki?.readWorkbenchWikiDocument),
+    personalWikiList: when(wiki?.listWorkbenchWikiEntries),
+    todayHomeTools: when(host.todayHomeTool),
+    knowledgeTools: when(host.knowledgeTool),
+    employeeScreenshot: when(platform === "darwin" && !host.cloudSandbox),
+    keltTools: keltTool && { version: 1, localProfileImport: keltTool.importProfile ? 1 : undefined },
+    companionMemoryImport: when(memories),
+    companionMemory: when(
+      memories?.searchWorkbenchMemories && memories.addWorkbenchMemory && memories.deleteWorkbenchMemory,
+    ),
+  };
+}

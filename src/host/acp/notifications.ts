@@ -1,0 +1,47 @@
+import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import type { SessionUpdate } from "../../main/agentRuntime/sessionUpdate.ts";
+import { cancelRequest } from "./activeRequests.ts";
+import { ACP_CANCEL_REQUEST_METHOD } from "./protocol.ts";
+import { readRpcId, readSessionId, refuse, requireRecord } from "./readers.ts";
+import type { AcpSession, AcpTurn } from "./state.ts";
+import { parseAvailableCommands } from "./updates/commands.ts";
+import { parseSessionUpdate } from "./updates/sessionUpdate.ts";
+
+/** Takes in what the agent tells without asking. What it throws ends the connection. */
+export function receiveNotification(session: AcpSession, { method, params }: ValueRecord): void {
+  if (method === ACP_CANCEL_REQUEST_METHOD) {
+    const { requestId } = requireRecord(params, "WORKBENCH_ACP_CANCEL_REQUEST_INVALID");
+    return cancelRequest(session, readRpcId(requestId));
+  }
+  if (method !== "session/update") return;
+  const { sessionId, update: value } = requireRecord(params, "WORKBENCH_ACP_UPDATE_INVALID");
+  const update = requireRecord(value, "WORKBENCH_ACP_UPDATE_INVALID");
+  checkSession(session, readSessionId(sessionId));
+  if (update["sessionUpdate"] === "available_commands_update") {
+    session.commands = parseAvailableCommands(update["availableCommands"]);
+    return;
+  }
+  const parsed = parseSessionUpdate(update, session.toolCalls, session.deliveredCloudFiles);
+  const event = parsed && session.cloudPromptEchoes.restore(parsed);
+  if (event) session.updates.push(withWorkerKind(event, session.turn));
+}
+
+/** A new session may speak before the answer that names it, but never under two names. */
+function checkSession(session: AcpSession, id: string): void {
+  const known = session.sessionId || session.announcedSession;
+  if (known !== "" && known !== id) refuse("WORKBENCH_ACP_SESSION_MISMATCH");
+  session.announcedSession = id;
+}
+
+/** Runtimes may not know which of the turn's agents are digital employees. */
+function withWorkerKind(event: SessionUpdate, turn: AcpTurn | undefined): SessionUpdate {
+  const actor = "actor" in event ? event.actor : undefined;
+  if (actor?.type !== "AGENT") return event;
+  const id = actor.id.toLowerCase();
+  const isEmployee = turn?.promptDelegates.some(
+    (delegate) => delegate.workerKind === "DIGITAL_EMPLOYEE" && delegate.id.toLowerCase() === id,
+  );
+  return isEmployee
+    ? ({ ...event, actor: { ...actor, workerKind: "DIGITAL_EMPLOYEE" } } as SessionUpdate)
+    : event;
+}

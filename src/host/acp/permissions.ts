@@ -1,0 +1,89 @@
+import { present } from "@corvane/client-sdk/values.ts";
+import type { SessionUpdate } from "../../main/agentRuntime/sessionUpdate.ts";
+import type { AgentPermissionRequest } from "../../shared/workbench/agent.ts";
+import { permissionRequestId, type RpcId } from "./protocol.ts";
+import { readSessionId, refuse, requireRecord } from "./readers.ts";
+import { prepareTurn, type AcpSession, type OpenPermission } from "./state.ts";
+import { parseCorvaneActor } from "./updates/actors.ts";
+import { parsePermissionOptions } from "./updates/permissionOptions.ts";
+import { parseToolCall } from "./updates/toolCalls.ts";
+import { write, writeBestEffort } from "./wire.ts";
+
+export const PERMISSION_METHOD = "session/request_permission";
+
+const cancelled = { outcome: { outcome: "cancelled" } };
+const selected = (optionId: string) => ({ outcome: { outcome: "selected", optionId } });
+
+/** Hands the request on to people, who may take their time. What it throws ends the connection. */
+export function receivePermissionRequest(session: AcpSession, id: RpcId, value: unknown): void {
+  const params = requireRecord(value, "WORKBENCH_ACP_PERMISSION_INVALID");
+  if (readSessionId(params["sessionId"]) !== session.sessionId) refuse("WORKBENCH_ACP_SESSION_MISMATCH");
+  const toolCall = parseToolCall(params["toolCall"], true);
+  const actor = parseCorvaneActor(params["_meta"]);
+  // Nobody allows something for good: they are asked each time.
+  const options = parsePermissionOptions(params["options"]).filter(({ kind }) => kind !== "allow_always");
+  if (options.length === 0 || session.approvalPolicy === "never")
+    return write(session, { id, result: cancelled });
+  const requestId = permissionRequestId(id);
+  if (session.permissions.has(requestId)) refuse("WORKBENCH_ACP_PERMISSION_DUPLICATE");
+  const request: AgentPermissionRequest = present({
+    requestId,
+    actor,
+    toolCall,
+    options,
+    requestedAt: Date.now(),
+  });
+  session.permissions.set(requestId, { rpcId: id, request });
+  session.updates.push({ kind: "permission-request", request });
+}
+
+/** Permissions are never dropped: a queue that has no room for one has no reader. */
+function report(session: AcpSession, event: SessionUpdate): void {
+  try {
+    session.updates.push(event);
+  } catch (failure) {
+    session.fail(failure as Error);
+  }
+}
+
+/** Brings the user's answer to the agent. */
+export async function resolvePermission(
+  session: AcpSession,
+  requestId: string,
+  optionId: string,
+): Promise<void> {
+  const open = session.permissions.get(requestId) ?? refuse("WORKBENCH_PERMISSION_NOT_FOUND");
+  const { options, toolCall } = open.request;
+  const option = options.find(({ id }) => id === optionId) ?? refuse("WORKBENCH_PERMISSION_OPTION_INVALID");
+  if (option.kind === "allow_once") await prepareTurn(session);
+  // It may have been denied meanwhile, and the agent may ask anew under the same id.
+  if (session.permissions.get(requestId) !== open) refuse("WORKBENCH_PERMISSION_NOT_FOUND");
+  session.permissions.delete(requestId);
+  writeBestEffort(session, { id: open.rpcId, result: selected(optionId) });
+  report(session, { kind: "permission-resolved", requestId, optionId, requestedTool: toolCall });
+}
+
+function deny(session: AcpSession, { rpcId, request }: OpenPermission): void {
+  const { requestId, options, toolCall } = request;
+  session.permissions.delete(requestId);
+  const option =
+    options.find(({ kind }) => kind === "reject_once") ??
+    options.find(({ kind }) => kind === "reject_always");
+  if (!session.ended)
+    writeBestEffort(session, { id: rpcId, result: option ? selected(option.id) : cancelled });
+  report(
+    session,
+    present({
+      kind: "permission-resolved",
+      requestId,
+      optionId: option?.id,
+      requestedTool: toolCall,
+      cancelled: true,
+    }),
+  );
+}
+
+/** Nobody will answer any more. */
+export function denyAllPermissions(session: AcpSession): void {
+  for (const open of session.permissions.values()) deny(session, open);
+}

@@ -1,0 +1,45 @@
+import { logRedaction, redactSecrets } from "@corvane/client-sdk/redaction.ts";
+import { isRecord } from "@corvane/client-sdk/values.ts";
+import { REQUEST_FAILED } from "../protocol.ts";
+
+/** Makes the answer to a request that failed. */
+export type FailureAnswer = (failure: unknown) => object;
+
+const MAXIMUM_DETAILS = 2000;
+
+// oxlint-disable-next-line no-control-regex
+const CONTROL = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g;
+
+/** Failed requests to the control plane are records with a code and a description. */
+function failureText(failure: unknown): string {
+  if (failure instanceof Error) return failure.message;
+  if (!isRecord(failure)) return String(failure);
+  const { code, detail, message, title } = failure;
+  const [what = "", description = ""] = [[code], [detail, message, title]].map((texts) =>
+    texts.map((text) => (typeof text === "string" ? text.trim() : "")).find((text) => text !== ""),
+  );
+  return what && description && what !== description ? `${what}: ${description}` : what || description;
+}
+
+/** What the agent may know of a failure: no credentials, and not too much. */
+export function boundedAgentRunError(failure: unknown): string {
+  const text = failureText(failure).replace(CONTROL, " ");
+  const safe = redactSecrets(text, { ...logRedaction, terse: false }).trim();
+  return safe.slice(0, MAXIMUM_DETAILS) || "WORKBENCH_AGENT_RUNTIME_EXECUTION_FAILED";
+}
+
+export const errorAnswer = (message: string, data?: object) => ({
+  error: { code: REQUEST_FAILED, message, data },
+});
+
+/** Always the same message, with the failure beside it. */
+export const failsWith =
+  (message: string): FailureAnswer =>
+  (failure) =>
+    errorAnswer(message, { details: boundedAgentRunError(failure) });
+
+/** The failure's own code if it is of one of these families, and nothing else of it. */
+export function failsWithCode(families: readonly string[], otherwise: string): FailureAnswer {
+  const code = new RegExp(`(?:${families.join("|")})[A-Z_]+`);
+  return (failure) => errorAnswer(code.exec(failureText(failure))?.[0] ?? otherwise);
+}

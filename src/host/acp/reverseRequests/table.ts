@@ -1,0 +1,9 @@
+import type { ReverseRequest } from "./request.ts";
+import { transcribeAudio } from "./transcribeAudio.ts";
+import { unavailableTools } from "./unavailable.ts";
+import { workbenchUi } from "./workbenchUi.ts";
+
+/** Everything that an agent may ask the client for, but for permissions, which people answer. */
+export const reverseRequests: ReadonlyMap<string, ReverseRequest> = new Map(
+  [workbenchUi, transcribeAudio, ...unavailableTools].map((request) => [request.method, request]),
+);

@@ -1,0 +1,25 @@
+import { hasOnlyKeys } from "@corvane/client-sdk/values.ts";
+import { refuse } from "../readers.ts";
+import { failsWithCode } from "./failures.ts";
+import type { ReverseRequest } from "./request.ts";
+
+const UNAVAILABLE = "WORKBENCH_ATTACHMENT_UNAVAILABLE";
+
+/** Writes down what is said in a recording that the user gave the agent. */
+export const transcribeAudio: ReverseRequest = {
+  method: "corvane/session/transcribe_audio",
+  kind: "file",
+  refusals: { invalid: UNAVAILABLE, foreign: UNAVAILABLE, late: "SPEECH_FILE_CANCELLED" },
+  serve({ session, turn, params, signal }) {
+    const { attachmentId, retry } = params;
+    const { transcribeAudio: transcribe } = turn.context;
+    const isAuthorized =
+      typeof attachmentId === "string" && session.sessionAuthorizedAttachments.has(attachmentId);
+    const isRequest =
+      hasOnlyKeys(params, ["sessionId", "attachmentId", "retry"]) &&
+      (retry === undefined || typeof retry === "boolean");
+    if (!transcribe || !isAuthorized || !isRequest) return refuse(UNAVAILABLE);
+    return transcribe(attachmentId, signal, retry === true);
+  },
+  failure: failsWithCode(["SPEECH_FILE_", "WORKBENCH_ATTACHMENT_", "MODEL_PROVIDER_"], "SPEECH_FILE_FAILED"),
+};

@@ -1,0 +1,117 @@
+import { employeeOrchestrationMethod } from "@corvane/client-sdk/workbench/employeeOrchestrations.ts";
+import { refuse } from "../readers.ts";
+import { errorAnswer, failsWith } from "./failures.ts";
+import type { ReverseRequest } from "./request.ts";
+
+const DELIVERY = "WORKBENCH_CLOUD_ATTACHMENT_DELIVERY";
+const PERSONAL_SKILLS = "WORKBENCH_PERSONAL_SKILL_LIBRARY_UNAVAILABLE";
+const WORKSPACE_SKILLS = "WORKBENCH_WORKSPACE_SKILL_LIBRARY_UNAVAILABLE";
+const WIKI = "WORKBENCH_PERSONAL_WIKI_WRITE_UNAVAILABLE";
+const AUTOMATION = "WORKBENCH_AUTOMATION_CONTROL_UNAVAILABLE";
+const MEMORY = "DIGITAL_COMPANION_MEMORY_UNAVAILABLE";
+const MEMORY_IMPORT = "DIGITAL_COMPANION_MEMORY_IMPORT_UNAVAILABLE";
+
+/**
+ * The tools whose services this client doesn't have: the method, the code that says so, and the message
+ * of the tool's failures where that isn't the code itself.
+ */
+const tools: readonly (readonly [method: string, code: string, message?: string])[] = [
+  ["corvane/session/deliver_cloud_attachments", `${DELIVERY}_UNAVAILABLE`, `${DELIVERY}_FAILED`],
+  ["corvane/session/analyze_media", "WORKBENCH_ATTACHMENT_UNAVAILABLE"],
+  ["corvane/session/generate_media", "MEDIA_GENERATION_ACCESS_DENIED"],
+  [
+    "corvane/session/refresh_agent_delegate",
+    "WORKBENCH_AGENT_DELEGATE_REFRESH_UNAVAILABLE",
+    "直属下级目录刷新失败",
+  ],
+  ["corvane/session/run_agent", "WORKBENCH_AGENT_RUNTIME_BRIDGE_UNAVAILABLE", "绑定运行时执行失败"],
+
+  [
+    "corvane/session/search_skill_hub",
+    "WORKBENCH_SKILL_HUB_UNAVAILABLE",
+    "WORKBENCH_SKILL_HUB_SEARCH_FAILED",
+  ],
+  [
+    "corvane/session/install_personal_skill",
+    "WORKBENCH_PERSONAL_SKILL_INSTALL_UNAVAILABLE",
+    "个人技能安装失败",
+  ],
+  [
+    "corvane/session/approve_personal_skill",
+    "WORKBENCH_PERSONAL_SKILL_APPROVAL_UNAVAILABLE",
+    "个人技能脚本批准失败",
+  ],
+  ["corvane/session/list_personal_skills", PERSONAL_SKILLS, "个人技能目录读取失败"],
+  ["corvane/session/read_personal_skill", PERSONAL_SKILLS, "个人技能资源读取失败"],
+  [
+    "corvane/session/materialize_personal_skill",
+    "WORKBENCH_PERSONAL_SKILL_MATERIALIZATION_UNAVAILABLE",
+    "个人技能包物化失败",
+  ],
+  [
+    "corvane/session/uninstall_personal_skill",
+    "WORKBENCH_PERSONAL_SKILL_UNINSTALL_UNAVAILABLE",
+    "个人技能卸载失败",
+  ],
+  [
+    "corvane/session/set_personal_skill_enabled",
+    "WORKBENCH_PERSONAL_SKILL_ENABLED_UNAVAILABLE",
+    "个人技能状态修改失败",
+  ],
+  ["corvane/session/list_workspace_skills", WORKSPACE_SKILLS, "工作区技能目录读取失败"],
+  ["corvane/session/read_workspace_skill", WORKSPACE_SKILLS, "工作区技能资源读取失败"],
+  [
+    "corvane/session/read_assigned_skill",
+    "WORKBENCH_AGENT_SKILL_LIBRARY_UNAVAILABLE",
+    "数字员工技能资源读取失败",
+  ],
+
+  [
+    "corvane/session/prepare_employee_context",
+    "WORKBENCH_EMPLOYEE_CONTEXT_UNAVAILABLE",
+    "WORKBENCH_EMPLOYEE_CONTEXT_FAILED",
+  ],
+  ["corvane/session/employee_reply_evaluation", "EMPLOYEE_REPLY_EVALUATION_SERVICE_UNAVAILABLE"],
+  [employeeOrchestrationMethod, "WORKBENCH_ACP_SESSION_MISMATCH", "WORKBENCH_EMPLOYEE_ORCHESTRATION_FAILED"],
+  [
+    "corvane/session/create_digital_employee",
+    "WORKBENCH_DIGITAL_EMPLOYEE_CONTROL_UNAVAILABLE",
+    "数字员工创建失败",
+  ],
+  [
+    "corvane/session/send_work_message",
+    "WORKBENCH_WORK_MESSAGE_UNAVAILABLE",
+    "WORKBENCH_WORK_MESSAGE_FAILED",
+  ],
+  ["corvane/session/create_automation", AUTOMATION, "自动化创建失败"],
+  ["corvane/session/manage_automation", AUTOMATION, "WORKBENCH_AUTOMATION_OPERATION_FAILED"],
+
+  ["corvane/session/list_personal_wiki_directories", WIKI, "Wiki 目录读取失败"],
+  ["corvane/session/list_personal_wiki_entries", "WIKI_LIST_UNAVAILABLE"],
+  ["corvane/session/read_personal_wiki_document", "WIKI_READ_UNAVAILABLE"],
+  ["corvane/session/write_personal_wiki_note", WIKI, "Wiki 笔记写入失败"],
+  [
+    "corvane/session/archive_personal_wiki_conversation",
+    "WORKBENCH_WIKI_ARCHIVE_UNAVAILABLE",
+    "WORKBENCH_WIKI_ARCHIVE_FAILED",
+  ],
+  ["corvane/session/import_personal_wiki_file", WIKI, "Wiki 产物导入失败"],
+  ["corvane/session/today_home_tool", "TODAY_HOME_TOOL_UNAVAILABLE", "TODAY_HOME_TOOL_UNAVAILABLE"],
+  ["corvane/session/knowledge_tool", "KNOWLEDGE_QUERY_FAILED"],
+
+  ["corvane/session/kelt_tool", "OSTREL_KELT_REQUEST_FAILED"],
+  ["corvane/session/kelt_profile_import", "OSTREL_KELT_SCOPE_INVALID"],
+  ["corvane/session/employee_screenshot", "EMPLOYEE_SCREEN_UNAVAILABLE"],
+  ["corvane/session/preview_companion_memory", MEMORY_IMPORT],
+  ["corvane/session/import_companion_memory", MEMORY_IMPORT],
+  ["corvane/session/search_companion_memory", MEMORY],
+  ["corvane/session/add_companion_memory", MEMORY],
+  ["corvane/session/delete_companion_memory", MEMORY],
+];
+
+export const unavailableTools: readonly ReverseRequest[] = tools.map(([method, code, message]) => ({
+  method,
+  refusals: { invalid: code, foreign: code },
+  serve: () => refuse(code),
+  failure: message === undefined ? () => errorAnswer(code) : failsWith(message),
+}));

@@ -1,0 +1,19 @@
+import { hasOnlyKeys } from "@corvane/client-sdk/values.ts";
+import { parseWorkbenchUiCommand, WORKBENCH_UI_METHOD } from "@corvane/client-sdk/workbench/ui.ts";
+import { refuse } from "../readers.ts";
+import type { ReverseRequest } from "./request.ts";
+
+const UNAVAILABLE = "WORKBENCH_UI_UNAVAILABLE";
+
+/** Shows people something to choose or fill in. An agent whose request isn't shown goes on without. */
+export const workbenchUi: ReverseRequest = {
+  method: WORKBENCH_UI_METHOD,
+  kind: "ui",
+  refusals: { invalid: "WORKBENCH_UI_INPUT_INVALID", foreign: UNAVAILABLE, late: UNAVAILABLE },
+  serve({ turn, params, signal }) {
+    const { workbenchUi: show } = turn.context;
+    if (!show || !hasOnlyKeys(params, ["sessionId", "command"])) return refuse(UNAVAILABLE);
+    return show(parseWorkbenchUiCommand(params["command"]), signal);
+  },
+  failure: () => ({ result: { status: "unavailable", components: [] } }),
+};

@@ -1,0 +1,39 @@
+import { isRecord } from "@corvane/client-sdk/values.ts";
+import { powerShellLiteral } from "../processes/powerShell.ts";
+import { isCleanAbsolutePath } from "../processes/searchPath.ts";
+
+/** Rules around starting the agent runtime. */
+
+/** Everybody who asks within this time after a verification shares it: one screen asks several times. */
+export const AGENTIC_CLI_VERIFICATION_REUSE_WINDOW_MS = 2000;
+/** The first one after an installation reads thousands of files, which a scanner may look into. */
+export const AGENTIC_RUNTIME_VERIFICATION_TIMEOUT_MS = 60_000;
+
+/** A function, so that asking again after a wait isn't taken for the answer from before. */
+export const abortRequested = (signal: AbortSignal | undefined): boolean => signal?.aborted === true;
+
+export const isAcpStartupTimeout = (failure: unknown): boolean =>
+  failure instanceof Error && failure.message.startsWith("WORKBENCH_ACP_STARTUP_TIMEOUT:");
+
+/** Whether the program was ended because it took too long. */
+export function isAgentRuntimeVerificationTimeout(failure: unknown): boolean {
+  if (!isRecord(failure)) return false;
+  const { code, killed, signal } = failure;
+  return code === "ETIMEDOUT" || (killed === true && (!signal || signal === "SIGTERM"));
+}
+
+export function requireAbsoluteRuntimePath(path: string, platform: NodeJS.Platform): string {
+  if (isCleanAbsolutePath(path, platform)) return path;
+  throw new Error("WORKBENCH_AGENTIC_RUNTIME_PATH_INVALID");
+}
+
+function pathLiteral(path: string): string {
+  if (path === "" || /[\0\r\n]/.test(path)) throw new Error("WORKBENCH_MODEL_SETUP_PATH_INVALID");
+  return powerShellLiteral(path);
+}
+
+/** The runtime's own setup of its models, as PowerShell takes an encoded command. */
+export function createWindowsModelSetupCommand(executable: string, cwd: string): string {
+  const command = `& ${pathLiteral(executable)} agent setup --cwd ${pathLiteral(cwd)}`;
+  return Buffer.from(command, "utf16le").toString("base64");
+}

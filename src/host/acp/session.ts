@@ -1,0 +1,122 @@
+import type {
+  AgentSessionHandle,
+  PromptOptions,
+  PromptTurnResult,
+} from "../../main/agentRuntime/agentSession.ts";
+import type { AgentExecutionHost } from "../../main/agentRuntime/executionHost.ts";
+import type { SessionUpdate } from "../../main/agentRuntime/sessionUpdate.ts";
+import type { AvailableCommand, RuntimeCapabilities } from "../../shared/workbench/agent.ts";
+import type { WorkbenchApprovalPolicy } from "../../shared/workbench/sessions.ts";
+import { setApprovalPolicy } from "./approvalPolicy.ts";
+import { connect } from "./connect.ts";
+import { initializeAgent, listCommands, openSession } from "./handshake.ts";
+import { resolvePermission } from "./permissions.ts";
+import {
+  boundSessionId,
+  createAcpSession,
+  prepareTurn,
+  type AcpSession,
+  type AcpSessionOptions,
+} from "./state.ts";
+import { abort, close, fail } from "./termination.ts";
+import type { AcpTransport } from "./transport.ts";
+import { cancel } from "./turns/cancel.ts";
+import { prompt } from "./turns/prompt.ts";
+import { setTodayHomeTurnToken } from "./turns/todayHomeTurns.ts";
+
+/**
+ * The client's end of one session of the agent runtime: from the first word over its turns to the end of
+ * its connection. It works for the owner in whose context it was made.
+ */
+export class AcpStdioSession implements AgentSessionHandle {
+  readonly #session: AcpSession;
+
+  constructor(
+    child: AcpTransport,
+    onEnded: () => unknown,
+    agentExecutionHost: AgentExecutionHost | undefined,
+    options: AcpSessionOptions,
+  ) {
+    const session = createAcpSession({
+      child,
+      onEnded,
+      agentExecutionHost,
+      options,
+      fail: (failure) => fail(session, failure),
+    });
+    this.#session = session;
+    connect(session);
+  }
+
+  get sessionId(): string {
+    return boundSessionId(this.#session);
+  }
+
+  get events(): AsyncIterable<SessionUpdate> {
+    return this.#session.updates;
+  }
+
+  get availableCommands(): readonly AvailableCommand[] {
+    return this.#session.commands;
+  }
+
+  get runtimeCapabilities(): RuntimeCapabilities {
+    return this.#session.capabilities;
+  }
+
+  get supportsAssistantConversation(): boolean {
+    return this.#session.supportsAssistantConversation;
+  }
+
+  /** Opens a session in this directory, or goes on with the one that is named. */
+  initialize(
+    cwd: string,
+    loadSessionId?: string,
+    mcpServers: readonly object[] = [],
+    runtimeEnvironment?: Readonly<Record<string, string>>,
+  ): Promise<void> {
+    return openSession(this.#session, { cwd, loadSessionId, mcpServers, runtimeEnvironment });
+  }
+
+  /** Only asks what the agent can do. */
+  async initializeCapabilities(): Promise<void> {
+    await initializeAgent(this.#session);
+  }
+
+  listCommands(cwd: string): Promise<readonly AvailableCommand[]> {
+    return listCommands(this.#session, cwd);
+  }
+
+  prepareTurn(): Promise<void> {
+    return prepareTurn(this.#session);
+  }
+
+  prompt(text: string, options?: PromptOptions): Promise<PromptTurnResult> {
+    return prompt(this.#session, { ...options, text });
+  }
+
+  async cancel(): Promise<void> {
+    cancel(this.#session);
+  }
+
+  resolvePermission(requestId: string, optionId: string): Promise<void> {
+    return resolvePermission(this.#session, requestId, optionId);
+  }
+
+  setApprovalPolicy(policy: WorkbenchApprovalPolicy): Promise<void> {
+    return setApprovalPolicy(this.#session, policy);
+  }
+
+  setTodayHomeTurnToken(token: string | undefined): boolean {
+    return setTodayHomeTurnToken(this.#session, token);
+  }
+
+  close(): Promise<void> {
+    return close(this.#session);
+  }
+
+  /** Ends the connection by force; over the shared runtime everybody else's too. */
+  abort(): Promise<void> {
+    return abort(this.#session);
+  }
+}

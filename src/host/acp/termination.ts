@@ -1,0 +1,106 @@
+import { waitFor } from "../../shared/waitFor.ts";
+import { stopProcessTree } from "../processes/stopTree.ts";
+import { abortAllRequests, abortTurnRequests } from "./activeRequests.ts";
+import { denyAllPermissions } from "./permissions.ts";
+import { ACP_CLOSE_REQUEST_TIMEOUT_MS, ACP_END_WAIT_MS } from "./protocol.ts";
+import type { AcpSession } from "./state.ts";
+import { closeAcpChannel, isSharedRuntimeChannel } from "./transport.ts";
+import { endTodayHomeTurn } from "./turns/todayHomeTurns.ts";
+import { rejectPending, request } from "./wire.ts";
+
+/** Ends a connection that can't go on. Nobody else would: an idle session has no caller. */
+export function fail(session: AcpSession, failure: Error): void {
+  if (session.ended || session.failing) return;
+  session.failing = true;
+  session.closing = true;
+  abortAllRequests(session);
+  rejectPending(session, failure);
+  denyAllPermissions(session);
+  void abort(session);
+}
+
+// oxlint-disable-next-line no-control-regex
+const UNPRINTABLE = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g;
+
+/** Why requests fail that the connection's end left without an answer. */
+function endFailure(session: AcpSession, code: number | null): Error {
+  const rest = session.lines.rest + session.stdoutDecoder.end();
+  if (rest.trim() !== "") return new Error("WORKBENCH_ACP_TRUNCATED_MESSAGE");
+  const diagnostic = session.stderrTail.replace(UNPRINTABLE, "").trim();
+  return new Error(`WORKBENCH_ACP_PROCESS_EXIT_${code ?? 1}${diagnostic && `: ${diagnostic}`}`);
+}
+
+/** Runs after the caller has returned. What comes of it is nobody's concern. */
+async function runLater(action: () => unknown): Promise<void> {
+  await Promise.resolve();
+  try {
+    await action();
+  } catch {
+    // The session has ended all the same.
+  }
+}
+
+/** The connection is gone: everybody who waits for something of it hears so. */
+export function finish(session: AcpSession, code: number | null = null): void {
+  endTodayHomeTurn(session);
+  if (session.ended) return;
+  session.ended = true;
+  abortAllRequests(session);
+  session.cloudPromptEchoes.clear();
+  clearTimeout(session.cancelWatchdog);
+  rejectPending(session, endFailure(session, code));
+  session.permissions.clear();
+  session.updates.close();
+  session.closed.resolve();
+  const { personalSkillInstaller } = session.agentExecutionHost ?? {};
+  const scopeId = session.personalSkillMaterializationScopeId;
+  session.personalSkillCleanupTask = runLater(() =>
+    personalSkillInstaller?.releasePersonalMaterializations?.(scopeId),
+  );
+  void runLater(session.onEnded);
+}
+
+/** Ends the connection by force. All callers share one ending, which begins after the first has returned. */
+export function abort(session: AcpSession): Promise<void> {
+  if (session.ended) return Promise.resolve();
+  session.terminationTask ??= Promise.resolve()
+    .then(() => terminate(session))
+    .catch(() => finish(session));
+  return session.terminationTask;
+}
+
+async function terminate(session: AcpSession): Promise<void> {
+  if (session.ended) return;
+  const { child, closed } = session;
+  session.closing = true;
+  denyAllPermissions(session);
+  if (isSharedRuntimeChannel(child)) {
+    // What ignores a cancel may be a tool that nobody knows of: no part of the runtime can be trusted.
+    child.corvaneTerminateRuntime();
+  } else {
+    child.stdin.end();
+    void stopProcessTree(child, ACP_END_WAIT_MS);
+  }
+  if (!(await waitFor(closed.promise, 2 * ACP_END_WAIT_MS))) finish(session);
+}
+
+/** Ends the session in peace, and by force when the agent doesn't let it. */
+export async function close(session: AcpSession): Promise<void> {
+  abortTurnRequests(session);
+  if (!session.ended) {
+    if (!session.closing) await closeInPeace(session);
+    if (!(await waitFor(session.closed.promise, ACP_END_WAIT_MS))) await abort(session);
+  }
+  await session.personalSkillCleanupTask;
+}
+
+async function closeInPeace(session: AcpSession): Promise<void> {
+  const { sessionId } = session;
+  session.closing = true;
+  denyAllPermissions(session);
+  if (sessionId !== "") {
+    const limit = { milliseconds: ACP_CLOSE_REQUEST_TIMEOUT_MS };
+    await request(session, "session/close", { sessionId }, limit).catch(() => undefined);
+  }
+  closeAcpChannel(session.child);
+}

@@ -1,0 +1,32 @@
+import { abortAllRequests, abortRequests } from "../activeRequests.ts";
+import { ACP_CANCEL_GRACE_MS } from "../protocol.ts";
+import type { AcpSession } from "../state.ts";
+import { abort } from "../termination.ts";
+import { notify } from "../wire.ts";
+
+/**
+ * Tells the agent to stop, which it doesn't answer. If its turn goes on all the same, the connection is
+ * ended with everything that still works on it.
+ */
+export function cancel(session: AcpSession): void {
+  const { turn, sessionId } = session;
+  session.cancellations += 1;
+  abortRequests(session, ["ui"]);
+  if (turn) {
+    turn.context = {
+      ...turn.context,
+      readConversationArchive: undefined,
+      transcribeAudio: undefined,
+      analyzeMedia: undefined,
+    };
+  }
+  if (session.ended || sessionId === "") return;
+  abortAllRequests(session);
+  notify(session, "session/cancel", { sessionId });
+  // Without a turn there is nothing that would have to end.
+  if (!turn?.isSent) return;
+  session.cancelWatchdog ??= setTimeout(() => {
+    session.cancelWatchdog = undefined;
+    void abort(session);
+  }, ACP_CANCEL_GRACE_MS);
+}

@@ -1,0 +1,74 @@
+import { present } from "@corvane/client-sdk/values.ts";
+import type { PromptAttachment, PromptTurnResult } from "../../../main/agentRuntime/agentSession.ts";
+import { CORVANE_STEER_METHOD } from "../protocol.ts";
+import type { AcpSession, AcpTurn } from "../state.ts";
+import { request } from "../wire.ts";
+import {
+  closeLeases,
+  flattenPromptAgentDelegates,
+  prepareCoordinationDelegates,
+} from "./coordinationDelegates.ts";
+import { promptParams, readPromptAnswer, type PromptCall } from "./promptMessages.ts";
+import { contextFor } from "./turn.ts";
+
+/** Tells the agent something while it works. Where no turn can take the message, it is the next one's. */
+export async function steer(
+  session: AcpSession,
+  call: PromptCall,
+  attachments: readonly PromptAttachment[],
+): Promise<PromptTurnResult> {
+  const { turn } = session;
+  const defer = (): PromptTurnResult => ({
+    stopReason: "end_turn",
+    updatesThrough: session.updates.checkpoint,
+    steeringDeferred: true,
+  });
+  if (!turn?.isSent) return defer();
+  const named = call.delegates ?? [];
+  const prepared = await prepareCoordinationDelegates(session.agentExecutionHost, named, named);
+  const { delegates, participants, leases } = prepared;
+  if (session.turn !== turn) {
+    await closeLeases(leases);
+    return defer();
+  }
+  for (const lease of leases) turn.promptCoordinationLeases.add(lease);
+  turn.promptDelegates = flattenPromptAgentDelegates([...participants, ...turn.promptDelegates]);
+  if (delegates.length > 0) turn.promptPrimaryDelegates = delegates;
+  turn.promptAttachments = attachments;
+  adoptContext(turn, call);
+  if (session.dedicatedSteering) {
+    const params = { expectedTurnId: turn.id, ...promptParams(session, call, { delegates, participants }) };
+    return submit(session, CORVANE_STEER_METHOD, params);
+  }
+  return submit(
+    session,
+    "session/prompt",
+    promptParams(session, call, { delegates, participants, delivery: "steer" }),
+  );
+}
+
+/** The turn keeps what the message doesn't bring anew. */
+function adoptContext(turn: AcpTurn, { mode = "DEFAULT", turnContext = {} }: PromptCall): void {
+  const { transcribeAudio, analyzeMedia, companionMemorySource, readConversationArchive } = turnContext;
+  const brought = present({ transcribeAudio, analyzeMedia, companionMemorySource, readConversationArchive });
+  turn.context = contextFor(mode, { ...turn.context, ...brought });
+}
+
+/** Pauses or changes the goal that a turn works towards. The turn goes on, and ends with its own answer. */
+export async function controlGoal(
+  session: AcpSession,
+  turn: AcpTurn,
+  call: PromptCall,
+  attachments: readonly PromptAttachment[],
+): Promise<PromptTurnResult> {
+  const { delegates = [], participants = [] } = call;
+  const joining = participants.length > 0 ? participants : delegates;
+  turn.promptDelegates = flattenPromptAgentDelegates([...turn.promptDelegates, ...joining]);
+  turn.promptAttachments = attachments;
+  return submit(session, "session/prompt", promptParams(session, call, { delegates, participants }));
+}
+
+async function submit(session: AcpSession, method: string, params: object): Promise<PromptTurnResult> {
+  const answer = await request(session, method, params);
+  return readPromptAnswer(answer, session.updates.checkpoint, true);
+}
