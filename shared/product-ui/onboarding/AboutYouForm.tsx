@@ -1,25 +1,23 @@
 import type { Translate } from "@corvane/localization";
-import { useState, type ReactNode, type SubmitEvent } from "react";
+import { useState, type SubmitEvent } from "react";
+import { Button } from "../components/Button.tsx";
 import { Field } from "../components/Field.tsx";
 import { Input, Textarea } from "../components/Input.tsx";
 import { ChoiceField } from "./ChoiceField.tsx";
 import { LONGEST_NAME, LONGEST_TEXT, type DraftStepProps } from "./personalization.ts";
 
 interface AboutYouFormProps extends DraftStepProps {
-  readonly assetBasePath: string;
+  readonly assetPath: string;
   readonly onNext: () => void;
   readonly translate: Translate;
-  /** The buttons. */
-  readonly children: ReactNode;
 }
 
 export function AboutYouForm({
   draft: { displayName, gender, aboutMe },
   onEdit,
-  assetBasePath,
+  assetPath,
   onNext,
   translate: t,
-  children,
 }: AboutYouFormProps) {
   const [tried, setTried] = useState(false);
   const nameMissing = displayName.trim() === "";
@@ -33,7 +31,7 @@ export function AboutYouForm({
     <form noValidate className="flex grow flex-col" onSubmit={submit}>
       <div className="flex gap-4">
         <img
-          src={`${assetBasePath}/${gender === "" ? "user-neutral" : `gender-user-${gender}`}.svg`}
+          src={`${assetPath}/${gender === "" ? "user-neutral" : `gender-user-${gender}`}.svg`}
           alt=""
           draggable={false}
           className="size-16 shrink-0 rounded-full bg-accent-soft"
@@ -74,7 +72,9 @@ export function AboutYouForm({
           onChange={(event) => onEdit({ aboutMe: event.target.value })}
         />
       </Field>
-      {children}
+      <Button type="submit" tone="primary" size="large" className="mt-auto">
+        {t("personalization.next")}
+      </Button>
     </form>
   );
 }

@@ -1,10 +1,11 @@
 import { digitalPartnerPersonalities } from "@corvane/client-sdk/digitalPartner.ts";
 import type { Translate } from "@corvane/localization";
+import ArrowLeft from "lucide-react/icons/arrow-left";
 import Brain from "lucide-react/icons/brain";
 import Heart from "lucide-react/icons/heart";
 import Sun from "lucide-react/icons/sun";
 import Waves from "lucide-react/icons/waves";
-import type { ReactNode } from "react";
+import { Button } from "../components/Button.tsx";
 import { Field } from "../components/Field.tsx";
 import { Input, Textarea } from "../components/Input.tsx";
 import { ChoiceField } from "./ChoiceField.tsx";
@@ -13,13 +14,13 @@ import { LONGEST_PARTNER_NAME, LONGEST_TEXT, type DraftStepProps } from "./perso
 const icons = { gentle: Heart, cheerful: Sun, rational: Brain, calm: Waves };
 
 interface PartnerFormProps extends DraftStepProps {
+  readonly finishing: boolean;
+  readonly onBack: () => void;
   readonly onFinish: () => void;
   readonly translate: Translate;
-  /** The buttons. */
-  readonly children: ReactNode;
 }
 
-export function PartnerForm({ draft, onEdit, onFinish, translate: t, children }: PartnerFormProps) {
+export function PartnerForm({ draft, onEdit, finishing, onBack, onFinish, translate: t }: PartnerFormProps) {
   return (
     <form
       className="flex grow flex-col"
@@ -55,7 +56,15 @@ export function PartnerForm({ draft, onEdit, onFinish, translate: t, children }:
           onChange={(event) => onEdit({ digitalPartnerMission: event.target.value })}
         />
       </Field>
-      {children}
+      <div className="mt-auto flex gap-3">
+        <Button size="large" disabled={finishing} onClick={onBack}>
+          <ArrowLeft aria-hidden="true" className="size-4" />
+          {t("personalization.back")}
+        </Button>
+        <Button type="submit" tone="primary" size="large" busy={finishing} className="grow">
+          {t("personalization.finish")}
+        </Button>
+      </div>
     </form>
   );
 }

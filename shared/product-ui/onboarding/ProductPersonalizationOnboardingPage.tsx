@@ -1,20 +1,16 @@
 import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
-import type { DigitalPartnerAvatar } from "@corvane/client-sdk/digitalPartner.ts";
 import type { Translate } from "@corvane/localization";
-import ArrowLeft from "lucide-react/icons/arrow-left";
-import { useEffect, useRef, useState, type ReactNode } from "react";
+import { useState, type ReactNode } from "react";
 import { Button } from "../components/Button.tsx";
 import { FormError } from "../components/FormError.tsx";
 import { StartPanel } from "../start/StartPanel.tsx";
+import { useAction } from "../start/useAction.ts";
 import { AboutYouForm } from "./AboutYouForm.tsx";
 import { AmbientMusic } from "./AmbientMusic.tsx";
-import { Partner } from "./Partner.tsx";
 import { PartnerForm } from "./PartnerForm.tsx";
-import { PartnerPicker } from "./PartnerPicker.tsx";
+import { PartnerStage } from "./PartnerStage.tsx";
 import type { Personalization, PersonalizationDraft } from "./personalization.ts";
 import { Ready } from "./Ready.tsx";
-
-type Step = "you" | "partner" | "ready";
 
 interface ProductPersonalizationOnboardingPageProps {
   /** The workspace is new to the user; otherwise they come to change something. */
@@ -55,11 +51,9 @@ export function ProductPersonalizationOnboardingPage({
   onEnterProduct,
   onSkip,
 }: ProductPersonalizationOnboardingPageProps) {
-  const [step, setStep] = useState<Step>("you");
+  const [step, setStep] = useState<"you" | "partner" | "ready">("you");
   const [edits, setEdits] = useState<Partial<PersonalizationDraft>>({});
-  const [running, setRunning] = useState<"finish" | "skip">();
-  const [failure, setFailure] = useState<string>();
-  const heading = useRef<HTMLHeadingElement>(null);
+  const { run, running, failure } = useAction<"finish" | "skip">();
 
   // What the user has typed stays when the rest is read anew.
   const draft: PersonalizationDraft = {
@@ -72,54 +66,21 @@ export function ProductPersonalizationOnboardingPage({
     digitalPartnerPersonality: initialDigitalPartnerPersonality,
     ...edits,
   };
-  const { gender, digitalPartnerAvatar: avatar } = draft;
-  const onEdit = (fields: Partial<PersonalizationDraft>) => setEdits({ ...edits, ...fields });
-
-  const word = step !== "you" ? draft.digitalPartnerPersonality : newWorkspace ? "hello" : "again";
-
-  useEffect(() => {
-    if (step === "partner") heading.current?.focus();
-  }, [step]);
-
-  const run = async (
-    name: "finish" | "skip",
-    action: () => Promise<void>,
-    describe: (failure: unknown) => string,
-  ) => {
-    if (running) return;
-    setRunning(name);
-    setFailure(undefined);
-    try {
-      await action();
-    } catch (reason) {
-      setFailure(describe(reason));
-    }
-    setRunning(undefined);
+  const editing = {
+    draft,
+    onEdit: (fields: Partial<PersonalizationDraft>) => setEdits({ ...edits, ...fields }),
+    translate: t,
   };
-  const finish = () =>
-    run(
-      "finish",
-      async () => {
-        if (gender === "") return setStep("you");
-        await onComplete({ ...draft, gender });
-        setStep("ready");
-      },
-      (reason) => (reason as Error).message,
-    );
-  const skip = () =>
-    run("skip", onSkip, (reason) =>
-      t(
-        isNetworkConnectionFailure(reason)
-          ? "common.error.networkConnection"
-          : "onboarding.error.operationFailed",
-      ),
-    );
 
-  const choosePartner = (next: DigitalPartnerAvatar) => {
-    const nameOf = (partner: DigitalPartnerAvatar) => t(`desktop.digitalCompanion.avatar.${partner}`);
-    // A partner without a name from the user brings its own.
-    const unnamed = ["", nameOf(avatar)].includes(draft.digitalPartnerIdentity.trim());
-    onEdit({ digitalPartnerAvatar: next, ...(unnamed && { digitalPartnerIdentity: nameOf(next) }) });
+  const finish = async () => {
+    const { gender } = draft;
+    if (gender === "") return setStep("you");
+    await onComplete({ ...draft, gender });
+    setStep("ready");
+  };
+  const describeSkipFailure = (reason: unknown) => {
+    const isOffline = isNetworkConnectionFailure(reason);
+    return t(isOffline ? "common.error.networkConnection" : "onboarding.error.operationFailed");
   };
 
   return (
@@ -134,7 +95,7 @@ export function ProductPersonalizationOnboardingPage({
               className="text-muted"
               busy={running === "skip"}
               disabled={running === "finish"}
-              onClick={() => void skip()}
+              onClick={() => void run("skip", onSkip, describeSkipFailure)}
             >
               {t(newWorkspace ? "personalization.skip" : "personalization.close")}
             </Button>
@@ -152,65 +113,22 @@ export function ProductPersonalizationOnboardingPage({
         />
       ) : (
         <div className="my-auto grid gap-x-12 gap-y-8 pb-10 beside:grid-cols-[minmax(0,1fr)_auto]">
-          <div key={step} className="flex flex-col justify-between gap-6 text-pretty animate-appear">
-            <div>
-              <p className="text-sm text-muted">
-                {t("personalization.progress", { step: step === "you" ? 1 : 2, steps: 2 })}
-              </p>
-              <h1
-                ref={heading}
-                tabIndex={-1}
-                className="mt-1 text-2xl font-semibold tracking-tight outline-none"
-              >
-                {t(`personalization.${step}.title`)}
-              </h1>
-              <p className="mt-1.5 max-w-104 text-muted">{t(`personalization.${step}.intro`)}</p>
-            </div>
-            <div className="flex flex-wrap items-end gap-x-10 gap-y-6">
-              <Partner avatar={avatar} basePath={partnerPath} says={t(`personalization.says.${word}`)} />
-              {step === "partner" && (
-                <div className="max-w-82 grow basis-64">
-                  <PartnerPicker
-                    value={avatar}
-                    onChoose={choosePartner}
-                    basePath={partnerPath}
-                    translate={t}
-                  />
-                </div>
-              )}
-            </div>
-          </div>
+          <PartnerStage
+            {...editing}
+            step={step}
+            greeting={newWorkspace ? "hello" : "again"}
+            partnerPath={partnerPath}
+          />
           <StartPanel className="min-h-130">
             {step === "you" ? (
-              <AboutYouForm
-                draft={draft}
-                onEdit={onEdit}
-                assetBasePath={assetPath}
-                onNext={() => setStep("partner")}
-                translate={t}
-              >
-                <Button type="submit" tone="primary" size="large" className="mt-auto">
-                  {t("personalization.next")}
-                </Button>
-              </AboutYouForm>
+              <AboutYouForm {...editing} assetPath={assetPath} onNext={() => setStep("partner")} />
             ) : (
-              <PartnerForm draft={draft} onEdit={onEdit} onFinish={() => void finish()} translate={t}>
-                <div className="mt-auto flex gap-3">
-                  <Button size="large" disabled={running !== undefined} onClick={() => setStep("you")}>
-                    <ArrowLeft aria-hidden="true" className="size-4" />
-                    {t("personalization.back")}
-                  </Button>
-                  <Button
-                    type="submit"
-                    tone="primary"
-                    size="large"
-                    busy={running === "finish"}
-                    className="grow"
-                  >
-                    {t("personalization.finish")}
-                  </Button>
-                </div>
-              </PartnerForm>
+              <PartnerForm
+                {...editing}
+                finishing={running === "finish"}
+                onBack={() => setStep("you")}
+                onFinish={() => void run("finish", finish, (reason) => (reason as Error).message)}
+              />
             )}
             <FormError text={failure} className="mt-3" />
           </StartPanel>
