@@ -1,14 +1,11 @@
-import { execFile } from "node:child_process";
 import path from "node:path";
-import { promisify } from "node:util";
-import type { ProxySettings } from "./proxyRules.ts";
+import { executeFile } from "../processes/programs.ts";
+import { NO_PROXY, type ProxySettings } from "./proxyRules.ts";
 
 /**
  * Where the settings stand that browsers follow. A script that chooses a proxy can't be run here: where
  * only such a script is set, requests go directly.
  */
-
-const NO_PROXY: ProxySettings = { direct: [] };
 
 const proxyAddress = (text: string | undefined) =>
   text ? URL.parse(text.includes("://") ? text : `http://${text}`)?.href : undefined;
@@ -99,7 +96,7 @@ export async function readProxySettings(
   if (given || !system) return given ?? NO_PROXY;
   const [file, ...values] = system.command;
   try {
-    const { stdout } = await promisify(execFile)(file, values, { timeout: TIME_OUT_MS, windowsHide: true });
+    const { stdout } = await executeFile(file, values, { timeout: TIME_OUT_MS, windowsHide: true });
     return system.parse(stdout);
   } catch {
     return NO_PROXY;

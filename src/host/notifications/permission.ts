@@ -1,5 +1,3 @@
-import { execFile } from "node:child_process";
-import { promisify } from "node:util";
 import type { DesktopShell, ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import { desktopOs } from "../../shared/desktopOs.ts";
 import type {
@@ -7,8 +5,7 @@ import type {
   NotificationPermissionStatus,
 } from "../../shared/notifications.ts";
 import { powerShellLiteral } from "../processes/powerShell.ts";
-
-const execute = promisify(execFile);
+import { executeFile } from "../processes/programs.ts";
 
 /** The web page's own words for the permission. */
 export function rendererNotificationPermissionState(value: unknown): NotificationPermissionState {
@@ -41,7 +38,7 @@ export async function readWindowsToastPermission(
     "$notifier.Setting.ToString()",
   ].join(";");
   try {
-    const { stdout } = await execute(
+    const { stdout } = await executeFile(
       "powershell.exe",
       ["-NoLogo", "-NoProfile", "-NonInteractive", "-Command", script],
       { windowsHide: true, timeout: 5000 },

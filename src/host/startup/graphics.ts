@@ -1,10 +1,7 @@
-import { execFile } from "node:child_process";
 import path from "node:path";
-import { promisify } from "node:util";
 import { recordDesktopProcessGone, recordDesktopWindowsGraphicsCompatibility } from "../diagnostics/log.ts";
+import { executeFile } from "../processes/programs.ts";
 import type { StartStep } from "./host.ts";
-
-const execute = promisify(execFile);
 
 const DISPLAY_CLASS = "{4d36e968-e325-11ce-bfc1-08002be10318}";
 const DRIVER_FAILED_TO_LOAD = 39;
@@ -19,7 +16,7 @@ async function readConnectedDisplayDevices(problemCode?: number): Promise<string
   const root = process.env.SystemRoot ?? process.env.WINDIR;
   if (root === undefined || !path.win32.isAbsolute(root)) throw new Error("WINDOWS_SYSTEM_ROOT_UNAVAILABLE");
   const problem = problemCode === undefined ? [] : ["/problem", String(problemCode)];
-  const { stdout } = await execute(
+  const { stdout } = await executeFile(
     path.win32.join(root, "System32", "pnputil.exe"),
     ["/enum-devices", "/connected", "/class", DISPLAY_CLASS, ...problem],
     { windowsHide: true, timeout: TIME_OUT_MS },

@@ -1,7 +1,7 @@
-import path from "node:path";
-import { isBareFileName, isMediaType } from "@corvane/client-sdk/paths.ts";
+import { isMediaType } from "@corvane/client-sdk/paths.ts";
 import { present, type ValueRecord } from "@corvane/client-sdk/values.ts";
 import type { AcpResourceLink } from "../../../main/agentRuntime/sessionUpdate.ts";
+import { isFileName } from "../../files/fileNames.ts";
 import { protocolInteger, readProtocolString, refuse } from "../readers.ts";
 import { corvaneExtensions } from "./extensions.ts";
 
@@ -12,7 +12,7 @@ const isAbsent = (value: unknown) => value === undefined || value === null;
 
 function fileName(value: unknown): string {
   const name = readProtocolString(value, 255, INVALID);
-  return isBareFileName(name) && path.basename(name) === name ? name : refuse(INVALID);
+  return isFileName(name) ? name : refuse(INVALID);
 }
 
 function mediaType(value: unknown): string {

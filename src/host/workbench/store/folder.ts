@@ -1,9 +1,9 @@
 import { statSync } from "node:fs";
 import path from "node:path";
 import type { DatabaseSync, SQLTagStore } from "node:sqlite";
+import { sha256Bytes } from "../../files/digests.ts";
 import { unlessMissing } from "../../files/durable.ts";
 import { INDEX_REPLACED } from "./indexFailures.ts";
-import { sha256 } from "./log/format.ts";
 
 /**
  * One owner's conversations, open in one thread: their logs, which hold everything, and the index over
@@ -49,7 +49,7 @@ export const INDEX_CORRUPT = "WORKBENCH_SESSION_INDEX_CORRUPT";
 /** Names what failed by a fingerprint only: neither a conversation's id nor its content is told. */
 export function reportFailure(report: FailureReport, code: string, identity: string, cause?: unknown): void {
   const reason = cause instanceof Error ? cause.message.replace(/[\r\n]/g, " ").slice(0, 160) : "UNKNOWN";
-  report(code, new Error(`${sha256(identity).slice(0, 16)}:${reason}`));
+  report(code, new Error(`${sha256Bytes(identity).slice(0, 16)}:${reason}`));
 }
 
 export const fileIdentity = (file: string): bigint | undefined =>

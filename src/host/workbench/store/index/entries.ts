@@ -1,9 +1,10 @@
 import { fstatSync } from "node:fs";
 import { isCount } from "@corvane/client-sdk/values.ts";
+import { sha256Bytes } from "../../../files/digests.ts";
 import { withFile } from "../../../files/durable.ts";
 import { INDEX_CORRUPT, type ReadWindow, type SessionFolder } from "../folder.ts";
 import { logPath, readRange } from "../log/file.ts";
-import { LOG_CORRUPT, sha256 } from "../log/format.ts";
+import { LOG_CORRUPT } from "../log/format.ts";
 
 const WINDOW = 64 * 1024;
 
@@ -32,7 +33,7 @@ export function readIndexedEntry(
   const isKnown = known?.sessionId === sessionId && isInside(known, offset, length);
   const window = isKnown ? known : openWindow(folder.logs, sessionId, offset, length);
   const bytes = window.bytes.subarray(offset - window.start, offset - window.start + length);
-  if (sha256(bytes) === digest) {
+  if (sha256Bytes(bytes) === digest) {
     folder.readWindow = length <= WINDOW ? window : undefined;
     return bytes.toString();
   }

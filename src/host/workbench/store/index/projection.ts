@@ -1,8 +1,9 @@
 import { parseStoredWorkbenchSession } from "../../../../main/workbench/sessions/workbenchSession.ts";
 import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
+import { sha256Bytes } from "../../../files/digests.ts";
 import type { SessionFolder } from "../folder.ts";
 import { logPath } from "../log/file.ts";
-import { LOG_CORRUPT, sha256, type SessionLogCommit } from "../log/format.ts";
+import { LOG_CORRUPT, type SessionLogCommit } from "../log/format.ts";
 import { applyChanges, readCommits } from "../log/replay.ts";
 import { upsertIndex } from "./summaries.ts";
 
@@ -44,7 +45,7 @@ function createLocator(line: Buffer, offset: number): (entry: StructuredHistoryE
     if (found < 0) throw new Error(LOG_CORRUPT);
     cursor = found + text.length;
     const { sequence, at, kind } = entry;
-    return { sequence, at, kind, offset: offset + found, length: text.length, digest: sha256(text) };
+    return { sequence, at, kind, offset: offset + found, length: text.length, digest: sha256Bytes(text) };
   };
 }
 
@@ -106,7 +107,7 @@ function createLegacyCheck(folder: SessionFolder, sessionId: string) {
   if (!revision) return undefined;
   const rows = folder.sql.all`SELECT history_index, entry_json FROM workbench_effective_history
     WHERE session_id = ${sessionId} ORDER BY history_index`;
-  const digests = rows.map(({ entry_json }) => sha256(String(entry_json)));
+  const digests = rows.map(({ entry_json }) => sha256Bytes(String(entry_json)));
   let isChecked = false;
   return {
     look(commit: SessionLogCommit, places: readonly EntryPlace[]): void {

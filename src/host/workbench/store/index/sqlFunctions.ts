@@ -5,8 +5,8 @@ import {
   normalizeWorkbenchSearchText,
   workbenchHistorySearchText,
 } from "../../../../main/workbench/sessions/workbenchSearch.ts";
+import { sha256Bytes } from "../../../files/digests.ts";
 import type { SessionFolder } from "../folder.ts";
-import { sha256 } from "../log/format.ts";
 import { readIndexedEntry } from "./entries.ts";
 
 const textOf = (value: SQLOutputValue): string => (value === null ? "" : String(value));
@@ -30,5 +30,5 @@ export function registerFunctions(folder: SessionFolder): void {
   database.function("workbench_is_steering", pure, (messageId) =>
     Number(isWorkbenchSteeringMessageId(typeof messageId === "string" ? messageId : undefined)),
   );
-  database.function("companion_memory_digest", pure, (text) => sha256(textOf(text)));
+  database.function("companion_memory_digest", pure, (text) => sha256Bytes(textOf(text)));
 }

@@ -13,10 +13,14 @@ import {
   unlessMissing,
 } from "../../../files/durable.ts";
 import { reportFailure, type FailureReport } from "../folder.ts";
-import { isLegacySnapshotFilename, isLegacyTemporaryFile, legacySessionIdFromFilename } from "./names.ts";
+import {
+  isLegacySnapshotFilename,
+  isWorkbenchSessionTemporaryFile,
+  legacySessionIdFromFilename,
+  WORKBENCH_SESSION_TEMPORARY_STALE_MS,
+} from "./names.ts";
 
 const BACKUPS = "legacy-backups-v1";
-const STALE_MS = 24 * 60 * 60 * 1000;
 const READ_RETRY_DELAYS_MS = [50, 100, 200, 400];
 
 const READ_FAILED = "WORKBENCH_SESSION_READ_FAILED";
@@ -95,10 +99,10 @@ export function removeReadFiles(files: readonly ReadFile[]): void {
 
 /** What a save of an older release left behind, and no save under way can need any more. */
 export function cleanupLegacyTemporarySnapshots(directory: string, startedAt: number): void {
-  for (const name of namesIn(directory).filter(isLegacyTemporaryFile)) {
+  for (const name of namesIn(directory).filter(isWorkbenchSessionTemporaryFile)) {
     const file = path.join(directory, name);
     try {
-      if (statSync(file).mtimeMs <= startedAt - STALE_MS) rmSync(file);
+      if (statSync(file).mtimeMs <= startedAt - WORKBENCH_SESSION_TEMPORARY_STALE_MS) rmSync(file);
     } catch {
       // It went by itself, or goes the next time.
     }

@@ -1,8 +1,8 @@
-import { hash } from "node:crypto";
 import { isCount, isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
 import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
 import type { WorkbenchOutputSnapshot } from "../../../../shared/workbench/outputs.ts";
 import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
+import { sha256Bytes } from "../../../files/digests.ts";
 
 /**
  * The lines of a conversation's log. The first names the conversation; every further one is a commit,
@@ -47,11 +47,9 @@ const CHECKSUM = /^[0-9a-f]{64}$/;
 /** Where the payload begins in every line that was written here. */
 const PAYLOAD_START = `{"checksum":"${"0".repeat(64)}","payload":`.length;
 
-export const sha256 = (data: string | Uint8Array): string => hash("sha256", data, "hex");
-
 export function encodeEnvelope(payload: SessionLogHeader | SessionLogCommit): Buffer {
   const text = JSON.stringify(payload);
-  return Buffer.from(`{"checksum":"${sha256(text)}","payload":${text}}\n`);
+  return Buffer.from(`{"checksum":"${sha256Bytes(text)}","payload":${text}}\n`);
 }
 
 /** A line without its line feed. */
@@ -64,7 +62,8 @@ export function decodeEnvelope(line: Buffer): unknown {
     CHECKSUM.test(checksum) &&
     typeof payload === "object" &&
     payload !== null &&
-    (sha256(line.subarray(PAYLOAD_START, -1)) === checksum || sha256(JSON.stringify(payload)) === checksum);
+    (sha256Bytes(line.subarray(PAYLOAD_START, -1)) === checksum ||
+      sha256Bytes(JSON.stringify(payload)) === checksum);
   if (!isSound) throw new Error(LOG_CORRUPT);
   return payload;
 }

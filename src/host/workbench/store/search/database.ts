@@ -1,10 +1,10 @@
 import { rmSync, statfsSync } from "node:fs";
 import path from "node:path";
+import { sha256Bytes } from "../../../files/digests.ts";
 import { hasCode } from "../../../files/durable.ts";
 import type { SessionFolder } from "../folder.ts";
 import { createPrivately } from "../index/database.ts";
 import { sqliteKind } from "../indexFailures.ts";
-import { sha256 } from "../log/format.ts";
 
 /**
  * The search index has a file of its own beside the index. It holds nothing that cannot be read again from
@@ -14,7 +14,7 @@ const FILE = "search.sqlite3";
 
 const EDITION = 1;
 /** Not every language has the same small letters, and texts are compared in those. */
-const VERSION = Number.parseInt(sha256(`${EDITION} ${"IÌ".toLocaleLowerCase()}`).slice(0, 7), 16);
+const VERSION = Number.parseInt(sha256Bytes(`${EDITION} ${"IÌ".toLocaleLowerCase()}`).slice(0, 7), 16);
 
 /**
  * Parts of texts are numbered in blocks, each of which belongs to one conversation. Statements spell the

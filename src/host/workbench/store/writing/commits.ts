@@ -1,10 +1,10 @@
 import { isDeepStrictEqual } from "node:util";
 import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
 import type { WorkbenchOutputSnapshot } from "../../../../shared/workbench/outputs.ts";
+import { sha256Bytes } from "../../../files/digests.ts";
 import type { SessionFolder } from "../folder.ts";
 import type { ProjectionState } from "../index/projection.ts";
 import {
-  sha256,
   STORE_VERSION,
   type HistoryChange,
   type SessionLogCommit,
@@ -34,7 +34,7 @@ function isStored(
   entry: StructuredHistoryEntry,
 ): boolean {
   const text = Buffer.from(JSON.stringify(entry));
-  if (row.entry_digest === sha256(text)) return true;
+  if (row.entry_digest === sha256Bytes(text)) return true;
   if (row.log_length !== null && row.log_length !== text.length) return false;
   const stored = sql.get`SELECT entry_json FROM workbench_effective_history
     WHERE session_id = ${sessionId} AND history_index = ${row.history_index}`;
