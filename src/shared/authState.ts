@@ -1,4 +1,5 @@
 import { isSupportedLocale, type Locale } from "@corvane/localization/locales.ts";
+import type { ProfileGender } from "@corvane/client-sdk/profile.ts";
 import { hasExactKeys, isOneOf, isRecord } from "@corvane/client-sdk/values.ts";
 
 export interface AvatarReference {
@@ -8,7 +9,7 @@ export interface AvatarReference {
 }
 
 export type Appearance = "system" | "light" | "dark";
-export type Gender = "MALE" | "FEMALE" | "UNSPECIFIED";
+export type Gender = ProfileGender;
 
 export interface SignedInWorkspace {
   readonly id: string;

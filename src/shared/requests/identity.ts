@@ -8,6 +8,7 @@ import type {
 } from "@corvane/client-sdk/passwordLogin/types.ts";
 import type { ProductPersonalInvitation } from "@corvane/client-sdk/personalInvitations.ts";
 import { isPersonalTokenScopes } from "@corvane/client-sdk/personalTokens.ts";
+import { profileGenders } from "@corvane/client-sdk/profile.ts";
 import { hasExactKeys, textOf } from "@corvane/client-sdk/values.ts";
 import { supportedLocales } from "@corvane/localization/locales.ts";
 import type { DesktopAuthState } from "../authState.ts";
@@ -76,7 +77,7 @@ const profileUpdate = wholeRecord(
   optional(argument("memberVersion", readNonNegativeInteger)),
   optional(oneOf("locale", supportedLocales)),
   optional(oneOf("appearance", ["system", "light", "dark"])),
-  optional(oneOf("gender", ["MALE", "FEMALE", "UNSPECIFIED"])),
+  optional(oneOf("gender", profileGenders)),
   optional(argument("avatarPreset", readAvatarPreset)),
   avatar,
 );
