@@ -40,6 +40,9 @@ export const isUuidV7 = textOf(uuidPattern("7"));
 export const isUuidShaped = textOf(/^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i);
 export const isIdentifier = textOf(IDENTIFIER_PATTERN);
 
+/** Three numbers, and what a release before them is called. */
+export const isVersion = textOf(/^\d+\.\d+\.\d+(?:-[0-9A-Za-z.-]+)?$/);
+
 export const isTextList = (value: unknown): value is string[] =>
   Array.isArray(value) && value.every((item) => typeof item === "string");
 

@@ -6,6 +6,7 @@ import {
   hasFields,
   isOneOf,
   isRecord,
+  isVersion,
   textOf,
   type ValueRecord,
 } from "@corvane/client-sdk/values.ts";
@@ -39,7 +40,6 @@ export interface DesktopHostManifest {
 
 /** Digests may stand in either case. */
 const isSha256 = textOf(/^[0-9a-f]{64}$/i);
-const isVersion = textOf(/^\d+\.\d+\.\d+(?:-[0-9A-Za-z.-]+)?$/);
 const isText = (value: unknown) => typeof value === "string";
 const isFileName = textOf(/^(?!\.{1,2}$)[0-9A-Za-z._-]+$/);
 const isRelativePath = (value: unknown) =>

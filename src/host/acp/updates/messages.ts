@@ -24,7 +24,7 @@ const chunkKinds = {
   agent_message_chunk: "agent-message",
   agent_thought_chunk: "thought",
 } as const;
-export type ChunkKind = keyof typeof chunkKinds;
+type ChunkKind = keyof typeof chunkKinds;
 
 export const isChunkKind = (kind: unknown): kind is ChunkKind =>
   typeof kind === "string" && Object.hasOwn(chunkKinds, kind);
