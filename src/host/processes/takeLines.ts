@@ -1,15 +1,12 @@
-import { setImmediate as nextTurn } from "node:timers/promises";
 import type { LineSplitter } from "@corvane/client-sdk/jsonLines.ts";
-
-const SLICE_MS = 2;
+import { createPace } from "../threads/pace.ts";
 
 /** Hands over every complete line, and gives way to the host's other work again and again. */
 export async function takeLines(lines: LineSplitter, take: (line: string) => void): Promise<void> {
-  let sliceEnd = performance.now() + SLICE_MS;
+  const pace = createPace();
   for (let line = lines.next(); line !== undefined; line = lines.next()) {
     take(line);
-    if (performance.now() < sliceEnd) continue;
-    await nextTurn();
-    sliceEnd = performance.now() + SLICE_MS;
+    const pause = pace();
+    if (pause) await pause;
   }
 }

@@ -27,7 +27,8 @@ import { legacySnapshotName } from "./names.ts";
 const CLAIMS = "legacy-owner-claims-v1";
 const CLAIM_INVALID = "WORKBENCH_SESSION_LEGACY_CLAIM_INVALID";
 
-const claimPath = (root: string, sessionId: string) => path.join(root, CLAIMS, legacySnapshotName(sessionId));
+export const claimPath = (root: string, sessionId: string) =>
+  path.join(root, CLAIMS, legacySnapshotName(sessionId));
 /** Beside the claim of a conversation that its owner has deleted. */
 const deletionPath = (root: string, sessionId: string) => `${claimPath(root, sessionId)}.deleted`;
 
