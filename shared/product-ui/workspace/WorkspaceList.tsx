@@ -52,7 +52,7 @@ export function WorkspaceList({
 
   useEffect(() => {
     list.current?.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" });
-  }, [active]);
+  }, [active?.id]);
 
   const control = {
     autoFocus: true,

@@ -2,7 +2,7 @@ import type { Translate } from "@corvane/localization";
 import { WaitingPage } from "@corvane/product-ui/start/WaitingPage.tsx";
 import { useCallback, useMemo, type ReactNode } from "react";
 import type { DesktopFrame } from "./desktopFrame.ts";
-import { accountOf, type FrameState } from "./frameState.ts";
+import { accountOf, currentWorkspace, type FrameState } from "./frameState.ts";
 import type { Gate } from "./gates.ts";
 import {
   DesktopLoginPage,
@@ -58,7 +58,7 @@ export function GateScreen({ frame, state, gate, translate }: GateScreenProps) {
           credential={gate.invitationCode}
           locale={locale}
           state={gate.account}
-          onClose={gate.account.currentWorkspaceId === undefined ? undefined : onDone}
+          onClose={currentWorkspace(gate.account) && onDone}
           onFinished={onDone}
           onState={onState}
         />,

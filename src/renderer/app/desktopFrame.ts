@@ -5,9 +5,9 @@ import type { DeepLink } from "../../shared/deepLinks.ts";
 import type { DesktopAccountProfile } from "../../shared/identity.ts";
 import { applyAppearance, onSystemThemeChange } from "./appearance.ts";
 import { htmlLanguage } from "./documentLanguage.ts";
-import { consumePendingDeepLinks } from "./pendingDeepLinks.ts";
 import { accountOf, scopeOf, withAuth, withProfile, type FrameState } from "./frameState.ts";
 import { gateOf } from "./gates.ts";
+import { consumePendingDeepLinks } from "./pendingDeepLinks.ts";
 
 const SIGNED_OUT: DesktopAuthState = { authenticated: false };
 
@@ -135,6 +135,7 @@ export class DesktopFrame {
     for (const stop of this.#stops) stop();
   }
 
+  /** Asks all that the first screen depends on at once, and takes the answers together. */
   async #start(): Promise<void> {
     const { app, identity } = this.desktop;
     const [restored, applicationInfo] = await Promise.all([
@@ -146,12 +147,12 @@ export class DesktopFrame {
     if (this.#disposed) return;
     this.change({ applicationInfo });
     // The host may have told of a newer state in the meantime.
-    const { auth = restored } = this.#state;
-    if (!auth.authenticated) {
+    const known = this.#state.auth;
+    if (!accountOf(known ?? restored)) {
       this.updateAppearance("system");
       this.updateLocale(applicationInfo?.systemLocale ?? "zh-CN");
     }
-    if (auth === restored) this.updateAuth(restored);
+    if (!known) this.updateAuth(restored);
   }
 
   async #takeDeepLinks(): Promise<void> {

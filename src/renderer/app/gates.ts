@@ -22,8 +22,9 @@ export type Gate =
   | (ForAccount & { readonly shows: "personalInvitations" | "workspaces" })
   | (InWorkspace & {
       readonly shows: "personalization";
-      readonly replay: boolean;
-      readonly newWorkspace: boolean;
+      /** The user has asked for it. */
+      readonly replay?: boolean;
+      readonly newWorkspace?: boolean;
     })
   | (InWorkspace & { readonly shows: "shell" });
 
@@ -49,37 +50,20 @@ export function gateOf(state: FrameState): Gate {
 
   const workspace = currentWorkspace(account);
   const scope = scopeOf(account);
-  if (!workspace || scope === undefined)
-    return { shows: "workspaces", key: `workspaces ${actorId}`, account };
+  if (!workspace || !scope) return { shows: "workspaces", key: `workspaces ${actorId}`, account };
 
   const place = { account, workspace };
   if (state.replayingPersonalization) {
     const passed = { replayingPersonalization: false };
-    return {
-      shows: "personalization",
-      key: `replay ${scope}`,
-      replay: true,
-      newWorkspace: false,
-      ...place,
-      passed,
-    };
+    return { shows: "personalization", key: `replay ${scope}`, replay: true, ...place, passed };
   }
-
   const newWorkspace = scope === state.createdWorkspaceOnboardingScope;
   if (newWorkspace || !personalizationDoneScopes.has(scope)) {
     const passed = {
       personalizationDoneScopes: new Set([...personalizationDoneScopes, scope]),
       createdWorkspaceOnboardingScope: undefined,
     };
-    return {
-      shows: "personalization",
-      key: `personalization ${scope}`,
-      replay: false,
-      newWorkspace,
-      ...place,
-      passed,
-    };
+    return { shows: "personalization", key: `personalization ${scope}`, newWorkspace, ...place, passed };
   }
-
   return { shows: "shell", key: `shell ${scope}`, ...place };
 }

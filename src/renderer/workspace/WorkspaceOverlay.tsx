@@ -50,14 +50,16 @@ export function WorkspaceOverlay({
   const [editing, setEditing] = useState(false);
   const [busy, setBusy] = useState(false);
 
-  const leaveByEscape = creating || editing || busy ? undefined : onClose;
   useEffect(() => {
     const leave = ({ key, isComposing }: KeyboardEvent) => {
-      if (key === "Escape" && !isComposing) leaveByEscape?.();
+      // What is being typed in the settings isn't given up so easily.
+      if (key !== "Escape" || isComposing || busy || editing) return;
+      if (creating) setCreating(false);
+      else onClose?.();
     };
     addEventListener("keydown", leave);
     return () => removeEventListener("keydown", leave);
-  }, [leaveByEscape]);
+  }, [busy, creating, editing, onClose]);
 
   const attempt = async (action: () => Promise<void>, describe: (failure: unknown) => string) => {
     setBusy(true);
