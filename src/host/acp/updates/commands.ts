@@ -13,6 +13,7 @@ import {
 } from "../../../shared/workbench/agent.ts";
 import { readProtocolString, refuse } from "../readers.ts";
 import { corvaneExtensions } from "./extensions.ts";
+import { given } from "./given.ts";
 
 const INVALID = "WORKBENCH_ACP_COMMANDS_INVALID";
 const MAXIMUM_COMMANDS = 200;
@@ -24,10 +25,8 @@ function hasItsLayer({ source, skillLayer }: AvailableCommand): boolean {
   return skillLayer === undefined || (source === "skill" && skillLayer !== "personal");
 }
 
-function readInputHint(input: unknown): string | undefined {
-  if (input === undefined || input === null) return undefined;
-  return readProtocolString(isRecord(input) ? input["hint"] : undefined, 512, INVALID);
-}
+const readHint = (input: unknown) =>
+  readProtocolString(isRecord(input) ? input["hint"] : undefined, 512, INVALID);
 
 function parseCommand(value: unknown): AvailableCommand {
   if (!isRecord(value)) return refuse(INVALID);
@@ -41,7 +40,7 @@ function parseCommand(value: unknown): AvailableCommand {
     name,
     description,
     source,
-    inputHint: readInputHint(value["input"]),
+    inputHint: given(value["input"], readHint),
     skillLayer,
   });
   return hasItsLayer(command) ? command : refuse(INVALID);

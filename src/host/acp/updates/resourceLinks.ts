@@ -4,11 +4,10 @@ import type { AcpResourceLink } from "../../../main/agentRuntime/sessionUpdate.t
 import { isFileName } from "../../files/fileNames.ts";
 import { protocolInteger, readProtocolString, refuse } from "../readers.ts";
 import { corvaneExtensions } from "./extensions.ts";
+import { given } from "./given.ts";
 
 const INVALID = "WORKBENCH_ACP_ATTACHMENT_INVALID";
 const MAXIMUM_URI = 8192;
-
-const isAbsent = (value: unknown) => value === undefined || value === null;
 
 function fileName(value: unknown): string {
   const name = readProtocolString(value, 255, INVALID);
@@ -20,6 +19,8 @@ function mediaType(value: unknown): string {
   return isMediaType(type) ? type : refuse(INVALID);
 }
 
+const fileSize = (value: unknown) => protocolInteger(value, 0, Number.MAX_SAFE_INTEGER, INVALID);
+
 const isFileUri = (value: unknown): value is string =>
   typeof value === "string" && value.startsWith("file:") && value.length <= MAXIMUM_URI;
 
@@ -30,8 +31,8 @@ export function parseAcpResourceLink(link: ValueRecord): AcpResourceLink {
   return present({
     uri: readProtocolString(link["uri"], MAXIMUM_URI, INVALID),
     name: fileName(link["name"]),
-    mediaType: isAbsent(mimeType) ? undefined : mediaType(mimeType),
-    size: isAbsent(size) ? undefined : protocolInteger(size, 0, Number.MAX_SAFE_INTEGER, INVALID),
+    mediaType: given(mimeType, mediaType),
+    size: given(size, fileSize),
     sourceUri: isFileUri(sourceUri) ? sourceUri : undefined,
   });
 }

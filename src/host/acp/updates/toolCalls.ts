@@ -14,6 +14,7 @@ import {
   requireRecord,
 } from "../readers.ts";
 import { corvaneExtensions } from "./extensions.ts";
+import { given } from "./given.ts";
 
 const INVALID = "WORKBENCH_ACP_TOOL_CALL_INVALID";
 const CONTENT_INVALID = "WORKBENCH_ACP_TOOL_CONTENT_INVALID";
@@ -21,10 +22,6 @@ const MAXIMUM_BLOCKS = 1000;
 
 export const readToolCallId = ({ toolCallId }: ValueRecord): string =>
   readProtocolIdentifier(toolCallId, 256, INVALID);
-
-/** Reads a field that may be left out or null. */
-const given = <Value>(value: unknown, read: (value: unknown) => Value): Value | undefined =>
-  value === undefined || value === null ? undefined : read(value);
 
 const readTitle = (value: unknown) => readProtocolText(value, INVALID);
 
