@@ -29,7 +29,7 @@ function parseGoalRuntime(value: unknown): RuntimeCapabilities["goalRuntime"] {
   return { version, persisted, automaticContinuation, tokenBudget };
 }
 
-/** What the agent runtime can run, told when it is first spoken to. A runtime that says nothing usable can do the usual. */
+/** What the agent runtime can run. One that says nothing usable of it can do the usual. */
 export function parseRuntimeCapabilities(agentCapabilities: ValueRecord): RuntimeCapabilities {
   const extensions = corvaneExtensions(agentCapabilities["_meta"]);
   const { supportedRunModes } = extensions;
