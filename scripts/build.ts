@@ -9,13 +9,14 @@ import { build as buildPages } from "vite";
 const root = path.dirname(import.meta.dirname);
 const inRoot = (...parts: string[]) => path.join(root, ...parts);
 
-/** Each `<name>.thread.ts` of the host becomes a file of its own beside the host, where its thread starts. */
-const threads = Object.fromEntries(
-  globSync("src/host/**/*.thread.ts", { cwd: root }).map((file) => [
-    path.basename(file, ".ts"),
-    inRoot(file),
-  ]),
-);
+/** Each `<name>.thread.ts` becomes a file of its own beside its program, where its thread starts. */
+const threadsOf = (program: string) =>
+  Object.fromEntries(
+    globSync(`${program}/**/*.thread.ts`, { cwd: root }).map((file) => [
+      path.basename(file, ".ts"),
+      inRoot(file),
+    ]),
+  );
 
 /** The desktop shell's own scripts: in the application's pages, in each of their frames, and in dialogs. */
 const shellScripts = {
@@ -53,7 +54,10 @@ async function bundle(input: InputOptions, output: OutputOptions): Promise<void>
 async function buildAgentRuntime(): Promise<void> {
   const folder = inRoot("dist/agentic-cli");
   await bundle(
-    { input: { index: inRoot("platform/agent-runtime/main.ts") }, ...forNode },
+    {
+      input: { index: inRoot("platform/agent-runtime/main.ts"), ...threadsOf("platform/agent-runtime") },
+      ...forNode,
+    },
     { dir: path.join(folder, "dist"), format: "esm", chunkFileNames: "[name].js" },
   );
   const files = globSync("dist/*.js", { cwd: folder }).toSorted();
@@ -72,7 +76,7 @@ await Promise.all([
   buildAgentRuntime(),
   bundle(
     {
-      input: { main: inRoot("src/host/main.ts"), ...threads },
+      input: { main: inRoot("src/host/main.ts"), ...threadsOf("src/host") },
       ...forNode,
     },
     { dir: inRoot("dist/host"), format: "esm", chunkFileNames: "[name].js" },

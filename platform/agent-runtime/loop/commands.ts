@@ -1,10 +1,58 @@
+import { randomUUID } from "node:crypto";
+import { agentText, usageUpdate } from "../protocol/updates.ts";
+import type { Turn } from "../sessions/turn.ts";
+import type { Words } from "../texts/words.ts";
+import { compact } from "./compaction.ts";
+import { usageOf } from "./tokens.ts";
+
 interface Command {
   readonly name: string;
   readonly description: string;
+  run(turn: Turn, words: Words): Promise<void>;
 }
 
-const COMMANDS: readonly Command[] = [];
+/** Shorter conversations are their own best summary. */
+const LEAST_MESSAGES = 4;
+
+function say(turn: Turn, text: string): void {
+  turn.update(agentText(randomUUID(), text, "final_answer"));
+  turn.session.record("model.answered", { text });
+}
+
+const COMMANDS: readonly Command[] = [
+  {
+    name: "compact",
+    description: "整理对话上下文 · Condense the conversation",
+    async run(turn, words) {
+      const { settings, conversation } = turn.session;
+      const canCompact = settings.model && conversation.messages.length >= LEAST_MESSAGES;
+      if (canCompact) await compact(turn, settings.model, words, { automatic: false, reactive: false });
+      say(turn, words(canCompact ? "compacted" : "nothingToCompact"));
+    },
+  },
+  {
+    name: "clear",
+    description: "清空对话上下文 · Forget the conversation",
+    run(turn, words) {
+      const { model } = turn.session.settings;
+      say(turn, words("cleared"));
+      turn.session.record("conversation.context_reset", {});
+      if (model) turn.update(usageUpdate(usageOf(model, 0, true)));
+      return Promise.resolve();
+    },
+  },
+];
 
 /** The slash commands that the client offers while a message is written. */
 export const listCommands = (): object[] =>
-  COMMANDS.map((command) => ({ ...command, _meta: { corvane: { source: "builtin" } } }));
+  COMMANDS.map(({ name, description }) => ({ name, description, _meta: { corvane: { source: "builtin" } } }));
+
+/** Does what a message that is nothing but a command asks for. False for any other message. */
+export async function runCommand(turn: Turn, words: Words): Promise<boolean> {
+  const { displayText, text } = turn.prompt;
+  const written = (displayText ?? text).trim();
+  const command = COMMANDS.find(({ name }) => written === `/${name}`);
+  if (!command) return false;
+  await command.run(turn, words);
+  return true;
+}

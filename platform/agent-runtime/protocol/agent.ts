@@ -10,6 +10,7 @@ import { Session } from "../sessions/session.ts";
 import { readSettings } from "../sessions/settings.ts";
 import type { RunTurn } from "../sessions/turn.ts";
 import { initializeResult } from "./capabilities.ts";
+import { commandsUpdate } from "./updates.ts";
 import { METHOD_UNKNOWN, PARAMS_INVALID, RequestFailure, type Connection, type Peer } from "./connection.ts";
 
 const APPROVAL_OPTION = "_corvane_approval";
@@ -103,12 +104,17 @@ export class Agent implements Peer {
       throw new RequestFailure(PARAMS_INVALID, "AGENTIC_FOLDER_UNAVAILABLE");
     }
     const settings = readSettings(extensionOf(params));
+    // Its tools would work on this computer, and not where the user wants them to.
     if (settings.cloud) throw new Error("WORKBENCH_CLOUD_SANDBOX_UNAVAILABLE");
+    if (Array.isArray(params.mcpServers) && params.mcpServers.length)
+      throw new Error("WORKBENCH_MCP_UNAVAILABLE");
     const conversation = new Conversation();
     const log = await openLog(settings.home, cwd, id, conversation);
     const connection = this.#connection();
     const session = new Session({ id, cwd, settings, connection, log, conversation, runTurn: this.#runTurn });
     this.#sessions.set(id, session);
+    // The client knows the session once this request is answered.
+    setImmediate(() => session.update(commandsUpdate(listCommands())));
     return { sessionId: id, ...configOptions(session) };
   }
 

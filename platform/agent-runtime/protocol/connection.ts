@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import type { Readable, Writable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
+import { LineSplitter } from "@corvane/client-sdk/jsonLines.ts";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
 
 /** What the program does for the client at the other end. */
@@ -41,15 +42,10 @@ export class Connection {
     this.#output = output;
     this.#peer = peer;
     const decoder = new StringDecoder("utf8");
-    let unfinished: string[] = [];
+    const lines = new LineSplitter();
     input.on("data", (chunk: Buffer) => {
-      const parts = decoder.write(chunk).split("\n");
-      const last = parts.pop() ?? "";
-      for (const part of parts) {
-        this.#read([...unfinished, part].join(""));
-        unfinished = [];
-      }
-      unfinished.push(last);
+      lines.append(decoder.write(chunk));
+      for (let line = lines.next(); line !== undefined; line = lines.next()) this.#read(line);
     });
   }
 

@@ -45,7 +45,16 @@ export class Conversation {
         this.messages.push({
           role: "user",
           text: textOf(data.task),
-          ...(isTextList(data.images) ? { images: data.images } : {}),
+        });
+        break;
+      case "turn.urged":
+        this.messages.push({ role: "user", text: textOf(data.text) });
+        break;
+      case "pictures.shown":
+        this.messages.push({
+          role: "user",
+          text: textOf(data.text),
+          images: isTextList(data.images) ? data.images : [],
         });
         break;
       case "model.answered":

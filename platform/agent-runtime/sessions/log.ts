@@ -39,6 +39,15 @@ function readEvent(line: string): LogEvent {
   return { type: event.type, data: event.data };
 }
 
+const PASSAGE = 1_000;
+
+function* textsIn(value: unknown): Generator<string> {
+  if (typeof value === "string") yield value;
+  else if (typeof value === "object" && value !== null) {
+    for (const inner of Object.values(value)) yield* textsIn(inner);
+  }
+}
+
 /** Gives every whole line with the place in the file where it ends. A torn last line is none. */
 async function* readLines(file: FileHandle): AsyncGenerator<{ line: string; end: number }> {
   const buffer = Buffer.allocUnsafe(READ_BYTES);
@@ -74,7 +83,7 @@ export class SessionLog {
   static async create(home: string, cwd: string, id: string): Promise<SessionLog> {
     const file = fileOf(home, cwd, id);
     await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
-    const log = new SessionLog(await open(file, "ax", 0o600));
+    const log = new SessionLog(await open(file, "ax+", 0o600));
     log.write("session.created", { sessionId: id, cwd });
     return log;
   }
@@ -86,7 +95,7 @@ export class SessionLog {
     id: string,
     receive: (event: LogEvent) => void,
   ): Promise<SessionLog> {
-    const flags = constants.O_RDWR | constants.O_APPEND | (constants.O_NOFOLLOW ?? 0);
+    const flags = constants.O_RDWR | constants.O_APPEND | constants.O_NOFOLLOW;
     const file = await open(fileOf(home, cwd, id), flags).catch((failure: unknown) => {
       throw unavailable(failure);
     });
@@ -129,6 +138,24 @@ export class SessionLog {
     }
     this.#lines = [];
     this.#writing = undefined;
+  }
+
+  /** Gives what was said and done around a text, the latest last. */
+  async search(query: string, most: number, signal: AbortSignal): Promise<string[]> {
+    await this.flush();
+    const wanted = query.toLowerCase();
+    const found: string[] = [];
+    for await (const { line } of readLines(this.#file)) {
+      signal.throwIfAborted();
+      if (!line.toLowerCase().includes(JSON.stringify(wanted).slice(1, -1))) continue;
+      for (const text of textsIn(readEvent(line).data)) {
+        const position = text.toLowerCase().indexOf(wanted);
+        if (position < 0) continue;
+        found.push(text.slice(Math.max(position - PASSAGE / 2, 0), position + PASSAGE));
+        if (found.length > most) found.shift();
+      }
+    }
+    return found;
   }
 
   async flush(): Promise<void> {

@@ -2,7 +2,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { ValueRecord } from "@corvane/client-sdk/values.ts";
 import { RequestFailure, type Connection } from "../protocol/connection.ts";
 import type { Conversation } from "./conversation.ts";
-import type { SessionLog } from "./log.ts";
+import { outputFolderOf, type SessionLog } from "./log.ts";
 import { taskOf, type ApprovalPolicy, type GoalControl, type Prompt } from "./prompt.ts";
 import type { Settings } from "./settings.ts";
 import { Turn, type RunTurn, type TurnEnd, type TurnStopped } from "./turn.ts";
@@ -27,6 +27,11 @@ export class Session {
   readonly cwd: string;
   readonly settings: Settings;
   readonly conversation: Conversation;
+  /** Where tools put what is too long for the conversation. */
+  readonly outputFolder: string;
+  /** What lies outside the folder, but was given by the user. */
+  readonly givenPaths: string[];
+  readonly refusedConcerns = new Set<string>();
   approval: ApprovalPolicy = "on-request";
   readonly #connection: Connection;
   readonly #log: SessionLog;
@@ -40,6 +45,8 @@ export class Session {
     this.cwd = parts.cwd;
     this.settings = parts.settings;
     this.conversation = parts.conversation;
+    this.outputFolder = outputFolderOf(parts.settings.home, parts.cwd, parts.id);
+    this.givenPaths = [this.outputFolder];
     this.#connection = parts.connection;
     this.#log = parts.log;
     this.#runTurn = parts.runTurn;
@@ -49,6 +56,10 @@ export class Session {
   record(type: string, data: object): void {
     this.#log.write(type, data);
     this.conversation.apply({ type, data: data as ValueRecord });
+  }
+
+  searchLog(query: string, most: number, signal: AbortSignal): Promise<string[]> {
+    return this.#log.search(query, most, signal);
   }
 
   update(update: object): void {
@@ -65,7 +76,7 @@ export class Session {
 
   async prompt(prompt: Prompt): Promise<TurnEnd | { steeringDeferred: true; stopReason: "end_turn" }> {
     if (prompt.steers) return this.steer(prompt, undefined);
-    if (prompt.control) return this.#control(prompt.control);
+    if (prompt.control) return this.#control(prompt, prompt.control);
     if (this.#turn) throw new RequestFailure(-32000, "AGENTIC_SESSION_BUSY");
     this.approval = prompt.approval ?? this.approval;
     const turn = new Turn(this, prompt);
@@ -87,6 +98,7 @@ export class Session {
       end = { stopReason: "cancelled", ...(goalDisposition ? { goalDisposition } : {}) };
       return end;
     } finally {
+      await Promise.race([turn.putAway(), delay(CLOSE_GRACE_MS)]);
       turn.takeSteering();
       turn.end();
       this.#turn = undefined;
@@ -102,9 +114,11 @@ export class Session {
     throw signal.reason;
   }
 
-  #control(control: GoalControl): TurnEnd {
-    if (control.action === "edit") this.record("goal.set", { objective: control.objective });
-    else this.#turn?.stop("paused");
+  #control(prompt: Prompt, control: GoalControl): TurnEnd {
+    if (control.action === "edit") {
+      this.record("goal.set", { objective: control.objective });
+      this.#turn?.steer({ ...prompt, text: control.objective, displayText: undefined });
+    } else this.#turn?.stop("paused");
     return { stopReason: "end_turn" };
   }
 

@@ -25,15 +25,19 @@ export interface Settings {
   readonly model: ModelSettings | undefined;
 }
 
-const IDLE_TIMEOUT_MS = 120_000;
+const IDLE_TIMEOUT_MS = 300_000;
 const CONTEXT_TOKENS = 128_000;
 const COMPACT_PERCENT = 80;
+/** The client takes no report with other numbers. */
+const LEAST_CONTEXT_TOKENS = 1_000;
+const LEAST_COMPACT_PERCENT = 50;
+const MOST_COMPACT_PERCENT = 95;
 
 type Read = (name: string) => string | undefined;
 
 function readNumber(read: Read, name: string, otherwise: number): number {
   const value = Number(read(name));
-  return value > 0 ? value : otherwise;
+  return value > 0 ? Math.round(value) : otherwise;
 }
 
 function readModel(read: Read): ModelSettings | undefined {
@@ -49,12 +53,17 @@ function readModel(read: Read): ModelSettings | undefined {
     vision: read("CORVANE_WORKSPACE_MODEL_VISION") === "true",
     visionProxy: read("CORVANE_WORKSPACE_MODEL_VISION_PROXY") === "1",
     idleTimeoutMs: readNumber(read, "CORVANE_WORKSPACE_MODEL_STREAM_IDLE_TIMEOUT_MS", IDLE_TIMEOUT_MS),
-    contextTokens: readNumber(read, "CORVANE_WORKSPACE_MODEL_CONTEXT_WINDOW_TOKENS", CONTEXT_TOKENS),
+    contextTokens: Math.max(
+      readNumber(read, "CORVANE_WORKSPACE_MODEL_CONTEXT_WINDOW_TOKENS", CONTEXT_TOKENS),
+      LEAST_CONTEXT_TOKENS,
+    ),
     autoCompact: read("CORVANE_WORKSPACE_MODEL_AUTO_COMPACT") !== "false",
-    compactPercent: readNumber(
-      read,
-      "CORVANE_WORKSPACE_MODEL_AUTO_COMPACT_THRESHOLD_PERCENT",
-      COMPACT_PERCENT,
+    compactPercent: Math.min(
+      Math.max(
+        readNumber(read, "CORVANE_WORKSPACE_MODEL_AUTO_COMPACT_THRESHOLD_PERCENT", COMPACT_PERCENT),
+        LEAST_COMPACT_PERCENT,
+      ),
+      MOST_COMPACT_PERCENT,
     ),
   };
 }

@@ -31,7 +31,10 @@ export class Turn {
   readonly #stopping = new AbortController();
   #steering: Prompt[] = [];
   #steered = new AbortController();
+  readonly #endings: (() => Promise<void>)[] = [];
   #ended = false;
+  /** How often in a row the user has refused something. */
+  refusals = 0;
 
   constructor(session: Session, prompt: Prompt) {
     this.session = session;
@@ -74,6 +77,15 @@ export class Turn {
     if (this.#steering.length && !this.signal.aborted) return false;
     this.#ended = true;
     return true;
+  }
+
+  /** What is left running is put away with the turn. */
+  atEnd(ending: () => Promise<void>): void {
+    this.#endings.push(ending);
+  }
+
+  async putAway(): Promise<void> {
+    await Promise.all(this.#endings.map((ending) => ending()));
   }
 
   update(update: object): void {

@@ -1,0 +1,125 @@
+import { randomUUID } from "node:crypto";
+import { askModel } from "../model/ask.ts";
+import { chatRequest } from "../model/request.ts";
+import { compactionUpdate, toolCall, toolUpdate } from "../protocol/updates.ts";
+import type { Message } from "../sessions/conversation.ts";
+import type { ModelSettings } from "../sessions/settings.ts";
+import type { Turn } from "../sessions/turn.ts";
+import type { Words } from "../texts/words.ts";
+import { tokensOf, tokensOfAll, tokensOfText, usageOf } from "./tokens.ts";
+
+/** The latest messages stay word for word, as long as they take no more of the window than this. */
+const KEPT_SHARE = 0.2;
+/** So much of the window a summary is made from. */
+const SOURCE_SHARE = 0.7;
+const ATTEMPTS = 2;
+
+const ORDER = `Summarise the conversation so far for yourself: you will go on from your summary alone. Keep what the user wants, in their words where these matter; what is decided; what is done, with the files; what was found out; and what comes next. Write in the user's language, and nothing but the summary.`;
+const HEADING = "Summary of the conversation so far:";
+
+/** Shortens a text in its middle. */
+function shorten(text: string, tokens: number): string {
+  const share = tokens / tokensOfText(text);
+  if (share >= 1) return text;
+  const half = Math.max(Math.floor((text.length * share) / 2), 1);
+  return `${text.slice(0, half)}\n…\n${text.slice(-half)}`;
+}
+
+/** How many of the last messages stay. A tool's end never stands without its beginning. */
+export function countKept(messages: readonly Message[], tokens: number): number {
+  let kept = 0;
+  let size = 0;
+  for (let count = 1; count <= messages.length; count += 1) {
+    const message = messages[messages.length - count];
+    if (!message) break;
+    size += tokensOf(message);
+    if (size > tokens) break;
+    if (message.role !== "tool") kept = count;
+  }
+  return kept;
+}
+
+/** Makes a conversation fit that is longer than the window: every message gives of its length. */
+function fitted(messages: readonly Message[], tokens: number): Message[] {
+  const all = tokensOfAll(messages);
+  if (all <= tokens) return [...messages];
+  const most = Math.max(Math.floor(tokens / messages.length), 50);
+  const rest = messages.filter((message) => tokensOf(message) <= most);
+  const share = (tokens - tokensOfAll(rest)) / Math.max(all - tokensOfAll(rest), 1);
+  return messages.map((message) => {
+    const size = tokensOf(message);
+    return size <= most ? message : { ...message, text: shorten(message.text, Math.max(size * share, most)) };
+  });
+}
+
+const plainText = (message: Message): string => `${message.role}: ${message.text}`;
+
+interface Occasion {
+  readonly automatic: boolean;
+  /** The model has refused the conversation for its length. */
+  readonly reactive: boolean;
+}
+
+/** Puts a summary in the place of what was said, so that the conversation can go on. */
+export async function compact(
+  turn: Turn,
+  settings: ModelSettings,
+  words: Words,
+  { automatic, reactive }: Occasion,
+): Promise<void> {
+  const { session, signal } = turn;
+  const { messages } = session.conversation;
+  const operationId = randomUUID();
+  const id = `context-compaction:${operationId}`;
+  const before = tokensOfAll(messages);
+  turn.update(toolCall(id, { title: words("compact"), kind: "think", status: "in_progress" }));
+
+  const keptMessages = countKept(messages, settings.contextTokens * KEPT_SHARE);
+  const old = messages.slice(0, messages.length - keptMessages);
+  const source = fitted(old, settings.contextTokens * SOURCE_SHARE);
+  // As one text: whatever tools and pictures stood there, any model can read it.
+  const request = {
+    system: ORDER,
+    messages: [{ role: "user" as const, text: source.map(plainText).join("\n\n") }],
+    tools: [],
+  };
+  let summary = "";
+  let attempts = 0;
+  while (!summary && attempts < ATTEMPTS) {
+    attempts += 1;
+    const listener = { onText: () => undefined, onThought: () => undefined };
+    const answer = askModel(settings, "/chat/completions", chatRequest(settings, request), listener, signal);
+    summary = await answer.then(
+      ({ text }) => text.trim(),
+      () => "",
+    );
+    signal.throwIfAborted();
+  }
+  const fallback = !summary;
+  if (fallback)
+    summary = fitted(old, settings.contextTokens * KEPT_SHARE)
+      .map(plainText)
+      .join("\n\n");
+  session.record("conversation.compacted", {
+    summary: `${HEADING}\n${summary}`,
+    retainedHistory: [],
+    retainedObservations: [],
+    retainedObservationSteps: [],
+    keptMessages,
+  });
+
+  turn.update(toolUpdate(id, { status: "completed" }));
+  turn.update(
+    compactionUpdate({
+      operationId,
+      beforeUsage: usageOf(settings, before, true),
+      afterUsage: usageOf(settings, tokensOfAll(session.conversation.messages), true),
+      automatic,
+      reactive,
+      midTurn: automatic,
+      fallback,
+      attempts,
+      checkpointOperations: 0,
+    }),
+  );
+}

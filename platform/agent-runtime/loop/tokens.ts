@@ -1,0 +1,46 @@
+import type { ContextUsage } from "../protocol/updates.ts";
+import type { Message } from "../sessions/conversation.ts";
+import type { ModelSettings } from "../sessions/settings.ts";
+
+/** Holds for Latin letters as for Chinese characters, of which one takes three bytes. */
+const BYTES_PER_TOKEN = 3.5;
+const TOKENS_PER_PICTURE = 1_000;
+const TOKENS_PER_MESSAGE = 4;
+
+export const tokensOfText = (text: string): number => Math.ceil(Buffer.byteLength(text) / BYTES_PER_TOKEN);
+
+const counted = new WeakMap<Message, number>();
+
+/** An estimate; a message never changes, so it is made once. */
+export function tokensOf(message: Message): number {
+  const known = counted.get(message);
+  if (known !== undefined) return known;
+  const extra =
+    message.role === "user"
+      ? (message.images?.length ?? 0) * TOKENS_PER_PICTURE
+      : message.role === "assistant"
+        ? (message.tools ?? []).reduce((sum, { input }) => sum + tokensOfText(input), 0)
+        : 0;
+  const tokens = TOKENS_PER_MESSAGE + tokensOfText(message.text) + extra;
+  counted.set(message, tokens);
+  return tokens;
+}
+
+export const tokensOfAll = (messages: readonly Message[]): number =>
+  messages.reduce((sum, message) => sum + tokensOf(message), 0);
+
+export function usageOf(settings: ModelSettings, tokens: number, estimated: boolean): ContextUsage {
+  const { contextTokens, autoCompact, compactPercent } = settings;
+  const usedTokens = Math.min(Math.round(tokens), contextTokens);
+  const usedPercent = (usedTokens / contextTokens) * 100;
+  return {
+    usedTokens,
+    limitTokens: contextTokens,
+    remainingTokens: contextTokens - usedTokens,
+    usedPercent,
+    remainingPercent: Math.round(100 - usedPercent),
+    autoCompactEnabled: autoCompact,
+    autoCompactThresholdPercent: compactPercent,
+    estimated,
+  };
+}

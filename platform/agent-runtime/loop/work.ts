@@ -1,0 +1,163 @@
+import { randomUUID } from "node:crypto";
+import type { ModelAnswer } from "../model/answer.ts";
+import { ModelFailure } from "../model/failure.ts";
+import type { ModelRequest } from "../model/request.ts";
+import { agentText, usageUpdate } from "../protocol/updates.ts";
+import type { ModelSettings } from "../sessions/settings.ts";
+import type { Turn, TurnEnd } from "../sessions/turn.ts";
+import { systemPrompt } from "../texts/system.ts";
+import type { Words } from "../texts/words.ts";
+import { toolsFor } from "../tools/toolbox.ts";
+import type { Tool, ToolResult } from "../tools/tool.ts";
+import { compact } from "./compaction.ts";
+import { Speech, type PartialAnswer } from "./speech.ts";
+import { tokensOfAll, tokensOfText, usageOf } from "./tokens.ts";
+import { useTool } from "./useTool.ts";
+
+const MOST_STEPS = 300;
+/** So often in a row the model is asked to go on by itself. */
+const MOST_URGES = 3;
+
+const GO_ON = "Go on exactly where you stopped.";
+const EMPTY = "Your answer was empty. Go on, or say what came out.";
+const GOAL_OPEN = "The goal is still open. Go on until it is reached, or call finish_goal.";
+const PICTURES = "These are the pictures that you have opened.";
+
+/** The steps of one turn: the model answers, its tools run, until it has nothing more to do. */
+export class Work {
+  readonly #turn: Turn;
+  readonly #model: ModelSettings;
+  readonly #words: Words;
+  readonly #speech: Speech;
+  readonly #tools: readonly Tool[];
+  /** What the provider has counted, and how many messages that was. */
+  #counted: { tokens: number; messages: number } | undefined;
+  #compactedLength = 0;
+  #urges = 0;
+
+  constructor(turn: Turn, model: ModelSettings, words: Words) {
+    this.#turn = turn;
+    this.#model = model;
+    this.#words = words;
+    this.#speech = new Speech(turn, model, words);
+    this.#tools = toolsFor(turn.prompt.mode);
+  }
+
+  async run(): Promise<TurnEnd> {
+    for (let step = 0; step < MOST_STEPS; step += 1) {
+      this.#turn.takeSteering();
+      const answer = await this.#answer();
+      if (!answer) return { stopReason: "end_turn", recoveryDisposition: "waiting_external" };
+      const end = "isPartial" in answer ? undefined : await this.#goOn(answer);
+      // Whoever writes at the last moment is still heard.
+      if (end && this.#turn.end()) return end;
+    }
+    return { stopReason: "max_turn_requests" };
+  }
+
+  /** The model's answer, or nothing when no model can be reached. */
+  async #answer(): Promise<ModelAnswer | PartialAnswer | undefined> {
+    const { session } = this.#turn;
+    for (let isSecond = false; ; isSecond = true) {
+      const request = this.#request();
+      const tokens = this.#estimate(request);
+      const { autoCompact, compactPercent, contextTokens } = this.#model;
+      const hasGrown = request.messages.length > this.#compactedLength + 2;
+      if (
+        autoCompact &&
+        tokens > (contextTokens * compactPercent) / 100 &&
+        (hasGrown || !this.#compactedLength)
+      ) {
+        await this.#compact(false);
+        continue;
+      }
+      try {
+        const answer = await this.#speech.answer(request);
+        if ("isPartial" in answer) {
+          if (answer.text) session.record("model.answered", { text: answer.text });
+          return answer;
+        }
+        const { text, thought, tools } = answer;
+        session.record("model.answered", { text, ...(thought ? { thought } : {}), tools });
+        this.#report(answer.tokens, tokens + tokensOfText(text + thought));
+        return answer;
+      } catch (failure) {
+        if (!(failure instanceof ModelFailure)) throw failure;
+        if (failure.problem === "unreachable") {
+          this.#say(this.#words("modelAway", { reason: failure.message }));
+          return undefined;
+        }
+        if (failure.problem !== "too-long" || isSecond || !autoCompact) throw failure;
+        await this.#compact(true);
+      }
+    }
+  }
+
+  #request(): ModelRequest {
+    const { session, prompt } = this.#turn;
+    const { messages, objective } = session.conversation;
+    return {
+      system: systemPrompt(prompt, session.cwd, objective),
+      messages,
+      tools: this.#tools.map(describe),
+    };
+  }
+
+  #estimate({ system, messages, tools }: ModelRequest): number {
+    const counted = this.#counted;
+    if (counted) return counted.tokens + tokensOfAll(messages.slice(counted.messages));
+    return tokensOfText(system) + tokensOfText(JSON.stringify(tools)) + tokensOfAll(messages);
+  }
+
+  #report(counted: number | undefined, estimated: number): void {
+    const { messages } = this.#turn.session.conversation;
+    if (counted) this.#counted = { tokens: counted, messages: messages.length };
+    this.#turn.update(usageUpdate(usageOf(this.#model, counted ?? estimated, !counted)));
+  }
+
+  async #compact(reactive: boolean): Promise<void> {
+    await compact(this.#turn, this.#model, this.#words, { automatic: true, reactive });
+    this.#counted = undefined;
+    this.#compactedLength = this.#turn.session.conversation.messages.length;
+  }
+
+  /** Does what the answer asks for. Gives the end when there is nothing more to do. */
+  async #goOn({ text, tools, finish }: ModelAnswer): Promise<TurnEnd | undefined> {
+    if (tools.length) {
+      this.#urges = 0;
+      return this.#useTools(tools);
+    }
+    if (finish === "content_filter") return { stopReason: "refusal" };
+    const isCut = finish === "length";
+    const isGoalOpen = this.#turn.prompt.mode === "GOAL";
+    const urge = isCut ? GO_ON : !text.trim() ? EMPTY : isGoalOpen ? GOAL_OPEN : undefined;
+    if (urge && this.#urges < MOST_URGES) {
+      this.#urges += 1;
+      this.#turn.session.record("turn.urged", { text: urge });
+      return undefined;
+    }
+    return { stopReason: isCut ? "max_tokens" : "end_turn" };
+  }
+
+  async #useTools(requests: ModelAnswer["tools"]): Promise<TurnEnd | undefined> {
+    const { session } = this.#turn;
+    const images: string[] = [];
+    let end: ToolResult | undefined;
+    for (const request of requests) {
+      const result = await useTool(this.#turn, this.#tools, request, this.#words);
+      session.record("tool.finished", { id: request.id, output: result.text });
+      images.push(...(result.images ?? []));
+      if (result.end) end = result;
+    }
+    if (images.length) session.record("pictures.shown", { text: PICTURES, images });
+    if (end?.closing) this.#say(end.closing);
+    return end?.end;
+  }
+
+  #say(text: string): void {
+    this.#turn.update(agentText(randomUUID(), text, "final_answer"));
+    this.#turn.session.record("model.answered", { text });
+  }
+}
+
+const describe = ({ name, description, parameters }: Tool) => ({ name, description, parameters });

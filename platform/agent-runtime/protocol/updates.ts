@@ -1,0 +1,143 @@
+/** The `update` of every `session/update` that this program sends, in the forms that the client reads. */
+
+export type MessagePhase = "candidate" | "commentary" | "final_answer" | "discarded";
+export type ToolKind = "read" | "edit" | "delete" | "search" | "execute" | "think" | "other";
+export type ToolStatus = "pending" | "in_progress" | "completed" | "failed";
+
+export interface PlanEntry {
+  readonly content: string;
+  readonly priority: "high" | "medium" | "low";
+  readonly status: "pending" | "in_progress" | "completed";
+}
+
+/** What a tool has touched; the client lists it as the session's outputs. */
+export interface ResourceDelta {
+  readonly files?: readonly object[];
+  readonly processes?: readonly object[];
+  readonly sources?: readonly object[];
+}
+
+export interface ToolReport {
+  readonly title?: string;
+  readonly kind?: ToolKind;
+  readonly status?: ToolStatus;
+  readonly name?: string;
+  readonly input?: unknown;
+  readonly output?: unknown;
+  readonly text?: string;
+  readonly awaitsUser?: true;
+  readonly resources?: ResourceDelta | undefined;
+}
+
+export interface ContextUsage {
+  readonly usedTokens: number;
+  readonly limitTokens: number;
+  readonly remainingTokens: number;
+  readonly usedPercent: number;
+  readonly remainingPercent: number;
+  readonly autoCompactEnabled: boolean;
+  readonly autoCompactThresholdPercent: number;
+  readonly estimated: boolean;
+}
+
+export interface Compaction {
+  readonly operationId: string;
+  readonly beforeUsage: ContextUsage;
+  readonly afterUsage: ContextUsage;
+  readonly automatic: boolean;
+  readonly reactive: boolean;
+  readonly midTurn: boolean;
+  readonly fallback: boolean;
+  readonly attempts: number;
+  readonly checkpointOperations: number;
+}
+
+/** The client refuses these in names and titles, and with them the whole session. */
+// oxlint-disable-next-line no-control-regex
+const CONTROL_CHARACTERS = /[\u0000-\u001f\u007f]+/g;
+const LONGEST_TITLE = 300;
+
+export const singleLine = (text: string, longest = LONGEST_TITLE): string => {
+  const line = text.replace(CONTROL_CHARACTERS, " ").trim();
+  return line.length > longest ? `${line.slice(0, longest - 1)}…` : line || "…";
+};
+
+const extend = (extension: object): object =>
+  Object.keys(extension).length ? { _meta: { corvane: extension } } : {};
+
+export const agentText = (messageId: string, text: string, messagePhase?: MessagePhase): object => ({
+  sessionUpdate: "agent_message_chunk",
+  messageId,
+  content: { type: "text", text },
+  ...extend(messagePhase ? { messagePhase } : {}),
+});
+
+export const agentThought = (messageId: string, text: string): object => ({
+  sessionUpdate: "agent_thought_chunk",
+  messageId,
+  content: { type: "text", text },
+});
+
+export const planUpdate = (entries: readonly PlanEntry[]): object => ({ sessionUpdate: "plan", entries });
+
+function toolFields(id: string, report: ToolReport): object {
+  const { title, kind, status, name, input, output, text, awaitsUser, resources } = report;
+  return {
+    toolCallId: id,
+    ...(title === undefined ? {} : { title: singleLine(title) }),
+    ...(kind ? { kind } : {}),
+    ...(status ? { status } : {}),
+    ...(input === undefined ? {} : { rawInput: input }),
+    ...(output === undefined ? {} : { rawOutput: output }),
+    ...(text === undefined ? {} : { content: [{ type: "content", content: { type: "text", text } }] }),
+    ...extend({
+      ...(name ? { toolName: name } : {}),
+      ...(awaitsUser ? { awaitingUserInput: true } : {}),
+      ...(resources ? { resourceDelta: { version: 1, ...resources } } : {}),
+    }),
+  };
+}
+
+export const toolCall = (id: string, report: ToolReport & { readonly title: string }): object => ({
+  sessionUpdate: "tool_call",
+  ...toolFields(id, report),
+});
+
+export const toolUpdate = (id: string, report: ToolReport): object => ({
+  sessionUpdate: "tool_call_update",
+  ...toolFields(id, report),
+});
+
+/** Asks for a permission under the tool call that it is for. */
+export const permissionToolCall = (id: string, title: string, kind: ToolKind, input: unknown): object =>
+  toolFields(id, { title, kind, status: "pending", input });
+
+/** Numbers alone travel beside messages: the client reads the extension and nothing else. */
+export const usageUpdate = (contextUsage: ContextUsage): object => ({
+  sessionUpdate: "usage_update",
+  ...extend({ contextUsage }),
+});
+
+export const compactionUpdate = (contextCompaction: Compaction): object => ({
+  sessionUpdate: "usage_update",
+  ...extend({ contextCompaction }),
+});
+
+export const commandsUpdate = (availableCommands: readonly object[]): object => ({
+  sessionUpdate: "available_commands_update",
+  availableCommands,
+});
+
+export interface Activity {
+  readonly id: string;
+  readonly phase: "planning" | "thinking" | "answering";
+  readonly status: "in_progress" | "completed" | "failed" | "stopped";
+  readonly endReason?: "steered" | "user_cancelled" | "error";
+}
+
+export const activityUpdate = (activity: Activity): object => ({
+  sessionUpdate: "agent_message_chunk",
+  messageId: `corvane-activity:${activity.id}`,
+  content: { type: "text", text: "" },
+  ...extend({ activity }),
+});

@@ -1,0 +1,37 @@
+import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import { startModel, type Reply } from "./model.ts";
+import { startRuntime, temporaryFolder, type Options } from "./runtime.ts";
+
+/** A session in an empty folder, with a model that gives these replies. */
+export async function startConversation(replies: readonly Reply[], options: Options = {}) {
+  const [cwd, home, model, runtime] = await Promise.all([
+    temporaryFolder(),
+    temporaryFolder(),
+    startModel(replies),
+    startRuntime(options),
+  ]);
+  const settings = { ...model.environment, CORVANE_SESSION_HOME: home };
+  const session = await runtime.open(cwd, settings);
+  return {
+    cwd,
+    home,
+    model,
+    runtime,
+    session,
+    settings,
+    prompt: (text: string, corvane?: ValueRecord) => runtime.prompt(session, text, corvane),
+    /** What the tools have told the model, as it stood before its latest answer. */
+    toolResults: () => {
+      const messages = model.requests.at(-1)?.messages ?? [];
+      return messages.filter(({ role }) => role === "tool").map(({ content }) => content);
+    },
+  };
+}
+
+/** Answers every request for a permission, and refuses whatever else the runtime asks. */
+export const permit =
+  (optionId: string) =>
+  (method: string): unknown => {
+    if (method !== "session/request_permission") throw new Error("CLIENT_METHOD_UNKNOWN");
+    return { outcome: { outcome: "selected", optionId } };
+  };

@@ -1,0 +1,107 @@
+import { defaultLocale, isSupportedLocale, matchLocale, type Locale } from "@corvane/localization/locales.ts";
+import type { Message } from "@corvane/localization/messages/define.ts";
+
+const POSITIONS: Readonly<Record<Locale, 0 | 1 | 2 | 3>> = { "zh-CN": 0, "en-US": 1, "ja-JP": 2, "ko-KR": 3 };
+
+/** What users read of this program's own: zh-CN, en-US, ja-JP, ko-KR. */
+const texts = {
+  read: ["读取 {name}", "Read {name}", "{name} を読む", "{name} 읽기"],
+  list: ["列出 {name}", "List {name}", "{name} の一覧", "{name} 목록"],
+  search: ["搜索 {name}", "Search for {name}", "{name} を検索", "{name} 검색"],
+  write: ["写入 {name}", "Write {name}", "{name} を書き込む", "{name} 쓰기"],
+  edit: ["修改 {name}", "Edit {name}", "{name} を編集", "{name} 편집"],
+  delete: ["删除 {name}", "Delete {name}", "{name} を削除", "{name} 삭제"],
+  run: ["运行 {name}", "Run {name}", "{name} を実行", "{name} 실행"],
+  ask: ["等待您的回答", "Waiting for your answer", "回答をお待ちしています", "답변을 기다리는 중"],
+  plan: ["更新计划", "Update the plan", "計画を更新", "계획 업데이트"],
+  finish: ["结束目标", "Finish the goal", "目標を終了", "목표 종료"],
+  history: [
+    "查找之前的对话",
+    "Look into the earlier conversation",
+    "以前の会話を調べる",
+    "이전 대화 찾아보기",
+  ],
+  folder: ["当前文件夹", "this folder", "このフォルダー", "현재 폴더"],
+  unknownTool: ["未知工具", "Unknown tool", "不明なツール", "알 수 없는 도구"],
+  outside: [
+    "（在任务文件夹之外）",
+    " (outside the task's folder)",
+    "（タスクのフォルダー外）",
+    " (작업 폴더 밖)",
+  ],
+
+  allowOnce: ["允许本次", "Allow once", "今回だけ許可", "이번만 허용"],
+  reject: ["拒绝", "Don't allow", "許可しない", "허용 안 함"],
+  rejectAlways: [
+    "拒绝，且本次对话不再询问",
+    "Don't allow, and don't ask again in this conversation",
+    "許可せず、この会話では再度確認しない",
+    "허용하지 않고 이 대화에서 다시 묻지 않기",
+  ],
+
+  reconnect: ["重新连接模型", "Reconnect to the model", "モデルに再接続", "모델에 다시 연결"],
+  compact: ["整理对话上下文", "Condense the conversation", "会話のコンテキストを整理", "대화 컨텍스트 정리"],
+  compacted: [
+    "已整理对话，后续将基于摘要继续。",
+    "The conversation is condensed and goes on from its summary.",
+    "会話を整理しました。以降は要約をもとに続けます。",
+    "대화를 정리했습니다. 이후에는 요약을 바탕으로 계속합니다.",
+  ],
+  nothingToCompact: [
+    "对话还很短，无需整理。",
+    "The conversation is still short: there is nothing to condense.",
+    "会話はまだ短いため、整理する必要はありません。",
+    "대화가 아직 짧아 정리할 내용이 없습니다.",
+  ],
+  cleared: [
+    "已清空上下文，我们重新开始。文件没有改动。",
+    "I start afresh and remember nothing of what was said before. Files are as they were.",
+    "コンテキストを消去しました。ここから新しく始めます。ファイルは変更していません。",
+    "컨텍스트를 비웠습니다. 새로 시작합니다. 파일은 그대로입니다.",
+  ],
+
+  noModel: [
+    "尚未配置模型：缺少 API key。请先在模型设置中选择一个模型。",
+    "No model is set up (missing API key). Choose one in the model settings first.",
+    "モデルが設定されていません（missing API key）。先にモデル設定で選択してください。",
+    "모델이 설정되지 않았습니다(missing API key). 먼저 모델 설정에서 선택하세요.",
+  ],
+  modelAway: [
+    "模型暂时无法访问（{reason}）。进度已保留，稍后发送“继续”即可接着完成。",
+    "The model can't be reached right now ({reason}). Nothing is lost: write “go on” a little later.",
+    "モデルに接続できません（{reason}）。進捗は保存されています。しばらくしてから「続けて」と送ってください。",
+    "지금은 모델에 연결할 수 없습니다({reason}). 진행 상황은 보존되었습니다. 잠시 후 ‘계속’이라고 보내세요.",
+  ],
+  tooLong: [
+    "对话超出了模型的上下文长度。请发送 /compact 整理对话后再继续。",
+    "The conversation is longer than the model can read. Send /compact to condense it, then go on.",
+    "会話がモデルの読める長さを超えました。/compact を送って整理してから続けてください。",
+    "대화가 모델이 읽을 수 있는 길이를 넘었습니다. /compact를 보내 정리한 뒤 계속하세요.",
+  ],
+  modelDenied: [
+    "模型请求未通过，请检查模型设置或权限（失败原因：{reason}）",
+    "The request was turned down: model or permission denied ({reason})",
+    "リクエストが拒否されました：model or permission denied（{reason}）",
+    "요청이 거부되었습니다: model or permission denied ({reason})",
+  ],
+  modelRefused: [
+    "模型请求失败：{reason}",
+    "The model refused the request: {reason}",
+    "モデルがリクエストを拒否しました：{reason}",
+    "모델이 요청을 거부했습니다: {reason}",
+  ],
+} as const satisfies Readonly<Record<string, Message>>;
+
+export type WordKey = keyof typeof texts;
+/** Gives a text in the user's language. */
+export type Words = (key: WordKey, names?: Readonly<Record<string, string>>) => string;
+
+export function localeOf(locale: string | undefined): Locale {
+  if (isSupportedLocale(locale)) return locale;
+  return locale ? matchLocale([locale]) : defaultLocale;
+}
+
+export const createWords =
+  (locale: Locale): Words =>
+  (key, names = {}) =>
+    texts[key][POSITIONS[locale]].replace(/\{(\w+)\}/g, (mark, name: string) => names[name] ?? mark);

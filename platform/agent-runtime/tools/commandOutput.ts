@@ -1,0 +1,73 @@
+import { createWriteStream, mkdirSync, type WriteStream } from "node:fs";
+import path from "node:path";
+import type { Readable } from "node:stream";
+import { stripVTControlCharacters } from "node:util";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { encodingOf } from "./encoding.ts";
+
+const KEPT_CHARACTERS = 15_000;
+const SHOWN_CHARACTERS = 4_000;
+const MOST_SAVED = 1 << 28;
+
+/**
+ * Keeps how an output begins and how it ends. A longer one goes to a file as a whole, where it can be
+ * read and searched.
+ */
+export class CommandOutput {
+  readonly #file: string;
+  readonly #locale: Locale;
+  #start = "";
+  #end = "";
+  #dropped = 0;
+  #saving: WriteStream | undefined;
+  #saved = 0;
+
+  constructor(file: string, locale: Locale) {
+    this.#file = file;
+    this.#locale = locale;
+  }
+
+  /** Reads one of the command's streams and tells whenever something has come. */
+  follow(stream: Readable, tell: () => void): void {
+    let decoder: TextDecoder | undefined;
+    stream.on("data", (bytes: Buffer) => {
+      decoder ??= new TextDecoder(encodingOf(bytes, this.#locale));
+      const text = stripVTControlCharacters(decoder.decode(bytes, { stream: true }));
+      this.#save(text, stream);
+      this.#keep(text);
+      tell();
+    });
+  }
+
+  #keep(text: string): void {
+    const room = KEPT_CHARACTERS - this.#start.length;
+    this.#start += text.slice(0, room);
+    this.#end += text.slice(room);
+    if (this.#end.length <= 2 * KEPT_CHARACTERS) return;
+    this.#dropped += this.#end.length - KEPT_CHARACTERS;
+    this.#end = this.#end.slice(-KEPT_CHARACTERS);
+  }
+
+  #save(text: string, stream: Readable): void {
+    if (!this.#saving && this.#start.length + this.#end.length + text.length > 2 * KEPT_CHARACTERS) {
+      mkdirSync(path.dirname(this.#file), { recursive: true, mode: 0o700 });
+      this.#saving = createWriteStream(this.#file, { mode: 0o600 }).on("error", () => stream.resume());
+      this.#saving.write(this.#start + this.#end);
+    }
+    this.#saved += text.length;
+    if (!this.#saving?.writable || this.#saved > MOST_SAVED || this.#saving.write(text)) return;
+    stream.pause();
+    this.#saving.once("drain", () => stream.resume());
+  }
+
+  /** The latest, for whoever watches. */
+  get latest(): string {
+    return (this.#start + this.#end).slice(-SHOWN_CHARACTERS);
+  }
+
+  finish(): string {
+    this.#saving?.end();
+    if (!this.#dropped) return this.#start + this.#end;
+    return `${this.#start}\n\n(${this.#dropped} characters are left out here. All of it is in ${this.#file})\n\n${this.#end}`;
+  }
+}

@@ -1,0 +1,55 @@
+import { flag, optional, text } from "./input.ts";
+import { openFile } from "./openFile.ts";
+import { changedFile, reach } from "./places.ts";
+import { defineTool, ToolFailure } from "./tool.ts";
+import { replaceFile } from "./writeFile.ts";
+
+const MOST_BYTES = 32 << 20;
+
+async function readWhole(path: string, name: string): Promise<string> {
+  const file = await openFile(path, name);
+  try {
+    if ((await file.stat()).size > MOST_BYTES) throw new ToolFailure(`${name} is too big to edit.`);
+    return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(await file.readFile());
+  } catch (failure) {
+    if (failure instanceof ToolFailure) throw failure;
+    throw new ToolFailure(`${name} is no UTF-8 text: editing would damage it.`);
+  } finally {
+    await file.close();
+  }
+}
+
+export const editFile = defineTool({
+  name: "edit_file",
+  kind: "edit",
+  isReading: false,
+  description:
+    "Replaces a passage of a text file. The old passage must stand there exactly as given, and only once unless all are to be replaced.",
+  fields: {
+    path: text("The file, from the working folder."),
+    old: text("The passage as it stands in the file, without line numbers."),
+    new: text("What is to stand in its place."),
+    all: optional(flag("Whether every such passage is replaced.")),
+  },
+  title: ({ path: name }, words) => words("edit", { name }),
+  async run({ path: given, old, new: replacement, all = false }, context) {
+    const place = await reach(context, given, "change", "edit");
+    const content = await readWhole(place.path, place.name);
+    // Models write plain line feeds, whatever the file has.
+    const fit = (passage: string) =>
+      content.includes("\r\n") ? passage.replaceAll(/\r?\n/g, "\r\n") : passage;
+    const parts = old ? content.split(fit(old)) : [];
+    if (parts.length < 2)
+      throw new ToolFailure(`The old passage is not in ${place.name}. Read the file again.`);
+    if (parts.length > 2 && !all) {
+      throw new ToolFailure(
+        `The old passage stands there ${parts.length - 1} times. Give more of what is around it.`,
+      );
+    }
+    await replaceFile(place.path, place.name, parts.join(fit(replacement)));
+    return {
+      text: `${place.name} is changed in ${parts.length - 1} place(s).`,
+      resources: changedFile(place, "modified"),
+    };
+  },
+});

@@ -1,0 +1,86 @@
+import { execFileSync } from "node:child_process";
+import { readFile, symlink, truncate, writeFile } from "node:fs/promises";
+import path from "node:path";
+import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import { expect, test } from "vitest";
+import { permit, startConversation } from "../testing/conversation.ts";
+
+test("files are written, read in parts, changed and found", async () => {
+  const { cwd, prompt, runtime, toolResults } = await startConversation([
+    { tool: "write_file", input: { path: "notes/plan.md", content: "one\r\ntwo\r\nthree\r\ntwo" } },
+    { tool: "edit_file", input: { path: "notes/plan.md", old: "two", new: "2" } },
+    { tool: "edit_file", input: { path: "notes/plan.md", old: "one\ntwo", new: "1\n2" } },
+    { tool: "read_file", input: { path: "notes/plan.md", from: 2, lines: "1" } },
+    { tool: "search_files", input: { query: "THREE", files: "*.md" } },
+    { tool: "search_files", input: { query: "^plan\\.", pattern: true, in: "names" } },
+    { tool: "list_folder", input: {} },
+    "Done.",
+  ]);
+  expect(await prompt("Make a plan")).toEqual({ stopReason: "end_turn" });
+  expect(runtime.said()).toBe("Done.");
+  expect(await readFile(path.join(cwd, "notes/plan.md"), "utf8")).toBe("1\r\n2\r\nthree\r\ntwo");
+  expect(toolResults()).toEqual([
+    "notes/plan.md is written.",
+    expect.stringContaining("stands there 2 times"),
+    "notes/plan.md is changed in 1 place(s).",
+    "2\t2\n(More follows: read on from line 3.)",
+    "notes/plan.md:3: three",
+    "notes/plan.md",
+    "notes/",
+  ]);
+  const files = [{ op: "upsert", id: expect.any(String), path: "notes/plan.md", change: "created" }];
+  expect(runtime.updates).toContainEqual(
+    expect.objectContaining({ _meta: { corvane: { resourceDelta: { version: 1, files } } } }),
+  );
+});
+
+test("a hostile folder costs nothing", async () => {
+  const { cwd, home, prompt, runtime, session, toolResults } = await startConversation(
+    [
+      { tool: "search_files", input: { query: "(a+)+$", pattern: true } },
+      { tool: "list_folder", input: {} },
+      { tool: "read_file", input: { path: "pipe" } },
+      { tool: "read_file", input: { path: "huge" } },
+      { tool: "read_file", input: { path: "binary" } },
+      { tool: "read_file", input: { path: "gbk.txt" } },
+      { tool: "read_file", input: { path: "way/secret" } },
+      { tool: "write_file", input: { path: "way/new", content: "" } },
+      { tool: "delete_file", input: { path: "way" } },
+    ],
+    { answer: permit("reject_once") },
+  );
+  await writeFile(path.join(home, "secret"), "hidden");
+  await symlink(home, path.join(cwd, "way"));
+  await writeFile(path.join(cwd, "two\nlines"), "");
+  await writeFile(path.join(cwd, "binary"), Buffer.from([1, 0, 2]));
+  await writeFile(path.join(cwd, "gbk.txt"), Buffer.from([0xc4, 0xe3, 0xba, 0xc3]));
+  await writeFile(path.join(cwd, "trap"), `${"a".repeat(40)}!`);
+  await writeFile(path.join(cwd, "huge"), "");
+  await truncate(path.join(cwd, "huge"), 2 ** 40);
+  execFileSync("mkfifo", [path.join(cwd, "pipe")]);
+
+  // No pattern holds up the other sessions, nor its own longer than the user likes.
+  const stuck = prompt("Find something");
+  await runtime.until(() => runtime.updates.some(({ status }) => status === "in_progress"));
+  expect(await runtime.call("corvane/commands/list", { cwd })).toHaveProperty("commands");
+  runtime.notify("session/cancel", { sessionId: session });
+  expect(await stuck).toEqual({ stopReason: "cancelled" });
+
+  expect(await prompt("Look around", { requester: { locale: "zh-CN" } })).toEqual({ stopReason: "refusal" });
+  expect(toolResults()).toEqual([
+    expect.stringContaining("interrupted"),
+    expect.stringContaining('"two\\nlines"'),
+    "pipe is not a file.",
+    expect.stringContaining("huge is no text file"),
+    expect.stringContaining("binary is no text file"),
+    "1\t你好",
+    expect.stringContaining("didn't allow this"),
+    expect.stringContaining("didn't allow this"),
+  ]);
+  // The user is asked about where links lead, and not about where they seem to.
+  expect(runtime.requests.map(({ params }) => (params.toolCall as ValueRecord).title)).toEqual([
+    `读取 ${home}/secret（在任务文件夹之外）`,
+    `写入 ${home}/new（在任务文件夹之外）`,
+    "删除 way",
+  ]);
+});

@@ -1,0 +1,43 @@
+import { lstat, opendir } from "node:fs/promises";
+import path from "node:path";
+import { optional, text } from "./input.ts";
+import { reach } from "./places.ts";
+import { defineTool, ToolFailure } from "./tool.ts";
+import { visibleName } from "./visibleName.ts";
+
+const MOST_ENTRIES = 1_000;
+
+async function describe(folder: string, name: string): Promise<string> {
+  const found = await lstat(path.join(folder, name)).catch(() => undefined);
+  if (found?.isDirectory()) return `${visibleName(name)}/`;
+  if (found?.isSymbolicLink()) return `${visibleName(name)} (link)`;
+  return `${visibleName(name)}${found?.isFile() ? `  ${found.size} bytes` : ""}`;
+}
+
+export const listFolder = defineTool({
+  name: "list_folder",
+  kind: "read",
+  isReading: true,
+  description: "Lists what is in a folder: files with their sizes, and folders with a slash at the end.",
+  fields: {
+    path: optional(text("The folder, from the working folder; without it the working folder itself.")),
+  },
+  title: ({ path: name }, words) => words("list", { name: name ?? words("folder") }),
+  async run({ path: given = "." }, context) {
+    const place = await reach(context, given, "read", "list");
+    const names: string[] = [];
+    const folder = await opendir(place.path).catch((failure: NodeJS.ErrnoException) => {
+      throw new ToolFailure(`${place.name}: ${failure.code}`);
+    });
+    for await (const { name } of folder) {
+      context.signal.throwIfAborted();
+      names.push(name);
+      if (names.length > MOST_ENTRIES) break;
+    }
+    if (!names.length) return { text: "(The folder is empty.)" };
+    const shown = names.slice(0, MOST_ENTRIES).toSorted();
+    const lines = await Promise.all(shown.map((name) => describe(place.path, name)));
+    if (names.length > MOST_ENTRIES) lines.push("(There is more: search by name.)");
+    return { text: lines.join("\n") };
+  },
+});

@@ -1,0 +1,75 @@
+import { isRecord } from "@corvane/client-sdk/values.ts";
+import { permissionToolCall, type ToolKind } from "../protocol/updates.ts";
+import type { Turn } from "../sessions/turn.ts";
+import type { Words } from "../texts/words.ts";
+import { ToolFailure } from "./tool.ts";
+
+/** Why a tool may need the user's word. A change inside the folder is what the agent is there for. */
+export type Concern = "change" | "outside" | "delete" | "command";
+
+/** So often in a row the user says no before the agent stops bothering them. */
+const REFUSALS_PER_TURN = 3;
+
+/** The user has refused so much that the turn ends. */
+export class RefusedTurn extends Error {}
+
+export interface Step {
+  readonly id: string;
+  readonly title: string;
+  readonly kind: ToolKind;
+  readonly input: unknown;
+}
+
+/** What the user allows in one turn. */
+export class Permits {
+  readonly #turn: Turn;
+  readonly #words: Words;
+  readonly #step: Step;
+
+  constructor(turn: Turn, words: Words, step: Step) {
+    this.#turn = turn;
+    this.#words = words;
+    this.#step = step;
+  }
+
+  /** Goes on when the step may be done, and fails otherwise. Whoever is never to be asked has never agreed. */
+  async require(concern: Concern, title = this.#step.title): Promise<void> {
+    const { session } = this.#turn;
+    const isDue = session.approval === "always" || concern !== "change";
+    if (!isDue) return;
+    if (session.approval === "never") {
+      throw new ToolFailure(
+        "This needs the user's permission, and in this conversation they are never asked. Find another way, or tell them what to do.",
+      );
+    }
+    if (session.refusedConcerns.has(concern)) {
+      throw new ToolFailure("The user doesn't allow this in this conversation, and isn't asked again.");
+    }
+    const kind = await this.#ask(title);
+    if (kind === "allow_once") {
+      this.#turn.refusals = 0;
+      return;
+    }
+    if (kind === "reject_always") session.refusedConcerns.add(concern);
+    this.#turn.refusals += 1;
+    if (this.#turn.refusals >= REFUSALS_PER_TURN) throw new RefusedTurn();
+    throw new ToolFailure(
+      "The user didn't allow this. Don't try it in another way: go on without it, or ask them.",
+    );
+  }
+
+  async #ask(title: string): Promise<string> {
+    const { id, kind, input } = this.#step;
+    const words = this.#words;
+    const answer = await this.#turn.request("session/request_permission", {
+      toolCall: permissionToolCall(id, title, kind, input),
+      options: [
+        { optionId: "allow_once", name: words("allowOnce"), kind: "allow_once" },
+        { optionId: "reject_once", name: words("reject"), kind: "reject_once" },
+        { optionId: "reject_always", name: words("rejectAlways"), kind: "reject_always" },
+      ],
+    });
+    const outcome = isRecord(answer) && isRecord(answer.outcome) ? answer.outcome : {};
+    return outcome.outcome === "selected" ? String(outcome.optionId) : "reject_once";
+  }
+}

@@ -1,0 +1,42 @@
+import type { FileHandle } from "node:fs/promises";
+import { askModel } from "../model/ask.ts";
+import { ToolFailure, type ToolContext, type ToolResult } from "./tool.ts";
+
+export const PICTURE_TYPES: Readonly<Record<string, string>> = {
+  ".png": "image/png",
+  ".jpg": "image/jpeg",
+  ".jpeg": "image/jpeg",
+  ".gif": "image/gif",
+  ".webp": "image/webp",
+};
+
+const MOST_BYTES = 5 << 20;
+/** The gateway puts the workspace's own vision model in this name's place. */
+const VISION_MODEL = "__workspace_vision__";
+const QUESTION =
+  "Describe this picture for somebody who can't see it. Give all text in it word for word, and tables as tables.";
+
+/** Shows a picture to a model that sees, and has it described to one that doesn't. */
+export async function lookAt(
+  file: FileHandle,
+  name: string,
+  type: string,
+  { turn: { session }, signal }: ToolContext,
+): Promise<ToolResult> {
+  const { size } = await file.stat();
+  if (size > MOST_BYTES) throw new ToolFailure(`${name} is too big to look at: ${size} bytes.`);
+  const { model } = session.settings;
+  if (!model?.vision && !model?.visionProxy) {
+    throw new ToolFailure(`${name} is a picture, and no model here can see.`);
+  }
+  const address = `data:${type};base64,${(await file.readFile()).toString("base64")}`;
+  if (model.vision) return { text: `${name} is shown in the next message.`, images: [address] };
+  const content = [
+    { type: "text", text: QUESTION },
+    { type: "image_url", image_url: { url: address } },
+  ];
+  const body = { model: VISION_MODEL, stream: true, messages: [{ role: "user", content }] };
+  const listener = { onText: () => undefined, onThought: () => undefined };
+  const answer = await askModel(model, "/vision/chat/completions", body, listener, signal);
+  return { text: answer.text };
+}

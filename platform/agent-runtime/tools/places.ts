@@ -1,0 +1,90 @@
+import { createHash } from "node:crypto";
+import { realpath } from "node:fs/promises";
+import path from "node:path";
+import { fileURLToPath } from "node:url";
+import { hasControlCharacter } from "@corvane/client-sdk/values.ts";
+import type { WordKey } from "../texts/words.ts";
+import { ToolFailure, type ToolContext } from "./tool.ts";
+
+/** A file or folder that a tool names: where it really is, whatever links lead there. */
+export interface Place {
+  readonly path: string;
+  /** From the session's folder, with slashes; outside it the whole path. */
+  readonly name: string;
+  readonly isOutside: boolean;
+}
+
+/** Follows the links of what exists; the rest of the path is still to be made. */
+async function followLinks(file: string): Promise<string> {
+  try {
+    return await realpath(file);
+  } catch (failure) {
+    const { code } = failure as NodeJS.ErrnoException;
+    const parent = path.dirname(file);
+    if (code !== "ENOENT" || parent === file) throw new ToolFailure(`${file}: ${code}`);
+    return path.join(await followLinks(parent), path.basename(file));
+  }
+}
+
+export function isWithin(folder: string, file: string): boolean {
+  const way = path.relative(folder, file);
+  return way === "" || (way !== ".." && !way.startsWith(`..${path.sep}`) && !path.isAbsolute(way));
+}
+
+type Purpose = "read" | "change" | "delete";
+
+async function findPlace(folder: string, given: string, purpose: Purpose): Promise<Place> {
+  if (given.includes("\0")) throw new ToolFailure("A path can't hold a NUL character.");
+  let named = given;
+  if (/^file:/i.test(given)) {
+    try {
+      named = fileURLToPath(given);
+    } catch {
+      throw new ToolFailure(`${given} is not the address of a file.`);
+    }
+  }
+  const root = await realpath(folder);
+  const meant = path.resolve(root, named);
+  // A link is deleted itself, and not what it leads to.
+  const found =
+    purpose === "delete" && meant !== root
+      ? path.join(await followLinks(path.dirname(meant)), path.basename(meant))
+      : await followLinks(meant);
+  const isOutside = !isWithin(root, found);
+  const name = isOutside ? found : path.relative(root, found).split(path.sep).join("/");
+  return { path: found, name: name || ".", isOutside };
+}
+
+/** Finds a place and makes sure that the tool may do there what it is about to. */
+export async function reach(
+  { turn: { session }, permits, words }: ToolContext,
+  given: string,
+  purpose: Purpose,
+  verb: WordKey,
+): Promise<Place> {
+  const place = await findPlace(session.cwd, given, purpose);
+  const isGiven = purpose === "read" && session.givenPaths.some((granted) => isWithin(granted, place.path));
+  if ((purpose === "read" && !place.isOutside) || isGiven) return place;
+  // Links may lead elsewhere than the path says: the user is asked about where they really lead.
+  const title = words(verb, { name: place.name }) + (place.isOutside ? words("outside") : "");
+  await permits.require(purpose === "delete" ? "delete" : place.isOutside ? "outside" : "change", title);
+  return place;
+}
+
+/** An entry of the session's outputs, as far as the client can take the name. */
+function describe({ name, isOutside }: Place, prefix: string, fields: object): object[] | undefined {
+  if (isOutside || hasControlCharacter(name) || name.length > 4096) return undefined;
+  const id = `${prefix}:${createHash("sha256").update(name).digest("hex").slice(0, 32)}`;
+  return [{ op: "upsert", id, ...fields }];
+}
+
+export function changedFile(place: Place, change: "created" | "modified" | "deleted") {
+  const files = describe(place, "file", { path: place.name, change });
+  return files && { files };
+}
+
+export function openedFile(place: Place) {
+  const fields = { label: place.name, sourceType: "local_file", reference: place.name, state: "opened" };
+  const sources = describe(place, "source", fields);
+  return sources && { sources };
+}

@@ -1,0 +1,123 @@
+import path from "node:path";
+import type { FileHandle } from "node:fs/promises";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { localeOf } from "../texts/words.ts";
+import { encodingOf } from "./encoding.ts";
+import { openFile } from "./openFile.ts";
+import { count, optional, text } from "./input.ts";
+import { openedFile, reach } from "./places.ts";
+import { lookAt, PICTURE_TYPES } from "./pictures.ts";
+import { defineTool, ToolFailure } from "./tool.ts";
+
+const CHUNK_BYTES = 1 << 18;
+const MOST_LINES = 2_000;
+const MOST_CHARACTERS = 60_000;
+const LONGEST_LINE = 4_000;
+/** No line of a text is longer; reading stops there. */
+const ENDLESS_LINE = 1 << 24;
+
+/** Takes a text piece by piece and keeps of its lines what is asked for. */
+class LineWindow {
+  readonly #from: number;
+  readonly #most: number;
+  readonly #lines: string[] = [];
+  #number = 1;
+  #size = 0;
+  /** The line that is being read: its beginning and its whole length. */
+  #begun = "";
+  #length = 0;
+
+  constructor(from: number, most: number) {
+    this.#from = from;
+    this.#most = most;
+  }
+
+  /** False when nothing more is wanted. */
+  take(text: string): boolean {
+    let start = 0;
+    for (let end = text.indexOf("\n"); end >= 0; end = text.indexOf("\n", start)) {
+      this.#grow(text.slice(start, end));
+      this.#end();
+      start = end + 1;
+      if (this.#lines.length >= this.#most || this.#size >= MOST_CHARACTERS) return false;
+    }
+    this.#grow(text.slice(start));
+    return this.#length < ENDLESS_LINE;
+  }
+
+  #grow(piece: string): void {
+    this.#length += piece.length;
+    if (this.#begun.length < LONGEST_LINE) this.#begun += piece.slice(0, LONGEST_LINE - this.#begun.length);
+  }
+
+  #end(): void {
+    if (this.#number >= this.#from) {
+      const rest = this.#length > LONGEST_LINE ? `… (${this.#length} characters)` : "";
+      this.#lines.push(`${this.#number}\t${this.#begun.replace(/\r$/, "")}${rest}`);
+      this.#size += this.#begun.length;
+    }
+    this.#number += 1;
+    this.#begun = "";
+    this.#length = 0;
+  }
+
+  finish(isWhole: boolean): string {
+    if (this.#length) this.#end();
+    const count = this.#number - 1;
+    if (!count) return "(The file is empty.)";
+    const text = this.#lines.join("\n");
+    if (!isWhole) return `${text}\n(More follows: read on from line ${this.#number}.)`;
+    return text || `(The file has only ${count} lines.)`;
+  }
+}
+
+async function readLines(
+  file: FileHandle,
+  name: string,
+  window: LineWindow,
+  locale: Locale,
+  signal: AbortSignal,
+): Promise<string> {
+  const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
+  let decoder: TextDecoder | undefined;
+  for (;;) {
+    signal.throwIfAborted();
+    const { bytesRead } = await file.read(buffer, 0, CHUNK_BYTES);
+    const bytes = buffer.subarray(0, bytesRead);
+    if (!decoder) {
+      const encoding = encodingOf(bytes, locale);
+      if (!encoding) throw new ToolFailure(`${name} is no text file: ${(await file.stat()).size} bytes.`);
+      decoder = new TextDecoder(encoding);
+    }
+    if (!window.take(decoder.decode(bytes, { stream: bytesRead > 0 }))) return window.finish(false);
+    if (!bytesRead) return window.finish(true);
+  }
+}
+
+export const readFile = defineTool({
+  name: "read_file",
+  kind: "read",
+  isReading: true,
+  description:
+    "Reads a text file. Each line comes after its number and a tab, which are no part of the file. Long files come in parts: read on from the line that is named at the end. Pictures are shown.",
+  fields: {
+    path: text("The file, from the working folder."),
+    from: optional(count("The first line to read.")),
+    lines: optional(count(`How many lines to read, at most ${MOST_LINES}.`)),
+  },
+  title: ({ path: name }, words) => words("read", { name }),
+  async run({ path: given, from = 1, lines = MOST_LINES }, context) {
+    const place = await reach(context, given, "read", "read");
+    const file = await openFile(place.path, place.name);
+    try {
+      const resources = openedFile(place);
+      const type = PICTURE_TYPES[path.extname(place.path).toLowerCase()];
+      if (type) return { ...(await lookAt(file, place.name, type, context)), resources };
+      const locale = localeOf(context.turn.prompt.requester.locale);
+      const window = new LineWindow(from, Math.min(lines, MOST_LINES));
+      return { text: await readLines(file, place.name, window, locale, context.signal), resources };
+    } finally {
+      await file.close();
+    }
+  },
+});

@@ -1,0 +1,73 @@
+import { randomUUID } from "node:crypto";
+import { once } from "node:events";
+import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { singleLine } from "../protocol/updates.ts";
+import { localeOf } from "../texts/words.ts";
+import { CommandOutput } from "./commandOutput.ts";
+import { count, optional, text } from "./input.ts";
+import { shellName, startCommand, stopCommand } from "./shell.ts";
+import { defineTool } from "./tool.ts";
+
+const LIMIT_SECONDS = 120;
+const MOST_SECONDS = 3_600;
+const SHOW_EVERY_MS = 300;
+/** What a command has left in the background may hold its output open for ever. */
+const LAST_OUTPUT_MS = 100;
+
+export const runCommand = defineTool({
+  name: "run_command",
+  kind: "execute",
+  isReading: false,
+  description: `Runs a command with ${shellName} in the working folder; the user is asked first. It gets no input. What it leaves in the background runs until your answer is finished.`,
+  fields: {
+    command: text("The command."),
+    seconds: optional(
+      count(`When to stop it; after ${LIMIT_SECONDS} seconds unless given, ${MOST_SECONDS} at most.`),
+    ),
+  },
+  title: ({ command: name }, words) => words("run", { name }),
+  async run({ command, seconds = LIMIT_SECONDS }, { turn, signal, permits, show }) {
+    await permits.require("command");
+    const { session, prompt } = turn;
+    const id = randomUUID();
+    const summary = { op: "upsert", id, commandSummary: singleLine(command) };
+    const output = new CommandOutput(
+      path.join(session.outputFolder, `${id}.txt`),
+      localeOf(prompt.requester.locale),
+    );
+    const child = startCommand(command, session.cwd);
+    turn.atEnd(() => stopCommand(child));
+
+    let shownAt = 0;
+    const tell = () => {
+      if (performance.now() - shownAt < SHOW_EVERY_MS) return;
+      shownAt = performance.now();
+      show(output.latest);
+    };
+    for (const stream of [child.stdout, child.stderr]) if (stream) output.follow(stream, tell);
+
+    const limit = AbortSignal.timeout(Math.min(seconds, MOST_SECONDS) * 1_000);
+    const closed = once(child, "close");
+    try {
+      await once(child, "exit", { signal: AbortSignal.any([signal, limit]) });
+      await Promise.race([closed, delay(LAST_OUTPUT_MS)]);
+    } catch (failure) {
+      await stopCommand(child);
+      signal.throwIfAborted();
+      if (!limit.aborted) throw failure;
+    }
+    const { exitCode, signalCode } = child;
+    const ending = limit.aborted
+      ? `(Stopped after ${seconds} seconds.)`
+      : exitCode === 0
+        ? ""
+        : `(It ended with ${exitCode ?? signalCode}.)`;
+    const status = exitCode === 0 ? "completed" : "failed";
+    return {
+      text: [output.finish(), ending].filter(Boolean).join("\n") || "(No output.)",
+      shown: [output.latest, ending].filter(Boolean).join("\n"),
+      resources: { processes: [{ ...summary, status, ...(exitCode === null ? {} : { exitCode }) }] },
+    };
+  },
+});

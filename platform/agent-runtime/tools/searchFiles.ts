@@ -1,0 +1,73 @@
+import path from "node:path";
+import { Worker } from "node:worker_threads";
+import { localeOf } from "../texts/words.ts";
+import { choice, flag, optional, text } from "./input.ts";
+import { reach } from "./places.ts";
+import type { SearchOrder } from "./search.thread.ts";
+import { defineTool, ToolFailure } from "./tool.ts";
+
+const MOST_MATCHES = 200;
+const LONGEST_SEARCH_MS = 30_000;
+
+/** The thread lies beside this file, in the sources as in the build. */
+const THREAD = new URL(`./search.thread${path.extname(new URL(import.meta.url).pathname)}`, import.meta.url);
+
+function search(order: SearchOrder, signal: AbortSignal): Promise<string[]> {
+  const { promise, resolve, reject } = Promise.withResolvers<string[]>();
+  const found: string[] = [];
+  const worker = new Worker(THREAD, { workerData: order, env: {} });
+  const stop = () => void worker.terminate();
+  const finish = (remark: string) => {
+    found.push(remark);
+    stop();
+  };
+  const timer = setTimeout(
+    finish,
+    LONGEST_SEARCH_MS,
+    "(The search took too long. Search in a smaller folder.)",
+  );
+  signal.addEventListener("abort", stop, { once: true });
+  worker.on("message", (line: string) => {
+    if (found.length < MOST_MATCHES) found.push(line);
+    else if (found.length === MOST_MATCHES) finish("(There is more. Search for something rarer.)");
+  });
+  worker.on("error", ({ message }) => reject(new ToolFailure(message)));
+  worker.on("exit", () => {
+    clearTimeout(timer);
+    signal.removeEventListener("abort", stop);
+    resolve(found);
+  });
+  return promise;
+}
+
+export const searchFiles = defineTool({
+  name: "search_files",
+  kind: "search",
+  isReading: true,
+  description:
+    "Searches all files below a folder, by what is in them or by their names. Capital letters don't matter.",
+  fields: {
+    query: text("The text to find, or a regular expression."),
+    in: optional(choice(["contents", "names"], "Where to look; in the contents unless given.")),
+    pattern: optional(flag("Whether the query is a regular expression.")),
+    path: optional(text("The folder or file to search, from the working folder.")),
+    files: optional(text('Only files whose names fit, as in "*.ts" or "docs/**/*.md".')),
+  },
+  title: ({ query: name }, words) => words("search", { name }),
+  async run({ query, in: where, pattern = false, path: given = ".", files }, context) {
+    const place = await reach(context, given, "read", "search");
+    const root = place.isOutside ? place.path : (await reach(context, ".", "read", "search")).path;
+    const order: SearchOrder = {
+      root,
+      start: place.path,
+      query,
+      isPattern: pattern,
+      inNames: where === "names",
+      files,
+      locale: localeOf(context.turn.prompt.requester.locale),
+    };
+    const found = await search(order, context.signal);
+    context.signal.throwIfAborted();
+    return { text: found.join("\n") || "(Nothing is found.)" };
+  },
+});

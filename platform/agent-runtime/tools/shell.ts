@@ -1,0 +1,71 @@
+import { spawn, type ChildProcess } from "node:child_process";
+import { existsSync } from "node:fs";
+
+/**
+ * Runs a command so that nothing of it outlives this program, however that ends. Outside Windows every
+ * command leads a process group of its own. A guard in that group reads from a pipe whose other end is
+ * here: when this program is gone, the pipe ends, and the guard kills its group.
+ */
+const GUARDED = `(read -r _ <&3; kill -KILL -$$) </dev/null >/dev/null 2>&1 & exec 3<&-; eval "$1"`;
+const SHELL = existsSync("/bin/bash") ? "/bin/bash" : "/bin/sh";
+
+/** Tools get the user's variables; the application's own, with its addresses and tokens, are not for them. */
+function toolEnvironment(): NodeJS.ProcessEnv {
+  const entries = Object.entries(process.env).filter(([name]) => !name.toUpperCase().startsWith("CORVANE_"));
+  return { ...Object.fromEntries(entries), GIT_TERMINAL_PROMPT: "0", PAGER: "cat", GIT_PAGER: "cat" };
+}
+
+const running = new Set<ChildProcess>();
+
+export const shellName = process.platform === "win32" ? "cmd.exe" : SHELL;
+
+export function startCommand(command: string, cwd: string): ChildProcess {
+  const options = { cwd, env: toolEnvironment(), windowsHide: true } as const;
+  const child =
+    process.platform === "win32"
+      ? spawn(command, { ...options, shell: true, stdio: ["ignore", "pipe", "pipe"] })
+      : spawn(SHELL, ["-c", GUARDED, "command", command], {
+          ...options,
+          detached: true,
+          stdio: ["ignore", "pipe", "pipe", "pipe"],
+        });
+  running.add(child);
+  return child;
+}
+
+function signalTree({ pid }: ChildProcess, signal: "SIGTERM" | "SIGKILL"): void {
+  if (pid === undefined) return;
+  if (process.platform === "win32") {
+    const taskkill = spawn("taskkill", ["/PID", String(pid), "/T", "/F"], {
+      stdio: "ignore",
+      windowsHide: true,
+    });
+    taskkill.on("error", () => undefined);
+    return;
+  }
+  try {
+    process.kill(-pid, signal);
+  } catch {
+    // Nobody of the group is left.
+  }
+}
+
+const STOP_GRACE_MS = 500;
+
+/** Ends a command with all that it has started; what isn't gone after a moment is killed. */
+export async function stopCommand(child: ChildProcess): Promise<void> {
+  running.delete(child);
+  if (child.exitCode === null && child.signalCode === null) {
+    signalTree(child, "SIGTERM");
+    await new Promise<void>((resolve) => {
+      const timer = setTimeout(resolve, STOP_GRACE_MS);
+      child.once("exit", () => {
+        clearTimeout(timer);
+        resolve();
+      });
+    });
+  }
+  signalTree(child, "SIGKILL");
+}
+
+export const killCommands = (): void => running.forEach((child) => signalTree(child, "SIGKILL"));

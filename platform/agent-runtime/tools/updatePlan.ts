@@ -1,0 +1,33 @@
+import { planUpdate, singleLine } from "../protocol/updates.ts";
+import { choice, list, record, text } from "./input.ts";
+import { defineTool } from "./tool.ts";
+
+const MOST_STEPS = 100;
+const LONGEST_STEP = 2_000;
+
+export const updatePlan = defineTool({
+  name: "update_plan",
+  kind: "think",
+  isReading: true,
+  description:
+    "Shows the user your plan, and how far you are. Use it for work of several steps: give all steps each time, and keep one in progress.",
+  fields: {
+    steps: list(
+      record({
+        content: text("The step, in the user's language."),
+        status: choice(["pending", "in_progress", "completed"], "How far it is."),
+      }),
+      "All steps in their order.",
+    ),
+  },
+  title: (_, words) => words("plan"),
+  run({ steps }, { turn }) {
+    const entries = steps.slice(0, MOST_STEPS).map(({ content, status }) => ({
+      content: singleLine(content, LONGEST_STEP),
+      priority: "medium" as const,
+      status,
+    }));
+    turn.update(planUpdate(entries));
+    return Promise.resolve({ text: "The plan is shown." });
+  },
+});
