@@ -25,11 +25,30 @@ export interface Caller {
   readonly sessionId: string;
   /** The language of the device, for accounts that haven't chosen one. */
   readonly locale: Locale;
+  /** Fires when nobody waits for the answer any more. */
+  readonly left: AbortSignal;
 }
 
 /** Where an open request comes from, for limits on how often one may try. */
 export interface Visitor {
   readonly address: string;
+}
+
+/** What an operation gives whose answer goes out in pieces, each as soon as it is there. */
+export class StreamedAnswer {
+  readonly status: number;
+  readonly headers: Readonly<Record<string, string>>;
+  readonly pieces: AsyncIterable<string | Uint8Array>;
+
+  constructor(
+    status: number,
+    headers: Readonly<Record<string, string>>,
+    pieces: AsyncIterable<string | Uint8Array>,
+  ) {
+    this.status = status;
+    this.headers = headers;
+    this.pieces = pieces;
+  }
 }
 
 type Received<Values> = {
@@ -45,7 +64,7 @@ export type OperationHandlers<Table> = {
     ? (
         who: Open extends true ? Visitor : Caller,
         ...values: Received<Values> extends infer All extends readonly unknown[] ? All : never
-      ) => Answer | Promise<Answer>
+      ) => Answer | StreamedAnswer | Promise<Answer | StreamedAnswer>
     : never;
 };
 

@@ -1,8 +1,10 @@
 import { randomUUID } from "node:crypto";
+import { once } from "node:events";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { entityTag, type Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
 import {
   Refusal,
+  StreamedAnswer,
   type ByteRoutes,
   type Caller,
   type ControlPlane,
@@ -13,7 +15,6 @@ import { readContent } from "./readContent.ts";
 import { requestLocale } from "./requestLocale.ts";
 import { Router } from "./router.ts";
 
-const BODY_LIMIT = 1024 * 1024;
 const RECEIVING_MS = 60_000;
 
 interface Answering {
@@ -47,8 +48,8 @@ function refuseWebPages({ headers, socket }: IncomingMessage): void {
   }
 }
 
-async function readBody(request: IncomingMessage): Promise<unknown> {
-  const content = (await readContent(request, BODY_LIMIT)).toString("utf8");
+async function readBody(request: IncomingMessage, limit: number): Promise<unknown> {
+  const content = (await readContent(request, limit)).toString("utf8");
   try {
     return content === "" ? undefined : (JSON.parse(content) as unknown);
   } catch {
@@ -57,12 +58,13 @@ async function readBody(request: IncomingMessage): Promise<unknown> {
 }
 
 async function argumentsOf(
-  { arguments: list }: Operation,
+  { arguments: list, bodyLimit }: Operation,
   request: IncomingMessage,
   path: Readonly<Record<string, string>>,
   query: URLSearchParams,
 ): Promise<unknown[]> {
-  const body = list.some((argument) => typeof argument === "object") ? await readBody(request) : undefined;
+  const hasBody = list.some((argument) => typeof argument === "object");
+  const body = hasBody ? await readBody(request, bodyLimit) : undefined;
   return list.map((argument) => {
     if (argument === entityTag) return request.headers["if-match"] ?? "";
     return typeof argument === "object" ? body : (path[argument] ?? query.get(argument) ?? "");
@@ -79,7 +81,30 @@ function send(response: ServerResponse, status: number, value: unknown): void {
   response.end(content);
 }
 
+async function sendPieces(
+  response: ServerResponse,
+  { status, headers, pieces }: StreamedAnswer,
+  left: AbortSignal,
+): Promise<void> {
+  response.writeHead(status, { "Cache-Control": "no-store", ...headers }).flushHeaders();
+  for await (const piece of pieces) {
+    if (!response.write(piece)) await once(response, "drain", { signal: left });
+  }
+  response.end();
+}
+
+/** Fires when whoever asked has gone before the answer was complete. */
+function leaving(response: ServerResponse): AbortSignal {
+  const left = new AbortController();
+  response.on("close", () => {
+    if (!response.writableFinished) left.abort();
+  });
+  return left.signal;
+}
+
 function sendFailure(response: ServerResponse, failure: unknown): void {
+  // Whoever asked has gone.
+  if (response.destroyed) return;
   const traceId = randomUUID();
   if (!(failure instanceof Refusal)) console.error(`[control-plane] ${traceId}`, failure);
   // An answer that has begun can only end early, which whoever reads it notices.
@@ -99,12 +124,12 @@ export function createControlPlaneServer(
     .flatMap((module) => Object.entries<ByteRoutes[`GET /`]>(module.byteRoutes?.(plane) ?? {}))
     .toSorted(([one], [other]) => other.length - one.length);
 
-  const callerOf = ({ headers }: IncomingMessage, operation: Operation): Caller => {
+  const callerOf = ({ headers }: IncomingMessage, left: AbortSignal, operation: Operation): Caller => {
     const token = /^Bearer (\S+)$/i.exec(headers.authorization ?? "")?.[1];
     if (token === undefined) throw new Refusal(401, "AUTHENTICATION_REQUIRED");
     for (const authenticate of authenticators) {
       const caller = authenticate(token, operation);
-      if (caller) return { ...caller, locale: requestLocale(headers) };
+      if (caller) return { ...caller, locale: requestLocale(headers), left };
     }
     throw new Refusal(401, "IDENTITY_TOKEN_INVALID");
   };
@@ -121,12 +146,14 @@ export function createControlPlaneServer(
       return await route[1](address, request, response);
     }
     const { operation, handle } = match.target;
+    const left = leaving(response);
     const who = operation.isOpen
       ? { address: request.socket.remoteAddress ?? "" }
-      : callerOf(request, operation);
+      : callerOf(request, left, operation);
     const values = await argumentsOf(operation, request, match.values, new URLSearchParams(search));
     const answer = await handle(who, ...values);
-    if (answer === undefined) response.writeHead(204).end();
+    if (answer instanceof StreamedAnswer) await sendPieces(response, answer, left);
+    else if (answer === undefined) response.writeHead(204).end();
     else send(response, 200, answer);
   };
 

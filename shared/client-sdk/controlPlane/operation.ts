@@ -48,6 +48,8 @@ export interface Operation<
   /** Called without a login. */
   readonly isOpen: Open;
   readonly deadlineMs: number;
+  /** As many bytes a request may bring. */
+  readonly bodyLimit: number;
   /** Never set: carries the types. */
   readonly types?: { readonly values: Values; readonly answer: Answer };
 }
@@ -60,9 +62,11 @@ interface OperationBuilder<Values extends readonly unknown[], Answer, Open exten
   gives<Next>(): OperationBuilder<Values, Next, Open>;
   open(): OperationBuilder<Values, Answer, true>;
   within(deadlineMs: number): OperationBuilder<Values, Answer, Open>;
+  upTo(bodyLimit: number): OperationBuilder<Values, Answer, Open>;
 }
 
 const DEADLINE_MS = 30_000;
+const BODY_LIMIT = 1024 * 1024;
 
 export function operation<const Path extends Route, const List extends readonly OperationArgument[]>(
   route: Path,
@@ -74,6 +78,7 @@ export function operation<const Path extends Route, const List extends readonly 
     gives: () => build(parts),
     open: () => build({ ...parts, isOpen: true }),
     within: (deadlineMs) => build({ ...parts, deadlineMs }),
+    upTo: (bodyLimit) => build({ ...parts, bodyLimit }),
   });
   return build({
     method: route.slice(0, space) as Method,
@@ -81,6 +86,7 @@ export function operation<const Path extends Route, const List extends readonly 
     arguments: list,
     isOpen: false,
     deadlineMs: DEADLINE_MS,
+    bodyLimit: BODY_LIMIT,
   });
 }
 

@@ -1,6 +1,7 @@
 import { accountOperations } from "./operations/account.ts";
 import { fileOperations } from "./operations/files.ts";
 import { loginOperations } from "./operations/login.ts";
+import { modelOperations } from "./operations/models.ts";
 import { onboardingOperations } from "./operations/onboarding.ts";
 import { organizationOperations } from "./operations/organizations.ts";
 import { workspaceOperations } from "./operations/workspaces.ts";
@@ -13,4 +14,5 @@ export const controlPlaneOperations = {
   ...onboardingOperations,
   ...organizationOperations,
   ...fileOperations,
+  ...modelOperations,
 };

@@ -1,7 +1,6 @@
-import { once } from "node:events";
 import { readFile } from "node:fs/promises";
-import http, { type RequestListener } from "node:http";
-import net, { type AddressInfo, type Server } from "node:net";
+import http from "node:http";
+import net from "node:net";
 import { isProxyConnectionFailure } from "@corvane/client-sdk/proxyFailure.ts";
 import { expect, onTestFinished, test } from "vitest";
 import {
@@ -9,27 +8,20 @@ import {
   desktopDiagnosticFile,
   persistDesktopDiagnostic,
 } from "../diagnostics/log.ts";
+import { listen, serve } from "../testing/httpServer.ts";
 import { temporaryFolder } from "../testing/temporaryFolder.ts";
 import { installShellMainProcessFetch } from "./mainProcessFetch.ts";
 import type { ProxySettings } from "./proxyRules.ts";
-
-async function listen(server: Server): Promise<string> {
-  await once(server.listen(0, "127.0.0.1"), "listening");
-  onTestFinished(() => void server.close());
-  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-}
-
-const serve = (listener: RequestListener) => listen(http.createServer(listener));
 
 function install(settings: Partial<ProxySettings>) {
   const { fetch } = globalThis;
   onTestFinished(() => void (globalThis.fetch = fetch));
   let reads = 0;
-  installShellMainProcessFetch(async () => {
+  const isolate = installShellMainProcessFetch(async () => {
     reads += 1;
     return { direct: [], ...settings };
   });
-  return { reads: () => reads };
+  return { reads: () => reads, isolate };
 }
 
 const textOf = async (url: string | URL | Request) => (await fetch(url)).text();
@@ -91,4 +83,16 @@ test("a response with a malformed header fails, and support learns only from whe
     pathHash: expect.stringMatching(/^[0-9a-f]{64}$/),
   });
   expect(log).not.toMatch(/hidden|private/);
+});
+
+test("what may take long never shares a connection with short requests", async () => {
+  const url = await serve(({ socket }, response) => response.end(String(socket.remotePort)));
+  const { isolate } = install({});
+  const connectionOf = async (send: typeof fetch) => (await send(url)).text();
+  const usual = await connectionOf(fetch);
+  const stream = await connectionOf(isolate("model-stream"));
+  const claim = await connectionOf(isolate("execution-claim"));
+  expect(new Set([usual, stream, claim]).size).toBe(3);
+  expect(await connectionOf(fetch)).toBe(usual);
+  expect(await connectionOf(isolate("model-stream"))).toBe(stream);
 });

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { failureField } from "@corvane/client-sdk/failures.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
-import type { StartStep } from "../startup/host.ts";
+import { product, type StartStep } from "../startup/host.ts";
 import { addressOf, createProxiedFetch, type Fetch } from "./proxiedFetch.ts";
 import type { ProxySettings } from "./proxyRules.ts";
 import { readProxySettings } from "./systemProxy.ts";
@@ -21,6 +21,11 @@ export interface NetworkDiagnostics {
   wrap(send: Fetch): Fetch;
 }
 
+/** Gives requests to the control plane that may take long connections of their own; one kind shares them. */
+export type IsolatedControlPlaneFetch = (channel: string) => Fetch;
+
+export const isolatedControlPlaneFetch = product<IsolatedControlPlaneFetch>("DESKTOP_NETWORK_UNAVAILABLE");
+
 /**
  * From here on all that the host asks over HTTP follows the system's proxy. Nothing of the network client
  * is loaded before the first request.
@@ -28,23 +33,36 @@ export interface NetworkDiagnostics {
 export function installShellMainProcessFetch(
   readSettings: () => Promise<ProxySettings>,
   diagnostics?: NetworkDiagnostics,
-): void {
-  const send = createProxiedFetch(globalThis.fetch, readSettings);
-  const guarded: Fetch = async (input, init) => {
-    try {
-      return await send(input, init);
-    } catch (failure) {
-      const address = addressOf(input);
-      if (address) recordMalformedHeaders(failure, address);
-      throw failure;
-    }
+): IsolatedControlPlaneFetch {
+  const send = globalThis.fetch;
+  const guarded = (proxied: Fetch): Fetch => {
+    return async (input, init) => {
+      try {
+        return await proxied(input, init);
+      } catch (failure) {
+        const address = addressOf(input);
+        if (address) recordMalformedHeaders(failure, address);
+        throw failure;
+      }
+    };
   };
-  globalThis.fetch = diagnostics?.wrap(guarded) ?? guarded;
+  const usual = guarded(createProxiedFetch(send, readSettings));
+  globalThis.fetch = diagnostics?.wrap(usual) ?? usual;
+  const channels = new Map<string, Fetch>();
+  return function createShellIsolatedControlPlaneFetch(channel) {
+    const isolated = channels.get(channel) ?? guarded(createProxiedFetch(send, readSettings, true));
+    channels.set(channel, isolated);
+    return isolated;
+  };
 }
 
 export const network: StartStep = {
   name: "network",
-  run({ environment, shell }) {
-    installShellMainProcessFetch(() => readProxySettings(environment, shell.application.platform));
+  run(host) {
+    const { environment, shell } = host;
+    const createFetch = installShellMainProcessFetch(() =>
+      readProxySettings(environment, shell.application.platform),
+    );
+    host.provide(isolatedControlPlaneFetch, createFetch);
   },
 };

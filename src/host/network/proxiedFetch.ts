@@ -1,6 +1,6 @@
 import { setGlobalProxyFromEnv } from "node:http";
 import { failureChain, failureField } from "@corvane/client-sdk/failures.ts";
-import { isLoopback, proxyFor, type ProxySettings } from "./proxyRules.ts";
+import { isLoopback, NO_PROXY, proxyFor, type ProxySettings } from "./proxyRules.ts";
 
 export type Fetch = typeof fetch;
 
@@ -15,9 +15,11 @@ const GLOBAL_DISPATCHER = Symbol.for("undici.globalDispatcher.2");
 const globalDispatcher = () =>
   (globalThis as unknown as { readonly [GLOBAL_DISPATCHER]: Dispatcher })[GLOBAL_DISPATCHER];
 
-/** Node makes its client for proxies only for the whole process; this takes it from there. */
-function createProxyDispatcher(proxy: string): Dispatcher {
-  const restore = setGlobalProxyFromEnv({ http_proxy: proxy, https_proxy: proxy, no_proxy: "," });
+/** Node makes further clients only for the whole process, and for one that has a proxy; this takes it from there. */
+function createDispatcher(proxy: string | undefined): Dispatcher {
+  const address = proxy ?? "http://localhost";
+  const direct = proxy === undefined ? "*" : ",";
+  const restore = setGlobalProxyFromEnv({ http_proxy: address, https_proxy: address, no_proxy: direct });
   const dispatcher = globalDispatcher();
   restore();
   return dispatcher;
@@ -40,9 +42,18 @@ const isUnreachable = (failure: unknown) =>
 /** People change networks, and their proxy with them; a failure is the moment to look again. */
 const SETTINGS_AGE_MS = 10_000;
 
-/** Sends through the proxy that the settings name. They are read when the first request leaves this computer. */
-export function createProxiedFetch(send: Fetch, readSettings: () => Promise<ProxySettings>): Fetch {
-  const dispatchers = new Map<string, Dispatcher>();
+/**
+ * Sends through the proxy that the settings name. They are read when the first request leaves this computer.
+ *
+ * With `isLongLived` it is for answers that may take as long as they like, and has connections of its own:
+ * a server may send all that comes from it over one connection, where whatever isn't read holds up the rest.
+ */
+export function createProxiedFetch(
+  send: Fetch,
+  readSettings: () => Promise<ProxySettings>,
+  isLongLived = false,
+): Fetch {
+  const dispatchers = new Map<string | undefined, Dispatcher>();
   let settings: Promise<ProxySettings> | undefined;
   let readAt = 0;
 
@@ -53,19 +64,22 @@ export function createProxiedFetch(send: Fetch, readSettings: () => Promise<Prox
   }
 
   function dispatcherTo(proxy: string | undefined): Dispatcher {
-    if (proxy === undefined) return globalDispatcher();
-    const dispatcher = dispatchers.get(proxy) ?? createProxyDispatcher(proxy);
+    if (proxy === undefined && !isLongLived) return globalDispatcher();
+    const dispatcher = dispatchers.get(proxy) ?? createDispatcher(proxy);
     dispatchers.set(proxy, dispatcher);
     return dispatcher;
   }
 
   return async (input, init) => {
     const url = addressOf(input);
-    if (!url || isLoopback(url)) return send(input, init);
-    const current = await currentSettings();
+    if (!url || (isLoopback(url) && !isLongLived)) return send(input, init);
+    const current = isLoopback(url) ? NO_PROXY : await currentSettings();
     // A redirect may lead to where another proxy, or none, is right.
     const dispatch: Dispatcher["dispatch"] = (options, handler) =>
-      dispatcherTo(proxyFor(new URL(options.origin ?? url), current)).dispatch(options, handler);
+      dispatcherTo(proxyFor(new URL(options.origin ?? url), current)).dispatch(
+        isLongLived ? { ...options, headersTimeout: 0, bodyTimeout: 0 } : options,
+        handler,
+      );
     try {
       return await send(input, { ...init, dispatcher: { dispatch } as Dispatcher });
     } catch (failure) {

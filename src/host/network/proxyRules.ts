@@ -9,6 +9,8 @@ export interface ProxySettings {
   readonly direct: readonly string[];
 }
 
+export const NO_PROXY: ProxySettings = { direct: [] };
+
 const LOOPBACK = /^(?:(?:.+\.)?localhost|127(?:\.\d+){3}|\[::1\])$/;
 
 export const isLoopback = ({ hostname }: URL): boolean => LOOPBACK.test(hostname);

@@ -1,5 +1,6 @@
 import { authRuntime } from "../identity/authRuntime.ts";
 import { workspaceServices } from "../identity/workspaceServices.ts";
+import { modelGateway } from "../modelGateway/modelGateway.ts";
 import { network } from "../network/mainProcessFetch.ts";
 import { nativeNotifications } from "../notifications/nativeNotifications.ts";
 import { shellServices } from "../window/shellServices.ts";
@@ -25,6 +26,7 @@ export const steps: readonly StartStep[] = [
   shellServices,
   authRuntime,
   workspaceServices,
+  modelGateway,
   requests,
   handOver,
   registerLinks,

@@ -1,3 +1,4 @@
+import { MODEL_COMPATIBILITY_PROFILES } from "@corvane/client-sdk/modelProviders/chatProviders.ts";
 import { hasControlCharacter, hasExactKeys, isRecord, isUuid } from "@corvane/client-sdk/values.ts";
 import {
   readField,
@@ -50,15 +51,7 @@ export const readWorkbenchExecutionLocation = choice("executionLocation", workbe
 export const readWorkbenchMessageDelivery = choice("delivery", ["steer", "queue", "followup"]);
 export const readWorkbenchApprovalPolicy = choice("approvalPolicy", workbenchApprovalPolicies);
 export const readSpeechMode = choice("speechMode", ["STREAMING", "BATCH"]);
-export const readModelCompatibilityProfile = choice("compatibilityProfile", [
-  "CONSERVATIVE",
-  "AUTO",
-  "OPENAI_COMPATIBLE",
-  "ANTHROPIC",
-  "DEEPSEEK",
-  "KIMI",
-  "GLM",
-]);
+export const readModelCompatibilityProfile = choice("compatibilityProfile", MODEL_COMPATIBILITY_PROFILES);
 export const readEditableRole = choice("role", ["OWNER", "ADMIN", "MEMBER", "VIEWER"]);
 
 const readAgentOrEmployee = choice("resourceKind", ["AGENT", "DIGITAL_EMPLOYEE"]);

@@ -1,21 +1,4 @@
-export const workbenchModelProviders = [
-  "OPENAI",
-  "ANTHROPIC",
-  "GOOGLE",
-  "KIMI",
-  "DEEPSEEK",
-  "MINIMAX",
-  "GLM",
-  "QWEN",
-  "BYTEDANCE",
-  "STEPFUN",
-  "COHERE",
-  "VOYAGE",
-  "JINA",
-  "SILICONFLOW",
-  "CUSTOM",
-] as const;
-export type WorkbenchModelProvider = (typeof workbenchModelProviders)[number];
+import type { WorkspaceModelProvider } from "@corvane/client-sdk/modelProviders/chatProviders.ts";
 
 export const workbenchReasoningEfforts = [
   "none",
@@ -29,7 +12,7 @@ export const workbenchReasoningEfforts = [
 export type WorkbenchReasoningEffort = (typeof workbenchReasoningEfforts)[number];
 
 export interface WorkbenchModelSelection {
-  readonly provider: WorkbenchModelProvider;
+  readonly provider: WorkspaceModelProvider;
   readonly model: string;
 }
 

@@ -8,7 +8,7 @@ export function authFailureCode(failure: unknown): string {
   return failure instanceof Error ? failure.message : "";
 }
 
-const TERMINAL_CODES = [
+export const TERMINAL_CODES: readonly string[] = [
   "AUTHENTICATION_REQUIRED",
   "IDENTITY_TOKEN_INVALID",
   "IDENTITY_SESSION_NOT_FOUND",

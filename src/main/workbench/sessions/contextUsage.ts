@@ -1,9 +1,9 @@
+import { WORKSPACE_MODEL_PROVIDERS } from "@corvane/client-sdk/modelProviders/chatProviders.ts";
 import { present } from "@corvane/client-sdk/values.ts";
-import {
-  workbenchModelProviders,
-  type WorkbenchContextBreakdown,
-  type WorkbenchContextUsage,
-  type WorkbenchModelSelection,
+import type {
+  WorkbenchContextBreakdown,
+  WorkbenchContextUsage,
+  WorkbenchModelSelection,
 } from "../../../shared/workbench/models.ts";
 import {
   boolean,
@@ -21,7 +21,7 @@ import {
 export function parseStoredModel(value: unknown): WorkbenchModelSelection {
   const { provider, model } = record(value);
   return {
-    provider: oneOf(boundedString(provider, 40).toUpperCase(), workbenchModelProviders),
+    provider: oneOf(boundedString(provider, 40).toUpperCase(), WORKSPACE_MODEL_PROVIDERS),
     model: boundedString(model, 300),
   };
 }

@@ -1,0 +1,60 @@
+/** How much later the first piece of a model's answer comes through the gateway, and whether any piece waits for the next. */
+import { once } from "node:events";
+import { Agent, createServer, request, type IncomingMessage } from "node:http";
+import type { AddressInfo } from "node:net";
+import { installShellMainProcessFetch } from "../src/host/network/mainProcessFetch.ts";
+import { WorkspaceModelGatewayBroker } from "../src/host/modelGateway/broker.ts";
+import { report } from "./report.ts";
+
+const ROUNDS = 400;
+const WARM_UP = 50;
+const LIMIT_MS = 2;
+/** A conversation as it is after some work. */
+const HISTORY = "今天的会议纪要 and more. ".repeat(8000);
+
+/** A model that goes on only when what it has said has arrived. */
+let goOn = () => {};
+const upstream = createServer((incoming, response) => {
+  incoming.resume().on("end", () => {
+    response.writeHead(200, { "content-type": "text/event-stream" }).write("data: first\n\n");
+    goOn = () => void response.end("data: second\n\n");
+  });
+}).listen(0, "127.0.0.1");
+await once(upstream, "listening");
+const upstreamUrl = `http://127.0.0.1:${(upstream.address() as AddressInfo).port}/chat/completions`;
+
+const isolatedFetch = installShellMainProcessFetch(async () => ({ direct: [] }));
+const resolve = async () => ({ upstreamUrl, loadBearer: async () => "token", vision: false });
+const broker = new WorkspaceModelGatewayBroker({ resolve }, isolatedFetch("model-stream"));
+const lease = await broker.open({ workspaceId: "w1", provider: "CUSTOM", model: "m" });
+
+const agent = new Agent({ keepAlive: true });
+const content = JSON.stringify({ model: "m", stream: true, messages: [{ role: "user", content: HISTORY }] });
+
+async function timeToFirstPiece(url: string): Promise<number> {
+  const start = performance.now();
+  const headers = { authorization: `Bearer ${lease.apiKey}`, "content-type": "application/json" };
+  const sent = request(url, { agent, method: "POST", headers }).end(content);
+  const [answer] = (await once(sent, "response")) as [IncomingMessage];
+  await once(answer, "data");
+  const time = performance.now() - start;
+  goOn();
+  await once(answer.resume(), "end");
+  return time;
+}
+
+const differences: number[] = [];
+for (let round = 0; round < ROUNDS + WARM_UP; round += 1) {
+  // In turns, so that whatever else the machine does slows both.
+  const difference =
+    (await timeToFirstPiece(`${lease.baseUrl}/chat/completions`)) - (await timeToFirstPiece(upstreamUrl));
+  if (round >= WARM_UP) differences.push(difference);
+}
+differences.sort((one, other) => one - other);
+const median = differences[ROUNDS >> 1] ?? Number.NaN;
+report("the gateway's part in the wait for an answer's first piece", median, "ms", LIMIT_MS);
+
+agent.destroy();
+await lease.close();
+upstream.close();
+upstream.closeAllConnections();

@@ -1,0 +1,66 @@
+import { body, operation } from "../operation.ts";
+
+/** The models that a workspace has of one provider, as far as its members may use them. */
+export interface AvailableModelProviderRecord {
+  readonly provider: string;
+  readonly models: readonly string[];
+  /** Those that are known to take pictures. */
+  readonly visionModels?: readonly string[];
+  readonly modelDisplayNames?: Readonly<Record<string, string>>;
+  /** Empty when the provider's first model is as good as any. */
+  readonly defaultModel: string;
+  readonly isDefault: boolean;
+  /** JSON texts, which `modelProviders/capabilities.ts` reads. */
+  readonly modelRuntimeSettings?: string;
+  readonly modelCapabilityMatrix?: string;
+  /** How a provider of an unknown kind wants to be spoken to. */
+  readonly compatibilityProfile?: string;
+  readonly streamIdleTimeoutMs?: number | null;
+  readonly displayName?: string;
+}
+
+export interface ModelPurposeSelectionRecord {
+  readonly provider: string;
+  readonly model: string;
+}
+
+export const modelOperations = {
+  listAvailableModelsV1: operation(
+    "GET /v1/tenants/{tenantId}/workspaces/{workspaceId}/model-providers/available",
+    "tenantId",
+    "workspaceId",
+  ).gives<readonly AvailableModelProviderRecord[]>(),
+  /** Which model a workspace uses for a purpose, such as WORKSPACE_VISION. */
+  resolveModelPurposeV1: operation(
+    "GET /v1/tenants/{tenantId}/workspaces/{workspaceId}/model-providers/purposes/{purpose}",
+    "tenantId",
+    "workspaceId",
+    "purpose",
+  ).gives<ModelPurposeSelectionRecord>(),
+};
+
+const CHAT_PATH =
+  "/v1/tenants/{tenantId}/workspaces/{workspaceId}/model-providers/gateway/{provider}/chat/completions";
+
+/** A conversation may come with pictures. */
+const LONGEST_CHAT = 64 * 1024 * 1024;
+
+/** The road to a workspace's models. It speaks their own protocol, and its answers come in pieces. */
+export const modelGatewayOperations = {
+  completeChatV1: operation(
+    `POST ${CHAT_PATH}`,
+    "tenantId",
+    "workspaceId",
+    "provider",
+    body<Readonly<Record<string, unknown>>>(),
+  )
+    .upTo(LONGEST_CHAT)
+    .gives<unknown>(),
+};
+
+export const modelGatewayUrl = (
+  baseUrl: string,
+  values: Readonly<Record<"tenantId" | "workspaceId" | "provider", string>>,
+): string =>
+  baseUrl.replace(/\/$/, "") +
+  CHAT_PATH.replace(/\{(\w+)\}/g, (_place, name: keyof typeof values) => encodeURIComponent(values[name]));

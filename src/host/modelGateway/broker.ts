@@ -1,0 +1,91 @@
+import { randomBytes } from "node:crypto";
+import type { ModelRuntimeBudget } from "@corvane/client-sdk/modelProviders/runtimeDefaults.ts";
+import { bindWorkbenchAccess } from "../../main/identity/ownerAccess.ts";
+import type { WorkspaceModelRequest, WorkspaceModelResolver } from "../../main/models/gatewayResolver.ts";
+import { currentWorkbenchUsageSource } from "../../main/workbench/usageSource.ts";
+import { recordDesktopError } from "../diagnostics/log.ts";
+import { openLoopbackServer } from "../network/loopbackServer.ts";
+import type { Fetch } from "../network/proxiedFetch.ts";
+import { relayModelRequest, type ModelRoad } from "./relay.ts";
+
+export interface ModelGatewayRequest extends WorkspaceModelRequest {
+  /** For which part of the product the model works; that of the caller when left out. */
+  readonly usageSource?: string | undefined;
+  /** For which worker, when it isn't the session's own agent. */
+  readonly usageContext?: object | undefined;
+}
+
+/** What an agent gets of a model: an address, a key that is good nowhere else, and how to use it. */
+export interface WorkspaceModelGatewayLease extends ModelRuntimeBudget {
+  readonly baseUrl: string;
+  readonly apiKey: string;
+  readonly vision: boolean;
+  readonly streamIdleTimeoutMs: number | undefined;
+  readonly reasoningEffort: string | undefined;
+  readonly compatibilityProfile: string;
+  close(): Promise<void>;
+}
+
+/** Header values are plain characters, while a worker's name is whatever people have written. */
+const plainJson = (value: object) =>
+  JSON.stringify(value).replace(
+    /[^\x20-\x7e]/g,
+    (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, "0")}`,
+  );
+
+/**
+ * Gives agents their models without the member's login or the workspace's keys: each model that a session
+ * uses has a small server of its own, which sends what it is asked to the control plane in the member's name.
+ */
+export class WorkspaceModelGatewayBroker {
+  readonly #resolver: WorkspaceModelResolver;
+  readonly #fetch: Fetch;
+  readonly #report: typeof recordDesktopError;
+
+  constructor(
+    resolver: WorkspaceModelResolver,
+    // Looked up with each call: start-up replaces it for the whole process.
+    fetchImpl: Fetch = (...request) => globalThis.fetch(...request),
+    report = recordDesktopError,
+  ) {
+    this.#resolver = resolver;
+    this.#fetch = fetchImpl;
+    this.#report = report;
+  }
+
+  async open(request: ModelGatewayRequest): Promise<WorkspaceModelGatewayLease> {
+    const { usageSource = currentWorkbenchUsageSource(), usageContext } = request;
+    const resolution = await this.#resolver.resolve(request);
+    const apiKey = randomBytes(32).toString("base64url");
+    const road: ModelRoad = {
+      apiKey,
+      selection: request,
+      resolution,
+      resolver: this.#resolver,
+      usage: {
+        "X-Corvane-Usage-Source": usageSource,
+        ...(usageContext && { "X-Corvane-Usage-Context": plainJson(usageContext) }),
+      },
+      fetch: this.#fetch,
+      report: this.#report,
+    };
+    // Requests come over a connection of the agent's, and work for whoever has opened the session.
+    const relay = bindWorkbenchAccess(relayModelRequest);
+    const server = await openLoopbackServer(
+      (...exchange) => void relay(road, ...exchange),
+      "WORKBENCH_MODEL_GATEWAY_START_FAILED",
+    );
+    return {
+      baseUrl: server.baseUrl,
+      apiKey,
+      vision: resolution.vision,
+      streamIdleTimeoutMs: resolution.streamIdleTimeoutMs,
+      contextWindowTokens: resolution.contextWindowTokens ?? 128_000,
+      autoCompact: resolution.autoCompact ?? true,
+      autoCompactThresholdPercent: resolution.autoCompactThresholdPercent ?? 80,
+      reasoningEffort: resolution.reasoningEffort,
+      compatibilityProfile: resolution.compatibilityProfile ?? "CONSERVATIVE",
+      close: () => server.close(),
+    };
+  }
+}

@@ -1,0 +1,26 @@
+import { WEB_SEARCH_PROVIDERS, type WebSearchProvider } from "@corvane/client-sdk/webSearch.ts";
+
+/** Who knows a workspace's keys for searching the web. */
+export interface WebSearchCredentialResolver {
+  resolveWebSearchCredential(workspaceId: string, provider: WebSearchProvider): Promise<string | undefined>;
+  /** Search services of the workspace's own, with their keys. */
+  resolveCustomWebSearchConnections?(workspaceId: string): Promise<readonly object[] | undefined>;
+}
+
+/**
+ * Always sets every variable, so that no process inherits one that belongs to another workspace, or to
+ * nobody.
+ */
+export async function workspaceWebSearchEnvironment(
+  resolver: WebSearchCredentialResolver | undefined,
+  workspaceId: string | undefined,
+): Promise<Record<string, string>> {
+  const environment: Record<string, string> = {};
+  for (const provider of Object.keys(WEB_SEARCH_PROVIDERS) as WebSearchProvider[]) {
+    const credential = workspaceId && (await resolver?.resolveWebSearchCredential(workspaceId, provider));
+    environment[WEB_SEARCH_PROVIDERS[provider].environmentKey] = credential ?? "";
+  }
+  const connections = workspaceId && (await resolver?.resolveCustomWebSearchConnections?.(workspaceId));
+  environment["CORVANE_CUSTOM_WEB_SEARCH"] = JSON.stringify(connections || []);
+  return environment;
+}
