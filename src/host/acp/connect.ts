@@ -28,7 +28,7 @@ export function connect(session: AcpSession): void {
     "error",
     bindWorkbenchAccess((failure: Error) => failWrite(session, failure)),
   );
-  child.once(
+  child.on(
     "error",
     bindWorkbenchAccess(({ message }: Error) => session.fail(new Error(`ACP_PROCESS_ERROR: ${message}`))),
   );

@@ -1,5 +1,5 @@
 import { hasControlCharacter, isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
-import type { RpcId } from "./protocol.ts";
+import { isAcpSessionId, isRpcId, type RpcId } from "./protocol.ts";
 
 /**
  * Readers for all that the agent runtime sends. Each gives the value, or throws the code that it was
@@ -40,7 +40,7 @@ export const readOptionalProtocolIdentifier = (
 export const readProtocolBoolean = (value: unknown, code: string): boolean =>
   typeof value === "boolean" ? value : refuse(code);
 
-export function protocolNumber(value: unknown, minimum: number, maximum: number, code: string): number {
+function protocolNumber(value: unknown, minimum: number, maximum: number, code: string): number {
   const isNumber = typeof value === "number" && Number.isFinite(value);
   return isNumber && value >= minimum && value <= maximum ? value : refuse(code);
 }
@@ -50,15 +50,8 @@ export function protocolInteger(value: unknown, minimum: number, maximum: number
   return Number.isSafeInteger(number) ? number : refuse(code);
 }
 
-export const protocolPercentage = (value: unknown, code: string): number =>
-  protocolNumber(value, 0, 100, code);
+export const readSessionId = (value: unknown): string =>
+  isAcpSessionId(value) ? value : refuse("WORKBENCH_ACP_SESSION_INVALID");
 
-export function readSessionId(value: unknown): string {
-  const isId = typeof value === "string" && /^[A-Za-z0-9_-]{1,128}$/.test(value);
-  return isId ? value : refuse("WORKBENCH_ACP_SESSION_INVALID");
-}
-
-export function readRpcId(value: unknown): RpcId {
-  if (typeof value === "number" && Number.isSafeInteger(value)) return value;
-  return readProtocolIdentifier(value, 256, "WORKBENCH_ACP_REQUEST_ID_INVALID");
-}
+export const readRpcId = (value: unknown): RpcId =>
+  isRpcId(value) ? value : refuse("WORKBENCH_ACP_REQUEST_ID_INVALID");

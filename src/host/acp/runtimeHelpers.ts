@@ -32,8 +32,12 @@ function pathLiteral(path: string): string {
   return powerShellLiteral(path);
 }
 
-/** The runtime's own setup of its models, as PowerShell takes an encoded command. */
-export function createWindowsModelSetupCommand(executable: string, cwd: string): string {
-  const command = `& ${pathLiteral(executable)} agent setup --cwd ${pathLiteral(cwd)}`;
+/**
+ * The runtime's own setup of its models, as PowerShell takes an encoded command. A runtime that is a
+ * script is run by the executable; otherwise the executable knows its runtime itself.
+ */
+export function createWindowsModelSetupCommand(executable: string, cwd: string, script?: string): string {
+  const setup = script === undefined ? "agent setup" : `${pathLiteral(script)} setup`;
+  const command = `& ${pathLiteral(executable)} ${setup} --cwd ${pathLiteral(cwd)}`;
   return Buffer.from(command, "utf16le").toString("base64");
 }

@@ -2,7 +2,7 @@
  * The settings of one session. They travel with the request that opens it on the shared runtime, whose
  * own environment was fixed when it started; nothing else of the host's environment ever does.
  */
-export const RUNTIME_SESSION_ENVIRONMENT_KEYS = [
+const RUNTIME_SESSION_ENVIRONMENT_KEYS = [
   "CORVANE_SESSION_HOME",
   "CORVANE_WORKBENCH_EXECUTION_LOCATION",
   "CORVANE_WORKBENCH_CLOUD_DIRECTORY",

@@ -7,7 +7,7 @@ export interface AcpConnection {
   readonly stdout: Readable;
   readonly stderr: Readable;
   once(event: "close", listener: (code: number | null) => void): unknown;
-  once(event: "error", listener: (failure: Error) => void): unknown;
+  on(event: "error", listener: (failure: Error) => void): unknown;
 }
 
 /** A conversation's share of the runtime that all of them use. */

@@ -1,4 +1,4 @@
-import { logRedaction, redactSecrets } from "@corvane/client-sdk/redaction.ts";
+import { redactSecrets } from "@corvane/client-sdk/redaction.ts";
 import { isRecord } from "@corvane/client-sdk/values.ts";
 import { REQUEST_FAILED } from "../protocol.ts";
 
@@ -24,7 +24,7 @@ function failureText(failure: unknown): string {
 /** What the agent may know of a failure: no credentials, and not too much. */
 export function boundedAgentRunError(failure: unknown): string {
   const text = failureText(failure).replace(CONTROL, " ");
-  const safe = redactSecrets(text, { ...logRedaction, terse: false }).trim();
+  const safe = redactSecrets(text).trim();
   return safe.slice(0, MAXIMUM_DETAILS) || "WORKBENCH_AGENT_RUNTIME_EXECUTION_FAILED";
 }
 

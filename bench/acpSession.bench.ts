@@ -1,0 +1,65 @@
+/** Eight conversations at once, with an agent runtime that talks as fast as it can. */
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { monitorEventLoopDelay } from "node:perf_hooks";
+import { AcpStdioSession } from "../src/host/acp/session.ts";
+import { ShellAgentRuntimeHost } from "../src/host/agentRuntime/agentRuntimeHost.ts";
+import { report } from "./report.ts";
+
+const SESSIONS = 8;
+const UPDATES = 10_000;
+const QUEUE = 2000;
+
+const folder = mkdtempSync(path.join(tmpdir(), "corvane-bench-"));
+const script = path.join(folder, "script.json");
+writeFileSync(script, JSON.stringify({ "session/prompt": [[{ flood: UPDATES }]] }));
+
+const host = new ShellAgentRuntimeHost({
+  nodePath: process.execPath,
+  runtimePath: path.join(import.meta.dirname, "../platform/agent-runtime/main.ts"),
+  cwd: folder,
+  environment: { ...process.env, CORVANE_AGENT_RUNTIME_SCRIPT: script },
+});
+
+async function open(): Promise<AcpStdioSession> {
+  const options = { applicationVersion: "0.0.0", platform: process.platform };
+  const session = new AcpStdioSession(await host.openChannel(), () => undefined, undefined, options);
+  await session.initialize(folder, undefined, [], { CORVANE_SESSION_HOME: folder });
+  return session;
+}
+
+/** Reads a turn to its end; gives how many updates came in another place than their own. */
+async function misplaced(session: AcpStdioSession): Promise<number> {
+  const turn = session.prompt("Talk");
+  let expected = 0;
+  let wrong = 0;
+  for await (const event of session.events) {
+    if (event.kind !== "agent-message") continue;
+    if (event.text.trim() !== String(expected)) wrong += 1;
+    if (++expected === UPDATES) break;
+  }
+  await turn;
+  return wrong;
+}
+
+try {
+  const sessions: AcpStdioSession[] = [];
+  for (let count = 0; count < SESSIONS; count += 1) sessions.push(await open());
+  const delay = monitorEventLoopDelay({ resolution: 1 });
+  delay.enable();
+  const start = performance.now();
+  const wrong = await Promise.all(sessions.map(misplaced));
+  const elapsed = performance.now() - start;
+  delay.disable();
+  report("10,000 updates of 8 sessions", (elapsed * 10_000) / (SESSIONS * UPDATES), "ms", 1000);
+  report("longest standstill of the event loop", delay.max / 1e6, "ms", 50);
+  report("updates that were lost or out of order", Math.max(...wrong), "", 0);
+  const unread = await Promise.all(sessions.map((session) => session.prompt("Talk to nobody")));
+  const waiting = unread.map(({ updatesThrough }) => updatesThrough - UPDATES);
+  report("events of one session that wait for a reader", Math.max(...waiting), "", QUEUE);
+  await Promise.all(sessions.map((session) => session.close()));
+} finally {
+  await host.stop();
+  rmSync(folder, { recursive: true, force: true });
+}

@@ -1,0 +1,154 @@
+import { expect, test, vi } from "vitest";
+import type { PromptTurnContext } from "../../../main/agentRuntime/agentSession.ts";
+import { currentWorkbenchAccess, runWithWorkbenchAccess } from "../../../main/identity/ownerAccess.ts";
+import { openFakeSession } from "../testing/fakeAgent.ts";
+import { boundedAgentRunError } from "./failures.ts";
+import type { ReverseRequest } from "./request.ts";
+import { reverseRequests } from "./table.ts";
+
+const end = { stopReason: "end_turn" };
+const command = { title: "Which day?", components: [{ id: "day", label: "Day" }] };
+const unavailable = { result: { status: "unavailable", components: [] } };
+
+type WorkbenchUi = NonNullable<PromptTurnContext["workbenchUi"]>;
+
+async function openTurn(turnContext: PromptTurnContext = {}) {
+  const fake = await openFakeSession({});
+  const turn = fake.session.prompt("Go", { turnContext });
+  const { id } = await fake.agent.hear();
+  return { ...fake, turn, endTurn: () => fake.agent.say({ id, result: end }) };
+}
+
+test.each([
+  ["corvane/session/unheard_of", { code: -32601, message: "Desktop 不支持该 ACP 客户端方法" }],
+  [
+    "corvane/session/run_agent",
+    {
+      code: -32000,
+      message: "绑定运行时执行失败",
+      data: { details: "WORKBENCH_AGENT_RUNTIME_BRIDGE_UNAVAILABLE" },
+    },
+  ],
+  ["corvane/session/knowledge_tool", { code: -32000, message: "KNOWLEDGE_QUERY_FAILED" }],
+])("%s is answered truly, and the turn goes on", async (method, error) => {
+  const { agent, turn, endTurn } = await openTurn();
+  expect(await agent.ask(method, { sessionId: "session-1" })).toEqual({ jsonrpc: "2.0", id: "ask", error });
+  endTurn();
+  expect(await turn).toMatchObject(end);
+});
+
+test("people fill in what the agent asks for", async () => {
+  const workbenchUi = vi.fn<WorkbenchUi>(() => Promise.resolve({ day: "Monday" }));
+  const { agent } = await openTurn({ workbenchUi });
+  const ask = (params: object) => agent.ask("corvane/session/workbench_ui", params);
+  expect(await ask({ sessionId: "session-1", command })).toMatchObject({ result: { day: "Monday" } });
+  expect(workbenchUi).toHaveBeenCalledExactlyOnceWith(command, expect.any(AbortSignal));
+  expect(await ask({ sessionId: "session-2", command })).toMatchObject(unavailable);
+  expect(await ask({ sessionId: "session-1", command, more: 1 })).toMatchObject(unavailable);
+  expect(await ask({ sessionId: "session-1", command: {} })).toMatchObject(unavailable);
+});
+
+test.each(["cancel", "end of the turn"])("a %s takes back what people were asked", async (how) => {
+  const asked = Promise.withResolvers<void>();
+  const workbenchUi: WorkbenchUi = (_command, signal) => {
+    asked.resolve();
+    return new Promise((_resolve, reject) => signal.addEventListener("abort", () => reject(signal.reason)));
+  };
+  const { agent, session, endTurn } = await openTurn({ workbenchUi });
+  const answer = agent.ask("corvane/session/workbench_ui", { sessionId: "session-1", command });
+  await asked.promise;
+  // The agent itself can't take it back.
+  agent.say({ method: "$/cancel_request", params: { requestId: "ask" } });
+  if (how === "cancel") await session.cancel();
+  else endTurn();
+  const heard = how === "cancel" ? [await answer, await agent.hear()] : [await answer];
+  expect(heard).toContainEqual({ jsonrpc: "2.0", id: "ask", ...unavailable });
+});
+
+/** A tool that works until it is told to stop or to go on. */
+function addTool(more: Partial<ReverseRequest>) {
+  const work = Promise.withResolvers<unknown>();
+  const begun = Promise.withResolvers<AbortSignal>();
+  const tool: ReverseRequest = {
+    method: "test/tool",
+    refusals: { invalid: "INVALID", foreign: "FOREIGN", late: "LATE" },
+    serve({ signal }) {
+      begun.resolve(signal);
+      signal.addEventListener("abort", () => work.resolve("too late"));
+      return work.promise;
+    },
+    failure: (failure) => ({ error: { code: 1, message: (failure as Error).message } }),
+    ...more,
+  };
+  (reverseRequests as Map<string, ReverseRequest>).set(tool.method, tool);
+  return { begun: begun.promise, finish: work.resolve };
+}
+
+test("a turn ends after the requests that belong to it", async () => {
+  const { agent, turn, endTurn } = await openTurn();
+  const tool = addTool({ kind: "run", holdsTurn: true });
+  const answer = agent.ask("test/tool", { sessionId: "session-1" });
+  await tool.begun;
+  endTurn();
+  agent.tell("while it works");
+  tool.finish("done");
+  expect(await answer).toMatchObject({ result: "done" });
+  expect(await turn).toEqual({ ...end, updatesThrough: 1 });
+});
+
+test("what a turn asked for doesn't reach the next one", async () => {
+  const { agent, session, turn, endTurn } = await openTurn();
+  const tool = addTool({});
+  const answer = agent.ask("test/tool", { sessionId: "session-1" });
+  await tool.begun;
+  endTurn();
+  await turn;
+  const next = session.prompt("Go on");
+  tool.finish("secret");
+  expect([await answer, await agent.hear()]).toContainEqual({
+    jsonrpc: "2.0",
+    id: "ask",
+    error: { code: 1, message: "LATE" },
+  });
+  endTurn();
+  await session.close();
+  await next.catch(() => undefined);
+});
+
+test("the agent takes back a request of its own, and no other", async () => {
+  const { agent } = await openTurn();
+  const tool = addTool({ kind: "run" });
+  agent.say({ id: 7, method: "test/tool", params: { sessionId: "session-1" } });
+  const signal = await tool.begun;
+  agent.say({ method: "$/cancel_request", params: { requestId: "7" } });
+  expect(await agent.ask("unheard/of", {})).toMatchObject({ id: "ask" });
+  expect(signal.aborted).toBe(false);
+  agent.say({ method: "$/cancel_request", params: { requestId: 7 } });
+  expect(await agent.hear()).toMatchObject({ id: 7, error: { message: "数字员工执行已收到新的引导。" } });
+});
+
+test("tools work for the owner of their session, whoever hears the runtime", async () => {
+  const access = (actorId: string) => ({
+    owner: { tenantId: "tenant", workspaceId: "workspace", actorId },
+    loginSessionId: "login",
+  });
+  const workbenchUi: WorkbenchUi = async () => currentWorkbenchAccess()?.owner.actorId;
+  const { agent } = await runWithWorkbenchAccess(access("owner"), () => openTurn({ workbenchUi }));
+  const answer = runWithWorkbenchAccess(access("somebody else"), () =>
+    agent.ask("corvane/session/workbench_ui", { sessionId: "session-1", command }),
+  );
+  expect(await answer).toMatchObject({ result: "owner" });
+});
+
+test.each([
+  [new Error("Wrong token=abc; try again"), "Wrong token=[REDACTED]; try again"],
+  [new Error("Authorization: Bearer abc.def said no"), "Authorization: [REDACTED] said no"],
+  ["Sent Bearer abc.def and failed", "Sent [REDACTED] and failed"],
+  [{ code: "DENIED", title: "Not yours" }, "DENIED: Not yours"],
+  [{ code: "DENIED", detail: "DENIED" }, "DENIED"],
+  [{}, "WORKBENCH_AGENT_RUNTIME_EXECUTION_FAILED"],
+  [new Error("\u0000"), "WORKBENCH_AGENT_RUNTIME_EXECUTION_FAILED"],
+  [new Error("x".repeat(3000)), "x".repeat(2000)],
+])("an agent learns no secret of a failure", (failure, details) => {
+  expect(boundedAgentRunError(failure)).toBe(details);
+});
