@@ -61,7 +61,7 @@ export function parseAvailableCommands(value: unknown): readonly AvailableComman
   return [...commands.values()];
 }
 
-interface PersonalSkill {
+export interface PersonalSkill {
   readonly id: string;
   readonly name: string;
   readonly description: string;

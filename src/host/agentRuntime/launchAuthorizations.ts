@@ -1,0 +1,49 @@
+import type { AgenticCliDetection, ReadyAgenticCli } from "../../main/agentRuntime/agenticCli.ts";
+import { AGENTIC_CLI_VERIFICATION_REUSE_WINDOW_MS } from "../acp/runtimeHelpers.ts";
+
+/**
+ * Finds out whether the runtime can run, and lets each caller that heard so start it once. Nobody else
+ * can: what counts is the very object that was given out.
+ */
+export class LaunchAuthorizations {
+  readonly #verify: () => Promise<AgenticCliDetection>;
+  readonly #now: () => number;
+  readonly #open = new WeakSet<ReadyAgenticCli>();
+  #recent: { readonly detection: AgenticCliDetection; readonly expiresAt: number } | undefined;
+  #inFlight: Promise<AgenticCliDetection> | undefined;
+
+  constructor(verify: () => Promise<AgenticCliDetection>, now: () => number) {
+    this.#verify = verify;
+    this.#now = now;
+  }
+
+  async detect(): Promise<AgenticCliDetection> {
+    const detection = await this.#verifyOnce();
+    if (detection.kind !== "ready") return detection;
+    const authorization = Object.freeze({ ...detection });
+    this.#open.add(authorization);
+    return authorization;
+  }
+
+  /** The parts of one screen ask at the same moment, and share the answer. */
+  #verifyOnce(): Promise<AgenticCliDetection> {
+    if (this.#recent && this.#now() <= this.#recent.expiresAt) return Promise.resolve(this.#recent.detection);
+    this.#recent = undefined;
+    this.#inFlight ??= this.#verifyAnew().finally(() => (this.#inFlight = undefined));
+    return this.#inFlight;
+  }
+
+  async #verifyAnew(): Promise<AgenticCliDetection> {
+    const detection = await this.#verify();
+    if (detection.kind === "ready") {
+      this.#recent = { detection, expiresAt: this.#now() + AGENTIC_CLI_VERIFICATION_REUSE_WINDOW_MS };
+    }
+    return detection;
+  }
+
+  /** Gives what may be started, whatever then comes of it. */
+  consume(authorization: ReadyAgenticCli): string {
+    if (!this.#open.delete(authorization)) throw new Error("WORKBENCH_CLI_UNVERIFIED");
+    return authorization.executable;
+  }
+}

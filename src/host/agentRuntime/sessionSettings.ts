@@ -1,0 +1,96 @@
+import { BUILTIN_SKILL_CATALOG } from "@corvane/client-sdk/builtinSkills.ts";
+import { textOf } from "@corvane/client-sdk/values.ts";
+import type { AgenticOpenRequest } from "../../main/agentRuntime/agenticCli.ts";
+import type { WorkspaceModelGatewayLease } from "../modelGateway/broker.ts";
+import {
+  workspaceWebSearchEnvironment,
+  type WebSearchCredentialResolver,
+} from "../modelGateway/webSearchEnvironment.ts";
+
+/** What a workspace has decided for its agents. */
+export interface WorkspacePolicy<Policy> {
+  resolve(workspaceId: string): Promise<Policy>;
+}
+
+export interface BuiltinSkillPolicy {
+  readonly disabledRuntimeNames: readonly string[];
+}
+
+export interface WorkspaceSettingsSources {
+  readonly workspaceWebSearchCredential?: WebSearchCredentialResolver | undefined;
+  readonly builtinSkillPolicy?: WorkspacePolicy<BuiltinSkillPolicy> | undefined;
+  readonly agentRuntimeStepPolicy?: WorkspacePolicy<object> | undefined;
+}
+
+const MAXIMUM_DISABLED_SKILLS = 100;
+const isSkillName = textOf(/^[a-z0-9]+(?:-[a-z0-9]+)*$/);
+
+/** A workspace whose policy can't be read gets no built-in skills; its conversations start all the same. */
+export async function resolveBuiltinSkillPolicyEnvironment(
+  resolver: WorkspacePolicy<BuiltinSkillPolicy> | undefined,
+  workspaceId: string | undefined,
+  catalog = BUILTIN_SKILL_CATALOG,
+): Promise<Record<string, string>> {
+  if (workspaceId === undefined) return {};
+  const callable = catalog
+    .filter((skill) => skill.lifecycle === "active" && skill.callable)
+    .map(({ runtimeName }) => runtimeName)
+    .toSorted();
+  const environment = { CORVANE_CALLABLE_BUILTIN_SKILLS: JSON.stringify(callable) };
+  if (!resolver) return environment;
+  const policy = await resolver.resolve(workspaceId).catch(() => undefined);
+  const names = policy?.disabledRuntimeNames.map((name) => name.trim().toLowerCase()) ?? callable;
+  const disabled = [...new Set(names)].toSorted();
+  if (policy && (disabled.length > MAXIMUM_DISABLED_SKILLS || !disabled.every(isSkillName))) {
+    throw new Error("WORKBENCH_BUILTIN_SKILL_POLICY_INVALID");
+  }
+  return { ...environment, CORVANE_DISABLED_BUILTIN_SKILLS: JSON.stringify(disabled) };
+}
+
+/** The settings that a session gets from its workspace, and from where it works. */
+export async function workspaceSettings(
+  { workspaceId, executionLocation = "local" }: AgenticOpenRequest,
+  cloudDirectory: string | undefined,
+  sources: WorkspaceSettingsSources,
+): Promise<Record<string, string>> {
+  const settings: Record<string, string> = {
+    CORVANE_WORKBENCH_EXECUTION_LOCATION: executionLocation,
+    CORVANE_WORKBENCH_CLOUD_DIRECTORY: cloudDirectory ?? "",
+    ...(workspaceId !== undefined && { CORVANE_DOCUMENT_PAGE_WORKSPACE_ID: workspaceId }),
+    ...(await workspaceWebSearchEnvironment(sources.workspaceWebSearchCredential, workspaceId)),
+    ...(await resolveBuiltinSkillPolicyEnvironment(sources.builtinSkillPolicy, workspaceId)),
+  };
+  if (workspaceId === undefined || !sources.agentRuntimeStepPolicy) return settings;
+  const policy = await sources.agentRuntimeStepPolicy.resolve(workspaceId);
+  return {
+    ...settings,
+    CORVANE_AGENT_RUNTIME_STEP_POLICY: JSON.stringify(policy),
+    CORVANE_AGENT_RUNTIME_STEP_SCENARIO: "workbenchPrimary",
+  };
+}
+
+/** How a session reaches its model. */
+export function modelSettings(
+  { provider, model }: { readonly provider: string; readonly model: string },
+  lease: WorkspaceModelGatewayLease,
+): Record<string, string> {
+  const { streamIdleTimeoutMs, reasoningEffort } = lease;
+  return {
+    CORVANE_AGENT_PROVIDER: "corvane-workspace",
+    CORVANE_AGENT_MODEL: model,
+    CORVANE_WORKSPACE_MODEL_BASE_URL: lease.baseUrl,
+    CORVANE_WORKSPACE_MODEL_API_KEY: lease.apiKey,
+    CORVANE_WORKSPACE_MODEL_VISION_PROXY: "1",
+    CORVANE_WORKSPACE_MODEL_ID: model,
+    CORVANE_WORKSPACE_MODEL_PROVIDER: provider,
+    CORVANE_WORKSPACE_MODEL_PROFILE: lease.compatibilityProfile,
+    CORVANE_WORKSPACE_MODEL_VISION: String(lease.vision),
+    CORVANE_WORKSPACE_MODEL_CONTEXT_WINDOW_TOKENS: String(lease.contextWindowTokens),
+    CORVANE_WORKSPACE_MODEL_AUTO_COMPACT: String(lease.autoCompact),
+    CORVANE_WORKSPACE_MODEL_AUTO_COMPACT_THRESHOLD_PERCENT: String(lease.autoCompactThresholdPercent),
+    ...(streamIdleTimeoutMs !== undefined && {
+      CORVANE_WORKSPACE_MODEL_STREAM_IDLE_TIMEOUT_MS: String(streamIdleTimeoutMs),
+    }),
+    ...(reasoningEffort !== undefined && { CORVANE_WORKSPACE_MODEL_REASONING_EFFORT: reasoningEffort }),
+  };
+}

@@ -1,0 +1,57 @@
+import type { AvailableCommand, RuntimeCapabilities } from "../../shared/workbench/agent.ts";
+import type { WorkbenchModelSelection } from "../../shared/workbench/models.ts";
+import type { StoredWorkbenchSession, WorkbenchExecutionLocation } from "../../shared/workbench/sessions.ts";
+import type { AgentSessionHandle } from "./agentSession.ts";
+
+/**
+ * Whether the agent runtime can run. A ready detection is also the permission to start it, for one
+ * operation and as the very object that `detect` gave.
+ */
+export type AgenticCliDetection = ReadyAgenticCli | MissingAgenticCli;
+
+export interface ReadyAgenticCli {
+  readonly kind: "ready";
+  readonly executable: string;
+  readonly version: string;
+  readonly trust: "bundled" | "approved";
+}
+
+export interface MissingAgenticCli {
+  /** There and not to be started, or not there. */
+  readonly kind: "unverified" | "missing";
+  readonly message: string;
+}
+
+export interface AgenticCliRequest {
+  readonly verifiedCli: ReadyAgenticCli;
+  /** The working directory, which the user has authorised. */
+  readonly cwd: string;
+}
+
+export interface AgenticOpenRequest extends AgenticCliRequest {
+  readonly workspaceId?: string;
+  readonly mcpServerIds?: readonly string[];
+  readonly executionLocation?: WorkbenchExecutionLocation;
+  /** The conversation that a cloud computer is for. */
+  readonly cloudSessionId?: string;
+  /** The runtime's own session to go on with. */
+  readonly loadSessionId?: string;
+  readonly model?: WorkbenchModelSelection;
+  readonly reasoningEffort?: string;
+  readonly directoryBookmark?: string;
+  readonly todayHomeTurnToken?: string;
+  /** Fires when nobody wants the session any more. */
+  readonly signal?: AbortSignal;
+}
+
+/** The workbench's only way to the agent runtime. */
+export interface AgenticCliPort {
+  detect(): Promise<AgenticCliDetection>;
+  open(request: AgenticOpenRequest): Promise<AgentSessionHandle>;
+  commands(request: AgenticCliRequest): Promise<readonly AvailableCommand[]>;
+  capabilities(request: AgenticCliRequest): Promise<RuntimeCapabilities>;
+  listPersonalSkillCommands(workspaceId: string): Promise<readonly AvailableCommand[]>;
+  /** Has the runtime remember a stored conversation, and gives its session to load. */
+  restoreSessionContext(session: StoredWorkbenchSession): Promise<string>;
+  openModelSetup(request: AgenticCliRequest): Promise<void>;
+}
