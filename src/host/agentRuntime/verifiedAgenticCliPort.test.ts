@@ -165,9 +165,11 @@ test("sessions start one after the other; whoever gives up lets nobody past", as
   const [first, second] = [runtimeHost.nextAgent(), runtimeHost.nextAgent()];
   const stop = new AbortController();
   const opening = port.open({ verifiedCli: authorizations[0], cwd: "/one" });
-  const stopped = port.open({ verifiedCli: authorizations[1], cwd: "/two", signal: stop.signal });
-  const capabilities = port.capabilities({ verifiedCli: authorizations[2], cwd: "/three" });
   const agent = await first;
+  const stopped = port.open({ verifiedCli: authorizations[1], cwd: "/two", signal: stop.signal });
+  // Its preparation, before which it doesn't queue, waits for nobody.
+  await new Promise(setImmediate);
+  const capabilities = port.capabilities({ verifiedCli: authorizations[2], cwd: "/three" });
   stop.abort();
   await expect(stopped).rejects.toThrow(SHUTTING_DOWN);
   expect(runtimeHost.openChannel).toHaveBeenCalledTimes(1);
