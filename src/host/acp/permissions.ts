@@ -7,7 +7,7 @@ import { prepareTurn, type AcpSession, type OpenPermission } from "./state.ts";
 import { parseCorvaneActor } from "./updates/actors.ts";
 import { parsePermissionOptions } from "./updates/permissionOptions.ts";
 import { parseToolCall } from "./updates/toolCalls.ts";
-import { write, writeBestEffort } from "./wire.ts";
+import { writeBestEffort } from "./wire.ts";
 
 export const PERMISSION_METHOD = "session/request_permission";
 
@@ -22,8 +22,9 @@ export function receivePermissionRequest(session: AcpSession, id: RpcId, value: 
   const actor = parseCorvaneActor(params["_meta"]);
   // Nobody allows something for good: they are asked each time.
   const options = parsePermissionOptions(params["options"]).filter(({ kind }) => kind !== "allow_always");
-  if (options.length === 0 || session.approvalPolicy === "never")
-    return write(session, { id, result: cancelled });
+  if (options.length === 0 || session.approvalPolicy === "never" || session.closing) {
+    return writeBestEffort(session, { id, result: cancelled });
+  }
   const requestId = permissionRequestId(id);
   if (session.permissions.has(requestId)) refuse("WORKBENCH_ACP_PERMISSION_DUPLICATE");
   const request: AgentPermissionRequest = present({
@@ -69,8 +70,7 @@ function deny(session: AcpSession, { rpcId, request }: OpenPermission): void {
   const option =
     options.find(({ kind }) => kind === "reject_once") ??
     options.find(({ kind }) => kind === "reject_always");
-  if (!session.ended)
-    writeBestEffort(session, { id: rpcId, result: option ? selected(option.id) : cancelled });
+  writeBestEffort(session, { id: rpcId, result: option ? selected(option.id) : cancelled });
   report(
     session,
     present({

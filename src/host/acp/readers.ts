@@ -40,14 +40,9 @@ export const readOptionalProtocolIdentifier = (
 export const readProtocolBoolean = (value: unknown, code: string): boolean =>
   typeof value === "boolean" ? value : refuse(code);
 
-function protocolNumber(value: unknown, minimum: number, maximum: number, code: string): number {
-  const isNumber = typeof value === "number" && Number.isFinite(value);
-  return isNumber && value >= minimum && value <= maximum ? value : refuse(code);
-}
-
 export function protocolInteger(value: unknown, minimum: number, maximum: number, code: string): number {
-  const number = protocolNumber(value, minimum, maximum, code);
-  return Number.isSafeInteger(number) ? number : refuse(code);
+  const isInteger = typeof value === "number" && Number.isSafeInteger(value);
+  return isInteger && value >= minimum && value <= maximum ? value : refuse(code);
 }
 
 export const readSessionId = (value: unknown): string =>

@@ -7,7 +7,7 @@ import { readRpcId, refuse } from "./readers.ts";
 import { answerRequest } from "./reverseRequests/request.ts";
 import { reverseRequests } from "./reverseRequests/table.ts";
 import type { AcpSession } from "./state.ts";
-import { receiveAnswer, write } from "./wire.ts";
+import { receiveAnswer, writeBestEffort } from "./wire.ts";
 
 /** Takes in all that the agent sends, in its order, until there is no more. */
 export async function readStdout(session: AcpSession): Promise<void> {
@@ -44,7 +44,7 @@ function receiveRequest(session: AcpSession, method: string, requestId: unknown,
   if (method === PERMISSION_METHOD) return receivePermissionRequest(session, id, params);
   const served = reverseRequests.get(method);
   if (!served) {
-    return write(session, {
+    return writeBestEffort(session, {
       id,
       error: { code: METHOD_NOT_FOUND, message: "Desktop 不支持该 ACP 客户端方法" },
     });

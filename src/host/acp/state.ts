@@ -15,9 +15,9 @@ import type { WorkbenchApprovalPolicy, WorkbenchRunMode } from "../../shared/wor
 import { AcpEventQueue } from "./eventQueue.ts";
 import { ACP_STARTUP_ATTEMPT_TIMEOUT_MS, type RpcId } from "./protocol.ts";
 import type { AcpTransport } from "./transport.ts";
-import { defaultRuntimeCapabilities } from "./updates/capabilities.ts";
 import { CloudPromptEchoes } from "./turns/cloudPromptEchoes.ts";
 import type { CoordinationLease } from "./turns/coordinationDelegates.ts";
+import { defaultRuntimeCapabilities } from "./updates/capabilities.ts";
 
 export interface AcpSessionOptions {
   readonly applicationVersion: string;

@@ -76,7 +76,8 @@ async function terminate(session: AcpSession): Promise<void> {
   denyAllPermissions(session);
   if (isSharedRuntimeChannel(child)) {
     // What ignores a cancel may be a tool that nobody knows of: no part of the runtime can be trusted.
-    child.corvaneTerminateRuntime();
+    // A channel that is closed leaves none behind.
+    if (child.exitCode === null) child.corvaneTerminateRuntime();
   } else {
     child.stdin.end();
     void stopProcessTree(child, ACP_END_WAIT_MS);

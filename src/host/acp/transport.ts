@@ -13,6 +13,8 @@ export interface AcpConnection {
 /** A conversation's share of the runtime that all of them use. */
 export interface SharedRuntimeChannel extends AcpConnection {
   readonly corvaneSharedRuntime: true;
+  /** None while the channel is open. */
+  readonly exitCode: number | null;
   corvaneCloseChannel(): void;
   /** Ends the runtime for everybody. */
   corvaneTerminateRuntime(): void;

@@ -1,5 +1,5 @@
-import { workbenchAcpRemoteError } from "../../main/workbench/sessions/workbenchFailures.ts";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { workbenchAcpRemoteError } from "../../main/workbench/sessions/workbenchFailures.ts";
 import { acpWriteError, rpcKey, type RpcId } from "./protocol.ts";
 import { readRpcId, refuse } from "./readers.ts";
 import type { AcpSession, PendingRequest } from "./state.ts";

@@ -3,6 +3,11 @@ import { refuse } from "../readers.ts";
 import { failsWithCode } from "./failures.ts";
 import type { ReverseRequest } from "./request.ts";
 
+const failed = failsWithCode(
+  ["SPEECH_FILE_", "WORKBENCH_ATTACHMENT_", "MODEL_PROVIDER_"],
+  "SPEECH_FILE_FAILED",
+);
+
 const UNAVAILABLE = "WORKBENCH_ATTACHMENT_UNAVAILABLE";
 
 /** Writes down what is said in a recording that the user gave the agent. */
@@ -21,5 +26,5 @@ export const transcribeAudio: ReverseRequest = {
     if (!transcribe || !isAuthorized || !isRequest) return refuse(UNAVAILABLE);
     return transcribe(attachmentId, signal, retry === true);
   },
-  failure: failsWithCode(["SPEECH_FILE_", "WORKBENCH_ATTACHMENT_", "MODEL_PROVIDER_"], "SPEECH_FILE_FAILED"),
+  failure: failed,
 };

@@ -1,4 +1,4 @@
-import { EventEmitter } from "node:events";
+import { EventEmitter, on } from "node:events";
 import { createInterface } from "node:readline";
 import { PassThrough } from "node:stream";
 import type { ValueRecord } from "@corvane/client-sdk/values.ts";
@@ -18,17 +18,18 @@ export const agentCapabilities = (corvane: object = {}, loadSession = true) => (
 /** The other end of a session over a channel of the shared runtime: it says what the test has it say. */
 export class FakeAgent extends EventEmitter {
   readonly corvaneSharedRuntime = true;
+  exitCode: number | null = null;
   readonly stdin = new PassThrough();
   readonly stdout = new PassThrough();
   readonly stderr = new PassThrough();
   readonly corvaneCloseChannel = vi.fn(() => this.end(0));
   readonly corvaneTerminateRuntime = vi.fn(() => this.end(1));
-  readonly #heard = createInterface({ input: this.stdin })[Symbol.asyncIterator]();
+  readonly #heard = on(createInterface({ input: this.stdin }), "line");
 
   /** The next thing that the client says. */
   async hear(): Promise<ValueRecord> {
     const { value } = await this.#heard.next();
-    return JSON.parse(value as string) as ValueRecord;
+    return JSON.parse(String(value)) as ValueRecord;
   }
 
   write(text: string | Uint8Array): void {
@@ -62,6 +63,7 @@ export class FakeAgent extends EventEmitter {
   }
 
   end(code: number | null): void {
+    this.exitCode = code;
     this.stdout.end();
     this.emit("close", code);
   }

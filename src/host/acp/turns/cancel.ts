@@ -1,4 +1,4 @@
-import { abortAllRequests, abortRequests } from "../activeRequests.ts";
+import { abortAllRequests } from "../activeRequests.ts";
 import { ACP_CANCEL_GRACE_MS } from "../protocol.ts";
 import type { AcpSession } from "../state.ts";
 import { abort } from "../termination.ts";
@@ -11,7 +11,7 @@ import { notify } from "../wire.ts";
 export function cancel(session: AcpSession): void {
   const { turn, sessionId } = session;
   session.cancellations += 1;
-  abortRequests(session, ["ui"]);
+  abortAllRequests(session);
   if (turn) {
     turn.context = {
       ...turn.context,
@@ -21,7 +21,6 @@ export function cancel(session: AcpSession): void {
     };
   }
   if (session.ended || sessionId === "") return;
-  abortAllRequests(session);
   notify(session, "session/cancel", { sessionId });
   // Without a turn there is nothing that would have to end.
   if (!turn?.isSent) return;

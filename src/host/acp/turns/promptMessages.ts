@@ -44,9 +44,9 @@ const contentBlocks = (session: AcpSession, call: PromptCall) => [
 interface Extension {
   readonly delegates: readonly AgentDelegate[];
   readonly participants: readonly AgentDelegate[];
-  readonly assistantConversation?: true | undefined;
-  readonly turnId?: string | undefined;
-  readonly delivery?: "steer" | undefined;
+  readonly assistantConversation?: true;
+  readonly turnId?: string;
+  readonly delivery?: "steer";
 }
 
 const toWire = (delegates: readonly AgentDelegate[]) =>

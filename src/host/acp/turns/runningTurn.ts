@@ -36,15 +36,12 @@ export async function steer(
   if (delegates.length > 0) turn.promptPrimaryDelegates = delegates;
   turn.promptAttachments = attachments;
   adoptContext(turn, call);
-  if (session.dedicatedSteering) {
-    const params = { expectedTurnId: turn.id, ...promptParams(session, call, { delegates, participants }) };
-    return submit(session, CORVANE_STEER_METHOD, params);
+  if (!session.dedicatedSteering) {
+    const params = promptParams(session, call, { delegates, participants, delivery: "steer" });
+    return submit(session, "session/prompt", params);
   }
-  return submit(
-    session,
-    "session/prompt",
-    promptParams(session, call, { delegates, participants, delivery: "steer" }),
-  );
+  const params = promptParams(session, call, { delegates, participants });
+  return submit(session, CORVANE_STEER_METHOD, { expectedTurnId: turn.id, ...params });
 }
 
 /** The turn keeps what the message doesn't bring anew. */
