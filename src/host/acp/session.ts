@@ -7,10 +7,10 @@ import type { AgentExecutionHost } from "../../main/agentRuntime/executionHost.t
 import type { SessionUpdate } from "../../main/agentRuntime/sessionUpdate.ts";
 import type { AvailableCommand, RuntimeCapabilities } from "../../shared/workbench/agent.ts";
 import type { WorkbenchApprovalPolicy } from "../../shared/workbench/sessions.ts";
-import { setApprovalPolicy } from "./approvalPolicy.ts";
-import { connect } from "./connect.ts";
-import { initializeAgent, listCommands, openSession } from "./handshake.ts";
-import { resolvePermission } from "./permissions.ts";
+import { setApprovalPolicy } from "./reverseRequests/approvalPolicy.ts";
+import { connect } from "./connection/connect.ts";
+import { initializeAgent, listCommands, openSession } from "./connection/handshake.ts";
+import { resolvePermission } from "./reverseRequests/permissions.ts";
 import {
   boundSessionId,
   createAcpSession,
@@ -18,8 +18,8 @@ import {
   type AcpSession,
   type AcpSessionOptions,
 } from "./state.ts";
-import { abort, close, fail } from "./termination.ts";
-import type { AcpTransport } from "./transport.ts";
+import { abort, close, fail } from "./connection/termination.ts";
+import type { AcpTransport } from "./connection/transport.ts";
 import { cancel } from "./turns/cancel.ts";
 import { prompt } from "./turns/prompt.ts";
 import { setTodayHomeTurnToken } from "./turns/todayHomeTurns.ts";

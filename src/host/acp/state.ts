@@ -14,7 +14,7 @@ import type {
 import type { WorkbenchApprovalPolicy, WorkbenchRunMode } from "../../shared/workbench/sessions.ts";
 import { AcpEventQueue } from "./eventQueue.ts";
 import { ACP_STARTUP_ATTEMPT_TIMEOUT_MS, type RpcId } from "./protocol.ts";
-import type { AcpTransport } from "./transport.ts";
+import type { AcpTransport } from "./connection/transport.ts";
 import { CloudPromptEchoes } from "./turns/cloudPromptEchoes.ts";
 import type { CoordinationLease } from "./turns/coordinationDelegates.ts";
 import { defaultRuntimeCapabilities } from "./updates/capabilities.ts";

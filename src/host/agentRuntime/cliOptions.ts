@@ -9,7 +9,7 @@ import { currentWorkbenchAccess, workbenchOwnerDirectory } from "../../main/iden
 import type { WorkbenchModelSelection } from "../../shared/workbench/models.ts";
 import { requireAbsoluteRuntimePath } from "../acp/runtimeHelpers.ts";
 import type { AcpSessionOptions } from "../acp/state.ts";
-import type { AcpTransport } from "../acp/transport.ts";
+import type { AcpTransport } from "../acp/connection/transport.ts";
 import type { PersonalSkill } from "../acp/updates/commands.ts";
 import type { WorkspaceModelGatewayBroker } from "../modelGateway/broker.ts";
 import { createAgenticChildEnvironment } from "../processes/childEnvironment.ts";

@@ -2,7 +2,7 @@ import type { ValueRecord } from "@corvane/client-sdk/values.ts";
 import { rpcKey, type RpcId } from "../protocol.ts";
 import { readSessionId, refuse, requireRecord } from "../readers.ts";
 import type { AcpSession, AcpTurn, RequestKind } from "../state.ts";
-import { write, writeBestEffort } from "../wire.ts";
+import { write, writeBestEffort } from "../connection/wire.ts";
 import type { FailureAnswer } from "./failures.ts";
 
 /** What a tool is called with: the turn that asked for it runs, in this session. */

@@ -1,8 +1,8 @@
-import { abortAllRequests } from "../activeRequests.ts";
+import { abortAllRequests } from "../reverseRequests/activeRequests.ts";
 import { ACP_CANCEL_GRACE_MS } from "../protocol.ts";
 import type { AcpSession } from "../state.ts";
-import { abort } from "../termination.ts";
-import { notify } from "../wire.ts";
+import { abort } from "../connection/termination.ts";
+import { notify } from "../connection/wire.ts";
 
 /**
  * Tells the agent to stop, which it doesn't answer. If its turn goes on all the same, the connection is

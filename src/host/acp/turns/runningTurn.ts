@@ -2,7 +2,7 @@ import { present } from "@corvane/client-sdk/values.ts";
 import type { PromptAttachment, PromptTurnResult } from "../../../main/agentRuntime/agentSession.ts";
 import { CORVANE_STEER_METHOD } from "../protocol.ts";
 import type { AcpSession, AcpTurn } from "../state.ts";
-import { request } from "../wire.ts";
+import { request } from "../connection/wire.ts";
 import {
   closeLeases,
   flattenPromptAgentDelegates,

@@ -6,9 +6,9 @@ import type {
   PromptTurnResult,
 } from "../../../main/agentRuntime/agentSession.ts";
 import type { WorkbenchRunMode } from "../../../shared/workbench/sessions.ts";
-import { abortTurnRequests, waitForAgentRunRequests } from "../activeRequests.ts";
+import { abortTurnRequests, waitForAgentRunRequests } from "../reverseRequests/activeRequests.ts";
 import type { AcpSession, AcpTurn } from "../state.ts";
-import { request } from "../wire.ts";
+import { request } from "../connection/wire.ts";
 import {
   closeLeases,
   flattenPromptAgentDelegates,

@@ -1,8 +1,8 @@
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
-import { workbenchAcpRemoteError } from "../../main/workbench/sessions/workbenchFailures.ts";
-import { acpWriteError, rpcKey, type RpcId } from "./protocol.ts";
-import { readRpcId, refuse } from "./readers.ts";
-import type { AcpSession, PendingRequest } from "./state.ts";
+import { workbenchAcpRemoteError } from "../../../main/workbench/sessions/workbenchFailures.ts";
+import { acpWriteError, rpcKey, type RpcId } from "../protocol.ts";
+import { readRpcId, refuse } from "../readers.ts";
+import type { AcpSession, PendingRequest } from "../state.ts";
 
 /** A connection that is being closed on purpose may refuse what comes late. */
 export function failWrite(session: AcpSession, cause: unknown): void {

@@ -1,13 +1,13 @@
 import { present } from "@corvane/client-sdk/values.ts";
-import type { SessionUpdate } from "../../main/agentRuntime/sessionUpdate.ts";
-import type { AgentPermissionRequest } from "../../shared/workbench/agent.ts";
-import { permissionRequestId, type RpcId } from "./protocol.ts";
-import { readSessionId, refuse, requireRecord } from "./readers.ts";
-import { prepareTurn, type AcpSession, type OpenPermission } from "./state.ts";
-import { parseCorvaneActor } from "./updates/actors.ts";
-import { parsePermissionOptions } from "./updates/permissionOptions.ts";
-import { parseToolCall } from "./updates/toolCalls.ts";
-import { writeBestEffort } from "./wire.ts";
+import type { SessionUpdate } from "../../../main/agentRuntime/sessionUpdate.ts";
+import type { AgentPermissionRequest } from "../../../shared/workbench/agent.ts";
+import { permissionRequestId, type RpcId } from "../protocol.ts";
+import { readSessionId, refuse, requireRecord } from "../readers.ts";
+import { prepareTurn, type AcpSession, type OpenPermission } from "../state.ts";
+import { parseCorvaneActor } from "../updates/actors.ts";
+import { parsePermissionOptions } from "../updates/permissionOptions.ts";
+import { parseToolCall } from "../updates/toolCalls.ts";
+import { writeBestEffort } from "../connection/wire.ts";
 
 export const PERMISSION_METHOD = "session/request_permission";
 

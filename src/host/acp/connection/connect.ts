@@ -1,6 +1,6 @@
-import { bindWorkbenchAccess } from "../../main/identity/ownerAccess.ts";
+import { bindWorkbenchAccess } from "../../../main/identity/ownerAccess.ts";
 import { readStdout } from "./reading.ts";
-import type { AcpSession } from "./state.ts";
+import type { AcpSession } from "../state.ts";
 import { finish } from "./termination.ts";
 import type { AcpConnection } from "./transport.ts";
 import { failWrite } from "./wire.ts";

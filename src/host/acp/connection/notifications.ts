@@ -1,11 +1,11 @@
 import type { ValueRecord } from "@corvane/client-sdk/values.ts";
-import type { SessionUpdate } from "../../main/agentRuntime/sessionUpdate.ts";
-import { cancelRequest } from "./activeRequests.ts";
-import { ACP_CANCEL_REQUEST_METHOD } from "./protocol.ts";
-import { readRpcId, readSessionId, refuse, requireRecord } from "./readers.ts";
-import type { AcpSession, AcpTurn } from "./state.ts";
-import { parseAvailableCommands } from "./updates/commands.ts";
-import { parseSessionUpdate } from "./updates/sessionUpdate.ts";
+import type { SessionUpdate } from "../../../main/agentRuntime/sessionUpdate.ts";
+import { cancelRequest } from "../reverseRequests/activeRequests.ts";
+import { ACP_CANCEL_REQUEST_METHOD } from "../protocol.ts";
+import { readRpcId, readSessionId, refuse, requireRecord } from "../readers.ts";
+import type { AcpSession, AcpTurn } from "../state.ts";
+import { parseAvailableCommands } from "../updates/commands.ts";
+import { parseSessionUpdate } from "../updates/sessionUpdate.ts";
 
 /** Takes in what the agent tells without asking. What it throws ends the connection. */
 export function receiveNotification(session: AcpSession, { method, params }: ValueRecord): void {

@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { expect, test, vi } from "vitest";
-import { AcpStdioSession } from "./session.ts";
-import { agentCapabilities, options, take } from "./testing/fakeAgent.ts";
+import { AcpStdioSession } from "../session.ts";
+import { agentCapabilities, options, take } from "../testing/fakeAgent.ts";
 
 /** Repeats every prompt in its own words; "fall" makes it fall over. */
 const program = `

@@ -1,12 +1,12 @@
 import { isRecord } from "@corvane/client-sdk/values.ts";
-import { takeLines } from "../processes/takeLines.ts";
+import { takeLines } from "../../processes/takeLines.ts";
 import { receiveNotification } from "./notifications.ts";
-import { PERMISSION_METHOD, receivePermissionRequest } from "./permissions.ts";
-import { METHOD_NOT_FOUND } from "./protocol.ts";
-import { readRpcId, refuse } from "./readers.ts";
-import { answerRequest } from "./reverseRequests/request.ts";
-import { reverseRequests } from "./reverseRequests/table.ts";
-import type { AcpSession } from "./state.ts";
+import { PERMISSION_METHOD, receivePermissionRequest } from "../reverseRequests/permissions.ts";
+import { METHOD_NOT_FOUND } from "../protocol.ts";
+import { readRpcId, refuse } from "../readers.ts";
+import { answerRequest } from "../reverseRequests/request.ts";
+import { reverseRequests } from "../reverseRequests/table.ts";
+import type { AcpSession } from "../state.ts";
 import { receiveAnswer, writeBestEffort } from "./wire.ts";
 
 /** Takes in all that the agent sends, in its order, until there is no more. */
@@ -30,7 +30,7 @@ function readLine(session: AcpSession, line: string): void {
 }
 
 /** Brings a message to where it belongs. What it throws ends the connection. */
-export function receive(session: AcpSession, message: unknown): void {
+function receive(session: AcpSession, message: unknown): void {
   if (!isRecord(message) || message["jsonrpc"] !== "2.0") return refuse("WORKBENCH_ACP_MESSAGE_INVALID");
   const { method } = message;
   if (typeof method !== "string") receiveAnswer(session, message);

@@ -1,5 +1,5 @@
-import { rpcKey, type RpcId } from "./protocol.ts";
-import type { AcpSession, RequestKind } from "./state.ts";
+import { rpcKey, type RpcId } from "../protocol.ts";
+import type { AcpSession, RequestKind } from "../state.ts";
 
 export function abortRequests(session: AcpSession, kinds: readonly RequestKind[]): void {
   for (const { kind, controller } of session.activeRequests) {

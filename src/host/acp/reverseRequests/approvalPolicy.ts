@@ -1,10 +1,10 @@
 import { isRecord } from "@corvane/client-sdk/values.ts";
-import type { WorkbenchApprovalPolicy } from "../../shared/workbench/sessions.ts";
+import type { WorkbenchApprovalPolicy } from "../../../shared/workbench/sessions.ts";
 import { denyAllPermissions } from "./permissions.ts";
-import { ACP_APPROVAL_UPDATE_TIMEOUT_MS, APPROVAL_CONFIG_ID } from "./protocol.ts";
-import { refuse } from "./readers.ts";
-import { boundSessionId, type AcpSession } from "./state.ts";
-import { request } from "./wire.ts";
+import { ACP_APPROVAL_UPDATE_TIMEOUT_MS, APPROVAL_CONFIG_ID } from "../protocol.ts";
+import { refuse } from "../readers.ts";
+import { boundSessionId, type AcpSession } from "../state.ts";
+import { request } from "../connection/wire.ts";
 
 /** Changes when the agent asks for permissions. It counts once the agent has confirmed it. */
 export async function setApprovalPolicy(session: AcpSession, policy: WorkbenchApprovalPolicy): Promise<void> {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
-import type { SessionUpdate } from "../../main/agentRuntime/sessionUpdate.ts";
-import { openFakeSession, take } from "./testing/fakeAgent.ts";
+import type { SessionUpdate } from "../../../main/agentRuntime/sessionUpdate.ts";
+import { openFakeSession, take } from "../testing/fakeAgent.ts";
 
 const kinds = ["allow_always", "allow_once", "reject_always", "reject_once"];
 const params = (offered: readonly string[] = kinds) => ({

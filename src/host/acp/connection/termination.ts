@@ -1,11 +1,11 @@
-import { waitFor } from "../../shared/waitFor.ts";
-import { stopProcessTree } from "../processes/stopTree.ts";
-import { abortAllRequests, abortTurnRequests } from "./activeRequests.ts";
-import { denyAllPermissions } from "./permissions.ts";
-import { ACP_CLOSE_REQUEST_TIMEOUT_MS, ACP_END_WAIT_MS } from "./protocol.ts";
-import type { AcpSession } from "./state.ts";
+import { waitFor } from "../../../shared/waitFor.ts";
+import { stopProcessTree } from "../../processes/stopTree.ts";
+import { abortAllRequests, abortTurnRequests } from "../reverseRequests/activeRequests.ts";
+import { denyAllPermissions } from "../reverseRequests/permissions.ts";
+import { ACP_CLOSE_REQUEST_TIMEOUT_MS, ACP_END_WAIT_MS } from "../protocol.ts";
+import type { AcpSession } from "../state.ts";
 import { closeAcpChannel, isSharedRuntimeChannel } from "./transport.ts";
-import { endTodayHomeTurn } from "./turns/todayHomeTurns.ts";
+import { endTodayHomeTurn } from "../turns/todayHomeTurns.ts";
 import { rejectPending, request } from "./wire.ts";
 
 /** Ends a connection that can't go on. Nobody else would: an idle session has no caller. */

@@ -1,12 +1,12 @@
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
-import type { AvailableCommand } from "../../shared/workbench/agent.ts";
+import type { AvailableCommand } from "../../../shared/workbench/agent.ts";
 import { clientCapabilities } from "./clientCapabilities.ts";
-import { ACP_PROTOCOL_VERSION, CORVANE_LIST_COMMANDS_METHOD } from "./protocol.ts";
-import { readSessionId, refuse, requireRecord } from "./readers.ts";
-import type { AcpSession } from "./state.ts";
-import { parseRuntimeCapabilities } from "./updates/capabilities.ts";
-import { parseAvailableCommands } from "./updates/commands.ts";
-import { corvaneExtensions } from "./updates/extensions.ts";
+import { ACP_PROTOCOL_VERSION, CORVANE_LIST_COMMANDS_METHOD } from "../protocol.ts";
+import { readSessionId, refuse, requireRecord } from "../readers.ts";
+import type { AcpSession } from "../state.ts";
+import { parseRuntimeCapabilities } from "../updates/capabilities.ts";
+import { parseAvailableCommands } from "../updates/commands.ts";
+import { corvaneExtensions } from "../updates/extensions.ts";
 import { startupRequest } from "./wire.ts";
 
 const STEERING_VERSION = 2;

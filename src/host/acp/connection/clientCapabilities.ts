@@ -1,4 +1,4 @@
-import type { AgentExecutionHost, PersonalSkillInstaller } from "../../main/agentRuntime/executionHost.ts";
+import type { AgentExecutionHost, PersonalSkillInstaller } from "../../../main/agentRuntime/executionHost.ts";
 
 const when = (isOffered: unknown, version = 1) => (isOffered ? { version } : undefined);
 
