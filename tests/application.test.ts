@@ -1,7 +1,11 @@
 import type { ChildProcess } from "node:child_process";
 import { once } from "node:events";
+import type { Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
 import { createInstance, type Instance } from "./support/application.ts";
+
+/** What a window without a login shows. */
+const signIn = (page: Page) => page.getByRole("heading", { name: "登录 Corvane" });
 
 const WORK = "0b5a7d1c-9d0e-4a11-8b22-0123456789ab";
 
@@ -19,7 +23,7 @@ test("the window opens, answers, takes a later start's link, and closing it ends
   instance = createInstance();
   const application = instance.start();
   const page = await instance.window();
-  await page.getByText("应用已启动").waitFor();
+  await signIn(page).waitFor();
   const information = await page.evaluate("corvaneDesktop.app.info()");
   expect(information).toMatchObject({ os: "linux", systemLocale: "zh-CN" });
   // The page knows the scheme before there is a service that answers it.
@@ -36,7 +40,7 @@ test("the window opens, answers, takes a later start's link, and closing it ends
   expect(instance.leftovers()).toEqual([]);
 
   const next = instance.start();
-  await (await instance.window()).getByText("应用已启动").waitFor();
+  await signIn(await instance.window()).waitFor();
   next.kill("SIGTERM");
   expect(await ended(next)).toBe(0);
   expect(instance.leftovers()).toEqual([]);
@@ -45,7 +49,7 @@ test("the window opens, answers, takes a later start's link, and closing it ends
 test.each(["the browser", "the application"])("killing %s leaves no process and no lock", async (victim) => {
   instance = createInstance();
   const application = instance.start();
-  await (await instance.window()).getByText("应用已启动").waitFor();
+  await signIn(await instance.window()).waitFor();
   const browser = instance.leftovers().filter((id) => id !== application.pid);
   for (const id of victim === "the browser" ? browser : [application.pid as number]) {
     process.kill(id, "SIGKILL");
@@ -54,5 +58,5 @@ test.each(["the browser", "the application"])("killing %s leaves no process and 
   await expect.poll(() => instance.leftovers(), { timeout: 10_000 }).toEqual([]);
 
   instance.start();
-  await (await instance.window()).getByText("应用已启动").waitFor();
+  await signIn(await instance.window()).waitFor();
 });

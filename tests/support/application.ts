@@ -44,6 +44,8 @@ export function createInstance(environment: NodeJS.ProcessEnv = {}): Instance {
       CORVANE_BROWSER: browserWrapper,
       LANGUAGE: "zh_CN",
       LANG: "zh_CN.UTF-8",
+      // Nothing answers there, whatever else runs on this machine.
+      CORVANE_DEV_API_URL: "http://127.0.0.1:9",
       ...environment,
     },
     start(...commandLine) {
