@@ -62,13 +62,13 @@ export const shellMessages = defineMessages({
     "我是{partner}，会在「{workspace}」里陪您一起工作。",
     "I'm {partner}, and I'll be working with you in {workspace}.",
     "{partner}です。「{workspace}」で一緒にお仕事をします。",
-    "저는 {partner}예요. ‘{workspace}'에서 함께 일할게요.",
+    "저는 {partner}예요. ‘{workspace}’에서 함께 일할게요.",
   ],
   "desktop.welcome.unnamedPartner": [
     "我是您的数字伙伴，会在「{workspace}」里陪您一起工作。",
     "I'm your digital partner, and I'll be working with you in {workspace}.",
     "あなたのデジタルパートナーです。「{workspace}」で一緒にお仕事をします。",
-    "저는 디지털 파트너예요. ‘{workspace}'에서 함께 일할게요.",
+    "저는 디지털 파트너예요. ‘{workspace}’에서 함께 일할게요.",
   ],
   "desktop.welcome.workspace": ["工作空间", "Workspaces", "ワークスペース", "워크스페이스"],
   "desktop.welcome.workspaceHint": [

@@ -172,7 +172,7 @@ export const workspaceMessages = defineMessages({
     "此操作无法撤销。请输入「{name}」以确认。",
     "This can't be undone. Type {name} to confirm.",
     "この操作は取り消せません。確認のため「{name}」と入力してください。",
-    "이 작업은 되돌릴 수 없습니다. 확인하려면 ‘{name}'을(를) 입력하세요.",
+    "이 작업은 되돌릴 수 없습니다. 확인하려면 ‘{name}’을(를) 입력하세요.",
   ],
   "desktop.workspace.confirmLeave": ["离开", "Leave", "退出", "나가기"],
   "desktop.workspace.confirmDelete": ["永久删除", "Delete for good", "完全に削除", "영구 삭제"],
