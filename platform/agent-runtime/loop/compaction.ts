@@ -10,6 +10,8 @@ import { tokensOf, tokensOfAll, tokensOfText, usageOf } from "./tokens.ts";
 
 /** The latest messages stay word for word, as long as they take no more of the window than this. */
 const KEPT_SHARE = 0.2;
+/** What the user wants right now stays too, and may take more. */
+const REQUEST_SHARE = 0.5;
 /** So much of the window a summary is made from. */
 const SOURCE_SHARE = 0.7;
 const ATTEMPTS = 2;
@@ -26,14 +28,15 @@ function shorten(text: string, tokens: number): string {
 }
 
 /** How many of the last messages stay. A tool's end never stands without its beginning. */
-export function countKept(messages: readonly Message[], tokens: number): number {
-  let kept = 0;
+function countKept(messages: readonly Message[], window: number): number {
+  const last = messages.at(-1);
+  let kept = last?.role === "user" && tokensOf(last) <= window * REQUEST_SHARE ? 1 : 0;
   let size = 0;
   for (let count = 1; count <= messages.length; count += 1) {
     const message = messages[messages.length - count];
     if (!message) break;
     size += tokensOf(message);
-    if (size > tokens) break;
+    if (size > window * KEPT_SHARE) break;
     if (message.role !== "tool") kept = count;
   }
   return kept;
@@ -53,6 +56,19 @@ function fitted(messages: readonly Message[], tokens: number): Message[] {
 }
 
 const plainText = (message: Message): string => `${message.role}: ${message.text}`;
+
+const isRequest = (message: Message): boolean => message.role === "user" && !message.isOwn;
+
+/** The user's last words, where they would get lost between summary and what stays. */
+function retainedRequest(
+  old: readonly Message[],
+  kept: readonly Message[],
+  { contextTokens }: ModelSettings,
+): string[] {
+  const request = old.findLast(isRequest);
+  if (!request || kept.some(isRequest)) return [];
+  return [`User: ${shorten(request.text, contextTokens * REQUEST_SHARE)}`];
+}
 
 interface Occasion {
   readonly automatic: boolean;
@@ -74,8 +90,9 @@ export async function compact(
   const before = tokensOfAll(messages);
   turn.update(toolCall(id, { title: words("compact"), kind: "think", status: "in_progress" }));
 
-  const keptMessages = countKept(messages, settings.contextTokens * KEPT_SHARE);
+  const keptMessages = countKept(messages, settings.contextTokens);
   const old = messages.slice(0, messages.length - keptMessages);
+  const kept = messages.slice(old.length);
   const source = fitted(old, settings.contextTokens * SOURCE_SHARE);
   // As one text: whatever tools and pictures stood there, any model can read it.
   const request = {
@@ -102,7 +119,7 @@ export async function compact(
       .join("\n\n");
   session.record("conversation.compacted", {
     summary: `${HEADING}\n${summary}`,
-    retainedHistory: [],
+    retainedHistory: retainedRequest(old, kept, settings),
     retainedObservations: [],
     retainedObservationSteps: [],
     keptMessages,

@@ -75,8 +75,8 @@ export class Speech {
       onThought: (piece: string) => thought.push(piece),
     };
     const end = (phase: "commentary" | "final_answer" | "discarded") => {
-      thought.end();
-      text.end();
+      thought.flush();
+      text.flush();
       if (said) turn.update(agentText(id, "", phase));
     };
     const { steered, signal } = turn;

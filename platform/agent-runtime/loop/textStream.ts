@@ -1,34 +1,25 @@
+import { Pulse } from "../protocol/pulse.ts";
+
 const PAUSE_MS = 25;
 
-/** Passes on a text that comes in many small pieces: the first at once, then what has gathered meanwhile. */
+/** Passes on a text that comes in many small pieces, in fewer and larger ones. */
 export class TextStream {
-  readonly #send: (text: string) => void;
+  readonly #pulse: Pulse;
   #gathered = "";
-  #pausing: NodeJS.Timeout | undefined;
 
   constructor(send: (text: string) => void) {
-    this.#send = send;
+    this.#pulse = new Pulse(PAUSE_MS, () => {
+      send(this.#gathered);
+      this.#gathered = "";
+    });
   }
 
   push(text: string): void {
     this.#gathered += text;
-    if (!this.#pausing) this.flush();
+    this.#pulse.beat();
   }
 
   flush(): void {
-    clearTimeout(this.#pausing);
-    this.#pausing = undefined;
-    if (!this.#gathered) return;
-    this.#send(this.#gathered);
-    this.#gathered = "";
-    this.#pausing = setTimeout(() => {
-      this.#pausing = undefined;
-      this.flush();
-    }, PAUSE_MS);
-  }
-
-  end(): void {
-    this.flush();
-    clearTimeout(this.#pausing);
+    this.#pulse.flush();
   }
 }

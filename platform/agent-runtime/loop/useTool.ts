@@ -70,6 +70,7 @@ export async function useTool(
     turn.update(toolUpdate(id, { status: "failed", text: shownText(reason) }));
     turn.signal.throwIfAborted();
     if (failure instanceof RefusedTurn) throw failure;
-    return { text: reason };
+    // A tool's output may read like anything; this tells the model that there is none.
+    return { text: `Failed: ${reason}` };
   }
 }

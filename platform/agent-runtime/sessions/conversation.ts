@@ -10,7 +10,13 @@ export interface ToolRequest {
 
 /** What the model is told: the messages of a conversation without any provider's form. */
 export type Message =
-  | { readonly role: "user"; readonly text: string; readonly images?: readonly string[] }
+  | {
+      readonly role: "user";
+      readonly text: string;
+      readonly images?: readonly string[];
+      /** Written by this program and not by the user. */
+      readonly isOwn?: true;
+    }
   | {
       readonly role: "assistant";
       readonly text: string;
@@ -48,13 +54,14 @@ export class Conversation {
         });
         break;
       case "turn.urged":
-        this.messages.push({ role: "user", text: textOf(data.text) });
+        this.messages.push({ role: "user", text: textOf(data.text), isOwn: true });
         break;
       case "pictures.shown":
         this.messages.push({
           role: "user",
           text: textOf(data.text),
           images: isTextList(data.images) ? data.images : [],
+          isOwn: true,
         });
         break;
       case "model.answered":
@@ -92,6 +99,9 @@ export class Conversation {
     const kept =
       typeof keptMessages === "number" && keptMessages > 0 ? this.messages.slice(-keptMessages) : [];
     const retained = isTextList(retainedHistory) ? retainedHistory : [];
-    this.messages = [{ role: "user", text: [textOf(summary), ...retained].join("\n\n") }, ...kept];
+    this.messages = [
+      { role: "user", text: [textOf(summary), ...retained].join("\n\n"), isOwn: true },
+      ...kept,
+    ];
   }
 }

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { Pulse } from "../protocol/pulse.ts";
 import { singleLine } from "../protocol/updates.ts";
 import { localeOf } from "../texts/words.ts";
 import { CommandOutput } from "./commandOutput.ts";
@@ -39,13 +40,8 @@ export const runCommand = defineTool({
     const child = startCommand(command, session.cwd);
     turn.atEnd(() => stopCommand(child));
 
-    let shownAt = 0;
-    const tell = () => {
-      if (performance.now() - shownAt < SHOW_EVERY_MS) return;
-      shownAt = performance.now();
-      show(output.latest);
-    };
-    for (const stream of [child.stdout, child.stderr]) if (stream) output.follow(stream, tell);
+    const news = new Pulse(SHOW_EVERY_MS, () => show(output.latest));
+    for (const stream of [child.stdout, child.stderr]) if (stream) output.follow(stream, () => news.beat());
 
     const limit = AbortSignal.timeout(Math.min(seconds, MOST_SECONDS) * 1_000);
     const closed = once(child, "close");
@@ -56,6 +52,8 @@ export const runCommand = defineTool({
       await stopCommand(child);
       signal.throwIfAborted();
       if (!limit.aborted) throw failure;
+    } finally {
+      news.flush();
     }
     const { exitCode, signalCode } = child;
     const ending = limit.aborted

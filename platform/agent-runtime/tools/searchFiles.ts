@@ -13,6 +13,7 @@ const LONGEST_SEARCH_MS = 30_000;
 const THREAD = new URL(`./search.thread${path.extname(new URL(import.meta.url).pathname)}`, import.meta.url);
 
 function search(order: SearchOrder, signal: AbortSignal): Promise<string[]> {
+  signal.throwIfAborted();
   const { promise, resolve, reject } = Promise.withResolvers<string[]>();
   const found: string[] = [];
   const worker = new Worker(THREAD, { workerData: order, env: {} });

@@ -4,9 +4,10 @@ import { existsSync } from "node:fs";
 /**
  * Runs a command so that nothing of it outlives this program, however that ends. Outside Windows every
  * command leads a process group of its own. A guard in that group reads from a pipe whose other end is
- * here: when this program is gone, the pipe ends, and the guard kills its group.
+ * here: when this program is gone, the pipe ends, and the guard kills its group. It is no job of the
+ * shell, so that a command may wait for its own.
  */
-const GUARDED = `(read -r _ <&3; kill -KILL -$$) </dev/null >/dev/null 2>&1 & exec 3<&-; eval "$1"`;
+const GUARDED = `( (read -r _ <&3; kill -KILL -$$) </dev/null >/dev/null 2>&1 & ); exec 3<&-; eval "$1"`;
 const SHELL = existsSync("/bin/bash") ? "/bin/bash" : "/bin/sh";
 
 /** Tools get the user's variables; the application's own, with its addresses and tokens, are not for them. */

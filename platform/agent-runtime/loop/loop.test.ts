@@ -1,0 +1,181 @@
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
+import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import { expect, test } from "vitest";
+import { startConversation } from "../testing/conversation.ts";
+import { streamHeaders, words, type Reply } from "../testing/model.ts";
+
+/** Says something and then nothing more, until the connection is closed. */
+const hanging =
+  (text: string): Reply =>
+  (response) =>
+    response.writeHead(200, streamHeaders).write(words(text));
+
+const userMessages = (request: { messages: readonly { role: string; content: string }[] } | undefined) =>
+  request?.messages.filter(({ role }) => role === "user").map(({ content }) => content);
+
+const steer = (sessionId: string, expectedTurnId: string, text: string) => ({
+  sessionId,
+  expectedTurnId,
+  prompt: [{ type: "text", text }],
+});
+
+test("a message reaches the running turn, and no other", async () => {
+  const { runtime, session, prompt, model } = await startConversation([
+    hanging("I will paint it r"),
+    "Green it is.",
+  ]);
+  const working = prompt("Paint it red", { turnId: "turn-1" });
+  await runtime.until(() => runtime.said().length > 0);
+  const late = { stopReason: "end_turn", _meta: { corvane: { steeringDeferred: true } } };
+  expect(await runtime.call("corvane/session/steer", steer(session, "turn-0", "Blue"))).toEqual(late);
+  const taken = await runtime.call("corvane/session/steer", steer(session, "turn-1", "No, green"));
+  expect(taken).toEqual({ stopReason: "end_turn" });
+  expect(await working).toEqual({ stopReason: "end_turn" });
+  expect(runtime.said()).toBe("I will paint it rGreen it is.");
+  expect(userMessages(model.requests.at(-1))).toEqual(["Paint it red", "No, green"]);
+  expect(await runtime.call("corvane/session/steer", steer(session, "turn-1", "Blue"))).toEqual(late);
+});
+
+test("a cancelled answer ends at once", async () => {
+  const { runtime, session, prompt } = await startConversation([hanging("So")]);
+  const working = prompt("Talk");
+  await runtime.until(() => runtime.said() === "So");
+  runtime.notify("session/cancel", { sessionId: session });
+  expect(await working).toEqual({ stopReason: "cancelled" });
+});
+
+test("a question ends the turn, and the next message answers it", async () => {
+  const questions = [{ question: "Which colour?", options: [{ label: "Red" }] }];
+  const { runtime, prompt, model } = await startConversation([
+    { tool: "request_user_input", input: { questions } },
+    "Red it is.",
+  ]);
+  expect(await prompt("Paint it")).toEqual({
+    stopReason: "end_turn",
+    _meta: { corvane: { awaitingUserInput: true } },
+  });
+  expect(runtime.updates).toContainEqual(
+    expect.objectContaining({
+      status: "completed",
+      rawInput: {
+        questions: [
+          {
+            id: "question-1",
+            question: "Which colour?",
+            options: [{ label: "Red", value: "Red" }],
+            allowCustom: true,
+            multiple: false,
+          },
+        ],
+      },
+      _meta: { corvane: { awaitingUserInput: true } },
+    }),
+  );
+  await prompt("Red");
+  expect(model.requests.at(-1)?.messages.map(({ role }) => role)).toEqual([
+    "system",
+    "user",
+    "assistant",
+    "tool",
+    "user",
+  ]);
+});
+
+test("a plan changes nothing", async () => {
+  const { prompt, runtime, model } = await startConversation([
+    { tool: "write_file", input: { path: "x", content: "" } },
+    { tool: "update_plan", input: { steps: [{ content: "Write x", status: "pending" }] } },
+    "That is the plan.",
+  ]);
+  await prompt("Plan it", { mode: "PLAN" });
+  expect(model.requests[1]?.messages.at(-1)?.content).toContain("There is no tool write_file");
+  expect(runtime.updates).toContainEqual({
+    sessionUpdate: "plan",
+    entries: [{ content: "Write x", priority: "medium", status: "pending" }],
+  });
+});
+
+test("a goal goes on until it is reached; it can be changed and paused meanwhile", async () => {
+  const { prompt, runtime, model } = await startConversation([
+    "Half done.",
+    hanging("Going"),
+    hanging(" on"),
+    { tool: "finish_goal", input: { outcome: "reached", summary: "All done." } },
+  ]);
+  const control = (value: ValueRecord) => prompt("目标控制", { mode: "GOAL", control: value });
+  const working = prompt("Count to three", { mode: "GOAL" });
+  await runtime.until(() => runtime.said().endsWith("Going"));
+  await control({ action: "edit", objective: "Count to five" });
+  await runtime.until(() => runtime.said().endsWith(" on"));
+  await control({ action: "pause" });
+  expect(await working).toEqual({
+    stopReason: "cancelled",
+    _meta: { corvane: { goalDisposition: "paused" } },
+  });
+
+  expect(await prompt("Go on", { mode: "GOAL" })).toEqual({
+    stopReason: "end_turn",
+    _meta: { corvane: { goalDisposition: "complete" } },
+  });
+  expect(model.requests.at(-1)?.messages[0]?.content).toContain("Count to five");
+  expect(runtime.said()).toMatch(/All done\.$/);
+});
+
+test("a model that fails for a moment is asked again, and half an answer is taken back", async () => {
+  const { prompt, runtime, model } = await startConversation([
+    (response) => response.writeHead(429, { "retry-after": "0.01" }).end("{}"),
+    (response) => response.writeHead(200, streamHeaders).end(words("Hal")),
+    "Whole.",
+  ]);
+  expect(await prompt("Hello")).toEqual({ stopReason: "end_turn" });
+  expect(model.requests).toHaveLength(3);
+  const phases = runtime.updates.flatMap(({ _meta: meta }) => {
+    const { messagePhase } = (meta as { corvane: ValueRecord } | undefined)?.corvane ?? {};
+    return messagePhase ? [messagePhase] : [];
+  });
+  expect(phases).toEqual(["discarded", "final_answer"]);
+  const reconnecting = runtime.updates.filter(({ title }) => title === "重新连接模型");
+  expect(reconnecting).toHaveLength(1);
+});
+
+test("a model that isn't allowed says so", async () => {
+  const { prompt } = await startConversation([
+    (response) => response.writeHead(401).end(JSON.stringify({ error: { message: "Unauthorized" } })),
+  ]);
+  await expect(prompt("Hello", { requester: { locale: "en-US" } })).rejects.toThrow(
+    "model or permission denied (HTTP 401 Unauthorized)",
+  );
+});
+
+test("a conversation that grows too long is condensed, but never what the user wants", async () => {
+  const long = "word ".repeat(4_000);
+  const { cwd, runtime, settings, model } = await startConversation([
+    "Noted.",
+    "The user likes words.",
+    "Noted again.",
+    { tool: "read_file", input: { path: "long" } },
+    "Words and lines.",
+    "Yes, words.",
+  ]);
+  await writeFile(path.join(cwd, "long"), `${long}\n`.repeat(10));
+  const small = { ...settings, CORVANE_WORKSPACE_MODEL_CONTEXT_WINDOW_TOKENS: "12000" };
+  const session = await runtime.open(cwd, small);
+  await runtime.prompt(session, `First: ${long}`);
+  await runtime.prompt(session, `Second: ${long}`);
+  const heading = "Summary of the conversation so far:";
+  expect(userMessages(model.requests.at(-1))).toEqual([
+    `${heading}\nThe user likes words.`,
+    `Second: ${long}`,
+  ]);
+  await runtime.prompt(session, "What is in the file?");
+  expect(userMessages(model.requests.at(-1))).toEqual([
+    `${heading}\nWords and lines.\n\nUser: What is in the file?`,
+  ]);
+  const compactions = runtime.updates.flatMap(({ _meta: meta }) => {
+    const { contextCompaction } = (meta as { corvane: ValueRecord } | undefined)?.corvane ?? {};
+    return contextCompaction ? [contextCompaction] : [];
+  });
+  expect(compactions).toHaveLength(2);
+  expect(compactions[0]).toMatchObject({ automatic: true, reactive: false, fallback: false, attempts: 1 });
+});

@@ -1,0 +1,131 @@
+import { createHash } from "node:crypto";
+import { appendFile, mkdir, readFile, writeFile } from "node:fs/promises";
+import path from "node:path";
+import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import { expect, test } from "vitest";
+import { permit, startConversation } from "../testing/conversation.ts";
+import { startRuntime } from "../testing/runtime.ts";
+
+const logOf = (home: string, cwd: string, id: string): string =>
+  path.join(home, "sessions", createHash("sha256").update(cwd).digest("hex").slice(0, 24), `${id}.jsonl`);
+
+const load = (sessionId: string, cwd: string, runtimeEnvironment: ValueRecord) => ({
+  sessionId,
+  cwd,
+  mcpServers: [],
+  _meta: { corvane: { runtimeEnvironment } },
+});
+
+test("a killed runtime goes on where it was, and repeats nothing", async () => {
+  const first = await startConversation(
+    [
+      "Blue, then.",
+      { tool: "write_file", input: { path: "colour", content: "blue" } },
+      { tool: "run_command", input: { command: "sleep 600" } },
+      "It was blue.",
+    ],
+    { answer: permit("allow_once") },
+  );
+  const { cwd, home, session, settings, model } = first;
+  await first.prompt("My colour is blue");
+  void first.prompt("Note it down").catch(() => undefined);
+  await first.runtime.until(() => JSON.stringify(first.runtime.updates).includes("sleep 600"));
+  first.runtime.child.kill("SIGKILL");
+  const log = logOf(home, cwd, session);
+  await appendFile(log, '{"type":"torn');
+
+  const runtime = await startRuntime();
+  await runtime.call("session/load", load(session, cwd, settings));
+  expect(await runtime.prompt(session, "Which was it?")).toEqual({ stopReason: "end_turn" });
+  expect(runtime.said()).toBe("It was blue.");
+  expect(
+    model.requests
+      .at(-1)
+      ?.messages.slice(1)
+      .map(({ role, content }) => `${role}: ${content}`),
+  ).toEqual([
+    "user: My colour is blue",
+    "assistant: Blue, then.",
+    "user: Note it down",
+    "assistant: ",
+    "tool: colour is written.",
+    "assistant: ",
+    expect.stringMatching("tool: .*interrupted"),
+    "user: Which was it?",
+  ]);
+  const lines = (await readFile(log, "utf8")).trimEnd().split("\n");
+  const events = lines.map((line) => JSON.parse(line) as { type: string; at: string; data: ValueRecord });
+  expect(events[0]).toEqual({
+    type: "session.created",
+    at: expect.stringMatching(/^\d{4}-\d\d-\d\dT[\d:.]+Z$/),
+    data: { sessionId: session, cwd },
+  });
+  expect(events.filter(({ type }) => type === "turn.started")).toHaveLength(3);
+});
+
+test("a log that the client has rebuilt is continued; a damaged or foreign one is refused", async () => {
+  const { cwd, home, runtime, settings, model } = await startConversation(["Go on, then."]);
+  const rebuilt = [
+    { type: "session.created", data: { sessionId: "recovered-1", cwd } },
+    { type: "workbench.context.recovered", data: { version: 1, throughSequence: 2 } },
+    { type: "turn.started", data: { task: "Hello", recoverySourceSequence: 1 } },
+    { type: "turn.finished", data: { message: "Hi", recoverySourceSequence: 2 } },
+    { type: "workbench.history.evidence", data: { entry: {} } },
+    {
+      type: "conversation.compacted",
+      data: {
+        summary: "Recovered.",
+        retainedHistory: ["User: Hello", "Assistant: Hi"],
+        retainedObservations: [],
+        retainedObservationSteps: [],
+      },
+    },
+    { type: "workbench.context.recovery_ready", data: { sha256: "" } },
+  ].map((event) => JSON.stringify({ at: new Date().toISOString(), ...event }));
+  const folder = path.dirname(logOf(home, cwd, "x"));
+  await mkdir(folder, { recursive: true });
+  const write = (id: string, lines: string[]) =>
+    writeFile(path.join(folder, `${id}.jsonl`), `${lines.join("\n")}\n`);
+  await write("recovered-1", rebuilt);
+  await write("damaged", [...rebuilt.slice(0, 3), "{", ...rebuilt.slice(3)]);
+  await write("foreign", rebuilt);
+
+  await runtime.call("session/load", load("recovered-1", cwd, settings));
+  await runtime.prompt("recovered-1", "And now?");
+  expect(model.requests.at(-1)?.messages.slice(1)).toEqual([
+    { role: "user", content: "Recovered.\n\nUser: Hello\n\nAssistant: Hi" },
+    { role: "user", content: "And now?" },
+  ]);
+  for (const id of ["damaged", "foreign", "missing"]) {
+    await expect(runtime.call("session/load", load(id, cwd, settings))).rejects.toThrow(
+      "AGENTIC_SESSION_UNAVAILABLE",
+    );
+  }
+});
+
+test("sessions of one connection work side by side, and a closed one is silent", async () => {
+  const { cwd, runtime, session, settings, prompt } = await startConversation([
+    (response) => response.writeHead(200, { "content-type": "text/event-stream" }).write(": wait\n\n"),
+    "From the other.",
+  ]);
+  const other = await runtime.open(cwd, settings);
+  const first = prompt("Wait");
+  await runtime.until(() => runtime.updates.length > 2);
+  await runtime.prompt(other, "Answer");
+  expect(runtime.said()).toBe("From the other.");
+  expect(await runtime.call("session/close", { sessionId: session })).toEqual({});
+  expect(await first).toEqual({ stopReason: "cancelled" });
+  const heard = runtime.updates.length;
+  await expect(prompt("Still there?")).rejects.toThrow("AGENTIC_SESSION_UNKNOWN");
+  expect(runtime.updates).toHaveLength(heard);
+});
+
+test("the approval policy is confirmed as the client wants it", async () => {
+  const { runtime, session } = await startConversation([]);
+  const params = { sessionId: session, configId: "_corvane_approval", value: "never" };
+  expect(await runtime.call("session/set_config_option", params)).toEqual({
+    configOptions: [
+      expect.objectContaining({ id: "_corvane_approval", type: "select", currentValue: "never" }),
+    ],
+  });
+});

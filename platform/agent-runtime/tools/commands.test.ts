@@ -1,0 +1,96 @@
+import { once } from "node:events";
+import { readFile } from "node:fs/promises";
+import path from "node:path";
+import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import { expect, test } from "vitest";
+import { permit, startConversation } from "../testing/conversation.ts";
+
+const isAlive = (pid: number): boolean => {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+};
+
+async function untilDead(pid: number): Promise<void> {
+  while (isAlive(pid)) await new Promise((resolve) => setTimeout(resolve, 20));
+}
+
+/** Writes its process id to a file and doesn't stop when it is asked to. */
+const STUBBORN = `trap "" TERM; echo $$ > outer; sh -c 'echo $$ > inner; echo up$((1 + 1)); while :; do sleep 0.1; done' & wait`;
+
+async function pidIn(cwd: string, file: string): Promise<number> {
+  return Number(await readFile(path.join(cwd, file), "utf8"));
+}
+
+test("commands run when the user agrees, and their output is told", async () => {
+  const { prompt, runtime, toolResults } = await startConversation(
+    [
+      {
+        tool: "run_command",
+        input: { command: "echo out; echo err >&2; echo $CORVANE_SESSION_HOME; exit 3" },
+      },
+      { tool: "run_command", input: { command: "seq 100000 & wait" } },
+      { tool: "run_command", input: { command: "sleep 60", seconds: 1 } },
+      "Done.",
+    ],
+    { answer: permit("allow_once"), environment: { CORVANE_SESSION_HOME: "secret" } },
+  );
+  await prompt("Run it", { requester: { locale: "en" } });
+  const [first, long = "", slow] = toolResults();
+  expect(first?.split("\n").toSorted()).toEqual(["", "", "(It ended with 3.)", "err", "out"]);
+  expect(slow).toBe("(Stopped after 1 seconds.)");
+  expect(long).toMatch(/^1\n2\n/);
+  expect(long).toMatch(/99999\n100000\n$/);
+  // What is left out of a long output can be read from its file.
+  const file = /All of it is in (.*)\)/.exec(long)?.[1] ?? "";
+  expect((await readFile(file, "utf8")).split("\n")).toHaveLength(100_001);
+  expect(runtime.requests.map(({ params }) => (params.toolCall as ValueRecord).title)).toContain(
+    "Run seq 100000 & wait",
+  );
+});
+
+test.each(["never", "on-request"])("what the user doesn't allow isn't done (%s)", async (approval) => {
+  const { prompt, runtime, toolResults } = await startConversation(
+    [
+      { tool: "run_command", input: { command: "touch made" } },
+      { tool: "list_folder", input: {} },
+      "Then not.",
+    ],
+    { answer: permit("reject_once") },
+  );
+  await prompt("Run it", { approval });
+  expect(toolResults()).toEqual([expect.stringMatching(/permission|didn't allow/), "(The folder is empty.)"]);
+  expect(runtime.requests).toHaveLength(approval === "never" ? 0 : 1);
+});
+
+test("a cancelled command leaves nothing running, not even what won't stop", async () => {
+  const { cwd, prompt, runtime, session } = await startConversation(
+    [{ tool: "run_command", input: { command: STUBBORN } }],
+    { answer: permit("allow_once") },
+  );
+  const working = prompt("Run it");
+  await runtime.until(() => JSON.stringify(runtime.updates).includes("up2"));
+  const pids = [await pidIn(cwd, "outer"), await pidIn(cwd, "inner")];
+  runtime.notify("session/cancel", { sessionId: session });
+  expect(await working).toEqual({ stopReason: "cancelled" });
+  await Promise.all(pids.map(untilDead));
+});
+
+test.each(["SIGKILL", "SIGTERM", "its owner's end"])("tools never outlive the runtime (%s)", async (end) => {
+  const { spawn } = await import("node:child_process");
+  const owner = spawn("sleep", ["600"]);
+  const { cwd, prompt, runtime } = await startConversation(
+    [{ tool: "run_command", input: { command: STUBBORN } }],
+    { answer: permit("allow_once"), environment: { CORVANE_DESKTOP_OWNER_PID: String(owner.pid) } },
+  );
+  void prompt("Run it").catch(() => undefined);
+  await runtime.until(() => JSON.stringify(runtime.updates).includes("up2"));
+  const pids = [await pidIn(cwd, "outer"), await pidIn(cwd, "inner")];
+  const ended = once(runtime.child, "exit");
+  if (end.startsWith("SIG")) runtime.child.kill(end as NodeJS.Signals);
+  owner.kill();
+  await ended;
+  await Promise.all(pids.map(untilDead));
+});
