@@ -1,0 +1,79 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { AcpStdioSession } from "../acp/session.ts";
+import { take } from "../acp/testing/fakeAgent.ts";
+import { temporaryFolder } from "../testing/temporaryFolder.ts";
+import { ShellAgentRuntimeHost } from "./agentRuntimeHost.ts";
+import { authorize, createPort } from "./testing/cliPort.ts";
+
+const RUNTIME = path.join(import.meta.dirname, "../../../platform/agent-runtime/main.ts");
+
+/** The real runtime, which plays these turns in every session. */
+async function startScript(...turns: readonly object[][]) {
+  const folder = await temporaryFolder();
+  const script = path.join(folder, "script.json");
+  await writeFile(script, JSON.stringify({ "session/prompt": turns }));
+  const runtimeHost = new ShellAgentRuntimeHost({
+    nodePath: process.execPath,
+    runtimePath: RUNTIME,
+    cwd: folder,
+    environment: { CORVANE_AGENT_RUNTIME_SCRIPT: script, CORVANE_SESSION_HOME: folder, HOME: folder },
+  });
+  onTestFinished(() => runtimeHost.stop());
+  const port = await createPort({ runtimeHost, agenticRuntimePath: RUNTIME });
+  return {
+    open: async (loadSessionId?: string) =>
+      port.open({ verifiedCli: await authorize(port), cwd: folder, loadSessionId }),
+  };
+}
+
+async function said(session: AcpStdioSession, count: number): Promise<unknown[]> {
+  return (await take(session, count)).map((event) => "text" in event && event.text);
+}
+
+test("a runtime that dies ends every conversation with its reason; each goes on in the next one", async () => {
+  const { open } = await startScript(
+    [{ say: "Hello" }],
+    [{ complain: "Out of memory" }, { wait: 100 }, { exit: 9 }],
+  );
+  const sessions = [await open(), await open()] as const;
+  for (const session of sessions) {
+    expect(await session.prompt("1")).toMatchObject({ stopReason: "end_turn", updatesThrough: 1 });
+    expect(await said(session, 1)).toEqual(["Hello"]);
+  }
+  const turns = await Promise.allSettled(sessions.map((session) => session.prompt("2")));
+  const reason = expect.objectContaining({
+    message: expect.stringContaining("WORKBENCH_ACP_PROCESS_EXIT_9: Out of memory"),
+  });
+  expect(turns).toEqual(Array(2).fill({ status: "rejected", reason }));
+
+  const again = await open(sessions[1].sessionId);
+  expect(again.sessionId).toBe(sessions[1].sessionId);
+  await again.prompt("1");
+  expect(await said(again, 1)).toEqual(["Hello"]);
+});
+
+test("a turn that won't be stopped ends with its runtime, within its bounds", async () => {
+  const { open } = await startScript([{ silent: true }]);
+  const [stuck, other] = [await open(), await open()];
+  const turns = Promise.allSettled([stuck.prompt("Hang"), other.prompt("Work on")]);
+  await stuck.abort();
+  const reason = expect.objectContaining({ message: "WORKBENCH_ACP_PROCESS_EXIT_0" });
+  expect(await turns).toEqual(Array(2).fill({ status: "rejected", reason }));
+  await (await open()).close();
+});
+
+test("killing the application leaves no runtime behind", async () => {
+  const application = spawn(
+    process.execPath,
+    [path.join(import.meta.dirname, "testing/application.ts"), RUNTIME],
+    { cwd: await temporaryFolder(), stdio: ["ignore", "pipe", "inherit"] },
+  );
+  const pid = Number(String(await once(application.stdout, "data")));
+  expect(process.kill(pid, 0)).toBe(true);
+  application.kill("SIGKILL");
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow("ESRCH"), { timeout: 30_000 });
+});
