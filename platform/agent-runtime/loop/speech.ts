@@ -119,6 +119,6 @@ class Reconnection {
 
   end(status: ToolStatus, state?: "interrupted"): void {
     if (!this.#hasBegun) return;
-    this.#turn.update(toolUpdate(this.#id, { status, ...(state ? { input: { state } } : {}) }));
+    this.#turn.update(toolUpdate(this.#id, { status, input: state && { state } }));
   }
 }

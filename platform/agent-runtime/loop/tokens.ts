@@ -19,7 +19,7 @@ export function tokensOf(message: Message): number {
     message.role === "user"
       ? (message.images?.length ?? 0) * TOKENS_PER_PICTURE
       : message.role === "assistant"
-        ? (message.tools ?? []).reduce((sum, { input }) => sum + tokensOfText(input), 0)
+        ? message.tools.reduce((sum, { input }) => sum + tokensOfText(input), 0)
         : 0;
   const tokens = TOKENS_PER_MESSAGE + tokensOfText(message.text) + extra;
   counted.set(message, tokens);

@@ -59,8 +59,8 @@ export async function useTool(
         status: "completed",
         text: shownText(shown),
         resources,
-        ...(shownInput === undefined ? {} : { input: shownInput }),
-        ...(awaitsUser ? { awaitsUser } : {}),
+        input: shownInput,
+        awaitsUser,
       }),
     );
     return result;

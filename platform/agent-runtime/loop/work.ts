@@ -78,7 +78,7 @@ export class Work {
           return answer;
         }
         const { text, thought, tools } = answer;
-        session.record("model.answered", { text, ...(thought ? { thought } : {}), tools });
+        session.record("model.answered", { text, thought, tools });
         this.#report(answer.tokens, tokens + tokensOfText(text + thought));
         return answer;
       } catch (failure) {

@@ -39,12 +39,12 @@ function* chatMessages({ system, messages }: ModelRequest, thinksAloud: boolean)
         yield { role: "user", content: userContent(message.text, message.images ?? []) };
         break;
       case "assistant": {
-        const { text, thought, tools = [] } = message;
+        const { text, thought, tools } = message;
         yield {
           role: "assistant",
           content: text,
-          ...(thinksAloud && thought ? { reasoning_content: thought } : {}),
-          ...(tools.length ? { tool_calls: tools.map(toolCall) } : {}),
+          reasoning_content: thinksAloud ? thought : undefined,
+          tool_calls: tools.length ? tools.map(toolCall) : undefined,
         };
         for (const { id } of tools) {
           if (!ended.has(id)) yield { role: "tool", tool_call_id: id, content: INTERRUPTED };
@@ -58,22 +58,18 @@ function* chatMessages({ system, messages }: ModelRequest, thinksAloud: boolean)
   }
 }
 
-/** A chat-completions request. Providers of an unknown kind get only what all of them take. */
+/** A chat-completions request. Providers of an unknown kind get only what all of them take; no member is empty. */
 export function chatRequest(settings: ModelSettings, request: ModelRequest): object {
   const { model, reasoningEffort, profile } = settings;
-  const isKnown = profile !== "CONSERVATIVE";
-  const thinks = reasoningEffort !== "none";
+  const thinking = { type: reasoningEffort === "none" ? "disabled" : "enabled" };
+  const tools = request.tools.map((tool) => ({ type: "function", function: tool }));
   return {
     model,
     stream: true,
-    ...(isKnown ? { stream_options: { include_usage: true } } : {}),
+    stream_options: profile === "CONSERVATIVE" ? undefined : { include_usage: true },
     messages: [...chatMessages(request, THINKING_ALOUD.has(profile))],
-    ...(request.tools.length
-      ? { tools: request.tools.map((tool) => ({ type: "function", function: tool })) }
-      : {}),
-    ...(reasoningEffort ? { reasoning_effort: reasoningEffort } : {}),
-    ...(reasoningEffort && profile === "DEEPSEEK"
-      ? { thinking: { type: thinks ? "enabled" : "disabled" } }
-      : {}),
+    tools: tools.length ? tools : undefined,
+    reasoning_effort: reasoningEffort,
+    thinking: reasoningEffort && profile === "DEEPSEEK" ? thinking : undefined,
   };
 }

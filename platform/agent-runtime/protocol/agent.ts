@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { stat } from "node:fs/promises";
 import path from "node:path";
-import { isOneOf, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { isOneOf, present, type ValueRecord } from "@corvane/client-sdk/values.ts";
 import { listCommands } from "../loop/commands.ts";
 import { Conversation } from "../sessions/conversation.ts";
 import { SessionLog } from "../sessions/log.ts";
@@ -31,7 +31,8 @@ function configOptions({ approval }: Session): object {
 }
 
 /** What a prompt's answer says beside its reason travels as the product's extension. */
-function answerOf({ stopReason, ...extension }: { stopReason: string }): object {
+function answerOf({ stopReason, ...rest }: { stopReason: string }): object {
+  const extension = present(rest);
   return Object.keys(extension).length ? { stopReason, _meta: { corvane: extension } } : { stopReason };
 }
 

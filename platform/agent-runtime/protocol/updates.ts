@@ -1,4 +1,9 @@
-/** The `update` of every `session/update` that this program sends, in the forms that the client reads. */
+import { present } from "@corvane/client-sdk/values.ts";
+
+/**
+ * The `update` of every `session/update` that this program sends, in the forms that the client reads.
+ * What has no value here isn't sent.
+ */
 
 export type MessagePhase = "candidate" | "commentary" | "final_answer" | "discarded";
 export type ToolKind = "read" | "edit" | "delete" | "search" | "execute" | "think" | "other";
@@ -23,10 +28,9 @@ export interface ToolReport {
   readonly status?: ToolStatus;
   readonly name?: string;
   readonly input?: unknown;
-  readonly output?: unknown;
   readonly text?: string;
   readonly awaitsUser?: true;
-  readonly resources?: ResourceDelta | undefined;
+  readonly resources?: ResourceDelta;
 }
 
 export interface ContextUsage {
@@ -62,38 +66,42 @@ export const singleLine = (text: string, longest = LONGEST_TITLE): string => {
   return line.length > longest ? `${line.slice(0, longest - 1)}…` : line || "…";
 };
 
-const extend = (extension: object): object =>
-  Object.keys(extension).length ? { _meta: { corvane: extension } } : {};
+/** The product's own fields travel beside the protocol's. */
+function extend(fields: object): object | undefined {
+  const corvane = present(fields);
+  return Object.keys(corvane).length ? { corvane } : undefined;
+}
+
+const textBlock = (text: string) => ({ type: "text", text });
 
 export const agentText = (messageId: string, text: string, messagePhase?: MessagePhase): object => ({
   sessionUpdate: "agent_message_chunk",
   messageId,
-  content: { type: "text", text },
-  ...extend(messagePhase ? { messagePhase } : {}),
+  content: textBlock(text),
+  _meta: extend({ messagePhase }),
 });
 
 export const agentThought = (messageId: string, text: string): object => ({
   sessionUpdate: "agent_thought_chunk",
   messageId,
-  content: { type: "text", text },
+  content: textBlock(text),
 });
 
 export const planUpdate = (entries: readonly PlanEntry[]): object => ({ sessionUpdate: "plan", entries });
 
 function toolFields(id: string, report: ToolReport): object {
-  const { title, kind, status, name, input, output, text, awaitsUser, resources } = report;
+  const { title, kind, status, name, input, text, awaitsUser, resources } = report;
   return {
     toolCallId: id,
-    ...(title === undefined ? {} : { title: singleLine(title) }),
-    ...(kind ? { kind } : {}),
-    ...(status ? { status } : {}),
-    ...(input === undefined ? {} : { rawInput: input }),
-    ...(output === undefined ? {} : { rawOutput: output }),
-    ...(text === undefined ? {} : { content: [{ type: "content", content: { type: "text", text } }] }),
-    ...extend({
-      ...(name ? { toolName: name } : {}),
-      ...(awaitsUser ? { awaitingUserInput: true } : {}),
-      ...(resources ? { resourceDelta: { version: 1, ...resources } } : {}),
+    title: title === undefined ? undefined : singleLine(title),
+    kind,
+    status,
+    rawInput: input,
+    content: text === undefined ? undefined : [{ type: "content", content: textBlock(text) }],
+    _meta: extend({
+      toolName: name,
+      awaitingUserInput: awaitsUser,
+      resourceDelta: resources && { version: 1, ...resources },
     }),
   };
 }
@@ -115,12 +123,12 @@ export const permissionToolCall = (id: string, title: string, kind: ToolKind, in
 /** Numbers alone travel beside messages: the client reads the extension and nothing else. */
 export const usageUpdate = (contextUsage: ContextUsage): object => ({
   sessionUpdate: "usage_update",
-  ...extend({ contextUsage }),
+  _meta: extend({ contextUsage }),
 });
 
 export const compactionUpdate = (contextCompaction: Compaction): object => ({
   sessionUpdate: "usage_update",
-  ...extend({ contextCompaction }),
+  _meta: extend({ contextCompaction }),
 });
 
 export const commandsUpdate = (availableCommands: readonly object[]): object => ({
@@ -138,6 +146,6 @@ export interface Activity {
 export const activityUpdate = (activity: Activity): object => ({
   sessionUpdate: "agent_message_chunk",
   messageId: `corvane-activity:${activity.id}`,
-  content: { type: "text", text: "" },
-  ...extend({ activity }),
+  content: textBlock(""),
+  _meta: extend({ activity }),
 });

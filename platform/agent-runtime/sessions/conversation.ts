@@ -20,8 +20,8 @@ export type Message =
   | {
       readonly role: "assistant";
       readonly text: string;
-      readonly thought?: string;
-      readonly tools?: readonly ToolRequest[];
+      readonly thought: string;
+      readonly tools: readonly ToolRequest[];
     }
   | { readonly role: "tool"; readonly id: string; readonly text: string };
 
@@ -90,8 +90,8 @@ export class Conversation {
     this.messages.push({
       role: "assistant",
       text,
-      ...(thought ? { thought } : {}),
-      ...(tools.length ? { tools } : {}),
+      thought,
+      tools,
     });
   }
 

@@ -91,6 +91,6 @@ export function taskOf({ text, displayText, attachments }: Prompt): object {
   const files = attachments.map(({ name, uri }) => `- ${name}: ${uri}`);
   return {
     task: [text, ...(files.length ? [`Attached files:\n${files.join("\n")}`] : [])].join("\n\n"),
-    ...(displayText ? { displayTask: displayText } : {}),
+    displayTask: displayText,
   };
 }

@@ -95,7 +95,7 @@ export class Session {
     } catch (failure) {
       if (!turn.signal.aborted) throw failure;
       const { goalDisposition } = turn.signal.reason as TurnStopped;
-      end = { stopReason: "cancelled", ...(goalDisposition ? { goalDisposition } : {}) };
+      end = { stopReason: "cancelled", goalDisposition };
       return end;
     } finally {
       await Promise.race([turn.putAway(), delay(CLOSE_GRACE_MS)]);

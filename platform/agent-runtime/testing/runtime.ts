@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import type { ValueRecord } from "@corvane/client-sdk/values.ts";
 import { onTestFinished } from "vitest";
+import { parseSessionUpdate, type ToolCalls } from "../../../src/host/acp/updates/sessionUpdate.ts";
 import { Connection } from "../protocol/connection.ts";
 import type { Script } from "../scripted/script.ts";
 
@@ -32,6 +33,8 @@ export class Runtime {
   complaints = "";
   readonly #connection: Connection;
   readonly #hearing = new Set<() => void>();
+  readonly #toolCalls: ToolCalls = new Map();
+  #malformed: unknown;
 
   constructor(child: ChildProcess, answer: Options["answer"]) {
     this.child = child;
@@ -46,9 +49,22 @@ export class Runtime {
       },
       notify: (_, params) => {
         this.updates.push(params.update as ValueRecord);
+        this.#check(params.update as ValueRecord);
         this.#hear();
       },
     });
+  }
+
+  /** The client must be able to read every update, and loses none of what it tells. */
+  #check(update: ValueRecord): void {
+    try {
+      const event = parseSessionUpdate(update, this.#toolCalls, new Map());
+      const { resourceDelta } = (update._meta as { corvane?: ValueRecord } | undefined)?.corvane ?? {};
+      if (resourceDelta && !(event && "resourceDelta" in event))
+        throw new Error("The resources are unreadable");
+    } catch (failure) {
+      this.#malformed ??= new Error(JSON.stringify(update), { cause: failure });
+    }
   }
 
   #hear(): void {
@@ -56,7 +72,9 @@ export class Runtime {
   }
 
   async call<Result = ValueRecord>(method: string, params: ValueRecord = {}): Promise<Result> {
-    return (await this.#connection.request(method, params, new AbortController().signal)) as Result;
+    const result = await this.#connection.request(method, params, new AbortController().signal);
+    if (this.#malformed) throw this.#malformed;
+    return result as Result;
   }
 
   notify(method: string, params: object): void {

@@ -32,7 +32,7 @@ export const askUser = defineTool({
         options: options.map(({ label, description }) => ({
           label,
           value: label,
-          ...(description ? { description } : {}),
+          description,
         })),
         allowCustom: true,
         multiple,

@@ -70,7 +70,7 @@ test("a hostile folder costs nothing", async () => {
   expect(toolResults()).toEqual([
     expect.stringContaining("interrupted"),
     expect.stringContaining('"two\\nlines"'),
-    "pipe is not a file.",
+    "Failed: pipe is not a file.",
     expect.stringContaining("huge is no text file"),
     expect.stringContaining("binary is no text file"),
     "1\t你好",

@@ -65,7 +65,7 @@ export const runCommand = defineTool({
     return {
       text: [output.finish(), ending].filter(Boolean).join("\n") || "(No output.)",
       shown: [output.latest, ending].filter(Boolean).join("\n"),
-      resources: { processes: [{ ...summary, status, ...(exitCode === null ? {} : { exitCode }) }] },
+      resources: { processes: [{ ...summary, status, exitCode: exitCode ?? undefined }] },
     };
   },
 });

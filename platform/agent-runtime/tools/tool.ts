@@ -23,7 +23,7 @@ export interface ToolResult {
   readonly shown?: string;
   /** For the client, where it wants another form of the input than the model gave. */
   readonly shownInput?: unknown;
-  readonly resources?: ResourceDelta | undefined;
+  readonly resources?: ResourceDelta;
   /** The turn ends with this tool, and with these words. */
   readonly end?: TurnEnd;
   readonly closing?: string;

@@ -16,7 +16,7 @@ export async function replaceFile(
   const temporary = path.join(path.dirname(file), `.${randomUUID()}.tmp`);
   try {
     await mkdir(path.dirname(file), { recursive: true });
-    await write(temporary, content, { flag: "wx", ...(old ? { mode: old.mode } : {}) });
+    await write(temporary, content, { flag: "wx", mode: old?.mode });
     await rename(temporary, file);
   } catch (failure) {
     await rm(temporary, { force: true });
