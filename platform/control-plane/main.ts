@@ -1,6 +1,5 @@
 /**
- * `node main.ts --data <folder> --port <number>`
- * `node main.ts invite --data <folder> --email <address> --workspace <id or slug>` gives an invitation's link.
+ * `node main.ts --help` tells how it is called.
  *
  * Ends when its standard input does: it never outlives the application that it was started with. Whoever
  * starts it may send the socket itself, where requests wait while everything here is still being loaded.
@@ -10,9 +9,21 @@ import { createServer, type Server } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
 import { parseArgs } from "node:util";
 import { createControlPlane } from "./controlPlane.ts";
+import { modelProvidersHelp } from "./models/providers.ts";
 import { invite } from "./work/invitations/inviteCommand.ts";
 
 const RETRY_MS = 100;
+
+const HELP = `node main.ts --data <folder> [--port <number>]
+node main.ts invite --data <folder> --email <address> --workspace <id or slug>
+  gives an invitation's link.
+
+${modelProvidersHelp}`;
+
+if (process.argv.includes("--help")) {
+  console.log(HELP);
+  process.exit();
+}
 
 if (process.argv[2] === "invite") {
   try {

@@ -34,17 +34,15 @@ export interface Visitor {
   readonly address: string;
 }
 
+type Pieces = Iterable<string> | AsyncIterable<Uint8Array>;
+
 /** What an operation gives whose answer goes out in pieces, each as soon as it is there. */
 export class StreamedAnswer {
   readonly status: number;
   readonly headers: Readonly<Record<string, string>>;
-  readonly pieces: AsyncIterable<string | Uint8Array>;
+  readonly pieces: Pieces;
 
-  constructor(
-    status: number,
-    headers: Readonly<Record<string, string>>,
-    pieces: AsyncIterable<string | Uint8Array>,
-  ) {
+  constructor(status: number, headers: Readonly<Record<string, string>>, pieces: Pieces) {
     this.status = status;
     this.headers = headers;
     this.pieces = pieces;

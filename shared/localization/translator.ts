@@ -1,4 +1,5 @@
 import type { Locale } from "./locales.ts";
+import type { Message } from "./messages/define.ts";
 import { messages, type MessageKey } from "./messages/index.ts";
 
 type Parameters<Name extends string = string> = Readonly<Record<Name, string | number>>;
@@ -20,11 +21,17 @@ export type Translate = <Key extends MessageKey>(
 
 const position: Readonly<Record<Locale, 0 | 1 | 2 | 3>> = { "zh-CN": 0, "en-US": 1, "ja-JP": 2, "ko-KR": 3 };
 
+/** A message's text in one locale, with what belongs into its placeholders. */
+export function formatMessage(message: Message, locale: Locale, parameters?: Parameters): string {
+  const text = message[position[locale]];
+  if (!parameters) return text;
+  return text.replace(/\{(\w+)\}/g, (mark, name: string) => String(parameters[name] ?? mark));
+}
+
 /** The translator of one locale. A key that no catalogue has, as from an older peer, shows as itself. */
 export function createTranslator(locale: Locale): Translate {
   return (key: MessageKey, parameters?: Parameters) => {
-    const text: string = messages[key]?.[position[locale]] ?? key;
-    if (!parameters) return text;
-    return text.replace(/\{(\w+)\}/g, (mark, name: string) => String(parameters[name] ?? mark));
+    const message: Message | undefined = messages[key];
+    return message ? formatMessage(message, locale, parameters) : key;
   };
 }

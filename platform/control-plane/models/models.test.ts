@@ -1,0 +1,125 @@
+import { stat } from "node:fs/promises";
+import type { ServerResponse } from "node:http";
+import { isWorkspaceModelProvider } from "@corvane/client-sdk/modelProviders/chatProviders.ts";
+import { expect, test, vi } from "vitest";
+import { startModel, streamHeaders, type Reply } from "../../agent-runtime/testing/model.ts";
+import { startChatPlace } from "./testing/chatPlace.ts";
+
+const hello = { model: "swift", messages: [{ role: "user", content: "hello" }] };
+
+/** A workspace whose only provider gives these replies. */
+async function startProvider(...replies: Reply[]) {
+  const place = await startChatPlace();
+  const model = await startModel(replies);
+  const baseUrl = model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
+  await place.provide({
+    name: "Own",
+    baseUrl,
+    apiKey: "sk-secret",
+    models: ["swift", "deep"],
+    visionModels: ["deep"],
+  });
+  return { ...place, requests: model.requests };
+}
+
+test("without a provider there is a model made of rules, and it says so", async () => {
+  const { client, tenantId, workspaceId, accessToken, chat, provide, providersFile } = await startChatPlace();
+  const [entry] = await client.listAvailableModelsV1(tenantId, workspaceId, accessToken);
+  expect(isWorkspaceModelProvider(entry?.provider)).toBe(true);
+  const model = entry?.models[0];
+  const ask = async (content: string, more = {}) => {
+    const answer = await chat(entry?.provider ?? "", {
+      model,
+      messages: [{ role: "user", content }],
+      ...more,
+    });
+    return answer.text();
+  };
+  const { choices } = JSON.parse(await ask("who are you?"));
+  expect(choices[0]).toMatchObject({
+    finish_reason: "stop",
+    message: { content: expect.stringContaining("not a language model") },
+  });
+  expect(await ask("who are you?", { stream: true })).toMatch(/^data: \{.*"delta".*\n\ndata: \[DONE\]\n\n$/s);
+  // A program's own request, which no excuse answers.
+  expect(JSON.parse(await ask("Summarise this conversation as JSON: …")).choices[0].message).toMatchObject({
+    content: "",
+    refusal: expect.any(String),
+  });
+  await provide('[{ "apiKey": "sk-secret"\n "models": [] }]');
+  const told = await ask("how do I connect a model?");
+  expect(told).toContain(JSON.stringify(providersFile).slice(1, -1));
+  expect(told).toContain("something is wrong with line 2");
+  expect(told).not.toContain("sk-secret");
+  const purpose = client.resolveModelPurposeV1(tenantId, workspaceId, "WORKSPACE_UTILITY", accessToken);
+  await expect(purpose).rejects.toMatchObject({ code: "MODEL_PURPOSE_NOT_AVAILABLE" });
+});
+
+test("a workspace has the models of its providers, and nobody else reads their keys", async () => {
+  const { client, tenantId, workspaceId, accessToken, providersFile, chat, requests } =
+    await startProvider("Hi.");
+  const entries = await client.listAvailableModelsV1(tenantId, workspaceId, accessToken);
+  expect(entries).toEqual([
+    {
+      provider: "CUSTOM",
+      displayName: "Own",
+      models: ["swift", "deep"],
+      visionModels: ["deep"],
+      defaultModel: "swift",
+      isDefault: true,
+    },
+  ]);
+  if (process.platform !== "win32") expect((await stat(providersFile)).mode & 0o777).toBe(0o600);
+  const vision = await client.resolveModelPurposeV1(tenantId, workspaceId, "WORKSPACE_VISION", accessToken);
+  expect(vision).toEqual({ provider: "CUSTOM", model: "deep" });
+  expect(await (await chat("CUSTOM", hello)).text()).toContain("[DONE]");
+  expect(requests).toEqual([hello]);
+  expect((await chat("CUSTOM", { ...hello, model: "other" })).status).toBe(404);
+});
+
+test("a provider's pieces go on as they come, whatever they are", async () => {
+  let provider: ServerResponse | undefined;
+  const { chat } = await startProvider((response, { headers }) => {
+    provider = response.writeHead(200, streamHeaders);
+    response.write(`data: {"broken ${headers.authorization}\n\n`);
+  });
+  const answer = await chat("CUSTOM", hello);
+  const reader = answer.body?.pipeThrough(new TextDecoderStream()).getReader();
+  expect((await reader?.read())?.value).toBe('data: {"broken Bearer sk-secret\n\n');
+  provider?.destroy();
+  await expect(reader?.read()).rejects.toThrow();
+});
+
+test("a provider's refusals keep what they say, but never end the member's own login", async () => {
+  const { chat } = await startProvider(
+    (response) => void response.destroy(),
+    (response) => void response.writeHead(429, { "retry-after": "7" }).end("slowly"),
+    (response) => void response.writeHead(401).end("wrong key"),
+  );
+  const gone = await chat("CUSTOM", hello);
+  const code = "MODEL_PROVIDER_UNREACHABLE";
+  expect([gone.status, await gone.json()]).toEqual([502, { error: { code, message: code } }]);
+  const busy = await chat("CUSTOM", hello);
+  expect([busy.status, busy.headers.get("retry-after"), await busy.text()]).toEqual([429, "7", "slowly"]);
+  const denied = await chat("CUSTOM", hello);
+  expect([denied.status, await denied.text()]).toEqual([403, "wrong key"]);
+});
+
+test("a provider stops thinking when nobody listens any more", async () => {
+  const ended = vi.fn();
+  const thinking = vi.fn((response: ServerResponse) => void response.on("close", ended));
+  const { chat } = await startProvider(thinking, (response) => {
+    thinking(response);
+    response.writeHead(200, streamHeaders).write("data: {}\n\n");
+  });
+  const before = new AbortController();
+  const silent = chat("CUSTOM", hello, before.signal);
+  await vi.waitFor(() => expect(thinking).toHaveBeenCalledTimes(1));
+  before.abort();
+  await expect(silent).rejects.toThrow();
+  await vi.waitFor(() => expect(ended).toHaveBeenCalledTimes(1));
+  const amid = new AbortController();
+  await chat("CUSTOM", hello, amid.signal);
+  amid.abort();
+  await vi.waitFor(() => expect(ended).toHaveBeenCalledTimes(2));
+});

@@ -1,0 +1,70 @@
+import { isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { languageOf } from "./understand.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+
+/** A conversation as far as the rules look at it. */
+export interface Conversation {
+  /** What the user has said last, in their own words. */
+  readonly message: string;
+  /** What the tools have given since then, in their order. */
+  readonly results: readonly string[];
+  /** The file that was attached or worked with last. */
+  readonly recentFile: string | undefined;
+  /** What is spoken here, as far as it can be told without the message. */
+  readonly locale: Locale | undefined;
+}
+
+/** The client may put what it knows before and after the user's own words. */
+const BEFORE_MESSAGE = "--- 当前用户消息 ---";
+const AFTER_MESSAGE = "\n--- 首页已验证的界面执行结果 ---";
+const ATTACHMENTS = /\n\nAttached files:\n((?:- .*(?:\n|$))+)$/;
+
+const recordsOf = (value: unknown): ValueRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
+
+function textOf({ content }: ValueRecord): string {
+  if (typeof content === "string") return content;
+  return recordsOf(content)
+    .map(({ text }) => (typeof text === "string" ? text : ""))
+    .join("\n");
+}
+
+function wordsOf(text: string): { message: string; attached: string | undefined } {
+  const own = text.split(BEFORE_MESSAGE).at(-1)?.split(AFTER_MESSAGE, 1)[0] ?? "";
+  const [, list = ""] = ATTACHMENTS.exec(own) ?? [];
+  return { message: own.replace(ATTACHMENTS, "").trim(), attached: /: (\S+)\s*$/.exec(list)?.[1] };
+}
+
+/** The file that a tool was called for. */
+function fileOf(call: ValueRecord): string[] {
+  const { arguments: input } = isRecord(call["function"]) ? call["function"] : {};
+  try {
+    return Object.entries(JSON.parse(String(input)) as ValueRecord).flatMap(([name, value]) =>
+      /path|file/i.test(name) && typeof value === "string" && /\.\w+$/.test(value) ? [value] : [],
+    );
+  } catch {
+    return [];
+  }
+}
+
+export function readConversation(given: unknown): Conversation {
+  const messages = recordsOf(given);
+  const isShown = (message: ValueRecord, at: number) =>
+    messages[at - 1]?.["role"] === "tool" &&
+    recordsOf(message["content"]).some(({ type }) => type === "image_url");
+  // Pictures that a tool has opened come as if the user had sent them.
+  const last = messages.findLastIndex((message, at) => message["role"] === "user" && !isShown(message, at));
+  const { message, attached } = wordsOf(textOf(messages[last] ?? {}));
+  const earlier = messages.slice(0, Math.max(last, 0));
+  const calls = earlier.flatMap(({ tool_calls: toolCalls }) => recordsOf(toolCalls));
+  const system = messages.find(({ role }) => role === "system");
+  return {
+    message,
+    results: messages
+      .slice(last + 1)
+      .filter(({ role }) => role === "tool")
+      .map(textOf),
+    recentFile: attached ?? calls.flatMap(fileOf).at(-1),
+    // It begins in the language of whoever asks; what follows may quote others.
+    locale: system && languageOf(textOf(system).slice(0, 40)),
+  };
+}

@@ -1,0 +1,262 @@
+import type { Locale } from "@corvane/localization/locales.ts";
+import type { Message } from "@corvane/localization/messages/define.ts";
+import { formatMessage } from "@corvane/localization/translator.ts";
+
+/** What the rules answer, in zh-CN, en-US, ja-JP and ko-KR. */
+const texts = {
+  greet: [
+    "您好！我是 Corvane 自带的离线小助手，按固定规则处理简单的文件请求。可以试试：\n{examples}\n\n想用真正的模型，问我“怎么连接模型”。",
+    "Hello! I'm the small offline assistant that comes with Corvane. I follow fixed rules and can do simple things with files. Try one of these:\n{examples}\n\nFor a real model, ask me “How do I connect a model?”",
+    "こんにちは！Corvane に付属の小さなオフラインアシスタントです。決まったルールで、ファイルの簡単な作業ができます。たとえば：\n{examples}\n\n本物のモデルを使うには「モデルを接続する方法を教えて」と聞いてください。",
+    "안녕하세요! Corvane에 들어 있는 작은 오프라인 도우미입니다. 정해진 규칙에 따라 파일에 관한 간단한 일을 합니다. 이렇게 말해 보세요:\n{examples}\n\n실제 모델을 쓰려면 “모델 연결 방법 알려줘”라고 물어보세요.",
+  ],
+  introduce: [
+    "我是 Corvane 自带的离线小助手，在还没有连接模型时为您服务。我不是大语言模型：我按固定的规则工作，能查看和整理这个文件夹里的文件，但不会推理，也不会写文章。想用真正的模型，问我“怎么连接模型”。",
+    "I'm the small offline assistant that comes with Corvane, here until a model is connected. I'm not a language model: I follow fixed rules. I can look after the files in this folder, but I can't reason or write texts. For a real model, ask me “How do I connect a model?”",
+    "Corvane に付属の小さなオフラインアシスタントです。モデルが接続されるまでお手伝いします。大規模言語モデルではなく、決まったルールで動いています。このフォルダーのファイルを見たり整理したりできますが、推論や文章の作成はできません。本物のモデルを使うには「モデルを接続する方法を教えて」と聞いてください。",
+    "Corvane에 들어 있는 작은 오프라인 도우미입니다. 모델이 연결될 때까지 도와 드립니다. 대규모 언어 모델이 아니라 정해진 규칙에 따라 움직입니다. 이 폴더의 파일을 살펴보고 정리할 수 있지만, 추론하거나 글을 지어내지는 못합니다. 실제 모델을 쓰려면 “모델 연결 방법 알려줘”라고 물어보세요.",
+  ],
+  help: [
+    "您可以这样对我说：\n{examples}\n\n更复杂的工作需要真正的模型，问我“怎么连接模型”就好。",
+    "You can say things like these:\n{examples}\n\nAnything beyond that takes a real model. Just ask me “How do I connect a model?”",
+    "こんなふうに話しかけてください：\n{examples}\n\nもっと複雑な作業には本物のモデルが必要です。「モデルを接続する方法を教えて」と聞いてください。",
+    "이렇게 말씀해 보세요:\n{examples}\n\n더 복잡한 일에는 실제 모델이 필요합니다. “모델 연결 방법 알려줘”라고 물어보세요.",
+  ],
+  connect: [
+    "任何兼容 Chat Completions 接口的模型服务都可以连接。新建这个文件：\n\n{file}\n\n写入服务的地址、您的密钥和模型名称：\n\n{example}\n\n保存后，新的对话就会使用它，不用重启。密钥只发送给您填写的地址。",
+    "Any service that speaks the chat-completions protocol will do. Create this file:\n\n{file}\n\nPut in the service's address, your key and the models' names:\n\n{example}\n\nNew conversations use it as soon as you have saved it; no restart is needed. Your key is sent to that address and nowhere else.",
+    "Chat Completions 形式に対応したモデルサービスなら接続できます。次のファイルを作成してください：\n\n{file}\n\nサービスのアドレス、キー、モデル名を書き込みます：\n\n{example}\n\n保存すると、新しい会話から使われます。再起動は不要です。キーは記入したアドレスにだけ送信されます。",
+    "Chat Completions 형식을 지원하는 모델 서비스라면 연결할 수 있습니다. 다음 파일을 만드세요:\n\n{file}\n\n서비스 주소와 키, 모델 이름을 적습니다:\n\n{example}\n\n저장하면 새 대화부터 사용되며 다시 시작할 필요가 없습니다. 키는 적어 둔 주소로만 전송됩니다.",
+  ],
+  fault: [
+    "这个文件已经有了，但 {fault} 有误，所以还没有生效。",
+    "The file is there already, but something is wrong with {fault}, so it isn't used yet.",
+    "このファイルはすでにありますが、{fault} に誤りがあるため、まだ使われていません。",
+    "이 파일은 이미 있지만 {fault}에 문제가 있어 아직 사용되지 않습니다.",
+  ],
+  thank: [
+    "不客气！有需要随时说。",
+    "You're welcome! I'm here when you need me.",
+    "どういたしまして！必要なときはいつでもどうぞ。",
+    "천만에요! 필요할 때 언제든 말씀하세요.",
+  ],
+  unknown: [
+    "抱歉，这个我没听懂，或者还不会。我只认得一些固定的说法，比如：\n{examples}\n\n要自由地提要求，需要连接真正的模型：问我“怎么连接模型”。",
+    "Sorry, I don't understand that, or I can't do it. I only know certain phrases, such as:\n{examples}\n\nTo ask for anything you like, connect a real model: ask me “How do I connect a model?”",
+    "すみません、理解できないか、できないことのようです。決まった言い方しかわかりません。たとえば：\n{examples}\n\n自由に頼むには本物のモデルが必要です。「モデルを接続する方法を教えて」と聞いてください。",
+    "죄송합니다. 이해하지 못했거나 할 수 없는 일입니다. 정해진 표현만 알아듣습니다. 예를 들면:\n{examples}\n\n자유롭게 부탁하려면 실제 모델이 필요합니다. “모델 연결 방법 알려줘”라고 물어보세요.",
+  ],
+  whichFile: [
+    "您说的是哪个文件？请带上文件名，比如“总结 notes.md”。",
+    "Which file do you mean? Please name it, as in “summarise notes.md”.",
+    "どのファイルのことですか？「notes.md を要約して」のように、ファイル名を入れてください。",
+    "어떤 파일을 말씀하시나요? “notes.md 요약해줘”처럼 파일 이름을 함께 적어 주세요.",
+  ],
+
+  here: ["这个文件夹", "This folder", "このフォルダー", "이 폴더"],
+  listing: [
+    "{folder}里有 {entries}：",
+    "{folder} has {entries}:",
+    "{folder}には{entries}があります：",
+    "{folder}에 {entries}가 있습니다:",
+  ],
+  and: ["、", " and ", "、", ", "],
+  folders: ["{count} 个文件夹", "{count} folder(s)", "フォルダー {count} 個", "폴더 {count}개"],
+  files: ["{count} 个文件", "{count} file(s)", "ファイル {count} 個", "파일 {count}개"],
+  emptyFolder: [
+    "{folder}还是空的。想新建文件，可以说“新建 notes.md，内容是：买牛奶”。",
+    "{folder} is still empty. To make a file, say “create notes.md with buy milk”.",
+    "{folder}はまだ空です。ファイルを作るには「notes.md に「牛乳を買う」と書いて」と言ってください。",
+    "{folder}는 아직 비어 있습니다. 파일을 만들려면 “notes.md에 '우유 사기'라고 써줘”라고 말해 보세요.",
+  ],
+  more: ["……还有 {count} 项", "… and {count} more", "…ほか {count} 件", "…외 {count}개"],
+  kinds: ["文件类型：{kinds}", "Kinds of files: {kinds}", "ファイルの種類：{kinds}", "파일 종류: {kinds}"],
+  inside: ["{count} 项", "{count} inside", "{count} 件", "{count}개"],
+
+  content: ["{file} 的内容：", "This is {file}:", "{file} の内容です：", "{file}의 내용입니다:"],
+  beginning: [
+    "{file} 有 {lines} 行，这是前 {shown} 行：",
+    "{file} has {lines} lines. These are the first {shown}:",
+    "{file} は {lines} 行あります。最初の {shown} 行です：",
+    "{file} 파일은 {lines}줄입니다. 처음 {shown}줄입니다:",
+  ],
+  emptyFile: ["{file} 是空的。", "{file} is empty.", "{file} は空です。", "{file} 파일은 비어 있습니다."],
+  size: [
+    "{file}：{lines} 行，{words} 字，{characters} 个字符。",
+    "{file}: {lines} line(s), {words} word(s), {characters} character(s).",
+    "{file}：{lines} 行、{words} 語、{characters} 文字。",
+    "{file}: {lines}줄, 단어 {words}개, 글자 {characters}자.",
+  ],
+  sizeAtLeast: [
+    "{file} 很长，我只读了前 {lines} 行：{words} 字，{characters} 个字符。",
+    "{file} is long. I have read its first {lines} lines: {words} word(s), {characters} character(s).",
+    "{file} は長いため、最初の {lines} 行だけ読みました：{words} 語、{characters} 文字。",
+    "{file} 파일은 길어서 처음 {lines}줄만 읽었습니다: 단어 {words}개, 글자 {characters}자.",
+  ],
+  headings: ["标题：", "Headings:", "見出し：", "제목:"],
+  opening: ["开头：", "It begins:", "冒頭：", "시작 부분:"],
+  noUnderstanding: [
+    "我只能摘出结构和开头；要归纳意思，需要连接真正的模型。",
+    "I can only show how it is built and how it begins. To sum up what it means takes a real model.",
+    "構成と冒頭を抜き出しただけです。意味の要約には本物のモデルが必要です。",
+    "구조와 시작 부분만 보여 드립니다. 뜻을 요약하려면 실제 모델이 필요합니다.",
+  ],
+
+  found: [
+    "找到 {count} 处“{text}”：",
+    "“{text}” is found in {count} place(s):",
+    "「{text}」が {count} 件見つかりました：",
+    "“{text}” 검색 결과 {count}곳:",
+  ],
+  notFound: [
+    "没有找到“{text}”。",
+    "“{text}” is nowhere to be found.",
+    "「{text}」は見つかりませんでした。",
+    "“{text}” 검색 결과가 없습니다.",
+  ],
+
+  created: ["已新建 {file}：", "I've made {file}:", "{file} を作成しました：", "{file} 파일을 만들었습니다:"],
+  createdEmpty: [
+    "已新建空文件 {file}。要写内容，可以说“在 {file} 末尾添加一行：买牛奶”。",
+    "I've made {file}; it is empty. To write something into it, say “add buy milk to {file}”.",
+    "空のファイル {file} を作成しました。書き込むには「{file}に「牛乳を買う」を追加して」と言ってください。",
+    "빈 파일 {file} 파일을 만들었습니다. 내용을 쓰려면 “{file}에 '우유 사기'를 추가해줘”라고 말해 보세요.",
+  ],
+  exists: [
+    "{file} 已经存在，我没有改动它。要加内容，说“在 {file} 末尾添加一行：……”；要整个换掉，说“用……覆盖 {file}”。",
+    "{file} exists already, and I've left it as it is. To add to it, say “add … to {file}”; to replace all of it, “overwrite {file} with …”.",
+    "{file} はすでにあるため、変更していません。追記するには「{file}に「…」を追加して」、全体を置き換えるには「{file}を「…」で上書きして」と言ってください。",
+    "{file} 파일이 이미 있어 그대로 두었습니다. 내용을 더하려면 “{file}에 '…'를 추가해줘”, 전부 바꾸려면 “{file}을 '…'로 덮어써줘”라고 말해 보세요.",
+  ],
+  overwritten: [
+    "{file} 的内容已换成：",
+    "{file} now says:",
+    "{file} の内容を次のとおり置き換えました：",
+    "{file}의 내용을 다음으로 바꿨습니다:",
+  ],
+  appended: [
+    "已添加到 {file} 的末尾：",
+    "I've added this at the end of {file}:",
+    "{file} の末尾に追加しました：",
+    "{file} 끝에 추가했습니다:",
+  ],
+  replaced: [
+    "已把 {file} 里的 {count} 处“{old}”改成“{new}”。",
+    "I've changed “{old}” to “{new}” in {count} place(s) of {file}.",
+    "{file} の「{old}」を「{new}」に変えました（{count} か所）。",
+    "{file}에서 {count}곳을 바꿨습니다: “{old}” → “{new}”",
+  ],
+  notInFile: [
+    "{file} 里没有“{old}”，所以没有改动。",
+    "“{old}” doesn't stand in {file}, so nothing has changed.",
+    "{file} に「{old}」がないため、変更していません。",
+    "{file}에 “{old}” 문구가 없어 바꾸지 않았습니다.",
+  ],
+  tooLong: [
+    "{file} 太长，我没法安全地改动它。",
+    "{file} is too long for me to change it safely.",
+    "{file} は長すぎるため、安全に変更できません。",
+    "{file} 파일은 너무 길어 안전하게 바꿀 수 없습니다.",
+  ],
+  ran: ["{command} 的输出：", "{command} says:", "{command} の出力：", "{command}의 출력:"],
+  ranSilently: [
+    "{command} 已运行，没有输出。",
+    "{command} has run and said nothing.",
+    "{command} を実行しました。出力はありません。",
+    "{command} 명령을 실행했습니다. 출력은 없습니다.",
+  ],
+
+  refused: [
+    "您没有允许这一步，所以我没有做。",
+    "You didn't allow this, so I haven't done it.",
+    "許可されなかったため、実行していません。",
+    "허용하지 않으셔서 실행하지 않았습니다.",
+  ],
+  neverAsked: [
+    "这一步需要您的许可，但这个对话设置为从不询问，所以我没有做。",
+    "This needs your permission, and this conversation is set never to ask for it. So I haven't done it.",
+    "この操作には許可が必要ですが、この会話は確認しない設定のため、実行していません。",
+    "허락이 필요한 일이지만 이 대화는 묻지 않도록 설정되어 있어 실행하지 않았습니다.",
+  ],
+  missing: [
+    "没有找到 {name}。问我“这里有什么”，就能看到有哪些文件。",
+    "There is no {name}. Ask me “what is here?” to see the files.",
+    "{name} が見つかりません。「ここに何がありますか」と聞くと、ファイルを確認できます。",
+    "“{name}” 항목을 찾지 못했습니다. “여기 뭐가 있어?”라고 물으면 파일을 볼 수 있습니다.",
+  ],
+  notText: [
+    "{name} 不是文本文件，我读不了。",
+    "{name} isn't a text file, so I can't read it.",
+    "{name} はテキストファイルではないため、読めません。",
+    "{name} 파일은 텍스트 파일이 아니어서 읽을 수 없습니다.",
+  ],
+  failed: [
+    "这一步没有成功：{reason}",
+    "That didn't work: {reason}",
+    "うまくいきませんでした：{reason}",
+    "잘되지 않았습니다: {reason}",
+  ],
+  noTool: [
+    "我现在做不了这件事：这个对话没有给我所需的工具。只做计划时，我不能改动文件或运行命令。",
+    "I can't do that now: this conversation doesn't give me the tool for it. While only a plan is made, I can't change files or run commands.",
+    "今はできません。この会話では必要なツールが使えません。計画だけを立てるときは、ファイルの変更やコマンドの実行はできません。",
+    "지금은 할 수 없습니다. 이 대화에는 필요한 도구가 없습니다. 계획만 세울 때는 파일을 바꾸거나 명령을 실행할 수 없습니다.",
+  ],
+} as const satisfies Readonly<Record<string, Message>>;
+
+/** What people may say; each stands for one thing that the rules can do. */
+export const examples: readonly Message[] = [
+  ["这里有什么？", "What is here?", "ここに何がありますか？", "여기 뭐가 있어?"],
+  [
+    "新建 notes.md，内容是：买牛奶",
+    "Create notes.md with buy milk",
+    "notes.md に「牛乳を買う」と書いて",
+    "notes.md에 '우유 사기'라고 써줘",
+  ],
+  ["总结 notes.md", "Summarise notes.md", "notes.md を要約して", "notes.md 요약해줘"],
+  [
+    "在 notes.md 末尾添加一行：给小林打电话",
+    "Add call Ann to notes.md",
+    "notes.mdに「林さんに電話」を追加して",
+    "notes.md에 '전화하기'를 추가해줘",
+  ],
+  [
+    "把 notes.md 里的“牛奶”改成“豆浆”",
+    "Change milk to tea in notes.md",
+    "notes.mdの「牛乳」を「お茶」に変えて",
+    "notes.md에서 '우유'를 '두유'로 바꿔줘",
+  ],
+  [
+    "notes.md 有多少字？",
+    "How many words are in notes.md?",
+    "notes.mdの文字数を教えて",
+    "notes.md 글자 수 알려줘",
+  ],
+  ["搜索“牛奶”", "Find “milk”", "「牛乳」を探して", "'우유' 찾아줘"],
+  [
+    "给这个文件夹做个概览",
+    "Give me an overview of this folder",
+    "このフォルダーの概要を教えて",
+    "이 폴더 요약해줘",
+  ],
+  ["运行 `git status`", "Run `git status`", "`git status` を実行して", "`git status` 실행해줘"],
+];
+
+export type TextKey = keyof typeof texts;
+/** Gives a text in the language that is spoken. */
+export type Say = (key: TextKey, values?: Readonly<Record<string, string | number>>) => string;
+
+export const speak =
+  (locale: Locale): Say =>
+  (key, values) =>
+    // "1 file(s)" is how the texts leave the number open.
+    formatMessage(texts[key], locale, values).replace(
+      /\b([\d,]+)( \w+)\(s\)/g,
+      (_all, count: string, word: string) => `${count}${word}${count === "1" ? "" : "s"}`,
+    );
+
+export const exampleList = (locale: Locale, count = examples.length): string =>
+  examples
+    .slice(0, count)
+    .map((example) => `- ${formatMessage(example, locale)}`)
+    .join("\n");

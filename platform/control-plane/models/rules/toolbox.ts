@@ -1,0 +1,107 @@
+import { isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
+
+/**
+ * What the rules need of a program's tools. Which one does it is read from the schemas that come with a
+ * request: a tool fits when its name does and it has all the fields that its work needs.
+ */
+const kinds = {
+  list: {
+    name: /^(?:ls|list(?:files?|folder|dir(?:ectory)?|entries)?)$/,
+    fields: { path: /path|dir|folder/ },
+  },
+  read: {
+    name: /^(?:cat|(?:read|view|open)(?:text)?(?:file)?)$/,
+    fields: { path: /path|file/, from: /^(?:from|offset|start)/ },
+  },
+  search: {
+    name: /^(?:grep|(?:search|find)(?:in)?(?:files?|text|contents?))$/,
+    fields: { query: /query|text|pattern/, names: /^(?:in|where|kind|scope|target)$/ },
+  },
+  write: {
+    name: /^(?:write|create|save)(?:text)?(?:file)?$/,
+    fields: { path: /path|file/, text: /content|text|data/ },
+  },
+  edit: {
+    name: /^(?:edit|replace|change)(?:text)?(?:(?:in)?file)?$/,
+    fields: { path: /path|file/, old: /^old/, new: /^(?:new|replacement)/, all: /all/ },
+  },
+  run: {
+    name: /^(?:bash|shell|terminal|(?:run|execute)(?:shell)?(?:command)?)$/,
+    fields: { command: /command|cmd|script/ },
+  },
+  finish: {
+    name: /^(?:finish|complete|end)(?:goal|task)$/,
+    fields: { outcome: /outcome|status/, text: /summary|text/ },
+  },
+} as const satisfies Readonly<
+  Record<string, { readonly name: RegExp; readonly fields: Readonly<Record<string, RegExp>> }>
+>;
+
+export type ToolKind = keyof typeof kinds;
+/** A choice among words is made by what the word says, such as "names". */
+export type ToolValues = Readonly<Record<string, string | number | boolean | RegExp>>;
+
+export interface ToolCall {
+  readonly name: string;
+  readonly input: ValueRecord;
+}
+
+interface OfferedTool {
+  readonly name: string;
+  readonly properties: ValueRecord;
+  readonly required: readonly unknown[];
+}
+
+function readTool(tool: unknown): OfferedTool[] {
+  const told = isRecord(tool) && isRecord(tool["function"]) ? tool["function"] : {};
+  const schema = isRecord(told["parameters"]) ? told["parameters"] : {};
+  if (typeof told["name"] !== "string") return [];
+  return [
+    {
+      name: told["name"],
+      properties: isRecord(schema["properties"]) ? schema["properties"] : {},
+      required: Array.isArray(schema["required"]) ? schema["required"] : [],
+    },
+  ];
+}
+
+/** The value as the field takes it; nothing where it has no such word. */
+function fitting(schema: unknown, value: ToolValues[string]): unknown {
+  if (!(value instanceof RegExp)) return value;
+  const words: unknown = isRecord(schema) ? schema["enum"] : undefined;
+  return Array.isArray(words) ? words.find((word) => value.test(String(word))) : undefined;
+}
+
+/** The tools that a request offers, by what they are good for. */
+export class Toolbox {
+  readonly #tools: readonly OfferedTool[];
+
+  constructor(tools: unknown) {
+    this.#tools = Array.isArray(tools) ? tools.flatMap(readTool) : [];
+  }
+
+  get isEmpty(): boolean {
+    return this.#tools.length === 0;
+  }
+
+  /** The call that does it, if one of the tools can. */
+  find(kind: ToolKind, values: ToolValues): ToolCall | undefined {
+    const { name: pattern, fields } = kinds[kind];
+    for (const { name, properties, required } of this.#tools) {
+      if (!pattern.test(name.toLowerCase().replaceAll(/[^a-z]/g, ""))) continue;
+      const input: ValueRecord = {};
+      for (const [field, fits] of Object.entries<RegExp>(fields)) {
+        const value = values[field];
+        const property = Object.keys(properties).find(
+          (each) => !(each in input) && fits.test(each.toLowerCase()),
+        );
+        const given =
+          value === undefined || property === undefined ? undefined : fitting(properties[property], value);
+        if (property !== undefined && given !== undefined) input[property] = given;
+      }
+      const isComplete = required.every((property) => String(property) in input);
+      if (isComplete) return { name, input };
+    }
+    return undefined;
+  }
+}

@@ -1,0 +1,95 @@
+import { readFile } from "node:fs/promises";
+import path from "node:path";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { expect, test } from "vitest";
+import { permit } from "../../../agent-runtime/testing/conversation.ts";
+import { startRuntime, temporaryFolder } from "../../../agent-runtime/testing/runtime.ts";
+import { startChatPlace } from "../testing/chatPlace.ts";
+import { examples } from "./texts.ts";
+import { understand } from "./understand.ts";
+
+/** An agent in an empty folder, with the rules for its model. */
+async function startAgent(locale: Locale, permission = "allow_once") {
+  const { url, accessToken } = await startChatPlace();
+  const [cwd, home] = await Promise.all([temporaryFolder(), temporaryFolder()]);
+  const runtime = await startRuntime({ answer: permit(permission) });
+  const session = await runtime.open(cwd, {
+    CORVANE_SESSION_HOME: home,
+    CORVANE_WORKSPACE_MODEL_BASE_URL: url("CUSTOM"),
+    CORVANE_WORKSPACE_MODEL_API_KEY: accessToken,
+    CORVANE_WORKSPACE_MODEL_ID: "corvane-rules",
+  });
+  return {
+    say: async (text: string, more = {}) => {
+      const before = runtime.said().length;
+      const end = await runtime.prompt(session, text, { requester: { locale }, ...more });
+      return { said: runtime.said().slice(before), end };
+    },
+    notes: () => readFile(path.join(cwd, "notes.md"), "utf8"),
+  };
+}
+
+test.each<[Locale, string[], string, string]>([
+  [
+    "zh-CN",
+    ["新建 notes.md，内容是：买牛奶", "在它末尾添加一行：给小林打电话", "把 notes.md 里的“牛奶”改成“豆浆”"],
+    "买豆浆\n给小林打电话\n",
+    "1 处",
+  ],
+  [
+    "en-US",
+    ["Create notes.md with buy milk", "Add call Ann to it", "Change milk to tea in notes.md"],
+    "buy tea\ncall Ann\n",
+    "1 place",
+  ],
+  [
+    "ja-JP",
+    [
+      "notes.md に「牛乳を買う」と書いて",
+      "それに「林さんに電話」を追加して",
+      "notes.mdの「牛乳」を「お茶」に変えて",
+    ],
+    "お茶を買う\n林さんに電話\n",
+    "1 か所",
+  ],
+  [
+    "ko-KR",
+    [
+      "notes.md에 '우유 사기'라고 써줘",
+      "이 파일에 '전화하기'를 추가해줘",
+      "notes.md에서 '우유'를 '두유'로 바꿔줘",
+    ],
+    "두유 사기\n전화하기\n",
+    "1곳",
+  ],
+])("in %s, files are made and changed as they are asked for", async (locale, messages, content, answer) => {
+  const { say, notes } = await startAgent(locale);
+  let last = "";
+  for (const message of messages) last = (await say(message)).said;
+  expect(await notes()).toBe(content);
+  expect(last).toContain(answer);
+});
+
+test("nothing is claimed that isn't done", async () => {
+  const { say, notes } = await startAgent("en-US", "reject_once");
+  expect((await say("Create notes.md with one")).said).toContain("I've made notes.md");
+  expect((await say("Create notes.md with two")).said).toContain("exists already");
+  expect((await say("Change three to four in notes.md")).said).toContain("nothing has changed");
+  expect(await notes()).toBe("one\n");
+  expect((await say("run `ls`")).said).toContain("You didn't allow this");
+  expect((await say("read plans.md")).said).toContain("There is no plans.md");
+  expect((await say("Overwrite notes.md with two", { mode: "PLAN" })).said).toContain("can't change files");
+  const { said, end } = await say("read plans.md", { mode: "GOAL" });
+  expect(said).toContain("There is no plans.md");
+  expect(end).toMatchObject({ _meta: { corvane: { goalDisposition: "blocked" } } });
+  expect(await notes()).toBe("one\n");
+});
+
+test("whatever it proposes to say, it understands", () => {
+  const locales: readonly Locale[] = ["zh-CN", "en-US", "ja-JP", "ko-KR"];
+  const understood = examples.map((example) =>
+    example.map((message, position) => understand(message, locales[position] ?? "zh-CN")?.intent),
+  );
+  expect(understood.map((intents) => new Set(intents).size)).toEqual(examples.map(() => 1));
+  expect(understood.flat()).not.toContain(undefined);
+});

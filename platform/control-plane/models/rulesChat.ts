@@ -1,0 +1,74 @@
+import { randomUUID } from "node:crypto";
+import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { StreamedAnswer } from "../module.ts";
+import { answerByRules, type ModelSetup } from "./rules/answer.ts";
+import { readConversation } from "./rules/conversation.ts";
+import { Toolbox, type ToolCall } from "./rules/toolbox.ts";
+
+export const RULES_MODEL = "corvane-rules";
+
+interface Message {
+  readonly content: string;
+  readonly refusal?: string;
+  readonly tool_calls?: readonly object[];
+}
+
+const calling = ({ name, input }: ToolCall): Message => ({
+  content: "",
+  tool_calls: [
+    {
+      index: 0,
+      id: `call_${randomUUID()}`,
+      type: "function",
+      function: { name, arguments: JSON.stringify(input) },
+    },
+  ],
+});
+
+function messageFor(chat: ValueRecord, setup: ModelSetup, usual: Locale): Message {
+  const toolbox = new Toolbox(chat["tools"]);
+  const answer = answerByRules(readConversation(chat["messages"]), toolbox, setup, usual);
+  if ("call" in answer) return calling(answer.call);
+  const { text, outcome } = answer;
+  // A program that wants a text written must not take our excuse for one.
+  if (outcome === "unknown" && toolbox.isEmpty) return { content: "", refusal: text };
+  // Whoever works towards a goal has to say how that has ended.
+  const end = toolbox.find("finish", {
+    outcome: outcome === "done" ? /reach|done|complete/i : /block|fail/i,
+    text,
+  });
+  return end ? calling(end) : { content: text };
+}
+
+/** A line at a time. */
+function* piecesOf({ content, ...rest }: Message): Generator<object> {
+  yield { role: "assistant", content: "", ...rest };
+  for (const line of content.match(/.*\n+|.+$/g) ?? []) yield { content: line };
+}
+
+/** The rules' answer in the protocol of chat completions. */
+export function completeByRules(chat: ValueRecord, setup: ModelSetup, usual: Locale): StreamedAnswer {
+  const message = messageFor(chat, setup, usual);
+  const finish = message.tool_calls ? "tool_calls" : "stop";
+  const common = {
+    id: `chatcmpl-${randomUUID()}`,
+    created: Math.floor(Date.now() / 1000),
+    model: RULES_MODEL,
+  };
+  if (chat["stream"] !== true) {
+    const choices = [{ index: 0, message: { role: "assistant", ...message }, finish_reason: finish }];
+    const whole = JSON.stringify({ ...common, object: "chat.completion", choices });
+    return new StreamedAnswer(200, { "Content-Type": "application/json; charset=utf-8" }, [whole]);
+  }
+  const event = (delta: object, finishReason: string | null) => {
+    const choices = [{ index: 0, delta, finish_reason: finishReason }];
+    return `data: ${JSON.stringify({ ...common, object: "chat.completion.chunk", choices })}\n\n`;
+  };
+  const events = [
+    ...[...piecesOf(message)].map((delta) => event(delta, null)),
+    event({}, finish),
+    "data: [DONE]\n\n",
+  ];
+  return new StreamedAnswer(200, { "Content-Type": "text/event-stream; charset=utf-8" }, events);
+}

@@ -1,0 +1,39 @@
+import { writeFile } from "node:fs/promises";
+import { modelGatewayUrl } from "@corvane/client-sdk/controlPlane/operations/models.ts";
+import { startTestControlPlane } from "../../testing/controlPlane.ts";
+import { modelProvidersFile } from "../providers.ts";
+
+/** A workspace in a control plane of the test's own, and the roads to its models. */
+export async function startChatPlace() {
+  const { plane, client, signIn } = await startTestControlPlane();
+  const { accessToken } = signIn("lin@example.com");
+  const names = { name: "Lin", slug: "lin-at-work", workItemPrefix: "LIN" };
+  const { id: workspaceId, tenantId } = await client.createWorkspaceV1(
+    { ...names, avatar: null },
+    accessToken,
+  );
+  const url = (provider: string) =>
+    modelGatewayUrl(plane.baseUrl(), { tenantId, workspaceId, provider }).replace("/chat/completions", "");
+  return {
+    client,
+    accessToken,
+    tenantId,
+    workspaceId,
+    providersFile: modelProvidersFile(plane.dataRoot),
+    /** Sets up the workspace's models. */
+    provide: (content: unknown) =>
+      writeFile(
+        modelProvidersFile(plane.dataRoot),
+        typeof content === "string" ? content : JSON.stringify(content),
+      ),
+    /** What a program that speaks to models calls their address. */
+    url,
+    chat: (provider: string, body: object, signal?: AbortSignal) =>
+      fetch(`${url(provider)}/chat/completions`, {
+        method: "POST",
+        headers: { authorization: `Bearer ${accessToken}`, "content-type": "application/json" },
+        body: JSON.stringify(body),
+        ...(signal && { signal }),
+      }),
+  };
+}
