@@ -73,7 +73,7 @@ test("after a failed save the login before it is not taken for the current one",
   expect([await store.load(), await reopen().load()]).toEqual(Array(2).fill(login({ version: 2 })));
 });
 
-test("signing out leaves nothing of the login, not even what comes from a moment before", async () => {
+test("signing out leaves nothing of the login, whatever is still being saved", async () => {
   const { store, folder } = await openStore({
     "session.bin": "",
     "session.development.json": JSON.stringify(login()),
@@ -81,9 +81,8 @@ test("signing out leaves nothing of the login, not even what comes from a moment
     fingerprint: "kept",
   });
   await store.save(login());
-  const saved = store.saveState(testSignedInState(["w1"]));
-  await store.clear();
-  await saved;
+  const save = () => store.saveState(testSignedInState(["w1"]));
+  await Promise.all([save(), store.clear(), save()]);
   expect(await readdir(folder)).toEqual(["fingerprint"]);
   expect(await store.load()).toBeNull();
 });

@@ -52,6 +52,7 @@ export class LocalDesktopAuthSessionStore implements DesktopAuthSessionStore {
   #unfinished: Write | undefined;
   /** As it was written last. */
   #state: string | undefined;
+  #isSignedOut = false;
   /** Tells a read that a save or clear has overtaken. */
   #generation = 0;
 
@@ -111,9 +112,9 @@ export class LocalDesktopAuthSessionStore implements DesktopAuthSessionStore {
     const file = this.#stateFile;
     if (file === undefined) return;
     const text = JSON.stringify(state);
-    // In turn with the login: a state that comes just before a sign-out must not outlast it.
+    // In turn with the login: a state that comes around the time of a sign-out must not outlast it.
     await this.#inTurn(async () => {
-      if (text === this.#state) return;
+      if (this.#isSignedOut || text === this.#state) return;
       await writeFileAtomically(file, text);
       this.#state = text;
     });
@@ -134,6 +135,7 @@ export class LocalDesktopAuthSessionStore implements DesktopAuthSessionStore {
       this.#unfinished = write;
       const session = await write();
       this.#unfinished = undefined;
+      this.#isSignedOut = session === null;
       return session;
     });
     return this.#session;
