@@ -31,6 +31,9 @@ const agent: Agent = new Agent(connected, scripted?.runTurn ?? runTurn);
 const peer: Peer = scripted?.before(agent) ?? agent;
 const connection: Connection = new Connection(process.stdin, process.stdout, peer);
 
+// One session's failure must not end the others.
+process.on("unhandledRejection", (failure) => console.error(failure));
+
 let ending = false;
 async function end(): Promise<void> {
   if (ending) return;

@@ -150,12 +150,13 @@ test("a model that isn't allowed says so", async () => {
 
 test("a conversation that grows too long is condensed, but never what the user wants", async () => {
   const long = "word ".repeat(4_000);
-  const { cwd, runtime, settings, model } = await startConversation([
+  const { cwd, runtime, settings, model, toolResults } = await startConversation([
     "Noted.",
     "The user likes words.",
     "Noted again.",
     { tool: "read_file", input: { path: "long" } },
     "Words and lines.",
+    { tool: "search_history", input: { query: "FIRST: word" } },
     "Yes, words.",
   ]);
   await writeFile(path.join(cwd, "long"), `${long}\n`.repeat(10));
@@ -172,6 +173,7 @@ test("a conversation that grows too long is condensed, but never what the user w
   expect(userMessages(model.requests.at(-1))).toEqual([
     `${heading}\nWords and lines.\n\nUser: What is in the file?`,
   ]);
+  expect(toolResults()).toEqual([expect.stringMatching(/^First: word word/)]);
   const compactions = runtime.updates.flatMap(({ _meta: meta }) => {
     const { contextCompaction } = (meta as { corvane: ValueRecord } | undefined)?.corvane ?? {};
     return contextCompaction ? [contextCompaction] : [];

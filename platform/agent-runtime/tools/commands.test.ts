@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { readFile } from "node:fs/promises";
+import { readFile, rm } from "node:fs/promises";
 import path from "node:path";
 import type { ValueRecord } from "@corvane/client-sdk/values.ts";
 import { expect, test } from "vitest";
@@ -63,6 +63,16 @@ test.each(["never", "on-request"])("what the user doesn't allow isn't done (%s)"
   await prompt("Run it", { approval });
   expect(toolResults()).toEqual([expect.stringMatching(/permission|didn't allow/), "(The folder is empty.)"]);
   expect(runtime.requests).toHaveLength(approval === "never" ? 0 : 1);
+});
+
+test("a folder that is gone costs only the tools that need it", async () => {
+  const { cwd, prompt, toolResults } = await startConversation(
+    [{ tool: "run_command", input: { command: "pwd" } }, { tool: "list_folder", input: {} }, "It is gone."],
+    { answer: permit("allow_once") },
+  );
+  await rm(cwd, { recursive: true });
+  expect(await prompt("Where are we?")).toEqual({ stopReason: "end_turn" });
+  expect(toolResults()).toEqual([expect.stringContaining("ENOENT"), expect.stringContaining("ENOENT")]);
 });
 
 test("a cancelled command leaves nothing running, not even what won't stop", async () => {

@@ -44,7 +44,7 @@ export const runCommand = defineTool({
     for (const stream of [child.stdout, child.stderr]) if (stream) output.follow(stream, () => news.beat());
 
     const limit = AbortSignal.timeout(Math.min(seconds, MOST_SECONDS) * 1_000);
-    const closed = once(child, "close");
+    const closed = once(child, "close").catch(() => undefined);
     try {
       await once(child, "exit", { signal: AbortSignal.any([signal, limit]) });
       await Promise.race([closed, delay(LAST_OUTPUT_MS)]);
