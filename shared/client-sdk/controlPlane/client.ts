@@ -80,9 +80,11 @@ async function send(url: string, init: RequestInit, fetchImpl: typeof fetch): Pr
   }
 }
 
+const BROKEN_ANSWERS = ["CONTROL_PLANE_RESPONSE_INVALID", "CONTROL_PLANE_REDIRECT_REFUSED"];
+
 /** The server's own faults and broken answers; refusals and lost connections are daily life. */
 const isWorthTelling = ({ code, status }: ControlPlaneFailure) =>
-  (status !== undefined && status >= 500) || code.endsWith("_INVALID") || code.endsWith("_REFUSED");
+  (status !== undefined && status >= 500) || BROKEN_ANSWERS.includes(code);
 
 const LOOPBACK = /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/;
 
