@@ -35,7 +35,8 @@ export function refusal(status: number, answer: unknown): ControlPlaneFailure {
   });
 }
 
-const UNREACHABLE = /\bCONTROL_PLANE_(?:UNREACHABLE|TIMEOUT)\b/;
+/** In the words of the clients here, and of the platform's own for requests that take no client. */
+const UNREACHABLE = /\bCONTROL_PLANE_(?:UNREACHABLE|TIMEOUT)\b|^fetch failed$|aborted due to timeout$/;
 
 /** Whether the network is at fault, also for a page that has only the failure's text. */
 export const isNetworkConnectionFailure = (failure: unknown): boolean =>

@@ -1,3 +1,4 @@
+import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { expect, test } from "vitest";
 import { createInvitation } from "../../../../../platform/control-plane/work/invitations/invitations.ts";
 import type { SignedInState } from "../../../../shared/authState.ts";
@@ -73,6 +74,26 @@ test.each([{}, [{ id: "i1" }]])("a list of invitations that says %j fails", asyn
   await expect(guest.listPersonalInvitations()).rejects.toThrow(
     "DESKTOP_PERSONAL_INVITATION_RESPONSE_INVALID",
   );
+});
+
+test("whoever declines the only invitation may make a workspace at once", async () => {
+  const { plane, client, signIn, signedIn, network } = await testDesktops();
+  const owner = signIn("owner@example.com");
+  const names = { name: "Team", slug: "team", workItemPrefix: "WI", avatar: null };
+  const { id: workspaceId } = await client.createWorkspaceV1(names, owner.accessToken);
+  const invitation = { workspaceId, email: "guest@example.com", role: "MEMBER" } as const;
+  createInvitation(plane, owner.actorId, { ...invitation, expiresAt: plane.now() + DAY_MS });
+  const guest = await signedIn("guest@example.com");
+  expect(await guest.status()).not.toHaveProperty("canCreateFirstWorkspace");
+  const [listed] = await guest.listPersonalInvitations();
+
+  network.isDown = true;
+  const failure: unknown = await guest.listPersonalInvitations().catch((reason: unknown) => reason);
+  expect(isNetworkConnectionFailure(failure)).toBe(true);
+  network.isDown = false;
+
+  await guest.rejectPersonalInvitation(listed?.id ?? "");
+  expect(await guest.status()).toMatchObject({ canCreateFirstWorkspace: true });
 });
 
 test("the first questions are answered one by one, wherever the account does it", async () => {

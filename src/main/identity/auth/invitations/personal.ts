@@ -57,8 +57,13 @@ export function personalInvitations(core: DesktopAuthCore) {
   ): Promise<ValueRecord> {
     const path = `/v1/me/invitations/${encodeURIComponent(id)}/${action}`;
     const failure = `DESKTOP_PERSONAL_INVITATION_${action.toUpperCase()}_FAILED`;
-    const result = await request(core, session, "POST", path, failure);
-    return isRecord(result) ? result : {};
+    try {
+      const result = await request(core, session, "POST", path, failure);
+      return isRecord(result) ? result : {};
+    } finally {
+      // Where the account may work, and whether it may make a workspace, depends on its invitations.
+      core.invalidateStatusCache();
+    }
   }
 
   return {
