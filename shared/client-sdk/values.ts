@@ -34,17 +34,20 @@ export const textOf =
   (value: unknown): value is string =>
     typeof value === "string" && pattern.test(value);
 
+export const isText = (value: unknown): value is string => typeof value === "string";
+export const isFlag = (value: unknown): value is boolean => typeof value === "boolean";
+
 export const isUuid = textOf(UUID_PATTERN);
 export const isUuidV7 = textOf(uuidPattern("7"));
 /** Older identifiers have no version to check. */
 export const isUuidShaped = textOf(/^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i);
 export const isIdentifier = textOf(IDENTIFIER_PATTERN);
+export const isEmailAddress = textOf(/^[^\s@]+@[^\s@]+\.[^\s@]+$/);
 
 /** Three numbers, and what a release before them is called. */
 export const isVersion = textOf(/^\d+\.\d+\.\d+(?:-[0-9A-Za-z.-]+)?$/);
 
-export const isTextList = (value: unknown): value is string[] =>
-  Array.isArray(value) && value.every((item) => typeof item === "string");
+export const isTextList = (value: unknown): value is string[] => Array.isArray(value) && value.every(isText);
 
 export function isCount(value: unknown): value is number {
   return Number.isSafeInteger(value) && (value as number) >= 0;

@@ -1,8 +1,5 @@
 import { supportedLocales } from "@corvane/localization/locales.ts";
-import { isOneOf, isRecord } from "@corvane/client-sdk/values.ts";
-
-const isText = (value: unknown): value is string => typeof value === "string";
-const absentOr = (test: (value: unknown) => boolean, value: unknown) => value === undefined || test(value);
+import { absentOr, isOneOf, isRecord, isText } from "@corvane/client-sdk/values.ts";
 
 const updateKinds = [
   "idle",
@@ -18,7 +15,7 @@ const updateKinds = [
 ] as const;
 
 export function isUpdateReleaseNotes(value: unknown): boolean {
-  if (!isRecord(value) || !isText(value["version"]) || !absentOr(isText, value["publishedAt"])) return false;
+  if (!isRecord(value) || !isText(value["version"]) || !absentOr(isText)(value["publishedAt"])) return false;
   const locales = value["locales"];
   return (
     isRecord(locales) &&
@@ -38,8 +35,8 @@ export function isUpdateSnapshot(value: unknown): boolean {
     isOneOf(preferences["channel"], ["stable", "beta"]) &&
     typeof preferences["automaticChecks"] === "boolean" &&
     typeof preferences["automaticDownloads"] === "boolean" &&
-    absentOr(isUpdateReleaseNotes, value["currentReleaseNotes"]) &&
-    absentOr(isUpdateReleaseNotes, value["latestReleaseNotes"]) &&
+    absentOr(isUpdateReleaseNotes)(value["currentReleaseNotes"]) &&
+    absentOr(isUpdateReleaseNotes)(value["latestReleaseNotes"]) &&
     isRecord(state) &&
     isOneOf(state["kind"], updateKinds)
   );

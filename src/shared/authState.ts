@@ -1,6 +1,6 @@
 import { isSupportedLocale, type Locale } from "@corvane/localization/locales.ts";
-import type { ProfileGender } from "@corvane/client-sdk/profile.ts";
-import { hasExactKeys, isOneOf, isRecord } from "@corvane/client-sdk/values.ts";
+import { appearances, type ProfileGender } from "@corvane/client-sdk/profile.ts";
+import { absentOr, hasExactKeys, isOneOf, isRecord, isText } from "@corvane/client-sdk/values.ts";
 
 export interface AvatarReference {
   readonly objectId: string;
@@ -8,7 +8,7 @@ export interface AvatarReference {
   readonly tenantId?: string;
 }
 
-export type Appearance = "system" | "light" | "dark";
+export type Appearance = (typeof appearances)[number];
 export type Gender = ProfileGender;
 
 export interface SignedInWorkspace {
@@ -50,8 +50,7 @@ export interface SignedInState {
 /** Who is signed in, and where they work. */
 export type DesktopAuthState = { readonly authenticated: false } | SignedInState;
 
-const isText = (value: unknown) => typeof value === "string";
-const isTextOrAbsent = (value: unknown) => value === undefined || isText(value);
+const isTextOrAbsent = absentOr(isText);
 
 export function isDesktopAuthState(value: unknown): value is DesktopAuthState {
   if (!isRecord(value)) return false;
@@ -59,7 +58,7 @@ export function isDesktopAuthState(value: unknown): value is DesktopAuthState {
   return (
     value["authenticated"] === true &&
     isText(value["actorId"]) &&
-    isOneOf(value["appearance"], ["system", "light", "dark"]) &&
+    isOneOf(value["appearance"], appearances) &&
     isText(value["displayName"]) &&
     isTextOrAbsent(value["email"]) &&
     isSupportedLocale(value["locale"]) &&

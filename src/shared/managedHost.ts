@@ -1,4 +1,4 @@
-import { hasOnlyKeys, isOneOf, isRecord } from "@corvane/client-sdk/values.ts";
+import { hasOnlyKeys, isOneOf, isRecord, isText } from "@corvane/client-sdk/values.ts";
 
 const hostStates = [
   "stopped",
@@ -21,8 +21,6 @@ export interface DesktopManagedHostSnapshot {
   readonly deviceName?: string;
   readonly workspaceId?: string;
 }
-
-const isText = (value: unknown) => typeof value === "string";
 
 const optionalFields: Readonly<Record<string, (value: unknown) => boolean>> = {
   cliState: (value) => isOneOf(value, cliStates),

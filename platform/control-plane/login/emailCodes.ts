@@ -3,6 +3,7 @@ import type {
   EmailCodeChallenge,
   EmailCodeRefusal,
 } from "@corvane/client-sdk/controlPlane/operations/login.ts";
+import { isEmailAddress } from "@corvane/client-sdk/values.ts";
 import { Refusal, type ControlPlane, type Visitor } from "../module.ts";
 import type { Test } from "../readBody.ts";
 import { countTry, forgetTries, rateLimit, requireTries } from "./limits.ts";
@@ -18,10 +19,7 @@ const codesForVisitor = rateLimit("codes for a visitor", 300, HOUR_MS);
 /** At this pace six digits stay unguessed for decades. */
 const guessesForEmail = rateLimit("wrong codes for an e-mail address", 50, 24 * HOUR_MS);
 
-const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
-
-export const isEmail: Test<string> = (value): value is string =>
-  typeof value === "string" && value.length <= 254 && EMAIL.test(value);
+export const isEmail: Test<string> = (value): value is string => isEmailAddress(value) && value.length <= 254;
 
 interface Recipient {
   readonly email: string;

@@ -6,6 +6,7 @@ import {
   hasFields,
   isOneOf,
   isRecord,
+  isText,
   isVersion,
   textOf,
   type ValueRecord,
@@ -40,7 +41,6 @@ export interface DesktopHostManifest {
 
 /** Digests may stand in either case. */
 const isSha256 = textOf(/^[0-9a-f]{64}$/i);
-const isText = (value: unknown) => typeof value === "string";
 const isFileName = textOf(/^(?!\.{1,2}$)[0-9A-Za-z._-]+$/);
 const isRelativePath = (value: unknown) =>
   typeof value === "string" && value.split("/").every((part) => isFileName(part));

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { jsonAnswer } from "@corvane/client-sdk/controlPlane/jsonAnswer.ts";
 import type { AvatarRecord } from "@corvane/client-sdk/controlPlane/operations/account.ts";
 import { CODE_PATTERN, isOneOf, isRecord, textOf, type ValueRecord } from "@corvane/client-sdk/values.ts";
-import { boundedText } from "../../shared/fieldRules.ts";
+import { boundedText, optionalText } from "../../shared/fieldRules.ts";
 import type { DesktopAvatarUpload } from "../../shared/identity.ts";
 import { desktopUploadRequest, trustedUploadUrl } from "./upload.ts";
 
@@ -27,7 +27,8 @@ export interface AvatarDestination {
 function readImage({ fileName, mediaType, content }: DesktopAvatarUpload, prefix: string) {
   const type = mediaType.toLowerCase();
   if (!isOneOf(type, ["image/jpeg", "image/png", "image/webp"])) throw new Error(`${prefix}_TYPE_INVALID`);
-  const name = boundedText(fileName, 255, `${prefix}_NAME_INVALID`);
+  const name = optionalText(fileName, 255, `${prefix}_NAME_INVALID`);
+  if (name === "") throw new Error(`${prefix}_NAME_INVALID`);
   if (content.length % 4 !== 0 || !isBase64(content)) throw new Error(`${prefix}_CONTENT_INVALID`);
   const bytes = Buffer.from(content, "base64");
   if (bytes.length === 0 || bytes.length > MAXIMUM_BYTES) throw new Error(`${prefix}_SIZE_INVALID`);

@@ -1,19 +1,15 @@
-import { normalizeProfileGender } from "@corvane/client-sdk/profile.ts";
-import { isCount, isOneOf, textOf } from "@corvane/client-sdk/values.ts";
+import { isAvatarPreset, normalizeProfileGender } from "@corvane/client-sdk/profile.ts";
+import { isCount, isEmailAddress, isFlag, isOneOf } from "@corvane/client-sdk/values.ts";
 import { memberRoles, type WorkspaceMember } from "../../shared/memberships.ts";
 import { orAbsent, type Reader } from "../../shared/recordReaders.ts";
 import { line, list, optional, recordOfOnly, refuse, that, uuid } from "./fields.ts";
 
 const MAXIMUM_MEMBERS = 10_000;
 
-const isFlag = (value: unknown): value is boolean => typeof value === "boolean";
-const isEmail = textOf(/^[^\s@]+@[^\s@]+\.[^\s@]+$/);
-const isAvatarPreset = textOf(/^member-0[1-8]$/);
-
 function email(value: unknown): string {
   if (value === "" || value === null) return "";
   const address = line(320)(value).toLowerCase();
-  if (!isEmail(address)) throw new Error("DESKTOP_INVITATION_INPUT_INVALID");
+  if (!isEmailAddress(address)) throw new Error("DESKTOP_INVITATION_INPUT_INVALID");
   return address;
 }
 

@@ -1,6 +1,7 @@
 import type { PersonalPreferencesRecord } from "@corvane/client-sdk/controlPlane/personalPreferences.ts";
 import { digitalPartnerPersonalities, isDigitalPartnerAvatar } from "@corvane/client-sdk/digitalPartner.ts";
-import { hasControlCharacter, isCount, isOneOf, isUuid } from "@corvane/client-sdk/values.ts";
+import { isTimeZone } from "@corvane/client-sdk/timeZones.ts";
+import { isCount, isFlag, isOneOf, isText, isUuid } from "@corvane/client-sdk/values.ts";
 import { isPlainText } from "../../shared/fieldRules.ts";
 import {
   sendBehaviors,
@@ -8,10 +9,8 @@ import {
   type PersonalPreferencesInput,
 } from "../../shared/personalPreferences.ts";
 import { orAbsent, recordReaders, type Reader } from "../../shared/recordReaders.ts";
+import { strongVersion } from "../identity/auth/records.ts";
 import type { ProductSettingsCore } from "./core.ts";
-
-const isText = (value: unknown): value is string => typeof value === "string";
-const isFlag = (value: unknown): value is boolean => typeof value === "boolean";
 
 const isLongText = (value: unknown): value is string =>
   isText(value) && value.length <= 2000 && isPlainText(value);
@@ -19,20 +18,6 @@ const isLongText = (value: unknown): value is string =>
 const isShortLine = (value: unknown): value is string =>
   // oxlint-disable-next-line no-control-regex
   isText(value) && value.length <= 80 && !/[\u0000-\u001f\u007f-\u009f]/.test(value);
-
-const DEVICE_TIME_ZONE = "__browser__";
-
-/** Whether the host can tell the time there. */
-function isTimeZone(value: unknown): value is string {
-  if (value === DEVICE_TIME_ZONE) return true;
-  if (!isText(value) || value === "" || value.length > 100 || hasControlCharacter(value)) return false;
-  try {
-    new Intl.DateTimeFormat("zh-CN", { timeZone: value }).format(0);
-    return true;
-  } catch {
-    return false;
-  }
-}
 
 /** What members can set and see alike. */
 const fields = ({ that }: ReturnType<typeof recordReaders>) => ({
@@ -122,7 +107,7 @@ export function personalPreferences(core: ProductSettingsCore) {
       };
       const bearer = await core.authorize(workspaceId);
       const { version } = await read(workspaceId, bearer);
-      const tag = `"${expectedVersion ?? version}"`;
+      const tag = strongVersion(expectedVersion ?? version);
       return parsePersonalPreferences(
         await client.updatePersonalProductPreferencesV1(workspaceId, tag, change, bearer),
       );

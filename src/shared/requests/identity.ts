@@ -8,7 +8,7 @@ import type {
 } from "@corvane/client-sdk/passwordLogin/types.ts";
 import type { ProductPersonalInvitation } from "@corvane/client-sdk/personalInvitations.ts";
 import { isPersonalTokenScopes } from "@corvane/client-sdk/personalTokens.ts";
-import { profileGenders } from "@corvane/client-sdk/profile.ts";
+import { appearances, isAvatarPreset, profileGenders } from "@corvane/client-sdk/profile.ts";
 import { hasExactKeys, textOf } from "@corvane/client-sdk/values.ts";
 import { supportedLocales } from "@corvane/localization/locales.ts";
 import type { DesktopAuthState } from "../authState.ts";
@@ -64,11 +64,9 @@ function readPuzzleAnswer(payload: unknown): PuzzleAnswer {
 
 const avatar = optional(record("avatar", text("fileName"), text("mediaType"), text("content")));
 
-const AVATAR_PRESET = /^(?:member-0[1-8])?$/;
-
 function readAvatarPreset(payload: unknown, key: string): string {
   const preset = readString(payload, key);
-  return AVATAR_PRESET.test(preset) ? preset : refusePayload();
+  return preset === "" || isAvatarPreset(preset) ? preset : refusePayload();
 }
 
 const profileUpdate = wholeRecord(
@@ -76,7 +74,7 @@ const profileUpdate = wholeRecord(
   optional(text("workspaceId")),
   optional(argument("memberVersion", readNonNegativeInteger)),
   optional(oneOf("locale", supportedLocales)),
-  optional(oneOf("appearance", ["system", "light", "dark"])),
+  optional(oneOf("appearance", appearances)),
   optional(oneOf("gender", profileGenders)),
   optional(argument("avatarPreset", readAvatarPreset)),
   avatar,
@@ -146,8 +144,8 @@ export const identityRequests = requestGroup("identity", {
       avatar,
     ),
   ).gives<DesktopAuthState>(),
-  leaveWorkspace: request(text("workspaceId")).gives<DesktopAuthState>(),
-  deleteWorkspace: request(text("workspaceId")).gives<DesktopAuthState>(),
+  leaveWorkspace: request(first(text("workspaceId"))).gives<DesktopAuthState>(),
+  deleteWorkspace: request(first(text("workspaceId"))).gives<DesktopAuthState>(),
 
   checkInvitation: request(text("credential")).gives<DesktopInvitation>(),
   acceptInvitation: request(text("credential"), optional(text("password"))).gives<DesktopAuthState>(),

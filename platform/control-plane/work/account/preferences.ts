@@ -1,6 +1,8 @@
 import { accountOperations } from "@corvane/client-sdk/controlPlane/operations/account.ts";
 import type { PersonalPreferencesRecord } from "@corvane/client-sdk/controlPlane/personalPreferences.ts";
 import { digitalPartnerPersonalities, isDigitalPartnerAvatar } from "@corvane/client-sdk/digitalPartner.ts";
+import { DEVICE_TIME_ZONE, isTimeZone } from "@corvane/client-sdk/timeZones.ts";
+import { isFlag } from "@corvane/client-sdk/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import { controlPlaneModule, Refusal, requireVersion, type Caller, type ControlPlane } from "../../module.ts";
@@ -19,19 +21,6 @@ const migration = `
     PRIMARY KEY (workspace_id, actor_id),
     FOREIGN KEY (workspace_id, actor_id) REFERENCES memberships ON DELETE CASCADE
   ) STRICT`;
-
-const DEVICE_TIME_ZONE = "__browser__";
-
-function isTimeZone(value: unknown): value is string {
-  if (!line(100)(value)) return false;
-  try {
-    return value === DEVICE_TIME_ZONE || Boolean(new Intl.DateTimeFormat("en-US", { timeZone: value }));
-  } catch {
-    return false;
-  }
-}
-
-const isFlag = (value: unknown): value is boolean => typeof value === "boolean";
 
 const fields = {
   aboutMe: lines(2000),

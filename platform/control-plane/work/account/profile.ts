@@ -2,8 +2,7 @@ import {
   accountOperations,
   type ProfileRecord,
 } from "@corvane/client-sdk/controlPlane/operations/account.ts";
-import { profileGenders } from "@corvane/client-sdk/profile.ts";
-import { textOf } from "@corvane/client-sdk/values.ts";
+import { isAvatarPreset, profileGenders } from "@corvane/client-sdk/profile.ts";
 import { supportedLocales } from "@corvane/localization/locales.ts";
 import { controlPlaneModule, Refusal, requireVersion, type Caller, type ControlPlane } from "../../module.ts";
 import { line, oneOf, optional, readBody } from "../../readBody.ts";
@@ -31,7 +30,7 @@ const migration = `
 
 const pictureFields = {
   gender: optional(oneOf(profileGenders)),
-  avatarPreset: optional(textOf(/^(?:member-0[1-8])?$/)),
+  avatarPreset: optional((value): value is string => value === "" || isAvatarPreset(value)),
   avatar: optional(isAvatar),
 };
 

@@ -8,7 +8,6 @@ import {
 import { workspaceOperations } from "@corvane/client-sdk/controlPlane/operations/workspaces.ts";
 import { isPersonalTokenScopes, type PersonalTokenScope } from "@corvane/client-sdk/personalTokens.ts";
 import { PERSONAL_TOKEN_PREFIX } from "@corvane/client-sdk/redaction.ts";
-import { isTextList } from "@corvane/client-sdk/values.ts";
 import { controlPlaneModule, Refusal, requireVersion, type ControlPlane } from "../../module.ts";
 import { line, readBody } from "../../readBody.ts";
 
@@ -47,8 +46,6 @@ const USE_NOTED_MS = 60_000;
 
 const hashOf = (token: string) => hash("sha256", token);
 const newToken = () => PERSONAL_TOKEN_PREFIX + randomBytes(32).toString("base64url");
-const isScopes = (value: unknown): value is readonly PersonalTokenScope[] =>
-  isTextList(value) && isPersonalTokenScopes(value);
 
 const timeOf = (value: unknown) => (value === null ? null : new Date(value as number).toISOString());
 const recordOf = (row: Readonly<Record<string, unknown>>): PersonalTokenRecord =>
@@ -117,7 +114,7 @@ export const personalTokens = controlPlaneModule({
       createPersonalTokenV1: ({ actorId }, body): IssuedTokenRecord => {
         const { name, scopes, expiresAt } = readBody(body, {
           name: line(100),
-          scopes: isScopes,
+          scopes: isPersonalTokenScopes,
           expiresAt: line(40),
         });
         const id = randomUUID();

@@ -4,7 +4,7 @@ import { fileOperations } from "@corvane/client-sdk/controlPlane/operations/file
 import { isCount, textOf } from "@corvane/client-sdk/values.ts";
 import { findAccount } from "../../login/accounts.ts";
 import { controlPlaneModule, Refusal, type Caller, type ControlPlane } from "../../module.ts";
-import { line, oneOf, readBody } from "../../readBody.ts";
+import { lines, oneOf, readBody } from "../../readBody.ts";
 import { readContent } from "../../readContent.ts";
 import { requireMembership } from "../membership.ts";
 import { pictureMigration } from "./pictures.ts";
@@ -66,7 +66,7 @@ export const files = controlPlaneModule({
     return {
       authorizeAvatarUpload: (caller, tenantId, workspaceId, body) => {
         const file = readBody(body, {
-          fileName: line(255),
+          fileName: lines(255),
           mediaType: oneOf(["image/jpeg", "image/png", "image/webp"]),
           length: isPictureLength,
           sha256: isSha256,

@@ -5,7 +5,7 @@ import type {
   MembershipsRecord,
   WorkspaceRecord,
 } from "@corvane/client-sdk/controlPlane/operations/workspaces.ts";
-import { normalizeProfileGender } from "@corvane/client-sdk/profile.ts";
+import { appearances, isAvatarPreset, normalizeProfileGender } from "@corvane/client-sdk/profile.ts";
 import { hasExactKeys, isCount, isIdentifier, isOneOf, isRecord } from "@corvane/client-sdk/values.ts";
 import { toWorkspaceSlug } from "@corvane/client-sdk/workspaceRules.ts";
 import { isSupportedLocale } from "@corvane/localization/locales.ts";
@@ -163,9 +163,6 @@ export function workspaceSummary(
 
 const PROFILE_INVALID = "DESKTOP_PROFILE_RESPONSE_INVALID";
 
-export const isAvatarPreset = (value: unknown): value is string =>
-  typeof value === "string" && /^member-0[1-8]$/.test(value);
-
 /** The account's own settings. What screens show in place of a missing name never gets in here. */
 export function profileSummary(profile: ProfileRecord, actorId: string): DesktopAccountProfile {
   const { id, tenantId, locale = "zh-CN", avatarPreset, avatar } = profile;
@@ -175,7 +172,7 @@ export function profileSummary(profile: ProfileRecord, actorId: string): Desktop
   const displayName = optionalText(profile.displayName, 100, PROFILE_INVALID);
   if (!isSupportedLocale(locale)) fail("DESKTOP_PROFILE_LOCALE_INVALID");
   const appearance = String(profile.appearance ?? "SYSTEM").toLowerCase();
-  if (!isOneOf(appearance, ["system", "light", "dark"])) fail("DESKTOP_PROFILE_APPEARANCE_INVALID");
+  if (!isOneOf(appearance, appearances)) fail("DESKTOP_PROFILE_APPEARANCE_INVALID");
   const hasPreset = avatarPreset !== undefined && avatarPreset !== null;
   if (hasPreset && !isAvatarPreset(avatarPreset)) fail(PROFILE_INVALID);
   return {

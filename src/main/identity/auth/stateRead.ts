@@ -10,6 +10,7 @@ import { createTranslator, isSupportedLocale } from "@corvane/localization";
 import type { SignedInState, SignedInWorkspace } from "../../../shared/authState.ts";
 import { optionalMemberText, optionalText, version } from "../../../shared/fieldRules.ts";
 import { authFailureCode } from "./failures.ts";
+import { ownDirectoryEntry } from "./memberDirectory.ts";
 import {
   allMemberships,
   profileSummary,
@@ -83,23 +84,7 @@ async function memberEntry(
 ): Promise<MemberEntry> {
   if (!isSupportedLocale(locale)) return {};
   try {
-    const { items } = await client.listWorkspaceMemberDirectoryV1(
-      workspaceId,
-      "", // cursor
-      10, // limit
-      "", // query
-      "", // role
-      "", // organisation
-      "true", // with its descendants
-      "false", // unassigned only
-      1, // page
-      locale,
-      id,
-      "false", // without the caller
-      "", // recent ones
-      "", // supervisor
-      accessToken,
-    );
+    const { items } = await ownDirectoryEntry(client, workspaceId, id, locale, accessToken);
     const member = items.find(({ actorId }) => actorId === id);
     return {
       displayName: optionalMemberText(member?.displayName, MAXIMUM_NAME_LENGTH),

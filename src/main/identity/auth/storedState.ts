@@ -1,10 +1,9 @@
-import { profileGenders } from "@corvane/client-sdk/profile.ts";
+import { appearances, isAvatarPreset, profileGenders } from "@corvane/client-sdk/profile.ts";
 import { hasControlCharacter, isCount, isOneOf } from "@corvane/client-sdk/values.ts";
 import { isSupportedLocale } from "@corvane/localization/locales.ts";
 import type { SignedInState, SignedInWorkspace } from "../../../shared/authState.ts";
 import { optionalText } from "../../../shared/fieldRules.ts";
 import { orAbsent, recordReaders, type Reader } from "../../../shared/recordReaders.ts";
-import { isAvatarPreset } from "./records.ts";
 
 /** Reads the signed-in state that this desktop has kept. Fields that it doesn't know are left out. */
 
@@ -46,7 +45,7 @@ type StoredField = Exclude<keyof SignedInState, "partnerBackgroundVariant" | "ca
 const signedInState = record({
   authenticated: that((value): value is true => value === true),
   actorId: line(200),
-  appearance: that((value) => isOneOf(value, ["system", "light", "dark"])),
+  appearance: that((value) => isOneOf(value, appearances)),
   avatarPreset: orAbsent(that(isAvatarPreset)),
   avatar,
   displayName: text(100),

@@ -1,5 +1,5 @@
 import type { EmailCodeRequest } from "@corvane/client-sdk/controlPlane/operations/login.ts";
-import { isRecord, textOf } from "@corvane/client-sdk/values.ts";
+import { isEmailAddress, isRecord, textOf } from "@corvane/client-sdk/values.ts";
 import type { DesktopAuthState } from "../../../../shared/authState.ts";
 import { validDate } from "../../../../shared/fieldRules.ts";
 import type { DesktopEmailCodeChallenge } from "../../../../shared/identity.ts";
@@ -10,7 +10,6 @@ import type { DevelopmentCodeReader } from "./developmentCodes.ts";
 
 const isChallengeId = textOf(/^[A-Za-z0-9][A-Za-z0-9._:-]{0,199}$/);
 const isCode = textOf(/^\d{6}$/);
-const isEmailAddress = textOf(/^[^\s@]+@[^\s@]+\.[^\s@]+$/);
 
 const MAXIMUM_EMAIL_LENGTH = 254;
 

@@ -122,13 +122,15 @@ test("pictures go to the control plane only, whatever an authorisation says", as
 });
 
 test("tokens for programs are issued, renewed and revoked", async () => {
-  const { desktop, plane } = await member();
+  const { desktop, network, plane } = await member();
   const request = { name: " Build ", scopes: ["REPOSITORY_READ"], expiryDays: 90 } as const;
   const issued = await desktop.createPersonalToken(request);
   expect(Date.parse(issued.expiresAt) - plane.now()).toBe(90 * 86_400_000);
   const listed = async () => (await desktop.loadAccountSettings()).tokens;
   expect(await listed()).toMatchObject([{ id: issued.id, name: "Build", version: 1 }]);
   expect(JSON.stringify(await listed())).not.toContain(issued.token);
+  network.next("/v1/me/tokens", () => Response.json([{ id: issued.id }]));
+  await expect(listed()).rejects.toThrow("DESKTOP_PERSONAL_TOKEN_SCOPE_INVALID");
   const renewed = await desktop.renewPersonalToken(issued.id);
   expect(Date.parse(renewed.expiresAt) - plane.now()).toBe(30 * 86_400_000);
   await desktop.revokePersonalToken(issued.id);

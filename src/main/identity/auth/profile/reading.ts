@@ -7,6 +7,7 @@ import type {
   DesktopAccountSettings,
 } from "../../../../shared/identity.ts";
 import type { DesktopAuthCore } from "../core.ts";
+import { ownDirectoryEntry } from "../memberDirectory.ts";
 import { profileSummary } from "../records.ts";
 import { profileInWorkspace, requireOwnMember, workspaceInScope } from "./members.ts";
 import { personalTokenSummary } from "./tokens.ts";
@@ -26,24 +27,7 @@ export function profileReading(core: DesktopAuthCore) {
 
   async function membership(workspaceId: string, actorId: string, locale: string, accessToken: string) {
     const [{ items, total }, preferences] = await Promise.all([
-      // Only the member's own entry: the whole list may hold thousands.
-      client.listWorkspaceMemberDirectoryV1(
-        workspaceId,
-        "", // cursor
-        10,
-        "", // query
-        "", // role
-        "", // organisation
-        "true", // with those below it
-        "false", // also the assigned
-        1,
-        locale,
-        actorId,
-        "false", // also oneself
-        "", // recent
-        "", // supervisor
-        accessToken,
-      ),
+      ownDirectoryEntry(client, workspaceId, actorId, locale, accessToken),
       client.getPersonalProductPreferencesV1(workspaceId, accessToken),
     ]);
     return { workspaceId, member: requireOwnMember(total === 1 ? items : [], actorId), preferences };

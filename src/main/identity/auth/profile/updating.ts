@@ -2,13 +2,14 @@ import type {
   UserChange,
   WorkspaceProfileChange,
 } from "@corvane/client-sdk/controlPlane/operations/account.ts";
-import { normalizeProfileGender } from "@corvane/client-sdk/profile.ts";
+import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
+import { isAvatarPreset, normalizeProfileGender } from "@corvane/client-sdk/profile.ts";
 import { isOneOf } from "@corvane/client-sdk/values.ts";
 import { isSupportedLocale } from "@corvane/localization/locales.ts";
 import { boundedText, version } from "../../../../shared/fieldRules.ts";
 import type { DesktopAccountProfile, DesktopProfileUpdate } from "../../../../shared/identity.ts";
 import type { DesktopAuthCore } from "../core.ts";
-import { allMemberships, isAvatarPreset, profileSummary, strongVersion } from "../records.ts";
+import { allMemberships, profileSummary, strongVersion } from "../records.ts";
 import { uploadProfileAvatar } from "./avatars.ts";
 import { profileInWorkspace, requireOwnMember, workspaceInScope } from "./members.ts";
 
@@ -31,14 +32,18 @@ function readAvatarPreset(preset: string): string {
 
 /** Shows the change also at a start without network. The next reconciliation makes up for a failure. */
 async function updateCachedProfile(
-  { sessions }: DesktopAuthCore,
+  core: DesktopAuthCore,
+  session: LoginSession,
   { avatar, avatarPreset, ...profile }: DesktopAccountProfile,
 ): Promise<void> {
   try {
+    const { sessions } = core;
     const state = await sessions.loadState?.();
     if (!state?.authenticated || state.actorId !== profile.id) return;
     const isHere = profile.workspaceId === state.currentWorkspaceId;
     if (profile.workspaceId !== undefined && !isHere) return;
+    // After a sign-out nothing may be left behind.
+    if (!(await core.isCurrentLogicalSession(session))) return;
     const { avatar: _avatar, avatarPreset: _preset, ...rest } = state;
     await sessions.saveState?.({
       ...rest,
@@ -124,7 +129,7 @@ export const profileUpdating = (core: DesktopAuthCore) => ({
       }
     }
     core.invalidateStatusCache();
-    await updateCachedProfile(core, profile);
+    await updateCachedProfile(core, session, profile);
     return profile;
   },
 });
