@@ -90,14 +90,15 @@ export function PasswordLogin({
   };
 
   const answerPuzzle = async ({ asked, newPassword }: AskedPuzzle, code: string) => {
-    const { puzzleTicket } = await port
-      .verifyPuzzle({ username, challengeId: asked.challengeId, code })
-      .catch(async (error) => {
-        // Each picture is good for one answer.
-        if (describe(error).field === "code") await begin(newPassword);
-        throw error;
-      });
-    await logIn(newPassword, puzzleTicket);
+    try {
+      const answer = { username, challengeId: asked.challengeId, code };
+      const { puzzleTicket } = await port.verifyPuzzle(answer);
+      await logIn(newPassword, puzzleTicket);
+    } catch (error) {
+      // Each picture is good for one answer, and each answer for one login.
+      if (describe(error).field === "code") await begin(newPassword);
+      throw error;
+    }
   };
 
   if (puzzle) {

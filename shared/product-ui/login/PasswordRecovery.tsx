@@ -27,7 +27,7 @@ export function PasswordRecovery({
   onBack,
   onRecovered,
 }: PasswordRecoveryProps) {
-  const { translate: t } = useLogin();
+  const { translate: t, describe } = useLogin();
   const submission = useSubmission();
   const { failure, reset } = submission;
   const [challenge, setChallenge] = useState<RecoveryChallenge>();
@@ -46,7 +46,13 @@ export function PasswordRecovery({
 
   if (challenge && proof !== undefined) {
     const complete = async (newPassword: string) => {
-      await port.completeRecovery(challenge.challengeId, proof, newPassword);
+      try {
+        await port.completeRecovery(challenge.challengeId, proof, newPassword);
+      } catch (error) {
+        // Choosing a password can take longer than the code is good for.
+        if (describe(error).field === "code") setProof(undefined);
+        throw error;
+      }
       try {
         const answer = await port.login(
           { username, password: newPassword },

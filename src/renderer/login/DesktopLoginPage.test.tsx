@@ -150,7 +150,10 @@ test("a saved password signs in without being typed, unless it no longer works",
 
 test("whoever forgot the password gets in with a new one", async () => {
   const verify = vi.fn(() => null);
-  const complete = vi.fn(() => null);
+  const complete = vi
+    .fn()
+    .mockRejectedValueOnce(failed("identity:password-recovery-complete", "IDENTITY_CODE_EXPIRED"))
+    .mockResolvedValue(null);
   Object.assign(host.answers, {
     "identity:password-recovery": () => codeChallenge(Date.now()),
     "identity:password-recovery-verify": verify,
@@ -160,9 +163,15 @@ test("whoever forgot the password gets in with a new one", async () => {
   await openPassword();
   await press("Forgot password?");
   await press("Send me a code");
-  await type("Code", "123456");
-  await type("New password", "long enough");
-  await press("Save and sign in");
+  const choose = async () => {
+    await type("Code", "123456");
+    await type("New password", "long enough");
+    await press("Save and sign in");
+  };
+  await choose();
+  expect(pageText()).toContain("This code has expired");
+  await press("Send a new code");
+  await choose();
   expect(complete).toHaveBeenCalledWith({
     challengeId: "c1",
     proof: "123456",
