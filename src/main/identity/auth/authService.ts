@@ -1,5 +1,5 @@
 import type { DesktopAuthState, SignedInState } from "../../../shared/authState.ts";
-import type { DesktopAuthCollaborators, DesktopAuthCore } from "./core.ts";
+import type { DesktopAuthCollaborators } from "./core.ts";
 import { desktopWorkspace } from "./desktopWorkspace.ts";
 import { invitationOperations } from "./invitations/invitations.ts";
 import { loginOperations, type LoginCollaborators } from "./login/login.ts";
@@ -22,15 +22,13 @@ export function createDesktopAuthService(collaborators: DesktopAuthCollaborators
   const login = storedLogin(sessions, () => status.invalidateStatusCache());
   const usable = usableSession(client, sessions, login, now);
   const workspace = desktopWorkspace();
-  const remember = (state?: DesktopAuthState) => authorizations.rememberWorkspaceAuthorization(state);
+  const remember = (state?: DesktopAuthState): void => authorizations.rememberWorkspaceAuthorization(state);
   const status = signedInStatus({ client, sessions, login, usable, workspace, now, remember });
-  const core: DesktopAuthCore = { ...collaborators, ...login, ...usable, ...workspace, ...status };
+  const core = { ...collaborators, ...login, ...usable, ...workspace, ...status };
   const authorizations = workspaceAuthorizations(core);
 
   return {
     ...core,
-    ...usable,
-    ...status,
     ...authorizations,
     ...loginOperations(core, collaborators),
     ...workspaceOperations(core),
