@@ -16,7 +16,8 @@ interface Challenge {
 }
 
 interface CodeStepProps {
-  readonly intro: string;
+  /** Absent when the service keeps an account's address to itself. */
+  readonly address: string | undefined;
   readonly challenge: Challenge;
   readonly submission: Submission;
   readonly submitLabel: string;
@@ -27,7 +28,7 @@ interface CodeStepProps {
 
 /** The six digits that came by e-mail. They are sent as soon as the last one is there. */
 export function CodeStep({
-  intro,
+  address,
   challenge,
   submission,
   submitLabel,
@@ -61,10 +62,11 @@ export function CodeStep({
     productToast.success(t("login.code.resent"));
   };
 
+  const told = challenge.developmentCode === undefined ? "login.code.sent" : "login.code.enter";
   return (
     <LoginStep
       title={t("login.code.title")}
-      intro={intro}
+      intro={address === undefined ? t("login.recovery.sent") : t(told, { address })}
       back={back}
       submitLabel={submitLabel}
       submission={submission}

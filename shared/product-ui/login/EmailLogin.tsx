@@ -29,9 +29,7 @@ export function EmailLogin({ port, account, onAccountChange, notice, onPassword 
   if (challenge) {
     return (
       <CodeStep
-        intro={t(challenge.developmentCode === undefined ? "login.code.sent" : "login.code.enter", {
-          address: challenge.email,
-        })}
+        address={challenge.email}
         challenge={challenge}
         submission={submission}
         submitLabel={t("login.submit")}

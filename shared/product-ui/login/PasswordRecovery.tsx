@@ -78,11 +78,7 @@ export function PasswordRecovery({
   if (challenge) {
     return (
       <CodeStep
-        intro={
-          challenge.maskedEmail === undefined
-            ? t("login.recovery.sent")
-            : t("login.code.sent", { address: challenge.maskedEmail })
-        }
+        address={challenge.maskedEmail}
         challenge={challenge}
         submission={submission}
         submitLabel={t("login.continue")}

@@ -54,9 +54,12 @@ export function WorkspaceList({
     list.current?.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" });
   }, [active?.id]);
 
+  const searched = workspaces.length >= SEARCHED_FROM;
+  useEffect(() => {
+    if (!searched) list.current?.focus();
+  }, [searched]);
+
   const control = {
-    autoFocus: true,
-    "aria-controls": `${id}-list`,
     "aria-activedescendant": active && `${id}-${active.id}`,
     onKeyDown(event: KeyboardEvent) {
       if (event.nativeEvent.isComposing || !active) return;
@@ -67,7 +70,6 @@ export function WorkspaceList({
       event.preventDefault();
     },
   };
-  const searched = workspaces.length >= SEARCHED_FROM;
   return (
     <div className={`flex min-h-0 flex-col ${className}`}>
       {searched && (
@@ -76,6 +78,8 @@ export function WorkspaceList({
           <Input
             role="combobox"
             aria-expanded
+            aria-controls={`${id}-list`}
+            autoFocus
             aria-label={t("desktop.workspace.search")}
             placeholder={t("desktop.workspace.search")}
             className="pl-8.5"

@@ -54,12 +54,13 @@ export function WorkspaceShell({
     setSwitching(false);
   };
   return (
-    <main
-      className="desktop-shared-shell flex h-full flex-col bg-canvas"
-      data-platform={applicationInfo?.os}
-      aria-busy={switching}
-    >
-      <div className="contents" inert={workspaceOverlay !== undefined}>
+    <>
+      <main
+        className="desktop-shared-shell flex h-full flex-col bg-canvas"
+        data-platform={applicationInfo?.os}
+        aria-busy={switching}
+        inert={workspaceOverlay !== undefined}
+      >
         <WindowBar
           start={
             <WorkspaceSwitcher
@@ -106,7 +107,7 @@ export function WorkspaceShell({
             translate={t}
           />
         </div>
-      </div>
+      </main>
       <ProductToaster locale={locale} />
       {workspaceOverlay && (
         <>
@@ -123,6 +124,6 @@ export function WorkspaceShell({
           <WindowControls floating frame={frame} state={state} translate={t} />
         </>
       )}
-    </main>
+    </>
   );
 }

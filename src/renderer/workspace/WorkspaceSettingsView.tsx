@@ -11,7 +11,7 @@ import {
   WorkspaceSettings,
   type WorkspaceSettingsValues,
 } from "@corvane/product-ui/workspace/WorkspaceSettings.tsx";
-import { useCallback, useRef, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import type { DesktopAuthState, SignedInWorkspace } from "../../shared/authState.ts";
 import { useLoaded } from "../useLoaded.ts";
@@ -53,8 +53,12 @@ export function WorkspaceSettingsView({
   const [working, setWorking] = useState(false);
   const [saved, setSaved] = useState(false);
   const [failure, setFailure] = useState<unknown>();
+  const heading = useRef<HTMLHeadingElement>(null);
   const message = useRef<HTMLParagraphElement>(null);
   const busy = working || loggingOut;
+
+  // The keyboard and screen readers come along to the new screen.
+  useEffect(() => heading.current?.focus(), []);
 
   const attempt = async (action: () => Promise<void>) => {
     setWorking(true);
@@ -84,7 +88,7 @@ export function WorkspaceSettingsView({
     });
 
   return (
-    <div className="h-full overflow-y-auto px-8">
+    <main className="h-full overflow-y-auto px-8">
       <div className="mx-auto max-w-160 pb-12">
         <header className="flex items-center gap-3 pt-10 pb-6">
           <DesktopBrandMark className="block size-8 shrink-0" />
@@ -102,7 +106,9 @@ export function WorkspaceSettingsView({
           </Button>
         </header>
         <Card density="none" className="block! p-7">
-          <h2 className="text-xl font-semibold">{t("desktop.workspace.settings")}</h2>
+          <h2 ref={heading} tabIndex={-1} className="text-xl font-semibold outline-none">
+            {t("desktop.workspace.settings")}
+          </h2>
           <p ref={message} role="status" className={`mt-1 mb-6 ${messageTone(failure, saved)}`}>
             {failure === undefined
               ? t(saved ? "desktop.workspace.saved" : "desktop.workspace.settingsHint")
@@ -128,7 +134,7 @@ export function WorkspaceSettingsView({
           />
         </Card>
       </div>
-    </div>
+    </main>
   );
 }
 

@@ -1,0 +1,34 @@
+import { expect, test } from "vitest";
+import { ignoreStrayClicks } from "./strayClicks.ts";
+
+test("a double click presses a button that stays twice, and never one that has just appeared", () => {
+  const pressed: string[] = [];
+  const button = (name: string, then?: () => void) => {
+    const element = document.createElement("button");
+    element.append(document.createElement("svg"));
+    element.addEventListener("click", () => {
+      pressed.push(name);
+      element.replaceChildren(document.createElement("svg"));
+      then?.();
+    });
+    return element;
+  };
+  const click = (element: HTMLElement, detail: number) =>
+    element.firstElementChild?.dispatchEvent(new MouseEvent("click", { bubbles: true, detail }));
+  ignoreStrayClicks();
+
+  const join = button("join");
+  const next = button("next", () => next.replaceWith(join));
+  const month = button("month");
+  document.body.append(next, month);
+  for (const [element, detail] of [
+    [month, 1],
+    [month, 2],
+    [next, 1],
+    [join, 2],
+    [join, 1],
+  ] as const) {
+    click(element, detail);
+  }
+  expect(pressed).toEqual(["month", "month", "next", "join"]);
+});
