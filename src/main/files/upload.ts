@@ -1,10 +1,9 @@
+import { resolveUploadUrl } from "@corvane/client-sdk/fileAddresses.ts";
+
 /**
  * Files reach the control plane in three steps: it says where to put them, the bytes go there, and a
  * commit makes them a stored file. The middle one is the same for every service.
  */
-
-/** Bytes go nowhere else, whatever an authorisation says. */
-const UPLOADS = "/v1/files/uploads/";
 
 type UploadOptions = Pick<RequestInit, "cache" | "redirect" | "signal">;
 
@@ -22,7 +21,7 @@ export const desktopUploadRequest = (
 
 /** The address that an authorisation names, which must be the control plane's own. */
 export function trustedUploadUrl(uploadUri: string, baseUrl: string, code: string): string {
-  const url = URL.parse(uploadUri, baseUrl);
-  if (url?.origin !== new URL(baseUrl).origin || !url.pathname.startsWith(UPLOADS)) throw new Error(code);
-  return url.href;
+  const url = resolveUploadUrl(baseUrl, uploadUri);
+  if (url === undefined) throw new Error(code);
+  return url;
 }

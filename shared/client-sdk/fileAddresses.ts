@@ -1,0 +1,10 @@
+/** Bytes go and come below this path of the control plane's own address, whatever a grant says. */
+const grantedBelow =
+  (path: string) =>
+  (baseUrl: string, uri: string): string | undefined => {
+    const url = URL.parse(uri, baseUrl);
+    return url?.origin === new URL(baseUrl).origin && url.pathname.startsWith(path) ? url.href : undefined;
+  };
+
+export const resolveUploadUrl = grantedBelow("/v1/files/uploads/");
+export const resolvePreviewContentUrl = grantedBelow("/v1/files/downloads/");

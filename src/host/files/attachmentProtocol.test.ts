@@ -1,0 +1,42 @@
+import { expect, test } from "vitest";
+import { testDesktops } from "../../main/identity/auth/testing/desktops.ts";
+import { fileStreams } from "../../main/workItems/fileStreams.ts";
+import type { SignedInState } from "../../shared/authState.ts";
+import { handleAttachmentProtocol } from "./attachmentProtocol.ts";
+
+const picture = (text: string) => ({
+  fileName: "我.png",
+  mediaType: "image/png",
+  content: Buffer.from(text).toString("base64"),
+});
+
+test("an uploaded picture is shown until another one takes its place", async () => {
+  const { client, plane, signedIn } = await testDesktops();
+  const desktop = await signedIn("lin@example.com");
+  const names = { name: "Team", slug: "team", workItemPrefix: "TEAM" };
+  const { currentWorkspaceId = "" } = (await desktop.createWorkspace(names)) as SignedInState;
+  const streams = fileStreams(client, desktop, plane.baseUrl());
+  const ask = async (address: string, method = "GET") => {
+    const answer = await handleAttachmentProtocol(streams, new Request(`cvn-file://${address}`, { method }));
+    return [answer.status, answer.headers.get("Content-Type"), await answer.text()];
+  };
+  const shown = [200, "image/png", "first"];
+  const nothing = [404, null, ""];
+
+  const settings = { ...names, description: "", agentContext: "", avatar: picture("first") };
+  const { workspaces } = (await desktop.updateWorkspace(currentWorkspaceId, settings)) as SignedInState;
+  const icon = workspaces[0]?.avatar;
+  expect(
+    await ask(`workspace-avatar/${currentWorkspaceId}/${icon?.tenantId}/${icon?.objectId}?inline=1`),
+  ).toEqual(shown);
+
+  const change = (text: string) => desktop.updateProfile({ displayName: "lin", avatar: picture(text) });
+  const { avatar } = await change("first");
+  const address = `profile-avatar/${currentWorkspaceId}/${avatar?.tenantId}/${avatar?.objectId}`;
+  expect(await ask(address)).toEqual(shown);
+  expect(await ask(address, "POST")).toEqual(nothing);
+  expect(await ask(`${address}/more`)).toEqual(nothing);
+  expect(await ask(address.replace("profile", "workspace"))).toEqual(nothing);
+  await change("second");
+  expect(await ask(address)).toEqual(nothing);
+});
