@@ -22,13 +22,6 @@ export interface PasswordChangeRequired {
 
 export type DesktopPasswordLoginResult = DesktopAuthState | PasswordChangeRequired;
 
-/** Empty where nothing may be remembered. */
-export interface DesktopRememberedLogin {
-  readonly username?: string;
-  readonly passwordAvailable?: boolean;
-  readonly hasPassword?: boolean;
-}
-
 /** An image as the page read it, its content in Base64. */
 export interface DesktopAvatarUpload {
   readonly fileName: string;

@@ -52,6 +52,22 @@ export interface PasswordCredentials {
   readonly puzzleTicket?: string;
 }
 
+/** What may be kept of a login for the next one. */
+export interface RememberOptions {
+  readonly account: boolean;
+  readonly password: boolean;
+  /** Signs in with the remembered password; none is typed then. */
+  readonly useSavedPassword?: boolean;
+}
+
+/** Empty where nothing may be remembered. */
+export interface RememberedLogin {
+  readonly username?: string;
+  /** A password can be kept on this computer. */
+  readonly passwordAvailable?: boolean;
+  readonly hasPassword?: boolean;
+}
+
 /** Six digits go to the account's e-mail address. An unknown account gets the same kind of answer. */
 export interface RecoveryChallenge {
   readonly challengeId: string;

@@ -1,4 +1,4 @@
-import type { LoginMethod, LoginPolicy } from "@corvane/client-sdk/passwordLogin/types.ts";
+import type { LoginMethod, LoginPolicy, RememberedLogin } from "@corvane/client-sdk/passwordLogin/types.ts";
 import type { Translate } from "@corvane/localization";
 import { useEffect, useMemo, useState } from "react";
 import { StartLayout } from "../start/StartLayout.tsx";
@@ -9,7 +9,7 @@ import { LoginContext } from "./loginContext.ts";
 import type { Notice } from "./LoginStep.tsx";
 import { PasswordLogin } from "./PasswordLogin.tsx";
 import { PasswordRecovery } from "./PasswordRecovery.tsx";
-import type { EmailCodePort, PasswordLoginPort, RememberedLogin } from "./ports.ts";
+import type { EmailCodePort, PasswordLoginPort } from "./ports.ts";
 
 /** How long the form waits for what the service and this computer know of the user. */
 const PATIENCE = 800;

@@ -5,6 +5,8 @@ import type {
   PuzzleAnswer,
   PuzzleVerification,
   RecoveryChallenge,
+  RememberedLogin,
+  RememberOptions,
 } from "@corvane/client-sdk/passwordLogin/types.ts";
 
 /** What the login page asks of whoever shows it. */
@@ -15,20 +17,6 @@ export interface EmailCodeChallenge {
   readonly resendAt: string;
   /** Only where no real mail is sent. */
   readonly developmentCode?: string;
-}
-
-/** Empty where nothing may be remembered. */
-export interface RememberedLogin {
-  readonly username?: string;
-  /** A password can be kept here. */
-  readonly passwordAvailable?: boolean;
-  readonly hasPassword?: boolean;
-}
-
-export interface RememberOptions {
-  readonly account: boolean;
-  readonly password: boolean;
-  readonly useSavedPassword?: boolean;
 }
 
 export interface PasswordLoginPort {

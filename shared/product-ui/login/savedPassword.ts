@@ -1,6 +1,6 @@
-import type { LoginPolicy } from "@corvane/client-sdk/passwordLogin/types.ts";
+import type { LoginPolicy, RememberedLogin } from "@corvane/client-sdk/passwordLogin/types.ts";
 import { useEffect, useState } from "react";
-import type { PasswordLoginPort, RememberedLogin } from "./ports.ts";
+import type { PasswordLoginPort } from "./ports.ts";
 
 const nothing: RememberedLogin = {};
 

@@ -5,6 +5,7 @@ import type {
   PuzzleAnswer,
   PuzzleVerification,
   RecoveryChallenge,
+  RememberedLogin,
 } from "@corvane/client-sdk/passwordLogin/types.ts";
 import type { ProductPersonalInvitation } from "@corvane/client-sdk/personalInvitations.ts";
 import { isPersonalTokenScopes } from "@corvane/client-sdk/personalTokens.ts";
@@ -21,7 +22,6 @@ import {
   type DesktopInvitation,
   type DesktopIssuedPersonalToken,
   type DesktopPasswordLoginResult,
-  type DesktopRememberedLogin,
 } from "../identity.ts";
 import { readOnboardingStep } from "../onboarding.ts";
 import {
@@ -104,7 +104,7 @@ export const identityRequests = requestGroup("identity", {
   loadLoginPolicy: request().as("login-policy").gives<LoginPolicy>(),
   readRememberedLogin: request(optional(text("username")))
     .as("remembered-login")
-    .gives<DesktopRememberedLogin>(),
+    .gives<RememberedLogin>(),
   clearRememberedLogin: request(flag("passwordOnly")),
   requestPasswordPuzzle: request(text("username")).as("password-puzzle").gives<PasswordPuzzle>(),
   verifyPasswordPuzzle: request(first(whole(readPuzzleAnswer)))

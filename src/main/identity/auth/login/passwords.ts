@@ -5,13 +5,14 @@ import type {
   PasswordCredentials,
   PuzzleAnswer,
   RecoveryCompletion,
+  RememberOptions,
 } from "@corvane/client-sdk/passwordLogin/types.ts";
 import type { DesktopPasswordLoginResult } from "../../../../shared/identity.ts";
 import { safeDesktopApplicationUrl } from "../../../shell/endpoints.ts";
 import type { DesktopAuthCore } from "../core.ts";
 import { authFailureCode } from "../failures.ts";
 import { validateSession } from "../records.ts";
-import { createLoginMemory, type RememberedLoginStore, type RememberOptions } from "./rememberedLogin.ts";
+import { createLoginMemory, type RememberedLoginStore } from "./rememberedLogin.ts";
 
 export interface PasswordLoginInput extends PasswordCredentials {
   readonly remember?: RememberOptions;

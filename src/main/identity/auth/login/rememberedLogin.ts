@@ -1,5 +1,8 @@
-import type { LoginPolicy } from "@corvane/client-sdk/passwordLogin/types.ts";
-import type { DesktopRememberedLogin } from "../../../../shared/identity.ts";
+import type {
+  LoginPolicy,
+  RememberedLogin,
+  RememberOptions,
+} from "@corvane/client-sdk/passwordLogin/types.ts";
 
 /** Keeps the last account name and its password for one control plane. */
 export interface RememberedLoginStore {
@@ -10,13 +13,6 @@ export interface RememberedLoginStore {
   /** Replaces all that was remembered; without a name and a password nothing is left. */
   save(username: string, rememberAccount: boolean, password?: string): Promise<void>;
   clear(removeAccount: boolean, removePassword: boolean): Promise<void>;
-}
-
-export interface RememberOptions {
-  readonly account: boolean;
-  readonly password: boolean;
-  /** Signs in with the remembered password; none is typed then. */
-  readonly useSavedPassword?: boolean;
 }
 
 /** What one login takes from the memory and leaves there. */
@@ -64,7 +60,7 @@ export function createLoginMemory(
     return loadLoginPolicy().catch(() => undefined);
   }
 
-  async function readRememberedLogin(username?: string): Promise<DesktopRememberedLogin> {
+  async function readRememberedLogin(username?: string): Promise<RememberedLogin> {
     const policy = loginPolicy;
     const generation = rememberedLoginGeneration;
     if (!rememberedLogin || !allowsPasswordLogin(policy)) return {};
