@@ -44,6 +44,11 @@ export const isUuidShaped = textOf(/^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}
 export const isIdentifier = textOf(IDENTIFIER_PATTERN);
 export const isEmailAddress = textOf(/^[^\s@]+@[^\s@]+\.[^\s@]+$/);
 
+const LOOPBACK_HOST = /^(?:(?:.+\.)?localhost|127(?:\.\d+){3}|\[::1\])$/;
+
+/** Whether requests to the address stay on this computer. */
+export const isLoopback = ({ hostname }: URL): boolean => LOOPBACK_HOST.test(hostname);
+
 /** Three numbers, and what a release before them is called. */
 export const isVersion = textOf(/^\d+\.\d+\.\d+(?:-[0-9A-Za-z.-]+)?$/);
 

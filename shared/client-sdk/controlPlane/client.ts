@@ -1,4 +1,5 @@
 import { recordClientError, type ClientErrorEvent } from "../clientErrors.ts";
+import { isLoopback } from "../values.ts";
 import { ControlPlaneFailure, refusal } from "./failure.ts";
 import { entityTag, type Operation, type OperationClient, type OperationTable } from "./operation.ts";
 import { controlPlaneOperations } from "./operations.ts";
@@ -86,11 +87,9 @@ const BROKEN_ANSWERS = ["CONTROL_PLANE_RESPONSE_INVALID", "CONTROL_PLANE_REDIREC
 const isWorthTelling = ({ code, status }: ControlPlaneFailure) =>
   (status !== undefined && status >= 500) || BROKEN_ANSWERS.includes(code);
 
-const LOOPBACK = /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/;
-
 const sendsInClear = (baseUrl: string) => {
-  const { protocol, hostname } = new URL(baseUrl);
-  return protocol === "http:" && !LOOPBACK.test(hostname);
+  const url = new URL(baseUrl);
+  return url.protocol === "http:" && !isLoopback(url);
 };
 
 /** A table's operations as methods. */

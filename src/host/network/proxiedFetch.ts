@@ -1,6 +1,7 @@
 import { setGlobalProxyFromEnv } from "node:http";
 import { failureChain, failureField } from "@corvane/client-sdk/failures.ts";
-import { isLoopback, NO_PROXY, proxyFor, type ProxySettings } from "./proxyRules.ts";
+import { isLoopback } from "@corvane/client-sdk/values.ts";
+import { NO_PROXY, proxyFor, type ProxySettings } from "./proxyRules.ts";
 
 export type Fetch = typeof fetch;
 

@@ -1,4 +1,5 @@
 import { BlockList, isIP } from "node:net";
+import { isLoopback } from "@corvane/client-sdk/values.ts";
 
 /** Which proxy stands between this computer and the rest. */
 export interface ProxySettings {
@@ -10,10 +11,6 @@ export interface ProxySettings {
 }
 
 export const NO_PROXY: ProxySettings = { direct: [] };
-
-const LOOPBACK = /^(?:(?:.+\.)?localhost|127(?:\.\d+){3}|\[::1\])$/;
-
-export const isLoopback = ({ hostname }: URL): boolean => LOOPBACK.test(hostname);
 
 const SUBNET = /^([\d.]+|[\da-f:]*:[\da-f:]*)\/(\d+)$/i;
 
