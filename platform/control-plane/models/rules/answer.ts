@@ -4,7 +4,7 @@ import type { Conversation } from "./conversation.ts";
 import { asCode } from "./files.ts";
 import { NotDone, tasks, type Steps } from "./tasks.ts";
 import { exampleList, speak, type Say, type TextKey } from "./texts.ts";
-import type { Toolbox, ToolCall } from "./toolbox.ts";
+import type { Toolbox, ToolCall, ToolKind } from "./toolbox.ts";
 import { languageOf, understand } from "./understand.ts";
 
 /** Where a real model is set up, and what is wrong there. */
@@ -28,10 +28,20 @@ class ToolFailure extends Error {}
 
 const FAILED = /^(?:failed|error): ?/i;
 
+/** What a command says may begin in any way; only that it wasn't run is a failure. */
+function failureIn(result: string, kind: ToolKind): string | undefined {
+  if (!FAILED.test(result)) return undefined;
+  const reason = result.replace(FAILED, "");
+  return kind !== "run" || REFUSED.test(reason) || NEVER_ASKED.test(reason) ? reason : undefined;
+}
+
+const NEVER_ASKED = /user's permission.* never asked/i;
+const REFUSED = /^the user (?:didn't|doesn't|did not|does not) allow/i;
+
 /** What tools say when they fail, and what the user hears of it. */
 const failures: readonly (readonly [RegExp, TextKey])[] = [
-  [/never asked/i, "neverAsked"],
-  [/(?:didn't|doesn't|did not|does not) allow|permission denied|rejected/i, "refused"],
+  [NEVER_ASKED, "neverAsked"],
+  [REFUSED, "refused"],
   [/^There is no (?<name>.+?)\.?$/i, "missing"],
   [/^(?<name>.+?):? (?:ENOENT|not found)/i, "missing"],
   [/^(?<name>.+?) is (?:no text file|a picture)/i, "notText"],
@@ -51,9 +61,8 @@ function follow(steps: Steps, { results }: Conversation, toolbox: Toolbox, say: 
     let step = steps.next();
     for (const result of results) {
       if (step.done) break;
-      step = FAILED.test(result)
-        ? steps.throw(new ToolFailure(result.replace(FAILED, "")))
-        : steps.next(result);
+      const failure = failureIn(result, step.value.kind);
+      step = failure === undefined ? steps.next(result) : steps.throw(new ToolFailure(failure));
     }
     if (step.done) return { text: step.value, outcome: "done" };
     const call = toolbox.find(step.value.kind, step.value.values);

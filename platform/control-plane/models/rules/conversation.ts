@@ -1,6 +1,6 @@
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
-import { languageOf } from "./understand.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
+import { languageOf } from "./understand.ts";
 
 /** A conversation as far as the rules look at it. */
 export interface Conversation {

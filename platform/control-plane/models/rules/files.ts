@@ -37,6 +37,12 @@ export interface Passage {
   readonly next: number | undefined;
 }
 
+export interface FileText {
+  readonly file: string;
+  readonly lines: readonly string[];
+  readonly isWhole: boolean;
+}
+
 const NUMBERED = /^ *(\d+)(?:\t|→|: )/;
 
 /** A file's lines without the numbers that the tool may have put before them. */
@@ -52,13 +58,16 @@ export function readPassage(text: string): Passage {
 }
 
 /** Written Chinese and Japanese have no blanks between words: each sign counts. */
+const WORD =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|(?:(?![\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}])[\p{L}\p{N}'’-])+/gu;
+
 export const countWords = (text: string): number =>
-  text.match(/[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{N}]+(?:['’-][\p{L}\p{N}]+)*/gu)
-    ?.length ?? 0;
+  (text.match(WORD) ?? []).filter((word) => /[\p{L}\p{N}]/u.test(word)).length;
 
 export const countOf = (text: string, part: string): number => text.split(part).length - 1;
 
-export const headingsOf = (lines: readonly string[]): string[] => {
+export const headingsOf = ({ file, lines }: FileText): string[] => {
+  if (!/\.(?:md|markdown|mdx)$/i.test(file)) return [];
   let isCode = false;
   return lines.filter((line) => {
     if (/^\s*(?:```|~~~)/.test(line)) isCode = !isCode;
@@ -72,10 +81,13 @@ export function ending(lines: readonly string[]): string | undefined {
   const text = lines.join("\n");
   for (let first = last; first >= 0; first -= 1) {
     const end = lines.slice(first, last + 1).join("\n");
-    if (end.trim() !== "" && countOf(text, end) === 1) return end;
+    if (text.indexOf(end) === text.lastIndexOf(end)) return end;
   }
   return undefined;
 }
+
+/** A name in the midst of a text. */
+export const asName = (name: string): string => (name.includes("`") ? `\`\` ${name} \`\`` : `\`${name}\``);
 
 /** Shown as it is, whatever marks stand in it. */
 export function asCode(text: string, language = ""): string {

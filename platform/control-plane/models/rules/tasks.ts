@@ -1,6 +1,7 @@
-import type { Intent } from "./phrases.ts";
+import type { Intent } from "./phrases/phrases.ts";
 import {
   asCode,
+  asName,
   countOf,
   countWords,
   ending,
@@ -8,6 +9,7 @@ import {
   readListing,
   readPassage,
   type Entry,
+  type FileText,
   type Listing,
 } from "./files.ts";
 import { exampleList, type Say, type TextKey } from "./texts.ts";
@@ -41,7 +43,7 @@ export class NotDone extends Error {}
 const MOST_SHOWN = 50;
 const SHOWN_LINES = 80;
 const SUMMARY_LINES = 3;
-const MOST_PASSAGES = 10;
+const MOST_PARTS = 10;
 const MOST_FOLDERS = 8;
 
 function* use(kind: ToolKind, values: ToolValues): Steps {
@@ -54,17 +56,12 @@ function fileIn({ values, recentFile, say }: TaskContext): string {
   return file;
 }
 
-interface FileText {
-  readonly file: string;
-  readonly lines: readonly string[];
-  readonly isWhole: boolean;
-}
-
-function* readText(context: TaskContext): Steps<FileText> {
+/** Long files come in parts. */
+function* readText(context: TaskContext, most = MOST_PARTS): Steps<FileText> {
   const file = fileIn(context);
   const lines: string[] = [];
   let next: number | undefined;
-  for (let count = 0; count < MOST_PASSAGES; count += 1) {
+  for (let count = 0; count < most; count += 1) {
     const passage = readPassage(
       yield* use("read", { path: file, ...(next !== undefined && { from: next }) }),
     );
@@ -105,7 +102,7 @@ const sizeOf = (bytes: number): string =>
       : `${(bytes / 1e6).toFixed(1)} MB`;
 
 const describe = ({ name, isFolder, bytes }: Entry): string =>
-  `- ${isFolder ? `**${name}/**` : name}${bytes === undefined ? "" : ` · ${sizeOf(bytes)}`}`;
+  `- ${asName(isFolder ? `${name}/` : name)}${bytes === undefined ? "" : ` · ${sizeOf(bytes)}`}`;
 
 function listed(lines: readonly string[], say: Say): string {
   const rest = lines.length - MOST_SHOWN;
@@ -149,13 +146,17 @@ function* write(context: TaskContext, heading: TextKey): Steps {
   return text ? `${say(heading, { file })}\n\n${asCode(text)}` : say("createdEmpty", { file });
 }
 
-function* search(text: string, inNames: boolean, say: Say): Steps {
-  const result = yield* use("search", { query: text, ...(inNames && { names: /name/i }) });
+function* search({ values, say }: TaskContext, inNames: boolean): Steps {
+  const { text = "", file } = values;
+  const result = yield* use("search", {
+    query: text,
+    ...(inNames && { names: /name/i }),
+    ...(file !== undefined && { path: file }),
+  });
   const lines = result.split("\n").filter((line) => line && !/^\(.*\)$/.test(line));
   if (!lines.length) return say("notFound", { text });
-  // "notes.md:3: the line"
-  const places = lines.map((line) => `- ${line.replace(/^(.+?:\d+): (.*)$/, "**$1** $2")}`);
-  return `${say("found", { count: lines.length, text })}\n\n${listed(places, say)}`;
+  const shown = [...lines.slice(0, MOST_SHOWN), ...(lines.length > MOST_SHOWN ? ["…"] : [])];
+  return `${say("found", { count: lines.length, text })}\n\n${asCode(shown.join("\n"))}`;
 }
 
 const isFileName = (text: string) => /^\S+\.[a-z0-9]{1,10}$/i.test(text);
@@ -167,6 +168,7 @@ export const tasks: Readonly<Record<Intent, (context: TaskContext) => Steps | st
   help: ({ say, locale }) => say("help", { examples: exampleList(locale) }),
   connect: ({ connecting }) => connecting,
   thank: ({ say }) => say("thank"),
+  part: ({ say }) => say("part"),
 
   *list({ values, say }) {
     const { entries } = yield* listFolder(values["folder"]);
@@ -183,7 +185,7 @@ export const tasks: Readonly<Record<Intent, (context: TaskContext) => Steps | st
     for (const { name } of folders.filter((folder) => !folder.name.startsWith(".")).slice(0, MOST_FOLDERS)) {
       const inner = yield* listFolder(name);
       const count = `${inner.entries.length}${inner.isCut ? "+" : ""}`;
-      lines.push(`- **${name}/** · ${say("inside", { count })}`);
+      lines.push(`- ${asName(`${name}/`)} · ${say("inside", { count })}`);
     }
     return [
       headingFor(say("here"), entries, say),
@@ -195,7 +197,7 @@ export const tasks: Readonly<Record<Intent, (context: TaskContext) => Steps | st
   },
   *read(context) {
     const { say } = context;
-    const { file, lines, isWhole } = yield* readText(context);
+    const { file, lines, isWhole } = yield* readText(context, 1);
     if (!lines.length) return say("emptyFile", { file });
     const shown = lines.slice(0, SHOWN_LINES);
     const count = `${lines.length}${isWhole ? "" : "+"}`;
@@ -207,16 +209,14 @@ export const tasks: Readonly<Record<Intent, (context: TaskContext) => Steps | st
   },
   *summarise(context) {
     const { say } = context;
-    const text = yield* readText(context);
+    const text = yield* readText(context, 1);
     const { lines } = text;
     if (!lines.length) return say("emptyFile", { file: text.file });
-    const headings = headingsOf(lines).map((line) =>
-      line.replace(/^#+/, (marks) => `${"  ".repeat(marks.length - 1)}-`),
-    );
+    const headings = headingsOf(text);
     const opening = lines.filter((line) => line.trim() && !line.startsWith("#")).slice(0, SUMMARY_LINES);
     return [
       sizeText(text, say),
-      headings.length && `${say("headings")}\n\n${listed(headings, say)}`,
+      headings.length && `${say("headings")}\n\n${asCode(headings.slice(0, MOST_SHOWN).join("\n"))}`,
       opening.length && `${say("opening")}\n\n${asCode(opening.join("\n"))}`,
       say("noUnderstanding"),
     ]
@@ -227,12 +227,8 @@ export const tasks: Readonly<Record<Intent, (context: TaskContext) => Steps | st
     return sizeText(yield* readText(context), context.say);
   },
 
-  *find({ values: { text = "" }, say }) {
-    return yield* search(text, isFileName(text), say);
-  },
-  *findNames({ values: { text = "" }, say }) {
-    return yield* search(text, true, say);
-  },
+  find: (context) => search(context, isFileName(context.values["text"] ?? "")),
+  findNames: (context) => search(context, true),
 
   *create(context) {
     const file = fileIn(context);
@@ -264,7 +260,7 @@ export const tasks: Readonly<Record<Intent, (context: TaskContext) => Steps | st
   },
   *run({ values: { command = "" }, say }) {
     const output = yield* use("run", { command });
-    const name = `\`${command}\``;
+    const name = asName(command);
     if (/^\(No output\.\)$/.test(output)) return say("ranSilently", { command: name });
     return `${say("ran", { command: name })}\n\n${asCode(output.trimEnd())}`;
   },

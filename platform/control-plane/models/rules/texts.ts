@@ -34,6 +34,7 @@ const texts = {
     "このファイルはすでにありますが、{fault} に誤りがあるため、まだ使われていません。",
     "이 파일은 이미 있지만 {fault}에 문제가 있어 아직 사용되지 않습니다.",
   ],
+  part: ["再见！", "Goodbye!", "さようなら！", "안녕히 가세요!"],
   thank: [
     "不客气！有需要随时说。",
     "You're welcome! I'm here when you need me.",

@@ -15,7 +15,11 @@ const kinds = {
   },
   search: {
     name: /^(?:grep|(?:search|find)(?:in)?(?:files?|text|contents?))$/,
-    fields: { query: /query|text|pattern/, names: /^(?:in|where|kind|scope|target)$/ },
+    fields: {
+      query: /query|text|pattern/,
+      names: /^(?:in|where|kind|scope|target)$/,
+      path: /^(?:path|file|folder|dir)/,
+    },
   },
   write: {
     name: /^(?:write|create|save)(?:text)?(?:file)?$/,
@@ -93,13 +97,13 @@ export class Toolbox {
       for (const [field, fits] of Object.entries<RegExp>(fields)) {
         const value = values[field];
         const property = Object.keys(properties).find(
-          (each) => !(each in input) && fits.test(each.toLowerCase()),
+          (each) => !Object.hasOwn(input, each) && fits.test(each.toLowerCase()),
         );
         const given =
           value === undefined || property === undefined ? undefined : fitting(properties[property], value);
         if (property !== undefined && given !== undefined) input[property] = given;
       }
-      const isComplete = required.every((property) => String(property) in input);
+      const isComplete = required.every((property) => Object.hasOwn(input, String(property)));
       if (isComplete) return { name, input };
     }
     return undefined;

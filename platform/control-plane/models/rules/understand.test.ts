@@ -55,6 +55,7 @@ const said: readonly Said[] = [
   ["이 폴더 요약해줘", "overview"],
 
   ["哪些文件提到了“预算”？", "find", { text: "预算" }],
+  ["find hello in a.txt", "find", { file: "a.txt", text: "hello" }],
   ["搜索 TODO", "find", { text: "TODO" }],
   ['Which files mention "budget"?', "find", { text: "budget" }],
   ["予算を探して", "find", { text: "予算" }],
@@ -63,6 +64,8 @@ const said: readonly Said[] = [
   ["find files named report", "findNames", { text: "report" }],
 
   ["新建 notes.md，内容是：买牛奶吧", "create", { file: "notes.md", text: "买牛奶吧" }],
+  ["写一个readme.md", "create", { file: "readme.md" }],
+  ["write 'hi' to a.txt", "create", { file: "a.txt", text: "hi" }],
   ["帮我创建一个名为 todo.txt 的文件", "create", { file: "todo.txt" }],
   [
     "make a file notes.md with Buy milk.\nCall Ann, please",
@@ -80,6 +83,7 @@ const said: readonly Said[] = [
   ["todo.txtに「パンを買う」を追加して", "append", { file: "todo.txt", text: "パンを買う" }],
   ["todo.txt에 '빵 사기'를 추가해줘", "append", { file: "todo.txt", text: "빵 사기" }],
   ["把 notes.md 里的“周一”改成“周二”", "replace", { file: "notes.md", old: "周一", new: "周二" }],
+  ["把“牛奶”都改成“豆浆”", "replace", { old: "牛奶", new: "豆浆" }],
   ["change Monday to Tuesday in notes.md", "replace", { file: "notes.md", old: "Monday", new: "Tuesday" }],
   ["notes.mdの「月曜」を「火曜」に変えて", "replace", { file: "notes.md", old: "月曜", new: "火曜" }],
   [

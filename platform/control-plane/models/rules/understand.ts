@@ -1,6 +1,6 @@
 import { supportedLocales, type Locale } from "@corvane/localization/locales.ts";
-import { phraseSource, unquoted } from "./phrase.ts";
-import { courtesies, phrases, pronouns, type Intent } from "./phrases.ts";
+import { phraseSource, unquoted } from "./phrases/phrase.ts";
+import { courtesies, phrases, pronouns, type Intent } from "./phrases/phrases.ts";
 
 export interface Understood {
   readonly intent: Intent;
@@ -72,7 +72,7 @@ function* readingsOf(message: string, { before, after, rules }: Language): Gener
 
 /** The language of a text, as far as its signs tell. Names of files and what is quoted say nothing. */
 export function languageOf(text: string): Locale | undefined {
-  const words = text.replace(/[“"「『`《][^”"」』`》]*[”"」』`》]|\S*\.[a-z0-9]{1,10}\b/gi, " ");
+  const words = text.replace(/[“"「『`《][^”"」』`》]*[”"」』`》]|[\w./~-]*\.[a-z0-9]{1,10}\b/gi, " ");
   if (/\p{Script=Hangul}/u.test(words)) return "ko-KR";
   if (/[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(words)) return "ja-JP";
   if (/\p{Script=Han}/u.test(words)) return "zh-CN";

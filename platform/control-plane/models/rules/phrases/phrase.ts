@@ -1,4 +1,12 @@
-/** Makes an expression of a phrase: see `phrases.ts` for how phrases are written. */
+import type { Locale } from "@corvane/localization/locales.ts";
+
+/**
+ *     "(create|make) [a] file {file} with {text}"
+ *
+ * In a phrase, round brackets hold a choice and square ones what may be left out. A name in braces takes
+ * what stands there: see `places`. Blanks, capitals and the marks at the end don't matter.
+ */
+export type Phrases = Readonly<Record<Locale, readonly string[]>>;
 
 const QUOTES = [`""`, `''`, "``", "“”", "‘’", "「」", "『』", "《》"] as const;
 const QUOTED = QUOTES.map(([open, close]) => `${open}[^${close}]+${close}`).join("|");
@@ -12,6 +20,8 @@ const longestFirst = (texts: readonly string[]) =>
 /** What may stand in a phrase's places. */
 const places = (pronouns: readonly string[]): Readonly<Record<string, string>> => ({
   file: `${QUOTED}|${FILE_NAME}|${longestFirst(pronouns)}`,
+  /** One that no verb can be a part of, where nothing else is said. */
+  plainFile: String.raw`[\w./-]*\.[a-z0-9]{1,10}`,
   folder: String.raw`${QUOTED}|[^\s"'“”「」,，。:：!！?？、]+?`,
   /** Something that a person would name as a command, not "the tests". */
   command: String.raw`${QUOTED}|(?!(?:the|a|an|my|our|your|all|it|this|that)\b)[a-z.~/][\w./~-]*(?: [^\n]*)?`,
@@ -42,8 +52,10 @@ export function phraseSource(phrase: string, glue: string, pronouns: readonly st
     if (token === "[") return `(?:${choice()})?`;
     const name = /^\{(\w+)\}$/.exec(token)?.[1];
     if (name === "text" && !tokens.length) return `(?<text>${known["rest"]})`;
+    if (name === "plainFile") return `(?<file>${known[name]})${glue}`;
     if (name !== undefined) return `(?<${name}>${known[name]})${glue}`;
-    if (/^[a-z]+$/i.test(token)) return String.raw`\b${token}\b${glue}`;
+    // "a" is no article in "a.txt".
+    if (/^[a-z]+$/i.test(token)) return String.raw`\b${token}\b(?!\.\w)${glue}`;
     return token.replace(/[.*+?^$\\]/g, String.raw`\$&`).replaceAll("'", "['’]") + glue;
   };
   return choice();
