@@ -32,7 +32,7 @@ const peer: Peer = scripted?.before(agent) ?? agent;
 const connection: Connection = new Connection(process.stdin, process.stdout, peer);
 
 // One session's failure must not end the others.
-process.on("unhandledRejection", (failure) => console.error(failure));
+process.on("unhandledRejection", (failure) => console.error(String(failure)));
 
 let ending = false;
 async function end(): Promise<void> {

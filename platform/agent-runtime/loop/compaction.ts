@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { askModel } from "../model/ask.ts";
 import { chatRequest } from "../model/request.ts";
 import { compactionUpdate, toolCall, toolUpdate } from "../protocol/updates.ts";
-import type { Message } from "../sessions/conversation.ts";
+import { isRequest, type Message } from "../sessions/conversation.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Words } from "../texts/words.ts";
@@ -56,8 +56,6 @@ function fitted(messages: readonly Message[], tokens: number): Message[] {
 }
 
 const plainText = (message: Message): string => `${message.role}: ${message.text}`;
-
-const isRequest = (message: Message): boolean => message.role === "user" && !message.isOwn;
 
 /** The user's last words, where they would get lost between summary and what stays. */
 function retainedRequest(
@@ -133,7 +131,7 @@ export async function compact(
       afterUsage: usageOf(settings, tokensOfAll(session.conversation.messages), true),
       automatic,
       reactive,
-      midTurn: automatic,
+      midTurn: automatic && messages.at(-1)?.role !== "user",
       fallback,
       attempts,
       checkpointOperations: 0,

@@ -45,8 +45,8 @@ export class Speech {
         const planned = RETRY_DELAYS_MS[attempt];
         const canRetry = failure instanceof ModelFailure && failure.problem === "unreachable";
         if (!canRetry || planned === undefined) {
-          // The state of the session is told by a failed reconnection alone.
-          reconnection.end("failed");
+          // A model that refuses is there again.
+          reconnection.end(canRetry ? "failed" : "completed");
           throw failure;
         }
         if (attempt >= QUIET_ATTEMPTS) reconnection.begin();

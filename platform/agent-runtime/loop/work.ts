@@ -52,6 +52,7 @@ export class Work {
       // Whoever writes at the last moment is still heard.
       if (end && this.#turn.end()) return end;
     }
+    this.#say(this.#words("manySteps"));
     return { stopReason: "max_turn_requests" };
   }
 
@@ -127,7 +128,10 @@ export class Work {
       this.#urges = 0;
       return this.#useTools(tools);
     }
-    if (finish === "content_filter") return { stopReason: "refusal" };
+    if (finish === "content_filter") {
+      this.#say(this.#words("filtered"));
+      return { stopReason: "refusal" };
+    }
     const isCut = finish === "length";
     const isGoalOpen = this.#turn.prompt.mode === "GOAL";
     const urge = isCut ? GO_ON : !text.trim() ? EMPTY : isGoalOpen ? GOAL_OPEN : undefined;
@@ -136,6 +140,7 @@ export class Work {
       this.#turn.session.record("turn.urged", { text: urge });
       return undefined;
     }
+    if (!text.trim()) throw new ModelFailure("refused", "MODEL_ANSWER_EMPTY");
     return { stopReason: isCut ? "max_tokens" : "end_turn" };
   }
 

@@ -52,6 +52,7 @@ async function readAnswer(response: IncomingMessage, listener: Listener): Promis
     for await (const piece of readText(response)) text += piece;
     const body = readJson(text);
     if (isRecord(body)) reader.read(body);
+    if (!reader.isFinished) throw new ModelFailure("unreachable", "MODEL_ANSWER_UNREADABLE");
     return reader.end();
   }
   const lines = new LineSplitter();

@@ -1,4 +1,4 @@
-import type { Message, ToolRequest } from "../sessions/conversation.ts";
+import { isRequest, type Message, type ToolRequest } from "../sessions/conversation.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 
 export interface ToolDescription {
@@ -14,8 +14,10 @@ export interface ModelRequest {
   readonly tools: readonly ToolDescription[];
 }
 
-/** These want to see their own thoughts again while they work with tools; others refuse the field. */
+/** While these work with tools they want to see again what they thought; others refuse the field. */
 const THINKING_ALOUD = new Set(["DEEPSEEK", "KIMI", "GLM"]);
+/** Pictures are heavy: only the latest are shown again with every step. */
+const MOST_PICTURES = 4;
 const INTERRUPTED = "This tool was interrupted, and its outcome is unknown.";
 
 const toolCall = ({ id, name, input }: ToolRequest) => ({
@@ -32,28 +34,27 @@ function userContent(text: string, images: readonly string[]): unknown {
 /** The messages in the common form. A tool whose end is missing gets one: a request without it is refused. */
 function* chatMessages({ system, messages }: ModelRequest, thinksAloud: boolean): Generator<object> {
   yield { role: "system", content: system };
-  const ended = new Set(messages.flatMap((message) => (message.role === "tool" ? [message.id] : [])));
-  for (const message of messages) {
-    switch (message.role) {
-      case "user":
-        yield { role: "user", content: userContent(message.text, message.images ?? []) };
-        break;
-      case "assistant": {
-        const { text, thought, tools } = message;
-        yield {
-          role: "assistant",
-          content: text,
-          reasoning_content: thinksAloud ? thought : undefined,
-          tool_calls: tools.length ? tools.map(toolCall) : undefined,
-        };
-        for (const { id } of tools) {
-          if (!ended.has(id)) yield { role: "tool", tool_call_id: id, content: INTERRUPTED };
-        }
-        break;
+  const ended = new Set(messages.map((message) => (message.role === "tool" ? message.id : undefined)));
+  const pictures = messages.filter((message) => message.role === "user" && message.images);
+  const shown = new Set(pictures.slice(-MOST_PICTURES));
+  const turn = messages.findLastIndex(isRequest);
+  for (const [index, message] of messages.entries()) {
+    if (message.role === "user") {
+      const images = shown.has(message) ? message.images : undefined;
+      yield { role: "user", content: userContent(message.text, images ?? []) };
+    } else if (message.role === "tool") {
+      yield { role: "tool", tool_call_id: message.id, content: message.text };
+    } else if (message.text || message.tools.length) {
+      const { text, thought, tools } = message;
+      yield {
+        role: "assistant",
+        content: text,
+        reasoning_content: thinksAloud && index > turn ? thought : undefined,
+        tool_calls: tools.length ? tools.map(toolCall) : undefined,
+      };
+      for (const { id } of tools) {
+        if (!ended.has(id)) yield { role: "tool", tool_call_id: id, content: INTERRUPTED };
       }
-      case "tool":
-        yield { role: "tool", tool_call_id: message.id, content: message.text };
-        break;
     }
   }
 }

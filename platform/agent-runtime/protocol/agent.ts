@@ -36,6 +36,14 @@ function answerOf({ stopReason, ...rest }: { stopReason: string }): object {
   return Object.keys(extension).length ? { stopReason, _meta: { corvane: extension } } : { stopReason };
 }
 
+async function readFolder({ cwd }: ValueRecord): Promise<string> {
+  if (typeof cwd === "string" && path.isAbsolute(cwd)) {
+    const found = await stat(cwd).catch(() => undefined);
+    if (found?.isDirectory()) return cwd;
+  }
+  throw new RequestFailure(PARAMS_INVALID, "AGENTIC_FOLDER_UNAVAILABLE");
+}
+
 /** Serves the methods of the protocol for all sessions of one connection. */
 export class Agent implements Peer {
   readonly #connection: () => Connection;
@@ -87,7 +95,7 @@ export class Agent implements Peer {
   async #load(params: ValueRecord): Promise<unknown> {
     const id = String(params.sessionId);
     if (!SESSION_ID.test(id)) throw new RequestFailure(PARAMS_INVALID, "AGENTIC_SESSION_INVALID");
-    await this.#sessions.get(id)?.close();
+    await this.#end(this.#sessions.get(id));
     return this.#open(params, id, (home, cwd, _id, conversation) =>
       SessionLog.resume(home, cwd, id, (event) => conversation.apply(event)),
     );
@@ -98,17 +106,12 @@ export class Agent implements Peer {
     id: string,
     openLog: (home: string, cwd: string, id: string, conversation: Conversation) => Promise<SessionLog>,
   ): Promise<unknown> {
-    const { cwd } = params;
-    const isFolder =
-      typeof cwd === "string" && path.isAbsolute(cwd) && (await stat(cwd).catch(() => undefined));
-    if (typeof cwd !== "string" || !isFolder || !isFolder.isDirectory()) {
-      throw new RequestFailure(PARAMS_INVALID, "AGENTIC_FOLDER_UNAVAILABLE");
-    }
+    const cwd = await readFolder(params);
     const settings = readSettings(extensionOf(params));
     // Its tools would work on this computer, and not where the user wants them to.
     if (settings.cloud) throw new Error("WORKBENCH_CLOUD_SANDBOX_UNAVAILABLE");
-    if (Array.isArray(params.mcpServers) && params.mcpServers.length)
-      throw new Error("WORKBENCH_MCP_UNAVAILABLE");
+    const { mcpServers } = params;
+    if (Array.isArray(mcpServers) && mcpServers.length) throw new Error("WORKBENCH_MCP_UNAVAILABLE");
     const conversation = new Conversation();
     const log = await openLog(settings.home, cwd, id, conversation);
     const connection = this.#connection();
@@ -139,9 +142,13 @@ export class Agent implements Peer {
   }
 
   async #close(params: ValueRecord): Promise<unknown> {
-    const session = this.#find(params);
-    await session.close();
-    this.#sessions.delete(session.id);
+    await this.#end(this.#find(params));
     return {};
+  }
+
+  async #end(session: Session | undefined): Promise<void> {
+    if (!session) return;
+    this.#sessions.delete(session.id);
+    await session.close();
   }
 }

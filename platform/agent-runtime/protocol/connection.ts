@@ -109,9 +109,11 @@ export class Connection {
     const answer = new Promise((resolve, reject) => this.#waiting.set(id, { resolve, reject }));
     const withdraw = () => {
       const waiting = this.#waiting.get(id);
+      // The answer may just have come: then there is nothing to take back.
+      if (!waiting) return;
       this.#waiting.delete(id);
       this.notify("$/cancel_request", { sessionId: params.sessionId, requestId: id });
-      waiting?.reject(signal.reason as Error);
+      waiting.reject(signal.reason as Error);
     };
     signal.addEventListener("abort", withdraw, { once: true });
     try {

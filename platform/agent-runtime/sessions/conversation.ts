@@ -25,6 +25,9 @@ export type Message =
     }
   | { readonly role: "tool"; readonly id: string; readonly text: string };
 
+/** Whether the user has said this. */
+export const isRequest = (message: Message): boolean => message.role === "user" && !message.isOwn;
+
 const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
 
 function toolRequestsOf(value: unknown): ToolRequest[] {

@@ -8,7 +8,7 @@ import type { Settings } from "./settings.ts";
 import { Turn, type RunTurn, type TurnEnd, type TurnStopped } from "./turn.ts";
 
 /** The client waits 3 s for the end of a cancelled turn, and 1 s for a session to close. */
-const CANCEL_GRACE_MS = 2_000;
+const CANCEL_GRACE_MS = 1_500;
 const CLOSE_GRACE_MS = 700;
 
 export interface SessionParts {
@@ -70,10 +70,6 @@ export class Session {
     return this.#connection.request(method, { sessionId: this.id, ...params }, signal);
   }
 
-  drained(): Promise<void> {
-    return this.#connection.drained();
-  }
-
   async prompt(prompt: Prompt): Promise<TurnEnd | { steeringDeferred: true; stopReason: "end_turn" }> {
     if (prompt.steers) return this.steer(prompt, undefined);
     if (prompt.control) return this.#control(prompt, prompt.control);
@@ -98,9 +94,9 @@ export class Session {
       end = { stopReason: "cancelled", goalDisposition };
       return end;
     } finally {
-      await Promise.race([turn.putAway(), delay(CLOSE_GRACE_MS)]);
       turn.takeSteering();
       turn.end();
+      await Promise.race([turn.putAway(), delay(CLOSE_GRACE_MS)]);
       this.#turn = undefined;
       this.record("turn.finished", { stopReason: end?.stopReason ?? "error" });
       await this.#log.flush();

@@ -63,13 +63,12 @@ export class Turn {
     return true;
   }
 
-  /** Puts what the user has written meanwhile into the conversation, and tells whether there was something. */
-  takeSteering(): boolean {
-    if (!this.#steering.length) return false;
+  /** Puts what the user has written meanwhile into the conversation. */
+  takeSteering(): void {
+    if (!this.#steering.length) return;
     for (const prompt of this.#steering) this.session.record("turn.steered", taskOf(prompt));
     this.#steering = [];
     this.#steered = new AbortController();
-    return true;
   }
 
   /** From here on further messages are refused. False when one came before that: it is still to be read. */

@@ -21,7 +21,7 @@ const texts = {
     "以前の会話を調べる",
     "이전 대화 찾아보기",
   ],
-  folder: ["当前文件夹", "this folder", "このフォルダー", "현재 폴더"],
+  listHere: ["查看文件夹内容", "See what is in the folder", "フォルダーの内容を確認", "폴더 내용 확인"],
   unknownTool: ["未知工具", "Unknown tool", "不明なツール", "알 수 없는 도구"],
   outside: [
     "（在任务文件夹之外）",
@@ -71,6 +71,18 @@ const texts = {
     "The model can't be reached right now ({reason}). Nothing is lost: write “go on” a little later.",
     "モデルに接続できません（{reason}）。進捗は保存されています。しばらくしてから「続けて」と送ってください。",
     "지금은 모델에 연결할 수 없습니다({reason}). 진행 상황은 보존되었습니다. 잠시 후 ‘계속’이라고 보내세요.",
+  ],
+  manySteps: [
+    "已经执行了很多步骤，我先停在这里。发送“继续”即可接着完成。",
+    "I have taken very many steps and stop here. Write “go on” to have me continue.",
+    "多くの手順を実行したため、ここで一度止めます。続けるには「続けて」と送ってください。",
+    "단계를 많이 실행하여 여기서 멈춥니다. 계속하려면 ‘계속’이라고 보내세요.",
+  ],
+  filtered: [
+    "模型服务商的内容规则拦截了这次回答。请换一种说法再试。",
+    "The model provider's content rules have stopped this answer. Try putting it differently.",
+    "モデル提供元のコンテンツ規則により、この回答は止められました。言い方を変えてお試しください。",
+    "모델 제공업체의 콘텐츠 규칙이 이 답변을 막았습니다. 다르게 표현해 보세요.",
   ],
   tooLong: [
     "对话超出了模型的上下文长度。请发送 /compact 整理对话后再继续。",

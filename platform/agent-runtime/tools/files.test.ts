@@ -34,6 +34,25 @@ test("files are written, read in parts, changed and found", async () => {
   );
 });
 
+test.each([
+  ["is shown to a model that sees", { CORVANE_WORKSPACE_MODEL_VISION: "true" }],
+  ["is described to one that doesn't", { CORVANE_WORKSPACE_MODEL_VISION_PROXY: "1" }],
+])("a picture %s", async (_, vision) => {
+  const isShown = "CORVANE_WORKSPACE_MODEL_VISION" in vision;
+  const look = { tool: "read_file", input: { path: "cat.png" } };
+  const { cwd, runtime, settings, model, toolResults } = await startConversation(
+    isShown ? [look, "A cat."] : [look, "There is a cat.", "A cat."],
+  );
+  await writeFile(path.join(cwd, "cat.png"), "picture");
+  const session = await runtime.open(cwd, { ...settings, ...vision });
+  await runtime.prompt(session, "What is in the picture?");
+  expect(runtime.said()).toBe("A cat.");
+  const [, asked] = model.requests;
+  expect(JSON.stringify(asked?.messages.at(-1))).toContain("data:image/png;base64,cGljdHVyZQ==");
+  expect(asked?.model).toBe(isShown ? "test-model" : "__workspace_vision__");
+  if (!isShown) expect(toolResults()).toEqual(["There is a cat."]);
+});
+
 test("a hostile folder costs nothing", async () => {
   const { cwd, home, prompt, runtime, session, toolResults } = await startConversation(
     [

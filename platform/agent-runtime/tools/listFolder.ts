@@ -22,7 +22,7 @@ export const listFolder = defineTool({
   fields: {
     path: optional(text("The folder, from the working folder; without it the working folder itself.")),
   },
-  title: ({ path: name }, words) => words("list", { name: name ?? words("folder") }),
+  title: ({ path: name }, words) => (name ? words("list", { name }) : words("listHere")),
   async run({ path: given = "." }, context) {
     const place = await reach(context, given, "read", "list");
     const names: string[] = [];

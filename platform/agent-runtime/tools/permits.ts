@@ -1,5 +1,5 @@
 import { isRecord } from "@corvane/client-sdk/values.ts";
-import { permissionToolCall, type ToolKind } from "../protocol/updates.ts";
+import { permissionToolCall, toolUpdate, type ToolKind } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Words } from "../texts/words.ts";
 import { ToolFailure } from "./tool.ts";
@@ -48,6 +48,7 @@ export class Permits {
     const kind = await this.#ask(title);
     if (kind === "allow_once") {
       this.#turn.refusals = 0;
+      this.#turn.update(toolUpdate(this.#step.id, { status: "in_progress" }));
       return;
     }
     if (kind === "reject_always") session.refusedConcerns.add(concern);

@@ -16,32 +16,36 @@ function toolEnvironment(): NodeJS.ProcessEnv {
   return { ...Object.fromEntries(entries), GIT_TERMINAL_PROMPT: "0", PAGER: "cat", GIT_PAGER: "cat" };
 }
 
-const running = new Set<ChildProcess>();
-
 export const shellName = process.platform === "win32" ? "cmd.exe" : SHELL;
 
 export function startCommand(command: string, cwd: string): ChildProcess {
   const options = { cwd, env: toolEnvironment(), windowsHide: true } as const;
-  const child =
-    process.platform === "win32"
-      ? spawn(command, { ...options, shell: true, stdio: ["ignore", "pipe", "pipe"] })
-      : spawn(SHELL, ["-c", GUARDED, "command", command], {
-          ...options,
-          detached: true,
-          stdio: ["ignore", "pipe", "pipe", "pipe"],
-        });
-  running.add(child);
-  return child;
+  if (process.platform === "win32") {
+    // Otherwise programs write in the encoding of the system's language.
+    return spawn(`chcp 65001>nul & ${command}`, {
+      ...options,
+      shell: true,
+      stdio: ["ignore", "pipe", "pipe"],
+    });
+  }
+  return spawn(SHELL, ["-c", GUARDED, "command", command], {
+    ...options,
+    detached: true,
+    stdio: ["ignore", "pipe", "pipe", "pipe"],
+  });
 }
 
-function signalTree({ pid }: ChildProcess, signal: "SIGTERM" | "SIGKILL"): void {
+const hasEnded = ({ exitCode, signalCode }: ChildProcess): boolean =>
+  exitCode !== null || signalCode !== null;
+
+/** A group lives on after its leader; on Windows an ended process can't be told from whoever has its id now. */
+function signalTree(child: ChildProcess, signal: "SIGTERM" | "SIGKILL"): void {
+  const { pid } = child;
   if (pid === undefined) return;
   if (process.platform === "win32") {
-    const taskkill = spawn("taskkill", ["/PID", String(pid), "/T", "/F"], {
-      stdio: "ignore",
-      windowsHide: true,
-    });
-    taskkill.on("error", () => undefined);
+    if (hasEnded(child)) return;
+    const options = { stdio: "ignore", windowsHide: true } as const;
+    spawn("taskkill", ["/PID", String(pid), "/T", "/F"], options).on("error", () => child.kill());
     return;
   }
   try {
@@ -55,8 +59,7 @@ const STOP_GRACE_MS = 500;
 
 /** Ends a command with all that it has started; what isn't gone after a moment is killed. */
 export async function stopCommand(child: ChildProcess): Promise<void> {
-  running.delete(child);
-  if (child.exitCode === null && child.signalCode === null) {
+  if (!hasEnded(child)) {
     signalTree(child, "SIGTERM");
     await new Promise<void>((resolve) => {
       const timer = setTimeout(resolve, STOP_GRACE_MS);
@@ -68,5 +71,3 @@ export async function stopCommand(child: ChildProcess): Promise<void> {
   }
   signalTree(child, "SIGKILL");
 }
-
-export const killCommands = (): void => running.forEach((child) => signalTree(child, "SIGKILL"));
