@@ -1,17 +1,25 @@
+import type { ReactNode } from "react";
 import { ProgressLine } from "../components/ProgressLine.tsx";
 import { StartLayout } from "./StartLayout.tsx";
+
+interface WaitingPageProps {
+  readonly message?: string;
+  /** Ways out of a wait that can be long. */
+  readonly children?: ReactNode;
+}
 
 /**
  * Without a message it is the window's first picture, painted before any script has run. The message comes
  * late: on a quick start one wait follows another, and nobody could read what each is for.
  */
-export function WaitingPage({ message }: { readonly message?: string }) {
+export function WaitingPage({ message, children }: WaitingPageProps) {
   return (
     <StartLayout>
       <ProgressLine className="mt-5 w-32" />
       <p role="status" className="mt-4 text-muted animate-appear [animation-delay:500ms]">
         {message}
       </p>
+      {children && <div className="mt-5 flex gap-3 animate-appear [animation-delay:2s]">{children}</div>}
     </StartLayout>
   );
 }

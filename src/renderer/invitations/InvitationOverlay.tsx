@@ -1,5 +1,6 @@
 import { createTranslator, type Locale } from "@corvane/localization";
 import { Button } from "@corvane/product-ui/components/Button.tsx";
+import { productToast } from "@corvane/product-ui/components/ProductToaster.tsx";
 import { ProductInvitationPage } from "@corvane/product-ui/invitations/ProductInvitationPage.tsx";
 import { ProductOnboardingErrorPage } from "@corvane/product-ui/onboarding/ProductOnboardingErrorPage.tsx";
 import { FullWindow } from "@corvane/product-ui/start/FullWindow.tsx";
@@ -42,6 +43,19 @@ export function InvitationOverlay({
   const logout = async () => onState(await controller.logout());
   // Also without anything behind it: nobody should be held up by an invitation that can't be answered.
   const dismiss = onClose ?? onFinished;
+  const waysOut = (leave: (() => void) | undefined) => (
+    <>
+      {leave && <Button onClick={leave}>{t("invitations.continue")}</Button>}
+      <Button
+        tone="ghost"
+        onClick={() =>
+          void logout().catch((reason: unknown) => productToast.error(invitationError(reason, "logout", t)))
+        }
+      >
+        {t("onboarding.logout")}
+      </Button>
+    </>
+  );
 
   const page = () => {
     if (failure) {
@@ -51,11 +65,13 @@ export function InvitationOverlay({
           onRetry={retry}
           translate={t}
         >
-          <Button onClick={dismiss}>{t("invitations.continue")}</Button>
+          {waysOut(dismiss)}
         </ProductOnboardingErrorPage>
       );
     }
-    if (!invitation) return <WaitingPage message={t("desktop.invitation.reading")} />;
+    if (!invitation) {
+      return <WaitingPage message={t("desktop.invitation.reading")}>{waysOut(onClose)}</WaitingPage>;
+    }
     const own = workspaces.find(({ id }) => id === invitation.workspaceId);
     return (
       <ProductInvitationPage

@@ -39,13 +39,15 @@ export function PersonalInvitationsOverlay({
     await controller.rejectPersonalInvitation(invitationId);
     setRejected(true);
     const others = value?.filter(({ id }) => id !== invitationId) ?? [];
-    replace(await controller.listPersonalInvitations().catch(() => others));
+    const left = await controller.listPersonalInvitations().catch(() => others);
+    replace(left);
+    // Whoever has nowhere to go now may be allowed to make a workspace.
+    if (left.length === 0 && !hasWorkspaces) await controller.status().then(onState, () => undefined);
   };
   const refresh = async () => {
     const state = await controller.status();
     onState(state);
-    // Those who had one before are here for their invitations.
-    if (!hasWorkspaces && state.authenticated && state.workspaces.length > 0) return onDone();
+    if (state.authenticated && state.workspaces.length > 0) return onDone();
     replace(await controller.listPersonalInvitations());
   };
 

@@ -90,7 +90,7 @@ const openPersonal = (ids: readonly string[], hasWorkspaces: boolean) => {
     />,
   );
 };
-test("only those who have a workspace pass without invitations, or once all are declined", async () => {
+test("only those who have a workspace pass without invitations", async () => {
   await openPersonal([], false);
   expect(onFinished).not.toHaveBeenCalled();
   expect(button("Go to work")).toBeUndefined();
@@ -101,12 +101,22 @@ test("only those who have a workspace pass without invitations, or once all are 
   expect(onFinished).toHaveBeenCalledOnce();
 });
 
+const decline = async () => {
+  await press("Decline");
+  await act(async () => document.querySelector<HTMLElement>("[role=alertdialog] button:last-child")?.click());
+};
+
+test("whoever declines the only way into a workspace may be allowed to make one", async () => {
+  await openPersonal(["design"], false);
+  await decline();
+  expect(onState).toHaveBeenCalledWith(ann);
+});
+
 test("the chosen invitations are accepted together, and declined ones leave the list", async () => {
   const accept = vi.fn<() => unknown>(() => ann);
   host.answers["identity:accept-personal-invitations"] = accept;
   await openPersonal(["design", "sales", "support"], true);
-  await press("Decline");
-  await act(async () => document.querySelector<HTMLElement>("[role=alertdialog] button:last-child")?.click());
+  await decline();
   expect(pageText()).toContain("The invitation is declined");
   await press("Join 2 workspaces");
   expect(accept).toHaveBeenCalledWith({ invitationIds: ["sales", "support"] });
