@@ -8,12 +8,6 @@ export const invitationMessages = defineMessages({
     "招待を確認しています…",
     "초대를 확인하는 중…",
   ],
-  "desktop.invitation.unavailable": [
-    "无法打开这份邀请。",
-    "This invitation can't be opened.",
-    "この招待を開けません。",
-    "이 초대를 열 수 없습니다.",
-  ],
   "desktop.invitation.invitedWorkspace": [
     "邀请您的工作空间",
     "the workspace that invited you",

@@ -20,7 +20,6 @@ export const workspaceMessages = defineMessages({
     "一致するワークスペースはありません",
     "일치하는 워크스페이스가 없습니다",
   ],
-  "desktop.workspace.current": ["当前", "Current", "使用中", "사용 중"],
   "desktop.workspace.create": ["新建工作空间", "New workspace", "新しいワークスペース", "새 워크스페이스"],
   "desktop.workspace.manage": [
     "管理工作空间",

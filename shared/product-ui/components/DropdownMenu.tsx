@@ -130,10 +130,6 @@ export function DropdownMenuSubContent({ className = "", ...rest }: Menu.Dropdow
   );
 }
 
-export function DropdownMenuLabel({ className = "", ...rest }: Menu.DropdownMenuLabelProps) {
-  return <Menu.Label className={`px-2.5 pt-1.5 pb-1 text-xs text-muted ${className}`} {...rest} />;
-}
-
 export function DropdownMenuSeparator() {
   return <Menu.Separator className="-mx-1 my-1 h-px bg-line" />;
 }

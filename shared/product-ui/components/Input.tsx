@@ -2,7 +2,7 @@ import type { ComponentProps } from "react";
 import { useFieldControl } from "./Field.tsx";
 
 /** How everything looks that takes text or a choice. */
-export const controlClass =
+const controlClass =
   "w-full min-h-9 rounded-md border border-edge bg-surface px-3 py-1.5 text-ink transition-colors placeholder:text-muted/80 hover:border-ink/60 not-aria-invalid:focus-visible:border-accent-ink focus-visible:outline-1 focus-visible:outline-offset-0 aria-invalid:border-danger-ink aria-invalid:outline-danger-ink disabled:opacity-45";
 
 /** A line of text. Inside a `Field` it has that field's label and error. */

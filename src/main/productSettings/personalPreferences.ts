@@ -114,5 +114,3 @@ export function personalPreferences(core: ProductSettingsCore) {
     },
   };
 }
-
-export type PersonalPreferencesOperations = ReturnType<typeof personalPreferences>;

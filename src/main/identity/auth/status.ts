@@ -184,5 +184,3 @@ export function signedInStatus({ client, sessions, login, usable, workspace, now
     },
   };
 }
-
-export type SignedInStatus = ReturnType<typeof signedInStatus>;

@@ -9,5 +9,3 @@ export const invitationOperations = (core: DesktopAuthCore) => ({
   ...personalInvitations(core),
   ...onboarding(core),
 });
-
-export type InvitationOperations = ReturnType<typeof invitationOperations>;

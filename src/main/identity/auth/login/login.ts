@@ -16,5 +16,3 @@ export const loginOperations = (core: DesktopAuthCore, collaborators: LoginColla
   ...emailCodeOperations(core, collaborators.readDevelopmentCode),
   ...passwordOperations(core, collaborators.rememberedLogin, collaborators.passwordClientVersion),
 });
-
-export type LoginOperations = ReturnType<typeof loginOperations>;

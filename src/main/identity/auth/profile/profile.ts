@@ -29,5 +29,3 @@ export function profileOperations(core: DesktopAuthCore) {
     deleteAccount: () => closeAccount("deleteAccountV1"),
   };
 }
-
-export type ProfileOperations = ReturnType<typeof profileOperations>;

@@ -118,5 +118,3 @@ export function workspaceAuthorizations(core: DesktopAuthCore) {
     },
   };
 }
-
-export type WorkspaceAuthorizations = ReturnType<typeof workspaceAuthorizations>;

@@ -154,5 +154,3 @@ export function workspaceOperations(core: DesktopAuthCore) {
     },
   };
 }
-
-export type WorkspaceOperations = ReturnType<typeof workspaceOperations>;
