@@ -1,5 +1,4 @@
-import { createWriteStream, mkdirSync, type WriteStream } from "node:fs";
-import path from "node:path";
+import { createWriteStream, type WriteStream } from "node:fs";
 import type { Readable } from "node:stream";
 import { stripVTControlCharacters } from "node:util";
 import type { Locale } from "@corvane/localization/locales.ts";
@@ -50,7 +49,6 @@ export class CommandOutput {
 
   #save(text: string, stream: Readable): void {
     if (!this.#saving && this.#start.length + this.#end.length + text.length > 2 * KEPT_CHARACTERS) {
-      mkdirSync(path.dirname(this.#file), { recursive: true, mode: 0o700 });
       this.#saving = createWriteStream(this.#file, { mode: 0o600 }).on("error", () => stream.resume());
       this.#saving.write(this.#start + this.#end);
     }
@@ -68,6 +66,8 @@ export class CommandOutput {
   finish(): string {
     this.#saving?.end();
     if (!this.#dropped) return this.#start + this.#end;
-    return `${this.#start}\n\n(${this.#dropped} characters are left out here. All of it is in ${this.#file})\n\n${this.#end}`;
+    const isWhole = !this.#saving?.errored && this.#saved <= MOST_SAVED;
+    const remark = `${this.#dropped} characters are left out here.${isWhole ? ` All of it is in ${this.#file}` : ""}`;
+    return `${this.#start}\n\n(${remark})\n\n${this.#end}`;
   }
 }

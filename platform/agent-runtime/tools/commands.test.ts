@@ -1,3 +1,4 @@
+import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { readFile, rm } from "node:fs/promises";
 import path from "node:path";
@@ -51,18 +52,18 @@ test("commands run when the user agrees, and their output is told", async () => 
   );
 });
 
-test.each(["never", "on-request"])("what the user doesn't allow isn't done (%s)", async (approval) => {
+test.each([
+  ["never", { tool: "run_command", input: { command: "touch made" } }, 0],
+  ["on-request", { tool: "run_command", input: { command: "touch made" } }, 1],
+  ["always", { tool: "write_file", input: { path: "made", content: "" } }, 1],
+])("what the user doesn't allow isn't done (%s)", async (approval, reply, asked) => {
   const { prompt, runtime, toolResults } = await startConversation(
-    [
-      { tool: "run_command", input: { command: "touch made" } },
-      { tool: "list_folder", input: {} },
-      "Then not.",
-    ],
+    [reply, { tool: "list_folder", input: {} }, "Then not."],
     { answer: permit("reject_once") },
   );
-  await prompt("Run it", { approval });
+  await prompt("Make it", { approval });
   expect(toolResults()).toEqual([expect.stringMatching(/permission|didn't allow/), "(The folder is empty.)"]);
-  expect(runtime.requests).toHaveLength(approval === "never" ? 0 : 1);
+  expect(runtime.requests).toHaveLength(asked);
 });
 
 test("a folder that is gone costs only the tools that need it", async () => {
@@ -89,7 +90,6 @@ test("a cancelled command leaves nothing running, not even what won't stop", asy
 });
 
 test.each(["SIGKILL", "SIGTERM", "its owner's end"])("tools never outlive the runtime (%s)", async (end) => {
-  const { spawn } = await import("node:child_process");
   const owner = spawn("sleep", ["600"]);
   const { cwd, prompt, runtime } = await startConversation(
     [{ tool: "run_command", input: { command: STUBBORN } }],

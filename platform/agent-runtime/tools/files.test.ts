@@ -62,6 +62,7 @@ test("a hostile folder costs nothing", async () => {
       { tool: "read_file", input: { path: "huge" } },
       { tool: "read_file", input: { path: "binary" } },
       { tool: "read_file", input: { path: "gbk.txt" } },
+      { tool: "write_file", input: { path: "nowhere", content: "escaped" } },
       { tool: "read_file", input: { path: "way/secret" } },
       { tool: "write_file", input: { path: "way/new", content: "" } },
       { tool: "delete_file", input: { path: "way" } },
@@ -70,6 +71,7 @@ test("a hostile folder costs nothing", async () => {
   );
   await writeFile(path.join(home, "secret"), "hidden");
   await symlink(home, path.join(cwd, "way"));
+  await symlink(path.join(home, "escaped"), path.join(cwd, "nowhere"));
   await writeFile(path.join(cwd, "two\nlines"), "");
   await writeFile(path.join(cwd, "binary"), Buffer.from([1, 0, 2]));
   await writeFile(path.join(cwd, "gbk.txt"), Buffer.from([0xc4, 0xe3, 0xba, 0xc3]));
@@ -93,6 +95,7 @@ test("a hostile folder costs nothing", async () => {
     expect.stringContaining("huge is no text file"),
     expect.stringContaining("binary is no text file"),
     "1\t你好",
+    "Failed: nowhere is not a file.",
     expect.stringContaining("didn't allow this"),
     expect.stringContaining("didn't allow this"),
   ]);

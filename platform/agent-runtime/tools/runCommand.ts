@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
+import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { Pulse } from "../protocol/pulse.ts";
@@ -37,6 +38,7 @@ export const runCommand = defineTool({
       path.join(session.outputFolder, `${id}.txt`),
       localeOf(prompt.requester.locale),
     );
+    await mkdir(session.outputFolder, { recursive: true, mode: 0o700 });
     const child = startCommand(command, session.cwd);
     turn.atEnd(() => stopCommand(child));
 
