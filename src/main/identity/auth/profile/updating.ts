@@ -2,7 +2,6 @@ import type {
   UserChange,
   WorkspaceProfileChange,
 } from "@corvane/client-sdk/controlPlane/operations/account.ts";
-import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { isAvatarPreset, normalizeProfileGender } from "@corvane/client-sdk/profile.ts";
 import { isOneOf } from "@corvane/client-sdk/values.ts";
 import { isSupportedLocale } from "@corvane/localization/locales.ts";
@@ -32,18 +31,14 @@ function readAvatarPreset(preset: string): string {
 
 /** Shows the change also at a start without network. The next reconciliation makes up for a failure. */
 async function updateCachedProfile(
-  core: DesktopAuthCore,
-  session: LoginSession,
+  { sessions }: DesktopAuthCore,
   { avatar, avatarPreset, ...profile }: DesktopAccountProfile,
 ): Promise<void> {
   try {
-    const { sessions } = core;
     const state = await sessions.loadState?.();
     if (!state?.authenticated || state.actorId !== profile.id) return;
     const isHere = profile.workspaceId === state.currentWorkspaceId;
     if (profile.workspaceId !== undefined && !isHere) return;
-    // After a sign-out nothing may be left behind.
-    if (!(await core.isCurrentLogicalSession(session))) return;
     const { avatar: _avatar, avatarPreset: _preset, ...rest } = state;
     await sessions.saveState?.({
       ...rest,
@@ -129,7 +124,7 @@ export const profileUpdating = (core: DesktopAuthCore) => ({
       }
     }
     core.invalidateStatusCache();
-    await updateCachedProfile(core, session, profile);
+    await updateCachedProfile(core, profile);
     return profile;
   },
 });
