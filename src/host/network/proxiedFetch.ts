@@ -16,7 +16,7 @@ const GLOBAL_DISPATCHER = Symbol.for("undici.globalDispatcher.2");
 const globalDispatcher = () =>
   (globalThis as unknown as { readonly [GLOBAL_DISPATCHER]: Dispatcher })[GLOBAL_DISPATCHER];
 
-/** Node makes further clients only for the whole process, and for one that has a proxy; this takes it from there. */
+/** Node makes further clients only for the whole process and behind a proxy; this takes one from there. */
 function createDispatcher(proxy: string | undefined): Dispatcher {
   const address = proxy ?? "http://localhost";
   const direct = proxy === undefined ? "*" : ",";
@@ -46,8 +46,8 @@ const SETTINGS_AGE_MS = 10_000;
 /**
  * Sends through the proxy that the settings name. They are read when the first request leaves this computer.
  *
- * With `isLongLived` it is for answers that may take as long as they like, and has connections of its own:
- * a server may send all that comes from it over one connection, where whatever isn't read holds up the rest.
+ * Long-lived requests have no time limit and connections of their own. Many share one, and there an answer
+ * that isn't read holds up all others.
  */
 export function createProxiedFetch(
   send: Fetch,
