@@ -69,13 +69,21 @@ async function findPlace(/** @type {string} */ folder) {
   throw new Error("No port of this machine is free.");
 }
 
-/** Nothing where the application has the address of another one. */
-export async function localControlPlane() {
+/**
+ * Its data, its port, and the socket to serve there if nobody does; nothing where the application has the
+ * address of another one.
+ */
+export async function placeOfLocalControlPlane() {
   const isConfigured =
     Boolean(process.env.CORVANE_DEV_API_URL) || existsSync(path.join(root, "resources", "deployment.json"));
   const folder = isConfigured ? undefined : dataFolder();
-  if (folder === undefined) return undefined;
-  const { port, socket } = await findPlace(folder);
+  return folder === undefined ? undefined : { folder, ...(await findPlace(folder)) };
+}
+
+export async function localControlPlane() {
+  const place = await placeOfLocalControlPlane();
+  if (!place) return undefined;
+  const { folder, port, socket } = place;
   const address = `http://127.0.0.1:${port}`;
   const program = path.join(root, "dist", "control-plane", "main.js");
   return {

@@ -22,7 +22,7 @@ import { startDesktop } from "./startDesktop.ts";
 import { showStartFailure } from "./startFailure.ts";
 
 /** A development build keeps its data and its agents' apart from an installed application's. */
-function applyIdentity(
+export function applyIdentity(
   application: ShellApplication,
   environment: NodeJS.ProcessEnv,
 ): DesktopApplicationIdentity {

@@ -1,0 +1,163 @@
+/**
+ * Talks with an agent that works in a folder, over the application's own host and agent runtime:
+ *
+ *   node tests/tools/chat.ts FOLDER
+ *
+ * It uses the login of the development build; where there is none, it has data and a control plane of its
+ * own. What is written while the agent works goes into its turn. Ctrl+C stops the turn, and a second one
+ * ends the program. /new begins another conversation, /list shows them all, /switch 2 goes to
+ * the second, /quit ends. Conversations go on where they were left, also in the next run.
+ */
+import { realpath } from "node:fs/promises";
+import { createInterface } from "node:readline";
+import { bindWorkbenchAccess, runWithWorkbenchAccess } from "../../src/main/identity/ownerAccess.ts";
+import type { AgentPermissionRequest } from "../../src/shared/workbench/agent.ts";
+import type { StoredWorkbenchSession } from "../../src/shared/workbench/sessions.ts";
+import { openChatHost } from "./chat/chatHost.ts";
+import { Conversation, newConversation } from "./chat/conversation.ts";
+import { Screen } from "./chat/screen.ts";
+
+const folder = process.argv[2];
+if (folder === undefined) {
+  console.error("Name the folder that the agent is to work in");
+  process.exit(2);
+}
+const directory = await realpath(folder);
+const host = await openChatHost();
+const earlier: StoredWorkbenchSession[] = [];
+for (const { id } of await host.store.list(host.access.owner.workspaceId)) {
+  const stored = await host.store.load(id);
+  if (stored?.directory === directory) earlier.push(stored);
+}
+const screen = new Screen();
+const terminal = createInterface({ input: process.stdin, output: process.stdout, prompt: "> " });
+
+interface Question extends AgentPermissionRequest {
+  readonly conversation: Conversation;
+}
+
+const conversations: Conversation[] = [];
+const questions: Question[] = [];
+const turns = new Set<Promise<void>>();
+let current: Conversation;
+let isInterrupted = false;
+let isClosed = false;
+
+function add(stored: StoredWorkbenchSession): Conversation {
+  const conversation = new Conversation(host, stored, (update) => {
+    if (update.kind === "permission-request") ask({ ...update.request, conversation });
+    else if (update.kind === "permission-resolved") withdraw(update.requestId);
+    else if (conversation === current) screen.show(update);
+  });
+  conversations.push(conversation);
+  return conversation;
+}
+
+function titleOf({ stored }: Conversation): string {
+  const first = stored.history.find((entry) => entry.kind === "user-message");
+  return first?.text.slice(0, 60) ?? "(new)";
+}
+
+function showQuestion(): void {
+  const [question] = questions;
+  if (!question) return;
+  const { conversation, toolCall, options } = question;
+  if (conversation !== current) screen.quiet(`In “${titleOf(conversation)}”:`);
+  screen.line(`? ${toolCall.title}`);
+  options.forEach(({ name }, index) => screen.line(`  ${index + 1}  ${name}`));
+}
+
+function ask(question: Question): void {
+  // Nobody is there any more to answer.
+  if (isClosed) return void question.conversation.stop();
+  if (questions.push(question) === 1) showQuestion();
+}
+
+function withdraw(requestId: string): void {
+  const place = questions.findIndex((question) => question.requestId === requestId);
+  if (place < 0) return;
+  questions.splice(place, 1);
+  if (place === 0) showQuestion();
+}
+
+async function decide({ conversation, requestId, options }: Question, answer: string): Promise<void> {
+  const option = options[Number(answer) - 1];
+  if (option) await conversation.decide(requestId, option.id);
+  else screen.line(`Choose 1 to ${options.length}`);
+}
+
+function switchTo(conversation: Conversation): void {
+  current = conversation;
+  screen.quiet(`— ${titleOf(conversation)}${conversation.isWorking ? " (at work)" : ""}`);
+  for (const entry of conversation.stored.history.slice(-6)) {
+    if (entry.kind === "user-message") screen.line(`> ${entry.text}`);
+    else if (entry.kind === "agent-message") screen.line(entry.text);
+  }
+}
+
+async function say(conversation: Conversation, text: string): Promise<void> {
+  try {
+    await conversation.say(text);
+  } catch (failure) {
+    screen.line(`! ${(failure as Error).message}`);
+  }
+  if (conversation !== current) screen.quiet(`“${titleOf(conversation)}” has ended its turn`);
+  else if (!conversation.isWorking) screen.line();
+  if (!conversation.isWorking) terminal.prompt();
+}
+
+const commands: Record<string, (argument: string) => unknown> = {
+  new: () => switchTo(add(newConversation(host, directory))),
+  list: () =>
+    conversations.forEach((conversation, index) =>
+      screen.line(`${conversation === current ? "*" : " "} ${index + 1}  ${titleOf(conversation)}`),
+    ),
+  switch: (argument) => {
+    const conversation = conversations[Number(argument) - 1];
+    if (conversation) switchTo(conversation);
+    else screen.line("There is no such conversation; /list shows them");
+  },
+  quit: () => terminal.close(),
+};
+
+async function take(line: string): Promise<void> {
+  isInterrupted = false;
+  const [question] = questions;
+  const [, name = "", argument = ""] = /^\/(\w+) ?(.*)$/.exec(line) ?? [];
+  const command = Object.hasOwn(commands, name) ? commands[name] : undefined;
+  if (command) await command(argument);
+  else if (question) await decide(question, line);
+  else if (line.trim() !== "") {
+    const turn = say(current, line);
+    turns.add(turn);
+    await turn;
+    turns.delete(turn);
+    return;
+  }
+  if (!current.isWorking) terminal.prompt();
+}
+
+/** What was written into the program by another one is carried out to its end. */
+async function end(): Promise<void> {
+  isClosed = true;
+  if (!process.stdin.isTTY) await Promise.all(turns);
+  await Promise.all(conversations.map((conversation) => conversation.close()));
+  await host.end();
+}
+
+runWithWorkbenchAccess(host.access, () => {
+  earlier.forEach(add);
+  screen.quiet(`${host.modelName} works in ${directory}`);
+  switchTo(conversations[0] ?? add(newConversation(host, directory)));
+  terminal.on(
+    "line",
+    bindWorkbenchAccess((line: string) => void take(line)),
+  );
+  terminal.on("SIGINT", () => {
+    if (!current.isWorking || isInterrupted) return terminal.close();
+    isInterrupted = true;
+    void current.stop();
+  });
+  terminal.on("close", () => void end());
+  terminal.prompt();
+});
