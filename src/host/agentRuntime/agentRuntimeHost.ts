@@ -70,7 +70,7 @@ export class ShellAgentRuntimeHost implements ChannelHost {
     this.#generation += 1;
     const child = processFactory(nodePath, [runtimePath, "acp", "--cwd", cwd], {
       cwd,
-      // Its tools are in its process group, and so end with it.
+      // It leads a process group, so that what it starts can be ended with it.
       detached: process.platform !== "win32",
       windowsHide: true,
       stdio: "pipe",

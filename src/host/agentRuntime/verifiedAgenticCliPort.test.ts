@@ -1,9 +1,12 @@
 import { createHash } from "node:crypto";
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
 import { workbenchOwnerKey } from "@corvane/client-sdk/sessionScope.ts";
 import { expect, test, vi } from "vitest";
 import { runWithWorkbenchAccess } from "../../main/identity/ownerAccess.ts";
 import { conversation } from "../../shared/testing/conversations.ts";
 import { agentCapabilities, stopClock } from "../acp/testing/fakeAgent.ts";
+import { temporaryFolder } from "../testing/temporaryFolder.ts";
 import { resolveBuiltinSkillPolicyEnvironment } from "./sessionSettings.ts";
 import { authorize, createPort, fakeRuntimeHost, owner, welcome } from "./testing/cliPort.ts";
 
@@ -190,6 +193,35 @@ test.each([
   const request = { verifiedCli: await authorize(port), cwd: "/work", workspaceId: "w1", ...wish };
   await expect(port.open(request)).rejects.toThrow(code);
 });
+
+test.skipIf(process.platform === "win32")(
+  "where no runtime is shared, the platform's program starts one for each session",
+  async () => {
+    const executable = path.join(await temporaryFolder(), "corvane");
+    const runtime = path.join(import.meta.dirname, "../../../platform/agent-runtime/main.ts");
+    const answer = { schema: "corvane.cli.v1", ok: true, data: { integrity: "verified", version: "4.5.6" } };
+    const program = `#!${process.execPath}
+      if (process.argv.includes("verify")) console.log(${JSON.stringify(JSON.stringify(answer))});
+      else process.argv.splice(2, 1), import(${JSON.stringify(runtime)});`;
+    await writeFile(executable, program, { mode: 0o755 });
+    const ready = { kind: "ready", executable, version: "1.0.0", trust: "approved" } as const;
+    const port = await createPort({ desktopCli: { detect: () => Promise.resolve(ready) } });
+    const verifiedCli = await authorize(port);
+    expect(verifiedCli).toEqual({ ...ready, version: "4.5.6" });
+    const session = await port.open({ verifiedCli, cwd: path.dirname(executable) });
+    expect(session.sessionId).toMatch(/^[\w-]+$/);
+    await session.close();
+
+    const warn = vi.spyOn(console, "warn").mockImplementation(() => undefined);
+    const verifyRuntime = () => Promise.resolve({ kind: "timeout", durationMs: 60_000 } as const);
+    const doubted = await createPort(
+      { desktopCli: { detect: () => Promise.resolve(ready) } },
+      { now: Date.now, verifyRuntime },
+    );
+    expect(await doubted.detect()).toEqual(ready);
+    expect(warn).toHaveBeenCalledOnce();
+  },
+);
 
 test("a workspace switches built-in skills off; one that can't be asked has none", async () => {
   const skill = { lifecycle: "active", callable: true } as const;

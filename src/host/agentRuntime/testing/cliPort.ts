@@ -15,7 +15,7 @@ export async function createPort(
   const application = {
     version: "1.2.3",
     platform: process.platform,
-    environment: { PATH: process.env.PATH, SECRET: "the application's own" },
+    environment: { PATH: process.env.PATH, HOME: folder, SECRET: "the application's own" },
     home: folder,
     userData: folder,
   };
