@@ -3,11 +3,13 @@ import { once } from "node:events";
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { runWithWorkbenchAccess } from "../../main/identity/ownerAccess.ts";
+import { conversation } from "../../shared/testing/conversations.ts";
 import type { AcpStdioSession } from "../acp/session.ts";
 import { take } from "../acp/testing/fakeAgent.ts";
 import { temporaryFolder } from "../testing/temporaryFolder.ts";
 import { ShellAgentRuntimeHost } from "./agentRuntimeHost.ts";
-import { authorize, createPort } from "./testing/cliPort.ts";
+import { authorize, createPort, owner } from "./testing/cliPort.ts";
 
 const RUNTIME = path.join(import.meta.dirname, "../../../platform/agent-runtime/main.ts");
 
@@ -25,6 +27,8 @@ async function startScript(...turns: readonly object[][]) {
   onTestFinished(() => runtimeHost.stop());
   const port = await createPort({ runtimeHost, agenticRuntimePath: RUNTIME });
   return {
+    port,
+    folder,
     open: async (loadSessionId?: string) =>
       port.open({ verifiedCli: await authorize(port), cwd: folder, loadSessionId }),
   };
@@ -54,6 +58,18 @@ test("a runtime that dies ends every conversation with its reason; each goes on 
   expect(again.sessionId).toBe(sessions[1].sessionId);
   await again.prompt("1");
   expect(await said(again, 1)).toEqual(["Hello"]);
+});
+
+test("the runtime takes over a memory that was rebuilt for it", async () => {
+  const { port, folder, open } = await startScript([{ say: "Go on" }]);
+  const history = [{ sequence: 1, at: 1, kind: "user-message", text: "做周报" }] as const;
+  const stored = conversation({ ownerScope: owner, directory: folder, history });
+  const session = await runWithWorkbenchAccess({ owner, loginSessionId: "login" }, async () =>
+    open(await port.restoreSessionContext(stored)),
+  );
+  expect(session.sessionId).toMatch(/^recovered-/);
+  await session.prompt("继续");
+  expect(await said(session, 1)).toEqual(["Go on"]);
 });
 
 test("a turn that won't be stopped ends with its runtime, within its bounds", async () => {
