@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { AcpStdioSession } from "../src/host/acp/session.ts";
-import { ShellAgentRuntimeHost } from "../src/host/agentRuntime/agentRuntimeHost.ts";
+import { ShellAgentRuntimeHost } from "../src/host/agentRuntime/runtimeHost/agentRuntimeHost.ts";
 import { report } from "./report.ts";
 
 const SESSIONS = 8;

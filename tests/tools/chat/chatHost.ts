@@ -5,8 +5,8 @@ import { createControlPlane } from "../../../platform/control-plane/controlPlane
 import { applicationDataFolder } from "../../../platform/desktop-shell/application/folders.mjs";
 import { openDesktopShell } from "../../../platform/desktop-shell/index.ts";
 import { placeOfLocalControlPlane } from "../../../scripts/controlPlane.mjs";
-import { ShellAgentRuntimeHost } from "../../../src/host/agentRuntime/agentRuntimeHost.ts";
-import { VerifiedAgenticCliPort } from "../../../src/host/agentRuntime/verifiedAgenticCliPort.ts";
+import { ShellAgentRuntimeHost } from "../../../src/host/agentRuntime/runtimeHost/agentRuntimeHost.ts";
+import { VerifiedAgenticCliPort } from "../../../src/host/agentRuntime/cliPort/verifiedAgenticCliPort.ts";
 import { configureDesktopDiagnostics } from "../../../src/host/diagnostics/log.ts";
 import { authRuntime, desktopAuth } from "../../../src/host/identity/authRuntime.ts";
 import { identityDirectory } from "../../../src/host/identity/sessionStore.ts";

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
-import type { AgenticOpenRequest } from "../../main/agentRuntime/agenticCli.ts";
-import { AcpStdioSession } from "../acp/session.ts";
-import { runtimeSessionEnvironment } from "../acp/sessionEnvironment.ts";
-import type { WorkspaceModelGatewayLease } from "../modelGateway/broker.ts";
-import type { Environment } from "../processes/searchPath.ts";
+import type { AgenticOpenRequest } from "../../../main/agentRuntime/agenticCli.ts";
+import { AcpStdioSession } from "../../acp/session.ts";
+import { runtimeSessionEnvironment } from "../../acp/sessionEnvironment.ts";
+import type { WorkspaceModelGatewayLease } from "../../modelGateway/broker.ts";
+import type { Environment } from "../../processes/searchPath.ts";
 import { agentExecutionHost, type AgentTools } from "./agentTools.ts";
 import {
   acpSessionOptions,

@@ -3,10 +3,10 @@ import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { workbenchOwnerKey } from "@corvane/client-sdk/sessionScope.ts";
 import { expect, test, vi } from "vitest";
-import { runWithWorkbenchAccess } from "../../main/identity/ownerAccess.ts";
-import { conversation } from "../../shared/testing/conversations.ts";
-import { agentCapabilities, stopClock } from "../acp/testing/fakeAgent.ts";
-import { temporaryFolder } from "../testing/temporaryFolder.ts";
+import { runWithWorkbenchAccess } from "../../../main/identity/ownerAccess.ts";
+import { conversation } from "../../../shared/testing/conversations.ts";
+import { agentCapabilities, stopClock } from "../../acp/testing/fakeAgent.ts";
+import { temporaryFolder } from "../../testing/temporaryFolder.ts";
 import { resolveBuiltinSkillPolicyEnvironment } from "./sessionSettings.ts";
 import { authorize, createPort, fakeRuntimeHost, owner, welcome } from "./testing/cliPort.ts";
 
@@ -198,7 +198,7 @@ test.skipIf(process.platform === "win32")(
   "where no runtime is shared, the platform's program starts one for each session",
   async () => {
     const executable = path.join(await temporaryFolder(), "corvane");
-    const runtime = path.join(import.meta.dirname, "../../../platform/agent-runtime/main.ts");
+    const runtime = path.join(import.meta.dirname, "../../../../platform/agent-runtime/main.ts");
     const answer = { schema: "corvane.cli.v1", ok: true, data: { integrity: "verified", version: "4.5.6" } };
     const program = `#!${process.execPath}
       if (process.argv.includes("verify")) console.log(${JSON.stringify(JSON.stringify(answer))});

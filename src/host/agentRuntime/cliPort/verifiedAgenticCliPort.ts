@@ -7,14 +7,14 @@ import type {
   AgenticCliPort,
   AgenticCliRequest,
   AgenticOpenRequest,
-} from "../../main/agentRuntime/agenticCli.ts";
-import { currentWorkbenchAccess } from "../../main/identity/ownerAccess.ts";
-import type { AvailableCommand, RuntimeCapabilities } from "../../shared/workbench/agent.ts";
-import type { StoredWorkbenchSession } from "../../shared/workbench/sessions.ts";
-import { createWindowsModelSetupCommand, requireAbsoluteRuntimePath } from "../acp/runtimeHelpers.ts";
-import { AcpStdioSession } from "../acp/session.ts";
-import { personalSkillWorkbenchCommand } from "../acp/updates/commands.ts";
-import { isCleanAbsolutePath } from "../processes/searchPath.ts";
+} from "../../../main/agentRuntime/agenticCli.ts";
+import { currentWorkbenchAccess } from "../../../main/identity/ownerAccess.ts";
+import type { AvailableCommand, RuntimeCapabilities } from "../../../shared/workbench/agent.ts";
+import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import { createWindowsModelSetupCommand, requireAbsoluteRuntimePath } from "../../acp/runtimeHelpers.ts";
+import { AcpStdioSession } from "../../acp/session.ts";
+import { personalSkillWorkbenchCommand } from "../../acp/updates/commands.ts";
+import { isCleanAbsolutePath } from "../../processes/searchPath.ts";
 import type { AgentTools } from "./agentTools.ts";
 import {
   acpSessionOptions,
@@ -22,7 +22,7 @@ import {
   openTransport,
   type AgenticCliOptions,
 } from "./cliOptions.ts";
-import { restoreWorkbenchContext } from "./contextRecovery/restoreWorkbenchContext.ts";
+import { restoreWorkbenchContext } from "../contextRecovery/restoreWorkbenchContext.ts";
 import { LaunchAuthorizations } from "./launchAuthorizations.ts";
 import { openAgentSession } from "./openAgentSession.ts";
 import { verifyAgentRuntime } from "./runtimeVerification.ts";

@@ -1,20 +1,20 @@
 import { spawn, type ChildProcessWithoutNullStreams } from "node:child_process";
 import path from "node:path";
-import type { AgenticCliDetection } from "../../main/agentRuntime/agenticCli.ts";
+import type { AgenticCliDetection } from "../../../main/agentRuntime/agenticCli.ts";
 import type {
   CloudSandboxConnection,
   PersonalSkillInstaller,
-} from "../../main/agentRuntime/executionHost.ts";
-import { currentWorkbenchAccess, workbenchOwnerDirectory } from "../../main/identity/ownerAccess.ts";
-import type { WorkbenchModelSelection } from "../../shared/workbench/models.ts";
-import { requireAbsoluteRuntimePath } from "../acp/runtimeHelpers.ts";
-import type { AcpSessionOptions } from "../acp/state.ts";
-import type { AcpTransport } from "../acp/connection/transport.ts";
-import type { PersonalSkill } from "../acp/updates/commands.ts";
-import type { WorkspaceModelGatewayBroker } from "../modelGateway/broker.ts";
-import { createAgenticChildEnvironment } from "../processes/childEnvironment.ts";
-import type { Environment } from "../processes/searchPath.ts";
-import type { ShellAgentRuntimeHost } from "./agentRuntimeHost.ts";
+} from "../../../main/agentRuntime/executionHost.ts";
+import { currentWorkbenchAccess, workbenchOwnerDirectory } from "../../../main/identity/ownerAccess.ts";
+import type { WorkbenchModelSelection } from "../../../shared/workbench/models.ts";
+import { requireAbsoluteRuntimePath } from "../../acp/runtimeHelpers.ts";
+import type { AcpSessionOptions } from "../../acp/state.ts";
+import type { AcpTransport } from "../../acp/connection/transport.ts";
+import type { PersonalSkill } from "../../acp/updates/commands.ts";
+import type { WorkspaceModelGatewayBroker } from "../../modelGateway/broker.ts";
+import { createAgenticChildEnvironment } from "../../processes/childEnvironment.ts";
+import type { Environment } from "../../processes/searchPath.ts";
+import type { ShellAgentRuntimeHost } from "../runtimeHost/agentRuntimeHost.ts";
 import type { WorkspaceSettingsSources } from "./sessionSettings.ts";
 
 /** Gives the definitions of tool servers that the agent connects to itself. */

@@ -1,7 +1,7 @@
 import { vi } from "vitest";
-import type { ReadyAgenticCli } from "../../../main/agentRuntime/agenticCli.ts";
-import { agentCapabilities, FakeAgent } from "../../acp/testing/fakeAgent.ts";
-import { temporaryFolder } from "../../testing/temporaryFolder.ts";
+import type { ReadyAgenticCli } from "../../../../main/agentRuntime/agenticCli.ts";
+import { agentCapabilities, FakeAgent } from "../../../acp/testing/fakeAgent.ts";
+import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
 import type { AgenticCliOptions } from "../cliOptions.ts";
 import { VerifiedAgenticCliPort } from "../verifiedAgenticCliPort.ts";
 

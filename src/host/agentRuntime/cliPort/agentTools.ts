@@ -1,7 +1,7 @@
-import type { AgenticOpenRequest } from "../../main/agentRuntime/agenticCli.ts";
-import type { AgentExecutionHost, CloudSandboxConnection } from "../../main/agentRuntime/executionHost.ts";
-import { currentWorkbenchAccess } from "../../main/identity/ownerAccess.ts";
-import { currentWorkbenchUsageSource } from "../../main/workbench/usageSource.ts";
+import type { AgenticOpenRequest } from "../../../main/agentRuntime/agenticCli.ts";
+import type { AgentExecutionHost, CloudSandboxConnection } from "../../../main/agentRuntime/executionHost.ts";
+import { currentWorkbenchAccess } from "../../../main/identity/ownerAccess.ts";
+import { currentWorkbenchUsageSource } from "../../../main/workbench/usageSource.ts";
 
 /** The services that agents use through their sessions; some are there only after start-up. */
 export type AgentTools = Pick<

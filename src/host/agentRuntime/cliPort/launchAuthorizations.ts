@@ -1,5 +1,5 @@
-import type { AgenticCliDetection, ReadyAgenticCli } from "../../main/agentRuntime/agenticCli.ts";
-import { AGENTIC_CLI_VERIFICATION_REUSE_WINDOW_MS } from "../acp/runtimeHelpers.ts";
+import type { AgenticCliDetection, ReadyAgenticCli } from "../../../main/agentRuntime/agenticCli.ts";
+import { AGENTIC_CLI_VERIFICATION_REUSE_WINDOW_MS } from "../../acp/runtimeHelpers.ts";
 
 /**
  * Finds out whether the runtime can run, and lets each caller that heard so start it once. Nobody else

@@ -1,5 +1,5 @@
-import { ACP_STARTUP_MAX_ATTEMPTS } from "../acp/protocol.ts";
-import { abortRequested, isAcpStartupTimeout } from "../acp/runtimeHelpers.ts";
+import { ACP_STARTUP_MAX_ATTEMPTS } from "../../acp/protocol.ts";
+import { abortRequested, isAcpStartupTimeout } from "../../acp/runtimeHelpers.ts";
 
 export function refuseWhenStopping(signal: AbortSignal | undefined): void {
   if (abortRequested(signal)) throw new Error("WORKBENCH_SHUTTING_DOWN");

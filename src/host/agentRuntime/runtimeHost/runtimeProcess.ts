@@ -2,9 +2,9 @@ import type { ChildProcess } from "node:child_process";
 import type { Readable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
 import { LineSplitter } from "@corvane/client-sdk/jsonLines.ts";
-import { waitFor } from "../../shared/waitFor.ts";
-import { killLeftovers, signalProcessTree, stopProcessTree } from "../processes/stopTree.ts";
-import { takeLines } from "../processes/takeLines.ts";
+import { waitFor } from "../../../shared/waitFor.ts";
+import { killLeftovers, signalProcessTree, stopProcessTree } from "../../processes/stopTree.ts";
+import { takeLines } from "../../processes/takeLines.ts";
 import type { RuntimeInput } from "./channelRouting.ts";
 
 /** How long a runtime that was asked to end has for it, and again one that is killed. */

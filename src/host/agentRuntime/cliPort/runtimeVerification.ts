@@ -4,8 +4,8 @@ import { isRecord, isVersion } from "@corvane/client-sdk/values.ts";
 import {
   AGENTIC_RUNTIME_VERIFICATION_TIMEOUT_MS,
   isAgentRuntimeVerificationTimeout,
-} from "../acp/runtimeHelpers.ts";
-import type { Environment } from "../processes/searchPath.ts";
+} from "../../acp/runtimeHelpers.ts";
+import type { Environment } from "../../processes/searchPath.ts";
 
 const MAXIMUM_OUTPUT_BYTES = 256 * 1024;
 const SLOW_MS = 5000;

@@ -1,11 +1,11 @@
 import { BUILTIN_SKILL_CATALOG } from "@corvane/client-sdk/builtinSkills.ts";
 import { textOf } from "@corvane/client-sdk/values.ts";
-import type { AgenticOpenRequest } from "../../main/agentRuntime/agenticCli.ts";
-import type { WorkspaceModelGatewayLease } from "../modelGateway/broker.ts";
+import type { AgenticOpenRequest } from "../../../main/agentRuntime/agenticCli.ts";
+import type { WorkspaceModelGatewayLease } from "../../modelGateway/broker.ts";
 import {
   workspaceWebSearchEnvironment,
   type WebSearchCredentialResolver,
-} from "../modelGateway/webSearchEnvironment.ts";
+} from "../../modelGateway/webSearchEnvironment.ts";
 
 /** What a workspace has decided for its agents. */
 export interface WorkspacePolicy<Policy> {

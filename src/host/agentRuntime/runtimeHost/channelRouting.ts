@@ -5,7 +5,7 @@ import {
   isRpcId,
   REQUEST_FAILED,
   type RpcId,
-} from "../acp/protocol.ts";
+} from "../../acp/protocol.ts";
 import type { VirtualAcpProcess } from "./virtualAcpProcess.ts";
 
 export interface RuntimeInput {

@@ -3,15 +3,15 @@ import { once } from "node:events";
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { runWithWorkbenchAccess } from "../../main/identity/ownerAccess.ts";
-import { conversation } from "../../shared/testing/conversations.ts";
-import type { AcpStdioSession } from "../acp/session.ts";
-import { take } from "../acp/testing/fakeAgent.ts";
-import { temporaryFolder } from "../testing/temporaryFolder.ts";
-import { ShellAgentRuntimeHost } from "./agentRuntimeHost.ts";
+import { runWithWorkbenchAccess } from "../../../main/identity/ownerAccess.ts";
+import { conversation } from "../../../shared/testing/conversations.ts";
+import type { AcpStdioSession } from "../../acp/session.ts";
+import { take } from "../../acp/testing/fakeAgent.ts";
+import { temporaryFolder } from "../../testing/temporaryFolder.ts";
+import { ShellAgentRuntimeHost } from "../runtimeHost/agentRuntimeHost.ts";
 import { authorize, createPort, owner } from "./testing/cliPort.ts";
 
-const RUNTIME = path.join(import.meta.dirname, "../../../platform/agent-runtime/main.ts");
+const RUNTIME = path.join(import.meta.dirname, "../../../../platform/agent-runtime/main.ts");
 
 /** The real runtime, which plays these turns in every session. */
 async function startScript(...turns: readonly object[][]) {
@@ -85,7 +85,7 @@ test("a turn that won't be stopped ends with its runtime, within its bounds", as
 test("killing the application leaves no runtime behind", async () => {
   const application = spawn(
     process.execPath,
-    [path.join(import.meta.dirname, "testing/application.ts"), RUNTIME],
+    [path.join(import.meta.dirname, "../runtimeHost/testing/application.ts"), RUNTIME],
     { cwd: await temporaryFolder(), stdio: ["ignore", "pipe", "inherit"] },
   );
   const pid = Number(String(await once(application.stdout, "data")));
