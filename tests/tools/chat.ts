@@ -17,12 +17,11 @@ import { openChatHost } from "./chat/chatHost.ts";
 import { Conversation, newConversation } from "./chat/conversation.ts";
 import { Screen } from "./chat/screen.ts";
 
-const folder = process.argv[2];
-if (folder === undefined) {
+const directory = await realpath(process.argv[2] ?? "").catch(() => undefined);
+if (directory === undefined) {
   console.error("Name the folder that the agent is to work in");
   process.exit(2);
 }
-const directory = await realpath(folder);
 const host = await openChatHost();
 const earlier: StoredWorkbenchSession[] = [];
 for (const { id } of await host.store.list(host.access.owner.workspaceId)) {
