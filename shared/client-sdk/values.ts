@@ -18,6 +18,15 @@ const CONTROL_CHARACTER = /[\u0000-\u001f\u007f]/;
 
 export const hasControlCharacter = (text: string): boolean => CONTROL_CHARACTER.test(text);
 
+// oxlint-disable-next-line no-control-regex
+const NO_PLAIN_TEXT = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g;
+
+/** Whether the text has no control characters but tabs and line ends. */
+export const isPlainText = (text: string): boolean => text.search(NO_PLAIN_TEXT) < 0;
+
+/** The text with nothing, or a mark, in the place of each control character that plain text can't have. */
+export const toPlainText = (text: string, mark = ""): string => text.replace(NO_PLAIN_TEXT, mark);
+
 export function isRecord(value: unknown): value is ValueRecord {
   return (
     typeof value === "object" &&

@@ -159,18 +159,19 @@ test("closing asks the agent once, and leaves the shared runtime alone", async (
   expect(ended).toHaveBeenCalledOnce();
 });
 
-test("whatever was said before a channel was closed leaves the shared runtime alone", async () => {
-  const { agent, session, ended } = await openFakeSession();
-  agent.corvaneCloseChannel.mockImplementation(() => {
+test.each([
+  ["closed", 0, null],
+  ["killed", null, "SIGKILL"],
+] as const)(
+  "whatever was said before a channel was %s leaves the next runtime alone",
+  async (_how, code, signal) => {
+    const { agent, ended } = await openFakeSession();
     agent.write("no message\n");
-    agent.end(0);
-  });
-  const closed = session.close();
-  await agent.answer("session/close", {});
-  await closed;
-  await vi.waitFor(() => expect(ended).toHaveBeenCalledOnce());
-  expect(agent.corvaneTerminateRuntime).not.toHaveBeenCalled();
-});
+    agent.end(code, signal);
+    await vi.waitFor(() => expect(ended).toHaveBeenCalledOnce());
+    expect(agent.corvaneTerminateRuntime).not.toHaveBeenCalled();
+  },
+);
 
 test("an agent that answers nothing and won't end is given up in time", async () => {
   stopClock();

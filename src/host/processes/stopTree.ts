@@ -2,9 +2,11 @@ import { spawn, type ChildProcess } from "node:child_process";
 import { waitFor } from "../../shared/waitFor.ts";
 
 type Signal = "SIGTERM" | "SIGKILL";
-type Child = Pick<ChildProcess, "pid" | "exitCode" | "signalCode" | "kill">;
+type Ending = Pick<ChildProcess, "exitCode" | "signalCode">;
+type Child = Ending & Pick<ChildProcess, "pid" | "kill">;
 
-const hasEnded = ({ exitCode, signalCode }: Child) => exitCode !== null || signalCode !== null;
+export const hasEnded = ({ exitCode, signalCode }: Ending): boolean =>
+  exitCode !== null || signalCode !== null;
 
 /** Whether there was anybody in the group. */
 function signalGroup(leader: number, signal: Signal): boolean {
@@ -44,12 +46,10 @@ export function signalProcessTree(child: Child, signal: Signal): void {
   else if (!signalGroup(pid, signal)) child.kill(signal);
 }
 
-/** Kills what a child that has ended left running; it may hold the child's output open. */
-export function killProcessGroup({ pid }: Child): void {
-  if (pid !== undefined && process.platform !== "win32") signalGroup(pid, "SIGKILL");
-}
-
-/** Ends what a child that has ended left running. Windows ends a program's children with it. */
+/**
+ * Ends what a child that has ended left running, which may hold the child's output open. Windows ends a
+ * program's children with it.
+ */
 export function killLeftovers({ pid }: Child): void {
   if (pid !== undefined && process.platform !== "win32") signalGroup(pid, "SIGKILL");
 }
@@ -66,6 +66,6 @@ export async function stopProcessTree(child: ChildProcess, waitMilliseconds: num
   signalProcessTree(child, "SIGTERM");
   const hasObeyed = await waitFor(ended.promise, waitMilliseconds);
   signalProcessTree(child, "SIGKILL");
-  if (hasObeyed) killProcessGroup(child);
+  if (hasObeyed) killLeftovers(child);
   return hasObeyed || waitFor(ended.promise, waitMilliseconds);
 }

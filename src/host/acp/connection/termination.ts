@@ -1,5 +1,6 @@
+import { toPlainText } from "@corvane/client-sdk/values.ts";
 import { waitFor } from "../../../shared/waitFor.ts";
-import { stopProcessTree } from "../../processes/stopTree.ts";
+import { hasEnded, stopProcessTree } from "../../processes/stopTree.ts";
 import { abortAllRequests, abortTurnRequests } from "../reverseRequests/activeRequests.ts";
 import { denyAllPermissions } from "../reverseRequests/permissions.ts";
 import { ACP_CLOSE_REQUEST_TIMEOUT_MS, ACP_END_WAIT_MS } from "../protocol.ts";
@@ -19,14 +20,11 @@ export function fail(session: AcpSession, failure: Error): void {
   void abort(session);
 }
 
-// oxlint-disable-next-line no-control-regex
-const UNPRINTABLE = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g;
-
 /** Why requests fail that the connection's end left without an answer. */
 function endFailure(session: AcpSession, code: number | null): Error {
   const rest = session.lines.rest + session.stdoutDecoder.end();
   if (rest.trim() !== "") return new Error("WORKBENCH_ACP_TRUNCATED_MESSAGE");
-  const diagnostic = session.stderrTail.replace(UNPRINTABLE, "").trim();
+  const diagnostic = toPlainText(session.stderrTail).trim();
   return new Error(`WORKBENCH_ACP_PROCESS_EXIT_${code ?? 1}${diagnostic && `: ${diagnostic}`}`);
 }
 
@@ -76,8 +74,8 @@ async function terminate(session: AcpSession): Promise<void> {
   denyAllPermissions(session);
   if (isSharedRuntimeChannel(child)) {
     // What ignores a cancel may be a tool that nobody knows of: no part of the runtime can be trusted.
-    // A channel that is closed leaves none behind.
-    if (child.exitCode === null) child.corvaneTerminateRuntime();
+    // A channel that has ended leaves none behind, and the runtime may be another one by now.
+    if (!hasEnded(child)) child.corvaneTerminateRuntime();
   } else {
     child.stdin.end();
     void stopProcessTree(child, ACP_END_WAIT_MS);

@@ -13,8 +13,9 @@ export interface AcpConnection {
 /** A conversation's share of the runtime that all of them use. */
 export interface SharedRuntimeChannel extends AcpConnection {
   readonly corvaneSharedRuntime: true;
-  /** None while the channel is open. */
+  /** Both are null while the channel is open. */
   readonly exitCode: number | null;
+  readonly signalCode: NodeJS.Signals | null;
   corvaneCloseChannel(): void;
   /** Ends the runtime for everybody. */
   corvaneTerminateRuntime(): void;

@@ -19,6 +19,7 @@ export const agentCapabilities = (corvane: object = {}, loadSession = true) => (
 export class FakeAgent extends EventEmitter {
   readonly corvaneSharedRuntime = true;
   exitCode: number | null = null;
+  signalCode: NodeJS.Signals | null = null;
   readonly stdin = new PassThrough();
   readonly stdout = new PassThrough();
   readonly stderr = new PassThrough();
@@ -62,8 +63,9 @@ export class FakeAgent extends EventEmitter {
     this.update({ sessionUpdate: "agent_message_chunk", content: { type: "text", text } });
   }
 
-  end(code: number | null): void {
+  end(code: number | null, signal: NodeJS.Signals | null = null): void {
     this.exitCode = code;
+    this.signalCode = signal;
     this.stdout.end();
     this.emit("close", code);
   }
