@@ -1,4 +1,4 @@
-import { hasControlCharacter, isCount, isIdentifier } from "@corvane/client-sdk/values.ts";
+import { hasControlCharacter, isCount, isIdentifier, isPlainText } from "@corvane/client-sdk/values.ts";
 
 /** Rules for single fields of records from outside. What breaks one fails with the caller's own code. */
 
@@ -14,12 +14,6 @@ export function requireIdentifier(value: unknown, code: string): asserts value i
 export function boundedText(value: unknown, maximum: number, code: string): string {
   return optionalMemberText(value, maximum) ?? fail(code);
 }
-
-// oxlint-disable-next-line no-control-regex
-const NO_PLAIN_TEXT = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/;
-
-/** Whether the text has no control characters but tabs and line ends. */
-export const isPlainText = (text: string): boolean => !NO_PLAIN_TEXT.test(text);
 
 /** Text of any number of lines, trimmed; it may be empty. */
 export function optionalText(value: unknown, maximum: number, code: string): string {

@@ -1,4 +1,4 @@
-import { isUuid } from "@corvane/client-sdk/values.ts";
+import { isPlainText, isUuid } from "@corvane/client-sdk/values.ts";
 import type { DesktopOs } from "./desktopOs.ts";
 import { isNotificationTarget, isWorkspaceSlug, type NotificationTarget } from "./notificationOpen.ts";
 import { assertExactKeys, readOneOf, readRecord, readString, refusePayload } from "./payload.ts";
@@ -16,9 +16,6 @@ export interface DesktopSystemNotification {
   readonly target: NotificationTarget;
 }
 
-// Line breaks and tabs are allowed.
-// oxlint-disable-next-line no-control-regex
-const CONTROL_CHARACTER = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/;
 /** The system keeps what notifications say, so texts that look like credentials are refused. */
 const CREDENTIAL =
   /\bbearer\s+\S|(?:(?:access|refresh)[_-]?token|password|secret|api[_-]?key|authorization)\s*[:=]\s*\S/i;
@@ -26,7 +23,7 @@ const CREDENTIAL =
 function readText(payload: unknown, key: string, minimum: number, maximum: number): string {
   const text = readString(payload, key).trim();
   const fits = text.length >= minimum && text.length <= maximum;
-  return fits && !CONTROL_CHARACTER.test(text) && !CREDENTIAL.test(text) ? text : refusePayload();
+  return fits && isPlainText(text) && !CREDENTIAL.test(text) ? text : refusePayload();
 }
 
 export function readDesktopSystemNotification(payload: unknown): DesktopSystemNotification {

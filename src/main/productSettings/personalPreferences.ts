@@ -1,8 +1,7 @@
 import type { PersonalPreferencesRecord } from "@corvane/client-sdk/controlPlane/personalPreferences.ts";
 import { digitalPartnerPersonalities, isDigitalPartnerAvatar } from "@corvane/client-sdk/digitalPartner.ts";
 import { isTimeZone } from "@corvane/client-sdk/timeZones.ts";
-import { isCount, isFlag, isOneOf, isText, isUuid } from "@corvane/client-sdk/values.ts";
-import { isPlainText } from "../../shared/fieldRules.ts";
+import { isCount, isFlag, isOneOf, isPlainText, isText, isUuid } from "@corvane/client-sdk/values.ts";
 import {
   sendBehaviors,
   type PersonalPreferences,

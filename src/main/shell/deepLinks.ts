@@ -1,4 +1,4 @@
-import { isOneOf } from "@corvane/client-sdk/values.ts";
+import { hasControlCharacter, isOneOf } from "@corvane/client-sdk/values.ts";
 import type { DeepLink } from "../../shared/deepLinks.ts";
 
 const SCHEME = "corvane:";
@@ -7,8 +7,6 @@ const ENTITY_KINDS = ["work", "file", "chat", "markdown", "mcp"] as const;
 const ENTITY_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 /** Without the characters that people mix up when they read a code aloud. */
 const INVITATION_CODE = /^[2-9A-HJ-NP-Za-km-z]{48}$/;
-// oxlint-disable-next-line no-control-regex
-const CONTROL_CHARACTER = /[\u0000-\u001f\u007f]/;
 
 function invalid(): never {
   throw new Error("DEEP_LINK_INVALID");
@@ -21,7 +19,7 @@ function denied(): never {
 function readParameter(url: URL, name: string, maximum: number): string {
   const value = url.searchParams.get(name) ?? "";
   const fits = value.length >= 1 && value.length <= maximum;
-  return fits && !CONTROL_CHARACTER.test(value) ? value : invalid();
+  return fits && !hasControlCharacter(value) ? value : invalid();
 }
 
 /** Reads a link that the system handed to the application; whatever is not exactly a known form fails. */

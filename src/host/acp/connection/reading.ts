@@ -12,7 +12,8 @@ import { receiveAnswer, writeBestEffort } from "./wire.ts";
 /** Takes in all that the agent sends, in its order, until there is no more. */
 export async function readStdout(session: AcpSession): Promise<void> {
   const { child, lines, stdoutDecoder } = session;
-  for await (const chunk of child.stdout as AsyncIterable<Buffer>) {
+  // A shared runtime's channel hands over texts, which the decoder leaves as they are.
+  for await (const chunk of child.stdout as AsyncIterable<Buffer | string>) {
     lines.append(stdoutDecoder.write(chunk));
     await takeLines(lines, (line) => readLine(session, line));
   }

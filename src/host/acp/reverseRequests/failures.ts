@@ -1,14 +1,11 @@
 import { redactSecrets } from "@corvane/client-sdk/redaction.ts";
-import { isRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord, toPlainText } from "@corvane/client-sdk/values.ts";
 import { REQUEST_FAILED } from "../protocol.ts";
 
 /** Makes the answer to a request that failed. */
 export type FailureAnswer = (failure: unknown) => object;
 
 const MAXIMUM_DETAILS = 2000;
-
-// oxlint-disable-next-line no-control-regex
-const CONTROL = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g;
 
 /** Failed requests to the control plane are records with a code and a description. */
 function failureText(failure: unknown): string {
@@ -23,7 +20,7 @@ function failureText(failure: unknown): string {
 
 /** What the agent may know of a failure: no credentials, and not too much. */
 export function boundedAgentRunError(failure: unknown): string {
-  const text = failureText(failure).replace(CONTROL, " ");
+  const text = toPlainText(failureText(failure), " ");
   const safe = redactSecrets(text).trim();
   return safe.slice(0, MAXIMUM_DETAILS) || "WORKBENCH_AGENT_RUNTIME_EXECUTION_FAILED";
 }

@@ -110,9 +110,8 @@ test("what a turn asked for doesn't reach the next one", async () => {
     id: "ask",
     error: { code: 1, message: "LATE" },
   });
-  endTurn();
-  await session.close();
-  await next.catch(() => undefined);
+  agent.end(0);
+  await expect(next).rejects.toThrow("WORKBENCH_ACP_PROCESS_EXIT_0");
 });
 
 test("the agent takes back a request of its own, and no other", async () => {

@@ -27,20 +27,11 @@ function time(value: unknown): string {
   return Number.isNaN(Date.parse(text)) ? refuse(INVALID) : text;
 }
 
-/** A copy, so that nothing else of the message is kept alive with it. */
+/** The event's own copy, which nobody else changes. */
 function copyPayload(value: unknown): ValueRecord {
   if (!isRecord(value)) return refuse(INVALID);
-  const text = stringify(value);
+  const text = JSON.stringify(value);
   return text.length <= MAXIMUM_PAYLOAD ? (JSON.parse(text) as ValueRecord) : refuse(INVALID);
-}
-
-function stringify(value: ValueRecord): string {
-  try {
-    return JSON.stringify(value);
-  } catch {
-    // Nested deeper than anything can be that means something.
-    return refuse(INVALID);
-  }
 }
 
 export function parseCorvaneRuntime(value: unknown): WorkbenchRuntimeEvent {

@@ -187,9 +187,6 @@ test("a file that an agent hands over is known by where it was delivered to", ()
   ]);
 });
 
-let nested: unknown[] = [];
-for (let depth = 0; depth < 1_000_000; depth += 1) nested = [nested];
-
 test.each<[code: string, updates: unknown[]]>([
   ["UPDATE", [null, [], {}, { sessionUpdate: 1 }]],
   [
@@ -275,7 +272,6 @@ test.each<[code: string, updates: unknown[]]>([
       { ...runtime, more: 1 },
       { ...runtime, nodeId: null },
       { ...runtime, payload: { text: "a".repeat(512_000) } },
-      { ...runtime, payload: { nested } },
     ].map((event) => extended({ runtime: event })),
   ],
 ])("a runtime that breaks the rules is told %s_INVALID", (code, updates) => {

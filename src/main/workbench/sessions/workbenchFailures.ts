@@ -1,6 +1,6 @@
 import { failureField } from "@corvane/client-sdk/failures.ts";
 import { redact } from "@corvane/client-sdk/redaction.ts";
-import { isRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord, toPlainText } from "@corvane/client-sdk/values.ts";
 import type { WorkbenchErrorCode } from "../../../shared/workbench/history.ts";
 
 /** In UTF-16 units, as all failure texts are counted. */
@@ -15,13 +15,10 @@ export interface WorkbenchExecutionFailure {
   readonly code: Extract<WorkbenchErrorCode, "runtime" | "model_configuration" | "network" | "delegation">;
 }
 
-// oxlint-disable-next-line no-control-regex
-const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g;
-
 /** A text that others wrote, as it may stand in a conversation. */
 function safeRemoteErrorText(value: unknown): string | undefined {
   if (typeof value !== "string") return undefined;
-  const readable = redact(value).replace(CONTROL_CHARACTERS, "");
+  const readable = toPlainText(redact(value));
   // Once more: a control character in a secret's name had hidden it.
   return redact(readable).slice(0, MAX_FAILURE_TEXT).trim() || undefined;
 }
