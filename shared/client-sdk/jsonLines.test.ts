@@ -15,7 +15,7 @@ test("lines come out whole wherever the text was cut", () => {
   const text = "one\r\n\ntwo 二\nthree";
   const whole = { lines: ["one", "", "two 二"], rest: "three" };
   expect(linesOf(text)).toEqual(whole);
-  expect(linesOf(...text)).toEqual(whole);
+  expect(linesOf(...Array.from(text))).toEqual(whole);
 });
 
 test("lines that nobody has taken yet stay before those that arrive later", () => {

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import {
   protocolInteger,
+  readAgentRunModel,
   readProtocolIdentifier,
   readProtocolString,
   readRpcId,
@@ -17,6 +18,7 @@ test.each([
   ["identifiers", identifier, ["a b"], ["a\tb", "a\n"]],
   ["whole numbers", integer, [0, 5], [6, -1, 1.5, NaN, "1", null]],
   ["request ids", readRpcId, [-1, 0, "7"], [1.5, "", "x".repeat(257), "a\tb", null, 2 ** 53]],
+  ["models", readAgentRunModel, ["", "gpt"], ["a\u007f", "x".repeat(129), undefined]],
   ["session ids", readSessionId, ["A-z_9", "x".repeat(128)], ["a.b", "", "x".repeat(129), 1]],
 ])("%s are taken as they came, or refused", (_what, read, valid, invalid) => {
   for (const value of valid) expect(read(value)).toBe(value);

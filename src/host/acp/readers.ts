@@ -50,3 +50,7 @@ export const readSessionId = (value: unknown): string =>
 
 export const readRpcId = (value: unknown): RpcId =>
   isRpcId(value) ? value : refuse("WORKBENCH_ACP_REQUEST_ID_INVALID");
+
+/** The model of an agent that work is passed on to; without a name it is the workspace's usual one. */
+export const readAgentRunModel = (value: unknown): string =>
+  value === "" ? value : readProtocolString(value, 128, "WORKBENCH_ACP_AGENT_RUN_INVALID").trim();

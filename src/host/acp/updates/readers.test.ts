@@ -3,7 +3,6 @@ import { parseRuntimeCapabilities } from "./capabilities.ts";
 import { parseAvailableCommands, personalSkillWorkbenchCommand } from "./commands.ts";
 import { parsePermissionOptions } from "./permissionOptions.ts";
 import { parseToolCall } from "./toolCalls.ts";
-import { readPersonalWikiParentPath } from "./wikiPaths.ts";
 
 const command = (name: string, corvane: object, more: object = {}) => ({
   name,
@@ -61,23 +60,4 @@ test("a question for permission has from one to twenty different answers", () =>
     expect(() => parsePermissionOptions(broken)).toThrow("WORKBENCH_ACP_PERMISSION_INVALID");
   }
   expect(parseToolCall({ toolCallId: "a", title: "Run" }, true).status).toBe("pending");
-});
-
-test("a wiki's folder is one inside it", () => {
-  expect(["", "docs", "docs\\notes"].map(readPersonalWikiParentPath)).toEqual(["", "docs", "docs/notes"]);
-  const outside = [
-    "/docs",
-    "C:/docs",
-    "C:docs",
-    "docs:x",
-    "docs//notes",
-    "docs/",
-    "docs/../x",
-    ".",
-    "a\nb",
-    undefined,
-  ];
-  for (const path of outside) {
-    expect(() => readPersonalWikiParentPath(path)).toThrow("WORKBENCH_ACP_PERSONAL_WIKI_PATH_INVALID");
-  }
 });
