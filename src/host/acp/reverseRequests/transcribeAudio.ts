@@ -1,6 +1,6 @@
 import { hasOnlyKeys } from "@corvane/client-sdk/values.ts";
 import { refuse } from "../readers.ts";
-import { failsWithCode } from "./failures.ts";
+import { errorAnswer, failsWithCode } from "./failures.ts";
 import type { ReverseRequest } from "./request.ts";
 
 const failed = failsWithCode(
@@ -9,6 +9,8 @@ const failed = failsWithCode(
 );
 
 const UNAVAILABLE = "WORKBENCH_ATTACHMENT_UNAVAILABLE";
+/** What the upload says of a file that is gone. */
+const FILE_GONE = "DESKTOP_AGENT_TEST_ATTACHMENT_UNAVAILABLE";
 
 /** Writes down what is said in a recording that the user gave the agent. */
 export const transcribeAudio: ReverseRequest = {
@@ -26,5 +28,6 @@ export const transcribeAudio: ReverseRequest = {
     if (!transcribe || !isAuthorized || !isRequest) return refuse(UNAVAILABLE);
     return transcribe(attachmentId, signal, retry === true);
   },
-  failure: failed,
+  failure: (failure) =>
+    failure instanceof Error && failure.message === FILE_GONE ? errorAnswer(UNAVAILABLE) : failed(failure),
 };

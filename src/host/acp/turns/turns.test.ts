@@ -279,6 +279,8 @@ test("an agent may use the last twenty files that it was given", async () => {
   expect(await transcribe("0")).toMatchObject({ result: "Hello" });
   transcribeAudio.mockRejectedValue(new Error("No SPEECH_FILE_TOO_LONG: 3 h"));
   expect(await transcribe("20")).toMatchObject({ error: { code: -32000, message: "SPEECH_FILE_TOO_LONG" } });
+  transcribeAudio.mockRejectedValue(new Error("DESKTOP_AGENT_TEST_ATTACHMENT_UNAVAILABLE"));
+  expect(await transcribe("20")).toMatchObject({ error: { message: "WORKBENCH_ATTACHMENT_UNAVAILABLE" } });
   agent.say({ id, result: end });
   await turn;
 });
