@@ -35,6 +35,8 @@ export function CodeInput({ value, onValueChange, className = "", ...rest }: Cod
           inputMode="numeric"
           autoComplete="one-time-code"
           spellCheck={false}
+          // Room for the sentence that a code was copied with.
+          maxLength={200}
           {...field}
           className="h-full w-[calc(100%+var(--pitch))] bg-transparent pl-[calc((var(--pitch)-0.5rem-1ch)/2)] tracking-[calc(var(--pitch)-1ch)] outline-none"
           value={value}

@@ -56,7 +56,7 @@ export function WorkspaceSwitcher({
           sideOffset={4}
           collisionPadding={8}
           aria-label={t("desktop.workspace.choose")}
-          className={`flex max-h-[min(28rem,var(--radix-popover-content-available-height))] w-72 flex-col p-2! ${menuSurfaceClass}`}
+          className={`flex max-h-[min(28rem,var(--radix-popover-content-available-height,28rem))] w-72 flex-col p-2! ${menuSurfaceClass}`}
         >
           <WorkspaceList
             workspaces={workspaces}
