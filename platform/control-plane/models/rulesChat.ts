@@ -32,7 +32,7 @@ function messageFor(chat: ValueRecord, setup: ModelSetup, usual: Locale): Messag
   if ("call" in answer) return calling(answer.call);
   const { text, outcome } = answer;
   // A program that wants a text written must not take our excuse for one.
-  if (outcome === "unknown" && toolbox.isEmpty) return { content: "", refusal: text };
+  if (outcome !== "done" && toolbox.isEmpty) return { content: "", refusal: text };
   // Whoever works towards a goal has to say how that has ended.
   const end = toolbox.find("finish", {
     outcome: outcome === "done" ? /reach|done|complete/i : /block|fail/i,

@@ -1,11 +1,13 @@
 import type { Locale } from "@corvane/localization/locales.ts";
 import { modelProvidersExample } from "../providers.ts";
 import type { Conversation } from "./conversation.ts";
-import { asCode } from "./files.ts";
-import { NotDone, tasks, type Steps } from "./tasks.ts";
+import { asCode, asName } from "./files.ts";
+import { filePhrases } from "./phrases/filePhrases.ts";
+import { NotDone, ToolFailure, type Steps } from "./tasks/task.ts";
+import { tasks } from "./tasks/tasks.ts";
 import { exampleList, speak, type Say, type TextKey } from "./texts.ts";
 import type { Toolbox, ToolCall, ToolKind } from "./toolbox.ts";
-import { languageOf, understand } from "./understand.ts";
+import { languageOf, understand, type Wish } from "./understand.ts";
 
 /** Where a real model is set up, and what is wrong there. */
 export interface ModelSetup {
@@ -17,14 +19,6 @@ export interface ModelSetup {
 export type RulesAnswer =
   | { readonly text: string; readonly outcome: "done" | "failed" | "unknown" }
   | { readonly call: ToolCall };
-
-function connecting({ file, fault }: ModelSetup, say: Say): string {
-  const how = say("connect", { file: asCode(file), example: asCode(modelProvidersExample, "json") });
-  return fault === undefined ? how : `${how}\n\n${say("fault", { fault })}`;
-}
-
-/** A tool has failed; the text is what it said. */
-class ToolFailure extends Error {}
 
 const FAILED = /^(?:failed|error): ?/i;
 
@@ -55,8 +49,32 @@ function explain(reason: string, say: Say): string {
   return say("failed", { reason });
 }
 
-/** Leads a task through what the tools have given, up to the next tool or the end. */
-function follow(steps: Steps, { results }: Conversation, toolbox: Toolbox, say: Say): RulesAnswer {
+/** What the user hears when a task ends early; what isn't theirs to hear goes on. */
+function reasonOf(failure: unknown, say: Say): string {
+  if (failure instanceof NotDone) return failure.message;
+  if (failure instanceof ToolFailure) return explain(failure.message, say);
+  throw failure;
+}
+
+/** Does one thing after the other. What was done before a failure is told too. */
+function* inTurn(wishes: readonly Wish[], recent: string | undefined, connecting: string): Steps {
+  const said: string[] = [];
+  let recentFile = recent;
+  for (const { intent, locale, values, loose } of wishes) {
+    const say = speak(locale);
+    try {
+      const answer = tasks[intent]({ values, loose, say, locale, recentFile, connecting });
+      said.push(typeof answer === "string" ? answer : yield* answer);
+    } catch (failure) {
+      throw new NotDone([...said, reasonOf(failure, say)].join("\n\n"));
+    }
+    recentFile = values["file"] ?? recentFile;
+  }
+  return said.join("\n\n");
+}
+
+/** Leads the tasks through what the tools have given, up to the next tool or the end. */
+function follow(steps: Steps, results: readonly string[], toolbox: Toolbox, say: Say): RulesAnswer {
   try {
     let step = steps.next();
     for (const result of results) {
@@ -66,32 +84,29 @@ function follow(steps: Steps, { results }: Conversation, toolbox: Toolbox, say: 
     }
     if (step.done) return { text: step.value, outcome: "done" };
     const call = toolbox.find(step.value.kind, step.value.values);
-    if (!call) throw new NotDone(say("noTool"));
-    return { call };
+    if (call) return { call };
+    throw steps.throw(new NotDone(say("noTool")));
   } catch (failure) {
-    if (failure instanceof NotDone) return { text: failure.message, outcome: "failed" };
-    if (failure instanceof ToolFailure) return { text: explain(failure.message, say), outcome: "failed" };
-    throw failure;
+    return { text: reasonOf(failure, say), outcome: "failed" };
   }
 }
 
 /** Answers the last message of a conversation by rules alone. */
 export function answerByRules(
-  conversation: Conversation,
+  { message, results, recentFile, locale: spoken }: Conversation,
   toolbox: Toolbox,
-  setup: ModelSetup,
+  { file, fault }: ModelSetup,
   usual: Locale,
 ): RulesAnswer {
-  const { message, recentFile, locale: spoken = usual } = conversation;
-  const understood = understand(message, spoken);
-  if (!understood) {
-    const locale = languageOf(message) ?? spoken;
-    return { text: speak(locale)("unknown", { examples: exampleList(locale, 4) }), outcome: "unknown" };
-  }
-  const { intent, locale, values } = understood;
+  const wishes = understand(message, spoken ?? usual);
+  const locale = wishes[0]?.locale ?? languageOf(message) ?? spoken ?? usual;
   const say = speak(locale);
-  const answer = tasks[intent]({ values, say, locale, recentFile, connecting: connecting(setup, say) });
-  return typeof answer === "string"
-    ? { text: answer, outcome: "done" }
-    : follow(answer, conversation, toolbox, say);
+  const connecting = say("connect", { file: asCode(file), example: asCode(modelProvidersExample, "json") });
+  const answer: RulesAnswer = wishes.length
+    ? follow(inTurn(wishes, recentFile, connecting), results, toolbox, say)
+    : { text: say("unknown", { examples: exampleList(locale, 4) }), outcome: "unknown" };
+  const isAboutFiles = wishes.some(({ intent }) => intent in filePhrases);
+  if (fault === undefined || isAboutFiles || "call" in answer) return answer;
+  // Whoever has set up a model expects to be talking with it.
+  return { ...answer, text: `${answer.text}\n\n${say("fault", { file: asName(file), fault })}` };
 }

@@ -29,10 +29,10 @@ const texts = {
     "Chat Completions 형식을 지원하는 모델 서비스라면 연결할 수 있습니다. 다음 파일을 만드세요:\n\n{file}\n\n서비스 주소와 키, 모델 이름을 적습니다:\n\n{example}\n\n저장하면 새 대화부터 사용되며 다시 시작할 필요가 없습니다. 키는 적어 둔 주소로만 전송됩니다.",
   ],
   fault: [
-    "这个文件已经有了，但 {fault} 有误，所以还没有生效。",
-    "The file is there already, but something is wrong with {fault}, so it isn't used yet.",
-    "このファイルはすでにありますが、{fault} に誤りがあるため、まだ使われていません。",
-    "이 파일은 이미 있지만 {fault}에 문제가 있어 아직 사용되지 않습니다.",
+    "模型配置文件 {file} 已经有了，但 {fault} 有误，所以还没有生效。",
+    "The models' file {file} is there already, but something is wrong with {fault}, so it isn't used yet.",
+    "モデルの設定ファイル {file} はすでにありますが、{fault} に誤りがあるため、まだ使われていません。",
+    "모델 설정 파일 {file}이 이미 있지만 {fault}에 문제가 있어 아직 사용되지 않습니다.",
   ],
   part: ["再见！", "Goodbye!", "さようなら！", "안녕히 가세요!"],
   thank: [
@@ -52,6 +52,30 @@ const texts = {
     "Which file do you mean? Please name it, as in “summarise notes.md”.",
     "どのファイルのことですか？「notes.md を要約して」のように、ファイル名を入れてください。",
     "어떤 파일을 말씀하시나요? “notes.md 요약해줘”처럼 파일 이름을 함께 적어 주세요.",
+  ],
+  newName: [
+    "新文件叫什么名字？请带上文件名，比如“新建 notes.md”。",
+    "What shall the new file be called? Please name it, as in “create notes.md”.",
+    "新しいファイルの名前は何ですか？「notes.md を作って」のように、ファイル名を入れてください。",
+    "새 파일의 이름은 무엇인가요? “notes.md 만들어줘”처럼 파일 이름을 함께 적어 주세요.",
+  ],
+  nearly: [
+    "没有找到 {file}，所以没有改动。您是说 {near} 吗？",
+    "There is no {file}, so nothing has changed. Do you mean {near}?",
+    "{file} が見つからないため、変更していません。{near} のことですか？",
+    "{file} 파일을 찾지 못해 바꾸지 않았습니다. {near} 파일을 말씀하시나요?",
+  ],
+  wordForWord: [
+    "我只会原样写入文字，不会自己构思内容。如果要写的就是“{words}”，请给它加上引号；要我来写，需要连接真正的模型：问我“怎么连接模型”。",
+    "I only write what I'm given, word for word. If “{words}” is what shall stand there, put it in quotation marks. To have something written for you, connect a real model: ask me “How do I connect a model?”",
+    "渡された文字をそのまま書き込むことしかできません。「{words}」という文字そのものを書く場合は、かぎかっこで囲んでください。内容を考えて書くには本物のモデルが必要です。「モデルを接続する方法を教えて」と聞いてください。",
+    "주어진 글자를 그대로 쓰는 일만 할 수 있습니다. “{words}”라는 글자 그대로 쓰려면 따옴표로 묶어 주세요. 내용을 지어서 쓰려면 실제 모델이 필요합니다. “모델 연결 방법 알려줘”라고 물어보세요.",
+  ],
+  onlyText: [
+    "{file} 不是纯文本格式，我写出来的会打不开。可以换成 .md 或 .txt 文件。",
+    "{file} wouldn't open if I wrote it: I can only write plain text. A .md or .txt file will do.",
+    "{file} はテキスト形式ではないため、書き込んでも開けなくなります。.md か .txt にしてください。",
+    "{file} 파일은 일반 텍스트 형식이 아니어서 제가 쓰면 열리지 않습니다. .md나 .txt 파일로 해 주세요.",
   ],
 
   here: ["这个文件夹", "This folder", "このフォルダー", "이 폴더"],
@@ -109,6 +133,12 @@ const texts = {
     "「{text}」が {count} 件見つかりました：",
     "“{text}” 검색 결과 {count}곳:",
   ],
+  foundNames: [
+    "名字里有“{text}”的文件：",
+    "These names have “{text}” in them:",
+    "名前に「{text}」を含むもの：",
+    "이름에 “{text}”이 들어 있는 항목:",
+  ],
   notFound: [
     "没有找到“{text}”。",
     "“{text}” is nowhere to be found.",
@@ -124,8 +154,8 @@ const texts = {
     "빈 파일 {file} 파일을 만들었습니다. 내용을 쓰려면 “{file}에 '우유 사기'를 추가해줘”라고 말해 보세요.",
   ],
   exists: [
-    "{file} 已经存在，我没有改动它。要加内容，说“在 {file} 末尾添加一行：……”；要整个换掉，说“用……覆盖 {file}”。",
-    "{file} exists already, and I've left it as it is. To add to it, say “add … to {file}”; to replace all of it, “overwrite {file} with …”.",
+    "{file} 已经存在，我没有改动它。要加内容，说“在 {file} 末尾添加一行：……”；要整个换掉，说“覆盖 {file}：……”。",
+    "{file} exists already, and I've left it as it is. To add to it, say “add … to {file}”; to replace all of it, “overwrite {file}: …”.",
     "{file} はすでにあるため、変更していません。追記するには「{file}に「…」を追加して」、全体を置き換えるには「{file}を「…」で上書きして」と言ってください。",
     "{file} 파일이 이미 있어 그대로 두었습니다. 내용을 더하려면 “{file}에 '…'를 추가해줘”, 전부 바꾸려면 “{file}을 '…'로 덮어써줘”라고 말해 보세요.",
   ],
@@ -152,6 +182,12 @@ const texts = {
     "“{old}” doesn't stand in {file}, so nothing has changed.",
     "{file} に「{old}」がないため、変更していません。",
     "{file}에 “{old}” 문구가 없어 바꾸지 않았습니다.",
+  ],
+  inWord: [
+    "{file} 里的“{old}”也出现在“{word}”里，所以没有改动。请把要改的词写完整。",
+    "“{old}” is also a part of “{word}” in {file}, so nothing has changed. Give me the whole words to change.",
+    "{file} の「{old}」は「{word}」の一部にもなっているため、変更していません。変える語を省略せずに書いてください。",
+    "{file}에서 “{old}” 문구는 “{word}”의 일부이기도 해서 바꾸지 않았습니다. 바꿀 낱말을 온전히 적어 주세요.",
   ],
   tooLong: [
     "{file} 太长，我没法安全地改动它。",
@@ -252,7 +288,7 @@ export const speak =
   (key, values) =>
     // "1 file(s)" is how the texts leave the number open.
     formatMessage(texts[key], locale, values).replace(
-      /\b([\d,]+)( \w+)\(s\)/g,
+      /\b([\d,]+\+?)( \w+)\(s\)/g,
       (_all, count: string, word: string) => `${count}${word}${count === "1" ? "" : "s"}`,
     );
 

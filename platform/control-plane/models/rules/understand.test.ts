@@ -42,11 +42,13 @@ const said: readonly Said[] = [
   ["帮我看一下 notes.md 的内容", "read", { file: "notes.md" }],
   ["Can you show me notes.md?", "read", { file: "notes.md" }],
   ['read "My plans.txt"', "read", { file: "My plans.txt" }],
+  ["打开会议纪要 3月.md", "read", { file: "会议纪要 3月.md" }],
+  ["Hi! Please oepn My plans.txt. Thanks!", "read", { file: "My plans.txt" }],
   ["notes.mdを読んでください", "read", { file: "notes.md" }],
   ["notes.md를 읽어 줘", "read", { file: "notes.md" }],
   ["总结一下 README.md", "summarise", { file: "README.md" }],
   ["summarize it please", "summarise"],
-  ["readme.md", "read", { file: "readme.md" }],
+  ["readme.md", "name", { file: "readme.md" }],
   ["議事録.md を要約して", "summarise", { file: "議事録.md" }],
   ["notes.md 요약해 주세요", "summarise", { file: "notes.md" }],
   ["总结这个文件夹", "overview"],
@@ -54,17 +56,19 @@ const said: readonly Said[] = [
   ["このフォルダーの概要を教えて", "overview"],
   ["이 폴더 요약해줘", "overview"],
 
-  ["哪些文件提到了“预算”？", "find", { text: "预算" }],
-  ["find hello in a.txt", "find", { file: "a.txt", text: "hello" }],
-  ["搜索 TODO", "find", { text: "TODO" }],
-  ['Which files mention "budget"?', "find", { text: "budget" }],
-  ["予算を探して", "find", { text: "予算" }],
-  ["예산을 찾아줘", "find", { text: "예산" }],
-  ["找一下名为 report 的文件", "findNames", { text: "report" }],
-  ["find files named report", "findNames", { text: "report" }],
+  ["哪些文件提到了“预算”？", "find", { sought: "预算" }],
+  ["find hello in a.txt", "find", { file: "a.txt", sought: "hello" }],
+  ["搜索 TODO", "find", { sought: "TODO" }],
+  ['Which files mention "budget"?', "find", { sought: "budget" }],
+  ["予算を探して", "find", { sought: "予算" }],
+  ["예산을 찾아줘", "find", { sought: "예산" }],
+  ["找一下名为 report 的文件", "find", { sought: "report" }],
+  ["find files named report", "find", { sought: "report" }],
+  ["查找所有pdf文件", "findKind", { kind: "pdf" }],
 
   ["新建 notes.md，内容是：买牛奶吧", "create", { file: "notes.md", text: "买牛奶吧" }],
-  ["写一个readme.md", "create", { file: "readme.md" }],
+  ["写一个readme.md", undefined],
+  ["notes.md里写了什么", "read", { file: "notes.md" }],
   ["write 'hi' to a.txt", "create", { file: "a.txt", text: "hi" }],
   ["帮我创建一个名为 todo.txt 的文件", "create", { file: "todo.txt" }],
   [
@@ -100,6 +104,13 @@ const said: readonly Said[] = [
   ["`git status` を実行して", "run", { command: "git status" }],
   ["ls -la 실행해줘", "run", { command: "ls -la" }],
 
+  [
+    "把下面的内容保存到 a.md：\n“12:30”，然后运行 ls",
+    "create",
+    { file: "a.md", text: "“12:30”，然后运行 ls" },
+  ],
+
+  ["把张三改成李四，其他不变", undefined],
   ["run the tests", undefined],
   ["帮我写一份季度报告", undefined],
   ["What is the capital of France?", undefined],
@@ -107,7 +118,24 @@ const said: readonly Said[] = [
 ];
 
 test.each<Said>(said)("%s", (message, intent, values = {}) => {
-  const understood = understand(message, "en-US");
-  expect(understood?.intent).toBe(intent);
-  if (intent) expect(understood?.values).toEqual(values);
+  const [wish] = understand(message, "en-US");
+  expect(wish?.intent).toBe(intent);
+  if (intent) expect(wish?.values).toEqual(values);
+});
+
+test.each([
+  ["先看看有什么文件，再总结一下notes.md，谢谢！", ["list", "summarise"]],
+  ["read a.txt and b.txt", ["read", "read"]],
+  ["create a.txt with hello and then open it", ["create", "read"]],
+  ["create a.txt with wash the car and find keys", ["create"]],
+  ["notes.mdを開いて、それから要約して", ["read", "summarise"]],
+  ["notes.md 열어줘 그리고 요약해줘", ["read", "summarise"]],
+])("%s", (message, intents) => {
+  expect(understand(message, "en-US").map(({ intent }) => intent)).toEqual(intents);
+});
+
+test("a text may be as long as it likes, as long as it is plain what to do with it", () => {
+  const text = `  if:\n${"long\n".repeat(9999)}end`;
+  const [wish] = understand(`Save this to a.md:\n${text}`, "en-US");
+  expect(wish).toMatchObject({ intent: "create", values: { file: "a.md", text } });
 });

@@ -1,52 +1,80 @@
-import { supportedLocales, type Locale } from "@corvane/localization/locales.ts";
-import { phraseSource, unquoted } from "./phrases/phrase.ts";
-import { courtesies, phrases, pronouns, type Intent } from "./phrases/phrases.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { isOwn, OwnWords } from "./ownWords.ts";
+import { filePhrases } from "./phrases/filePhrases.ts";
+import { phraseSource } from "./phrases/phrase.ts";
+import { phrases, type Intent } from "./phrases/phrases.ts";
+import { speech } from "./phrases/speech.ts";
+import { closest } from "./spelling.ts";
 
-export interface Understood {
+/** One of the things that a message asks for. */
+export interface Wish {
   readonly intent: Intent;
   /** In which language it was said. */
   readonly locale: Locale;
   /** What stood in the phrase's places, without quotes. "It" names no file. */
   readonly values: Readonly<Partial<Record<string, string>>>;
+  /** Words for a file that stood neither between quotes nor after a colon. */
+  readonly loose: readonly string[];
+  /** Whether it ends with such words, which may go on as long as they like. */
+  readonly isOpen: boolean;
 }
 
-/** Rules are for requests, not for essays, and every phrase is tried. */
-const LONGEST_MESSAGE = 8000;
+/** Rules are for requests, not for essays, and every phrase is tried. What is the user's own doesn't count. */
+const LONGEST_REQUEST = 400;
 
-const GLUE = String.raw`[\s,，:：]*`;
+const GLUE = String.raw`[\s,，、:：]*`;
 const PAUSE = String.raw`[\s,，:：、.。!！?？~～…]*`;
-const PAUSE_AT_END = /[\s.。!！?？~～…]+$/;
+const PAUSE_AT_END = new RegExp(`${PAUSE}$`);
+
+/** The places whose words go into files. */
+const WRITTEN = new Set(["text", "old", "new"]);
 
 interface Rule {
   readonly intent: Intent;
   readonly expression: RegExp;
-  /** Whether the end of the message is the user's own text, in which a courtesy is none. */
-  readonly keepsEnd: boolean;
+  /** Whether the phrase ends with the user's own words, in which a courtesy is none. */
+  readonly isOpen: boolean;
 }
 
 interface Language {
+  readonly locale: Locale;
   readonly before: RegExp;
   readonly after: RegExp;
+  /** What may stand between two wishes; the group is there when another one surely follows. */
+  readonly joint: RegExp;
   readonly rules: readonly Rule[];
+  /** What is typed letter by letter, and mistyped so. */
+  readonly words: ReadonlySet<string>;
 }
 
-function languageFor(locale: Locale): Language {
-  const { before, after } = courtesies[locale];
-  const rules = Object.entries(phrases).flatMap(([intent, said]) =>
-    said[locale].map((phrase) => ({
-      intent: intent as Intent,
-      expression: new RegExp(`^(?:${phraseSource(phrase, GLUE, pronouns[locale])})$`, "i"),
-      keepsEnd: phrase.endsWith("{text}"),
-    })),
+function createLanguage(locale: Locale): Language {
+  const { before, after, and, next } = speech[locale];
+  const said = Object.entries(phrases).flatMap(([intent, all]) =>
+    all[locale].map((phrase) => ({ intent: intent as Intent, phrase })),
   );
   return {
+    locale,
     before: new RegExp(`^(?:${phraseSource(before, PAUSE)})`, "i"),
-    after: new RegExp(`(?:${phraseSource(after, PAUSE)})$`, "i"),
-    rules,
+    after: new RegExp(`${PAUSE}(?:${phraseSource(after, PAUSE)})$`, "i"),
+    joint: new RegExp(`${PAUSE}(?:(${next})|${and})`, "gi"),
+    rules: said.map(({ intent, phrase }) => ({
+      intent,
+      expression: new RegExp(`^(?:${phraseSource(phrase, GLUE, speech[locale])})${PAUSE}$`, "i"),
+      isOpen: phrase.endsWith("{text}"),
+    })),
+    words: new Set(
+      Object.values(filePhrases).flatMap((all) => all[locale].join(" ").match(/\b[a-z]{4,}\b/g) ?? []),
+    ),
   };
 }
 
 const languages = new Map<Locale, Language>();
+
+function languageFor(locale: Locale): Language {
+  const language = languages.get(locale) ?? createLanguage(locale);
+  languages.set(locale, language);
+  return language;
+}
 
 /** The message and what is left of it without one courtesy after the other, the shortest first. */
 function withoutCourtesies(message: string, courtesy: RegExp): string[] {
@@ -61,13 +89,54 @@ function withoutCourtesies(message: string, courtesy: RegExp): string[] {
   return found;
 }
 
-function* readingsOf(message: string, { before, after, rules }: Language): Generator<[Rule, string]> {
-  for (const begun of withoutCourtesies(message, before)) {
+const wellSpelt = (text: string, words: ReadonlySet<string>): string =>
+  text.replace(/^[a-z]{4,}\b/i, (word) =>
+    words.has(word.toLowerCase()) ? word : (closest(word, words) ?? word),
+  );
+
+function* readingsOf(
+  text: string,
+  { before, after, rules, words }: Language,
+): Generator<[Rule, RegExpExecArray]> {
+  const beginnings = withoutCourtesies(text, before);
+  for (const begun of new Set([...beginnings, ...beginnings.map((each) => wellSpelt(each, words))])) {
     const ends = withoutCourtesies(begun.replace(PAUSE_AT_END, ""), after);
     for (const rule of rules) {
-      for (const text of rule.keepsEnd ? [begun] : ends) yield [rule, text];
+      for (const ended of rule.isOpen ? [...ends, begun] : ends) {
+        const found = rule.expression.exec(ended);
+        const isWhole = !rule.isOpen || ended === begun || isOwn(found?.groups?.["text"] ?? "");
+        if (found && isWhole) yield [rule, found];
+      }
     }
   }
+}
+
+function wishIn(text: string, language: Language): Wish | undefined {
+  const { locale } = language;
+  for (const [{ intent, isOpen }, { groups = {} }] of readingsOf(text, language)) {
+    const given = Object.entries(groups).filter(
+      ([name, value]) => value && !(name === "file" && speech[locale].it.includes(value.toLowerCase())),
+    );
+    const loose = given.flatMap(([name, value]) => (WRITTEN.has(name) && !isOwn(value) ? [value] : []));
+    return { intent, locale, values: Object.fromEntries(given), loose, isOpen: isOpen && loose.length > 0 };
+  }
+  return undefined;
+}
+
+/** "Read a.txt and then list the files" asks for two things, as long as both halves make sense. */
+function wishesIn(message: string, language: Language): Wish[] {
+  const text = message.trim();
+  for (const { 0: joint, 1: next, index } of text.matchAll(language.joint)) {
+    const first = wishIn(text.slice(0, index), language);
+    if (!first || !(first.intent in filePhrases) || (first.isOpen && next === undefined)) continue;
+    const [second, ...others] = wishesIn(text.slice(index + joint.length), language);
+    if (!second || !(second.intent in filePhrases)) continue;
+    // "Read a.txt and b.txt"
+    const isName = second.intent === "name";
+    return [first, isName ? { ...first, values: { ...first.values, ...second.values } } : second, ...others];
+  }
+  const whole = wishIn(text, language);
+  return whole ? [whole] : [];
 }
 
 /** The language of a text, as far as its signs tell. Names of files and what is quoted say nothing. */
@@ -79,24 +148,33 @@ export function languageOf(text: string): Locale | undefined {
   return /[a-z]/i.test(words) ? "en-US" : undefined;
 }
 
-/** What a message asks for; nothing when no phrase fits all of it. */
-export function understand(message: string, usual: Locale): Understood | undefined {
-  if (message.length > LONGEST_MESSAGE) return undefined;
-  const spoken = languageOf(message);
-  const first = spoken ?? usual;
-  for (const locale of [first, ...supportedLocales.filter((other) => other !== first)]) {
-    const language = languages.get(locale) ?? languageFor(locale);
-    languages.set(locale, language);
-    for (const [{ intent, expression }, text] of readingsOf(message.trim(), language)) {
-      const found = expression.exec(text);
-      if (!found) continue;
-      const values = Object.entries(found.groups ?? {})
-        .filter(
-          ([name, value]) => value && !(name === "file" && pronouns[locale].includes(value.toLowerCase())),
-        )
-        .map(([name, value]) => [name, unquoted(value)]);
-      return { intent, locale: spoken === undefined ? usual : locale, values: Object.fromEntries(values) };
+/** What else a message may be whose signs speak for one language. */
+const alsoSpoken: Readonly<Record<Locale, readonly Locale[]>> = {
+  "zh-CN": ["ja-JP", "en-US"],
+  "en-US": [],
+  "ja-JP": ["en-US"],
+  "ko-KR": ["en-US"],
+};
+
+/** What a message asks for, in its order; nothing when no phrases fit all of it. */
+export function understand(message: string, usual: Locale): Wish[] {
+  const own = new OwnWords();
+  for (const text of own.readings(message.trim())) {
+    if (text.length > LONGEST_REQUEST) continue;
+    const spoken = languageOf(text);
+    const first = spoken ?? usual;
+    for (const locale of new Set([first, ...alsoSpoken[first]])) {
+      const wishes = wishesIn(text, languageFor(locale));
+      if (!wishes.length) continue;
+      return wishes.map((wish) => ({
+        ...wish,
+        locale: spoken === undefined ? usual : locale,
+        loose: wish.loose.map((words) => own.restore(words)),
+        values: Object.fromEntries(
+          Object.entries(wish.values).map(([name, value = ""]) => [name, own.restore(value)]),
+        ),
+      }));
     }
   }
-  return undefined;
+  return [];
 }

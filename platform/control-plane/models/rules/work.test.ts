@@ -78,17 +78,39 @@ test("nothing is claimed that isn't done", async () => {
   expect(await notes()).toBe("one\n");
   expect((await say("run `ls`")).said).toContain("You didn't allow this");
   expect((await say("read plans.md")).said).toContain("There is no plans.md");
-  expect((await say("Overwrite notes.md with two", { mode: "PLAN" })).said).toContain("can't change files");
+  expect((await say('Overwrite notes.md with "two"', { mode: "PLAN" })).said).toContain("can't change files");
   const { said, end } = await say("read plans.md", { mode: "GOAL" });
   expect(said).toContain("There is no plans.md");
   expect(end).toMatchObject({ _meta: { corvane: { goalDisposition: "blocked" } } });
   expect(await notes()).toBe("one\n");
 });
 
+test("a file only changes as it was asked to", async () => {
+  const { say, notes } = await startAgent("en-US");
+  await say("Create notes.md with milk and milkshakes");
+  for (const [message, answer] of [
+    ["Overwrite notes.md with a shorter version", "word for word"],
+    ["overwrite notes.md with plans.md", "word for word"],
+    ["把 notes.md 的内容改成英文", "原样"],
+    ["notes.mdの内容を英語に変えて", "そのまま"],
+    ["notes.md 내용을 영어로 바꿔줘", "그대로"],
+    ["Add a title to notes.md", "word for word"],
+    ["Change milk to tea in notes.md", "milkshakes"],
+    ["Add buy bread to note.md", "Do you mean notes.md?"],
+    ["Create plans.docx with hello", "plain text"],
+  ] as const) {
+    expect((await say(message)).said).toContain(answer);
+  }
+  expect(await notes()).toBe("milk and milkshakes\n");
+  expect((await say("Overwrite notes.md: milk. Then summarise it")).said).toContain(
+    "milk. Then summarise it",
+  );
+});
+
 test("whatever it proposes to say, it understands", () => {
   const locales: readonly Locale[] = ["zh-CN", "en-US", "ja-JP", "ko-KR"];
   const understood = examples.map((example) =>
-    example.map((message, position) => understand(message, locales[position] ?? "zh-CN")?.intent),
+    example.map((message, position) => understand(message, locales[position] ?? "zh-CN")[0]?.intent),
   );
   expect(understood.map((intents) => new Set(intents).size)).toEqual(examples.map(() => 1));
   expect(understood.flat()).not.toContain(undefined);

@@ -17,11 +17,11 @@ export const talkPhrases = {
   thank: {
     "zh-CN": [
       "[非常|太] (谢谢|感谢|多谢|谢啦|谢了|辛苦了) [你|您|啦]",
-      "(太好了|很好|真棒|不错|好的|好|可以了)",
+      "(太好了|太棒了|很好|真棒|不错|好的|好|嗯|可以了|知道了)",
     ],
     "en-US": [
       "(thanks|thank you|thx|cheers) [a lot|so much|very much]",
-      "(great|perfect|nice|awesome|good job|well done|ok|okay)",
+      "[that's] (great|perfect|nice|awesome|good job|well done|ok|okay)",
     ],
     "ja-JP": [
       "[どうも] (ありがとう|ありがとうございます|ありがとうございました|感謝します|助かりました|助かった)",
@@ -32,7 +32,7 @@ export const talkPhrases = {
   introduce: {
     "zh-CN": [
       "(你|您) (是|叫) (谁|什么|什么名字|什么模型|哪个模型|什么大模型)",
-      "(你|您) 是 [不是] [一个] {text} 吗",
+      "(你|您) 是 [不是] [一个] ({model}|AI|人工智能|人|真人|机器人|大模型|大语言模型) 吗",
       "(你|您) (用|用的) [的] [是] (什么|哪个|哪种) [大] (模型|AI)",
       "谁 (开发|做|创造|发明) [了] (你|您) [的]",
       "[介绍一下|介绍] (自己|你自己|您自己|自我介绍)",
@@ -41,20 +41,20 @@ export const talkPhrases = {
       "(who|what) are you",
       "(what's|what is) your name",
       "(what|which) (model|ai|llm) (are you|is this|do you use)",
-      "are you [a|an] {text}",
+      "are you [a|an] [real] ({model}|ai|human|person|bot|robot|chatbot|language model|llm)",
       "who (made|built|created) you",
       "(introduce yourself|about yourself)",
     ],
     "ja-JP": [
       "(あなた|君) は (誰|だれ|何|なに) [です|なの]",
-      "(あなた|君) は {text} (です|なの)",
+      "(あなた|君) は ({model}|AI|人間|ロボット) (です|なの)",
       "[あなたの|お] 名前 [は] [何|なん] [です]",
       "(何の|どの|どんな) モデル [です|を使っています]",
       "自己紹介 [を] [して]",
     ],
     "ko-KR": [
       "[너는|넌|당신은] (누구|뭐) (야|예요|세요|인가요|입니까|니)",
-      "(너는|넌|당신은) {text} (야|이야|예요|이에요|인가요|입니까)",
+      "(너는|넌|당신은) ({model}|AI|사람|로봇) (야|이야|예요|이에요|인가요|입니까)",
       "이름이 (뭐|무엇) [야|예요|인가요|입니까]",
       "(무슨|어떤) 모델 [이야|이에요|인가요|입니까]",
       "(자기소개|네 소개) [를] [해]",
@@ -64,7 +64,7 @@ export const talkPhrases = {
     "zh-CN": [
       "[你|您] [都] (能|会|可以|能够) [帮我|为我] [做|干] [些|点] (什么|啥|嘛|哪些事|哪些事情)",
       "[你|您] 有 (什么|哪些) 功能",
-      "(怎么|如何) (用|使用) [你|您]",
+      "[教我] (怎么|如何) (用|使用) [你|您]",
       "(帮助|使用说明|功能|帮忙|帮帮我)",
     ],
     "en-US": [
@@ -88,11 +88,13 @@ export const talkPhrases = {
   connect: {
     "zh-CN": [
       "[怎么|如何|怎样] (连接|接入|配置|设置|使用|用|换|换成|换个|切换|添加) [到] [一个|其他|别的|真正的|真实的|自己的|更强的|更好的] [大|语言] (模型|大模型|AI)",
-      "(怎么|如何|怎样) (连接|接入) {text}",
+      "[怎么|如何|怎样] (连接|接入|配置|设置|使用|用|换|换成|切换到) [模型] ({model}|API key|API|密钥)",
+      "模型 [怎么|如何|怎样] (连接|接入|接|配置|设置|换|切换)",
     ],
     "en-US": [
       "[how (do i|can i|to)] (connect|set up|configure|use|add|switch to|get) [a|an|another|the|my own] [real|better|bigger|different|other] [language] (model|ai|llm)",
-      "how (do i|can i|to) connect [to] {text}",
+      "[how (do i|can i|to)] (connect|set up|configure|use|add|switch to|get) [to] [a|an|my] ({model}|api key|api) [here]",
+      "(how do i|how to|where do i) (add|put|enter|set) [a|an|my|the] [{model}] (api key|key) [here]",
     ],
     "ja-JP": [
       "[本物の|本当の|別の|ほかの|他の|自分の|もっと良い] モデル (を|に|の) (接続|つなぐ|つなげる|設定|追加|使う|変更|切り替え) [する] [には|方法|は] [どう] [すれば|したら] [いい|よい] [の] [です] [を] [教えて]",

@@ -1,0 +1,148 @@
+import {
+  asCode,
+  asName,
+  countWords,
+  headingsOf,
+  readPassage,
+  type FileText,
+  type Passage,
+} from "../files.ts";
+import { closest } from "../spelling.ts";
+import type { Say } from "../texts.ts";
+import { list, listFolder, MOST_SHOWN } from "./folders.ts";
+import { fileIn, ToolFailure, use, type Steps, type TaskContext } from "./task.ts";
+
+const SHOWN_LINES = 80;
+const SUMMARY_LINES = 3;
+const MOST_PARTS = 10;
+
+const hasFailed = (failure: unknown, how: RegExp) =>
+  failure instanceof ToolFailure && how.test(failure.message);
+
+export const isMissing = (failure: unknown): boolean => hasFailed(failure, /^There is no /);
+
+export function* isFile(path: string): Steps<boolean> {
+  try {
+    yield* use("read", { path });
+    return true;
+  } catch (failure) {
+    return !isMissing(failure);
+  }
+}
+
+/** The file that is probably meant where no file has the name: it is mistyped, or its ending is left out. */
+function* nearestFile(file: string): Steps<string | undefined> {
+  const folder = /^.*[\\/]/.exec(file)?.[0] ?? "";
+  const name = file.slice(folder.length).toLowerCase();
+  const { entries } = yield* listFolder(folder);
+  const names = entries.filter(({ isFolder }) => !isFolder).map((entry) => entry.name);
+  const isMeant = (each: string) => name.endsWith(each) || each.replace(/\.\w+$/, "") === name;
+  const near = names.find((each) => isMeant(each.toLowerCase())) ?? closest(name, names);
+  return near && folder + near;
+}
+
+function* readPart(path: string, from?: number): Steps<Passage> {
+  return readPassage(yield* use("read", { path, ...(from !== undefined && { from }) }));
+}
+
+/** Long files come in parts. The text tells which file it is from: there may be none of the given name. */
+export function* readText(given: string, most = MOST_PARTS): Steps<FileText> {
+  let file = given;
+  let passage: Passage;
+  try {
+    passage = yield* readPart(file);
+  } catch (failure) {
+    const near = isMissing(failure) ? yield* nearestFile(given) : undefined;
+    if (near === undefined) throw failure;
+    file = near;
+    passage = yield* readPart(file);
+  }
+  const lines = [...passage.lines];
+  for (let count = 1; count < most && passage.next !== undefined; count += 1) {
+    passage = yield* readPart(file, passage.next);
+    lines.push(...passage.lines);
+  }
+  return { file, lines, isWhole: passage.next === undefined };
+}
+
+export function* read(context: TaskContext): Steps {
+  const { say } = context;
+  const named = fileIn(context);
+  let text: FileText;
+  try {
+    text = yield* readText(named, 1);
+  } catch (failure) {
+    if (!hasFailed(failure, /is not a file/)) throw failure;
+    return yield* list({ ...context, values: { folder: named } });
+  }
+  const { file, lines, isWhole } = text;
+  if (!lines.length) return say("emptyFile", { file });
+  const shown = lines.slice(0, SHOWN_LINES);
+  const count = `${lines.length}${isWhole ? "" : "+"}`;
+  const isAll = isWhole && shown.length === lines.length;
+  const heading = isAll
+    ? say("content", { file })
+    : say("beginning", { file, lines: count, shown: shown.length });
+  return `${heading}\n\n${asCode(shown.join("\n"), /\.(\w+)$/.exec(file)?.[1])}`;
+}
+
+function sizeText({ file, lines, isWhole }: FileText, say: Say): string {
+  const characters = lines.reduce((sum, line) => sum + line.length, 0);
+  const sizes = { lines: lines.length, words: countWords(lines.join("\n")), characters };
+  return say(isWhole ? "size" : "sizeAtLeast", { file, ...sizes });
+}
+
+export function* count(context: TaskContext): Steps {
+  return sizeText(yield* readText(fileIn(context)), context.say);
+}
+
+export function* summarise(context: TaskContext): Steps {
+  const { say } = context;
+  const text = yield* readText(fileIn(context), 1);
+  const { lines } = text;
+  if (!lines.length) return say("emptyFile", { file: text.file });
+  const headings = headingsOf(text);
+  const opening = lines.filter((line) => line.trim() && !line.startsWith("#")).slice(0, SUMMARY_LINES);
+  return [
+    sizeText(text, say),
+    headings.length && `${say("headings")}\n\n${asCode(headings.slice(0, MOST_SHOWN).join("\n"))}`,
+    opening.length && `${say("opening")}\n\n${asCode(opening.join("\n"))}`,
+    say("noUnderstanding"),
+  ]
+    .filter(Boolean)
+    .join("\n\n");
+}
+
+/** What a search has given: a place a line, and remarks between brackets. */
+function found(result: string) {
+  const lines = result.split("\n").filter(Boolean);
+  const places = lines.filter((line) => !/^\(.*\)$/.test(line));
+  const rest = places.length > MOST_SHOWN ? ["…"] : [];
+  return {
+    count: `${places.length}${places.length && places.length < lines.length ? "+" : ""}`,
+    shown: [...places.slice(0, MOST_SHOWN), ...rest],
+  };
+}
+
+const inNames = (query: string) => use("search", { query, names: /name/i });
+
+export function* find({ values, say }: TaskContext): Steps {
+  const { sought: text = "", file } = values;
+  const names = found(file === undefined ? yield* inNames(text) : "");
+  const places = found(yield* use("search", { query: text, ...(file !== undefined && { path: file }) }));
+  const answers = [
+    names.shown.length && `${say("foundNames", { text })}\n\n${names.shown.map(listedName).join("\n")}`,
+    places.shown.length &&
+      `${say("found", { count: places.count, text })}\n\n${asCode(places.shown.join("\n"))}`,
+  ];
+  return answers.filter(Boolean).join("\n\n") || say("notFound", { text });
+}
+
+const listedName = (name: string) => `- ${name === "…" ? name : asName(name)}`;
+
+export function* findKind({ values, say }: TaskContext): Steps {
+  const text = `.${values["kind"]?.toLowerCase()}`;
+  const { shown } = found(yield* inNames(text));
+  if (!shown.length) return say("notFound", { text });
+  return `${say("foundNames", { text })}\n\n${shown.map(listedName).join("\n")}`;
+}

@@ -1,0 +1,138 @@
+import { asCode, asName, countOf, ending, type Listing } from "../files.ts";
+import { speech } from "../phrases/speech.ts";
+import type { TextKey } from "../texts.ts";
+import { listFolder } from "./folders.ts";
+import { isFile, isMissing, readText } from "./reading.ts";
+import { fileIn, NotDone, use, type Steps, type TaskContext } from "./task.ts";
+
+/** Nobody could open these if plain text stood in them. */
+const NO_TEXT =
+  /\.(?:docx?|xlsx?|pptx?|pdf|od[pst]|rtf|pages|numbers|key|png|jpe?g|gif|webp|mp[34]|mov|wav|zip|rar|7z)$/i;
+/** Where people write things down. What goes into a program isn't said in passing. */
+const NOTES = /(?:^|[\\/])[^.]*$|\.(?:txt|md|markdown|csv|log)$/i;
+const NAMES_FILE = /\.[a-z][a-z0-9]{0,9}\b/i;
+
+/** Whoever says "a poem" wants no file that says "a poem". */
+function refuseVague({ loose, say }: TaskContext, isVague: (words: string) => boolean): void {
+  const words = loose.find(isVague);
+  if (words !== undefined) throw new NotDone(say("wordForWord", { words }));
+}
+
+const describes = ({ locale }: TaskContext) => {
+  const { description } = speech[locale];
+  return (words: string) => description.test(words) || NAMES_FILE.test(words);
+};
+
+function refuseUnfit(context: TaskContext, file: string): void {
+  if (NO_TEXT.test(file)) throw new NotDone(context.say("onlyText", { file }));
+  const isDescription = describes(context);
+  refuseVague(context, (words) => !NOTES.test(file) || isDescription(words));
+}
+
+/** One name may be written in two ways: with its accents in the letters, or after them. */
+const plain = (name: string) => name.normalize("NFC").toLowerCase();
+
+const isIn = ({ entries }: Listing, name: string): boolean =>
+  entries.some((entry) => plain(entry.name) === plain(name));
+
+/** Looks through the folders on the way, so that nothing is asked for that isn't there. */
+function* exists(file: string): Steps<boolean> {
+  const [root = ""] = /^(?:[\\/~]|[a-z]:|\.\.).*[\\/]/i.exec(file) ?? [];
+  const names = file
+    .slice(root.length)
+    .split(/[\\/]/)
+    .filter((name) => name !== "" && name !== ".");
+  for (const [depth, name] of names.entries()) {
+    const listing = yield* listFolder(root + names.slice(0, depth).join("/"));
+    if (isIn(listing, name)) continue;
+    // Of a folder with very much in it not all is told.
+    return listing.isCut && (yield* isFile(file));
+  }
+  return true;
+}
+
+function* write(file: string, { values, say }: TaskContext, heading: TextKey): Steps {
+  const text = values["text"] ?? "";
+  yield* use("write", { path: file, text: text && `${text}\n` });
+  return text ? `${say(heading, { file })}\n\n${asCode(text)}` : say("createdEmpty", { file });
+}
+
+export function* create(context: TaskContext): Steps {
+  const { values, say } = context;
+  const { file } = values;
+  if (file === undefined) {
+    // "Write … into it": that file is there already.
+    if (values["text"] !== undefined && context.recentFile !== undefined) return yield* append(context);
+    throw new NotDone(say("newName"));
+  }
+  refuseUnfit(context, file);
+  if (yield* exists(file)) throw new NotDone(say("exists", { file }));
+  return yield* write(file, context, "created");
+}
+
+export function* overwrite(context: TaskContext): Steps {
+  const file = fileIn(context);
+  refuseUnfit(context, file);
+  refuseVague(context, () => true);
+  return yield* write(file, context, "overwritten");
+}
+
+/** The text of a file that is to be changed: only the one that was named, and all of it. */
+function* readToChange(file: string, { say }: TaskContext): Steps<readonly string[]> {
+  const { file: near, lines, isWhole } = yield* readText(file);
+  if (near !== file) throw new NotDone(say("nearly", { file, near }));
+  if (!isWhole) throw new NotDone(say("tooLong", { file }));
+  return lines;
+}
+
+export function* append(context: TaskContext): Steps {
+  const { values, say } = context;
+  const { text = "" } = values;
+  const file = fileIn(context);
+  refuseUnfit(context, file);
+  let end: string | undefined;
+  try {
+    end = ending(yield* readToChange(file, context));
+  } catch (failure) {
+    if (!isMissing(failure)) throw failure;
+    return yield* write(file, context, "created");
+  }
+  if (end === undefined) yield* use("write", { path: file, text: `${text}\n` });
+  else yield* use("edit", { path: file, old: end, new: `${end}\n${text}` });
+  return `${say("appended", { file })}\n\n${asCode(text)}`;
+}
+
+const LETTERS_BEFORE = /[\p{Script=Latin}\d]+$/u;
+const LETTERS_AFTER = /^[\p{Script=Latin}\d]+/u;
+
+/** Whoever changes "cat" doesn't mean "category". */
+function longerWord(text: string, part: string): string | undefined {
+  const pieces = text.split(part);
+  for (const [index, piece] of pieces.slice(1).entries()) {
+    const before = LETTERS_AFTER.test(part) ? (LETTERS_BEFORE.exec(pieces[index] ?? "")?.[0] ?? "") : "";
+    const after = LETTERS_BEFORE.test(part) ? (LETTERS_AFTER.exec(piece)?.[0] ?? "") : "";
+    if (before || after) return before + part + after;
+  }
+  return undefined;
+}
+
+export function* replace(context: TaskContext): Steps {
+  const { values, say } = context;
+  const { old = "", new: replacement = "" } = values;
+  refuseVague(context, describes(context));
+  const file = fileIn(context);
+  const text = (yield* readToChange(file, context)).join("\n");
+  const count = countOf(text, old);
+  if (!count) throw new NotDone(say("notInFile", { file, old }));
+  const word = longerWord(text, old);
+  if (word !== undefined) throw new NotDone(say("inWord", { file, old, word }));
+  yield* use("edit", { path: file, old, new: replacement, all: true });
+  return say("replaced", { file, old, new: replacement, count });
+}
+
+export function* run({ values: { command = "" }, say }: TaskContext): Steps {
+  const output = yield* use("run", { command });
+  const name = asName(command);
+  if (/^\(No output\.\)$/.test(output)) return say("ranSilently", { command: name });
+  return `${say("ran", { command: name })}\n\n${asCode(output.trimEnd())}`;
+}
