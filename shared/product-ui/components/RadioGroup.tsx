@@ -79,7 +79,7 @@ export function ChoiceCards<Value extends string>(props: RadioGroupProps<Value>)
           value={choice.value}
           disabled={choice.disabled ?? false}
           data-slot="choice-card"
-          className="flex items-start gap-3 rounded-lg border border-line bg-surface p-3.5 text-left shadow-raised transition-colors hover:border-edge disabled:opacity-45 data-[state=checked]:border-accent-ink data-[state=checked]:bg-accent-soft data-[state=checked]:ring-1 data-[state=checked]:ring-accent-ink"
+          className="flex items-start gap-3 rounded-lg border border-edge/60 bg-surface p-3.5 text-left shadow-raised transition-colors hover:border-edge disabled:opacity-45 data-[state=checked]:border-accent-ink data-[state=checked]:bg-accent-soft data-[state=checked]:ring-1 data-[state=checked]:ring-accent-ink"
         >
           {choice.icon}
           <Words {...choice} />

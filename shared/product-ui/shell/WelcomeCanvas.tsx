@@ -64,14 +64,14 @@ export function WelcomeCanvas({
         </div>
         <div className="grid gap-4 sm:grid-cols-2">
           <Entry
-            icon={<Layers aria-hidden="true" className="size-5 text-accent-ink" />}
+            icon={<Layers aria-hidden="true" className="size-5 shrink-0 text-accent-ink" />}
             title="desktop.welcome.workspace"
             hint="desktop.welcome.workspaceHint"
             onOpen={onWorkspaces}
             translate={t}
           />
           <Entry
-            icon={<Smile aria-hidden="true" className="size-5 text-accent-ink" />}
+            icon={<Smile aria-hidden="true" className="size-5 shrink-0 text-accent-ink" />}
             title="desktop.welcome.personalize"
             hint="desktop.welcome.personalizeHint"
             onOpen={onPersonalize}
