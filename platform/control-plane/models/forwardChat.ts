@@ -1,4 +1,5 @@
-import { request as requestInClear, type IncomingMessage } from "node:http";
+import * as http from "node:http";
+import { isLoopback } from "@corvane/client-sdk/values.ts";
 import { Refusal, StreamedAnswer } from "../module.ts";
 import type { ModelProvider } from "./providers.ts";
 
@@ -8,14 +9,32 @@ export const chatRefusal = (status: number, code: string): StreamedAnswer =>
     JSON.stringify({ error: { code, message: code } }),
   ]);
 
+const agents = new Map<string, http.Agent>();
+
+/** Some networks have no way out but a proxy, which the environment names. None leads back to this computer. */
+async function roadTo(url: URL): Promise<{ request: typeof http.request; agent: http.Agent | undefined }> {
+  const { protocol } = url;
+  const { request, Agent } = protocol === "https:" ? await import("node:https") : http;
+  if (isLoopback(url)) return { request, agent: undefined };
+  const agent = agents.get(protocol) ?? new Agent({ keepAlive: true, proxyEnv: process.env });
+  agents.set(protocol, agent);
+  return { request, agent };
+}
+
 /** Without a time limit: a model may think for as long as whoever asked it waits. */
-async function send(provider: ModelProvider, content: string, left: AbortSignal): Promise<IncomingMessage> {
+async function send(
+  provider: ModelProvider,
+  content: string,
+  left: AbortSignal,
+): Promise<http.IncomingMessage> {
   const { baseUrl, apiKey } = provider;
-  const url = new URL(`${baseUrl.replace(/\/$/, "")}/chat/completions`);
-  const request = url.protocol === "https:" ? (await import("node:https")).request : requestInClear;
-  const { promise, resolve, reject } = Promise.withResolvers<IncomingMessage>();
+  // Many copy the whole address from their provider's page.
+  const url = new URL(`${baseUrl.replace(/(?:\/chat\/completions)?\/*$/, "")}/chat/completions`);
+  const { request, agent } = await roadTo(url);
+  const { promise, resolve, reject } = Promise.withResolvers<http.IncomingMessage>();
   const sent = request(url, {
     method: "POST",
+    agent,
     signal: left,
     headers: {
       Accept: "text/event-stream, application/json",
@@ -36,7 +55,7 @@ async function send(provider: ModelProvider, content: string, left: AbortSignal)
 
 const UNREACHABLE = "MODEL_PROVIDER_UNREACHABLE";
 
-async function* piecesOf(answer: IncomingMessage): AsyncGenerator<Uint8Array> {
+async function* piecesOf(answer: http.IncomingMessage): AsyncGenerator<Uint8Array> {
   try {
     yield* answer as AsyncIterable<Buffer>;
   } catch {
@@ -50,7 +69,7 @@ export async function forwardChat(
   chat: object,
   left: AbortSignal,
 ): Promise<StreamedAnswer> {
-  let answer: IncomingMessage;
+  let answer: http.IncomingMessage;
   try {
     answer = await send(provider, JSON.stringify(chat), left);
   } catch {
@@ -58,6 +77,11 @@ export async function forwardChat(
     return chatRefusal(502, UNREACHABLE);
   }
   const { statusCode = 502, headers } = answer;
+  // The key goes to the address that was set up, and nowhere else.
+  if (statusCode >= 300 && statusCode < 400) {
+    answer.destroy();
+    return chatRefusal(404, "MODEL_PROVIDER_MOVED");
+  }
   const retryAfter = headers["retry-after"];
   // To clients a 401 says that their own login is over.
   return new StreamedAnswer(

@@ -14,7 +14,7 @@ async function startProvider(...replies: Reply[]) {
   const baseUrl = model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
   await place.provide({
     name: "Own",
-    baseUrl,
+    baseUrl: `${baseUrl}/chat/completions`,
     apiKey: "sk-secret",
     models: ["swift", "deep"],
     visionModels: ["deep"],
@@ -53,6 +53,18 @@ test("without a provider there is a model made of rules, and it says so", async 
   expect(told).not.toContain("sk-secret");
   const purpose = client.resolveModelPurposeV1(tenantId, workspaceId, "WORKSPACE_UTILITY", accessToken);
   await expect(purpose).rejects.toMatchObject({ code: "MODEL_PURPOSE_NOT_AVAILABLE" });
+});
+
+test.each([
+  [{ provider: "deepseek" }, '"provider"'],
+  [{ apiKey: "…" }, '"apiKey"'],
+  [{ baseUrl: "api.example.com" }, '"baseUrl"'],
+  [{ models: [] }, '"models"'],
+])("whoever set up %j hears what is wrong", async (wrong, place) => {
+  const { chat, provide } = await startChatPlace();
+  await provide({ baseUrl: "https://api.example.com", models: ["swift"], ...wrong });
+  const answer = await chat("CUSTOM", { ...hello, model: "corvane-rules" });
+  expect(JSON.parse(await answer.text()).choices[0].message.content).toContain(`wrong with ${place}`);
 });
 
 test("a workspace has the models of its providers, and nobody else reads their keys", async () => {
@@ -95,6 +107,7 @@ test("a provider's refusals keep what they say, but never end the member's own l
     (response) => void response.destroy(),
     (response) => void response.writeHead(429, { "retry-after": "7" }).end("slowly"),
     (response) => void response.writeHead(401).end("wrong key"),
+    (response) => void response.writeHead(308, { location: "https://elsewhere.example.com" }).end(),
   );
   const gone = await chat("CUSTOM", hello);
   const code = "MODEL_PROVIDER_UNREACHABLE";
@@ -103,6 +116,7 @@ test("a provider's refusals keep what they say, but never end the member's own l
   expect([busy.status, busy.headers.get("retry-after"), await busy.text()]).toEqual([429, "7", "slowly"]);
   const denied = await chat("CUSTOM", hello);
   expect([denied.status, await denied.text()]).toEqual([403, "wrong key"]);
+  expect((await chat("CUSTOM", hello)).status).toBe(404);
 });
 
 test("a provider stops thinking when nobody listens any more", async () => {

@@ -1,6 +1,7 @@
 import { chmodSync, readFileSync, statSync } from "node:fs";
 import path from "node:path";
-import { isRecord, isTextList } from "@corvane/client-sdk/values.ts";
+import { isWorkspaceModelProvider } from "@corvane/client-sdk/modelProviders/chatProviders.ts";
+import { isRecord, isTextList, textOf } from "@corvane/client-sdk/values.ts";
 
 /** Somebody who answers chat-completion requests, and which of their models may be used here. */
 export interface ModelProvider {
@@ -39,15 +40,17 @@ ${modelProvidersExample}
 and so on, where it isn't CUSTOM. "visionModels" names those models that take pictures. The first
 model of the first provider is the usual one. Changes count from the next conversation on.`;
 
-const isText = (value: unknown) => typeof value === "string" && value !== "";
+const isFilled = textOf(/\S/);
+/** What a request's header can carry; the "…" of the example is no key. */
+const isKey = textOf(/^[\x21-\x7e]+$/);
 const isAddress = (value: unknown) =>
   typeof value === "string" && /^https?:$/.test(URL.parse(value)?.protocol ?? "");
 
 const fields: Readonly<Record<string, (value: unknown) => boolean>> = {
-  provider: (value) => value === undefined || isText(value),
-  name: (value) => value === undefined || isText(value),
+  provider: (value) => value === undefined || isWorkspaceModelProvider(value),
+  name: (value) => value === undefined || isFilled(value),
   baseUrl: isAddress,
-  apiKey: (value) => value === undefined || isText(value),
+  apiKey: (value) => value === undefined || isKey(value),
   models: (value) => isTextList(value) && value.length > 0,
   visionModels: (value) => value === undefined || isTextList(value),
 };
@@ -75,7 +78,8 @@ export function readModelProviders(dataRoot: string): ModelProviders {
   try {
     // People write it with an editor, which lets others read it.
     if (process.platform !== "win32" && statSync(file).mode & 0o077) chmodSync(file, 0o600);
-    return parseProviders(readFileSync(file, "utf8"));
+    // Some editors begin a file with a mark, which the decoder drops.
+    return parseProviders(new TextDecoder().decode(readFileSync(file)));
   } catch (failure) {
     const { code } = failure as NodeJS.ErrnoException;
     return { providers: [], ...(code !== "ENOENT" && { fault: String(code) }) };
