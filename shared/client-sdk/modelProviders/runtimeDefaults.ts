@@ -166,7 +166,7 @@ export const MODEL_RUNTIME_DEFAULTS_REGISTRY = {
       },
     ),
   ],
-};
+} as const;
 
 export interface ResolvedModelRuntimeDefaults {
   readonly parameters: ModelRuntimeBudget;

@@ -1,3 +1,4 @@
+import { fileURLToPath } from "node:url";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { languageOf } from "./understand.ts";
@@ -28,10 +29,20 @@ function textOf({ content }: ValueRecord): string {
     .join("\n");
 }
 
+/** People know a file by its path, not by its address. */
+function pathOf(address: string): string {
+  try {
+    return fileURLToPath(address);
+  } catch {
+    return address;
+  }
+}
+
 function wordsOf(text: string): { message: string; attached: string | undefined } {
   const own = text.split(BEFORE_MESSAGE).at(-1)?.split(AFTER_MESSAGE, 1)[0] ?? "";
   const [, list = ""] = ATTACHMENTS.exec(own) ?? [];
-  return { message: own.replace(ATTACHMENTS, "").trim(), attached: /: (\S+)\s*$/.exec(list)?.[1] };
+  const [, address] = /: (\S+)\s*$/.exec(list) ?? [];
+  return { message: own.replace(ATTACHMENTS, "").trim(), attached: address && pathOf(address) };
 }
 
 /** The file that a tool was called for. */
