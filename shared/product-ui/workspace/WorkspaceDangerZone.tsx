@@ -93,7 +93,8 @@ export function WorkspaceDangerZone({
             </>
           )}
           <Actions className="mt-4">
-            <Button disabled={busy} onClick={() => choose(undefined)}>
+            {/* The question may stand below the window's edge. */}
+            <Button autoFocus={danger === "leave"} disabled={busy} onClick={() => choose(undefined)}>
               {t("common.cancel")}
             </Button>
             <Button type="submit" tone="danger" busy={busy} disabled={!confirmed}>

@@ -87,6 +87,7 @@ export function WorkspaceSettingsView({
       if (next.authenticated && next.currentWorkspaceId !== undefined) onClose?.();
     });
 
+  const hint = isOwner ? "desktop.workspace.settingsHint" : "desktop.workspace.ownerOnly";
   return (
     <main className="h-full overflow-y-auto px-8">
       <div className="mx-auto max-w-160 pb-12">
@@ -110,9 +111,7 @@ export function WorkspaceSettingsView({
             {t("desktop.workspace.settings")}
           </h2>
           <p ref={message} role="status" className={`mt-1 mb-6 ${messageTone(failure, saved)}`}>
-            {failure === undefined
-              ? t(saved ? "desktop.workspace.saved" : "desktop.workspace.settingsHint")
-              : workspaceError(failure, t)}
+            {failure === undefined ? t(saved ? "desktop.workspace.saved" : hint) : workspaceError(failure, t)}
           </p>
           <WorkspaceSettings
             // What was saved elsewhere takes the form's place; all other news leaves what is being typed.
