@@ -1,6 +1,7 @@
 /**
  * One streamed update of a conversation, against the disk's own time for an append and an index commit, and
- * how long the host does nothing else while a long conversation is written and read whole.
+ * how long the host does nothing else while a long conversation is written and read whole, and told to the
+ * agent anew.
  */
 import { fsyncSync, mkdirSync, mkdtempSync, openSync, rmSync, writeSync } from "node:fs";
 import path from "node:path";
@@ -8,10 +9,12 @@ import { monitorEventLoopDelay } from "node:perf_hooks";
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout as wait } from "node:timers/promises";
 import { conversation, message, messages } from "../src/shared/testing/conversations.ts";
+import { restoreWorkbenchContext } from "../src/host/agentRuntime/contextRecovery/restoreWorkbenchContext.ts";
 import { SqliteJsonlWorkbenchSessionStore } from "../src/host/workbench/store/workbenchSessionStore.ts";
 import { report } from "./report.ts";
 
 const ROUNDS = 1000;
+const owner = { tenantId: "tenant", workspaceId: "w1", actorId: "actor" };
 const ANSWER = "今天天气不错，我们把周报整理完。".repeat(20);
 
 const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
@@ -58,11 +61,19 @@ const delays = monitorEventLoopDelay({ resolution: 1 });
 delays.enable();
 const holds: number[] = [];
 for (let round = 0; round < 5; round += 1) {
-  const whole = conversation({ id: `whole${round}`, history: messages(1, 50_000) });
+  const history = Array.from({ length: 50_000 }, (_, index) => message(index + 1, ANSWER));
+  const whole = conversation({ id: `whole${round}`, ownerScope: owner, history });
   await wait(100);
   delays.reset();
   await store.save(whole);
-  await store.load(whole.id);
+  const session = (await store.load(whole.id)) ?? whole;
+  await restoreWorkbenchContext({
+    session,
+    owner,
+    privateHome: folder,
+    legacySessionRoots: [],
+    legacyClaimRoots: [],
+  });
   holds.push(delays.max / 1e6);
 }
 delays.disable();

@@ -1,9 +1,8 @@
 import { createHash } from "node:crypto";
-import { createReadStream } from "node:fs";
-import { LineSplitter } from "@corvane/client-sdk/jsonLines.ts";
 import { workbenchOwnerKey, type WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
 import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import { readLines } from "../../workbench/store/log/file.ts";
 import { recoveryRequired, regularFile } from "./privateFiles.ts";
 
 const MAXIMUM_LOG_BYTES = 512 * 1024 * 1024;
@@ -25,8 +24,8 @@ interface LogEvent {
   readonly data: ValueRecord;
 }
 
-function readEvent(line: string): LogEvent {
-  const event: unknown = JSON.parse(line);
+function readEvent(line: Buffer): LogEvent {
+  const event: unknown = JSON.parse(line.toString());
   if (!isRecord(event)) throw recoveryRequired();
   const { type, at, data } = event;
   const time = typeof at === "string" ? Date.parse(at) : Number.NaN;
@@ -56,8 +55,8 @@ class Inspection implements RuntimeLog {
     this.#owner = owner;
   }
 
-  read(line: string): void {
-    if (line === "") return;
+  read(line: Buffer): void {
+    if (!line.length) return;
     const event = readEvent(line);
     if (this.#hasBegun) this.#take(event);
     else this.#begin(event);
@@ -117,22 +116,18 @@ class Inspection implements RuntimeLog {
 }
 
 /** Reads a log through, and refuses what doesn't hold together or belongs to somebody else. */
-export async function inspectRuntime(
+export function inspectRuntime(
   file: string,
   id: string,
   session: StoredWorkbenchSession,
   owner: WorkbenchOwnerScope,
-): Promise<RuntimeLog> {
-  const found = await regularFile(file);
+): RuntimeLog {
+  const found = regularFile(file);
   if (!found || found.size > MAXIMUM_LOG_BYTES) throw recoveryRequired();
   const inspection = new Inspection(id, session, owner);
-  // What follows the last line end is torn: the power failed before the rest of it was on disk.
-  const lines = new LineSplitter();
   try {
-    for await (const text of createReadStream(file, "utf8") as AsyncIterable<string>) {
-      lines.append(text);
-      for (let line = lines.next(); line !== undefined; line = lines.next()) inspection.read(line);
-    }
+    // A last line without its end is torn, and not there: the power failed before all of it was on disk.
+    for (const { bytes } of readLines(file)) inspection.read(bytes);
   } catch (failure) {
     throw recoveryRequired(failure);
   }

@@ -1,5 +1,3 @@
-import { createHash } from "node:crypto";
-import { open } from "node:fs/promises";
 import path from "node:path";
 import { workbenchOwnerKey, type WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
 import type {
@@ -10,7 +8,8 @@ import type {
   UserMessageEntry,
 } from "../../../shared/workbench/history.ts";
 import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
-import { createPace } from "../../threads/pace.ts";
+import { sha256Bytes } from "../../files/digests.ts";
+import { createFile } from "../../files/durable.ts";
 import { inspectRuntime } from "./inspection.ts";
 import { privateDirectory, publishFile, recoveryRequired } from "./privateFiles.ts";
 import { bindRuntime, runtimePath } from "./runtimeLogs.ts";
@@ -31,8 +30,6 @@ const isMessage = (entry: StructuredHistoryEntry): entry is MessageEntry =>
 
 const isSource = (entry: StructuredHistoryEntry): entry is SourceEntry =>
   isMessage(entry) || entry.kind === "tool" || entry.kind === "plan";
-
-const digestOf = (text: string): string => createHash("sha256").update(text).digest("hex");
 
 function textOf({ text, attachments = [] }: MessageEntry): string {
   if (!attachments.length) return text;
@@ -60,91 +57,61 @@ function eventOf(entry: SourceEntry): [type: string, data: object] {
   return ["turn.finished", { message: textOf(entry), participant, recoverySourceSequence }];
 }
 
-interface Source {
-  readonly entries: readonly SourceEntry[];
-  readonly digest: string;
-}
-
-/** Long histories are read piece by piece, so that nothing else has to wait for it. */
-async function readSource({ history }: StoredWorkbenchSession): Promise<Source> {
-  const entries = history.filter(isSource);
-  if (!entries.some(isMessage)) throw recoveryRequired();
-  const hash = createHash("sha256");
-  const pace = createPace();
-  let size = 0;
-  const add = (text: string) => {
-    const bytes = Buffer.from(text);
-    size += bytes.length;
-    if (size > MAXIMUM_SOURCE_BYTES) throw recoveryRequired();
-    hash.update(bytes);
-  };
-  for (const [index, entry] of entries.entries()) {
-    add(`${index ? "," : "["}${JSON.stringify(entry)}`);
-    const pause = pace();
-    if (pause) await pause;
-  }
-  add("]");
-  return { entries, digest: hash.digest("hex") };
-}
-
-function* rebuiltLines(
+function rebuiltLog(
   session: StoredWorkbenchSession,
   ownerKey: string,
   sessionId: string,
-  { entries, digest }: Source,
-): Generator<string, void> {
-  const hash = createHash("sha256");
-  const line = (type: string, data: object, at = session.updatedAt) => {
-    const text = `${JSON.stringify({ type, at: new Date(at).toISOString(), data })}\n`;
-    hash.update(text);
-    return text;
-  };
-  yield line("session.created", { sessionId, cwd: session.directory });
-  yield line("workbench.context.recovered", {
-    version: 1,
-    workbenchSessionId: session.id,
-    ownerKey,
-    sourceSessionId: session.agenticSessionId,
-    sourceSha256: digest,
-    throughSequence: entries.at(-1)?.sequence,
-  });
-  for (const entry of entries) yield line(...eventOf(entry), entry.at);
+  source: { readonly entries: readonly SourceEntry[]; readonly digest: string },
+): Buffer[] {
+  const { entries, digest } = source;
+  const line = (type: string, data: object, at = session.updatedAt) =>
+    `${JSON.stringify({ type, at: new Date(at).toISOString(), data })}\n`;
   const plan = entries.findLast((entry) => entry.kind === "plan");
-  yield line("conversation.compacted", {
-    summary: [
-      ...SUMMARY,
-      ...(plan ? [`最后保存的计划（状态可能过时）：${JSON.stringify(plan.entries)}`] : []),
-    ].join("\n"),
-    retainedHistory: entries.map(memoryOf).filter((text) => text !== undefined),
-    retainedObservations: [],
-    retainedObservationSteps: [],
-  });
-  yield line("workbench.context.recovery_ready", { sha256: hash.copy().digest("hex") });
+  const lines = [
+    line("session.created", { sessionId, cwd: session.directory }),
+    line("workbench.context.recovered", {
+      version: 1,
+      workbenchSessionId: session.id,
+      ownerKey,
+      sourceSessionId: session.agenticSessionId,
+      sourceSha256: digest,
+      throughSequence: entries.at(-1)?.sequence,
+    }),
+    ...entries.map((entry) => line(...eventOf(entry), entry.at)),
+    line("conversation.compacted", {
+      summary: [
+        ...SUMMARY,
+        ...(plan ? [`最后保存的计划（状态可能过时）：${JSON.stringify(plan.entries)}`] : []),
+      ].join("\n"),
+      retainedHistory: entries.map(memoryOf).filter((text) => text !== undefined),
+      retainedObservations: [],
+      retainedObservationSteps: [],
+    }),
+  ];
+  const log = Buffer.from(lines.join(""));
+  return [log, Buffer.from(line("workbench.context.recovery_ready", { sha256: sha256Bytes(log) }))];
 }
 
 /**
  * Writes the agent a new memory out of what the user has seen of the conversation, and says so in it. The
  * same history always gives the same session.
  */
-export async function recoverFromHistory(
+export function recoverFromHistory(
   session: StoredWorkbenchSession,
   owner: WorkbenchOwnerScope,
   sessions: string,
-): Promise<string> {
-  const source = await readSource(session);
+): string {
+  const entries = session.history.filter(isSource);
+  if (!entries.some(isMessage)) throw recoveryRequired();
+  const source = Buffer.from(JSON.stringify(entries));
+  if (source.length > MAXIMUM_SOURCE_BYTES) throw recoveryRequired();
+  const digest = sha256Bytes(source);
   const ownerKey = workbenchOwnerKey(owner);
-  const id = `recovered-${digestOf(`${ownerKey}:${session.id}:${source.digest}`).slice(0, 48)}`;
+  const id = `recovered-${sha256Bytes(`${ownerKey}:${session.id}:${digest}`).slice(0, 48)}`;
   const log = runtimePath(sessions, session.directory, id);
-  await privateDirectory(path.dirname(log));
-  await publishFile(log, async (file) => {
-    const handle = await open(file, "wx", 0o600);
-    try {
-      await handle.writeFile(rebuiltLines(session, ownerKey, id, source));
-    } finally {
-      await handle.close();
-    }
-  });
-  if (!(await inspectRuntime(log, id, session, owner)).recovered) throw recoveryRequired();
-  await bindRuntime(log, session, owner);
+  privateDirectory(path.dirname(log));
+  publishFile(log, (file) => createFile(file, ...rebuiltLog(session, ownerKey, id, { entries, digest })));
+  if (!inspectRuntime(log, id, session, owner).recovered) throw recoveryRequired();
+  bindRuntime(log, session, owner);
   return id;
 }

@@ -159,6 +159,13 @@ test.each([
   expect(kept).toHaveLength(messages);
 });
 
+test("in another directory, where the agent wouldn't find its log, it is told anew", async () => {
+  const { restore, log, sessions } = await setUp();
+  await log(created() + event("turn.started", 100));
+  const id = await restore(session({ directory: "/moved", history: [asked(1, 90)] }));
+  expect(await readFile(runtimePath(sessions, "/moved", id), "utf8")).toContain("做周报");
+});
+
 test("a log of an older release is taken over by whoever has claimed its conversation", async () => {
   const { restore, legacy, claims, sessions, place } = await setUp();
   const text = created() + event("task.started", 5);

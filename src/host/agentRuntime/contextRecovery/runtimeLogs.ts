@@ -1,8 +1,9 @@
 import { createHash } from "node:crypto";
-import { readdir, readFile, writeFile } from "node:fs/promises";
+import { readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { workbenchOwnerKey, type WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
 import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import { createFile } from "../../files/durable.ts";
 import { publishFile, recoveryRequired, regularDirectory, regularFile } from "./privateFiles.ts";
 
 export function normalDirectory(directory: string, platform: NodeJS.Platform = process.platform): string {
@@ -19,14 +20,12 @@ export function runtimePath(sessions: string, directory: string, id: string): st
 export const outputsOf = (log: string, id: string): string => path.join(path.dirname(log), "outputs", id);
 
 /** The log of that session in a folder or right below it. Two would leave open which is the true one. */
-export async function findSession(sessions: string, id: string): Promise<string | undefined> {
-  if (!(await regularDirectory(sessions))) return undefined;
-  const buckets = (await readdir(sessions, { withFileTypes: true })).filter((entry) => entry.isDirectory());
-  const candidates = ["", ...buckets.map(({ name }) => name)].map((bucket) =>
-    path.join(sessions, bucket, `${id}.jsonl`),
-  );
-  const found = await Promise.all(candidates.map(regularFile));
-  const [log, ...others] = candidates.filter((_, index) => found[index]);
+export function findSession(sessions: string, id: string): string | undefined {
+  if (!regularDirectory(sessions)) return undefined;
+  const buckets = readdirSync(sessions, { withFileTypes: true }).filter((entry) => entry.isDirectory());
+  const [log, ...others] = ["", ...buckets.map(({ name }) => name)]
+    .map((bucket) => path.join(sessions, bucket, `${id}.jsonl`))
+    .filter(regularFile);
   if (others.length) throw recoveryRequired();
   return log;
 }
@@ -37,24 +36,19 @@ const bindingText = (session: StoredWorkbenchSession, owner: WorkbenchOwnerScope
   JSON.stringify({ version: 1, workbenchSessionId: session.id, ownerKey: workbenchOwnerKey(owner) });
 
 /** A log that belongs to another conversation or owner is never taken over. */
-export async function verifyBinding(
+export function verifyBinding(
   log: string,
   session: StoredWorkbenchSession,
   owner: WorkbenchOwnerScope,
-): Promise<void> {
+): void {
   const file = bindingOf(log);
-  if (!(await regularFile(file))) return;
-  if ((await readFile(file, "utf8")) !== bindingText(session, owner)) {
+  if (regularFile(file) && readFileSync(file, "utf8") !== bindingText(session, owner)) {
     throw new Error("WORKBENCH_OWNER_SCOPE_DENIED");
   }
 }
 
-export async function bindRuntime(
-  log: string,
-  session: StoredWorkbenchSession,
-  owner: WorkbenchOwnerScope,
-): Promise<void> {
-  const text = bindingText(session, owner);
-  await publishFile(bindingOf(log), (file) => writeFile(file, text, { flag: "wx", mode: 0o600 }));
-  await verifyBinding(log, session, owner);
+export function bindRuntime(log: string, session: StoredWorkbenchSession, owner: WorkbenchOwnerScope): void {
+  const text = Buffer.from(bindingText(session, owner));
+  publishFile(bindingOf(log), (file) => createFile(file, text));
+  verifyBinding(log, session, owner);
 }
