@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { AgenticOpenRequest } from "../../../main/agentRuntime/agenticCli.ts";
+import { isAcpRefusal } from "../../../main/workbench/sessions/workbenchFailures.ts";
 import { AcpStdioSession } from "../../acp/session.ts";
 import { runtimeSessionEnvironment } from "../../acp/sessionEnvironment.ts";
 import type { WorkspaceModelGatewayLease } from "../../modelGateway/broker.ts";
@@ -119,7 +120,8 @@ async function attempt(
     if (hasEnded) void resources.close();
     return session;
   } catch (failure) {
-    await session.abort();
+    // A runtime that refuses has opened nothing. After anything else nobody knows what it still does.
+    await (isAcpRefusal(failure) ? session.close() : session.abort());
     throw failure;
   } finally {
     signal?.removeEventListener("abort", stop);

@@ -72,6 +72,17 @@ test("the runtime takes over a memory that was rebuilt for it", async () => {
   expect(await said(session, 1)).toEqual(["Go on"]);
 });
 
+test("a conversation that the runtime refuses to go on with costs the others nothing", async () => {
+  const { open } = await startScript([{ permission: "Delete" }]);
+  const other = await open();
+  const turn = other.prompt("Work on");
+  const [asked] = await take(other, 1);
+  await expect(open("gone")).rejects.toThrow("AGENTIC_SESSION_UNAVAILABLE");
+  if (asked?.kind !== "permission-request") throw new Error("No permission was asked for");
+  await other.resolvePermission(asked.request.requestId, "allow");
+  expect(await turn).toMatchObject({ stopReason: "end_turn" });
+});
+
 test("a turn that won't be stopped ends with its runtime, within its bounds", async () => {
   const { open } = await startScript([{ silent: true }]);
   const [stuck, other] = [await open(), await open()];

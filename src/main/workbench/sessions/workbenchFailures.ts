@@ -147,6 +147,10 @@ export function classifyWorkbenchExecutionFailure(failure: unknown): WorkbenchEx
   return { source: "runtime", message: text, code: "runtime" };
 }
 
+/** Whether the agent runtime itself has answered that it won't do what it was asked for. */
+export const isAcpRefusal = (failure: unknown): boolean =>
+  failure instanceof Error && failure.message.startsWith(REMOTE);
+
 /** The agent runtime's answer to a request that failed; only its reason is carried on. */
 export function workbenchAcpRemoteError(value: unknown): Error {
   const { data, message } = isRecord(value) ? value : {};
