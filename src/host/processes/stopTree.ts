@@ -17,22 +17,11 @@ function signalGroup(leader: number, signal: Signal): boolean {
   }
 }
 
+/** Programs without a window don't hear the polite request; those that end with their input do that. */
 function taskkill(child: Child, pid: number, signal: Signal): void {
-  const isForced = signal === "SIGKILL";
-  const command = spawn("taskkill", ["/PID", String(pid), "/T", ...(isForced ? ["/F"] : [])], {
-    stdio: "ignore",
-    windowsHide: true,
-  });
-  const goOn = () => {
-    if (hasEnded(child)) return;
-    // Programs without a window don't hear a polite request.
-    if (isForced) child.kill(signal);
-    else taskkill(child, pid, "SIGKILL");
-  };
-  command.on("error", goOn);
-  command.on("exit", (code) => {
-    if (code !== 0) goOn();
-  });
+  const force = signal === "SIGKILL" ? ["/F"] : [];
+  const options = { stdio: "ignore", windowsHide: true } as const;
+  spawn("taskkill", ["/PID", String(pid), "/T", ...force], options).on("error", () => child.kill(signal));
 }
 
 /**

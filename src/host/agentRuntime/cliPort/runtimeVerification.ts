@@ -1,10 +1,9 @@
-import { execFile } from "node:child_process";
-import { promisify } from "node:util";
 import { isRecord, isVersion } from "@corvane/client-sdk/values.ts";
 import {
   AGENTIC_RUNTIME_VERIFICATION_TIMEOUT_MS,
   isAgentRuntimeVerificationTimeout,
 } from "../../acp/runtimeHelpers.ts";
+import { executeFile } from "../../processes/programs.ts";
 import type { Environment } from "../../processes/searchPath.ts";
 
 const MAXIMUM_OUTPUT_BYTES = 256 * 1024;
@@ -30,7 +29,7 @@ function verifiedVersion(output: string): string | undefined {
 
 async function verify(executable: string, environment: Environment): Promise<Verdict> {
   try {
-    const { stdout } = await promisify(execFile)(executable, ["--output", "json", "agent", "verify"], {
+    const { stdout } = await executeFile(executable, ["--output", "json", "agent", "verify"], {
       env: environment,
       timeout: AGENTIC_RUNTIME_VERIFICATION_TIMEOUT_MS,
       maxBuffer: MAXIMUM_OUTPUT_BYTES,

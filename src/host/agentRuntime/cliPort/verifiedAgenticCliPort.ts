@@ -1,5 +1,4 @@
 import { spawn } from "node:child_process";
-import { once } from "node:events";
 import path from "node:path";
 import { sameWorkbenchOwner } from "@corvane/client-sdk/sessionScope.ts";
 import type {
@@ -14,6 +13,7 @@ import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.
 import { createWindowsModelSetupCommand, requireAbsoluteRuntimePath } from "../../acp/runtimeHelpers.ts";
 import { AcpStdioSession } from "../../acp/session.ts";
 import { personalSkillWorkbenchCommand } from "../../acp/updates/commands.ts";
+import { waitForChildSpawn } from "../../processes/programs.ts";
 import { isCleanAbsolutePath } from "../../processes/searchPath.ts";
 import type { AgentTools } from "./agentTools.ts";
 import {
@@ -237,7 +237,7 @@ export class VerifiedAgenticCliPort implements AgenticCliPort {
       windowsHide: false,
       env: { ...agenticEnvironment(this.#options), CORVANE_LAUNCHED_BY: "terminal" },
     });
-    await once(terminal, "spawn");
+    await waitForChildSpawn(terminal);
     terminal.unref();
   }
 }

@@ -171,8 +171,11 @@ test("a closed channel takes nothing more, and the others go on", async () => {
   expect(await ask(other, "environment")).toMatchObject({ ONLY: "this" });
 });
 
-test("a runtime that can't be started says why, each time", async () => {
-  const host = createHost({ nodePath: "/nonexistent/node" });
-  await expect(host.openChannel()).rejects.toThrow("WORKBENCH_RUNTIME_HOST_PROCESS_ERROR: spawn");
-  await expect(host.start()).rejects.toThrow("WORKBENCH_RUNTIME_HOST_PROCESS_ERROR: spawn");
-});
+test.each([{ nodePath: "/nonexistent/node" }, { cwd: RUNTIME }])(
+  "a runtime that can't be started says why, each time: %o",
+  async (options) => {
+    const host = createHost(options);
+    await expect(host.openChannel()).rejects.toThrow("WORKBENCH_RUNTIME_HOST_PROCESS_ERROR: spawn");
+    await expect(host.start()).rejects.toThrow("WORKBENCH_RUNTIME_HOST_PROCESS_ERROR: spawn");
+  },
+);

@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import { spawn, type ChildProcess, type SpawnOptions } from "node:child_process";
 import { ChannelRouting } from "./channelRouting.ts";
-import { AgentRuntimeProcess } from "./runtimeProcess.ts";
+import { AgentRuntimeProcess, processFailure } from "./runtimeProcess.ts";
 import { VirtualAcpProcess, type ChannelHost } from "./virtualAcpProcess.ts";
 
 const DEFAULT_STARTUP_TIMEOUT_MS = 30_000;
@@ -58,29 +58,30 @@ export class ShellAgentRuntimeHost implements ChannelHost {
     await this.#outsideAnyCall(() => this.#launch());
   }
 
+  #spawn(): ChildProcess {
+    const { nodePath, runtimePath, cwd, environment, processFactory = spawn } = this.#options;
+    try {
+      return processFactory(nodePath, [runtimePath, "acp", "--cwd", cwd], {
+        cwd,
+        // It leads a process group, so that what it starts can be ended with it.
+        detached: process.platform !== "win32",
+        windowsHide: true,
+        stdio: "pipe",
+        env: {
+          ...environment,
+          CORVANE_DESKTOP_OWNER_PID: String(process.pid),
+          CORVANE_EMBEDDED_AGENT_RUNTIME: "1",
+        },
+      });
+    } catch (failure) {
+      // Only some of the system's refusals come as an event.
+      throw processFailure(failure as Error);
+    }
+  }
+
   async #launch(): Promise<void> {
-    const {
-      nodePath,
-      runtimePath,
-      cwd,
-      environment,
-      startupTimeoutMs,
-      processFactory = spawn,
-    } = this.#options;
     this.#generation += 1;
-    const child = processFactory(nodePath, [runtimePath, "acp", "--cwd", cwd], {
-      cwd,
-      // It leads a process group, so that what it starts can be ended with it.
-      detached: process.platform !== "win32",
-      windowsHide: true,
-      stdio: "pipe",
-      env: {
-        ...environment,
-        CORVANE_DESKTOP_OWNER_PID: String(process.pid),
-        CORVANE_EMBEDDED_AGENT_RUNTIME: "1",
-      },
-    });
-    const runtime = new AgentRuntimeProcess(child, this.#generation, {
+    const runtime = new AgentRuntimeProcess(this.#spawn(), this.#generation, {
       receive: (line) => this.#routing.deliver(line),
       receiveDiagnostic: (bytes) => {
         const diagnostic = bytes.subarray(0, MAXIMUM_DIAGNOSTIC_BYTES);
@@ -95,7 +96,7 @@ export class ShellAgentRuntimeHost implements ChannelHost {
       },
     });
     this.#runtime = runtime;
-    await runtime.created(Math.max(1, startupTimeoutMs ?? DEFAULT_STARTUP_TIMEOUT_MS));
+    await runtime.created(Math.max(1, this.#options.startupTimeoutMs ?? DEFAULT_STARTUP_TIMEOUT_MS));
   }
 
   #finishChannels(code: number | null, signal: NodeJS.Signals | null): void {

@@ -21,7 +21,7 @@ export interface RuntimeOwner {
   end(code: number | null, signal: NodeJS.Signals | null): void;
 }
 
-const processFailure = ({ message }: Error): Error =>
+export const processFailure = ({ message }: Error): Error =>
   new Error(`WORKBENCH_RUNTIME_HOST_PROCESS_ERROR: ${message}`);
 
 /** One life of the agent runtime: its process with all that it starts, and the lines to and from it. */
