@@ -86,6 +86,9 @@ export function ending(lines: readonly string[]): string | undefined {
   return undefined;
 }
 
+/** Names that people take for the same: accents may stand in the letters or after them. */
+export const plainName = (name: string): string => name.normalize("NFC").toLowerCase();
+
 /** A name in the midst of a text. */
 export const asName = (name: string): string => (name.includes("`") ? `\`\` ${name} \`\`` : `\`${name}\``);
 

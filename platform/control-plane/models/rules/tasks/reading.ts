@@ -3,6 +3,7 @@ import {
   asName,
   countWords,
   headingsOf,
+  plainName,
   readPassage,
   type FileText,
   type Passage,
@@ -33,11 +34,11 @@ export function* isFile(path: string): Steps<boolean> {
 /** The file that is probably meant where no file has the name: it is mistyped, or its ending is left out. */
 function* nearestFile(file: string): Steps<string | undefined> {
   const folder = /^.*[\\/]/.exec(file)?.[0] ?? "";
-  const name = file.slice(folder.length).toLowerCase();
+  const name = plainName(file.slice(folder.length));
   const { entries } = yield* listFolder(folder);
   const names = entries.filter(({ isFolder }) => !isFolder).map((entry) => entry.name);
   const isMeant = (each: string) => name.endsWith(each) || each.replace(/\.\w+$/, "") === name;
-  const near = names.find((each) => isMeant(each.toLowerCase())) ?? closest(name, names);
+  const near = names.find((each) => isMeant(plainName(each))) ?? closest(name, names);
   return near && folder + near;
 }
 

@@ -1,4 +1,4 @@
-import { asCode, asName, countOf, ending, type Listing } from "../files.ts";
+import { asCode, asName, countOf, ending, plainName, type FileText, type Listing } from "../files.ts";
 import { speech } from "../phrases/speech.ts";
 import type { TextKey } from "../texts.ts";
 import { listFolder } from "./folders.ts";
@@ -29,11 +29,8 @@ function refuseUnfit(context: TaskContext, file: string): void {
   refuseVague(context, (words) => !NOTES.test(file) || isDescription(words));
 }
 
-/** One name may be written in two ways: with its accents in the letters, or after them. */
-const plain = (name: string) => name.normalize("NFC").toLowerCase();
-
 const isIn = ({ entries }: Listing, name: string): boolean =>
-  entries.some((entry) => plain(entry.name) === plain(name));
+  entries.some((entry) => plainName(entry.name) === plainName(name));
 
 /** Looks through the folders on the way, so that nothing is asked for that isn't there. */
 function* exists(file: string): Steps<boolean> {
@@ -78,25 +75,27 @@ export function* overwrite(context: TaskContext): Steps {
 }
 
 /** The text of a file that is to be changed: only the one that was named, and all of it. */
-function* readToChange(file: string, { say }: TaskContext): Steps<readonly string[]> {
-  const { file: near, lines, isWhole } = yield* readText(file);
-  if (near !== file) throw new NotDone(say("nearly", { file, near }));
-  if (!isWhole) throw new NotDone(say("tooLong", { file }));
-  return lines;
+function* readToChange(file: string, { say }: TaskContext): Steps<FileText> {
+  const text = yield* readText(file);
+  if (plainName(text.file) !== plainName(file)) throw new NotDone(say("nearly", { file, near: text.file }));
+  if (!text.isWhole) throw new NotDone(say("tooLong", { file }));
+  return text;
 }
 
 export function* append(context: TaskContext): Steps {
   const { values, say } = context;
   const { text = "" } = values;
-  const file = fileIn(context);
-  refuseUnfit(context, file);
-  let end: string | undefined;
+  const named = fileIn(context);
+  refuseUnfit(context, named);
+  let found: FileText;
   try {
-    end = ending(yield* readToChange(file, context));
+    found = yield* readToChange(named, context);
   } catch (failure) {
     if (!isMissing(failure)) throw failure;
-    return yield* write(file, context, "created");
+    return yield* write(named, context, "created");
   }
+  const { file, lines } = found;
+  const end = ending(lines);
   if (end === undefined) yield* use("write", { path: file, text: `${text}\n` });
   else yield* use("edit", { path: file, old: end, new: `${end}\n${text}` });
   return `${say("appended", { file })}\n\n${asCode(text)}`;
@@ -120,8 +119,8 @@ export function* replace(context: TaskContext): Steps {
   const { values, say } = context;
   const { old = "", new: replacement = "" } = values;
   refuseVague(context, describes(context));
-  const file = fileIn(context);
-  const text = (yield* readToChange(file, context)).join("\n");
+  const { file, lines } = yield* readToChange(fileIn(context), context);
+  const text = lines.join("\n");
   const count = countOf(text, old);
   if (!count) throw new NotDone(say("notInFile", { file, old }));
   const word = longerWord(text, old);
