@@ -84,9 +84,10 @@ test("a conversation that the runtime refuses to go on with costs the others not
 });
 
 test("a turn that won't be stopped ends with its runtime, within its bounds", async () => {
-  const { open } = await startScript([{ silent: true }]);
+  const { open } = await startScript([{ say: "…" }, { silent: true }]);
   const [stuck, other] = [await open(), await open()];
   const turns = Promise.allSettled([stuck.prompt("Hang"), other.prompt("Work on")]);
+  await Promise.all([said(stuck, 1), said(other, 1)]);
   await stuck.abort();
   const reason = expect.objectContaining({ message: "WORKBENCH_ACP_PROCESS_EXIT_0" });
   expect(await turns).toEqual(Array(2).fill({ status: "rejected", reason }));

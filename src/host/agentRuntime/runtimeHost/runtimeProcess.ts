@@ -98,9 +98,12 @@ export class AgentRuntimeProcess implements RuntimeInput {
     }
   }
 
-  /** After a failure lines are still read, so that the runtime doesn't hang on its way out, but not heard. */
+  /**
+   * A runtime that is being ended is still read, so that it doesn't hang on its way out, but not heard: the
+   * turns that it gives up would look as if their users had cancelled them.
+   */
   #take(line: string): void {
-    if (this.#failed || this.#hasEnded || line.trim() === "") return;
+    if (this.#stopping || this.#hasEnded || line.trim() === "") return;
     try {
       this.#owner.receive(line);
     } catch (failure) {
