@@ -78,21 +78,23 @@ export class Conversation {
     this.#stored = { ...this.#stored, ...changes, updatedAt: Date.now() };
   }
 
-  #record(entry: NewEntry): void {
+  #record(entry: NewEntry, at = Date.now()): void {
     const { history } = this.#stored;
     const candidates = entry.kind === "tool" ? history : history.slice(-1);
     const last = candidates.findLast((each) => continued(entry, each));
     const whole = last && continued(entry, last);
     if (whole) return this.#change({ history: history.with(history.indexOf(last), whole) });
-    const added = { ...entry, sequence: history.length + 1, at: Date.now() } as Entry;
+    const added = { ...entry, sequence: history.length + 1, at } as Entry;
     this.#change({ history: [...history, added] });
   }
 
   /** Settles at the end of the turn. What is said to a working agent goes into its turn, if it still can. */
   async say(text: string): Promise<void> {
     if (this.isWorking && this.#session) {
+      // The agent must not seem to have heard it before it was said: its memory would be taken for a stale one.
+      const at = Date.now();
       const { steeringDeferred } = await this.#session.prompt(text, { delivery: "steer" });
-      if (!steeringDeferred) return this.#record({ kind: "user-message", text });
+      if (!steeringDeferred) return this.#record({ kind: "user-message", text }, at);
     }
     await this.#inTurn(() => this.#turn(text));
   }
