@@ -36,7 +36,9 @@ export function privateDirectory(directory: string): void {
   const parent = path.dirname(directory);
   if (parent === directory) throw recoveryRequired();
   privateDirectory(parent);
-  mkdirSync(directory, { mode: 0o700 });
+  // The agent runtime may be making the same directory.
+  mkdirSync(directory, { recursive: true, mode: 0o700 });
+  regularDirectory(directory);
   flushDirectory(parent);
 }
 

@@ -150,7 +150,7 @@ test("half a message is no regular end", async () => {
   expect(await ended).toEqual([undefined, 1, null]);
 });
 
-test("diagnostics reach every channel, cut to size", async () => {
+test("diagnostics reach every channel", async () => {
   const host = createHost();
   const channels = [await host.openChannel(), await host.openChannel()] as const;
   const heard = Promise.all(channels.map(({ stderr }) => once(stderr, "data")));
