@@ -1,18 +1,19 @@
-import { createHash } from "node:crypto";
 import { readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { workbenchOwnerKey, type WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
 import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import { sha256Bytes } from "../../files/digests.ts";
 import { createFile } from "../../files/durable.ts";
 import { publishFile, recoveryRequired, regularDirectory, regularFile } from "./privateFiles.ts";
 
-export function normalDirectory(directory: string, platform: NodeJS.Platform = process.platform): string {
-  return platform === "win32" ? path.win32.resolve(directory).toLowerCase() : path.resolve(directory);
+export function normalDirectory(directory: string): string {
+  const normal = path.resolve(directory);
+  return process.platform === "win32" ? normal.toLowerCase() : normal;
 }
 
 /** Where the agent runtime keeps the log of a session in a working directory. */
 export function runtimePath(sessions: string, directory: string, id: string): string {
-  const bucket = createHash("sha256").update(normalDirectory(directory)).digest("hex").slice(0, 24);
+  const bucket = sha256Bytes(normalDirectory(directory)).slice(0, 24);
   return path.join(sessions, bucket, `${id}.jsonl`);
 }
 
