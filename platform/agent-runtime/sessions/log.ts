@@ -72,18 +72,20 @@ async function* readLines(file: FileHandle): AsyncGenerator<{ line: string; end:
 
 export class SessionLog {
   readonly #file: FileHandle;
+  /** So far the file holds whole lines. */
+  #end: number;
   #lines: string[] = [];
   #writing: Promise<void> | undefined;
-  #broken = false;
 
-  private constructor(file: FileHandle) {
+  private constructor(file: FileHandle, end: number) {
     this.#file = file;
+    this.#end = end;
   }
 
   static async create(home: string, cwd: string, id: string): Promise<SessionLog> {
     const file = fileOf(home, cwd, id);
     await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
-    const log = new SessionLog(await open(file, "ax+", 0o600));
+    const log = new SessionLog(await open(file, "ax+", 0o600), 0);
     log.write("session.created", { sessionId: id, cwd });
     return log;
   }
@@ -112,7 +114,7 @@ export class SessionLog {
       }
       if (!created) throw unavailable();
       await file.truncate(end);
-      return new SessionLog(file);
+      return new SessionLog(file, end);
     } catch (failure) {
       await file.close();
       throw (failure as Error).message === UNAVAILABLE ? failure : unavailable(failure);
@@ -120,24 +122,25 @@ export class SessionLog {
   }
 
   write(type: string, data: object): void {
-    if (this.#broken) return;
     this.#lines.push(`${JSON.stringify({ type, at: new Date().toISOString(), data })}\n`);
     this.#writing ??= this.#writeLines();
   }
 
   async #writeLines(): Promise<void> {
-    while (this.#lines.length && !this.#broken) {
-      const text = this.#lines.join("");
-      this.#lines = [];
-      try {
-        await this.#file.appendFile(text);
-      } catch {
-        // A full disk must not end the user's work. After a half line nothing may follow.
-        this.#broken = true;
+    try {
+      while (this.#lines.length) {
+        const count = this.#lines.length;
+        const bytes = Buffer.from(this.#lines.join(""));
+        await this.#file.appendFile(bytes);
+        this.#end += bytes.length;
+        this.#lines.splice(0, count);
       }
+    } catch {
+      // A full disk must not end the user's work. What didn't fit is written with the next event.
+      await this.#file.truncate(this.#end).catch(() => undefined);
+    } finally {
+      this.#writing = undefined;
     }
-    this.#lines = [];
-    this.#writing = undefined;
   }
 
   /** Gives what was said and done around a text, the latest last. */
@@ -158,7 +161,9 @@ export class SessionLog {
     return found;
   }
 
+  /** Settles when all that has happened so far is on the disk, if there is room. */
   async flush(): Promise<void> {
+    if (this.#lines.length) this.#writing ??= this.#writeLines();
     await this.#writing;
   }
 

@@ -32,6 +32,8 @@ export class Session {
   /** What lies outside the folder, but was given by the user. */
   readonly givenPaths: string[];
   readonly refusedConcerns = new Set<string>();
+  /** Files whose content the agent knows, with the version that it knows. */
+  readonly knownFiles = new Map<string, string>();
   approval: ApprovalPolicy = "on-request";
   readonly #connection: Connection;
   readonly #log: SessionLog;
@@ -56,6 +58,11 @@ export class Session {
   record(type: string, data: object): void {
     this.#log.write(type, data);
     this.conversation.apply({ type, data: data as ValueRecord });
+  }
+
+  /** Whoever is about to change something waits here: no end of this program may hide what was begun. */
+  remembered(): Promise<void> {
+    return this.#log.flush();
   }
 
   searchLog(query: string, most: number, signal: AbortSignal): Promise<string[]> {
