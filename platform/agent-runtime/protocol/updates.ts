@@ -116,9 +116,18 @@ export const toolUpdate = (id: string, report: ToolReport): object => ({
   ...toolFields(id, report),
 });
 
+const INVISIBLE = /[[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]--[\n\t]]/gv;
+const LONG_GAP = /\s{40,}/g;
+
+/** The user agrees to what they read: all of it is there, and nothing in it hides or turns around the rest. */
+const wholeTitle = (text: string): string =>
+  text.replace(INVISIBLE, (sign) => `\\u{${sign.codePointAt(0)?.toString(16)}}`).replace(LONG_GAP, "\n");
+
 /** Asks for a permission under the tool call that it is for. */
-export const permissionToolCall = (id: string, title: string, kind: ToolKind, input: unknown): object =>
-  toolFields(id, { title, kind, status: "pending", input });
+export const permissionToolCall = (id: string, title: string, kind: ToolKind, input: unknown): object => ({
+  ...toolFields(id, { kind, status: "pending", input }),
+  title: wholeTitle(title),
+});
 
 /** Numbers alone travel beside messages: the client reads the extension and nothing else. */
 export const usageUpdate = (contextUsage: ContextUsage): object => ({

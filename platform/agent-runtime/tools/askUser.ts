@@ -1,5 +1,5 @@
 import { flag, list, optional, record, text } from "./input.ts";
-import { defineTool } from "./tool.ts";
+import { defineTool, ToolFailure } from "./tool.ts";
 
 const option = record({
   label: text("The answer, in a few words."),
@@ -25,6 +25,7 @@ export const askUser = defineTool({
   },
   title: (_, words) => words("ask"),
   run({ questions }) {
+    if (!questions.length) throw new ToolFailure("There is no question.");
     const input = {
       questions: questions.map(({ question, options = [], multiple = false }, index) => ({
         id: `question-${index + 1}`,

@@ -1,7 +1,16 @@
-import { lstat, rm } from "node:fs/promises";
+import { lstat, readdir, rmdir, unlink } from "node:fs/promises";
+import path from "node:path";
 import { text } from "./input.ts";
 import { changedFile, reach } from "./places.ts";
-import { defineTool, ToolFailure } from "./tool.ts";
+import { defineTool } from "./tool.ts";
+
+/** One after the other, so that a big folder holds nobody up and can be stopped in its midst. */
+async function remove(file: string, signal: AbortSignal): Promise<void> {
+  signal.throwIfAborted();
+  if (!(await lstat(file)).isDirectory()) return unlink(file);
+  for (const name of await readdir(file)) await remove(path.join(file, name), signal);
+  await rmdir(file);
+}
 
 export const deleteFile = defineTool({
   name: "delete_file",
@@ -12,10 +21,7 @@ export const deleteFile = defineTool({
   title: ({ path: name }, words) => words("delete", { name }),
   async run({ path: given }, context) {
     const place = await reach(context, given, "delete", "delete");
-    if (place.name === ".") throw new ToolFailure("The working folder itself can't be deleted.");
-    if (!(await lstat(place.path).catch(() => undefined)))
-      throw new ToolFailure(`There is no ${place.name}.`);
-    await rm(place.path, { recursive: true });
+    await remove(place.path, context.signal);
     return { text: `${place.name} is deleted.`, resources: changedFile(place, "deleted") };
   },
 });

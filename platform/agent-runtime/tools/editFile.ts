@@ -1,16 +1,18 @@
 import { flag, optional, text } from "./input.ts";
 import { openFile } from "./openFile.ts";
-import { changedFile, reach } from "./places.ts";
+import { changedFile, reach, type Place } from "./places.ts";
+import { replaceFile, versionOf } from "./replaceFile.ts";
 import { defineTool, ToolFailure } from "./tool.ts";
-import { replaceFile } from "./writeFile.ts";
 
 const MOST_BYTES = 32 << 20;
 
-async function readWhole(path: string, name: string): Promise<string> {
+async function readWhole({ path, name }: Place): Promise<{ content: string; version: string }> {
   const file = await openFile(path, name);
   try {
-    if ((await file.stat()).size > MOST_BYTES) throw new ToolFailure(`${name} is too big to edit.`);
-    return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(await file.readFile());
+    const found = await file.stat();
+    if (found.size > MOST_BYTES) throw new ToolFailure(`${name} is too big to edit.`);
+    const decoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
+    return { content: decoder.decode(await file.readFile()), version: versionOf(found) };
   } catch (failure) {
     if (failure instanceof ToolFailure) throw failure;
     throw new ToolFailure(`${name} is no UTF-8 text: editing would damage it.`);
@@ -34,7 +36,7 @@ export const editFile = defineTool({
   title: ({ path: name }, words) => words("edit", { name }),
   async run({ path: given, old, new: replacement, all = false }, context) {
     const place = await reach(context, given, "change", "edit");
-    const content = await readWhole(place.path, place.name);
+    const { content, version } = await readWhole(place);
     // Models write plain line feeds, whatever the file has.
     const fit = (passage: string) =>
       content.includes("\r\n") ? passage.replaceAll(/\r?\n/g, "\r\n") : passage;
@@ -46,7 +48,7 @@ export const editFile = defineTool({
         `The old passage stands there ${parts.length - 1} times. Give more of what is around it.`,
       );
     }
-    await replaceFile(place.path, place.name, parts.join(fit(replacement)));
+    await replaceFile(context.turn.session, place, parts.join(fit(replacement)), version);
     return {
       text: `${place.name} is changed in ${parts.length - 1} place(s).`,
       resources: changedFile(place, "modified"),

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { readFile, symlink, truncate, writeFile } from "node:fs/promises";
+import { chmod, readFile, stat, symlink, truncate, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { ValueRecord } from "@corvane/client-sdk/values.ts";
 import { expect, test } from "vitest";
@@ -51,6 +51,41 @@ test.each([
   expect(JSON.stringify(asked?.messages.at(-1))).toContain("data:image/png;base64,cGljdHVyZQ==");
   expect(asked?.model).toBe(isShown ? "test-model" : "__workspace_vision__");
   if (!isShown) expect(toolResults()).toEqual(["There is a cat."]);
+});
+
+test("nobody's work is lost", async () => {
+  const write = (path: string) => ({ tool: "write_file", input: { path, content: "agent's" } });
+  const { cwd, prompt, runtime, toolResults } = await startConversation(
+    [
+      write("theirs"),
+      { tool: "edit_file", input: { path: "theirs", old: "theirs", new: "ours" } },
+      write("theirs"),
+      { tool: "read_file", input: { path: "theirs" } },
+      write("theirs"),
+      { tool: "delete_file", input: { path: ".." } },
+      // Git runs what stands there.
+      write(".git/hooks/post-checkout"),
+      "Done.",
+    ],
+    { answer: permit("reject_once") },
+  );
+  const file = path.join(cwd, "theirs");
+  await writeFile(file, "theirs, rest");
+  await chmod(file, 0o777);
+  await prompt("Write", { requester: { locale: "en-US" } });
+  expect(toolResults()).toEqual([
+    expect.stringContaining("Read it first"),
+    "theirs is changed in 1 place(s).",
+    expect.stringContaining("Read it first"),
+    "1\tours, rest",
+    "theirs is written.",
+    expect.stringContaining("can't be deleted"),
+    expect.stringContaining("didn't allow this"),
+  ]);
+  expect((await stat(file)).mode & 0o777).toBe(0o777);
+  expect(runtime.requests.map(({ params }) => (params.toolCall as ValueRecord).title)).toEqual([
+    "Write .git/hooks/post-checkout",
+  ]);
 });
 
 test("a hostile folder costs nothing", async () => {

@@ -71,7 +71,8 @@ export const schemaOf = (fields: Fields): object => ({
 
 /** Reads an input; its failure tells the model what to mend. */
 export function readInput<Described extends Fields>(fields: Described, value: unknown): InputOf<Described> {
-  if (!isRecord(value)) throw new Error("The input must be a JSON object.");
+  if (!isRecord(value))
+    throw new Error("The input is no complete JSON object. If it got too long, do it in smaller parts.");
   const read = Object.entries(fields).map(([name, field]) => {
     const given = value[name] ?? undefined;
     if (given === undefined && field.isOptional) return [name, undefined];

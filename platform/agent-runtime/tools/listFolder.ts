@@ -2,7 +2,7 @@ import { lstat, opendir } from "node:fs/promises";
 import path from "node:path";
 import { optional, text } from "./input.ts";
 import { reach } from "./places.ts";
-import { defineTool, ToolFailure } from "./tool.ts";
+import { defineTool, fileFailure } from "./tool.ts";
 import { visibleName } from "./visibleName.ts";
 
 const MOST_ENTRIES = 1_000;
@@ -26,8 +26,8 @@ export const listFolder = defineTool({
   async run({ path: given = "." }, context) {
     const place = await reach(context, given, "read", "list");
     const names: string[] = [];
-    const folder = await opendir(place.path).catch((failure: NodeJS.ErrnoException) => {
-      throw new ToolFailure(`${place.name}: ${failure.code}`);
+    const folder = await opendir(place.path).catch((failure: unknown) => {
+      throw fileFailure(place.name, failure);
     });
     for await (const { name } of folder) {
       context.signal.throwIfAborted();

@@ -1,10 +1,12 @@
 import { createHash } from "node:crypto";
-import { realpath } from "node:fs/promises";
+import { lstat, realpath } from "node:fs/promises";
+import { homedir } from "node:os";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { hasControlCharacter } from "@corvane/client-sdk/values.ts";
 import type { WordKey } from "../texts/words.ts";
-import { ToolFailure, type ToolContext } from "./tool.ts";
+import { visibleName } from "./visibleName.ts";
+import { fileFailure, ToolFailure, type ToolContext } from "./tool.ts";
 
 /** A file or folder that a tool names: where it really is, whatever links lead there. */
 export interface Place {
@@ -12,6 +14,7 @@ export interface Place {
   /** From the session's folder, with slashes; outside it the whole path. */
   readonly name: string;
   readonly isOutside: boolean;
+  readonly steersPrograms: boolean;
 }
 
 /** Follows the links of what exists; the rest of the path is still to be made. */
@@ -21,7 +24,7 @@ async function followLinks(file: string): Promise<string> {
   } catch (failure) {
     const { code } = failure as NodeJS.ErrnoException;
     const parent = path.dirname(file);
-    if (code !== "ENOENT" || parent === file) throw new ToolFailure(`${file}: ${code}`);
+    if (code !== "ENOENT" || parent === file) throw fileFailure(file, failure);
     return path.join(await followLinks(parent), path.basename(file));
   }
 }
@@ -33,9 +36,27 @@ export function isWithin(folder: string, file: string): boolean {
 
 type Purpose = "read" | "change" | "delete";
 
+/** Here stands what programs run by themselves: a change is as good as a command. */
+function steersPrograms(folder: string, file: string): boolean {
+  const home = homedir();
+  const isSystemFolder = /^(?:\.(?!\.)|Library\b|AppData\b)/i.test(path.relative(home, file));
+  return (
+    (isSystemFolder && isWithin(folder, home)) ||
+    /(?:^|[\\/])\.git(?:[\\/]|$)/i.test(path.relative(folder, file))
+  );
+}
+
+/** No agent deletes these, whoever may have agreed without a second look. */
+async function checkDeletion({ path: file, name }: Place, folder: string): Promise<void> {
+  if ([folder, homedir()].some((kept) => isWithin(file, kept))) {
+    throw new ToolFailure(`${name} can't be deleted: the working folder or the user's home is in it.`);
+  }
+  if (!(await lstat(file).catch(() => undefined))) throw new ToolFailure(`There is no ${name}.`);
+}
+
 async function findPlace(folder: string, given: string, purpose: Purpose): Promise<Place> {
   if (given.includes("\0")) throw new ToolFailure("A path can't hold a NUL character.");
-  let named = given;
+  let named = given.replace(/^~(?=[\\/]|$)/, homedir);
   if (/^file:/i.test(given)) {
     try {
       named = fileURLToPath(given);
@@ -51,8 +72,10 @@ async function findPlace(folder: string, given: string, purpose: Purpose): Promi
       ? path.join(await followLinks(path.dirname(meant)), path.basename(meant))
       : await followLinks(meant);
   const isOutside = !isWithin(root, found);
-  const name = isOutside ? found : path.relative(root, found).split(path.sep).join("/");
-  return { path: found, name: name || ".", isOutside };
+  const name = (isOutside ? found : path.relative(root, found).split(path.sep).join("/")) || ".";
+  const place = { path: found, name, isOutside, steersPrograms: steersPrograms(root, found) };
+  if (purpose === "delete") await checkDeletion(place, root);
+  return place;
 }
 
 /** Finds a place and makes sure that the tool may do there what it is about to. */
@@ -66,8 +89,12 @@ export async function reach(
   const isGiven = purpose === "read" && session.givenPaths.some((granted) => isWithin(granted, place.path));
   if ((purpose === "read" && !place.isOutside) || isGiven) return place;
   // Links may lead elsewhere than the path says: the user is asked about where they really lead.
-  const title = words(verb, { name: place.name }) + (place.isOutside ? words("outside") : "");
-  await permits.require(purpose === "delete" ? "delete" : place.isOutside ? "outside" : "change", title);
+  const title = words(verb, { name: visibleName(place.name) }) + (place.isOutside ? words("outside") : "");
+  const concern = place.isOutside ? "outside" : place.steersPrograms ? "command" : "change";
+  await permits.require(purpose === "delete" ? purpose : concern, title);
+  // The user may have taken their time, and has agreed to this place only.
+  const { path: now } = await findPlace(session.cwd, given, purpose);
+  if (now !== place.path) throw new ToolFailure(`${place.name} isn't there any more.`);
   return place;
 }
 

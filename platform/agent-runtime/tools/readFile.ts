@@ -7,13 +7,14 @@ import { openFile } from "./openFile.ts";
 import { count, optional, text } from "./input.ts";
 import { openedFile, reach } from "./places.ts";
 import { lookAt, PICTURE_TYPES } from "./pictures.ts";
+import { versionOf } from "./replaceFile.ts";
 import { defineTool, ToolFailure } from "./tool.ts";
 
 const CHUNK_BYTES = 1 << 18;
 const MOST_LINES = 2_000;
 const MOST_CHARACTERS = 60_000;
 const LONGEST_LINE = 4_000;
-/** No line of a text is longer; reading stops there. */
+/** No line that anybody reads is longer; reading stops there. */
 const ENDLESS_LINE = 1 << 24;
 
 /** Takes a text piece by piece and keeps of its lines what is asked for. */
@@ -62,10 +63,12 @@ class LineWindow {
   }
 
   finish(isWhole: boolean): string {
+    const isEndless = this.#length >= ENDLESS_LINE;
     if (this.#length) this.#end();
     const count = this.#number - 1;
     if (!count) return "(The file is empty.)";
     const text = this.#lines.join("\n");
+    if (isEndless) return `${text}\n(Line ${count} is too long to read on: search in the file.)`;
     if (!isWhole) return `${text}\n(More follows: read on from line ${this.#number}.)`;
     return text || `(The file has only ${count} lines.)`;
   }
@@ -86,7 +89,7 @@ async function readLines(
     const bytes = buffer.subarray(0, bytesRead);
     if (!decoder) {
       const encoding = encodingOf(bytes, locale);
-      if (!encoding) throw new ToolFailure(`${name} is no text file: ${(await file.stat()).size} bytes.`);
+      if (!encoding) throw new ToolFailure(`${name} is no text file. A command may be able to read it.`);
       decoder = new TextDecoder(encoding);
     }
     if (!window.take(decoder.decode(bytes, { stream: bytesRead > 0 }))) return window.finish(false);
@@ -113,9 +116,13 @@ export const readFile = defineTool({
       const resources = openedFile(place);
       const type = PICTURE_TYPES[path.extname(place.path).toLowerCase()];
       if (type) return { ...(await lookAt(file, place.name, type, context)), resources };
-      const locale = localeOf(context.turn.prompt.requester.locale);
+      const { session, prompt } = context.turn;
+      const version = versionOf(await file.stat());
+      const locale = localeOf(prompt.requester.locale);
       const window = new LineWindow(from, Math.min(lines, MOST_LINES));
-      return { text: await readLines(file, place.name, window, locale, context.signal), resources };
+      const content = await readLines(file, place.name, window, locale, context.signal);
+      session.knownFiles.set(place.path, version);
+      return { text: content, resources };
     } finally {
       await file.close();
     }

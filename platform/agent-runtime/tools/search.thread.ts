@@ -22,17 +22,18 @@ export interface SearchOrder {
 
 /** Others' files, which nobody looks for. */
 const SKIPPED = new Set([".git", ".hg", ".svn", "node_modules", "__pycache__", ".venv"]);
-const MOST_BYTES = 16 << 20;
+const CHUNK_BYTES = 16 << 20;
 const MOST_PER_FILE = 20;
 const LONGEST_LINE = 300;
+const BEFORE_MATCH = 100;
 
 const order = workerData as SearchOrder;
 const plain = order.query.toLowerCase();
 const pattern = order.isPattern ? new RegExp(order.query, "i") : undefined;
-const buffer = Buffer.allocUnsafe(MOST_BYTES);
+const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
 
-const matches = (text: string): boolean =>
-  pattern ? pattern.test(text) : text.toLowerCase().includes(plain);
+/** Where the query is in a text, or -1. */
+const find = (text: string): number => (pattern ? text.search(pattern) : text.toLowerCase().indexOf(plain));
 
 const tell = (line: string): void => parentPort?.postMessage(line);
 
@@ -41,27 +42,48 @@ function isWanted(name: string): boolean {
   return !files || path.matchesGlob(files.includes("/") ? name : path.basename(name), files);
 }
 
-function readStart(file: string): Buffer {
+/** Gives a text in pieces of whole lines; of a line without an end, pieces. Gives nothing of what is no text. */
+function* textsOf(file: string): Generator<string> {
   const descriptor = openSync(file, "r");
   try {
-    return buffer.subarray(0, readSync(descriptor, buffer, 0, MOST_BYTES, 0));
+    let decoder: TextDecoder | undefined;
+    let begun = "";
+    for (;;) {
+      const bytes = buffer.subarray(0, readSync(descriptor, buffer, 0, CHUNK_BYTES, null));
+      const encoding = decoder?.encoding ?? encodingOf(bytes.subarray(0, 1 << 16), order.locale);
+      if (!encoding) return;
+      decoder ??= new TextDecoder(encoding);
+      const text = (begun + decoder.decode(bytes, { stream: bytes.length > 0 })).replaceAll("\r\n", "\n");
+      const end = bytes.length ? text.lastIndexOf("\n") + 1 || text.length : text.length;
+      yield text.slice(0, end);
+      if (!bytes.length) return;
+      begun = text.slice(end);
+    }
   } finally {
     closeSync(descriptor);
   }
 }
 
+/** What is around the match, where the line is long. */
+function excerpt(line: string, match: number): string {
+  const start = line.length > LONGEST_LINE ? Math.max(match - BEFORE_MATCH, 0) : 0;
+  return line.slice(start, start + LONGEST_LINE).trim();
+}
+
 function searchIn(file: string, name: string): void {
-  const bytes = readStart(file);
-  const encoding = encodingOf(bytes.subarray(0, 1 << 16), order.locale);
-  if (!encoding) return;
-  const text = new TextDecoder(encoding).decode(bytes);
-  // Most files have nothing to show, and are not worth being cut into lines.
-  if (!pattern && !text.toLowerCase().includes(plain)) return;
+  let before = 0;
   let found = 0;
-  for (const [index, line] of text.split("\n").entries()) {
-    if (!matches(line)) continue;
-    tell(`${visibleName(name)}:${index + 1}: ${line.trim().slice(0, LONGEST_LINE)}`);
-    if (++found >= MOST_PER_FILE) return;
+  for (const text of textsOf(file)) {
+    const lines = text.split("\n");
+    // Most texts have nothing to show, and their lines are not worth a look.
+    const isPromising = pattern || find(text) >= 0;
+    for (const [index, line] of isPromising ? lines.entries() : []) {
+      const match = find(line);
+      if (match < 0) continue;
+      tell(`${visibleName(name)}:${before + index + 1}: ${excerpt(line, match)}`);
+      if (++found >= MOST_PER_FILE) return;
+    }
+    before += lines.length - 1;
   }
 }
 
@@ -78,7 +100,7 @@ function entriesOf(folder: string): Dirent[] {
 function visit(file: string): void {
   const name = path.relative(order.root, file).split(path.sep).join("/");
   if (order.inNames) {
-    if (matches(path.basename(file)) && isWanted(name)) tell(visibleName(name));
+    if (find(path.basename(file)) >= 0 && isWanted(name)) tell(visibleName(name));
     return;
   }
   try {

@@ -1,10 +1,11 @@
+import { stat } from "node:fs/promises";
 import path from "node:path";
 import { Worker } from "node:worker_threads";
 import { localeOf } from "../texts/words.ts";
 import { choice, flag, optional, text } from "./input.ts";
 import { reach } from "./places.ts";
 import type { SearchOrder } from "./search.thread.ts";
-import { defineTool, ToolFailure } from "./tool.ts";
+import { defineTool, fileFailure, ToolFailure } from "./tool.ts";
 
 const MOST_MATCHES = 200;
 const LONGEST_SEARCH_MS = 30_000;
@@ -46,7 +47,7 @@ export const searchFiles = defineTool({
   kind: "search",
   isReading: true,
   description:
-    "Searches all files below a folder, by what is in them or by their names. Capital letters don't matter.",
+    "Searches all files below a folder, by what is in them or by their names. Capital letters don't matter. Folders of others' files, such as .git and node_modules, are only searched when they are named.",
   fields: {
     query: text("The text to find, or a regular expression."),
     in: optional(choice(["contents", "names"], "Where to look; in the contents unless given.")),
@@ -57,6 +58,9 @@ export const searchFiles = defineTool({
   title: ({ query: name }, words) => words("search", { name }),
   async run({ query, in: where, pattern = false, path: given = ".", files }, context) {
     const place = await reach(context, given, "read", "search");
+    await stat(place.path).catch((failure: unknown) => {
+      throw fileFailure(place.name, failure);
+    });
     const root = place.isOutside ? place.path : (await reach(context, ".", "read", "search")).path;
     const order: SearchOrder = {
       root,

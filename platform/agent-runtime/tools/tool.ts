@@ -33,6 +33,12 @@ export interface ToolResult {
 /** A failure that the model can do something about; its text is for the model. */
 export class ToolFailure extends Error {}
 
+/** Why a file or folder can't be worked with. */
+export function fileFailure(name: string, failure: unknown): ToolFailure {
+  const { code } = failure as NodeJS.ErrnoException;
+  return new ToolFailure(code === "ENOENT" ? `There is no ${name}.` : `${name}: ${code}`);
+}
+
 interface ToolParts<Described extends Fields> {
   readonly name: string;
   readonly kind: ToolKind;

@@ -71,6 +71,8 @@ export function* overwrite(context: TaskContext): Steps {
   const file = fileIn(context);
   refuseUnfit(context, file);
   refuseVague(context, () => true);
+  // Tools may only replace what was read before.
+  yield* isFile(file);
   return yield* write(file, context, "overwritten");
 }
 
