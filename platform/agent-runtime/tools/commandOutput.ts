@@ -14,6 +14,7 @@ const MOST_SAVED = 1 << 28;
  */
 export class CommandOutput {
   readonly #file: string;
+  readonly #streams: Readable[] = [];
   readonly #locale: Locale;
   #start = "";
   #end = "";
@@ -29,10 +30,11 @@ export class CommandOutput {
   /** Reads one of the command's streams and tells whenever something has come. */
   follow(stream: Readable, tell: () => void): void {
     let decoder: TextDecoder | undefined;
+    this.#streams.push(stream);
     stream.on("data", (bytes: Buffer) => {
       decoder ??= new TextDecoder(encodingOf(bytes, this.#locale));
       const text = stripVTControlCharacters(decoder.decode(bytes, { stream: true }));
-      this.#save(text, stream);
+      this.#save(text);
       this.#keep(text);
       tell();
     });
@@ -47,15 +49,15 @@ export class CommandOutput {
     this.#end = this.#end.slice(-KEPT_CHARACTERS);
   }
 
-  #save(text: string, stream: Readable): void {
+  #save(text: string): void {
     if (!this.#saving && this.#start.length + this.#end.length + text.length > 2 * KEPT_CHARACTERS) {
-      this.#saving = createWriteStream(this.#file, { mode: 0o600 }).on("error", () => stream.resume());
+      const goOn = () => this.#streams.forEach((stream) => stream.resume());
+      this.#saving = createWriteStream(this.#file, { mode: 0o600 }).on("error", goOn).on("drain", goOn);
       this.#saving.write(this.#start + this.#end);
     }
     this.#saved += text.length;
     if (!this.#saving?.writable || this.#saved > MOST_SAVED || this.#saving.write(text)) return;
-    stream.pause();
-    this.#saving.once("drain", () => stream.resume());
+    for (const stream of this.#streams) stream.pause();
   }
 
   /** The latest, for whoever watches. */

@@ -18,12 +18,18 @@ async function untilDead(pid: number): Promise<void> {
   while (isAlive(pid)) await new Promise((resolve) => setTimeout(resolve, 20));
 }
 
-/** Writes its process id to a file and doesn't stop when it is asked to. */
-const STUBBORN = `trap "" TERM; echo $$ > outer; sh -c 'echo $$ > inner; echo up$((1 + 1)); while :; do sleep 0.1; done' & wait`;
+const DAEMON = `
+  const options = { detached: true, stdio: "ignore" };
+  const { pid } = require("child_process").spawn(process.execPath, ["-e", "setInterval(() => 0, 1e6)"], options);
+  require("fs").writeFileSync("daemon", String(pid));
+  process.exit();`;
+/** Writes process ids to files and doesn't stop when it is asked to; a part of it has left the group. */
+const STUBBORN = `trap "" TERM; echo $$ > outer; '${process.execPath}' -e '${DAEMON}'; sh -c 'echo $$ > inner; echo up$((1 + 1)); while :; do sleep 0.1; done' & wait`;
 
-async function pidIn(cwd: string, file: string): Promise<number> {
-  return Number(await readFile(path.join(cwd, file), "utf8"));
-}
+const pidsIn = (cwd: string): Promise<number[]> =>
+  Promise.all(
+    ["outer", "inner", "daemon"].map(async (file) => Number(await readFile(path.join(cwd, file), "utf8"))),
+  );
 
 test("commands run when the user agrees, and their output is told", async () => {
   const { prompt, runtime, toolResults } = await startConversation(
@@ -83,7 +89,7 @@ test("a cancelled command leaves nothing running, not even what won't stop", asy
   );
   const working = prompt("Run it");
   await runtime.until(() => JSON.stringify(runtime.updates).includes("up2"));
-  const pids = [await pidIn(cwd, "outer"), await pidIn(cwd, "inner")];
+  const pids = await pidsIn(cwd);
   runtime.notify("session/cancel", { sessionId: session });
   expect(await working).toEqual({ stopReason: "cancelled" });
   await Promise.all(pids.map(untilDead));
@@ -97,7 +103,7 @@ test.each(["SIGKILL", "SIGTERM", "its owner's end"])("tools never outlive the ru
   );
   void prompt("Run it").catch(() => undefined);
   await runtime.until(() => JSON.stringify(runtime.updates).includes("up2"));
-  const pids = [await pidIn(cwd, "outer"), await pidIn(cwd, "inner")];
+  const pids = await pidsIn(cwd);
   const ended = once(runtime.child, "exit");
   if (end.startsWith("SIG")) runtime.child.kill(end as NodeJS.Signals);
   owner.kill();

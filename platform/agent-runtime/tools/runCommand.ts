@@ -14,14 +14,22 @@ import { defineTool } from "./tool.ts";
 const LIMIT_SECONDS = 120;
 const MOST_SECONDS = 3_600;
 const SHOW_EVERY_MS = 300;
-/** What a command has left in the background may hold its output open for ever. */
-const LAST_OUTPUT_MS = 100;
+/**
+ * What a command has left in the background may hold its output open for ever. The last of the command's own
+ * comes within a few rounds of this program, however long these take.
+ */
+const LAST_ROUNDS = 5;
+const ROUND_MS = 20;
+
+async function lastRounds(): Promise<void> {
+  for (let round = 0; round < LAST_ROUNDS; round += 1) await delay(ROUND_MS);
+}
 
 export const runCommand = defineTool({
   name: "run_command",
   kind: "execute",
   isReading: false,
-  description: `Runs a command with ${shellName} in the working folder; the user is asked first. It gets no input. What it leaves in the background runs until your answer is finished.`,
+  description: `Runs a command with ${shellName}, each time anew in the working folder. The user is asked first. It gets no input. What it leaves in the background runs until your answer is finished.`,
   fields: {
     command: text("The command."),
     seconds: optional(
@@ -49,7 +57,7 @@ export const runCommand = defineTool({
     const closed = once(child, "close").catch(() => undefined);
     try {
       await once(child, "exit", { signal: AbortSignal.any([signal, limit]) });
-      await Promise.race([closed, delay(LAST_OUTPUT_MS)]);
+      await Promise.race([closed, lastRounds()]);
     } catch (failure) {
       await stopCommand(child);
       signal.throwIfAborted();

@@ -1,13 +1,22 @@
 import { spawn, type ChildProcess } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { once } from "node:events";
 import { existsSync } from "node:fs";
+import { Socket } from "node:net";
+import { setTimeout as delay } from "node:timers/promises";
 
 /**
  * Runs a command so that nothing of it outlives this program, however that ends. Outside Windows every
- * command leads a process group of its own. A guard in that group reads from a pipe whose other end is
- * here: when this program is gone, the pipe ends, and the guard kills its group. It is no job of the
- * shell, so that a command may wait for its own.
+ * command leads a process group of its own, and what it starts has a mark among its variables. A guard in
+ * that group reads from a pipe whose other end is here. When the pipe ends, because the command is to be
+ * stopped or this program is gone, the guard kills whoever has the mark, also outside the group, and then
+ * the group with itself. It is no job of the shell, so that a command may wait for its own.
  */
-const GUARDED = `( (read -r _ <&3; kill -KILL -$$) </dev/null >/dev/null 2>&1 & ); exec 3<&-; eval "$1"`;
+const MARK = "CORVANE_COMMAND";
+const LIST = process.platform === "darwin" ? "ps -AEww" : "ps axeww";
+const MARKED = `$(${LIST} -o pid= -o command= | awk -v mark="${MARK}=$2" 'index($0, mark) { print $1 }')`;
+const GUARD = `trap "" HUP INT TERM; read -r _ <&3; kill -KILL ${MARKED}; kill -KILL -$$`;
+const GUARDED = `( (${GUARD}) </dev/null >/dev/null 2>&1 & ); exec 3<&-; export ${MARK}="$2"; eval "$1"`;
 const SHELL = existsSync("/bin/bash") ? "/bin/bash" : "/bin/sh";
 
 /** Tools get the user's variables; the application's own, with its addresses and tokens, are not for them. */
@@ -28,7 +37,7 @@ export function startCommand(command: string, cwd: string): ChildProcess {
       stdio: ["ignore", "pipe", "pipe"],
     });
   }
-  return spawn(SHELL, ["-c", GUARDED, "command", command], {
+  return spawn(SHELL, ["-c", GUARDED, "command", command, randomUUID()], {
     ...options,
     detached: true,
     stdio: ["ignore", "pipe", "pipe", "pipe"],
@@ -38,20 +47,16 @@ export function startCommand(command: string, cwd: string): ChildProcess {
 const hasEnded = ({ exitCode, signalCode }: ChildProcess): boolean =>
   exitCode !== null || signalCode !== null;
 
-/** A group lives on after its leader; on Windows an ended process can't be told from whoever has its id now. */
-function signalTree(child: ChildProcess, signal: "SIGTERM" | "SIGKILL"): void {
-  const { pid } = child;
-  if (pid === undefined) return;
+function signalTree(child: ChildProcess, pid: number): void {
   if (process.platform === "win32") {
-    if (hasEnded(child)) return;
     const options = { stdio: "ignore", windowsHide: true } as const;
     spawn("taskkill", ["/PID", String(pid), "/T", "/F"], options).on("error", () => child.kill());
     return;
   }
   try {
-    process.kill(-pid, signal);
+    process.kill(-pid, "SIGTERM");
   } catch {
-    // Nobody of the group is left.
+    // It has just ended.
   }
 }
 
@@ -59,15 +64,15 @@ const STOP_GRACE_MS = 500;
 
 /** Ends a command with all that it has started; what isn't gone after a moment is killed. */
 export async function stopCommand(child: ChildProcess): Promise<void> {
+  const { pid, stdio } = child;
+  if (pid === undefined) return;
+  // On Windows an ended process can't be told from whoever has its id now.
   if (!hasEnded(child)) {
-    signalTree(child, "SIGTERM");
-    await new Promise<void>((resolve) => {
-      const timer = setTimeout(resolve, STOP_GRACE_MS);
-      child.once("exit", () => {
-        clearTimeout(timer);
-        resolve();
-      });
-    });
+    signalTree(child, pid);
+    await Promise.race([once(child, "exit"), delay(STOP_GRACE_MS)]);
   }
-  signalTree(child, "SIGKILL");
+  const guard = stdio[3];
+  if (!(guard instanceof Socket) || guard.closed) return;
+  guard.resume().end();
+  await once(guard, "close");
 }
