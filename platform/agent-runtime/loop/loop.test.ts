@@ -1,4 +1,4 @@
-import { writeFile } from "node:fs/promises";
+import { readdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { ValueRecord } from "@corvane/client-sdk/values.ts";
 import { expect, test } from "vitest";
@@ -43,6 +43,34 @@ test("a cancelled answer ends at once", async () => {
   await runtime.until(() => runtime.said() === "So");
   runtime.notify("session/cancel", { sessionId: session });
   expect(await working).toEqual({ stopReason: "cancelled" });
+});
+
+test("nothing more is done of what a cancelled answer asks for", async () => {
+  const files = Array.from({ length: 300 }, (_, index) => ({
+    tool: "write_file",
+    input: { path: `${index}`, content: "" },
+  }));
+  const { cwd, runtime, session, prompt } = await startConversation([files, "Stopped."]);
+  const working = prompt("Write");
+  await runtime.until(() => runtime.updates.some(({ status }) => status === "completed"));
+  runtime.notify("session/cancel", { sessionId: session });
+  expect(await working).toEqual({ stopReason: "cancelled" });
+  expect((await readdir(cwd)).length).toBeLessThan(files.length);
+});
+
+test("what a model has written badly isn't sent back to it", async () => {
+  const { prompt, model } = await startConversation([
+    { tool: "read a file!", input: '{"path": "x' },
+    (response) => response.writeHead(200, streamHeaders).end(`${words("\ud83d")}data: [DONE]\n\n`),
+    "Well.",
+  ]);
+  await prompt("Go");
+  await prompt("On");
+  expect(model.requests.at(-1)?.messages.slice(2, -1)).toMatchObject([
+    { tool_calls: [{ function: { name: "read_a_file_", arguments: "{}" } }] },
+    { role: "tool" },
+    { content: "\ufffd" },
+  ]);
 });
 
 test("a question ends the turn, and the next message answers it", async () => {

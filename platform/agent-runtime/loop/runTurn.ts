@@ -28,7 +28,11 @@ function setGoal({ session, prompt }: Turn): void {
 }
 
 function dropGoal({ session }: Turn, end: TurnEnd | undefined): void {
-  const isOpen = end?.awaitingUserInput || end?.recoveryDisposition || end?.goalDisposition === "waiting";
+  const isOpen =
+    end?.awaitingUserInput ||
+    end?.recoveryDisposition ||
+    end?.goalDisposition === "waiting" ||
+    end?.stopReason === "max_turn_requests";
   if (session.conversation.objective && !isOpen) session.record("goal.set", { objective: "" });
 }
 
@@ -44,7 +48,7 @@ export const runTurn: RunTurn = async (turn) => {
   const { session, prompt, signal } = turn;
   const words = createWords(localeOf(prompt.requester.locale));
   await takeAttachments(turn);
-  if (await runCommand(turn, words)) return { stopReason: "end_turn" };
+  if ((await runCommand(turn, words)) && turn.end()) return { stopReason: "end_turn" };
   const { model } = session.settings;
   if (!model) throw new Error(words("noModel"));
 

@@ -15,6 +15,8 @@ import { tokensOfAll, tokensOfText, usageOf } from "./tokens.ts";
 import { useTool } from "./useTool.ts";
 
 const MOST_STEPS = 300;
+/** So often in a row the same tools may come to the same outcome: then the model goes round in circles. */
+const MOST_REPEATS = 20;
 /** So often in a row the model is asked to go on by itself. */
 const MOST_URGES = 3;
 
@@ -34,6 +36,8 @@ export class Work {
   #counted: { tokens: number; messages: number } | undefined;
   #compactedLength = 0;
   #urges = 0;
+  #lastStep = "";
+  #repeats = 0;
 
   constructor(turn: Turn, model: ModelSettings, words: Words) {
     this.#turn = turn;
@@ -44,7 +48,7 @@ export class Work {
   }
 
   async run(): Promise<TurnEnd> {
-    for (let step = 0; step < MOST_STEPS; step += 1) {
+    for (let step = 0; step < MOST_STEPS && this.#repeats < MOST_REPEATS; step += 1) {
       this.#turn.takeSteering();
       const answer = await this.#answer();
       if (!answer) return { stopReason: "end_turn", recoveryDisposition: "waiting_external" };
@@ -95,11 +99,9 @@ export class Work {
   }
 
   #request(): ModelRequest {
-    const { session, prompt } = this.#turn;
-    const { messages, objective } = session.conversation;
     return {
-      system: systemPrompt(prompt, session.cwd, objective),
-      messages,
+      system: systemPrompt(this.#turn),
+      messages: this.#turn.session.conversation.messages,
       tools: this.#tools.map(describe),
     };
   }
@@ -145,18 +147,28 @@ export class Work {
   }
 
   async #useTools(requests: ModelAnswer["tools"]): Promise<TurnEnd | undefined> {
-    const { session } = this.#turn;
+    const { session, signal } = this.#turn;
     const images: string[] = [];
+    const step: string[] = [];
     let end: ToolResult | undefined;
+    await session.remembered();
     for (const request of requests) {
+      signal.throwIfAborted();
       const result = await useTool(this.#turn, this.#tools, request, this.#words);
       session.record("tool.finished", { id: request.id, output: result.text });
+      step.push(request.name, request.input, result.text);
       images.push(...(result.images ?? []));
       if (result.end) end = result;
     }
+    this.#countRepeats(step.join("\n"));
     if (images.length) session.record("pictures.shown", { text: PICTURES, images });
     if (end?.closing) this.#say(end.closing);
     return end?.end;
+  }
+
+  #countRepeats(step: string): void {
+    this.#repeats = step === this.#lastStep ? this.#repeats + 1 : 0;
+    this.#lastStep = step;
   }
 
   #say(text: string): void {

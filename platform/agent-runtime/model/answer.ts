@@ -20,6 +20,7 @@ const textOf = (value: unknown): string => (typeof value === "string" ? value : 
 const recordsOf = (value: unknown): ValueRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 interface Growing {
+  readonly id: string;
   name: string;
   input: string;
 }
@@ -27,7 +28,9 @@ interface Growing {
 /** Puts an answer together from its pieces, of which a whole answer is the only one. */
 export class AnswerReader {
   readonly #listener: Listener;
-  readonly #tools = new Map<number, Growing>();
+  readonly #tools: Growing[] = [];
+  /** The tools that still grow, by the provider's numbers. */
+  readonly #growing = new Map<number, Growing>();
   #text = "";
   #thought = "";
   #finish = "";
@@ -63,8 +66,14 @@ export class AnswerReader {
   #readTool(call: ValueRecord, position: number): void {
     const index = typeof call.index === "number" ? call.index : position;
     const { name, arguments: input } = isRecord(call.function) ? call.function : {};
-    const tool = this.#tools.get(index) ?? { name: "", input: "" };
-    this.#tools.set(index, tool);
+    const id = textOf(call.id);
+    let tool = this.#growing.get(index);
+    // Some providers give every tool of an answer the same number.
+    if (!tool || (id && tool.id && id !== tool.id)) {
+      tool = { id, name: "", input: "" };
+      this.#tools.push(tool);
+      this.#growing.set(index, tool);
+    }
     tool.name ||= textOf(name);
     tool.input += textOf(input);
   }
@@ -75,10 +84,8 @@ export class AnswerReader {
       text: this.#text,
       thought: this.#thought,
       tools: this.#tools
-        .values()
         .filter(({ name }) => name)
-        .map((tool) => ({ id: randomUUID(), ...tool }))
-        .toArray(),
+        .map(({ name, input }) => ({ id: randomUUID(), name, input })),
       finish: this.#finish,
       tokens: this.#tokens,
     };

@@ -23,7 +23,7 @@ const INTERRUPTED = "This tool was interrupted, and its outcome is unknown.";
 const toolCall = ({ id, name, input }: ToolRequest) => ({
   id,
   type: "function",
-  function: { name, arguments: input || "{}" },
+  function: { name, arguments: input },
 });
 
 function userContent(text: string, images: readonly string[]): unknown {
@@ -31,10 +31,15 @@ function userContent(text: string, images: readonly string[]): unknown {
   return [{ type: "text", text }, ...images.map((url) => ({ type: "image_url", image_url: { url } }))];
 }
 
-/** The messages in the common form. A tool whose end is missing gets one: a request without it is refused. */
+/**
+ * The messages in the common form. Providers refuse a tool's outcome that doesn't follow its call at once,
+ * and a call without one; a tool that was interrupted may tell its outcome late, or never.
+ */
 function* chatMessages({ system, messages }: ModelRequest, thinksAloud: boolean): Generator<object> {
   yield { role: "system", content: system };
-  const ended = new Set(messages.map((message) => (message.role === "tool" ? message.id : undefined)));
+  const outcomes = new Map(
+    messages.flatMap((message) => (message.role === "tool" ? [[message.id, message.text] as const] : [])),
+  );
   const pictures = messages.filter((message) => message.role === "user" && message.images);
   const shown = new Set(pictures.slice(-MOST_PICTURES));
   const turn = messages.findLastIndex(isRequest);
@@ -42,9 +47,7 @@ function* chatMessages({ system, messages }: ModelRequest, thinksAloud: boolean)
     if (message.role === "user") {
       const images = shown.has(message) ? message.images : undefined;
       yield { role: "user", content: userContent(message.text, images ?? []) };
-    } else if (message.role === "tool") {
-      yield { role: "tool", tool_call_id: message.id, content: message.text };
-    } else if (message.text || message.tools.length) {
+    } else if (message.role === "assistant" && (message.text || message.tools.length)) {
       const { text, thought, tools } = message;
       yield {
         role: "assistant",
@@ -53,7 +56,7 @@ function* chatMessages({ system, messages }: ModelRequest, thinksAloud: boolean)
         tool_calls: tools.length ? tools.map(toolCall) : undefined,
       };
       for (const { id } of tools) {
-        if (!ended.has(id)) yield { role: "tool", tool_call_id: id, content: INTERRUPTED };
+        yield { role: "tool", tool_call_id: id, content: outcomes.get(id) ?? INTERRUPTED };
       }
     }
   }

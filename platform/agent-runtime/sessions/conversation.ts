@@ -8,6 +8,8 @@ export interface ToolRequest {
   readonly input: string;
 }
 
+const LONGEST_NAME = 64;
+
 /** What the model is told: the messages of a conversation without any provider's form. */
 export type Message =
   | {
@@ -28,11 +30,27 @@ export type Message =
 /** Whether the user has said this. */
 export const isRequest = (message: Message): boolean => message.role === "user" && !message.isOwn;
 
-const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
+/** Half a character, as where a long text was cut, would have every later request refused. */
+const textOf = (value: unknown): string => (typeof value === "string" ? value.toWellFormed() : "");
 
+function isObjectText(text: string): boolean {
+  try {
+    return isRecord(JSON.parse(text));
+  } catch {
+    return false;
+  }
+}
+
+/** Models may write names and inputs that their own providers don't take back. */
 function toolRequestsOf(value: unknown): ToolRequest[] {
   const items = Array.isArray(value) ? value.filter(isRecord) : [];
-  return items.map(({ id, name, input }) => ({ id: textOf(id), name: textOf(name), input: textOf(input) }));
+  return items.map(({ id, name, input }) => ({
+    id: textOf(id),
+    name: textOf(name)
+      .replaceAll(/[^\w-]/g, "_")
+      .slice(0, LONGEST_NAME),
+    input: isObjectText(textOf(input)) ? textOf(input) : "{}",
+  }));
 }
 
 function speakerOf(participant: unknown): string {

@@ -15,10 +15,17 @@ export interface ChatRequest {
   readonly tools?: readonly ValueRecord[];
 }
 
-/** An answer in words, the use of a tool, or something that the test does with the connection itself. */
+/** A text is given as the input as it stands. */
+export interface ToolUse {
+  readonly tool: string;
+  readonly input: object | string;
+}
+
+/** An answer in words, the use of tools, or something that the test does with the connection itself. */
 export type Reply =
   | string
-  | { readonly tool: string; readonly input: object }
+  | ToolUse
+  | readonly ToolUse[]
   | ((response: ServerResponse, request: IncomingMessage) => void);
 
 const chunk = (delta: object, finish_reason: string | null = null): string =>
@@ -33,8 +40,12 @@ function stream(response: ServerResponse, reply: Exclude<Reply, Function>): void
     for (const character of reply) response.write(words(character));
     response.write(chunk({}, "stop"));
   } else {
-    const call = { name: reply.tool, arguments: JSON.stringify(reply.input) };
-    response.write(chunk({ tool_calls: [{ index: 0, id: "call_0", function: call }] }));
+    const calls = [reply].flat().map(({ tool, input }, index) => ({
+      index,
+      id: `call_${index}`,
+      function: { name: tool, arguments: typeof input === "string" ? input : JSON.stringify(input) },
+    }));
+    response.write(chunk({ tool_calls: calls }));
     response.write(chunk({}, "tool_calls"));
   }
   response.end("data: [DONE]\n\n");
