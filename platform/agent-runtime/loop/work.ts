@@ -151,8 +151,8 @@ export class Work {
     const images: string[] = [];
     const step: string[] = [];
     let end: ToolResult | undefined;
-    await session.remembered();
     for (const request of requests) {
+      await session.remembered();
       signal.throwIfAborted();
       const result = await useTool(this.#turn, this.#tools, request, this.#words);
       session.record("tool.finished", { id: request.id, output: result.text });

@@ -19,9 +19,11 @@ const GUARD = `trap "" HUP INT TERM; read -r _ <&3; kill -KILL ${MARKED}; kill -
 const GUARDED = `( (${GUARD}) </dev/null >/dev/null 2>&1 & ); exec 3<&-; export ${MARK}="$2"; eval "$1"`;
 const SHELL = existsSync("/bin/bash") ? "/bin/bash" : "/bin/sh";
 
+const SECRET = /^CORVANE_|_API_KEY$/i;
+
 /** Tools get the user's variables; the application's own, with its addresses and tokens, are not for them. */
 function toolEnvironment(): NodeJS.ProcessEnv {
-  const entries = Object.entries(process.env).filter(([name]) => !name.toUpperCase().startsWith("CORVANE_"));
+  const entries = Object.entries(process.env).filter(([name]) => !SECRET.test(name));
   return { ...Object.fromEntries(entries), GIT_TERMINAL_PROMPT: "0", PAGER: "cat", GIT_PAGER: "cat" };
 }
 
