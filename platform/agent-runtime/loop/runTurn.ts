@@ -1,6 +1,4 @@
 import { randomUUID } from "node:crypto";
-import { realpath } from "node:fs/promises";
-import { fileURLToPath } from "node:url";
 import { ModelFailure } from "../model/failure.ts";
 import { activityUpdate, type Activity } from "../protocol/updates.ts";
 import type { RunTurn, Turn, TurnEnd, TurnStopped } from "../sessions/turn.ts";
@@ -8,17 +6,6 @@ import { createWords, localeOf, type Words } from "../texts/words.ts";
 import { RefusedTurn } from "../tools/permits.ts";
 import { runCommand } from "./commands.ts";
 import { Work } from "./work.ts";
-
-/** What the user has attached may be read, wherever it lies. */
-async function takeAttachments({ session, prompt }: Turn): Promise<void> {
-  for (const { uri } of prompt.attachments) {
-    try {
-      session.givenPaths.push(await realpath(fileURLToPath(uri)));
-    } catch {
-      // It is gone, or no file: the model finds out when it looks.
-    }
-  }
-}
 
 /** A goal stays while its turns pause; then the next message is a new one. */
 function setGoal({ session, prompt }: Turn): void {
@@ -47,7 +34,6 @@ function failureFor(failure: unknown, words: Words): unknown {
 export const runTurn: RunTurn = async (turn) => {
   const { session, prompt, signal } = turn;
   const words = createWords(localeOf(prompt.requester.locale));
-  await takeAttachments(turn);
   if ((await runCommand(turn, words)) && turn.end()) return { stopReason: "end_turn" };
   const { model } = session.settings;
   if (!model) throw new Error(words("noModel"));

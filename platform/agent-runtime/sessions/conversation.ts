@@ -64,15 +64,15 @@ function speakerOf(participant: unknown): string {
 export class Conversation {
   messages: Message[] = [];
   objective = "";
+  /** The addresses of files that the user has given. */
+  readonly attachments = new Set<string>();
 
   apply({ type, data }: LogEvent): void {
     switch (type) {
       case "turn.started":
       case "turn.steered":
-        this.messages.push({
-          role: "user",
-          text: textOf(data.task),
-        });
+        this.messages.push({ role: "user", text: textOf(data.task) });
+        if (isTextList(data.attachments)) data.attachments.forEach((uri) => this.attachments.add(uri));
         break;
       case "turn.urged":
         this.messages.push({ role: "user", text: textOf(data.text), isOwn: true });

@@ -92,5 +92,6 @@ export function taskOf({ text, displayText, attachments }: Prompt): object {
   return {
     task: [text, ...(files.length ? [`Attached files:\n${files.join("\n")}`] : [])].join("\n\n"),
     displayTask: displayText,
+    attachments: files.length ? attachments.map(({ uri }) => uri) : undefined,
   };
 }

@@ -29,8 +29,6 @@ export class Session {
   readonly conversation: Conversation;
   /** Where tools put what is too long for the conversation. */
   readonly outputFolder: string;
-  /** What lies outside the folder, but was given by the user. */
-  readonly givenPaths: string[];
   readonly refusedConcerns = new Set<string>();
   /** Files whose content the agent knows, with the version that it knows. */
   readonly knownFiles = new Map<string, string>();
@@ -48,7 +46,6 @@ export class Session {
     this.settings = parts.settings;
     this.conversation = parts.conversation;
     this.outputFolder = outputFolderOf(parts.settings.home, parts.cwd, parts.id);
-    this.givenPaths = [this.outputFolder];
     this.#connection = parts.connection;
     this.#log = parts.log;
     this.#runTurn = parts.runTurn;

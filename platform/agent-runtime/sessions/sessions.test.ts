@@ -1,10 +1,11 @@
 import { createHash } from "node:crypto";
 import { appendFile, mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { pathToFileURL } from "node:url";
 import type { ValueRecord } from "@corvane/client-sdk/values.ts";
 import { expect, test } from "vitest";
 import { permit, startConversation } from "../testing/conversation.ts";
-import { startRuntime } from "../testing/runtime.ts";
+import { startRuntime, temporaryFolder } from "../testing/runtime.ts";
 
 const logOf = (home: string, cwd: string, id: string): string =>
   path.join(home, "sessions", createHash("sha256").update(cwd).digest("hex").slice(0, 24), `${id}.jsonl`);
@@ -101,6 +102,24 @@ test("a log that the client has rebuilt is continued; a damaged or foreign one i
       "AGENTIC_SESSION_UNAVAILABLE",
     );
   }
+});
+
+test("what the user has attached may be read without asking, also after a restart", async () => {
+  const file = path.join(await temporaryFolder(), "list.txt");
+  await writeFile(file, "milk");
+  const { cwd, runtime, session, settings, toolResults } = await startConversation([
+    "Thanks.",
+    { tool: "read_file", input: { path: file } },
+    "Milk.",
+  ]);
+  const link = { type: "resource_link", name: "list.txt", uri: pathToFileURL(file).href };
+  await runtime.call("session/prompt", {
+    sessionId: session,
+    prompt: [{ type: "text", text: "Here" }, link],
+  });
+  await runtime.call("session/load", load(session, cwd, settings));
+  await runtime.prompt(session, "What is in it?");
+  expect(toolResults()).toEqual(["1\tmilk"]);
 });
 
 test("sessions of one connection work side by side, and a closed one is silent", async () => {

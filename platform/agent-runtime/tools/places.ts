@@ -2,8 +2,9 @@ import { createHash } from "node:crypto";
 import { lstat, realpath } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
-import { fileURLToPath } from "node:url";
+import { fileURLToPath, pathToFileURL } from "node:url";
 import { hasControlCharacter } from "@corvane/client-sdk/values.ts";
+import type { Session } from "../sessions/session.ts";
 import type { WordKey } from "../texts/words.ts";
 import { visibleName } from "./visibleName.ts";
 import { fileFailure, ToolFailure, type ToolContext } from "./tool.ts";
@@ -54,18 +55,19 @@ async function checkDeletion({ path: file, name }: Place, folder: string): Promi
   if (!(await lstat(file).catch(() => undefined))) throw new ToolFailure(`There is no ${name}.`);
 }
 
-async function findPlace(folder: string, given: string, purpose: Purpose): Promise<Place> {
+function pathOf(given: string): string {
   if (given.includes("\0")) throw new ToolFailure("A path can't hold a NUL character.");
-  let named = given.replace(/^~(?=[\\/]|$)/, homedir);
-  if (/^file:/i.test(given)) {
-    try {
-      named = fileURLToPath(given);
-    } catch {
-      throw new ToolFailure(`${given} is not the address of a file.`);
-    }
+  if (!/^file:/i.test(given)) return given.replace(/^~(?=[\\/]|$)/, homedir);
+  try {
+    return fileURLToPath(given);
+  } catch {
+    throw new ToolFailure(`${given} is not the address of a file.`);
   }
+}
+
+async function findPlace(folder: string, given: string, purpose: Purpose): Promise<Place> {
   const root = await realpath(folder);
-  const meant = path.resolve(root, named);
+  const meant = path.resolve(root, pathOf(given));
   // A link is deleted itself, and not what it leads to.
   const found =
     purpose === "delete" && meant !== root
@@ -78,6 +80,18 @@ async function findPlace(folder: string, given: string, purpose: Purpose): Promi
   return place;
 }
 
+/** What the user has attached may be read, wherever it lies, and what tools have put aside. */
+async function isGiven({ outputFolder, conversation }: Session, file: string): Promise<boolean> {
+  for (const address of [pathToFileURL(outputFolder), ...conversation.attachments]) {
+    try {
+      if (isWithin(await realpath(fileURLToPath(address)), file)) return true;
+    } catch {
+      // It is gone, or no file.
+    }
+  }
+  return false;
+}
+
 /** Finds a place and makes sure that the tool may do there what it is about to. */
 export async function reach(
   { turn: { session }, permits, words }: ToolContext,
@@ -86,8 +100,7 @@ export async function reach(
   verb: WordKey,
 ): Promise<Place> {
   const place = await findPlace(session.cwd, given, purpose);
-  const isGiven = purpose === "read" && session.givenPaths.some((granted) => isWithin(granted, place.path));
-  if ((purpose === "read" && !place.isOutside) || isGiven) return place;
+  if (purpose === "read" && (!place.isOutside || (await isGiven(session, place.path)))) return place;
   // Links may lead elsewhere than the path says: the user is asked about where they really lead.
   const title = words(verb, { name: visibleName(place.name) }) + (place.isOutside ? words("outside") : "");
   const concern = place.isOutside ? "outside" : place.steersPrograms ? "command" : "change";
