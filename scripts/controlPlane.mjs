@@ -1,14 +1,16 @@
 // The control plane that runs beside the application where no address of another one is set.
-import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { applicationDataFolder } from "../platform/desktop-shell/application/folders.mjs";
-import { node, root } from "./setup.mjs";
+import { keepControlPlane } from "./keepControlPlane.mjs";
+import { root } from "./setup.mjs";
 
 const USUAL_PORT = 8080;
 const ANSWER_MS = 2000;
+const RETRY_MS = 100;
 
 /** Beside what the application itself keeps; none that could be used is the application's to tell. */
 function dataFolder() {
@@ -31,7 +33,7 @@ function lastPort(/** @type {string} */ file) {
 /** Nothing where another program listens. */
 async function listen(/** @type {number} */ port) {
   try {
-    const server = createServer().listen(port, "127.0.0.1");
+    const server = createServer({ pauseOnConnect: true }).listen(port, "127.0.0.1");
     await once(server, "listening");
     return server;
   } catch {
@@ -83,27 +85,22 @@ export async function placeOfLocalControlPlane() {
 export async function localControlPlane() {
   const place = await placeOfLocalControlPlane();
   if (!place) return undefined;
-  const { folder, port, socket } = place;
+  const { folder, port } = place;
   const address = `http://127.0.0.1:${port}`;
-  const program = path.join(root, "dist", "control-plane", "main.js");
   return {
     environment: {
       CORVANE_DEV_API_URL: address,
       CORVANE_DEV_APP_URL: process.env.CORVANE_DEV_APP_URL || address,
     },
     /** It runs until the other end of the pipe, which the application has, is gone. */
-    runUntilEndOf(/** @type {import("node:stream").Duplex} */ pipe) {
-      const child = spawn(node, [program, "--data", folder, "--port", String(port)], {
-        cwd: root,
-        // The terminal's signals are for the application, which may still need it to end well.
-        detached: true,
-        windowsHide: true,
-        stdio: [pipe, "ignore", "inherit", ...(socket ? /** @type {const} */ (["ipc"]) : [])],
-      });
-      child.on("error", (failure) => console.error("The local control plane could not start.", failure));
-      // Requests wait at the socket until the control plane has loaded.
-      if (socket) child.send("socket", socket, () => void socket.close());
-      pipe.destroy();
+    async runUntilEndOf(/** @type {import("node:stream").Duplex} */ pipe) {
+      let { socket } = place;
+      // The start that serves the same data may end before this one.
+      while (!socket && !pipe.destroyed) {
+        await delay(RETRY_MS);
+        socket = await listen(port);
+      }
+      if (socket) keepControlPlane({ folder, port, socket, pipe });
     },
   };
 }

@@ -15,8 +15,6 @@ const application = spawn(node, ["--use-system-ca", host, ...process.argv.slice(
   env: { ...process.env, ...controlPlane?.environment },
   stdio: ["inherit", "inherit", "inherit", controlPlane ? "pipe" : "ignore"],
 });
-const pipe = /** @type {import("node:stream").Duplex | null} */ (application.stdio[3]);
-if (pipe) controlPlane?.runUntilEndOf(pipe);
 // The terminal's own signals reach the application too; those sent to this process alone do not.
 for (const signal of /** @type {const} */ (["SIGINT", "SIGTERM", "SIGHUP"])) {
   process.on(signal, () => {
@@ -24,3 +22,5 @@ for (const signal of /** @type {const} */ (["SIGINT", "SIGTERM", "SIGHUP"])) {
   });
 }
 application.on("exit", (code, signal) => process.exit(code ?? (signal ? 1 : 0)));
+const pipe = /** @type {import("node:stream").Duplex | null} */ (application.stdio[3]);
+if (pipe) await controlPlane?.runUntilEndOf(pipe);

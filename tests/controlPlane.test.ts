@@ -8,8 +8,9 @@ import type { Duplex } from "node:stream";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { localControlPlane } from "../scripts/controlPlane.mjs";
 import { temporaryFolder } from "../src/host/testing/temporaryFolder.ts";
+import { processesWith } from "./support/application.ts";
 
-test("the application gets a control plane of its own, which ends when the application is killed", async () => {
+test("the application gets a control plane of its own, which comes back when it dies and ends with the application", async () => {
   const folder = path.join(await temporaryFolder(), "control-plane");
   vi.stubEnv("CORVANE_DEV_INSTANCE_ROOT", path.dirname(folder));
   vi.stubEnv("CORVANE_DEV_API_URL", "");
@@ -27,11 +28,14 @@ test("the application gets a control plane of its own, which ends when the appli
   });
   onTestFinished(() => void application.kill("SIGKILL"));
   const started = await localControlPlane();
-  started?.runUntilEndOf(application.stdio[3] as Duplex);
+  await started?.runUntilEndOf(application.stdio[3] as Duplex);
   // It answers from the first moment, however long it takes to load.
   const ask = () => fetch(`${started?.environment.CORVANE_DEV_API_URL}/v1/data-folder`);
   expect(await (await ask()).json()).toBe(folder);
   expect((await localControlPlane())?.environment).toEqual(started?.environment);
+
+  for (const id of processesWith(folder)) process.kill(id, "SIGKILL");
+  await vi.waitFor(async () => expect(await (await ask()).json()).toBe(folder), { timeout: 30_000 });
 
   application.kill("SIGKILL");
   await vi.waitFor(() => expect(ask()).rejects.toThrow(), { timeout: 30_000 });

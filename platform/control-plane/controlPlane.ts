@@ -1,5 +1,5 @@
 import { mkdtempSync, rmSync } from "node:fs";
-import type { AddressInfo, Server } from "node:net";
+import type { AddressInfo, Server, Socket } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { openDatabase } from "./database.ts";
@@ -16,8 +16,12 @@ export interface ControlPlaneOptions {
 }
 
 export interface RunningControlPlane extends ControlPlane {
+  /** Where clients reach it once it listens, without a slash at the end. */
+  readonly baseUrl: () => string;
   /** On a port of this machine, a free one for 0, or on a socket that already waits there. */
   readonly listen: (place: number | Server) => Promise<void>;
+  /** Answers a connection that somebody else has accepted. */
+  readonly serve: (connection: Socket) => void;
   readonly close: () => Promise<void>;
 }
 
@@ -25,11 +29,12 @@ export function createControlPlane(options: ControlPlaneOptions = {}): RunningCo
   const { modules = allModules, now = Date.now, accessTokenMs = 15 * 60_000 } = options;
   const dataRoot = options.dataRoot ?? mkdtempSync(path.join(tmpdir(), "corvane-control-plane-"));
   const { database, sql, transaction } = openDatabase(options.dataRoot, modules);
-  const baseUrl = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const plane: ControlPlane = { database, sql, transaction, dataRoot, now, accessTokenMs, baseUrl };
+  const plane: ControlPlane = { database, sql, transaction, dataRoot, now, accessTokenMs };
   const server = createControlPlaneServer(plane, modules);
   return {
     ...plane,
+    baseUrl: () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    serve: (connection) => void server.emit("connection", connection),
     listen: async (place) => {
       const { promise, resolve, reject } = Promise.withResolvers<void>();
       server.once("listening", resolve).once("error", reject);

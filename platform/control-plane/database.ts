@@ -32,7 +32,7 @@ function migrate(database: DatabaseSync, modules: readonly ControlPlaneModule[])
   for (const { name, migrations } of modules) {
     const count = Number(done.get(name)?.["migrations"] ?? 0);
     // A newer release has changed the tables in ways that this one can't know.
-    if (count > migrations.length) throw new Error("CONTROL_PLANE_DATA_TOO_NEW");
+    if (count > migrations.length) throw new Error("A newer version of Corvane has written it.");
     if (count === migrations.length) continue;
     transaction(() => {
       for (const migration of migrations.slice(count)) database.exec(migration);
@@ -41,10 +41,12 @@ function migrate(database: DatabaseSync, modules: readonly ControlPlaneModule[])
   }
 }
 
+export const databaseFile = (dataRoot: string) => path.join(dataRoot, "control-plane.sqlite");
+
 /** In a folder that only its owner may read, or in memory without one. */
 export function openDatabase(dataRoot: string | undefined, modules: readonly ControlPlaneModule[]) {
   if (dataRoot !== undefined) mkdirSync(dataRoot, { recursive: true, mode: 0o700 });
-  const file = dataRoot === undefined ? ":memory:" : path.join(dataRoot, "control-plane.sqlite");
+  const file = dataRoot === undefined ? ":memory:" : databaseFile(dataRoot);
   // Another program may be writing, such as the command that invites somebody.
   const database = new DatabaseSync(file, { timeout: 5000 });
   try {

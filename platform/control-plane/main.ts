@@ -2,13 +2,15 @@
  * `node main.ts --help` tells how it is called.
  *
  * Ends when its standard input does: it never outlives the application that it was started with. Whoever
- * starts it may send the socket itself, where requests wait while everything here is still being loaded.
+ * starts it may keep the port and hand over the connections, one each time that this asks for the "next".
  */
 import { once } from "node:events";
-import { createServer, type Server } from "node:net";
+import { createServer, type Server, type Socket } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
 import { parseArgs } from "node:util";
-import { createControlPlane } from "./controlPlane.ts";
+import { createControlPlane, type RunningControlPlane } from "./controlPlane.ts";
+import { databaseFile } from "./database.ts";
+import { mendDatabase } from "./mendDatabase.ts";
 import { modelProvidersHelp } from "./models/providers.ts";
 import { invite } from "./work/invitations/inviteCommand.ts";
 
@@ -56,13 +58,35 @@ async function listen(): Promise<Server> {
   }
 }
 
-async function receiveSocket(): Promise<Server> {
-  const [, socket] = (await once(process, "message")) as [unknown, Server];
-  process.disconnect?.();
-  return socket;
+/** To whoever keeps the port, who may be gone. */
+const tell = (message: string) => new Promise((resolve) => process.send?.(message, resolve));
+
+async function serveWhatIsHandedOver(): Promise<void> {
+  process.on("message", (_message, connection) => {
+    // Its client may have left meanwhile.
+    if (connection) plane.serve(connection as Socket);
+    void tell("next");
+  });
+  await tell("next");
+  if (process.connected) await once(process, "disconnect");
 }
 
-const socket = await (process.send ? receiveSocket() : listen());
-const plane = createControlPlane({ dataRoot });
+function open(folder: string): RunningControlPlane {
+  const change = mendDatabase(databaseFile(folder));
+  if (change) console.error(change);
+  return createControlPlane({ dataRoot: folder });
+}
+
+let plane: RunningControlPlane;
+try {
+  plane = open(dataRoot);
+} catch (failure) {
+  const reason = `The local control plane can't use its data in ${dataRoot}: ${(failure as Error).message}`;
+  // Whoever keeps the port tries again and again, and tells people each reason once.
+  if (process.send) await tell(reason);
+  else console.error(reason);
+  process.exit(1);
+}
 process.on("exit", () => plane.database.close());
-await plane.listen(socket);
+if (process.send) await serveWhatIsHandedOver();
+await plane.listen(await listen());

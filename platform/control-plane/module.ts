@@ -75,8 +75,6 @@ export interface ControlPlane {
   readonly dataRoot: string;
   readonly now: () => number;
   readonly accessTokenMs: number;
-  /** Where clients reach it, without a slash at the end. */
-  readonly baseUrl: () => string;
   /** All or nothing; inside another one it is a part of that. */
   readonly transaction: <Result>(action: () => Result) => Result;
 }

@@ -141,7 +141,7 @@ export function createControlPlaneServer(
     const match = router.find(method, path);
     if (!match) {
       const route = byteRoutes.find(([beginning]) => `${method} ${path}`.startsWith(beginning));
-      const address = URL.parse(url, plane.baseUrl());
+      const address = URL.parse(url, `http://${request.headers.host}`);
       if (!route || !address) throw new Refusal(404, "ROUTE_NOT_FOUND");
       return await route[1](address, request, response);
     }

@@ -62,11 +62,7 @@ export function createInstance(environment: NodeJS.ProcessEnv = {}): Instance {
       if (!context) throw new Error("The browser shows no window");
       return context.pages()[0] ?? context.waitForEvent("page");
     },
-    leftovers() {
-      return readProcesses()
-        .filter(({ command }) => command.includes(folder))
-        .map(({ id }) => id);
-    },
+    leftovers: () => processesWith(folder),
     async dispose() {
       await connected?.close().catch(() => undefined);
       for (const child of started) child.kill("SIGKILL");
@@ -89,12 +85,10 @@ async function connect(portFile: string): Promise<Browser> {
   }
 }
 
-function readProcesses(): { id: number; command: string }[] {
+/** Those with this text on their command line. */
+export function processesWith(text: string): number[] {
   return execFileSync("ps", ["-ww", "-eo", "pid=,args="], { encoding: "utf8" })
     .split("\n")
-    .filter(Boolean)
-    .map((line) => {
-      const [, id = "0", command = ""] = /^\s*(\d+)\s+(.*)$/.exec(line) ?? [];
-      return { id: Number(id), command };
-    });
+    .filter((line) => line.includes(text))
+    .map((line) => Number.parseInt(line, 10));
 }
