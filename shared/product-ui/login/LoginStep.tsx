@@ -59,6 +59,10 @@ export function LoginStep({
       noValidate
       aria-labelledby={titleId}
       className="flex grow flex-col animate-appear"
+      onKeyDown={(event) => {
+        // The key that sent the step before may still be held.
+        if (event.key === "Enter" && event.repeat) event.preventDefault();
+      }}
       onSubmit={(event) => {
         event.preventDefault();
         void run(onSubmit);

@@ -9,7 +9,7 @@ import { TextButton } from "../components/TextButton.tsx";
 import { useLogin, useSubmission } from "./loginContext.ts";
 import { LoginStep, type Notice } from "./LoginStep.tsx";
 import { NewPasswordStep } from "./NewPasswordStep.tsx";
-import type { PasswordLoginPort } from "./ports.ts";
+import type { PasswordLoginPort, RememberChoice } from "./ports.ts";
 import { PuzzleStep } from "./PuzzleStep.tsx";
 import { useSavedPassword } from "./savedPassword.ts";
 
@@ -18,6 +18,8 @@ interface PasswordLoginProps {
   readonly policy: LoginPolicy | undefined;
   readonly account: string;
   readonly onAccountChange: (account: string) => void;
+  readonly remember: RememberChoice;
+  readonly onRememberChange: (remember: RememberChoice) => void;
   readonly notice: Notice | undefined;
   readonly onForgotten: () => void;
   /** Absent where e-mail codes are switched off. */
@@ -36,6 +38,8 @@ export function PasswordLogin({
   policy,
   account,
   onAccountChange,
+  remember,
+  onRememberChange,
   notice,
   onForgotten,
   onEmail,
@@ -48,9 +52,9 @@ export function PasswordLogin({
   const [puzzle, setPuzzle] = useState<AskedPuzzle>();
   const username = account.trim();
   const { canSave, saved, look, drop, forget } = useSavedPassword(port, policy, username);
-  const [rememberAccount, setRememberAccount] = useState(true);
-  const [rememberPassword = saved, setRememberPassword] = useState<boolean>();
-  const usesSaved = saved && rememberPassword && password === "";
+  const shown = { account: remember.account ?? true, password: remember.password ?? saved };
+  const tick = (change: RememberChoice) => onRememberChange({ ...remember, ...change });
+  const usesSaved = saved && shown.password && password === "";
 
   const logIn = async (newPassword?: string, puzzleTicket?: string) => {
     try {
@@ -60,18 +64,14 @@ export function PasswordLogin({
         ...(newPassword === undefined ? {} : { newPassword }),
         ...(puzzleTicket === undefined ? {} : { puzzleTicket }),
       };
-      const remember = {
-        account: rememberAccount,
-        password: rememberPassword,
-        useSavedPassword: usesSaved,
-      };
-      setChanging((await port.login(input, remember)) === "CHANGE_REQUIRED");
+      const answer = await port.login(input, { ...shown, useSavedPassword: usesSaved });
+      setChanging(answer === "CHANGE_REQUIRED");
     } catch (error) {
       if (failureCode(error) !== "IDENTITY_PASSWORD_INVALID") throw error;
       setChanging(false);
       if (!usesSaved) throw error;
       drop();
-      setRememberPassword(true);
+      tick({ password: true });
       throw new Error("SAVED_PASSWORD_INVALID", { cause: error });
     } finally {
       setPuzzle(undefined);
@@ -158,7 +158,17 @@ export function PasswordLogin({
       </Field>
       <Field
         label={t("login.password.label")}
-        aside={<TextButton onClick={onForgotten}>{t("login.password.forgotten")}</TextButton>}
+        aside={
+          <TextButton
+            onClick={() => {
+              // The login after the recovery does what stands here.
+              onRememberChange(shown);
+              onForgotten();
+            }}
+          >
+            {t("login.password.forgotten")}
+          </TextButton>
+        }
         error={failure?.field === "password" ? failure.text : undefined}
       >
         <PasswordInput
@@ -166,22 +176,22 @@ export function PasswordLogin({
           autoComplete="current-password"
           autoFocus={username !== ""}
           revealLabel={t("login.password.reveal")}
-          placeholder={saved && rememberPassword ? t("login.password.saved") : ""}
+          placeholder={saved && shown.password ? t("login.password.saved") : ""}
           value={password}
           onChange={(event) => setPassword(event.target.value)}
         />
       </Field>
       <div className="mb-4 flex flex-wrap gap-x-6 gap-y-2">
         {policy?.rememberAccountEnabled !== false && (
-          <Checkbox checked={rememberAccount} onCheckedChange={setRememberAccount}>
+          <Checkbox checked={shown.account} onCheckedChange={(account) => tick({ account })}>
             {t("login.password.rememberAccount")}
           </Checkbox>
         )}
         {canSave && (
           <Checkbox
-            checked={rememberPassword}
+            checked={shown.password}
             onCheckedChange={(checked) => {
-              setRememberPassword(checked);
+              tick({ password: checked });
               if (!checked && saved) forget();
             }}
           >

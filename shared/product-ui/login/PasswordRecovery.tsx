@@ -6,13 +6,14 @@ import { CodeStep } from "./CodeStep.tsx";
 import { useLogin, useSubmission } from "./loginContext.ts";
 import { LoginStep } from "./LoginStep.tsx";
 import { NewPasswordStep } from "./NewPasswordStep.tsx";
-import type { PasswordLoginPort } from "./ports.ts";
+import type { PasswordLoginPort, RememberChoice } from "./ports.ts";
 
 interface PasswordRecoveryProps {
   readonly port: PasswordLoginPort;
   readonly policy: LoginPolicy | undefined;
   readonly account: string;
   readonly onAccountChange: (account: string) => void;
+  readonly remember: RememberChoice;
   readonly onBack: () => void;
   /** The password is new, but the user still has to sign in with it. */
   readonly onRecovered: () => void;
@@ -24,6 +25,7 @@ export function PasswordRecovery({
   policy,
   account,
   onAccountChange,
+  remember,
   onBack,
   onRecovered,
 }: PasswordRecoveryProps) {
@@ -56,7 +58,7 @@ export function PasswordRecovery({
       try {
         const answer = await port.login(
           { username, password: newPassword },
-          { account: true, password: false },
+          { account: remember.account ?? false, password: remember.password ?? false },
         );
         if (answer === "CHANGE_REQUIRED") onRecovered();
       } catch {

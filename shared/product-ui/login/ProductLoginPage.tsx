@@ -9,7 +9,7 @@ import { LoginContext } from "./loginContext.ts";
 import type { Notice } from "./LoginStep.tsx";
 import { PasswordLogin } from "./PasswordLogin.tsx";
 import { PasswordRecovery } from "./PasswordRecovery.tsx";
-import type { EmailCodePort, PasswordLoginPort } from "./ports.ts";
+import type { EmailCodePort, PasswordLoginPort, RememberChoice } from "./ports.ts";
 
 /** How long the form waits for what the service and this computer know of the user. */
 const PATIENCE = 800;
@@ -48,6 +48,7 @@ export function ProductLoginPage({
   const [policy, setPolicy] = useState<LoginPolicy>();
   const [road, setRoad] = useState<Road>();
   const [account, setAccount] = useState("");
+  const [remember, setRemember] = useState<RememberChoice>({});
   const [recovered, setRecovered] = useState(false);
   const tools = useMemo(
     () => ({
@@ -101,6 +102,8 @@ export function ProductLoginPage({
         {...shared}
         port={passwordLogin}
         policy={policy}
+        remember={remember}
+        onRememberChange={setRemember}
         notice={notice}
         onForgotten={() => choose("recovery")}
         onEmail={allows("EMAIL_CODE") ? () => choose("email") : undefined}
@@ -111,6 +114,7 @@ export function ProductLoginPage({
         {...shared}
         port={passwordLogin}
         policy={policy}
+        remember={remember}
         onBack={() => choose("password")}
         onRecovered={() => {
           setRecovered(true);

@@ -19,6 +19,9 @@ export interface EmailCodeChallenge {
   readonly developmentCode?: string;
 }
 
+/** What the user has ticked in the password form so far. */
+export type RememberChoice = Partial<Pick<RememberOptions, "account" | "password">>;
+
 export interface PasswordLoginPort {
   readonly loadPolicy: () => Promise<LoginPolicy>;
   readonly readRemembered: (policy: LoginPolicy, account?: string) => Promise<RememberedLogin>;

@@ -1,4 +1,3 @@
-import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import type { Translate } from "@corvane/localization";
 import { useState, type ReactNode } from "react";
 import { Button } from "../components/Button.tsx";
@@ -30,7 +29,7 @@ interface ProductPersonalizationOnboardingPageProps {
   /** Fails with the sentence to show. */
   readonly onComplete: (personalization: Personalization) => Promise<void>;
   readonly onEnterProduct: () => void;
-  readonly onSkip: () => Promise<void>;
+  readonly onSkip: () => void;
 }
 
 /** A short introduction of two people who will work together: the user, and the user's digital partner. */
@@ -53,7 +52,7 @@ export function ProductPersonalizationOnboardingPage({
 }: ProductPersonalizationOnboardingPageProps) {
   const [step, setStep] = useState<"you" | "partner" | "ready">("you");
   const [edits, setEdits] = useState<Partial<PersonalizationDraft>>({});
-  const { run, running, failure } = useAction<"finish" | "skip">();
+  const { run, running, failure } = useAction<"finish">();
 
   // What the user has typed stays when the rest is read anew.
   const draft: PersonalizationDraft = {
@@ -78,10 +77,6 @@ export function ProductPersonalizationOnboardingPage({
     await onComplete({ ...draft, gender });
     setStep("ready");
   };
-  const describeSkipFailure = (reason: unknown) => {
-    const isOffline = isNetworkConnectionFailure(reason);
-    return t(isOffline ? "common.error.networkConnection" : "onboarding.error.operationFailed");
-  };
 
   return (
     <main className="flex h-full flex-col overflow-y-auto px-[max(2rem,9%)]">
@@ -90,13 +85,7 @@ export function ProductPersonalizationOnboardingPage({
         <div className="-mr-4 flex flex-wrap justify-end">
           <AmbientMusic basePath={assetPath} label={t("personalization.music")} />
           {step !== "ready" && (
-            <Button
-              tone="ghost"
-              className="text-muted"
-              busy={running === "skip"}
-              disabled={running === "finish"}
-              onClick={() => void run("skip", onSkip, describeSkipFailure)}
-            >
+            <Button tone="ghost" className="text-muted" disabled={running === "finish"} onClick={onSkip}>
               {t(newWorkspace ? "personalization.skip" : "personalization.close")}
             </Button>
           )}

@@ -149,6 +149,7 @@ test("a saved password signs in without being typed, unless it no longer works",
 });
 
 test("whoever forgot the password gets in with a new one", async () => {
+  const login = vi.fn(() => ann);
   const verify = vi.fn(() => null);
   const complete = vi
     .fn()
@@ -158,9 +159,10 @@ test("whoever forgot the password gets in with a new one", async () => {
     "identity:password-recovery": () => codeChallenge(Date.now()),
     "identity:password-recovery-verify": verify,
     "identity:password-recovery-complete": complete,
-    "identity:password-login": () => ann,
+    "identity:password-login": login,
   });
   await openPassword();
+  await act(async () => field("Remember me").click());
   await press("Forgot password?");
   await press("Send me a code");
   const choose = async () => {
@@ -177,6 +179,9 @@ test("whoever forgot the password gets in with a new one", async () => {
     proof: "123456",
     newPassword: "long enough",
   });
+  expect(login).toHaveBeenCalledWith(
+    expect.objectContaining({ remember: { account: false, password: false } }),
+  );
   expect(onAuthenticated).toHaveBeenCalledWith(ann);
 });
 

@@ -157,4 +157,10 @@ test("without a network work goes on, and whoever is here for this can try again
   if (read) host.answers["identity:load-account-settings"] = read;
   await press("Try again");
   expect(field("Your name").value).toBe("Ann");
+
+  host.answers["productSettings:update-personal-preferences"] = () => {
+    throw new Error("CONTROL_PLANE_UNREACHABLE");
+  };
+  await press("Skip for now");
+  expect(onFinished).toHaveBeenCalledTimes(2);
 });

@@ -74,12 +74,14 @@ export function DesktopPersonalizationOverlay({
       throw new Error(t("settings.notice.profilePartialSave"));
     }
   };
-  const skip = async (shown: PersonalizationSnapshot) => {
-    if (!replay) {
-      await skipPersonalization(productSettingsController, shown);
-      onState(await controller.status());
-    }
+  const skip = (shown: PersonalizationSnapshot) => {
     onFinished();
+    if (replay) return;
+    skipPersonalization(productSettingsController, shown)
+      .then(() => controller.status())
+      .then(onState)
+      // Nobody is held up by a question: what can't be saved now is asked again another time.
+      .catch(() => undefined);
   };
 
   const page = () => {
