@@ -70,9 +70,8 @@ function appearanceOf({ sql }: ControlPlane, actorId: string): Appearance {
     sql.get`SELECT display_name AS displayName, gender, avatar_preset AS avatarPreset, avatar_id AS avatarId
       FROM memberships LEFT JOIN selections USING (actor_id, workspace_id)
       WHERE actor_id = ${actorId} ORDER BY selections.version IS NULL, memberships.rowid LIMIT 1` ??
-    sql.get`SELECT iif(display_name <> '', display_name, substr(email, 1, min(instr(email, '@') - 1, 100))) AS displayName,
-        gender, avatar_preset AS avatarPreset, avatar_id AS avatarId
-      FROM profiles JOIN accounts ON id = actor_id WHERE actor_id = ${actorId}`;
+    sql.get`SELECT display_name AS displayName, gender, avatar_preset AS avatarPreset, avatar_id AS avatarId
+      FROM profiles WHERE actor_id = ${actorId}`;
   return row as unknown as Appearance;
 }
 

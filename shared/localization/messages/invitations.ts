@@ -51,29 +51,53 @@ export const invitationMessages = defineMessages({
     "パスワードは 128 文字以内です。",
     "비밀번호는 128자 이내여야 합니다.",
   ],
-  "invitationLanding.status.accepted": [
-    "您已经接受了这份邀请。",
-    "You have already accepted this invitation.",
-    "この招待はすでに承諾しています。",
-    "이미 수락한 초대입니다.",
+  "invitationLanding.accepted.title": [
+    "这份邀请已接受",
+    "Invitation accepted",
+    "招待は承諾済みです",
+    "이미 수락한 초대입니다",
   ],
-  "invitationLanding.status.rejected": [
-    "您已经拒绝了这份邀请。如果想加入，请让对方重新邀请您。",
-    "You have declined this invitation. Ask for a new one if you want to join.",
-    "この招待は辞退済みです。参加するには、もう一度招待してもらってください。",
-    "이미 거절한 초대입니다. 참여하려면 다시 초대해 달라고 요청하세요.",
+  "invitationLanding.accepted.hint": [
+    "您不需要再做什么。",
+    "There is nothing left for you to do.",
+    "これ以上の操作は必要ありません。",
+    "더 하실 일은 없습니다.",
   ],
-  "invitationLanding.status.revoked": [
-    "这份邀请已被撤回。如有需要，请联系邀请您的人。",
-    "This invitation was withdrawn. Ask whoever invited you.",
-    "この招待は取り消されました。招待した人にお問い合わせください。",
-    "취소된 초대입니다. 초대한 사람에게 문의하세요.",
+  "invitationLanding.rejected.title": [
+    "这份邀请已拒绝",
+    "Invitation declined",
+    "招待は辞退済みです",
+    "거절한 초대입니다",
   ],
-  "invitationLanding.status.expired": [
-    "这份邀请已过期。请让对方重新邀请您。",
-    "This invitation has expired. Ask for a new one.",
-    "この招待は有効期限が切れています。もう一度招待してもらってください。",
-    "만료된 초대입니다. 다시 초대해 달라고 요청하세요.",
+  "invitationLanding.rejected.hint": [
+    "如果想加入，请让对方重新邀请您。",
+    "Ask for a new one if you want to join.",
+    "参加するには、もう一度招待してもらってください。",
+    "참여하려면 다시 초대해 달라고 요청하세요.",
+  ],
+  "invitationLanding.revoked.title": [
+    "这份邀请已撤回",
+    "Invitation withdrawn",
+    "招待は取り消されました",
+    "취소된 초대입니다",
+  ],
+  "invitationLanding.revoked.hint": [
+    "如有需要，请联系邀请您的人。",
+    "Ask whoever invited you.",
+    "招待した人にお問い合わせください。",
+    "초대한 사람에게 문의하세요.",
+  ],
+  "invitationLanding.expired.title": [
+    "这份邀请已过期",
+    "Invitation expired",
+    "招待の有効期限が切れました",
+    "만료된 초대입니다",
+  ],
+  "invitationLanding.expired.hint": [
+    "请让对方重新邀请您。",
+    "Ask for a new one.",
+    "もう一度招待してもらってください。",
+    "다시 초대해 달라고 요청하세요.",
   ],
   "invitationLanding.error.invalidLink": [
     "邀请链接不完整或不正确。请重新打开邀请邮件中的链接。",

@@ -15,15 +15,13 @@ import { SignedInAs } from "../workspace/SignedInAs.tsx";
 import { DeclineDialog } from "./DeclineDialog.tsx";
 import { InvitationBadge } from "./InvitationBadge.tsx";
 
-type ClosedStatus = "ACCEPTED" | "REJECTED" | "REVOKED" | "EXPIRED";
-
 export interface ProductInvitation {
   readonly workspaceName: string;
   readonly email: string;
   readonly role: string;
   /** The account name that the invited person gets. */
   readonly loginAccount?: string;
-  readonly status: "OPEN" | ClosedStatus;
+  readonly status: "OPEN" | "ACCEPTED" | "REJECTED" | "REVOKED" | "EXPIRED";
   readonly expiresAt: string;
 }
 
@@ -45,11 +43,13 @@ interface ProductInvitationPageProps {
   readonly resolveError: (failure: unknown, action: InvitationAction) => string;
 }
 
-const closedTexts: Readonly<Record<ClosedStatus, MessageKey>> = {
-  ACCEPTED: "invitationLanding.status.accepted",
-  REJECTED: "invitationLanding.status.rejected",
-  REVOKED: "invitationLanding.status.revoked",
-  EXPIRED: "invitationLanding.status.expired",
+/** What the invitation is, and what to do about it. */
+const introductions: Readonly<Record<ProductInvitation["status"], readonly [MessageKey, MessageKey]>> = {
+  OPEN: ["invitationLanding.title", "invitationLanding.intro"],
+  ACCEPTED: ["invitationLanding.accepted.title", "invitationLanding.accepted.hint"],
+  REJECTED: ["invitationLanding.rejected.title", "invitationLanding.rejected.hint"],
+  REVOKED: ["invitationLanding.revoked.title", "invitationLanding.revoked.hint"],
+  EXPIRED: ["invitationLanding.expired.title", "invitationLanding.expired.hint"],
 };
 
 /** One invitation that came by a link: what it is for, and the answer to it. */
@@ -69,6 +69,7 @@ export function ProductInvitationPage({
   const { run, running, failure } = useAction<InvitationAction>();
   const [password, setPassword] = useState("");
   const [declining, setDeclining] = useState(false);
+  const [title, intro] = introductions[status];
   const tooLong = productPasswordTooLong(password);
   const start = (action: InvitationAction, perform: () => Promise<void>) =>
     void run(action, perform, (reason) => resolveError(reason, action));
@@ -89,10 +90,8 @@ export function ProductInvitationPage({
         <StartPanel className="animate-appear">
           {onBack && <BackButton label={t("desktop.invitation.backWorkbench")} onBack={onBack} />}
           <InvitationBadge />
-          <h2 className="text-xl font-semibold">{t("invitationLanding.title", { name: workspaceName })}</h2>
-          <p className="mt-1 text-muted">
-            {t(status === "OPEN" ? "invitationLanding.intro" : closedTexts[status])}
-          </p>
+          <h2 className="text-xl font-semibold">{t(title, { name: workspaceName })}</h2>
+          <p className="mt-1 text-muted">{t(intro)}</p>
           <dl className="my-6 grid grid-cols-[auto_1fr] gap-x-6 gap-y-2.5">
             {details.map(([term, value]) => (
               <div key={term} className="contents">

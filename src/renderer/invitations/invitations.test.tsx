@@ -61,7 +61,7 @@ test("an open invitation is joined or declined, and says why when it can't be", 
 });
 
 test.each([
-  [() => ({ ...invitation, status: "EXPIRED" }), "has expired"],
+  [() => ({ ...invitation, status: "EXPIRED" }), "Invitation expired"],
   [() => Promise.reject(new Error("DESKTOP_INVITATION_CREDENTIAL_INVALID")), "link is incomplete"],
 ])("an invitation that nobody can answer holds nobody up (%#)", async (answer, reason) => {
   await openLink(answer);

@@ -14,7 +14,7 @@ test("a profile keeps what a change leaves out, and one kind of picture at a tim
   const usual = await client.getProfileV1(accessToken);
   expect(usual).toMatchObject({
     id: actorId,
-    displayName: "",
+    displayName: "lin",
     locale: "zh-CN",
     appearance: "SYSTEM",
     version: 1,

@@ -28,6 +28,17 @@ const migration = `
   END;
   INSERT INTO profiles (actor_id) SELECT id FROM accounts`;
 
+/** People have a name from the beginning: the part of their address before the "@". */
+const firstName = "substr(email, 1, min(instr(email, '@') - 1, 100))";
+const firstNameMigration = `
+  DROP TRIGGER profile_of_new_account;
+  CREATE TRIGGER profile_of_new_account AFTER INSERT ON accounts
+  BEGIN
+    INSERT INTO profiles (actor_id, display_name) SELECT id, ${firstName} FROM accounts WHERE id = new.id;
+  END;
+  UPDATE profiles SET display_name = (SELECT ${firstName} FROM accounts WHERE id = actor_id)
+  WHERE display_name = ''`;
+
 const pictureFields = {
   gender: optional(oneOf(profileGenders)),
   avatarPreset: optional((value): value is string => value === "" || isAvatarPreset(value)),
@@ -80,7 +91,7 @@ export const profile = controlPlaneModule({
     getWorkspaceProfileV1,
     updateWorkspaceProfileV1,
   },
-  migrations: [migration],
+  migrations: [migration, firstNameMigration],
   handlers: (plane) => {
     const { sql, transaction } = plane;
     return {
