@@ -3,9 +3,9 @@ import type { CodePuzzle, LoginPolicy } from "@corvane/client-sdk/passwordLogin/
 import { useState } from "react";
 import { Checkbox } from "../components/Checkbox.tsx";
 import { Field } from "../components/Field.tsx";
-import { Input } from "../components/Input.tsx";
 import { PasswordInput } from "../components/PasswordInput.tsx";
 import { TextButton } from "../components/TextButton.tsx";
+import { AccountField } from "./AccountField.tsx";
 import { useLogin, useSubmission } from "./loginContext.ts";
 import { LoginStep, type Notice } from "./LoginStep.tsx";
 import { NewPasswordStep } from "./NewPasswordStep.tsx";
@@ -141,21 +141,13 @@ export function PasswordLogin({
       onSubmit={submit}
       otherWay={onEmail && { label: t("login.email.instead"), onChoose: onEmail }}
     >
-      <Field
-        label={t("login.password.account")}
-        error={failure?.field === "account" ? failure.text : undefined}
-      >
-        <Input
-          name="username"
-          autoComplete="username"
-          autoCapitalize="none"
-          spellCheck={false}
-          autoFocus={username === ""}
-          value={account}
-          onChange={(event) => onAccountChange(event.target.value)}
-          onBlur={look}
-        />
-      </Field>
+      <AccountField
+        account={account}
+        onAccountChange={onAccountChange}
+        failure={failure}
+        autoFocus={username === ""}
+        onBlur={look}
+      />
       <Field
         label={t("login.password.label")}
         aside={

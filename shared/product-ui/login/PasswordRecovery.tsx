@@ -1,7 +1,6 @@
 import type { LoginPolicy, RecoveryChallenge } from "@corvane/client-sdk/passwordLogin/types.ts";
 import { useState } from "react";
-import { Field } from "../components/Field.tsx";
-import { Input } from "../components/Input.tsx";
+import { AccountField } from "./AccountField.tsx";
 import { CodeStep } from "./CodeStep.tsx";
 import { useLogin, useSubmission } from "./loginContext.ts";
 import { LoginStep } from "./LoginStep.tsx";
@@ -105,20 +104,7 @@ export function PasswordRecovery({
       submission={submission}
       onSubmit={async () => setChallenge(await request())}
     >
-      <Field
-        label={t("login.password.account")}
-        error={failure?.field === "account" ? failure.text : undefined}
-      >
-        <Input
-          name="username"
-          autoComplete="username"
-          autoCapitalize="none"
-          spellCheck={false}
-          autoFocus
-          value={account}
-          onChange={(event) => onAccountChange(event.target.value)}
-        />
-      </Field>
+      <AccountField account={account} onAccountChange={onAccountChange} failure={failure} autoFocus />
     </LoginStep>
   );
 }
