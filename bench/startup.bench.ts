@@ -7,11 +7,12 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { findBrowser } from "../platform/desktop-shell/browser/find.mjs";
-import { createInstance } from "../tests/support/application.ts";
+import { createInstance, type Instance } from "../tests/support/application.ts";
 import { report } from "./report.ts";
 
 const ROUNDS = 7;
 const UNDISTURBED_MS = 3000;
+const LONGEST_MS = 30_000;
 
 /** The browser alone, until its window has loaded and run a page. */
 async function emptyWindow(): Promise<number> {
@@ -52,22 +53,32 @@ async function emptyWindow(): Promise<number> {
   return elapsed;
 }
 
-/** The application, until its own page has got the host's answer to its first request. */
-async function application(): Promise<number> {
-  const instance = createInstance();
-  const start = performance.now();
-  const timeOrigin = performance.timeOrigin;
-  instance.start();
+async function answerTime(instance: Instance): Promise<number> {
   // The page keeps the time itself. Whoever looks in while the browser starts holds it up.
   await delay(UNDISTURBED_MS);
   const page = await instance.window();
-  const answeredAt = await page.evaluate(async () => {
+  return page.evaluate(async () => {
     const answered = () => performance.getEntriesByName("corvane:host-answered")[0];
     while (!answered()) await new Promise((resolve) => setTimeout(resolve, 5));
     return performance.timeOrigin + (answered()?.startTime ?? 0);
   });
-  await instance.dispose();
-  return answeredAt - timeOrigin - start;
+}
+
+/** The application, until its own page has got the host's answer to its first request. */
+async function application(): Promise<number> {
+  const instance = createInstance();
+  const tooLate = Promise.withResolvers<never>();
+  const timer = setTimeout(() => {
+    tooLate.reject(new Error("The page gets no answer. Has something built dist/ anew meanwhile?"));
+  }, LONGEST_MS);
+  const start = performance.timeOrigin + performance.now();
+  instance.start();
+  try {
+    return (await Promise.race([answerTime(instance), tooLate.promise])) - start;
+  } finally {
+    clearTimeout(timer);
+    await instance.dispose();
+  }
 }
 
 const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;

@@ -2,15 +2,24 @@ import { runnerImport, type Plugin } from "vite";
 
 /**
  * The window shows its page while the host is still busy with its services, so the page's first answer
- * holds all that the first picture needs: the waiting screen, drawn here, and the styles.
+ * holds all that the first picture needs: the waiting screen, drawn here, and the styles. It also names the
+ * code that the page's first script asks for, which then comes with it.
  */
 export function firstPicture(screen: string): Plugin {
   return {
     name: "first-picture",
     transformIndexHtml: {
       order: "post",
-      async handler(html, { bundle = {} }) {
+      async handler(html, { bundle = {}, chunk }) {
         const { module } = await runnerImport<{ markup: string }>(screen);
+        const later = new Set(chunk?.dynamicImports);
+        for (const file of later) {
+          const needed = bundle[file];
+          if (needed?.type === "chunk") for (const other of needed.imports) later.add(other);
+        }
+        const links = [...later]
+          .filter((file) => !html.includes(file))
+          .map((file) => `<link rel="modulepreload" href="./${file}">`);
         return html
           .replace("<!-- first picture -->", () => module.markup)
           .replace(/<link rel="stylesheet"[^>]*? href="\.\/([^"]+)">/, (link, file: string) => {
@@ -18,7 +27,8 @@ export function firstPicture(screen: string): Plugin {
             if (styles?.type !== "asset") return link;
             delete bundle[file];
             return `<style>${String(styles.source)}</style>`;
-          });
+          })
+          .replace("</head>", (end) => links.join("") + end);
       },
     },
   };

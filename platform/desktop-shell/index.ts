@@ -1,5 +1,5 @@
 import path from "node:path";
-import { matchLocale } from "@corvane/localization";
+import { matchLocale } from "@corvane/localization/locales.ts";
 import { Application } from "./application/application.ts";
 import { findBrowser } from "./browser/find.mjs";
 import { Clipboard } from "./desk/clipboard.ts";

@@ -42,7 +42,7 @@ export class PreferredLanguages {
       if (this.#system.length > 0) return this.#system;
     }
     const own = this.#platform === "win32" ? [] : posixLanguages(this.#environment);
-    return own.length > 0 ? own : [Intl.DateTimeFormat().resolvedOptions().locale];
+    return own.length > 0 ? own : [navigator.language];
   }
 
   async read(): Promise<void> {

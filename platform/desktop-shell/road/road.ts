@@ -2,7 +2,8 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import type { Duplex } from "node:stream";
 import { text } from "node:stream/consumers";
-import { WebSocketServer, type WebSocket } from "ws";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import type { WebSocket, WebSocketServer } from "ws";
 import { PageGoneError, type Dispose, type ShellWindowOptions } from "../interface.ts";
 import { Admission } from "./admission.ts";
 import { decode, encode } from "./codec.ts";
@@ -32,6 +33,18 @@ export function createPageRoad(): PageRoad {
   return new LoopbackRoad();
 }
 
+/** Its code is read after the browser has been started, which needs it much later. */
+async function createSocketServer(): Promise<WebSocketServer> {
+  await nextTurn();
+  const { WebSocketServer } = await import("ws");
+  return new WebSocketServer({
+    noServer: true,
+    perMessageDeflate: false,
+    skipUTF8Validation: true,
+    maxPayload: 512 * 1024 * 1024,
+  });
+}
+
 class LoopbackRoad implements PageRoad {
   readonly requests = new PageRequests();
   readonly schemes = new PageSchemes(ORIGIN);
@@ -44,15 +57,11 @@ class LoopbackRoad implements PageRoad {
   readonly #server = createServer({ keepAliveTimeout: 0 }, (request, response) => {
     this.#answer(request, response).catch(() => response.destroy());
   });
-  readonly #sockets = new WebSocketServer({
-    noServer: true,
-    perMessageDeflate: false,
-    skipUTF8Validation: true,
-    maxPayload: 512 * 1024 * 1024,
-  });
+  #sockets: Promise<WebSocketServer> | undefined;
 
   async listen(): Promise<void> {
-    this.#server.on("upgrade", (request, socket, head) => this.#upgrade(request, socket, head));
+    this.#sockets = createSocketServer();
+    this.#server.on("upgrade", (request, socket, head) => void this.#upgrade(request, socket, head));
     await new Promise<void>((resolve, reject) => {
       this.#server.once("error", reject);
       this.#server.listen(0, "127.0.0.1", resolve);
@@ -102,7 +111,7 @@ class LoopbackRoad implements PageRoad {
   }
 
   async close(): Promise<void> {
-    for (const socket of this.#sockets.clients) socket.terminate();
+    for (const socket of (await this.#sockets)?.clients ?? []) socket.terminate();
     const closed = new Promise((resolve) => this.#server.close(resolve));
     this.#server.closeAllConnections();
     await closed;
@@ -135,7 +144,7 @@ class LoopbackRoad implements PageRoad {
     }
   }
 
-  #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+  async #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
     const { host, origin } = request.headers;
     const [, , direction = "", id = "", key = ""] = (request.url ?? "").split("/");
     const connection = this.#connections.get(key);
@@ -143,7 +152,8 @@ class LoopbackRoad implements PageRoad {
       socket.destroy();
       return;
     }
-    this.#sockets.handleUpgrade(request, socket, head, (client) => {
+    const sockets = await this.#sockets;
+    sockets?.handleUpgrade(request, socket, head, (client) => {
       client.on("error", () => undefined);
       if (connection) connection.buffers.connect(client, direction, id);
       else void this.#join(client);

@@ -19,7 +19,7 @@ import { endWithLastWindow } from "./lastWindow.ts";
 import { acceptOpenRequests } from "./openRequests.ts";
 import { installDesktopQuitLifecycle } from "./quit.ts";
 import { startDesktop } from "./startDesktop.ts";
-import { showStartFailure } from "./startFailure.ts";
+import { steps } from "./steps.ts";
 
 /** A development build keeps its data and its agents' apart from an installed application's. */
 export function applyIdentity(
@@ -101,7 +101,7 @@ export async function enterDesktop(shell: DesktopShell, environment: NodeJS.Proc
   endWithLastWindow(host);
   acceptOpenRequests(host);
 
-  const started = startDesktop(host);
+  const started = startDesktop(host, steps);
   // A quit during start-up drains what has been built only after nothing more is being built.
   host.quit.host.push(() => started.catch(() => undefined));
   try {
@@ -110,7 +110,9 @@ export async function enterDesktop(shell: DesktopShell, environment: NodeJS.Proc
     await lifecycle.record("launch-failed");
     recordDesktopError("DESKTOP_MAIN_START_FAILED", failure);
     console.error("[desktop] 主进程启动失败", failure);
-    if (environment.CORVANE_HEADLESS !== "1") await showStartFailure(host, failure);
+    if (environment.CORVANE_HEADLESS !== "1") {
+      await import("./startFailure.ts").then(({ showStartFailure }) => showStartFailure(host, failure));
+    }
     process.exitCode = 1;
     application.quit();
   }

@@ -1,33 +1,19 @@
-import { authRuntime } from "../identity/authRuntime.ts";
-import { workspaceServices } from "../identity/workspaceServices.ts";
-import { modelGateway } from "../modelGateway/modelGateway.ts";
-import { network } from "../network/mainProcessFetch.ts";
-import { nativeNotifications } from "../notifications/nativeNotifications.ts";
-import { shellServices } from "../window/shellServices.ts";
-import { configuration } from "./configuration.ts";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { graphics } from "./graphics.ts";
 import type { StartStep } from "./host.ts";
-import { requests } from "./requests.ts";
 import { schemes } from "./schemes.ts";
-import { handOver, openWindow, readiness, registerLinks } from "./window.ts";
+import { startDesktop } from "./startDesktop.ts";
+import { openWindow } from "./window.ts";
 
-/**
- * Start-up, in its order. Only what decides whether and how there is a window stands before it;
- * every service stands between the window and the requests.
- */
-export const steps: readonly StartStep[] = [
-  graphics,
-  schemes,
-  openWindow,
-  ...configuration,
-  readiness,
-  network,
-  nativeNotifications,
-  shellServices,
-  authRuntime,
-  workspaceServices,
-  modelGateway,
-  requests,
-  handOver,
-  registerLinks,
-];
+/** Their code is read once the browser has been started, which takes longer. */
+const services: StartStep = {
+  name: "services",
+  async run(host) {
+    await nextTurn();
+    const { services: list } = await import("./services.ts");
+    await startDesktop(host, list);
+  },
+};
+
+/** Start-up, in its order: what decides whether and how there is a window, and then all else. */
+export const steps: readonly StartStep[] = [graphics, schemes, openWindow, services];

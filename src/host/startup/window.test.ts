@@ -2,10 +2,11 @@ import { expect, test } from "vitest";
 import { DEVELOPMENT_DESKTOP_IDENTITY } from "../../main/shell/applicationIdentity.ts";
 import { fakeShell } from "../testing/fakeShell.ts";
 import { desktopRuntime } from "./desktopWindow.ts";
+import { handOver } from "./handOver.ts";
 import { DesktopHost } from "./host.ts";
 import { requestInvocation } from "./requests.ts";
 import { startDesktop } from "./startDesktop.ts";
-import { handOver, openWindow } from "./window.ts";
+import { openWindow } from "./window.ts";
 
 test("a quit waits for no window that never opens", async () => {
   const shell = { ...fakeShell(), createWindow: () => new Promise<never>(() => undefined) };

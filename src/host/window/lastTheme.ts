@@ -1,4 +1,4 @@
-import { readFile } from "node:fs/promises";
+import { readFileSync } from "node:fs";
 import path from "node:path";
 import { isOneOf } from "@corvane/client-sdk/values.ts";
 import { writeFileAtomically } from "../files/atomicWrite.ts";
@@ -7,9 +7,13 @@ import type { IdentityFollower } from "../requests/identityFollowers.ts";
 const themeFile = (userData: string) => path.join(userData, "theme.txt");
 
 /** The colours that the last account chose; undefined for those of the system, which a page knows by itself. */
-export async function readLastTheme(userData: string): Promise<"light" | "dark" | undefined> {
-  const theme = await readFile(themeFile(userData), "utf8").catch(() => "");
-  return isOneOf(theme, ["light", "dark"]) ? theme : undefined;
+export function readLastTheme(userData: string): "light" | "dark" | undefined {
+  try {
+    const theme = readFileSync(themeFile(userData), "utf8");
+    return isOneOf(theme, ["light", "dark"]) ? theme : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 /** Keeps the colours for the next window's first picture, which is there before anybody's sign-in is read. */
@@ -19,7 +23,7 @@ export function rememberTheme(userData: string): IdentityFollower {
     failureCode: "DESKTOP_THEME_SAVE_FAILED",
     async reconcile(state) {
       const theme = state.authenticated ? state.appearance : "system";
-      known ??= (await readLastTheme(userData)) ?? "system";
+      known ??= readLastTheme(userData) ?? "system";
       if (theme === known) return;
       known = theme;
       await writeFileAtomically(themeFile(userData), theme);

@@ -1,4 +1,4 @@
-import { readFile } from "node:fs/promises";
+import { readFileSync } from "node:fs";
 import { hasExactKeys, isRecord } from "@corvane/client-sdk/values.ts";
 import type { Rectangle, ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import { writeFileAtomically } from "../files/atomicWrite.ts";
@@ -28,9 +28,9 @@ function isRectangle(value: unknown): value is Rectangle {
   );
 }
 
-export async function readWindowPlace(file: string): Promise<WindowPlace | undefined> {
+export function readWindowPlace(file: string): WindowPlace | undefined {
   try {
-    const value: unknown = JSON.parse(await readFile(file, "utf8"));
+    const value: unknown = JSON.parse(readFileSync(file, "utf8"));
     if (!isRecord(value) || !isRectangle(value.bounds) || typeof value.maximized !== "boolean")
       return undefined;
     return { bounds: value.bounds, maximized: value.maximized };

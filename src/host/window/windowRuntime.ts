@@ -35,11 +35,10 @@ export interface DesktopRuntime {
 const placeFile = ({ application }: DesktopShell) => path.join(application.paths.userData, "window.json");
 
 /** Opens the main window where it was when it was last seen, and in the colours that it had. */
-export async function openMainWindow(shell: DesktopShell, options: MainWindowOptions): Promise<ShellWindow> {
-  const [place, theme] = await Promise.all([
-    readWindowPlace(placeFile(shell)),
-    readLastTheme(shell.application.paths.userData),
-  ]);
+export function openMainWindow(shell: DesktopShell, options: MainWindowOptions): Promise<ShellWindow> {
+  // At a start nothing else goes on, and the browser waits for it.
+  const place = readWindowPlace(placeFile(shell));
+  const theme = readLastTheme(shell.application.paths.userData);
   return shell.createWindow({
     page: options.rendererHtml,
     ...(theme && { theme, query: { theme } }),

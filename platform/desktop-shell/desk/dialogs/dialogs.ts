@@ -1,8 +1,7 @@
 import path from "node:path";
-import { createTranslator, type Locale, type MessageKey } from "@corvane/localization";
-import { shellDialogMessages } from "@corvane/localization/messages/shellDialogs.ts";
+import type { Locale } from "@corvane/localization";
 import type { FileDialog, MessageBox, ShellDialogs, ShellPaths } from "../../interface.ts";
-import type { FileContent, FileTexts } from "./contract.ts";
+import type { FileContent } from "./contract.ts";
 import { showDialog, type DialogOptions } from "./dialogWindow.ts";
 import { FolderReader, startingPoint } from "./folders.ts";
 import { findPlaces } from "./places.ts";
@@ -47,6 +46,8 @@ export class Dialogs implements ShellDialogs {
     select: FileContent["select"],
   ): Promise<readonly string[]> {
     const { paths, locale } = this.#options;
+    // No start waits for the catalogues.
+    const { textsOf } = await import("./texts.ts");
     const texts = textsOf(locale());
     const fallbacks = [this.#lastFolder, select === "save" ? paths.downloads : paths.documents, paths.home];
     const start = await startingPoint(defaultPath, fallbacks);
@@ -70,11 +71,4 @@ export class Dialogs implements ShellDialogs {
       folders.close();
     }
   }
-}
-
-/** The page gets its few words and no catalogue. */
-function textsOf(locale: Locale): FileTexts {
-  const t = createTranslator(locale);
-  const keys = Object.keys(shellDialogMessages) as MessageKey[];
-  return Object.fromEntries(keys.map((key) => [key, t(key)])) as FileTexts;
 }

@@ -1,0 +1,14 @@
+import { createRoot } from "react-dom/client";
+import { DesktopApp } from "./DesktopApp.tsx";
+import { DesktopErrorBoundary } from "./DesktopErrorBoundary.tsx";
+import type { DesktopFrame } from "./desktopFrame.ts";
+import { ignoreStrayClicks } from "./strayClicks.ts";
+
+export function showFrame(frame: DesktopFrame): void {
+  ignoreStrayClicks();
+  createRoot(document.querySelector("#root") as Element).render(
+    <DesktopErrorBoundary>
+      <DesktopApp frame={frame} />
+    </DesktopErrorBoundary>,
+  );
+}

@@ -1,0 +1,8 @@
+import { DesktopFrame } from "./app/desktopFrame.ts";
+
+// It has its questions on their way to the host, and hears whatever that tells, while the far larger rest of
+// the page's code is still being read.
+const frame = new DesktopFrame(globalThis.corvaneDesktop);
+
+const { showFrame } = await import("./app/showFrame.tsx");
+showFrame(frame);
