@@ -111,7 +111,10 @@ export async function enterDesktop(shell: DesktopShell, environment: NodeJS.Proc
     recordDesktopError("DESKTOP_MAIN_START_FAILED", failure);
     console.error("[desktop] 主进程启动失败", failure);
     if (environment.CORVANE_HEADLESS !== "1") {
-      await import("./startFailure.ts").then(({ showStartFailure }) => showStartFailure(host, failure));
+      const said = import("./startFailure.ts").then(({ showStartFailure }) =>
+        showStartFailure(host, failure),
+      );
+      await said.catch(() => undefined);
     }
     process.exitCode = 1;
     application.quit();
