@@ -91,7 +91,7 @@ export function ProductWorkspaceCreatePage({
             <h2 className="text-xl font-semibold">
               {t(firstWorkspace ? "workspaceSetup.firstTitle" : "workspaceSetup.title")}
             </h2>
-            <p className="mt-1 mb-6 text-muted">{t("workspaceSetup.intro")}</p>
+            <p className="mt-1 mb-5 text-muted">{t("workspaceSetup.intro")}</p>
             <Field
               label={t("workspaceSetup.name")}
               error={error?.field === "name" ? error.text : undefined}
