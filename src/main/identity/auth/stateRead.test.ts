@@ -15,7 +15,8 @@ async function withWorkspaces(...slugs: string[]) {
 }
 
 test("an account without a name is called by its address, and by something when nothing is known", async () => {
-  const { client, network, desktop, idOf } = await withWorkspaces("design");
+  const { plane, client, network, desktop, idOf } = await withWorkspaces("design");
+  plane.sql.run`UPDATE profiles SET display_name = ''`;
   const names = async () => {
     const { displayName, email } = (await desktop.refreshStatus()) as SignedInState;
     return { displayName, email };
