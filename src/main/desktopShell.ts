@@ -1,6 +1,7 @@
 import { createSerialQueue } from "../shared/serialQueue.ts";
 import type { DesktopShellDependencies } from "./dependencies.ts";
 import { invokeDesensitizationOperation } from "./desensitization/gateway.ts";
+import { noticeEndedSession } from "./identity/accountSession.ts";
 import type { RequestContext } from "./requestRows.ts";
 import { requestTable } from "./requestTable.ts";
 import { createIpcRouter, type IpcRouter } from "./router.ts";
@@ -22,7 +23,9 @@ export function createDesktopShell(dependencies: DesktopShellDependencies): Requ
   return {
     ipc: {
       invoke: (channel, payload) =>
-        invokeDesensitizationOperation(channel, () => router.invoke(channel, payload), payload),
+        noticeEndedSession(dependencies, () =>
+          invokeDesensitizationOperation(channel, () => router.invoke(channel, payload), payload),
+        ),
     },
   };
 }

@@ -94,3 +94,14 @@ test("closing the account stops the host first, signing out leaves it alone", as
   await invoke("logout");
   expect(log).toEqual([]);
 });
+
+test("a login that was ended elsewhere is over for whoever asks next, and a token alone is not", async () => {
+  const { invoke, identity, plane } = await page("lin@example.com");
+  await invoke("create-workspace", team);
+  plane.sql.run`UPDATE login_tokens SET access_expires_at = 0`;
+  await expect(invoke("load-account-settings")).rejects.toThrow("IDENTITY_TOKEN_INVALID");
+  expect(await invoke("load-account-settings")).toMatchObject({ profile: { displayName: "lin" } });
+  plane.sql.run`DELETE FROM login_sessions`;
+  await expect(invoke("load-account-settings")).rejects.toThrow("DESKTOP_AUTH_EXPIRED");
+  expect(await identity.restore()).toEqual({ authenticated: false });
+});

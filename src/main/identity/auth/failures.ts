@@ -8,6 +8,10 @@ export function authFailureCode(failure: unknown): string {
   return failure instanceof Error ? failure.message : "";
 }
 
+/** Exactly these speak of the access token alone, which a new one mends. */
+export const refusesToken = (failure: unknown): boolean =>
+  ["IDENTITY_TOKEN_INVALID", "AUTHENTICATION_REQUIRED"].includes(authFailureCode(failure));
+
 export const TERMINAL_CODES: readonly string[] = [
   "AUTHENTICATION_REQUIRED",
   "IDENTITY_TOKEN_INVALID",

@@ -2,7 +2,7 @@ import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { assertWorkbenchAuthentication } from "../ownerAccess.ts";
 import type { DesktopAuthSessionStore } from "./core.ts";
-import { authFailureCode, isTerminalAuthFailure } from "./failures.ts";
+import { isTerminalAuthFailure, refusesToken } from "./failures.ts";
 import { sameLogicalSession, sameSessionVersion, validateSession, type LogicalSession } from "./records.ts";
 import type { StoredLogin } from "./storedLogin.ts";
 
@@ -10,10 +10,6 @@ const REFRESH_MARGIN_MS = 30_000;
 
 export const identityChanged = () => new Error("WORKBENCH_IDENTITY_CHANGED");
 const loginRequired = () => new Error("DESKTOP_AUTH_REQUIRED");
-
-/** Exactly these speak of the access token alone, which a new one mends. */
-const refusesToken = (failure: unknown) =>
-  ["IDENTITY_TOKEN_INVALID", "AUTHENTICATION_REQUIRED"].includes(authFailureCode(failure));
 
 const assertBoundTo = ({ actorId, sessionId }: LogicalSession) =>
   assertWorkbenchAuthentication(actorId, sessionId);
