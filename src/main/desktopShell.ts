@@ -1,7 +1,6 @@
 import { createSerialQueue } from "../shared/serialQueue.ts";
 import type { DesktopShellDependencies } from "./dependencies.ts";
 import { invokeDesensitizationOperation } from "./desensitization/gateway.ts";
-import { noticeEndedSession } from "./identity/accountSession.ts";
 import type { RequestContext } from "./requestRows.ts";
 import { requestTable } from "./requestTable.ts";
 import { createIpcRouter, type IpcRouter } from "./router.ts";
@@ -23,9 +22,7 @@ export function createDesktopShell(dependencies: DesktopShellDependencies): Requ
   return {
     ipc: {
       invoke: (channel, payload) =>
-        noticeEndedSession(dependencies, () =>
-          invokeDesensitizationOperation(channel, () => router.invoke(channel, payload), payload),
-        ),
+        invokeDesensitizationOperation(channel, () => router.invoke(channel, payload), payload),
     },
   };
 }

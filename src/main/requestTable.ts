@@ -1,4 +1,5 @@
 import { identityRows } from "./identity/requests.ts";
+import { withinSession } from "./identity/withinSession.ts";
 import { membershipsRows } from "./memberships/requests.ts";
 import { productSettingsRows } from "./productSettings/requests.ts";
 import type { RequestRow } from "./requestRows.ts";
@@ -7,7 +8,5 @@ import { shellRows } from "./shell/requests.ts";
 /** Every request that the host answers from its services. */
 export const requestTable: readonly RequestRow[] = [
   ...shellRows,
-  ...identityRows,
-  ...membershipsRows,
-  ...productSettingsRows,
+  ...withinSession([...identityRows, ...membershipsRows, ...productSettingsRows]),
 ];

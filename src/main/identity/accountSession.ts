@@ -1,33 +1,7 @@
-import { failureChain } from "@corvane/client-sdk/failures.ts";
 import type { DesktopAuthState } from "../../shared/authState.ts";
 import type { DesktopShellDependencies } from "../dependencies.ts";
 import { requireService } from "../requestRows.ts";
-import { refusesToken } from "./auth/failures.ts";
-import {
-  drainForSessionEnd,
-  emitManagedHostChanged,
-  reconcileDesktopHostInBackground,
-} from "./hostBinding.ts";
-import { refreshDesktopIdentityState } from "./workspaceLifecycle.ts";
-
-/**
- * The session may have been ended elsewhere, and any request may be the first to hear of it. Its page then
- * learns that nobody is signed in. Whoever still is has a new token by then and can try again.
- */
-export async function noticeEndedSession<Result>(
-  dependencies: DesktopShellDependencies,
-  request: () => Promise<Result>,
-): Promise<Result> {
-  try {
-    return await request();
-  } catch (failure) {
-    if (!failureChain(failure).some(refusesToken)) throw failure;
-    const state = await refreshDesktopIdentityState(dependencies).catch(() => undefined);
-    if (state?.authenticated !== false) throw failure;
-    reconcileDesktopHostInBackground(dependencies, state);
-    throw new Error("DESKTOP_AUTH_EXPIRED", { cause: failure });
-  }
-}
+import { drainForSessionEnd, emitManagedHostChanged } from "./hostBinding.ts";
 
 /** Ends the account's session with `operation`; a refusal leaves the host working as before. */
 export async function endDesktopIdentitySession(

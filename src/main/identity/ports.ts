@@ -4,6 +4,7 @@ import type { DesktopManagedHostSnapshot } from "../../shared/managedHost.ts";
 import type { identityRequests } from "../../shared/requests/identity.ts";
 import type { DesktopRuntimeIdentitySnapshot } from "../../shared/runtimeIdentity.ts";
 import type { DesktopAuthService } from "./auth/authService.ts";
+import type { LogicalSession } from "./auth/records.ts";
 
 /** What account and workspace changes ask of the services around them. */
 
@@ -17,6 +18,8 @@ export interface IdentityPort {
   readonly status: () => Promise<DesktopAuthState>;
   /** The control plane's own answer, past every cache. */
   readonly refreshStatus?: () => Promise<DesktopAuthState>;
+  /** Which login this is, without the network; fails when there is none. */
+  readonly localSessionIdentity?: () => Promise<LogicalSession>;
   /** Chooses a workspace for an account that has lost its current one. */
   readonly ensureLandingWorkspace?: () => Promise<DesktopAuthState>;
   readonly createWorkspace: (input: WorkspaceInput) => Promise<DesktopAuthState>;

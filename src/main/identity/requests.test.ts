@@ -105,3 +105,18 @@ test("a login that was ended elsewhere is over for whoever asks next, and a toke
   await expect(invoke("load-account-settings")).rejects.toThrow("DESKTOP_AUTH_EXPIRED");
   expect(await identity.restore()).toEqual({ authenticated: false });
 });
+
+test.each([
+  ["load-account-settings", "/v1/me/workspaces"],
+  ["list-personal-invitations", "/v1/me/invitations"],
+  ["resume-onboarding", "/v1/me/onboarding"],
+])("the answer to %s never reaches whoever has signed in since", async (action, path) => {
+  const { invoke, identity, network, signIn } = await page("lin@example.com");
+  const { reached, release } = network.hold(path);
+  const answer = expect(invoke(action)).rejects.toThrow("WORKBENCH_IDENTITY_CHANGED");
+  await reached;
+  await invoke("logout");
+  await identity.saveSession(signIn("mei@example.com"));
+  release();
+  await answer;
+});

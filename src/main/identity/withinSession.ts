@@ -1,0 +1,43 @@
+import { failureChain } from "@corvane/client-sdk/failures.ts";
+import { isDesktopAuthState } from "../../shared/authState.ts";
+import type { DesktopShellDependencies } from "../dependencies.ts";
+import type { RequestRow } from "../requestRows.ts";
+import { refusesToken } from "./auth/failures.ts";
+import { sameLogicalSession } from "./auth/records.ts";
+import { identityChanged } from "./auth/usableSession.ts";
+import { reconcileDesktopHostInBackground } from "./hostBinding.ts";
+import { refreshDesktopIdentityState } from "./workspaceLifecycle.ts";
+
+/**
+ * The session may have been ended elsewhere, and any request may be the first to hear of it. Its page then
+ * learns that nobody is signed in. Whoever still is has a new token by then and can try again.
+ */
+async function noticeEndedSession(dependencies: DesktopShellDependencies, failure: unknown): Promise<never> {
+  if (!failureChain(failure).some(refusesToken)) throw failure;
+  const state = await refreshDesktopIdentityState(dependencies).catch(() => undefined);
+  if (state?.authenticated !== false) throw failure;
+  reconcileDesktopHostInBackground(dependencies, state);
+  throw new Error("DESKTOP_AUTH_EXPIRED", { cause: failure });
+}
+
+/** What these rows answer is for the session that asked, and for nobody after it. */
+export const withinSession = (rows: readonly RequestRow[]): readonly RequestRow[] =>
+  rows.map(({ channel, handler }) => ({
+    channel,
+    handler: (context) => {
+      const { dependencies } = context;
+      const handle = handler(context);
+      const currentSession = () => dependencies.identity?.localSessionIdentity?.().catch(() => undefined);
+      return async (payload) => {
+        const asking = currentSession();
+        const answer = await handle(payload).catch((failure: unknown) =>
+          noticeEndedSession(dependencies, failure),
+        );
+        // This one tells who is signed in now.
+        if (isDesktopAuthState(answer)) return answer;
+        const [before, after] = [await asking, await currentSession()];
+        if (before && !(after && sameLogicalSession(before, after))) throw identityChanged();
+        return answer;
+      };
+    },
+  }));
