@@ -36,7 +36,7 @@ interface Question extends AgentPermissionRequest {
 }
 
 const conversations: Conversation[] = [];
-const questions: Question[] = [];
+let questions: readonly Question[] = [];
 const turns = new Set<Promise<void>>();
 let current: Conversation;
 let isInterrupted = false;
@@ -45,11 +45,17 @@ let isClosed = false;
 function add(stored: StoredWorkbenchSession): Conversation {
   const conversation = new Conversation(host, stored, (update) => {
     if (update.kind === "permission-request") ask({ ...update.request, conversation });
-    else if (update.kind === "permission-resolved") withdraw(update.requestId);
+    else if (update.kind === "permission-resolved")
+      withdraw(({ requestId }) => requestId === update.requestId);
     else if (conversation === current) screen.show(update);
   });
   conversations.push(conversation);
   return conversation;
+}
+
+/** A turn may end after the last line was read. */
+function invite(): void {
+  if (!isClosed) terminal.prompt();
 }
 
 function titleOf({ stored }: Conversation): string {
@@ -69,14 +75,14 @@ function showQuestion(): void {
 function ask(question: Question): void {
   // Nobody is there any more to answer.
   if (isClosed) return void question.conversation.stop();
-  if (questions.push(question) === 1) showQuestion();
+  questions = [...questions, question];
+  if (questions.length === 1) showQuestion();
 }
 
-function withdraw(requestId: string): void {
-  const place = questions.findIndex((question) => question.requestId === requestId);
-  if (place < 0) return;
-  questions.splice(place, 1);
-  if (place === 0) showQuestion();
+function withdraw(isOver: (question: Question) => boolean): void {
+  const [shown] = questions;
+  questions = questions.filter((question) => !isOver(question));
+  if (questions[0] !== shown) showQuestion();
 }
 
 async function decide({ conversation, requestId, options }: Question, answer: string): Promise<void> {
@@ -100,9 +106,11 @@ async function say(conversation: Conversation, text: string): Promise<void> {
   } catch (failure) {
     screen.line(`! ${(failure as Error).message}`);
   }
+  // A turn that was stopped leaves its question open.
+  if (!conversation.isWorking) withdraw((question) => question.conversation === conversation);
   if (conversation !== current) screen.quiet(`“${titleOf(conversation)}” has ended its turn`);
   else if (!conversation.isWorking) screen.line();
-  if (!conversation.isWorking) terminal.prompt();
+  if (!conversation.isWorking) invite();
 }
 
 const commands: Record<string, (argument: string) => unknown> = {
@@ -133,12 +141,13 @@ async function take(line: string): Promise<void> {
     turns.delete(turn);
     return;
   }
-  if (!current.isWorking) terminal.prompt();
+  if (!current.isWorking) invite();
 }
 
 /** What was written into the program by another one is carried out to its end. */
 async function end(): Promise<void> {
   isClosed = true;
+  for (const { conversation } of questions) void conversation.stop();
   if (!process.stdin.isTTY) await Promise.all(turns);
   await Promise.all(conversations.map((conversation) => conversation.close()));
   await host.end();
@@ -158,5 +167,5 @@ runWithWorkbenchAccess(host.access, () => {
     void current.stop();
   });
   terminal.on("close", () => void end());
-  terminal.prompt();
+  invite();
 });

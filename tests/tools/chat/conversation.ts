@@ -62,6 +62,7 @@ export class Conversation {
   #session: AcpStdioSession | undefined;
   #heard = 0;
   #hearing = Promise.withResolvers<void>();
+  #isStopped = false;
   isWorking = false;
 
   constructor(host: ChatHost, stored: StoredWorkbenchSession, show: (update: SessionUpdate) => void) {
@@ -101,8 +102,10 @@ export class Conversation {
 
   async #turn(text: string): Promise<void> {
     this.isWorking = true;
+    this.#isStopped = false;
     try {
       const session = (this.#session ??= await this.#open());
+      if (this.#isStopped) return;
       this.#record({ kind: "user-message", text });
       this.#change({ prompt: text, state: "running" });
       await this.#host.store.save(this.#stored);
@@ -152,6 +155,7 @@ export class Conversation {
   }
 
   async stop(): Promise<void> {
+    this.#isStopped = true;
     await this.#session?.cancel();
   }
 
