@@ -30,6 +30,14 @@ test.each([
     },
   ],
   ["corvane/session/knowledge_tool", { code: -32000, message: "KNOWLEDGE_QUERY_FAILED" }],
+  [
+    "corvane/session/employee_reply_evaluation",
+    {
+      code: -32000,
+      message: "EMPLOYEE_REPLY_EVALUATION_SERVICE_UNAVAILABLE",
+      data: { replyEvaluation: { code: "EMPLOYEE_REPLY_EVALUATION_SERVICE_UNAVAILABLE" } },
+    },
+  ],
 ])("%s is answered truly, and the turn goes on", async (method, error) => {
   const { agent, turn, endTurn } = await openTurn();
   expect(await agent.ask(method, { sessionId: "session-1" })).toEqual({ jsonrpc: "2.0", id: "ask", error });

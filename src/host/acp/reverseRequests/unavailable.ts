@@ -1,6 +1,6 @@
 import { employeeOrchestrationMethod } from "@corvane/client-sdk/workbench/employeeOrchestrations.ts";
 import { refuse } from "../readers.ts";
-import { errorAnswer, failsWith } from "./failures.ts";
+import { errorAnswer, failsWith, type FailureAnswer } from "./failures.ts";
 import type { ReverseRequest } from "./request.ts";
 
 const DELIVERY = "WORKBENCH_CLOUD_ATTACHMENT_DELIVERY";
@@ -71,7 +71,6 @@ const tools: readonly (readonly [method: string, code: string, message?: string]
     "WORKBENCH_EMPLOYEE_CONTEXT_UNAVAILABLE",
     "WORKBENCH_EMPLOYEE_CONTEXT_FAILED",
   ],
-  ["corvane/session/employee_reply_evaluation", "EMPLOYEE_REPLY_EVALUATION_SERVICE_UNAVAILABLE"],
   [employeeOrchestrationMethod, "WORKBENCH_ACP_SESSION_MISMATCH", "WORKBENCH_EMPLOYEE_ORCHESTRATION_FAILED"],
   [
     "corvane/session/create_digital_employee",
@@ -109,9 +108,21 @@ const tools: readonly (readonly [method: string, code: string, message?: string]
   ["corvane/session/delete_companion_memory", MEMORY],
 ];
 
-export const unavailableTools: readonly ReverseRequest[] = tools.map(([method, code, message]) => ({
+const unavailable = (method: string, code: string, failure: FailureAnswer): ReverseRequest => ({
   method,
   refusals: { invalid: code, foreign: code },
   serve: () => refuse(code),
-  failure: message === undefined ? () => errorAnswer(code) : failsWith(message),
-}));
+  failure,
+});
+
+const NO_EVALUATION = "EMPLOYEE_REPLY_EVALUATION_SERVICE_UNAVAILABLE";
+
+export const unavailableTools: readonly ReverseRequest[] = [
+  ...tools.map(([method, code, message]) =>
+    unavailable(method, code, message === undefined ? () => errorAnswer(code) : failsWith(message)),
+  ),
+  // Its failures are records.
+  unavailable("corvane/session/employee_reply_evaluation", NO_EVALUATION, () =>
+    errorAnswer(NO_EVALUATION, { replyEvaluation: { code: NO_EVALUATION } }),
+  ),
+];
