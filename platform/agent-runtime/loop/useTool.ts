@@ -20,10 +20,10 @@ function readInput(text: string): unknown {
 }
 
 /** What is no bug of ours goes back to the model, which can do something about it. */
-function describe(failure: unknown): string {
-  if (failure instanceof ToolFailure) return failure.message;
+function describe(failure: unknown): ToolFailure {
+  if (failure instanceof ToolFailure) return failure;
   const { code, message } = failure as NodeJS.ErrnoException;
-  return code ? `It failed: ${code}` : message;
+  return new ToolFailure(code ? `It failed: ${code}` : message);
 }
 
 /** Runs one tool as the model asks for it, and tells the client about it from beginning to end. */
@@ -66,11 +66,12 @@ export async function useTool(
     return result;
   } catch (failure) {
     if (!hasBegun) turn.update(toolCall(id, { title: name, status: "in_progress", ...report }));
-    const reason = turn.signal.aborted || failure instanceof RefusedTurn ? "" : describe(failure);
-    turn.update(toolUpdate(id, { status: "failed", text: shownText(reason) }));
+    const { message, shown } = describe(failure);
+    const hasReason = !turn.signal.aborted && !(failure instanceof RefusedTurn);
+    turn.update(toolUpdate(id, { status: "failed", text: hasReason ? shownText(shown) : undefined }));
     turn.signal.throwIfAborted();
     if (failure instanceof RefusedTurn) throw failure;
     // A tool's output may read like anything; this tells the model that there is none.
-    return { text: `Failed: ${reason}` };
+    return { text: `Failed: ${message}` };
   }
 }

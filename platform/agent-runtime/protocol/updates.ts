@@ -97,7 +97,7 @@ function toolFields(id: string, report: ToolReport): object {
     kind,
     status,
     rawInput: input,
-    content: text === undefined ? undefined : [{ type: "content", content: textBlock(text) }],
+    content: text ? [{ type: "content", content: textBlock(text) }] : undefined,
     _meta: extend({
       toolName: name,
       awaitingUserInput: awaitsUser,

@@ -22,6 +22,8 @@ const texts = {
     "이전 대화 찾아보기",
   ],
   listHere: ["查看文件夹内容", "See what is in the folder", "フォルダーの内容を確認", "폴더 내용 확인"],
+  empty: ["（空文件夹）", "(Empty)", "（空のフォルダー）", "(빈 폴더)"],
+  notAllowed: ["未获允许", "Not allowed", "許可されていません", "허용되지 않음"],
   unknownTool: ["未知工具", "Unknown tool", "不明なツール", "알 수 없는 도구"],
   outside: [
     "（在任务文件夹之外）",

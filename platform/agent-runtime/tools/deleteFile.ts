@@ -22,6 +22,6 @@ export const deleteFile = defineTool({
   async run({ path: given }, context) {
     const place = await reach(context, given, "delete", "delete");
     await remove(place.path, context.signal);
-    return { text: `${place.name} is deleted.`, resources: changedFile(place, "deleted") };
+    return { text: `${place.name} is deleted.`, shown: "", resources: changedFile(place, "deleted") };
   },
 });

@@ -51,6 +51,7 @@ export const editFile = defineTool({
     await replaceFile(context.turn.session, place, parts.join(fit(replacement)), version);
     return {
       text: `${place.name} is changed in ${parts.length - 1} place(s).`,
+      shown: "",
       resources: changedFile(place, "modified"),
     };
   },

@@ -34,7 +34,7 @@ export const listFolder = defineTool({
       names.push(name);
       if (names.length > MOST_ENTRIES) break;
     }
-    if (!names.length) return { text: "(The folder is empty.)" };
+    if (!names.length) return { text: "(The folder is empty.)", shown: context.words("empty") };
     const shown = names.slice(0, MOST_ENTRIES).toSorted();
     const lines = await Promise.all(shown.map((name) => describe(place.path, name)));
     if (names.length > MOST_ENTRIES) lines.push("(There is more: search by name.)");

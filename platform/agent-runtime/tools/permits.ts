@@ -38,12 +38,12 @@ export class Permits {
     const isDue = session.approval === "always" || concern !== "change";
     if (!isDue) return;
     if (session.approval === "never") {
-      throw new ToolFailure(
+      throw this.#refusal(
         "This needs the user's permission, and in this conversation they are never asked. Find another way, or tell them what to do.",
       );
     }
     if (session.refusedConcerns.has(concern)) {
-      throw new ToolFailure("The user doesn't allow this in this conversation, and isn't asked again.");
+      throw this.#refusal("The user doesn't allow this in this conversation, and isn't asked again.");
     }
     const kind = await this.#ask(title);
     if (kind === "allow_once") {
@@ -54,9 +54,13 @@ export class Permits {
     if (kind === "reject_always") session.refusedConcerns.add(concern);
     this.#turn.refusals += 1;
     if (this.#turn.refusals >= REFUSALS_PER_TURN) throw new RefusedTurn();
-    throw new ToolFailure(
+    throw this.#refusal(
       "The user didn't allow this. Don't try it in another way: go on without it, or ask them.",
     );
+  }
+
+  #refusal(forModel: string): ToolFailure {
+    return new ToolFailure(forModel, this.#words("notAllowed"));
   }
 
   async #ask(title: string): Promise<string> {

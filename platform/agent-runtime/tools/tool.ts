@@ -31,7 +31,15 @@ export interface ToolResult {
 }
 
 /** A failure that the model can do something about; its text is for the model. */
-export class ToolFailure extends Error {}
+export class ToolFailure extends Error {
+  /** For the user, where the model's text isn't what they want to see. */
+  readonly shown: string;
+
+  constructor(message: string, shown = message) {
+    super(message);
+    this.shown = shown;
+  }
+}
 
 /** Why a file or folder can't be worked with. */
 export function fileFailure(name: string, failure: unknown): ToolFailure {

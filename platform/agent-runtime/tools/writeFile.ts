@@ -18,6 +18,6 @@ export const writeFile = defineTool({
     const { session } = context.turn;
     const place = await reach(context, given, "change", "write");
     const change = await replaceFile(session, place, content, session.knownFiles.get(place.path));
-    return { text: `${place.name} is written.`, resources: changedFile(place, change) };
+    return { text: `${place.name} is written.`, shown: "", resources: changedFile(place, change) };
   },
 });
