@@ -1,5 +1,3 @@
-import Check from "lucide-react/icons/check";
-import ChevronRight from "lucide-react/icons/chevron-right";
 import * as Menu from "radix-ui/dropdown-menu";
 import { createContext, use, useId } from "react";
 import { Button, type ButtonProps } from "./Button.tsx";
@@ -55,79 +53,6 @@ export function DropdownMenuContent({ className = "", ...rest }: Menu.DropdownMe
 
 export function DropdownMenuItem({ className = "", ...rest }: Menu.DropdownMenuItemProps) {
   return <Menu.Item data-slot="dropdown-menu-item" className={`${menuItemClass} ${className}`} {...rest} />;
-}
-
-const chosenClass = `pr-9 data-[state=checked]:bg-accent-soft ${menuItemClass}`;
-
-const Mark = () => (
-  <Menu.ItemIndicator className="absolute right-2.5">
-    <Check aria-hidden="true" size={13} className="text-accent-ink" />
-  </Menu.ItemIndicator>
-);
-
-export function DropdownMenuCheckboxItem({
-  className = "",
-  children,
-  ...rest
-}: Menu.DropdownMenuCheckboxItemProps) {
-  return (
-    <Menu.CheckboxItem
-      data-slot="dropdown-menu-checkbox-item"
-      className={`${chosenClass} ${className}`}
-      {...rest}
-    >
-      {children}
-      <Mark />
-    </Menu.CheckboxItem>
-  );
-}
-
-export const DropdownMenuRadioGroup = Menu.RadioGroup;
-
-export function DropdownMenuRadioItem({
-  className = "",
-  children,
-  ...rest
-}: Menu.DropdownMenuRadioItemProps) {
-  return (
-    <Menu.RadioItem data-slot="dropdown-menu-radio-item" className={`${chosenClass} ${className}`} {...rest}>
-      {children}
-      <Mark />
-    </Menu.RadioItem>
-  );
-}
-
-export const DropdownMenuSub = Menu.Sub;
-
-export function DropdownMenuSubTrigger({
-  className = "",
-  children,
-  ...rest
-}: Menu.DropdownMenuSubTriggerProps) {
-  return (
-    <Menu.SubTrigger
-      data-slot="dropdown-menu-sub-trigger"
-      className={`data-[state=open]:bg-fill ${menuItemClass} ${className}`}
-      {...rest}
-    >
-      {children}
-      <ChevronRight aria-hidden="true" size={13} className="ml-auto shrink-0 text-muted" />
-    </Menu.SubTrigger>
-  );
-}
-
-export function DropdownMenuSubContent({ className = "", ...rest }: Menu.DropdownMenuSubContentProps) {
-  return (
-    <Menu.Portal>
-      <Menu.SubContent
-        data-slot="dropdown-menu-sub-content"
-        sideOffset={4}
-        collisionPadding={8}
-        className={`min-w-40 ${menuSurfaceClass} ${className}`}
-        {...rest}
-      />
-    </Menu.Portal>
-  );
 }
 
 export function DropdownMenuSeparator() {
