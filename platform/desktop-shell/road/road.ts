@@ -152,6 +152,8 @@ class LoopbackRoad implements PageRoad {
       socket.destroy();
       return;
     }
+    // Whoever leaves while the code is still being read ends only this connection.
+    socket.on("error", () => undefined);
     const sockets = await this.#sockets;
     sockets?.handleUpgrade(request, socket, head, (client) => {
       client.on("error", () => undefined);
