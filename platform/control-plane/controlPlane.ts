@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
 import type { AddressInfo, Server, Socket } from "node:net";
 import { tmpdir } from "node:os";
@@ -11,7 +12,6 @@ export interface ControlPlaneOptions {
   /** Where everything is kept; nothing outlives the control plane without it. */
   readonly dataRoot?: string;
   readonly now?: () => number;
-  readonly accessTokenMs?: number;
   readonly modules?: readonly ControlPlaneModule[];
 }
 
@@ -26,22 +26,19 @@ export interface RunningControlPlane extends ControlPlane {
 }
 
 export function createControlPlane(options: ControlPlaneOptions = {}): RunningControlPlane {
-  const { modules = allModules, now = Date.now, accessTokenMs = 15 * 60_000 } = options;
+  const { modules = allModules, now = Date.now } = options;
   const dataRoot = options.dataRoot ?? mkdtempSync(path.join(tmpdir(), "corvane-control-plane-"));
   const { database, sql, transaction } = openDatabase(options.dataRoot, modules);
-  const plane: ControlPlane = { database, sql, transaction, dataRoot, now, accessTokenMs };
+  const plane: ControlPlane = { database, sql, transaction, dataRoot, now };
   const server = createControlPlaneServer(plane, modules);
   return {
     ...plane,
     baseUrl: () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     serve: (connection) => void server.emit("connection", connection),
     listen: async (place) => {
-      const { promise, resolve, reject } = Promise.withResolvers<void>();
-      server.once("listening", resolve).once("error", reject);
       if (typeof place === "number") server.listen(place, "127.0.0.1");
       else server.listen(place);
-      await promise;
-      server.off("error", reject);
+      await once(server, "listening");
     },
     close: async () => {
       const closed = Promise.withResolvers<void>();
@@ -54,11 +51,9 @@ export function createControlPlane(options: ControlPlaneOptions = {}): RunningCo
   };
 }
 
-/** For tests and tools that want one at once, on a free port unless they name one. */
-export async function startControlPlane(
-  options: ControlPlaneOptions & { readonly port?: number } = {},
-): Promise<RunningControlPlane> {
+/** For tests and tools that want one at once, on a free port. */
+export async function startControlPlane(options?: ControlPlaneOptions): Promise<RunningControlPlane> {
   const plane = createControlPlane(options);
-  await plane.listen(options.port ?? 0);
+  await plane.listen(0);
   return plane;
 }

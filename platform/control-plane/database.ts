@@ -7,7 +7,7 @@ import type { ControlPlaneModule } from "./module.ts";
 const STATEMENTS = 5000;
 
 /** All or nothing, and a part of the one around it if there is one. */
-export const transactionOf =
+const transactionOf =
   (database: DatabaseSync) =>
   <Result>(action: () => Result): Result => {
     if (database.isTransaction) return action();

@@ -5,7 +5,7 @@
  * starts it may keep the port and hand over the connections, one each time that this asks for the "next".
  */
 import { once } from "node:events";
-import { createServer, type Server, type Socket } from "node:net";
+import type { Socket } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
 import { parseArgs } from "node:util";
 import { createControlPlane, type RunningControlPlane } from "./controlPlane.ts";
@@ -46,13 +46,12 @@ const end = () => process.exit();
 process.stdin.resume().on("end", end).on("error", end);
 
 /** Another one with the same data may hold the port until it ends. */
-async function listen(): Promise<Server> {
+async function listen(): Promise<void> {
   for (;;) {
-    const server = createServer().listen(Number(port), "127.0.0.1");
     try {
-      await once(server, "listening");
-      return server;
-    } catch {
+      return await plane.listen(Number(port));
+    } catch (failure) {
+      if ((failure as NodeJS.ErrnoException).code !== "EADDRINUSE") throw failure;
       await delay(RETRY_MS);
     }
   }
@@ -89,4 +88,4 @@ try {
 }
 process.on("exit", () => plane.database.close());
 if (process.send) await serveWhatIsHandedOver();
-await plane.listen(await listen());
+await listen();

@@ -74,7 +74,6 @@ export interface ControlPlane {
   /** For what is too large for the database. */
   readonly dataRoot: string;
   readonly now: () => number;
-  readonly accessTokenMs: number;
   /** All or nothing; inside another one it is a part of that. */
   readonly transaction: <Result>(action: () => Result) => Result;
 }

@@ -1,4 +1,4 @@
-import { hasControlCharacter, isOneOf, isRecord } from "@corvane/client-sdk/values.ts";
+import { hasControlCharacter, isOneOf, isPlainText, isRecord } from "@corvane/client-sdk/values.ts";
 import { Refusal } from "./module.ts";
 
 export type Test<Value> = (value: unknown) => value is Value;
@@ -42,10 +42,7 @@ export const line =
 export const lines =
   (maximum: number): Test<string> =>
   (value): value is string =>
-    typeof value === "string" &&
-    value.length <= maximum &&
-    value.trim() === value &&
-    !hasControlCharacter(value.replace(/[\t\n\r]/g, ""));
+    typeof value === "string" && value.length <= maximum && value.trim() === value && isPlainText(value);
 
 /** Whatever somebody typed, blanks and signs included. */
 export const typed =

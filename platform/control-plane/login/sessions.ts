@@ -1,7 +1,8 @@
-import { hash, randomBytes, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { CLIENT_TOKEN_PREFIX, REFRESH_TOKEN_PREFIX } from "@corvane/client-sdk/redaction.ts";
 import { Refusal, type ControlPlane, type Login } from "../module.ts";
+import { hashOf, newToken } from "./secrets.ts";
 
 /**
  * A login session has pairs of tokens, of which only the hashes are kept. Each refresh issues a new pair.
@@ -29,17 +30,14 @@ export const sessionMigration = `
   CREATE INDEX login_tokens_of_session ON login_tokens (session_id);
   CREATE INDEX login_tokens_by_end ON login_tokens (refresh_expires_at)`;
 
+const ACCESS_MS = 15 * 60_000;
 const REFRESH_MS = 30 * 24 * 60 * 60_000;
-
-const newToken = (prefix: string) => prefix + randomBytes(32).toString("base64url");
-/** Tokens are random enough to need no more than this. */
-const hashOf = (token: string) => hash("sha256", token);
 
 function issueTokens(plane: ControlPlane, sessionId: string, actorId: string, version: number): LoginSession {
   const { sql, now } = plane;
   const accessToken = newToken(CLIENT_TOKEN_PREFIX);
   const refreshToken = newToken(REFRESH_TOKEN_PREFIX);
-  const accessExpiresAt = now() + plane.accessTokenMs;
+  const accessExpiresAt = now() + ACCESS_MS;
   const refreshExpiresAt = now() + REFRESH_MS;
   sql.run`INSERT INTO login_tokens
     VALUES (${hashOf(accessToken)}, ${hashOf(refreshToken)}, ${sessionId}, 'ISSUED', ${accessExpiresAt}, ${refreshExpiresAt})`;

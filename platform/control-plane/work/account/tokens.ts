@@ -1,4 +1,4 @@
-import { hash, randomBytes, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import type { Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
 import {
   accountOperations,
@@ -8,6 +8,7 @@ import {
 import { workspaceOperations } from "@corvane/client-sdk/controlPlane/operations/workspaces.ts";
 import { isPersonalTokenScopes, type PersonalTokenScope } from "@corvane/client-sdk/personalTokens.ts";
 import { PERSONAL_TOKEN_PREFIX } from "@corvane/client-sdk/redaction.ts";
+import { hashOf, newToken } from "../../login/secrets.ts";
 import { controlPlaneModule, Refusal, requireVersion, type ControlPlane } from "../../module.ts";
 import { line, readBody } from "../../readBody.ts";
 
@@ -43,9 +44,6 @@ const DAY_MS = 24 * 60 * 60_000;
 /** A year, and a little for clocks that differ. */
 const LONGEST_MS = 366 * DAY_MS;
 const USE_NOTED_MS = 60_000;
-
-const hashOf = (token: string) => hash("sha256", token);
-const newToken = () => PERSONAL_TOKEN_PREFIX + randomBytes(32).toString("base64url");
 
 const timeOf = (value: unknown) => (value === null ? null : new Date(value as number).toISOString());
 const recordOf = (row: Readonly<Record<string, unknown>>): PersonalTokenRecord =>
@@ -118,7 +116,7 @@ export const personalTokens = controlPlaneModule({
           expiresAt: line(40),
         });
         const id = randomUUID();
-        const token = newToken();
+        const token = newToken(PERSONAL_TOKEN_PREFIX);
         sql.run`INSERT INTO personal_tokens (id, actor_id, token_hash, name, scopes, expires_at, created_at)
           VALUES (${id}, ${actorId}, ${hashOf(token)}, ${name}, ${JSON.stringify(scopes)},
             ${requireExpiry(plane, expiresAt)}, ${now()})`;
@@ -130,7 +128,7 @@ export const personalTokens = controlPlaneModule({
         const { expiresAt } = readBody(body, { expiresAt: line(40) });
         return transaction(() => {
           const { id, scopes, version } = requireToken(plane, actorId, tokenId, tag);
-          const token = newToken();
+          const token = newToken(PERSONAL_TOKEN_PREFIX);
           sql.run`UPDATE personal_tokens SET token_hash = ${hashOf(token)},
               expires_at = ${requireExpiry(plane, expiresAt)}, version = version + 1
             WHERE id = ${id}`;

@@ -1,10 +1,11 @@
-import { hash, randomInt, randomUUID } from "node:crypto";
+import { randomInt, randomUUID } from "node:crypto";
 import { directOperations } from "@corvane/client-sdk/controlPlane/operations/direct.ts";
 import {
   onboardingOperations,
   type InvitationRecord,
 } from "@corvane/client-sdk/controlPlane/operations/onboarding.ts";
 import { findAccount } from "../../login/accounts.ts";
+import { hashOf } from "../../login/secrets.ts";
 import { controlPlaneModule, Refusal, type Caller, type ControlPlane } from "../../module.ts";
 import { line, optional, readBody } from "../../readBody.ts";
 import { joinWorkspace, requireMembership, type Role } from "../membership.ts";
@@ -47,17 +48,16 @@ interface Invitation {
   readonly expiresAt: number;
 }
 
-const findBySecret = ({ sql }: ControlPlane, secret: string) =>
-  sql.get`SELECT invitations.id, workspace_id AS workspaceId, tenant_id AS tenantId, email, role, state,
-      expires_at AS expiresAt
-    FROM invitations JOIN workspaces ON workspaces.id = workspace_id
-    WHERE secret_hash = ${hash("sha256", secret)}` as unknown as Invitation | undefined;
-
 const findById = ({ sql }: ControlPlane, id: string) =>
   sql.get`SELECT invitations.id, workspace_id AS workspaceId, tenant_id AS tenantId, email, role, state,
       expires_at AS expiresAt
     FROM invitations JOIN workspaces ON workspaces.id = workspace_id
     WHERE invitations.id = ${id}` as unknown as Invitation | undefined;
+
+function findBySecret(plane: ControlPlane, secret: string): Invitation | undefined {
+  const row = plane.sql.get`SELECT id FROM invitations WHERE secret_hash = ${hashOf(secret)}`;
+  return row && findById(plane, row["id"] as string);
+}
 
 function statusOf({ now }: ControlPlane, { state, expiresAt }: Invitation): string {
   if (state !== "PENDING") return state;
@@ -131,7 +131,7 @@ export function createInvitation(
     sql.run`INSERT INTO invitations
         (id, workspace_id, invited_by, email, role, secret_hash, expires_at, created_at)
       VALUES (${randomUUID()}, ${workspaceId}, ${invitedBy}, ${email}, ${role},
-        ${hash("sha256", secret)}, ${expiresAt}, ${now()})`;
+        ${hashOf(secret)}, ${expiresAt}, ${now()})`;
   });
   return secret;
 }
