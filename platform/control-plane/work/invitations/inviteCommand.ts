@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { parseArgs } from "node:util";
 import { isOneOf } from "@corvane/client-sdk/values.ts";
 import { createControlPlane } from "../../controlPlane.ts";
+import { isEmail } from "../../login/emailCodes.ts";
 import type { ControlPlane } from "../../module.ts";
 import { createInvitation } from "./invitations.ts";
 
@@ -36,7 +37,7 @@ export function invite(args: readonly string[]): string {
   }).values;
   const givenRole = role.toUpperCase();
   if (!isOneOf(givenRole, ["ADMIN", "MEMBER", "VIEWER"]) || !(Number(days) > 0)) throw new Error(USAGE);
-  if (!data || !workspace || !email || !/^[^\s@]+@[^\s@]+$/.test(email)) throw new Error(USAGE);
+  if (!data || !workspace || !isEmail(email)) throw new Error(USAGE);
   if (!existsSync(data)) throw new Error(`There is no folder ${data}.`);
 
   const plane = createControlPlane({ dataRoot: data });
