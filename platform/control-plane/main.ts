@@ -12,12 +12,12 @@ import { createControlPlane, type RunningControlPlane } from "./controlPlane.ts"
 import { databaseFile } from "./database.ts";
 import { mendDatabase } from "./mendDatabase.ts";
 import { modelProvidersHelp } from "./models/providers.ts";
-import { invite } from "./work/invitations/inviteCommand.ts";
+import { invite, inviteUsage } from "./work/invitations/inviteCommand.ts";
 
 const RETRY_MS = 100;
 
 const HELP = `node main.ts --data <folder> [--port <number>]
-node main.ts invite --data <folder> --email <address> --workspace <id or slug>
+node main.ts ${inviteUsage}
   gives an invitation's link.
 
 ${modelProvidersHelp}`;

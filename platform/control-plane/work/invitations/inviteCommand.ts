@@ -2,11 +2,12 @@ import { existsSync } from "node:fs";
 import { parseArgs } from "node:util";
 import { isOneOf } from "@corvane/client-sdk/values.ts";
 import { createControlPlane } from "../../controlPlane.ts";
+import { databaseFile } from "../../database.ts";
 import { isEmail } from "../../login/emailCodes.ts";
 import type { ControlPlane } from "../../module.ts";
 import { createInvitation } from "./invitations.ts";
 
-const USAGE = `invite --data <folder> --email <address> --workspace <id or slug>
+export const inviteUsage = `invite --data <folder> --email <address> --workspace <id or slug>
        [--role admin|member|viewer] [--days <number>]`;
 const DAY_MS = 24 * 60 * 60_000;
 
@@ -36,9 +37,9 @@ export function invite(args: readonly string[]): string {
     },
   }).values;
   const givenRole = role.toUpperCase();
-  if (!isOneOf(givenRole, ["ADMIN", "MEMBER", "VIEWER"]) || !(Number(days) > 0)) throw new Error(USAGE);
-  if (!data || !workspace || !isEmail(email)) throw new Error(USAGE);
-  if (!existsSync(data)) throw new Error(`There is no folder ${data}.`);
+  if (!isOneOf(givenRole, ["ADMIN", "MEMBER", "VIEWER"]) || !(Number(days) > 0)) throw new Error(inviteUsage);
+  if (!data || !workspace || !isEmail(email)) throw new Error(inviteUsage);
+  if (!existsSync(databaseFile(data))) throw new Error(`No control plane keeps its data in ${data}.`);
 
   const plane = createControlPlane({ dataRoot: data });
   try {
