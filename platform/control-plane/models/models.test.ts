@@ -41,6 +41,9 @@ test("without a provider there is a model made of rules, and it says so", async 
     message: { content: expect.stringContaining("not a language model") },
   });
   expect(await ask("who are you?", { stream: true })).toMatch(/^data: \{.*"delta".*\n\ndata: \[DONE\]\n\n$/s);
+  const parameters = { properties: { path: {}, content: {} }, required: ["path", "content"] };
+  const tools = [{ type: "function", function: { name: "write_file", parameters } }];
+  expect(await ask("Overwrite notes.md: two", { tools })).toContain("doesn't give me the tool");
   // A program's own request, which no excuse answers.
   expect(JSON.parse(await ask("Summarise this conversation as JSON: …")).choices[0].message).toMatchObject({
     content: "",

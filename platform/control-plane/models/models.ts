@@ -66,9 +66,9 @@ export const models = controlPlaneModule({
 
     resolveModelPurposeV1: (caller, tenantId, workspaceId, purpose) => {
       requireMember(plane, caller, tenantId, workspaceId);
-      const records = readModelProviders(plane.dataRoot).providers.map(recordOf);
+      const { providers } = readModelProviders(plane.dataRoot);
       const isVision = purpose === "WORKSPACE_VISION";
-      for (const { provider, models: all, visionModels = [] } of records) {
+      for (const { provider, models: all, visionModels = [] } of providers) {
         const [model] = isVision ? visionModels : all;
         if (model !== undefined) return { provider, model };
       }

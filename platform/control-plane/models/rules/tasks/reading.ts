@@ -27,6 +27,7 @@ export function* isFile(path: string): Steps<boolean> {
     yield* use("read", { path });
     return true;
   } catch (failure) {
+    if (!(failure instanceof ToolFailure)) throw failure;
     return !isMissing(failure);
   }
 }
