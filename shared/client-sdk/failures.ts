@@ -1,10 +1,8 @@
 /** What the desktop shell puts before the message of a failed request. */
-const SHELL_PREFIX = /^Error invoking remote method '[^']*': (?:Error: )?/;
+const SHELL_PREFIX = /^(?:Error: )?Error invoking remote method '[^']*': (?:Error: )?/;
 
 /** A code, alone or with a detail after a colon. */
 const LEADING_CODE = /^([A-Z][A-Z0-9_]+)(?:$|:)/;
-
-export const withoutShellPrefix = (message: string): string => message.replace(SHELL_PREFIX, "");
 
 /** A field of any failure; failures may be anything, even what throws when it is looked at. */
 export function failureField(failure: unknown, key: string): unknown {
@@ -30,7 +28,8 @@ export function failureChain(failure: unknown, maximum = 5): unknown[] {
 /** What a failure says, as it came: its code, or else its message, or else itself. */
 export function failureText(failure: unknown): string {
   const texts = [failureField(failure, "code"), failureField(failure, "message"), failure];
-  return withoutShellPrefix(texts.find((text) => typeof text === "string") ?? "");
+  const text = texts.find((each) => typeof each === "string") ?? "";
+  return text.replace(SHELL_PREFIX, "");
 }
 
 /** The stable code that a failure carries, whichever side of a request it was caught on. */

@@ -1,3 +1,4 @@
+import { failureText } from "@corvane/client-sdk/failures.ts";
 import type { MessageKey, Translate } from "@corvane/localization";
 
 const PUZZLE_FAILURE =
@@ -30,15 +31,9 @@ const sentences: readonly (readonly [code: string, key: MessageKey])[] = [
   ["DESKTOP_AUTH_SESSION_INVALID", "login.error.session"],
 ];
 
-function textOf(failure: unknown): string {
-  if (failure instanceof Error) return failure.message;
-  const code = typeof failure === "object" && failure !== null && "code" in failure ? failure.code : failure;
-  return String(code);
-}
-
 /** What to tell the user of a failed sign-in. The code may stand anywhere in the failure's text. */
 export function authError(failure: unknown, translate: Translate): string {
-  const text = textOf(failure);
+  const text = failureText(failure);
   const [, key = "login.error.unknown"] = sentences.find(([code]) => text.includes(code)) ?? [];
   return translate(key);
 }

@@ -1,5 +1,5 @@
 import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
-import { withoutShellPrefix } from "@corvane/client-sdk/failures.ts";
+import { failureText } from "@corvane/client-sdk/failures.ts";
 import type { MessageKey, Translate } from "@corvane/localization";
 
 const sentences: ReadonlyMap<string, MessageKey> = new Map([
@@ -22,15 +22,8 @@ const sentences: ReadonlyMap<string, MessageKey> = new Map([
   ["DESKTOP_HOST_DISCONNECT_FAILED", "desktop.workspace.error.busy"],
 ]);
 
-function codeOf(failure: unknown): string {
-  if (failure instanceof Error) return failure.message;
-  const isCoded = typeof failure === "object" && failure !== null && "code" in failure;
-  return String(isCoded ? failure.code : failure);
-}
-
 /** What to tell the user when something about a workspace went wrong. */
 export function workspaceError(failure: unknown, translate: Translate): string {
   if (isNetworkConnectionFailure(failure)) return translate("common.error.networkConnection");
-  const code = withoutShellPrefix(codeOf(failure).replace(/^Error: /, ""));
-  return translate(sentences.get(code) ?? "desktop.workspace.error.operationFailed");
+  return translate(sentences.get(failureText(failure)) ?? "desktop.workspace.error.operationFailed");
 }
