@@ -1,7 +1,7 @@
 import { failureChain, failureField } from "./failures.ts";
 import { createClientUuid } from "./identifiers.ts";
 import { isSecretName, redactSecrets } from "./redaction.ts";
-import { isRecord, textOf } from "./values.ts";
+import { isFilledText, isRecord, textOf } from "./values.ts";
 
 const MAXIMUM_MESSAGE = 2000;
 const MAXIMUM_LINE = 512;
@@ -55,9 +55,7 @@ const sanitize = (text: string, maximum: number, isStack = false) =>
   withoutPlaces(redactSecrets(text).slice(0, 2 * maximum), isStack).slice(0, maximum);
 
 const filledText = (failure: unknown, ...keys: readonly string[]) =>
-  keys
-    .map((key) => failureField(failure, key))
-    .find((value): value is string => typeof value === "string" && value.trim() !== "");
+  keys.map((key) => failureField(failure, key)).find(isFilledText);
 
 const stackOf = (stack: string) =>
   stack

@@ -1,4 +1,4 @@
-import { isIdentifier, isRecord } from "./values.ts";
+import { isFilledText, isIdentifier, isRecord } from "./values.ts";
 
 /** An invitation into a workspace that is addressed to the signed-in account. */
 export interface ProductPersonalInvitation {
@@ -13,15 +13,14 @@ export interface ProductPersonalInvitation {
 /** The most that are accepted with one request. */
 export const PERSONAL_INVITATIONS_AT_ONCE = 16;
 
-const filled = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";
-
 function parseInvitation(value: unknown): ProductPersonalInvitation | undefined {
   if (!isRecord(value)) return undefined;
   const { id, workspaceId, workspaceName, role, inviterName, expiresAt } = value;
-  if (!isIdentifier(id) || !isIdentifier(workspaceId) || !filled(workspaceName) || !filled(role)) return;
-  if (!filled(expiresAt) || Number.isNaN(Date.parse(expiresAt))) return undefined;
+  if (!isIdentifier(id) || !isIdentifier(workspaceId)) return undefined;
+  if (!isFilledText(workspaceName) || !isFilledText(role)) return undefined;
+  if (!isFilledText(expiresAt) || Number.isNaN(Date.parse(expiresAt))) return undefined;
   const invitation = { id, workspaceId, workspaceName, role, expiresAt };
-  return filled(inviterName) ? { ...invitation, inviterName } : invitation;
+  return isFilledText(inviterName) ? { ...invitation, inviterName } : invitation;
 }
 
 /** The invitations of a list; whatever is none of them is left out. */

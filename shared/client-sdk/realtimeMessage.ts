@@ -3,6 +3,7 @@ import {
   hasFields,
   hasOnlyKeys,
   isCount,
+  isFilledText,
   isOneOf,
   isRecord,
   isUuid,
@@ -163,12 +164,10 @@ export type DesktopRealtimeMessage = Addressed &
     | { readonly kind: "state"; readonly state: RealtimeConnectionState }
   );
 
-const isFilledText = (value: unknown) => typeof value === "string" && value.trim() !== "";
-
 const identifier =
   (maximum: number): ValueTest =>
   (value) =>
-    isFilledText(value) && (value as string).length <= maximum && !/[\0\r\n]/.test(value as string);
+    isFilledText(value) && value.length <= maximum && !/[\0\r\n]/.test(value);
 
 const between =
   (minimum: number, maximum: number): ValueTest =>

@@ -44,6 +44,7 @@ export const textOf =
     typeof value === "string" && pattern.test(value);
 
 export const isText = (value: unknown): value is string => typeof value === "string";
+export const isFilledText = textOf(/\S/);
 export const isFlag = (value: unknown): value is boolean => typeof value === "boolean";
 
 export const isUuid = textOf(UUID_PATTERN);

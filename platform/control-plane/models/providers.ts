@@ -1,7 +1,7 @@
 import { chmodSync, readFileSync, statSync } from "node:fs";
 import path from "node:path";
 import { isWorkspaceModelProvider } from "@corvane/client-sdk/modelProviders/chatProviders.ts";
-import { isRecord, isTextList, textOf } from "@corvane/client-sdk/values.ts";
+import { isFilledText, isRecord, isTextList, textOf } from "@corvane/client-sdk/values.ts";
 
 /** Somebody who answers chat-completion requests, and which of their models may be used here. */
 export interface ModelProvider {
@@ -40,7 +40,6 @@ ${modelProvidersExample}
 and so on, where it isn't CUSTOM. "visionModels" names those models that take pictures. The first
 model of the first provider is the usual one. Changes count from the next conversation on.`;
 
-const isFilled = textOf(/\S/);
 /** What a request's header can carry; the "…" of the example is no key. */
 const isKey = textOf(/^[\x21-\x7e]+$/);
 const isAddress = (value: unknown) =>
@@ -48,7 +47,7 @@ const isAddress = (value: unknown) =>
 
 const fields: Readonly<Record<string, (value: unknown) => boolean>> = {
   provider: (value) => value === undefined || isWorkspaceModelProvider(value),
-  name: (value) => value === undefined || isFilled(value),
+  name: (value) => value === undefined || isFilledText(value),
   baseUrl: isAddress,
   apiKey: (value) => value === undefined || isKey(value),
   models: (value) => isTextList(value) && value.length > 0,

@@ -1,4 +1,4 @@
-import { absentOr, hasFields, isIdentifier, type ValueTest } from "../values.ts";
+import { absentOr, hasFields, isFilledText, isIdentifier, type ValueTest } from "../values.ts";
 
 /** An agent asks the people at its conversation something that takes more than an answer in words. */
 export const WORKBENCH_UI_METHOD = "corvane/session/workbench_ui";
@@ -20,8 +20,7 @@ export interface WorkbenchUiOption {
   readonly label: string;
 }
 
-const isLabel: ValueTest = (value) =>
-  typeof value === "string" && value.trim() !== "" && value.length <= 1000;
+const isLabel: ValueTest = (value) => isFilledText(value) && value.length <= 1000;
 
 /** From one to twenty, each with an id of its own. */
 const listOf =
