@@ -17,9 +17,18 @@ const PIECES = 10;
 const folder = mkdtempSync(path.join(tmpdir(), "corvane-bench-"));
 const script = path.join(folder, "script.json");
 const flood = [{ flood: UPDATES }];
+/** Nobody answers while the agent talks on. */
+const permission = {
+  request: "session/request_permission",
+  params: {
+    toolCall: { toolCallId: "call", title: "Delete" },
+    options: [{ optionId: "yes", name: "Yes", kind: "allow_once" }],
+  },
+  withdrawAfter: 1,
+};
 const long = [{ say: "x".repeat(PIECES * PIECE) }];
 const pieces = Array.from({ length: PIECES }, () => ({ say: "x".repeat(PIECE) }));
-const turns = [...Array<typeof flood>(ROUNDS + 1).fill(flood), long, pieces, long];
+const turns = [...Array<object[]>(ROUNDS).fill(flood), [permission, ...flood], long, pieces, long];
 writeFileSync(script, JSON.stringify({ "session/prompt": turns }));
 
 const host = new ShellAgentRuntimeHost({
@@ -50,6 +59,16 @@ async function misplaced(session: AcpStdioSession): Promise<number> {
   return wrong;
 }
 
+/** Whether a request for permission is among so many of the session's next events. */
+async function asksPermission(session: AcpStdioSession, events: number): Promise<boolean> {
+  let left = events;
+  for await (const { kind } of session.events) {
+    if (kind === "permission-request") return true;
+    if (--left === 0) break;
+  }
+  return false;
+}
+
 async function duration(session: AcpStdioSession): Promise<number> {
   const start = performance.now();
   await session.prompt("Talk at length");
@@ -78,6 +97,10 @@ try {
   const unread = await Promise.all(sessions.map((session) => session.prompt("Talk to nobody")));
   const waiting = unread.map(({ updatesThrough }) => updatesThrough - ROUNDS * UPDATES);
   report("events of one session that wait for a reader", Math.max(...waiting), "", QUEUE);
+  const asked = await Promise.all(
+    sessions.map((session, index) => asksPermission(session, waiting[index] ?? 0)),
+  );
+  report("permission requests that were lost among them", asked.filter((isThere) => !isThere).length, "", 0);
   const [speaker] = sessions;
   if (speaker) {
     await duration(speaker);

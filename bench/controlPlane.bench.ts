@@ -8,7 +8,7 @@ import path from "node:path";
 import { startControlPlane } from "../platform/control-plane/controlPlane.ts";
 import { createAccount } from "../platform/control-plane/login/accounts.ts";
 import { openLoginSession, refreshLoginSession } from "../platform/control-plane/login/sessions.ts";
-import { report } from "./report.ts";
+import { median, report } from "./report.ts";
 
 const ROUNDS = 15;
 const REQUESTS = 300;
@@ -57,8 +57,7 @@ for (let round = 0; round < ROUNDS; round += 1) {
   const own = await measure(`${plane.baseUrl()}/v1/me`);
   differences.push(own - (await measure(bareUrl)));
 }
-differences.sort((one, other) => one - other);
-report("reading one's profile, beyond a bare answer", differences[ROUNDS >> 1] ?? Number.NaN, "ms", LIMIT_MS);
+report("reading one's profile, beyond a bare answer", median(differences), "ms", LIMIT_MS);
 
 agent.destroy();
 bare.close();

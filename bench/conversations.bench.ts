@@ -2,7 +2,7 @@
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { setTimeout as wait } from "node:timers/promises";
 import { SqliteJsonlWorkbenchSessionStore } from "../src/host/workbench/store/workbenchSessionStore.ts";
-import { report } from "./report.ts";
+import { median, report } from "./report.ts";
 import {
   FREQUENT_WORD,
   longConversation,
@@ -12,8 +12,6 @@ import {
 } from "./support/conversations.ts";
 
 const ROUNDS = 20;
-
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
 
 function questions(store: SqliteJsonlWorkbenchSessionStore) {
   const { workspaceId } = owner;

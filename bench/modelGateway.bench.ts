@@ -4,7 +4,7 @@ import { Agent, createServer, request, type IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
 import { installShellMainProcessFetch } from "../src/host/network/mainProcessFetch.ts";
 import { WorkspaceModelGatewayBroker } from "../src/host/modelGateway/broker.ts";
-import { report } from "./report.ts";
+import { median, report } from "./report.ts";
 
 const ROUNDS = 400;
 const WARM_UP = 50;
@@ -50,9 +50,7 @@ for (let round = 0; round < ROUNDS + WARM_UP; round += 1) {
     (await timeToFirstPiece(`${lease.baseUrl}/chat/completions`)) - (await timeToFirstPiece(upstreamUrl));
   if (round >= WARM_UP) differences.push(difference);
 }
-differences.sort((one, other) => one - other);
-const median = differences[ROUNDS >> 1] ?? Number.NaN;
-report("the gateway's part in the wait for an answer's first piece", median, "ms", LIMIT_MS);
+report("the gateway's part in the wait for an answer's first piece", median(differences), "ms", LIMIT_MS);
 
 agent.destroy();
 await lease.close();

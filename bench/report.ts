@@ -1,3 +1,7 @@
+/** What is typical of the values, whatever happened to the worst. */
+export const median = (values: readonly number[]): number =>
+  values.toSorted((one, other) => one - other)[values.length >> 1] ?? Number.NaN;
+
 /** Prints one figure beside what it must not exceed, and makes the program fail when it does. */
 export function report(what: string, measured: number, unit: string, limit: number): void {
   const holds = measured <= limit;

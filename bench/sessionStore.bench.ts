@@ -11,13 +11,11 @@ import { setTimeout as wait } from "node:timers/promises";
 import { conversation, message, messages } from "../src/shared/testing/conversations.ts";
 import { restoreWorkbenchContext } from "../src/host/agentRuntime/contextRecovery/restoreWorkbenchContext.ts";
 import { SqliteJsonlWorkbenchSessionStore } from "../src/host/workbench/store/workbenchSessionStore.ts";
-import { report } from "./report.ts";
+import { median, report } from "./report.ts";
 
 const ROUNDS = 1000;
 const owner = { tenantId: "tenant", workspaceId: "w1", actorId: "actor" };
 const ANSWER = "今天天气不错，我们把周报整理完。".repeat(20);
-
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
 
 async function timed(work: () => unknown): Promise<number> {
   const start = performance.now();

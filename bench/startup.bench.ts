@@ -8,7 +8,7 @@ import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { findBrowser } from "../platform/desktop-shell/browser/find.mjs";
 import { createInstance, type Instance } from "../tests/support/application.ts";
-import { report } from "./report.ts";
+import { median, report } from "./report.ts";
 
 const ROUNDS = 7;
 const UNDISTURBED_MS = 3000;
@@ -80,8 +80,6 @@ async function application(): Promise<number> {
     await instance.dispose();
   }
 }
-
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
 
 const alone: number[] = [];
 const whole: number[] = [];
