@@ -19,9 +19,12 @@ function signalGroup(leader: number, signal: Signal): boolean {
 
 /** Programs without a window don't hear the polite request; those that end with their input do that. */
 function taskkill(child: Child, pid: number, signal: Signal): void {
-  const force = signal === "SIGKILL" ? ["/F"] : [];
+  const isForced = signal === "SIGKILL";
   const options = { stdio: "ignore", windowsHide: true } as const;
-  spawn("taskkill", ["/PID", String(pid), "/T", ...force], options).on("error", () => child.kill(signal));
+  spawn("taskkill", ["/PID", String(pid), "/T", ...(isForced ? ["/F"] : [])], options)
+    .on("error", () => child.kill(signal))
+    // It spares a program when it can't end one of its tools.
+    .on("exit", (code) => isForced && code !== 0 && child.kill(signal));
 }
 
 /**

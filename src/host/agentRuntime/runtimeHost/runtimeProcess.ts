@@ -3,7 +3,7 @@ import type { Readable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
 import { LineSplitter } from "@corvane/client-sdk/jsonLines.ts";
 import { waitFor } from "../../../shared/waitFor.ts";
-import { killLeftovers, signalProcessTree, stopProcessTree } from "../../processes/stopTree.ts";
+import { hasEnded, killLeftovers, signalProcessTree, stopProcessTree } from "../../processes/stopTree.ts";
 import { takeLines } from "../../processes/takeLines.ts";
 import type { RuntimeInput } from "./channelRouting.ts";
 
@@ -64,7 +64,7 @@ export class AgentRuntimeProcess implements RuntimeInput {
   }
 
   get #isAlive(): boolean {
-    return !this.#hasEnded && this.#child.exitCode === null && this.#child.signalCode === null;
+    return !this.#hasEnded && !hasEnded(this.#child);
   }
 
   /** The process is created when this settles; what it then does is not waited for. */
