@@ -1,7 +1,7 @@
 import * as AlertDialog from "radix-ui/alert-dialog";
 import type { ReactNode } from "react";
+import { Actions } from "./Actions.tsx";
 import { Button } from "./Button.tsx";
-import { Actions, dialogClass, overlayClass } from "./Dialog.tsx";
 
 interface ConfirmDialogProps {
   readonly open: boolean;
@@ -31,8 +31,14 @@ export function ConfirmDialog({
   return (
     <AlertDialog.Root open={open} onOpenChange={(next) => next || busy || onCancel()}>
       <AlertDialog.Portal>
-        <AlertDialog.Overlay data-slot="alert-dialog-overlay" className={overlayClass} />
-        <AlertDialog.Content data-slot="alert-dialog-content" className={`${dialogClass} max-w-104`}>
+        <AlertDialog.Overlay
+          data-slot="alert-dialog-overlay"
+          className="fixed inset-0 z-50 bg-scrim animate-fade"
+        />
+        <AlertDialog.Content
+          data-slot="alert-dialog-content"
+          className="fixed top-1/2 left-1/2 z-50 max-h-[calc(100%-3rem)] w-[calc(100%-3rem)] max-w-104 -translate-1/2 overflow-y-auto rounded-xl border border-line bg-raised p-6 shadow-overlay outline-none animate-appear"
+        >
           <AlertDialog.Title className="text-lg font-semibold">{title}</AlertDialog.Title>
           <AlertDialog.Description asChild>
             <div className="mt-2 text-muted">{description}</div>

@@ -1,8 +1,8 @@
 import type { WorkspaceLifecycleCapabilities } from "@corvane/client-sdk/workspaceRules.ts";
 import type { Translate } from "@corvane/localization";
 import { useState } from "react";
+import { Actions } from "../components/Actions.tsx";
 import { Button } from "../components/Button.tsx";
-import { Actions } from "../components/Dialog.tsx";
 import { Field } from "../components/Field.tsx";
 import { Input } from "../components/Input.tsx";
 

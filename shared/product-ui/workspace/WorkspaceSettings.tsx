@@ -1,9 +1,9 @@
 import { toWorkspaceSlug } from "@corvane/client-sdk/workspaceRules.ts";
 import type { Translate } from "@corvane/localization";
 import { useState, type ChangeEvent, type CompositionEvent } from "react";
+import { Actions } from "../components/Actions.tsx";
 import { Button } from "../components/Button.tsx";
 import { Checkbox } from "../components/Checkbox.tsx";
-import { Actions } from "../components/Dialog.tsx";
 import { Field } from "../components/Field.tsx";
 import { Input, Textarea } from "../components/Input.tsx";
 
