@@ -1,5 +1,6 @@
 import type { Translate } from "@corvane/localization";
-import { createContext, use, useRef, useState } from "react";
+import { createContext, use } from "react";
+import { useAction } from "../start/useAction.ts";
 import type { LoginFailure } from "./failures.ts";
 
 interface LoginContextValue {
@@ -15,35 +16,14 @@ export function useLogin(): LoginContextValue {
   return value;
 }
 
-/** What the user has asked for, one thing at a time, and what went wrong with it. */
+/** What the user has sent in a step of the login. */
 export function useSubmission() {
   const { describe } = useLogin();
-  const [state, setState] = useState<{ running?: string; failure?: LoginFailure }>({});
-  const current = useRef<symbol>(undefined);
-
-  const run = async (action: () => Promise<unknown>, name = "submit") => {
-    if (current.current) return;
-    const mine = Symbol(name);
-    current.current = mine;
-    const end = (next: typeof state) => {
-      if (current.current !== mine) return;
-      current.current = undefined;
-      setState(next);
-    };
-    setState({ running: name });
-    try {
-      await action();
-      end({});
-    } catch (failure) {
-      end({ failure: describe(failure) });
-    }
+  const action = useAction<string, LoginFailure>();
+  return {
+    ...action,
+    run: (perform: () => Promise<unknown>, name = "submit") => action.run(name, perform, describe),
   };
-  /** For a user who goes back: whatever is still running has no say any more. */
-  const reset = () => {
-    current.current = undefined;
-    setState({});
-  };
-  return { ...state, run, reset };
 }
 
 export type Submission = ReturnType<typeof useSubmission>;

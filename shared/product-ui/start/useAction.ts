@@ -1,31 +1,41 @@
 import { useRef, useState } from "react";
 
-interface ActionState<Name> {
+interface ActionState<Name, Failure> {
   readonly running?: Name;
-  /** The sentence for what went wrong last. */
-  readonly failure?: string;
+  /** What to say of what went wrong last. */
+  readonly failure?: Failure;
 }
 
 /** What the user has asked for, one thing at a time, and what went wrong with it. */
-export function useAction<Name extends string>() {
-  const [state, setState] = useState<ActionState<Name>>({});
-  const isRunning = useRef(false);
+export function useAction<Name extends string, Failure = string>() {
+  const [state, setState] = useState<ActionState<Name, Failure>>({});
+  const current = useRef<symbol>(undefined);
 
   const run = async (
     name: Name,
     action: () => Promise<unknown>,
-    describe: (failure: unknown) => string,
+    describe: (failure: unknown) => Failure,
   ): Promise<void> => {
-    if (isRunning.current) return;
-    isRunning.current = true;
+    if (current.current) return;
+    const mine = Symbol(name);
+    current.current = mine;
+    const end = (next: typeof state) => {
+      if (current.current !== mine) return;
+      current.current = undefined;
+      setState(next);
+    };
     setState({ running: name });
     try {
       await action();
-      setState({});
+      end({});
     } catch (failure) {
-      setState({ failure: describe(failure) });
+      end({ failure: describe(failure) });
     }
-    isRunning.current = false;
   };
-  return { ...state, run };
+  /** For a user who goes back: whatever is still running has no say any more. */
+  const reset = () => {
+    current.current = undefined;
+    setState({});
+  };
+  return { ...state, run, reset };
 }

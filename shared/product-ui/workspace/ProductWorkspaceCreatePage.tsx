@@ -1,7 +1,7 @@
 import { failureCode } from "@corvane/client-sdk/failures.ts";
 import { chanceEnding, suggestWorkspaceSlug, toWorkspaceSlug } from "@corvane/client-sdk/workspaceRules.ts";
 import type { Translate } from "@corvane/localization";
-import { useState, type SubmitEvent } from "react";
+import { useState } from "react";
 import { Button } from "../components/Button.tsx";
 import { Field } from "../components/Field.tsx";
 import { FormError } from "../components/FormError.tsx";
@@ -10,6 +10,7 @@ import { TextButton } from "../components/TextButton.tsx";
 import { BackButton } from "../start/BackButton.tsx";
 import { StartLayout } from "../start/StartLayout.tsx";
 import { StartPanel } from "../start/StartPanel.tsx";
+import { useAction } from "../start/useAction.ts";
 import { SignedInAs } from "./SignedInAs.tsx";
 
 interface WorkspaceNames {
@@ -29,8 +30,13 @@ interface ProductWorkspaceCreatePageProps {
 
 const TAKEN = "WORKSPACE_SLUG_TAKEN";
 
+interface CreateFailure {
+  readonly text: string;
+  readonly field: "name" | "slug" | undefined;
+}
+
 /** Where the user can mend it; all other failures stand below the button. */
-const fields: Readonly<Record<string, "name" | "slug">> = {
+const fields: Readonly<Record<string, CreateFailure["field"]>> = {
   DESKTOP_WORKSPACE_NAME_INVALID: "name",
   DESKTOP_WORKSPACE_SLUG_INVALID: "slug",
   [TAKEN]: "slug",
@@ -50,11 +56,7 @@ export function ProductWorkspaceCreatePage({
   const [ending] = useState(chanceEnding);
   /** As the user typed it; undefined as long as it follows the name. */
   const [ownSlug, setOwnSlug] = useState<string>();
-  const [creating, setCreating] = useState(false);
-  const [error, setError] = useState<{
-    readonly text: string;
-    readonly field: "name" | "slug" | undefined;
-  }>();
+  const { run, running, failure: error } = useAction<"create", CreateFailure>();
   const slug = ownSlug === undefined ? suggestWorkspaceSlug(name, ending) : toWorkspaceSlug(ownSlug);
 
   const create = async () => {
@@ -67,26 +69,24 @@ export function ProductWorkspaceCreatePage({
       await onCreate({ ...names, slug: `${slug}-${chanceEnding()}` });
     }
   };
-  const submit = async (event: SubmitEvent) => {
-    event.preventDefault();
-    if (creating) return;
-    setCreating(true);
-    setError(undefined);
-    try {
-      await create();
-    } catch (failure) {
-      const field = fields[failureCode(failure) ?? ""];
-      if (field === "slug") setOwnSlug(slug);
-      setError({ text: resolveError(failure), field });
-    }
-    setCreating(false);
+  const describe = (failure: unknown): CreateFailure => {
+    const field = fields[failureCode(failure) ?? ""];
+    // It can only be mended where it is seen.
+    if (field === "slug") setOwnSlug(slug);
+    return { text: resolveError(failure), field };
   };
 
   return (
     <StartLayout
       panel={
         <StartPanel>
-          <form className="flex grow flex-col animate-appear" onSubmit={(event) => void submit(event)}>
+          <form
+            className="flex grow flex-col animate-appear"
+            onSubmit={(event) => {
+              event.preventDefault();
+              void run("create", create, describe);
+            }}
+          >
             {onBack && <BackButton label={t("desktop.workspace.backList")} onBack={onBack} />}
             <h2 className="text-xl font-semibold">
               {t(firstWorkspace ? "workspaceSetup.firstTitle" : "workspaceSetup.title")}
@@ -138,7 +138,7 @@ export function ProductWorkspaceCreatePage({
               type="submit"
               tone="primary"
               size="large"
-              busy={creating}
+              busy={running === "create"}
               disabled={name.trim() === "" || slug === ""}
               className="mt-1 w-full"
             >
