@@ -1,7 +1,6 @@
 import { createTranslator, type Locale } from "@corvane/localization";
-import { ProductToaster } from "@corvane/product-ui/components/ProductToaster.tsx";
 import { ProductLoginPage } from "@corvane/product-ui/login/ProductLoginPage.tsx";
-import { WindowDragStrip } from "@corvane/product-ui/start/WindowDragStrip.tsx";
+import { FullWindow } from "@corvane/product-ui/start/FullWindow.tsx";
 import { useCallback, useLayoutEffect, useMemo, useRef } from "react";
 import type { SignedInState } from "../../shared/authState.ts";
 import { authError } from "./failures.ts";
@@ -36,15 +35,13 @@ export function DesktopLoginPage({
   );
 
   return (
-    <>
-      <WindowDragStrip />
+    <FullWindow locale={locale}>
       <ProductLoginPage
         translate={translate}
         resolveError={resolveError}
         {...ports}
         {...(initialError === undefined ? {} : { initialError })}
       />
-      <ProductToaster locale={locale} position="top-center" />
-    </>
+    </FullWindow>
   );
 }
