@@ -1,13 +1,15 @@
 import { createTranslator } from "@corvane/localization";
 import { act } from "react";
-import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { testSignedInState } from "../../shared/testing/authState.ts";
 import { createTestHost } from "../testing/host.ts";
+import { pageText, show, useTestPage } from "../testing/page.tsx";
 import { DesktopApp } from "./DesktopApp.tsx";
 import { DesktopFrame } from "./desktopFrame.ts";
 import { gateOf } from "./gates.ts";
 import { signOut } from "./signOut.ts";
+
+useTestPage();
 
 const ann = testSignedInState(["design", "sales"]);
 const logout = vi.fn<() => Promise<unknown>>();
@@ -20,36 +22,27 @@ const host = createTestHost({
   "shell:window-state": () => ({ maximized: false }),
 });
 
-let root: Root;
 let frame: DesktopFrame;
 
 beforeEach(async () => {
-  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
-  root = createRoot(document.body.appendChild(document.createElement("div")));
   frame = new DesktopFrame(host.desktop);
   await vi.waitFor(() => expect(frame.state().auth).toBeDefined());
   while (gateOf(frame.state()).shows !== "shell") frame.passGate(gateOf(frame.state()).key);
-  await act(async () => root.render(<DesktopApp frame={frame} />));
+  await show(<DesktopApp frame={frame} />);
 });
-afterEach(async () => {
-  await act(async () => root.unmount());
-  frame.dispose();
-  vi.unstubAllGlobals();
-});
-
-const text = () => document.body.textContent;
+afterEach(() => frame.dispose());
 
 test("signing out is asked for once at a time, and leaves the workspace open when it fails", async () => {
   const leave = () => act(() => signOut(frame, createTranslator("en-US")));
   logout.mockRejectedValueOnce(new Error("HOST_GONE"));
   await act(() => Promise.all([leave(), leave()]));
   expect(logout).toHaveBeenCalledOnce();
-  expect(text()).toContain("could not be signed out");
-  expect(text()).toContain("design");
+  expect(pageText()).toContain("could not be signed out");
+  expect(pageText()).toContain("design");
 
   logout.mockResolvedValueOnce({ authenticated: false });
   await leave();
-  expect(text()).not.toContain("design");
+  expect(pageText()).not.toContain("design");
 });
 
 test("the menu's commands close the window without tabs, and open the workspaces over the shell", async () => {
