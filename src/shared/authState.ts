@@ -50,6 +50,10 @@ export interface SignedInState {
 /** Who is signed in, and where they work. */
 export type DesktopAuthState = { readonly authenticated: false } | SignedInState;
 
+/** Where the account works; nowhere when nobody is signed in, or without a workspace. */
+export const currentWorkspace = (state: DesktopAuthState | undefined): SignedInWorkspace | undefined =>
+  state?.authenticated ? state.workspaces.find(({ id }) => id === state.currentWorkspaceId) : undefined;
+
 const isTextOrAbsent = absentOr(isText);
 
 export function isDesktopAuthState(value: unknown): value is DesktopAuthState {

@@ -34,12 +34,15 @@ export function bindWorkbenchAccess<Arguments extends unknown[], Result>(
   return context ? (...values) => access.run(context, action, ...values) : action;
 }
 
+/** Somebody else has signed in, or works elsewhere, since the work began. */
+export const identityChanged = () => new Error("WORKBENCH_IDENTITY_CHANGED");
+
 /** Keeps the credentials of a later login from work that began under an earlier one. */
 export function assertWorkbenchAuthentication(actorId: string, loginSessionId: string): void {
   const context = currentWorkbenchAccess();
   if (!context) return;
   if (context.owner.actorId !== actorId || context.loginSessionId !== loginSessionId) {
-    throw new Error("WORKBENCH_IDENTITY_CHANGED");
+    throw identityChanged();
   }
 }
 

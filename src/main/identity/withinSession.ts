@@ -4,8 +4,8 @@ import type { DesktopShellDependencies } from "../dependencies.ts";
 import type { RequestRow } from "../requestRows.ts";
 import { refusesToken } from "./auth/failures.ts";
 import { sameLogicalSession } from "./auth/records.ts";
-import { identityChanged } from "./auth/usableSession.ts";
 import { reconcileDesktopHostInBackground } from "./hostBinding.ts";
+import { identityChanged } from "./ownerAccess.ts";
 import { refreshDesktopIdentityState } from "./workspaceLifecycle.ts";
 
 /**

@@ -1,7 +1,8 @@
 import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
-import type { DesktopAuthState, SignedInState } from "../../shared/authState.ts";
+import { currentWorkspace, type DesktopAuthState, type SignedInState } from "../../shared/authState.ts";
 import type { DesktopShellDependencies } from "../dependencies.ts";
 import { requireService } from "../requestRows.ts";
+import { identityChanged } from "./ownerAccess.ts";
 import type { ProjectDirectoriesPort } from "./ports.ts";
 
 export interface DesktopWorkspaceAccess {
@@ -13,7 +14,7 @@ export interface DesktopWorkspaceAccess {
 /** Who works in the current workspace; nobody when signed out or without one. */
 export function currentWorkspaceOwner(state: DesktopAuthState): WorkbenchOwnerScope | undefined {
   if (!state.authenticated) return undefined;
-  const workspace = state.workspaces.find(({ id }) => id === state.currentWorkspaceId);
+  const workspace = currentWorkspace(state);
   return workspace && { tenantId: workspace.tenantId, workspaceId: workspace.id, actorId: state.actorId };
 }
 
@@ -43,7 +44,7 @@ export async function withProjectDirectoryAccess<Result>(
     const now = await requireCurrentWorkspaceAccess(dependencies);
     const same =
       sameWorkbenchOwner(before.owner, now.owner) && before.selectionVersion === now.selectionVersion;
-    if (!same) throw new Error("WORKBENCH_IDENTITY_CHANGED");
+    if (!same) throw identityChanged();
   };
   const result = await operation(directories, before.owner, verify);
   await verify();

@@ -1,7 +1,7 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { isUuid } from "@corvane/client-sdk/values.ts";
 import type { DesktopAuthService } from "../identity/auth/authService.ts";
-import { canUseWorkbenchWorkspace } from "../identity/ownerAccess.ts";
+import { canUseWorkbenchWorkspace, identityChanged } from "../identity/ownerAccess.ts";
 import type { ProductSettingsCore } from "./core.ts";
 import { personalPreferences } from "./personalPreferences.ts";
 
@@ -23,7 +23,7 @@ export function createDesktopProductSettingsService(
         throw new Error("DESKTOP_REPOSITORY_WORKSPACE_SCOPE_DENIED");
       }
       const { actorId, accessToken } = await identity.requireSession();
-      if (actorId !== state.actorId) throw new Error("WORKBENCH_IDENTITY_CHANGED");
+      if (actorId !== state.actorId) throw identityChanged();
       return accessToken;
     },
   };

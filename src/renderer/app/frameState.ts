@@ -1,10 +1,5 @@
 import type { Locale, MessageKey } from "@corvane/localization";
-import type {
-  Appearance,
-  DesktopAuthState,
-  SignedInState,
-  SignedInWorkspace,
-} from "../../shared/authState.ts";
+import type { Appearance, DesktopAuthState, SignedInState } from "../../shared/authState.ts";
 import type { DeepLink } from "../../shared/deepLinks.ts";
 import type { DesktopAccountProfile } from "../../shared/identity.ts";
 import type { DesktopApplicationInformation } from "../../shared/requests/app.ts";
@@ -37,9 +32,6 @@ export interface FrameState {
 
 export const accountOf = (auth: DesktopAuthState | undefined): SignedInState | undefined =>
   auth?.authenticated ? auth : undefined;
-
-export const currentWorkspace = (account: SignedInState | undefined): SignedInWorkspace | undefined =>
-  account?.workspaces.find(({ id }) => id === account.currentWorkspaceId);
 
 /** Whoever signs in next goes through all that comes before the workspace. */
 const everyGateAgain = {

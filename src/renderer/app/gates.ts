@@ -1,5 +1,5 @@
-import type { SignedInState, SignedInWorkspace } from "../../shared/authState.ts";
-import { currentWorkspace, scopeOf, type FrameState } from "./frameState.ts";
+import { currentWorkspace, type SignedInState, type SignedInWorkspace } from "../../shared/authState.ts";
+import { scopeOf, type FrameState } from "./frameState.ts";
 
 interface Step {
   /** Tells this screen from the same one for somebody else. */

@@ -6,8 +6,7 @@ import { ProductWorkspaceCreatePage } from "@corvane/product-ui/workspace/Produc
 import { ProductWorkspaceSelectPage } from "@corvane/product-ui/workspace/ProductWorkspaceSelectPage.tsx";
 import { useEffect, useMemo, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
-import type { DesktopAuthState, SignedInState } from "../../shared/authState.ts";
-import { currentWorkspace } from "../app/frameState.ts";
+import { currentWorkspace, type DesktopAuthState, type SignedInState } from "../../shared/authState.ts";
 import { PersonalInvitationsOverlay } from "../invitations/PersonalInvitationsOverlay.tsx";
 import { workspaceEntry } from "./workspaceEntries.ts";
 import { workspaceError } from "./workspaceError.ts";

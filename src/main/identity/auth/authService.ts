@@ -1,4 +1,5 @@
 import type { DesktopAuthState, SignedInState } from "../../../shared/authState.ts";
+import { identityChanged } from "../ownerAccess.ts";
 import type { DesktopAuthCollaborators } from "./core.ts";
 import { desktopWorkspace } from "./desktopWorkspace.ts";
 import { invitationOperations } from "./invitations/invitations.ts";
@@ -6,7 +7,7 @@ import { loginOperations, type LoginCollaborators } from "./login/login.ts";
 import { profileOperations } from "./profile/profile.ts";
 import { SIGNED_OUT, signedInStatus } from "./status.ts";
 import { storedLogin } from "./storedLogin.ts";
-import { identityChanged, usableSession } from "./usableSession.ts";
+import { usableSession } from "./usableSession.ts";
 import { workspaceAuthorizations } from "./workspaces/authorizations.ts";
 import { workspaceOperations } from "./workspaces/workspaces.ts";
 

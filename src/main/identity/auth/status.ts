@@ -2,14 +2,14 @@ import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { todayPartnerBackgroundVariant } from "@corvane/client-sdk/digitalPartner.ts";
 import type { DesktopAuthState, SignedInState } from "../../../shared/authState.ts";
-import { assertWorkbenchAuthentication, currentWorkbenchAccess } from "../ownerAccess.ts";
+import { assertWorkbenchAuthentication, currentWorkbenchAccess, identityChanged } from "../ownerAccess.ts";
 import type { DesktopAuthSessionStore } from "./core.ts";
 import type { DesktopWorkspace } from "./desktopWorkspace.ts";
 import { authFailureCode, desktopAuthFailure, isTerminalAuthFailure } from "./failures.ts";
 import { sameLogicalSession, strongVersion, validateSession, type LogicalSession } from "./records.ts";
 import { isWorkspaceDisabled, readAuthenticatedState } from "./stateRead.ts";
 import type { StoredLogin } from "./storedLogin.ts";
-import { identityChanged, type UsableSession } from "./usableSession.ts";
+import type { UsableSession } from "./usableSession.ts";
 
 /** How long an answer of the control plane counts, for services and pages that ask all the time. */
 const STATUS_CACHE_MILLISECONDS = 30_000;

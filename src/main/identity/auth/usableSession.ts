@@ -1,6 +1,6 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
-import { assertWorkbenchAuthentication } from "../ownerAccess.ts";
+import { assertWorkbenchAuthentication, identityChanged } from "../ownerAccess.ts";
 import type { DesktopAuthSessionStore } from "./core.ts";
 import { isTerminalAuthFailure, refusesToken } from "./failures.ts";
 import { sameLogicalSession, sameSessionVersion, validateSession, type LogicalSession } from "./records.ts";
@@ -8,7 +8,6 @@ import type { StoredLogin } from "./storedLogin.ts";
 
 const REFRESH_MARGIN_MS = 30_000;
 
-export const identityChanged = () => new Error("WORKBENCH_IDENTITY_CHANGED");
 const loginRequired = () => new Error("DESKTOP_AUTH_REQUIRED");
 
 const assertBoundTo = ({ actorId, sessionId }: LogicalSession) =>

@@ -67,7 +67,7 @@ export function passwordOperations(
       const isStillSignedIn =
         state.authenticated &&
         state.actorId === session.actorId &&
-        (await core.isCurrentLogicalSession(session).catch(() => false));
+        (await core.isCurrentLogicalSession(session));
       if (isStillSignedIn) await remembrance.keep(username, newPassword ?? password);
       return state;
     },

@@ -6,6 +6,7 @@ import type {
   DesktopAccountProfile,
   DesktopAccountSettings,
 } from "../../../../shared/identity.ts";
+import { identityChanged } from "../../ownerAccess.ts";
 import type { DesktopAuthCore } from "../core.ts";
 import { ownDirectoryEntry } from "../memberDirectory.ts";
 import { profileSummary } from "../records.ts";
@@ -45,7 +46,7 @@ export function profileReading(core: DesktopAuthCore) {
         workspaceId === undefined
           ? undefined
           : await membership(workspaceId, actorId, account.locale, accessToken);
-      if (!(await core.isCurrentLogicalSession(session))) throw new Error("WORKBENCH_IDENTITY_CHANGED");
+      if (!(await core.isCurrentLogicalSession(session))) throw identityChanged();
       const profile = there ? profileInWorkspace(account, there.workspaceId, there.member) : account;
       if (isOutdated(core.cachedStatus(), profile)) core.invalidateStatusCache();
       return {

@@ -1,6 +1,6 @@
-import type { DesktopAuthState } from "../../../../shared/authState.ts";
+import { currentWorkspace, type DesktopAuthState } from "../../../../shared/authState.ts";
 import { requireIdentifier } from "../../../../shared/fieldRules.ts";
-import { currentWorkbenchAccess } from "../../ownerAccess.ts";
+import { currentWorkbenchAccess, identityChanged } from "../../ownerAccess.ts";
 import type { DesktopAuthCore } from "../core.ts";
 import { avatarReference, profileSummary, requireWorkspace, requireWorkspaceMembership } from "../records.ts";
 
@@ -23,17 +23,11 @@ export interface AgentWorkspaceAuthorization {
 const WORKSPACE_ID_INVALID = "DESKTOP_WORKSPACE_ID_INVALID";
 const NOT_CURRENT = "DESKTOP_QUICK_CREATE_WORKSPACE_SCOPE_DENIED";
 
-function currentWorkspace(state: DesktopAuthState | undefined): CurrentWorkspaceAuthorization | undefined {
-  if (!state?.authenticated) return undefined;
-  const workspace = state.workspaces.find(({ id }) => id === state.currentWorkspaceId);
-  return (
-    workspace && {
-      actorId: state.actorId,
-      currentRole: workspace.role,
-      tenantId: workspace.tenantId,
-      workspaceId: workspace.id,
-    }
-  );
+function authorizationOf(state: DesktopAuthState | undefined): CurrentWorkspaceAuthorization | undefined {
+  const workspace = currentWorkspace(state);
+  if (!state?.authenticated || !workspace) return undefined;
+  const { id: workspaceId, tenantId, role: currentRole } = workspace;
+  return { actorId: state.actorId, currentRole, tenantId, workspaceId };
 }
 
 export function workspaceAuthorizations(core: DesktopAuthCore) {
@@ -48,19 +42,19 @@ export function workspaceAuthorizations(core: DesktopAuthCore) {
     if (authorization?.workspaceId !== workspaceId) {
       const state = await core.status();
       if (!state.authenticated) throw new Error("DESKTOP_AUTH_REQUIRED");
-      authorization = currentWorkspace(state);
+      authorization = authorizationOf(state);
       if (authorization?.workspaceId !== workspaceId) throw new Error(NOT_CURRENT);
       known = authorization;
     }
     const { actorId, accessToken } = await core.requireSession();
-    if (actorId !== authorization.actorId) throw new Error("WORKBENCH_IDENTITY_CHANGED");
+    if (actorId !== authorization.actorId) throw identityChanged();
     return { ...authorization, bearer: accessToken };
   }
 
   return {
     /** From now on this state counts; nothing is known after one without a current workspace, or after none. */
     rememberWorkspaceAuthorization(state?: DesktopAuthState): void {
-      known = currentWorkspace(state);
+      known = authorizationOf(state);
     },
 
     async authorizeWorkspace(
