@@ -1,4 +1,4 @@
-import { isOneOf, isRecord, isTextList } from "./values.ts";
+import { isOneOf, isRecord, isText, isTextList, parseJson } from "./values.ts";
 
 const decisions = ["APPROVE", "REJECT", "NEEDS_INFO"] as const;
 const MAXIMUM_ITEM_LENGTH = 300;
@@ -14,16 +14,8 @@ export interface ApprovalSuggestion {
 const isItemList = (value: unknown): value is string[] =>
   isTextList(value) && value.every(({ length }) => length <= MAXIMUM_ITEM_LENGTH);
 
-function parse(text: unknown): unknown {
-  try {
-    return typeof text === "string" ? JSON.parse(text) : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
 export function parseApprovalSuggestion(text: unknown): ApprovalSuggestion | undefined {
-  const suggestion = parse(text);
+  const suggestion = isText(text) ? parseJson(text) : undefined;
   if (!isRecord(suggestion)) return undefined;
   const { decision, keyFacts, reasons, missingInfo } = suggestion;
   if (!isOneOf(decision, decisions) || !isItemList(keyFacts)) return undefined;

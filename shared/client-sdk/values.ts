@@ -27,6 +27,15 @@ export const isPlainText = (text: string): boolean => text.search(NO_PLAIN_TEXT)
 /** The text with nothing, or a mark, in the place of each control character that plain text can't have. */
 export const toPlainText = (text: string, mark = ""): string => text.replace(NO_PLAIN_TEXT, mark);
 
+/** What the text says; nothing where it is no JSON. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text) as unknown;
+  } catch {
+    return undefined;
+  }
+}
+
 export function isRecord(value: unknown): value is ValueRecord {
   return (
     typeof value === "object" &&

@@ -1,7 +1,7 @@
 import { request, type IncomingMessage } from "node:http";
 import { StringDecoder } from "node:string_decoder";
 import { LineSplitter } from "@corvane/client-sdk/jsonLines.ts";
-import { isRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord, parseJson } from "@corvane/client-sdk/values.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import { AnswerReader, type Listener, type ModelAnswer } from "./answer.ts";
 import { ModelFailure } from "./failure.ts";
@@ -11,14 +11,6 @@ const LONGEST_REASON = 500;
 const PASSING_STATUSES = new Set([408, 425, 429, 500, 502, 503, 504, 529]);
 const DENIED_STATUSES = new Set([401, 402, 403, 404]);
 const TOO_LONG = /context.{0,20}(?:length|window|size)|maximum context|too many tokens|prompt is too long/i;
-
-function readJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
 
 async function* readText(response: IncomingMessage): AsyncGenerator<string> {
   const decoder = new StringDecoder("utf8");
@@ -33,7 +25,7 @@ async function refusalOf(response: IncomingMessage): Promise<ModelFailure> {
     text += piece;
     if (text.length > LONGEST_REFUSAL) break;
   }
-  const body = readJson(text);
+  const body = parseJson(text);
   const error = isRecord(body) && isRecord(body.error) ? body.error : {};
   const reason = [error.message, error.code].find((value) => typeof value === "string");
   const message = `HTTP ${status} ${reason?.slice(0, LONGEST_REASON) ?? ""}`.trim();
@@ -50,7 +42,7 @@ async function readAnswer(response: IncomingMessage, listener: Listener): Promis
   if (!response.headers["content-type"]?.startsWith("text/event-stream")) {
     let text = "";
     for await (const piece of readText(response)) text += piece;
-    const body = readJson(text);
+    const body = parseJson(text);
     if (isRecord(body)) reader.read(body);
     if (!reader.isFinished) throw new ModelFailure("unreachable", "MODEL_ANSWER_UNREADABLE");
     return reader.end();
@@ -63,7 +55,7 @@ async function readAnswer(response: IncomingMessage, listener: Listener): Promis
       if (!line.startsWith("data:")) continue;
       const text = line.slice("data:".length).trim();
       isDone ||= text === "[DONE]";
-      const data = readJson(text);
+      const data = parseJson(text);
       if (isRecord(data) && isRecord(data.error)) {
         throw new ModelFailure("unreachable", String(data.error.message ?? data.error.code));
       }

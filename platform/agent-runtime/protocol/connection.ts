@@ -2,7 +2,7 @@ import { once } from "node:events";
 import type { Readable, Writable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
 import { LineSplitter } from "@corvane/client-sdk/jsonLines.ts";
-import { isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord, parseJson, type ValueRecord } from "@corvane/client-sdk/values.ts";
 
 /** What the program does for the client at the other end. */
 export interface Peer {
@@ -50,12 +50,7 @@ export class Connection {
   }
 
   #read(line: string): void {
-    let message: unknown;
-    try {
-      message = JSON.parse(line);
-    } catch {
-      return;
-    }
+    const message = parseJson(line);
     if (!isRecord(message)) return;
     const { id, method, params } = message;
     if (typeof method !== "string") return this.#receiveAnswer(message);

@@ -1,4 +1,4 @@
-import { isRecord, isTextList, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord, isTextList, parseJson, type ValueRecord } from "@corvane/client-sdk/values.ts";
 import type { LogEvent } from "./log.ts";
 
 export interface ToolRequest {
@@ -33,13 +33,7 @@ export const isRequest = (message: Message): boolean => message.role === "user" 
 /** Half a character, as where a long text was cut, would have every later request refused. */
 const textOf = (value: unknown): string => (typeof value === "string" ? value.toWellFormed() : "");
 
-function isObjectText(text: string): boolean {
-  try {
-    return isRecord(JSON.parse(text));
-  } catch {
-    return false;
-  }
-}
+const isObjectText = (text: string): boolean => isRecord(parseJson(text));
 
 /** Models may write names and inputs that their own providers don't take back. */
 function toolRequestsOf(value: unknown): ToolRequest[] {

@@ -1,9 +1,4 @@
+import { parseJson } from "../values.ts";
+
 /** What an answer says; nothing where it is no JSON, as answers of proxies are. */
-export async function jsonAnswer(response: Response): Promise<unknown> {
-  const content = await response.text();
-  try {
-    return JSON.parse(content) as unknown;
-  } catch {
-    return undefined;
-  }
-}
+export const jsonAnswer = async (response: Response): Promise<unknown> => parseJson(await response.text());

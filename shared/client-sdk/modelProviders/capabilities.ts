@@ -1,4 +1,4 @@
-import { isCount, isRecord, isTextList, type ValueRecord } from "../values.ts";
+import { isCount, isRecord, isTextList, parseJson, type ValueRecord } from "../values.ts";
 import { resolveModelRuntimeDefaults, type ModelRuntimeBudget } from "./runtimeDefaults.ts";
 
 /** What the platform knows of a model. */
@@ -21,12 +21,8 @@ export type ModelRuntimeSettings = Partial<ModelRuntimeBudget> & { readonly reas
 export type ModelRuntimeParameters = ModelRuntimeBudget & { readonly reasoningEffort?: string };
 
 function parseRecord(text: string): ValueRecord {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : {};
-  } catch {
-    return {};
-  }
+  const value = parseJson(text);
+  return isRecord(value) ? value : {};
 }
 
 const mapRecords = <Value>(record: ValueRecord, read: (value: ValueRecord) => Value) =>

@@ -1,5 +1,5 @@
 import { rm } from "node:fs/promises";
-import { isRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord, parseJson } from "@corvane/client-sdk/values.ts";
 import type { ShellSecrets } from "../../../platform/desktop-shell/index.ts";
 import type { RememberedLoginStore } from "../../main/identity/auth/login/rememberedLogin.ts";
 import { createSerialQueue } from "../../shared/serialQueue.ts";
@@ -10,14 +10,6 @@ interface RememberedLogin {
   readonly account?: string | undefined;
   /** Sealed by the system together with its account name, so that no other name can use it. */
   readonly encryptedPassword?: string | undefined;
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 const textOrNothing = (value: unknown) => (typeof value === "string" ? value : undefined);
@@ -46,7 +38,7 @@ export class LocalDesktopRememberedLoginStore implements RememberedLoginStore {
     if (encryptedPassword === undefined) return undefined;
     try {
       const secrets = await this.#openSecrets();
-      const sealed = parse((await secrets?.decrypt(Buffer.from(encryptedPassword, "base64"))) ?? "");
+      const sealed = parseJson((await secrets?.decrypt(Buffer.from(encryptedPassword, "base64"))) ?? "");
       return isRecord(sealed) && sealed["username"] === username
         ? textOrNothing(sealed["password"])
         : undefined;
@@ -85,7 +77,7 @@ export class LocalDesktopRememberedLoginStore implements RememberedLoginStore {
   }
 
   async #read(): Promise<RememberedLogin> {
-    const stored = parse((await readTextIfPresent(this.#file)) ?? "");
+    const stored = parseJson((await readTextIfPresent(this.#file)) ?? "");
     if (!isRecord(stored)) return {};
     return {
       account: textOrNothing(stored["account"]),

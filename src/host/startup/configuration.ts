@@ -1,4 +1,5 @@
 import path from "node:path";
+import { parseJson } from "@corvane/client-sdk/values.ts";
 import { deploymentEnvironment, parseDesktopDeploymentConfig } from "../../main/shell/deploymentConfig.ts";
 import {
   desktopApiUrl,
@@ -10,14 +11,6 @@ import { readTextIfPresent } from "../files/readText.ts";
 import { product, type DesktopHost, type StartStep } from "./host.ts";
 
 export const applicationEndpoints = product<DesktopApplicationEndpoints>("DESKTOP_ENDPOINTS_UNAVAILABLE");
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
 
 /** What an installer fixed for its deployment goes before whatever the process inherited. */
 export async function applyPackagedDeploymentConfig(host: DesktopHost): Promise<void> {
