@@ -1,6 +1,7 @@
 import { BUILTIN_SKILL_CATALOG } from "@corvane/client-sdk/builtinSkills.ts";
 import { textOf } from "@corvane/client-sdk/values.ts";
 import type { AgenticOpenRequest } from "../../../main/agentRuntime/agenticCli.ts";
+import { WORKBENCH_AGENT_STEP_SCENARIOS } from "../../acp/runtimeHelpers.ts";
 import type { WorkspaceModelGatewayLease } from "../../modelGateway/broker.ts";
 import {
   workspaceWebSearchEnvironment,
@@ -65,7 +66,7 @@ export async function workspaceSettings(
   return {
     ...settings,
     CORVANE_AGENT_RUNTIME_STEP_POLICY: JSON.stringify(policy),
-    CORVANE_AGENT_RUNTIME_STEP_SCENARIO: "workbenchPrimary",
+    CORVANE_AGENT_RUNTIME_STEP_SCENARIO: WORKBENCH_AGENT_STEP_SCENARIOS[0],
   };
 }
 
