@@ -12,7 +12,10 @@ interface WindowBarProps {
 /** The window's upper edge. It lies on the canvas, and the sheet that is worked on begins below it. */
 export function WindowBar({ start, end, children }: WindowBarProps) {
   return (
-    <header className="window-bar flex h-12 shrink-0 items-center gap-2 px-2 [app-region:drag] [&_:is(button,input,a)]:[app-region:no-drag]">
+    <header
+      className="window-bar flex h-12 shrink-0 items-center gap-2 px-2 [&_:is(button,input,a)]:[app-region:no-drag]"
+      data-cvn-drag-region="true"
+    >
       {start}
       <div className="min-w-0 grow">{children}</div>
       {end}
