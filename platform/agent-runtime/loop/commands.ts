@@ -1,8 +1,8 @@
-import { randomUUID } from "node:crypto";
-import { agentText, usageUpdate } from "../protocol/updates.ts";
+import { usageUpdate } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Words } from "../texts/words.ts";
 import { compact } from "./compaction.ts";
+import { say } from "./speech.ts";
 import { usageOf } from "./tokens.ts";
 
 interface Command {
@@ -13,11 +13,6 @@ interface Command {
 
 /** Shorter conversations are their own best summary. */
 const LEAST_MESSAGES = 4;
-
-function say(turn: Turn, text: string): void {
-  turn.update(agentText(randomUUID(), text, "final_answer"));
-  turn.session.record("model.answered", { text });
-}
 
 const COMMANDS: readonly Command[] = [
   {

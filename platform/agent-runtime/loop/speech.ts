@@ -15,6 +15,12 @@ const RETRY_DELAYS_MS = [250, 1_000, 3_000, 8_000, 15_000];
 const QUIET_ATTEMPTS = 1;
 const LONGEST_DELAY_MS = 60_000;
 
+/** Says something of this program's own as an answer, which the model remembers as its. */
+export function say(turn: Turn, text: string): void {
+  turn.update(agentText(randomUUID(), text, "final_answer"));
+  turn.session.record("model.answered", { text });
+}
+
 /** The model's answer was broken off because the user had something to add. */
 export interface PartialAnswer {
   readonly text: string;

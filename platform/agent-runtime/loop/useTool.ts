@@ -1,3 +1,4 @@
+import { parseJson } from "@corvane/client-sdk/values.ts";
 import type { ToolRequest } from "../sessions/conversation.ts";
 import { toolCall, toolUpdate } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
@@ -10,14 +11,6 @@ const SHOWN_CHARACTERS = 4_000;
 
 const shownText = (text: string): string =>
   text.length > SHOWN_CHARACTERS ? `${text.slice(0, SHOWN_CHARACTERS)}…` : text;
-
-function readInput(text: string): unknown {
-  try {
-    return JSON.parse(text || "{}");
-  } catch {
-    return undefined;
-  }
-}
 
 /** What is no bug of ours goes back to the model, which can do something about it. */
 function describe(failure: unknown): ToolFailure {
@@ -34,7 +27,7 @@ export async function useTool(
   words: Words,
 ): Promise<ToolResult> {
   const tool = tools.find((each) => each.name === name);
-  const input = readInput(text);
+  const input = parseJson(text || "{}");
   if (!tool) {
     turn.update(toolCall(id, { title: words("unknownTool"), status: "failed" }));
     return { text: `There is no tool ${name}. There are: ${tools.map((each) => each.name).join(", ")}` };

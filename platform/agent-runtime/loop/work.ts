@@ -1,8 +1,7 @@
-import { randomUUID } from "node:crypto";
 import type { ModelAnswer } from "../model/answer.ts";
 import { ModelFailure } from "../model/failure.ts";
 import type { ModelRequest } from "../model/request.ts";
-import { agentText, usageUpdate } from "../protocol/updates.ts";
+import { usageUpdate } from "../protocol/updates.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
 import { systemPrompt } from "../texts/system.ts";
@@ -10,7 +9,7 @@ import type { Words } from "../texts/words.ts";
 import { toolsFor } from "../tools/toolbox.ts";
 import type { Tool, ToolResult } from "../tools/tool.ts";
 import { compact } from "./compaction.ts";
-import { Speech, type PartialAnswer } from "./speech.ts";
+import { say, Speech, type PartialAnswer } from "./speech.ts";
 import { tokensOfAll, tokensOfText, usageOf } from "./tokens.ts";
 import { useTool } from "./useTool.ts";
 
@@ -56,7 +55,7 @@ export class Work {
       // Whoever writes at the last moment is still heard.
       if (end && this.#turn.end()) return end;
     }
-    this.#say(this.#words("manySteps"));
+    say(this.#turn, this.#words("manySteps"));
     return { stopReason: "max_turn_requests" };
   }
 
@@ -89,7 +88,7 @@ export class Work {
       } catch (failure) {
         if (!(failure instanceof ModelFailure)) throw failure;
         if (failure.problem === "unreachable") {
-          this.#say(this.#words("modelAway", { reason: failure.message }));
+          say(this.#turn, this.#words("modelAway", { reason: failure.message }));
           return undefined;
         }
         if (failure.problem !== "too-long" || isSecond || !autoCompact) throw failure;
@@ -131,7 +130,7 @@ export class Work {
       return this.#useTools(tools);
     }
     if (finish === "content_filter") {
-      this.#say(this.#words("filtered"));
+      say(this.#turn, this.#words("filtered"));
       return { stopReason: "refusal" };
     }
     const isCut = finish === "length";
@@ -162,18 +161,13 @@ export class Work {
     }
     this.#countRepeats(step.join("\n"));
     if (images.length) session.record("pictures.shown", { text: PICTURES, images });
-    if (end?.closing) this.#say(end.closing);
+    if (end?.closing) say(this.#turn, end.closing);
     return end?.end;
   }
 
   #countRepeats(step: string): void {
     this.#repeats = step === this.#lastStep ? this.#repeats + 1 : 0;
     this.#lastStep = step;
-  }
-
-  #say(text: string): void {
-    this.#turn.update(agentText(randomUUID(), text, "final_answer"));
-    this.#turn.session.record("model.answered", { text });
   }
 }
 

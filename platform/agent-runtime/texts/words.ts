@@ -1,7 +1,6 @@
-import { defaultLocale, isSupportedLocale, matchLocale, type Locale } from "@corvane/localization/locales.ts";
+import { matchLocale, type Locale } from "@corvane/localization/locales.ts";
 import type { Message } from "@corvane/localization/messages/define.ts";
-
-const POSITIONS: Readonly<Record<Locale, 0 | 1 | 2 | 3>> = { "zh-CN": 0, "en-US": 1, "ja-JP": 2, "ko-KR": 3 };
+import { formatMessage } from "@corvane/localization/translator.ts";
 
 /** What users read of this program's own: zh-CN, en-US, ja-JP, ko-KR. */
 const texts = {
@@ -110,12 +109,9 @@ export type WordKey = keyof typeof texts;
 /** Gives a text in the user's language. */
 export type Words = (key: WordKey, names?: Readonly<Record<string, string>>) => string;
 
-export function localeOf(locale: string | undefined): Locale {
-  if (isSupportedLocale(locale)) return locale;
-  return locale ? matchLocale([locale]) : defaultLocale;
-}
+export const localeOf = (locale: string | undefined): Locale => matchLocale(locale ? [locale] : []);
 
 export const createWords =
   (locale: Locale): Words =>
-  (key, names = {}) =>
-    texts[key][POSITIONS[locale]].replace(/\{(\w+)\}/g, (mark, name: string) => names[name] ?? mark);
+  (key, names) =>
+    formatMessage(texts[key], locale, names);
