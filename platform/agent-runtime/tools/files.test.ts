@@ -7,10 +7,11 @@ import { permit, startConversation } from "../testing/conversation.ts";
 
 test("files are written, read in parts, changed and found", async () => {
   const { cwd, prompt, runtime, toolResults } = await startConversation([
-    { tool: "write_file", input: { path: "notes/plan.md", content: "one\r\ntwo\r\nthree\r\ntwo" } },
+    { tool: "write_file", input: { path: "notes/plan.md", content: "one\r\ntwo\r\nthree\r\ntwo\r\n" } },
     { tool: "edit_file", input: { path: "notes/plan.md", old: "two", new: "2" } },
     { tool: "edit_file", input: { path: "notes/plan.md", old: "one\ntwo", new: "1\n2" } },
     { tool: "read_file", input: { path: "notes/plan.md", from: 2, lines: "1" } },
+    { tool: "read_file", input: { path: "notes/plan.md", from: 4, lines: 1 } },
     { tool: "search_files", input: { query: "THREE", files: "*.md" } },
     { tool: "search_files", input: { query: "^plan\\.", pattern: true, in: "names" } },
     { tool: "list_folder", input: {} },
@@ -18,12 +19,13 @@ test("files are written, read in parts, changed and found", async () => {
   ]);
   expect(await prompt("Make a plan")).toEqual({ stopReason: "end_turn" });
   expect(runtime.said()).toBe("Done.");
-  expect(await readFile(path.join(cwd, "notes/plan.md"), "utf8")).toBe("1\r\n2\r\nthree\r\ntwo");
+  expect(await readFile(path.join(cwd, "notes/plan.md"), "utf8")).toBe("1\r\n2\r\nthree\r\ntwo\r\n");
   expect(toolResults()).toEqual([
     "notes/plan.md is written.",
     expect.stringContaining("stands there 2 times"),
     "notes/plan.md is changed in 1 place(s).",
     "2\t2\n(More follows: read on from line 3.)",
+    "4\ttwo",
     "notes/plan.md:3: three",
     "notes/plan.md",
     "notes/",

@@ -35,14 +35,14 @@ class LineWindow {
 
   /** False when nothing more is wanted. */
   take(text: string): boolean {
-    let start = 0;
-    for (let end = text.indexOf("\n"); end >= 0; end = text.indexOf("\n", start)) {
-      this.#grow(text.slice(start, end));
+    for (let start = 0; start < text.length;) {
+      if (this.#lines.length >= this.#most || this.#size >= MOST_CHARACTERS) return false;
+      const end = text.indexOf("\n", start);
+      this.#grow(text.slice(start, end < 0 ? text.length : end));
+      if (end < 0) break;
       this.#end();
       start = end + 1;
-      if (this.#lines.length >= this.#most || this.#size >= MOST_CHARACTERS) return false;
     }
-    this.#grow(text.slice(start));
     return this.#length < ENDLESS_LINE;
   }
 

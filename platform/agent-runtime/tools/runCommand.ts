@@ -37,8 +37,9 @@ export const runCommand = defineTool({
     ),
   },
   title: ({ command: name }, words) => words("run", { name }),
-  async run({ command, seconds = LIMIT_SECONDS }, { turn, signal, permits, show }) {
+  async run({ command, seconds: given = LIMIT_SECONDS }, { turn, signal, permits, show }) {
     await permits.require("command");
+    const seconds = Math.min(given, MOST_SECONDS);
     const { session, prompt } = turn;
     const id = randomUUID();
     const summary = { op: "upsert", id, commandSummary: singleLine(command) };
@@ -53,7 +54,7 @@ export const runCommand = defineTool({
     const news = new Pulse(SHOW_EVERY_MS, () => show(output.latest));
     for (const stream of [child.stdout, child.stderr]) if (stream) output.follow(stream, () => news.beat());
 
-    const limit = AbortSignal.timeout(Math.min(seconds, MOST_SECONDS) * 1_000);
+    const limit = AbortSignal.timeout(seconds * 1_000);
     const closed = once(child, "close").catch(() => undefined);
     try {
       await once(child, "exit", { signal: AbortSignal.any([signal, limit]) });
