@@ -38,8 +38,8 @@ let ending = false;
 async function end(): Promise<void> {
   if (ending) return;
   ending = true;
-  await agent.closeAll();
-  process.exit();
+  // Also when a log can't be closed.
+  await agent.closeAll().finally(() => process.exit());
 }
 
 for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) process.on(signal, () => void end());

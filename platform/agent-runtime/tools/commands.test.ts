@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { readFile, rm } from "node:fs/promises";
 import path from "node:path";
 import type { ValueRecord } from "@corvane/client-sdk/values.ts";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { permit, startConversation } from "../testing/conversation.ts";
 
 const isAlive = (pid: number): boolean => {
@@ -97,6 +97,7 @@ test("a cancelled command leaves nothing running, not even what won't stop", asy
 
 test.each(["SIGKILL", "SIGTERM", "its owner's end"])("tools never outlive the runtime (%s)", async (end) => {
   const owner = spawn("sleep", ["600"]);
+  onTestFinished(() => void owner.kill());
   const { cwd, prompt, runtime } = await startConversation(
     [{ tool: "run_command", input: { command: STUBBORN } }],
     { answer: permit("allow_once"), environment: { CORVANE_DESKTOP_OWNER_PID: String(owner.pid) } },
@@ -106,7 +107,7 @@ test.each(["SIGKILL", "SIGTERM", "its owner's end"])("tools never outlive the ru
   const pids = await pidsIn(cwd);
   const ended = once(runtime.child, "exit");
   if (end.startsWith("SIG")) runtime.child.kill(end as NodeJS.Signals);
-  owner.kill();
+  else owner.kill();
   await ended;
   await Promise.all(pids.map(untilDead));
 });
