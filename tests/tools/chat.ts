@@ -100,12 +100,10 @@ function switchTo(conversation: Conversation): void {
   }
 }
 
+const complain = (failure: Error): void => screen.line(`! ${failure.message}`);
+
 async function say(conversation: Conversation, text: string): Promise<void> {
-  try {
-    await conversation.say(text);
-  } catch (failure) {
-    screen.line(`! ${(failure as Error).message}`);
-  }
+  await conversation.say(text).catch(complain);
   // A turn that was stopped leaves its question open.
   if (!conversation.isWorking) withdraw((question) => question.conversation === conversation);
   if (conversation !== current) screen.quiet(`“${titleOf(conversation)}” has ended its turn`);
@@ -159,7 +157,7 @@ runWithWorkbenchAccess(host.access, () => {
   switchTo(conversations[0] ?? add(newConversation(host, directory)));
   terminal.on(
     "line",
-    bindWorkbenchAccess((line: string) => void take(line)),
+    bindWorkbenchAccess((line: string) => void take(line).catch(complain)),
   );
   terminal.on("SIGINT", () => {
     if (!current.isWorking || isInterrupted) return terminal.close();
