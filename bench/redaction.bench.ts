@@ -1,5 +1,5 @@
 /** The texts that are worst for the redactor, against ordinary ones of the same length. */
-import { createRedactor, transcriptRedaction } from "../shared/client-sdk/redaction.ts";
+import { createRedactor, transcriptRedaction } from "../shared/client-sdk/text/redaction.ts";
 import { report } from "./report.ts";
 
 const LENGTH = 1024 * 1024;

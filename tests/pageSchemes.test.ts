@@ -4,7 +4,7 @@ import { get, type IncomingMessage } from "node:http";
 import path from "node:path";
 import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { SchemeAddresses, type SchemeNames } from "../platform/desktop-shell/road/schemeAddresses.ts";
+import { SchemeAddresses, type SchemeNames } from "../platform/desktop-shell/transport/schemeAddresses.ts";
 import { openTestWindow, type TestWindow } from "./support/shellWindow.ts";
 
 const SECONDS = 600;

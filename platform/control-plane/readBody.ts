@@ -1,4 +1,9 @@
-import { hasControlCharacter, isOneOf, isPlainText, isRecord } from "@corvane/client-sdk/values.ts";
+import {
+  hasControlCharacter,
+  isOneOf,
+  isPlainText,
+  isRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import { Refusal } from "./module.ts";
 
 export type Test<Value> = (value: unknown) => value is Value;

@@ -13,9 +13,9 @@ const noteOperations = {
     "noteId",
     "mood",
     body<unknown>(),
-  ).gives<unknown>(),
-  renameNoteV1: operation("PUT /v1/notes/{noteId}:rename", "noteId").gives<unknown>(),
-  newestNoteV1: operation("PUT /v1/notes/newest").gives<unknown>(),
+  ).returns<unknown>(),
+  renameNoteV1: operation("PUT /v1/notes/{noteId}:rename", "noteId").returns<unknown>(),
+  newestNoteV1: operation("PUT /v1/notes/newest").returns<unknown>(),
   spoilNoteV1: operation("POST /v1/notes:spoil").open(),
   refuseNoteV1: operation("POST /v1/notes:refuse").open(),
 };

@@ -1,19 +1,17 @@
 import type { ShellPage } from "../../platform/desktop-shell/page.ts";
-import { isDesktopAuthState, type DesktopAuthState } from "../shared/authState.ts";
-import { DESKTOP_AUTH_STATE_CHANGED_CHANNEL, DESKTOP_DEEP_LINK_AVAILABLE_CHANNEL } from "../shared/ipc.ts";
-import { appRequests } from "../shared/requests/app.ts";
+import { isDesktopAuthState, type DesktopAuthState } from "../shared/identity/authState.ts";
 import {
-  buildPayload,
-  type GroupMethods,
-  type Request,
-  type RequestGroup,
-} from "../shared/requests/contract.ts";
-import { deepLinksRequests } from "../shared/requests/deepLinks.ts";
-import { identityRequests } from "../shared/requests/identity.ts";
-import { membershipsRequests } from "../shared/requests/memberships.ts";
-import { personalPreferencesRequests } from "../shared/requests/personalPreferences.ts";
-import { recoveryRequests } from "../shared/requests/recovery.ts";
-import { shellRequests, windowRequests } from "../shared/requests/shell.ts";
+  DESKTOP_AUTH_STATE_CHANGED_CHANNEL,
+  DESKTOP_DEEP_LINK_AVAILABLE_CHANNEL,
+} from "../shared/ipc/channels.ts";
+import { appRequests } from "../shared/shell/appRequests.ts";
+import { buildPayload, type GroupMethods, type Request, type RequestGroup } from "../shared/ipc/contract.ts";
+import { deepLinksRequests } from "../shared/shell/deepLinkRequests.ts";
+import { identityRequests } from "../shared/identity/requests.ts";
+import { membershipsRequests } from "../shared/memberships/requests.ts";
+import { personalPreferencesRequests } from "../shared/productSettings/personalPreferenceRequests.ts";
+import { recoveryRequests } from "../shared/shell/recoveryRequests.ts";
+import { shellRequests, windowRequests } from "../shared/shell/requests.ts";
 import { appPushes } from "./appPushes.ts";
 import { knowledgeUpload, stageNativeAttachment } from "./files.ts";
 import { notificationOpenListener } from "./notificationOpen.ts";

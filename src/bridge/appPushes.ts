@@ -1,11 +1,11 @@
-import { isRecord, isOneOf, isUuidShaped } from "@corvane/client-sdk/values.ts";
+import { isRecord, isOneOf, isUuidShaped } from "@corvane/client-sdk/validation/values.ts";
 import { isSupportedLocale } from "@corvane/localization/locales.ts";
 import {
   DESKTOP_MANAGED_AUTHORIZATION_COMPLETED_CHANNEL,
   DESKTOP_MANAGED_AUTHORIZATION_OPEN_FAILED_CHANNEL,
   DESKTOP_OSTREL_CLI_INSTALLATION_PROGRESS_CHANNEL,
   DESKTOP_SYSTEM_LOCALE_CHANGED_CHANNEL,
-} from "../shared/ipc.ts";
+} from "../shared/ipc/channels.ts";
 import { push, pushAs, signal } from "./pushes.ts";
 
 interface InstallationScope {

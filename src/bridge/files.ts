@@ -1,4 +1,4 @@
-import { knowledgeMediaMaximumBytes } from "@corvane/client-sdk/uploadLimits.ts";
+import { knowledgeMediaMaximumBytes } from "@corvane/client-sdk/files/uploadLimits.ts";
 import type { RequestFrame } from "./requestFrame.ts";
 
 /** The native path of a page's file, or "" for one that has none. */

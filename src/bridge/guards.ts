@@ -1,5 +1,5 @@
 import { supportedLocales } from "@corvane/localization/locales.ts";
-import { absentOr, isOneOf, isRecord, isText } from "@corvane/client-sdk/values.ts";
+import { absentOr, isOneOf, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 
 const updateKinds = [
   "idle",
@@ -15,13 +15,14 @@ const updateKinds = [
 ] as const;
 
 export function isUpdateReleaseNotes(value: unknown): boolean {
-  if (!isRecord(value) || !isText(value["version"]) || !absentOr(isText)(value["publishedAt"])) return false;
+  if (!isRecord(value) || !isString(value["version"]) || !absentOr(isString)(value["publishedAt"]))
+    return false;
   const locales = value["locales"];
   return (
     isRecord(locales) &&
     supportedLocales.every((locale) => {
       const notes = locales[locale];
-      return isRecord(notes) && ["title", "summary", "details"].every((key) => isText(notes[key]));
+      return isRecord(notes) && ["title", "summary", "details"].every((key) => isString(notes[key]));
     })
   );
 }
@@ -30,7 +31,7 @@ export function isUpdateSnapshot(value: unknown): boolean {
   if (!isRecord(value)) return false;
   const { preferences, state } = value;
   return (
-    isText(value["currentVersion"]) &&
+    isString(value["currentVersion"]) &&
     isRecord(preferences) &&
     isOneOf(preferences["channel"], ["stable", "beta"]) &&
     typeof preferences["automaticChecks"] === "boolean" &&

@@ -1,8 +1,8 @@
-import { DESKTOP_NOTIFICATION_OPEN_CHANNEL } from "../shared/ipc.ts";
+import { DESKTOP_NOTIFICATION_OPEN_CHANNEL } from "../shared/ipc/channels.ts";
 import {
   isDesktopNotificationOpenRequest,
   type DesktopNotificationOpenRequest,
-} from "../shared/notificationOpen.ts";
+} from "../shared/notifications/notificationOpen.ts";
 import type { Subscribe } from "./pushes.ts";
 
 /** The host keeps the latest of these until a page claims it, so that a click during a reload isn't lost. */

@@ -1,17 +1,17 @@
 import type { ShellPage } from "../../platform/desktop-shell/page.ts";
-import { isRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import {
   beginFileSelectionPhase,
   DESKTOP_FILE_SELECTION_DIAGNOSTIC_CHANNEL,
   type FileSelectionDiagnostic,
-} from "../shared/fileSelection.ts";
+} from "../shared/files/fileSelection.ts";
 import {
   DESKTOP_HOME_DIAGNOSTIC_CHANNEL,
   DESKTOP_HOME_DIAGNOSTIC_EVENT,
   DESKTOP_NETWORK_DIAGNOSTIC_CHANNEL,
   DESKTOP_NETWORK_DIAGNOSTIC_SCHEME,
   DESKTOP_PREVIEW_FRAME_FAILURE_CHANNEL,
-} from "../shared/ipc.ts";
+} from "../shared/ipc/channels.ts";
 
 type FinishPhase = ReturnType<typeof beginFileSelectionPhase>;
 

@@ -1,4 +1,4 @@
-import { isDesktopAuthState } from "../shared/authState.ts";
+import { isDesktopAuthState } from "../shared/identity/authState.ts";
 
 export type RawInvoke = (channel: string, payload?: unknown) => Promise<unknown>;
 

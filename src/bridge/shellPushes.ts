@@ -1,12 +1,12 @@
-import { isOneOf } from "@corvane/client-sdk/values.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import {
   DESKTOP_MANAGED_HOST_CHANGED_CHANNEL,
   DESKTOP_NAVIGATION_GESTURE_CHANNEL,
   DESKTOP_SHELL_COMMAND_CHANNEL,
   DESKTOP_WINDOW_STATE_CHANGED_CHANNEL,
-} from "../shared/ipc.ts";
-import { isDesktopManagedHostSnapshot } from "../shared/managedHost.ts";
-import { isDesktopWindowState, isShellCommand } from "../shared/shell.ts";
+} from "../shared/ipc/channels.ts";
+import { isDesktopManagedHostSnapshot } from "../shared/hostProgram/managedHost.ts";
+import { isDesktopWindowState, isShellCommand } from "../shared/shell/types.ts";
 import { push } from "./pushes.ts";
 
 export const shellPushes = {

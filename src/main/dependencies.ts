@@ -1,8 +1,8 @@
-import type { DesktopAuthState } from "../shared/authState.ts";
-import type { DesktopManagedHostSnapshot } from "../shared/managedHost.ts";
-import type { appRequests } from "../shared/requests/app.ts";
-import type { GroupService } from "../shared/requests/contract.ts";
-import type { shellRequests, windowRequests } from "../shared/requests/shell.ts";
+import type { DesktopAuthState } from "../shared/identity/authState.ts";
+import type { DesktopManagedHostSnapshot } from "../shared/hostProgram/managedHost.ts";
+import type { appRequests } from "../shared/shell/appRequests.ts";
+import type { GroupService } from "../shared/ipc/contract.ts";
+import type { shellRequests, windowRequests } from "../shared/shell/requests.ts";
 import type {
   ChangeSink,
   HostManagerPort,

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { approvedChannels } from "../shared/capabilities.ts";
+import { approvedChannels } from "../shared/ipc/capabilities.ts";
 import { createDesktopShell } from "./desktopShell.ts";
 import { requestTable } from "./requestTable.ts";
 

@@ -1,4 +1,4 @@
-import { createSerialQueue } from "../shared/serialQueue.ts";
+import { createSerialQueue } from "../shared/async/serialQueue.ts";
 import type { DesktopShellDependencies } from "./dependencies.ts";
 import { invokeDesensitizationOperation } from "./desensitization/gateway.ts";
 import type { RequestContext } from "./requestRows.ts";

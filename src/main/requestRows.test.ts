@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { readRecord, readString } from "../shared/payload.ts";
+import { readRecord, readString } from "../shared/ipc/payload.ts";
 import {
   buildPayload,
   byDefault,
@@ -17,14 +17,14 @@ import {
   sentAs,
   spread,
   text,
-  whole,
+  rawPayload,
   type Request,
-} from "../shared/requests/contract.ts";
-import { createSerialQueue } from "../shared/serialQueue.ts";
+} from "../shared/ipc/contract.ts";
+import { createSerialQueue } from "../shared/async/serialQueue.ts";
 import { requestRows, unavailable, type RequestContext } from "./requestRows.ts";
 
 const notesRequests = requestGroup("notes", {
-  list: request(text("workspaceId"), spread(optional(integer("page")))).gives<string>(),
+  list: request(text("workspaceId"), spread(optional(integer("page")))).returns<string>(),
   find: request(
     text("workspaceId"),
     sentAs((tag?: string) => tag || undefined, optional(text("tag"))),
@@ -32,8 +32,8 @@ const notesRequests = requestGroup("notes", {
   create: request(text("workspaceId"), spread(text("title"), optional(oneOf("kind", ["A", "B"])))),
   search: request(text("workspaceId"), record("query", text("words"), orNull(integer("before")))),
   refresh: request(byDefault(false, flag("everything")), orNone(flag("quietly"))),
-  pick: request(text("path")).orNothing(),
-  importFile: request(whole((payload) => readString(readRecord(payload), "name"))).as("import"),
+  pick: request(text("path")).optionalPayload(),
+  importFile: request(rawPayload((payload) => readString(readRecord(payload), "name"))).as("import"),
   move: request(parsed("place", (place) => [place])),
   select: request(text("workspaceId")),
   check: request(first(oneOf("surface", ["agents"])), text("id")),
@@ -67,7 +67,7 @@ function table(service: Partial<Notes> | undefined) {
     invoke: async () => undefined,
   };
   const rows = requestRows(notesRequests, () => (service as Notes | undefined) ?? unavailable(), {
-    select: { inTurn: "choose" },
+    select: { serialized: "choose" },
   });
   const handlers = new Map(rows.map(({ channel, handler }) => [channel, handler(context)]));
   const ask = (channel: string, payload?: unknown) => handlers.get(channel)?.(payload);

@@ -1,5 +1,5 @@
-import { payloadReader, type Answer, type Request, type RequestGroup } from "../shared/requests/contract.ts";
-import type { SerialQueue } from "../shared/serialQueue.ts";
+import { payloadReader, type Answer, type Request, type RequestGroup } from "../shared/ipc/contract.ts";
+import type { SerialQueue } from "../shared/async/serialQueue.ts";
 import type { DesktopShellDependencies } from "./dependencies.ts";
 
 /**
@@ -48,8 +48,8 @@ type Call<Service, Spec> =
   | Answering<Service, Spec>
   | ((service: Service, context: RequestContext) => Answer<Spec>);
 
-/** `inTurn` waits for earlier account and workspace changes, and holds up later ones. */
-type Row<Service, Spec> = Call<Service, Spec> | { readonly inTurn: Call<Service, Spec> };
+/** `serialized` waits for earlier account and workspace changes, and holds up later ones. */
+type Row<Service, Spec> = Call<Service, Spec> | { readonly serialized: Call<Service, Spec> };
 
 type SelfAnswering<Requests, Service> = {
   [Method in keyof Requests]: Method extends Answering<Service, Requests[Method]> ? Method : never;
@@ -80,7 +80,7 @@ export function requireService<Key extends ServiceKey>(
 type AnyMethod = (...values: readonly unknown[]) => unknown;
 type AnyService = Readonly<Record<string, AnyMethod | undefined>>;
 type AnyCall = string | ((service: AnyService, context: RequestContext) => AnyMethod);
-type AnyRow = AnyCall | { readonly inTurn: AnyCall };
+type AnyRow = AnyCall | { readonly serialized: AnyCall };
 
 function requestHandler(
   spec: Request,
@@ -89,8 +89,8 @@ function requestHandler(
   context: RequestContext,
 ): RequestHandler {
   const reader = payloadReader(spec);
-  const inTurn = typeof row === "object";
-  const call = inTurn ? row.inTurn : row;
+  const serialized = typeof row === "object";
+  const call = serialized ? row.serialized : row;
   return async (payload) => {
     const values: unknown[] = [];
     reader.check(payload);
@@ -101,7 +101,7 @@ function requestHandler(
       reader.read(payload, values, false);
       return method.apply(service, values);
     };
-    return inTurn ? context.serializeWorkspaceLifecycle(answer) : answer();
+    return serialized ? context.serializeWorkspaceLifecycle(answer) : answer();
   };
 }
 

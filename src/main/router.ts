@@ -1,4 +1,4 @@
-import { approvedChannels } from "../shared/capabilities.ts";
+import { approvedChannels } from "../shared/ipc/capabilities.ts";
 import { unavailable, type RequestHandler } from "./requestRows.ts";
 
 export interface IpcRouter {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { desktopUpdateErrorCode, UpdateInstallerError } from "./updateErrors.ts";
-import { desktopWorkItemMutationErrorCode } from "./workItemErrors.ts";
+import { desktopUpdateErrorCode, UpdateInstallerError } from "./updates/errors.ts";
+import { desktopWorkItemMutationErrorCode } from "./workItems/errors.ts";
 
 const UNKNOWN = "DESKTOP_WORK_ITEM_UPDATE_FAILED";
 

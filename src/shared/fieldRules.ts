@@ -1,4 +1,9 @@
-import { hasControlCharacter, isCount, isIdentifier, isPlainText } from "@corvane/client-sdk/values.ts";
+import {
+  hasControlCharacter,
+  isCount,
+  isIdentifier,
+  isPlainText,
+} from "@corvane/client-sdk/validation/values.ts";
 
 /** Rules for single fields of records from outside. What breaks one fails with the caller's own code. */
 

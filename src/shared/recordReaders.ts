@@ -1,4 +1,4 @@
-import { hasOnlyKeys, isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { hasOnlyKeys, isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 
 /** Makes a value of what came from outside, or fails. */
 export type Reader<Value> = (value: unknown) => Value;

@@ -3,10 +3,10 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { findBrowser } from "../../platform/desktop-shell/browser/find.mjs";
-import { Menus } from "../../platform/desktop-shell/desk/input/menus.ts";
+import { Menus } from "../../platform/desktop-shell/os/input/menus.ts";
 import type { ShellWindow } from "../../platform/desktop-shell/interface.ts";
-import { createPageRoad } from "../../platform/desktop-shell/road/road.ts";
-import type { PageRoad, PageTarget } from "../../platform/desktop-shell/road/types.ts";
+import { createPageRoad } from "../../platform/desktop-shell/transport/road.ts";
+import type { PageRoad, PageTarget } from "../../platform/desktop-shell/transport/types.ts";
 import { Windows } from "../../platform/desktop-shell/window/windows.ts";
 
 export interface TestWindow {

@@ -1,6 +1,6 @@
 import { readdir, writeFile } from "node:fs/promises";
 import path from "node:path";
-import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { startConversation } from "../testing/conversation.ts";
 import { streamHeaders, words, type Reply } from "../testing/model.ts";

@@ -1,4 +1,4 @@
-import { parseJson } from "@corvane/client-sdk/values.ts";
+import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { ToolRequest } from "../sessions/conversation.ts";
 import { toolCall, toolUpdate } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";

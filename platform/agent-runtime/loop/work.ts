@@ -13,11 +13,11 @@ import { say, Speech, type PartialAnswer } from "./speech.ts";
 import { tokensOfAll, tokensOfText, usageOf } from "./tokens.ts";
 import { useTool } from "./useTool.ts";
 
-const MOST_STEPS = 300;
+const MAX_STEPS = 300;
 /** So often in a row the same tools may come to the same outcome: then the model goes round in circles. */
-const MOST_REPEATS = 20;
+const MAX_REPEATS = 20;
 /** So often in a row the model is asked to go on by itself. */
-const MOST_URGES = 3;
+const MAX_URGES = 3;
 
 const GO_ON = "Go on exactly where you stopped.";
 const EMPTY = "Your answer was empty. Go on, or say what came out.";
@@ -47,7 +47,7 @@ export class Work {
   }
 
   async run(): Promise<TurnEnd> {
-    for (let step = 0; step < MOST_STEPS && this.#repeats < MOST_REPEATS; step += 1) {
+    for (let step = 0; step < MAX_STEPS && this.#repeats < MAX_REPEATS; step += 1) {
       this.#turn.takeSteering();
       const answer = await this.#answer();
       if (!answer) return { stopReason: "end_turn", recoveryDisposition: "waiting_external" };
@@ -136,7 +136,7 @@ export class Work {
     const isCut = finish === "length";
     const isGoalOpen = this.#turn.prompt.mode === "GOAL";
     const urge = isCut ? GO_ON : !text.trim() ? EMPTY : isGoalOpen ? GOAL_OPEN : undefined;
-    if (urge && this.#urges < MOST_URGES) {
+    if (urge && this.#urges < MAX_URGES) {
       this.#urges += 1;
       this.#turn.session.record("turn.urged", { text: urge });
       return undefined;

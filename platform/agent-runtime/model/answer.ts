@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { ToolRequest } from "../sessions/conversation.ts";
 
 export interface ModelAnswer {

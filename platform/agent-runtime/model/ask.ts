@@ -1,7 +1,7 @@
 import { request, type IncomingMessage } from "node:http";
 import { StringDecoder } from "node:string_decoder";
-import { LineSplitter } from "@corvane/client-sdk/jsonLines.ts";
-import { isRecord, parseJson } from "@corvane/client-sdk/values.ts";
+import { LineSplitter } from "@corvane/client-sdk/text/jsonLines.ts";
+import { isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import { AnswerReader, type Listener, type ModelAnswer } from "./answer.ts";
 import { ModelFailure } from "./failure.ts";

@@ -17,7 +17,7 @@ export interface ModelRequest {
 /** While these work with tools they want to see again what they thought; others refuse the field. */
 const THINKING_ALOUD = new Set(["DEEPSEEK", "KIMI", "GLM"]);
 /** Pictures are heavy: only the latest are shown again with every step. */
-const MOST_PICTURES = 4;
+const MAX_PICTURES = 4;
 const INTERRUPTED = "This tool was interrupted, and its outcome is unknown.";
 
 const toolCall = ({ id, name, input }: ToolRequest) => ({
@@ -41,7 +41,7 @@ function* chatMessages({ system, messages }: ModelRequest, thinksAloud: boolean)
     messages.flatMap((message) => (message.role === "tool" ? [[message.id, message.text] as const] : [])),
   );
   const pictures = messages.filter((message) => message.role === "user" && message.images);
-  const shown = new Set(pictures.slice(-MOST_PICTURES));
+  const shown = new Set(pictures.slice(-MAX_PICTURES));
   const turn = messages.findLastIndex(isRequest);
   for (const [index, message] of messages.entries()) {
     if (message.role === "user") {

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { stat } from "node:fs/promises";
 import path from "node:path";
-import { isOneOf, present, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { isOneOf, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { listCommands } from "../loop/commands.ts";
 import { Conversation } from "../sessions/conversation.ts";
 import { SessionLog } from "../sessions/log.ts";

@@ -1,8 +1,8 @@
 import { once } from "node:events";
 import type { Readable, Writable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
-import { LineSplitter } from "@corvane/client-sdk/jsonLines.ts";
-import { isRecord, parseJson, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { LineSplitter } from "@corvane/client-sdk/text/jsonLines.ts";
+import { isRecord, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 
 /** What the program does for the client at the other end. */
 export interface Peer {

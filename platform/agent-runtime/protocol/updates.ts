@@ -1,4 +1,4 @@
-import { present } from "@corvane/client-sdk/values.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
 
 /**
  * The `update` of every `session/update` that this program sends, in the forms that the client reads.

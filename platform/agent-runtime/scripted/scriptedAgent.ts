@@ -1,5 +1,5 @@
 import { setTimeout as delay } from "node:timers/promises";
-import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { RequestFailure, type Connection, type Peer } from "../protocol/connection.ts";
 import type { RunTurn, TurnEnd } from "../sessions/turn.ts";
 import type { Script, Step } from "./script.ts";

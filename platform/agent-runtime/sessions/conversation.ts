@@ -1,4 +1,4 @@
-import { isRecord, isTextList, parseJson, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord, isTextList, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { LogEvent } from "./log.ts";
 
 export interface ToolRequest {

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { constants, mkdir, open, type FileHandle } from "node:fs/promises";
 import path from "node:path";
-import { isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 
 /**
  * A session's memory on disk: one event a line, written while the session works, so that a runtime

@@ -1,4 +1,4 @@
-import { isOneOf, isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { isOneOf, isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { RUN_MODES, type RunMode } from "../protocol/capabilities.ts";
 
 export const APPROVAL_POLICIES = ["always", "on-request", "never"] as const;

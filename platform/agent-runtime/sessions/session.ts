@@ -1,5 +1,5 @@
 import { setTimeout as delay } from "node:timers/promises";
-import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { RequestFailure, type Connection } from "../protocol/connection.ts";
 import type { Conversation } from "./conversation.ts";
 import { outputFolderOf, type SessionLog } from "./log.ts";

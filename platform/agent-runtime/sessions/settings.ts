@@ -1,6 +1,6 @@
 import { homedir } from "node:os";
 import path from "node:path";
-import { isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 
 export interface ModelSettings {
   readonly model: string;
@@ -31,7 +31,7 @@ const COMPACT_PERCENT = 80;
 /** The client takes no report with other numbers. */
 const LEAST_CONTEXT_TOKENS = 1_000;
 const LEAST_COMPACT_PERCENT = 50;
-const MOST_COMPACT_PERCENT = 95;
+const MAX_COMPACT_PERCENT = 95;
 
 type Read = (name: string) => string | undefined;
 
@@ -63,7 +63,7 @@ function readModel(read: Read): ModelSettings | undefined {
         readNumber(read, "CORVANE_WORKSPACE_MODEL_AUTO_COMPACT_THRESHOLD_PERCENT", COMPACT_PERCENT),
         LEAST_COMPACT_PERCENT,
       ),
-      MOST_COMPACT_PERCENT,
+      MAX_COMPACT_PERCENT,
     ),
   };
 }

@@ -1,4 +1,4 @@
-import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { taskOf, type Prompt } from "./prompt.ts";
 import type { Session } from "./session.ts";
 

@@ -1,4 +1,4 @@
-import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { startModel, type Reply } from "./model.ts";
 import { startRuntime, temporaryFolder, type Options } from "./runtime.ts";
 

@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { onTestFinished } from "vitest";
 import { parseSessionUpdate, type ToolCalls } from "../../../src/host/acp/updates/sessionUpdate.ts";
 import { Connection } from "../protocol/connection.ts";

@@ -6,7 +6,7 @@ import { encodingOf } from "./encoding.ts";
 
 const KEPT_CHARACTERS = 15_000;
 const SHOWN_CHARACTERS = 4_000;
-const MOST_SAVED = 1 << 28;
+const MAX_SAVED = 1 << 28;
 
 /**
  * Keeps how an output begins and how it ends. A longer one goes to a file as a whole, where it can be
@@ -56,7 +56,7 @@ export class CommandOutput {
       this.#saving.write(this.#start + this.#end);
     }
     this.#saved += text.length;
-    if (!this.#saving?.writable || this.#saved > MOST_SAVED || this.#saving.write(text)) return;
+    if (!this.#saving?.writable || this.#saved > MAX_SAVED || this.#saving.write(text)) return;
     for (const stream of this.#streams) stream.pause();
   }
 
@@ -68,7 +68,7 @@ export class CommandOutput {
   finish(): string {
     this.#saving?.end();
     if (!this.#dropped) return this.#start + this.#end;
-    const isWhole = !this.#saving?.errored && this.#saved <= MOST_SAVED;
+    const isWhole = !this.#saving?.errored && this.#saved <= MAX_SAVED;
     const remark = `${this.#dropped} characters are left out here.${isWhole ? ` All of it is in ${this.#file}` : ""}`;
     return `${this.#start}\n\n(${remark})\n\n${this.#end}`;
   }

@@ -4,13 +4,13 @@ import { changedFile, reach, type Place } from "./places.ts";
 import { replaceFile, versionOf } from "./replaceFile.ts";
 import { defineTool, ToolFailure } from "./tool.ts";
 
-const MOST_BYTES = 32 << 20;
+const MAX_BYTES = 32 << 20;
 
 async function readWhole({ path, name }: Place): Promise<{ content: string; version: string }> {
   const file = await openFile(path, name);
   try {
     const found = await file.stat();
-    if (found.size > MOST_BYTES) throw new ToolFailure(`${name} is too big to edit.`);
+    if (found.size > MAX_BYTES) throw new ToolFailure(`${name} is too big to edit.`);
     const decoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
     return { content: decoder.decode(await file.readFile()), version: versionOf(found) };
   } catch (failure) {

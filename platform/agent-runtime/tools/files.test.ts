@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { chmod, readFile, stat, symlink, truncate, writeFile } from "node:fs/promises";
 import path from "node:path";
-import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { permit, startConversation } from "../testing/conversation.ts";
 

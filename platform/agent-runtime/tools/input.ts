@@ -1,4 +1,4 @@
-import { isRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 
 /** One field of a tool's input: what the model is told of it, and how its value is read. */
 export interface Field<Value> {

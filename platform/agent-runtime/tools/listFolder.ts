@@ -5,7 +5,7 @@ import { reach } from "./places.ts";
 import { defineTool, fileFailure } from "./tool.ts";
 import { visibleName } from "./visibleName.ts";
 
-const MOST_ENTRIES = 1_000;
+const MAX_ENTRIES = 1_000;
 
 async function describe(folder: string, name: string): Promise<string> {
   const found = await lstat(path.join(folder, name)).catch(() => undefined);
@@ -32,12 +32,12 @@ export const listFolder = defineTool({
     for await (const { name } of folder) {
       context.signal.throwIfAborted();
       names.push(name);
-      if (names.length > MOST_ENTRIES) break;
+      if (names.length > MAX_ENTRIES) break;
     }
     if (!names.length) return { text: "(The folder is empty.)", shown: context.words("empty") };
-    const shown = names.slice(0, MOST_ENTRIES).toSorted();
+    const shown = names.slice(0, MAX_ENTRIES).toSorted();
     const lines = await Promise.all(shown.map((name) => describe(place.path, name)));
-    if (names.length > MOST_ENTRIES) lines.push("(There is more: search by name.)");
+    if (names.length > MAX_ENTRIES) lines.push("(There is more: search by name.)");
     return { text: lines.join("\n") };
   },
 });

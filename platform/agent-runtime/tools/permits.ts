@@ -1,4 +1,4 @@
-import { isRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import { permissionToolCall, toolUpdate, type ToolKind } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Words } from "../texts/words.ts";

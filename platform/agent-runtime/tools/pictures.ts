@@ -10,7 +10,7 @@ export const PICTURE_TYPES: Readonly<Record<string, string>> = {
   ".webp": "image/webp",
 };
 
-const MOST_BYTES = 5 << 20;
+const MAX_BYTES = 5 << 20;
 /** The gateway puts the workspace's own vision model in this name's place. */
 const VISION_MODEL = "__workspace_vision__";
 const QUESTION =
@@ -24,7 +24,7 @@ export async function lookAt(
   { turn: { session }, signal }: ToolContext,
 ): Promise<ToolResult> {
   const { size } = await file.stat();
-  if (size > MOST_BYTES) throw new ToolFailure(`${name} is too big to look at: ${size} bytes.`);
+  if (size > MAX_BYTES) throw new ToolFailure(`${name} is too big to look at: ${size} bytes.`);
   const { model } = session.settings;
   if (!model?.vision && !model?.visionProxy) {
     throw new ToolFailure(`${name} is a picture, and no model here can see.`);

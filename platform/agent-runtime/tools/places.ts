@@ -3,7 +3,7 @@ import { lstat, realpath } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
-import { hasControlCharacter } from "@corvane/client-sdk/values.ts";
+import { hasControlCharacter } from "@corvane/client-sdk/validation/values.ts";
 import type { Session } from "../sessions/session.ts";
 import type { WordKey } from "../texts/words.ts";
 import { visibleName } from "./visibleName.ts";

@@ -11,8 +11,8 @@ import { versionOf } from "./replaceFile.ts";
 import { defineTool, ToolFailure } from "./tool.ts";
 
 const CHUNK_BYTES = 1 << 18;
-const MOST_LINES = 2_000;
-const MOST_CHARACTERS = 60_000;
+const MAX_LINES = 2_000;
+const MAX_CHARACTERS = 60_000;
 const LONGEST_LINE = 4_000;
 /** No line that anybody reads is longer; reading stops there. */
 const ENDLESS_LINE = 1 << 24;
@@ -36,7 +36,7 @@ class LineWindow {
   /** False when nothing more is wanted. */
   take(text: string): boolean {
     for (let start = 0; start < text.length;) {
-      if (this.#lines.length >= this.#most || this.#size >= MOST_CHARACTERS) return false;
+      if (this.#lines.length >= this.#most || this.#size >= MAX_CHARACTERS) return false;
       const end = text.indexOf("\n", start);
       this.#grow(text.slice(start, end < 0 ? text.length : end));
       if (end < 0) break;
@@ -106,10 +106,10 @@ export const readFile = defineTool({
   fields: {
     path: text("The file, from the working folder."),
     from: optional(count("The first line to read.")),
-    lines: optional(count(`How many lines to read, at most ${MOST_LINES}.`)),
+    lines: optional(count(`How many lines to read, at most ${MAX_LINES}.`)),
   },
   title: ({ path: name }, words) => words("read", { name }),
-  async run({ path: given, from = 1, lines = MOST_LINES }, context) {
+  async run({ path: given, from = 1, lines = MAX_LINES }, context) {
     const place = await reach(context, given, "read", "read");
     const file = await openFile(place.path, place.name);
     try {
@@ -119,7 +119,7 @@ export const readFile = defineTool({
       const { session, prompt } = context.turn;
       const version = versionOf(await file.stat());
       const locale = localeOf(prompt.requester.locale);
-      const window = new LineWindow(from, Math.min(lines, MOST_LINES));
+      const window = new LineWindow(from, Math.min(lines, MAX_LINES));
       const content = await readLines(file, place.name, window, locale, context.signal);
       session.knownFiles.set(place.path, version);
       return { text: content, resources };

@@ -12,7 +12,7 @@ import { shellName, startCommand, stopCommand } from "./shell.ts";
 import { defineTool } from "./tool.ts";
 
 const LIMIT_SECONDS = 120;
-const MOST_SECONDS = 3_600;
+const MAX_SECONDS = 3_600;
 const SHOW_EVERY_MS = 300;
 /**
  * What a command has left in the background may hold its output open for ever. The last of the command's own
@@ -33,13 +33,13 @@ export const runCommand = defineTool({
   fields: {
     command: text("The command."),
     seconds: optional(
-      count(`When to stop it; after ${LIMIT_SECONDS} seconds unless given, ${MOST_SECONDS} at most.`),
+      count(`When to stop it; after ${LIMIT_SECONDS} seconds unless given, ${MAX_SECONDS} at most.`),
     ),
   },
   title: ({ command: name }, words) => words("run", { name }),
   async run({ command, seconds: given = LIMIT_SECONDS }, { turn, signal, permits, show }) {
     await permits.require("command");
-    const seconds = Math.min(given, MOST_SECONDS);
+    const seconds = Math.min(given, MAX_SECONDS);
     const { session, prompt } = turn;
     const id = randomUUID();
     const summary = { op: "upsert", id, commandSummary: singleLine(command) };

@@ -23,7 +23,7 @@ export interface SearchOrder {
 /** Others' files, which nobody looks for. */
 const SKIPPED = new Set([".git", ".hg", ".svn", "node_modules", "__pycache__", ".venv"]);
 const CHUNK_BYTES = 16 << 20;
-const MOST_PER_FILE = 20;
+const MAX_PER_FILE = 20;
 const LONGEST_LINE = 300;
 const BEFORE_MATCH = 100;
 
@@ -81,7 +81,7 @@ function searchIn(file: string, name: string): void {
       const match = find(line);
       if (match < 0) continue;
       tell(`${visibleName(name)}:${before + index + 1}: ${excerpt(line, match)}`);
-      if (++found >= MOST_PER_FILE) return;
+      if (++found >= MAX_PER_FILE) return;
     }
     before += lines.length - 1;
   }

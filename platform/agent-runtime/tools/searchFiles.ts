@@ -7,7 +7,7 @@ import { reach } from "./places.ts";
 import type { SearchOrder } from "./search.thread.ts";
 import { defineTool, fileFailure, ToolFailure } from "./tool.ts";
 
-const MOST_MATCHES = 200;
+const MAX_MATCHES = 200;
 const LONGEST_SEARCH_MS = 30_000;
 
 /** The thread lies beside this file, in the sources as in the build. */
@@ -30,8 +30,8 @@ function search(order: SearchOrder, signal: AbortSignal): Promise<string[]> {
   );
   signal.addEventListener("abort", stop, { once: true });
   worker.on("message", (line: string) => {
-    if (found.length < MOST_MATCHES) found.push(line);
-    else if (found.length === MOST_MATCHES) finish("(There is more. Search for something rarer.)");
+    if (found.length < MAX_MATCHES) found.push(line);
+    else if (found.length === MAX_MATCHES) finish("(There is more. Search for something rarer.)");
   });
   worker.on("error", ({ message }) => reject(new ToolFailure(message)));
   worker.on("exit", () => {

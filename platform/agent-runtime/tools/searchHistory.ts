@@ -1,7 +1,7 @@
 import { text } from "./input.ts";
 import { defineTool } from "./tool.ts";
 
-const MOST_MATCHES = 20;
+const MAX_MATCHES = 20;
 
 /** For conversations of which only a summary is left in the model's sight. */
 export const searchHistory = defineTool({
@@ -13,7 +13,7 @@ export const searchHistory = defineTool({
   fields: { query: text("A word or phrase that stood there.") },
   title: (_, words) => words("history"),
   async run({ query }, { turn: { session }, signal }) {
-    const found = await session.searchLog(query, MOST_MATCHES, signal);
+    const found = await session.searchLog(query, MAX_MATCHES, signal);
     return { text: found.join("\n\n") || "(Nothing is found.)" };
   },
 });

@@ -2,7 +2,7 @@ import { planUpdate, singleLine } from "../protocol/updates.ts";
 import { choice, list, record, text } from "./input.ts";
 import { defineTool } from "./tool.ts";
 
-const MOST_STEPS = 100;
+const MAX_STEPS = 100;
 const LONGEST_STEP = 2_000;
 
 export const updatePlan = defineTool({
@@ -22,7 +22,7 @@ export const updatePlan = defineTool({
   },
   title: (_, words) => words("plan"),
   run({ steps }, { turn }) {
-    const entries = steps.slice(0, MOST_STEPS).map(({ content, status }) => ({
+    const entries = steps.slice(0, MAX_STEPS).map(({ content, status }) => ({
       content: singleLine(content, LONGEST_STEP),
       priority: "medium" as const,
       status,

@@ -3,7 +3,7 @@ import type {
   EmailCodeChallenge,
   EmailCodeRefusal,
 } from "@corvane/client-sdk/controlPlane/operations/login.ts";
-import { isEmailAddress } from "@corvane/client-sdk/values.ts";
+import { isEmailAddress } from "@corvane/client-sdk/validation/values.ts";
 import { Refusal, type ControlPlane, type Visitor } from "../module.ts";
 import type { Test } from "../readBody.ts";
 import { countTry, forgetTries, rateLimit, requireTries } from "./limits.ts";

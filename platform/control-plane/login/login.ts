@@ -1,6 +1,6 @@
 import { loginOperations } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { passwordLoginOperations } from "@corvane/client-sdk/controlPlane/operations/passwordLogin.ts";
-import { isIdentifier } from "@corvane/client-sdk/values.ts";
+import { isIdentifier } from "@corvane/client-sdk/validation/values.ts";
 import { controlPlaneModule, Refusal } from "../module.ts";
 import { line, readBody } from "../readBody.ts";
 import { accountMigration } from "./accounts.ts";

@@ -1,4 +1,4 @@
-import { productPasswordTooLong } from "@corvane/client-sdk/passwordLength.ts";
+import { productPasswordTooLong } from "@corvane/client-sdk/identity/passwordLength.ts";
 import { Refusal, type ControlPlane } from "../module.ts";
 import type { Account } from "./accounts.ts";
 import { hashPassword, isPassword } from "./passwordHash.ts";

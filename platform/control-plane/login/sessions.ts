@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
-import { CLIENT_TOKEN_PREFIX, REFRESH_TOKEN_PREFIX } from "@corvane/client-sdk/redaction.ts";
+import { CLIENT_TOKEN_PREFIX, REFRESH_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
 import { Refusal, type ControlPlane, type Login } from "../module.ts";
 import { hashOf, newToken } from "./secrets.ts";
 

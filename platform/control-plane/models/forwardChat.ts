@@ -1,5 +1,5 @@
 import * as http from "node:http";
-import { isLoopback } from "@corvane/client-sdk/values.ts";
+import { isLoopback } from "@corvane/client-sdk/validation/values.ts";
 import { Refusal, StreamedAnswer } from "../module.ts";
 import type { ModelProvider } from "./providers.ts";
 

@@ -3,7 +3,7 @@ import {
   modelOperations,
   type AvailableModelProviderRecord,
 } from "@corvane/client-sdk/controlPlane/operations/models.ts";
-import { isRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { controlPlaneModule, Refusal, type Caller, type ControlPlane } from "../module.ts";
 import { requireMembership } from "../work/membership.ts";

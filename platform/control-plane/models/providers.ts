@@ -1,7 +1,7 @@
 import { chmodSync, readFileSync, statSync } from "node:fs";
 import path from "node:path";
 import { isWorkspaceModelProvider } from "@corvane/client-sdk/modelProviders/chatProviders.ts";
-import { isFilledText, isRecord, isTextList, textOf } from "@corvane/client-sdk/values.ts";
+import { isFilledText, isRecord, isTextList, textOf } from "@corvane/client-sdk/validation/values.ts";
 
 /** Somebody who answers chat-completion requests, and which of their models may be used here. */
 export interface ModelProvider {

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { StreamedAnswer } from "../module.ts";
 import { answerByRules, type ModelSetup } from "./rules/answer.ts";

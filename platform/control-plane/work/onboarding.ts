@@ -7,8 +7,8 @@ import {
   CLOUD_WAITLIST_PURPOSES,
   DESKTOP_ONBOARDING_DEFINITIONS,
   onboardingStep,
-} from "@corvane/client-sdk/onboarding.ts";
-import { isTextList } from "@corvane/client-sdk/values.ts";
+} from "@corvane/client-sdk/identity/onboarding.ts";
+import { isTextList } from "@corvane/client-sdk/validation/values.ts";
 import { controlPlaneModule, Refusal, requireVersion, type ControlPlane } from "../module.ts";
 import { line, oneOf, readBody } from "../readBody.ts";
 

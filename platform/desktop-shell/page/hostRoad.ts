@@ -1,5 +1,11 @@
-import { decode, encode, type Encoded } from "../road/codec.ts";
-import { ADMISSION, readMessage, writeMessage, type Message, type MessageKind } from "../road/message.ts";
+import { decode, encode, type Encoded } from "../transport/codec.ts";
+import {
+  ADMISSION,
+  readMessage,
+  writeMessage,
+  type Message,
+  type MessageKind,
+} from "../transport/message.ts";
 import { pristine, pristineGetter } from "./builtins.ts";
 import { receiveParts, sendParts } from "./largeBuffers.ts";
 

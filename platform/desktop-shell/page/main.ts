@@ -1,5 +1,5 @@
 import type { ShellPage } from "../page.ts";
-import type { SchemeNames } from "../road/schemeAddresses.ts";
+import type { SchemeNames } from "../transport/schemeAddresses.ts";
 import { FilePaths } from "./filePaths.ts";
 import { HostRoad } from "./hostRoad.ts";
 import { serveSchemes } from "./schemes.ts";

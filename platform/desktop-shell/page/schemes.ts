@@ -1,4 +1,4 @@
-import { SchemeAddresses, type SchemeNames } from "../road/schemeAddresses.ts";
+import { SchemeAddresses, type SchemeNames } from "../transport/schemeAddresses.ts";
 import { pristine } from "./builtins.ts";
 
 /**

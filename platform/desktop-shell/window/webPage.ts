@@ -7,13 +7,13 @@ import {
   type PageEvents,
   type ShellWebPage,
 } from "../interface.ts";
-import type { Menus } from "../desk/input/menus.ts";
-import { PageInput } from "../desk/input/pageInput.ts";
-import type { PageRoad, PageTarget } from "../road/types.ts";
+import type { Menus } from "../os/input/menus.ts";
+import { PageInput } from "../os/input/pageInput.ts";
+import type { PageRoad, PageTarget } from "../transport/types.ts";
 import { magnify } from "./display.ts";
 import { PageFrames } from "./frames.ts";
 import { readLoadError } from "./loadErrors.ts";
-import { Pulse } from "./pulse.ts";
+import { Pulse } from "./heartbeat.ts";
 import type { WindowSight } from "./sight.ts";
 import { consoleLevel, consoleText, endReason } from "./terms.ts";
 import type { BrowserWindow } from "./window.ts";

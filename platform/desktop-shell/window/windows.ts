@@ -3,8 +3,8 @@ import { Browser, type BrowserEnd, type BrowserOptions } from "../browser/browse
 import type { DevToolsConnection, DevToolsRecord } from "../browser/devtools.ts";
 import { prepareProfile } from "../browser/profile.ts";
 import type { Rectangle, ShellWindow, ShellWindowOptions } from "../interface.ts";
-import type { Menus } from "../desk/input/menus.ts";
-import type { PageRoad } from "../road/types.ts";
+import type { Menus } from "../os/input/menus.ts";
+import type { PageRoad } from "../transport/types.ts";
 import { WebPage } from "./webPage.ts";
 import { BrowserWindow } from "./window.ts";
 import { guardDocuments } from "./documents.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ClientErrorEvent } from "../clientErrors.ts";
+import type { ClientErrorEvent } from "../errors/clientErrors.ts";
 import { createControlPlaneClient } from "./client.ts";
 
 test.each<[string, () => Response, string[]]>([

@@ -1,5 +1,5 @@
-import { recordClientError, type ClientErrorEvent } from "../clientErrors.ts";
-import { isLoopback } from "../values.ts";
+import { recordClientError, type ClientErrorEvent } from "../errors/clientErrors.ts";
+import { isLoopback } from "../validation/values.ts";
 import { ControlPlaneFailure, refusal } from "./failure.ts";
 import { entityTag, type Operation, type OperationClient, type OperationTable } from "./operation.ts";
 import { controlPlaneOperations } from "./operations.ts";

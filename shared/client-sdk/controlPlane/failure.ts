@@ -1,5 +1,5 @@
-import { failureChain, failureText } from "../failures.ts";
-import { isRecord } from "../values.ts";
+import { failureChain, failureText } from "../errors/failures.ts";
+import { isRecord } from "../validation/values.ts";
 
 /** Why the control plane did not do what it was asked; the message is the code. */
 export class ControlPlaneFailure extends Error {

@@ -2,7 +2,7 @@
  * The control plane's operations are told once, as data: the client is made from the tables, and the
  * local control plane routes by them.
  *
- *     renameNoteV1: operation("PATCH /v1/notes/{noteId}", "noteId", entityTag, body<NoteName>()).gives<Note>(),
+ *     renameNoteV1: operation("PATCH /v1/notes/{noteId}", "noteId", entityTag, body<NoteName>()).returns<Note>(),
  *
  * The arguments stand in the order in which callers give them. A name in the path fills it, any other
  * goes into the query. The access token follows them, unless the operation is `open`.
@@ -59,7 +59,7 @@ interface OperationBuilder<Values extends readonly unknown[], Answer, Open exten
   Answer,
   Open
 > {
-  gives<Next>(): OperationBuilder<Values, Next, Open>;
+  returns<Next>(): OperationBuilder<Values, Next, Open>;
   open(): OperationBuilder<Values, Answer, true>;
   within(deadlineMs: number): OperationBuilder<Values, Answer, Open>;
   upTo(bodyLimit: number): OperationBuilder<Values, Answer, Open>;
@@ -75,7 +75,7 @@ export function operation<const Path extends Route, const List extends readonly 
   const space = route.indexOf(" ");
   const build = (parts: Operation): OperationBuilder<never, never, never> => ({
     ...(parts as Operation<never, never, never>),
-    gives: () => build(parts),
+    returns: () => build(parts),
     open: () => build({ ...parts, isOpen: true }),
     within: (deadlineMs) => build({ ...parts, deadlineMs }),
     upTo: (bodyLimit) => build({ ...parts, bodyLimit }),

@@ -1,4 +1,4 @@
-import { isCount, isRecord, isTextList, parseJson, type ValueRecord } from "../values.ts";
+import { isCount, isRecord, isTextList, parseJson, type ValueRecord } from "../validation/values.ts";
 import { resolveModelRuntimeDefaults, type ModelRuntimeBudget } from "./runtimeDefaults.ts";
 
 /** What the platform knows of a model. */

@@ -1,4 +1,4 @@
-import { isOneOf } from "../values.ts";
+import { isOneOf } from "../validation/values.ts";
 
 /** Whose models a workspace may use for conversations. */
 export const WORKSPACE_MODEL_PROVIDERS = [

@@ -1,8 +1,8 @@
 import { createOperationClient } from "../controlPlane/client.ts";
 import { ControlPlaneFailure } from "../controlPlane/failure.ts";
 import { passwordLoginOperations } from "../controlPlane/operations/passwordLogin.ts";
-import { failureText } from "../failures.ts";
-import { isRecord } from "../values.ts";
+import { failureText } from "../errors/failures.ts";
+import { isRecord } from "../validation/values.ts";
 import type { LoginPolicy, PasswordCredentials, PuzzleAnswer, RecoveryCompletion } from "./types.ts";
 
 const unavailable = (cause: unknown) => new ControlPlaneFailure("IDENTITY_SERVICE_UNAVAILABLE", { cause });

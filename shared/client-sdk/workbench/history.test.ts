@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { visibleExecutionReply } from "../executionReply.ts";
+import { visibleExecutionReply } from "../workItems/executionReply.ts";
 import { attachWorkbenchClarificationContexts } from "./clarifications.ts";
 import { sanitizeWorkbenchHistoryValue } from "./historyValues.ts";
 import { workbenchSquadHistoryContext } from "./squads.ts";

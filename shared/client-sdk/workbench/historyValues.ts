@@ -1,4 +1,4 @@
-import { isSecretName, transcriptRedaction } from "../redaction.ts";
+import { isSecretName, transcriptRedaction } from "../text/redaction.ts";
 
 /** Deeper than anything that people look at, and no danger to those who walk through it. */
 const MAXIMUM_DEPTH = 100;

@@ -1,4 +1,4 @@
-import { isOneOf, isRecord, isTextList, isUuid } from "../values.ts";
+import { isOneOf, isRecord, isTextList, isUuid } from "../validation/values.ts";
 import { isWorkbenchSteeringMessageId } from "./messageIds.ts";
 
 export const squadRoutingStrategies = ["CAPABILITY_MATCH", "SEQUENTIAL", "PARALLEL"] as const;

@@ -1,4 +1,4 @@
-import { absentOr, hasFields, isFilledText, isIdentifier, type ValueTest } from "../values.ts";
+import { absentOr, hasFields, isFilledText, isIdentifier, type ValueTest } from "../validation/values.ts";
 
 /** An agent asks the people at its conversation something that takes more than an answer in words. */
 export const WORKBENCH_UI_METHOD = "corvane/session/workbench_ui";

@@ -1,4 +1,4 @@
-import { productPasswordTooLong } from "@corvane/client-sdk/passwordLength.ts";
+import { productPasswordTooLong } from "@corvane/client-sdk/identity/passwordLength.ts";
 import type { Locale, MessageKey, Translate } from "@corvane/localization";
 import { useState } from "react";
 import { Button } from "../components/Button.tsx";

@@ -1,7 +1,7 @@
 import {
   PERSONAL_INVITATIONS_AT_ONCE,
   type ProductPersonalInvitation,
-} from "@corvane/client-sdk/personalInvitations.ts";
+} from "@corvane/client-sdk/identity/personalInvitations.ts";
 import type { Translate } from "@corvane/localization";
 import RefreshCw from "lucide-react/icons/refresh-cw";
 import { useState } from "react";

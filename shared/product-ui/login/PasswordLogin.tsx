@@ -1,4 +1,4 @@
-import { failureCode } from "@corvane/client-sdk/failures.ts";
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { CodePuzzle, LoginPolicy } from "@corvane/client-sdk/passwordLogin/types.ts";
 import { useState } from "react";
 import { Checkbox } from "../components/Checkbox.tsx";

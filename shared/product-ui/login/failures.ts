@@ -1,4 +1,4 @@
-import { failureCode } from "@corvane/client-sdk/failures.ts";
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { PasswordLoginFailureCode } from "@corvane/client-sdk/passwordLogin/types.ts";
 import type { MessageKey, Translate } from "@corvane/localization";
 

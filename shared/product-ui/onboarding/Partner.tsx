@@ -1,4 +1,4 @@
-import type { DigitalPartnerAvatar } from "@corvane/client-sdk/digitalPartner.ts";
+import type { DigitalPartnerAvatar } from "@corvane/client-sdk/agents/digitalPartner.ts";
 
 interface PartnerProps {
   readonly avatar: DigitalPartnerAvatar;

@@ -1,4 +1,4 @@
-import { digitalPartnerPersonalities } from "@corvane/client-sdk/digitalPartner.ts";
+import { digitalPartnerPersonalities } from "@corvane/client-sdk/agents/digitalPartner.ts";
 import type { Translate } from "@corvane/localization";
 import ArrowLeft from "lucide-react/icons/arrow-left";
 import Brain from "lucide-react/icons/brain";

@@ -1,4 +1,7 @@
-import { digitalPartnerAvatars, type DigitalPartnerAvatar } from "@corvane/client-sdk/digitalPartner.ts";
+import {
+  digitalPartnerAvatars,
+  type DigitalPartnerAvatar,
+} from "@corvane/client-sdk/agents/digitalPartner.ts";
 import type { Translate } from "@corvane/localization";
 import * as RadioGroup from "radix-ui/radio-group";
 

@@ -1,4 +1,4 @@
-import type { DigitalPartnerAvatar } from "@corvane/client-sdk/digitalPartner.ts";
+import type { DigitalPartnerAvatar } from "@corvane/client-sdk/agents/digitalPartner.ts";
 import type { Translate } from "@corvane/localization";
 import { useEffect, useRef } from "react";
 import { Partner } from "./Partner.tsx";

@@ -3,7 +3,7 @@ import {
   type CloudWaitlistPurpose,
   type OnboardingProgress,
   type OnboardingStep,
-} from "@corvane/client-sdk/onboarding.ts";
+} from "@corvane/client-sdk/identity/onboarding.ts";
 import type { Translate } from "@corvane/localization";
 import { useState } from "react";
 import { Button } from "../components/Button.tsx";

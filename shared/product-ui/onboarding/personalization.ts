@@ -1,4 +1,7 @@
-import type { DigitalPartnerAvatar, DigitalPartnerPersonality } from "@corvane/client-sdk/digitalPartner.ts";
+import type {
+  DigitalPartnerAvatar,
+  DigitalPartnerPersonality,
+} from "@corvane/client-sdk/agents/digitalPartner.ts";
 
 export type PersonalizationGender = "male" | "female";
 

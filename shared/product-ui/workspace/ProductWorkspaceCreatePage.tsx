@@ -1,5 +1,9 @@
-import { failureCode } from "@corvane/client-sdk/failures.ts";
-import { chanceEnding, suggestWorkspaceSlug, toWorkspaceSlug } from "@corvane/client-sdk/workspaceRules.ts";
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import {
+  chanceEnding,
+  suggestWorkspaceSlug,
+  toWorkspaceSlug,
+} from "@corvane/client-sdk/identity/workspaceRules.ts";
 import type { Translate } from "@corvane/localization";
 import { useState } from "react";
 import { Button } from "../components/Button.tsx";

@@ -1,4 +1,4 @@
-import type { WorkspaceLifecycleCapabilities } from "@corvane/client-sdk/workspaceRules.ts";
+import type { WorkspaceLifecycleCapabilities } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import type { Translate } from "@corvane/localization";
 import { useState } from "react";
 import { Actions } from "../components/Actions.tsx";

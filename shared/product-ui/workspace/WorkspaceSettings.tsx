@@ -1,4 +1,4 @@
-import { toWorkspaceSlug } from "@corvane/client-sdk/workspaceRules.ts";
+import { toWorkspaceSlug } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import type { Translate } from "@corvane/localization";
 import { useState, type ChangeEvent, type CompositionEvent } from "react";
 import { Actions } from "../components/Actions.tsx";

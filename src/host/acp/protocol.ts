@@ -1,4 +1,4 @@
-import { hasControlCharacter, textOf } from "@corvane/client-sdk/values.ts";
+import { hasControlCharacter, textOf } from "@corvane/client-sdk/validation/values.ts";
 
 /** The words, times and limits of the client's side of ACP. */
 

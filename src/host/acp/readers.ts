@@ -1,4 +1,4 @@
-import { hasControlCharacter, isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { hasControlCharacter, isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { isAcpSessionId, isRpcId, type RpcId } from "./protocol.ts";
 
 /**
@@ -18,8 +18,8 @@ export const requireRecord = (value: unknown, code: string): ValueRecord =>
   isRecord(value) ? value : refuse(code);
 
 export function readProtocolString(value: unknown, maximum: number, code: string): string {
-  const isText = typeof value === "string" && value.length > 0 && value.length <= maximum;
-  return isText && !PROTOCOL_CONTROL.test(value) ? value : refuse(code);
+  const isString = typeof value === "string" && value.length > 0 && value.length <= maximum;
+  return isString && !PROTOCOL_CONTROL.test(value) ? value : refuse(code);
 }
 
 export const readProtocolText = (value: unknown, code: string): string =>

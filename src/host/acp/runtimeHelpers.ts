@@ -1,4 +1,4 @@
-import { isRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import { powerShellLiteral } from "../processes/powerShell.ts";
 import { isCleanAbsolutePath } from "../processes/searchPath.ts";
 

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { StringDecoder } from "node:string_decoder";
-import { LineSplitter } from "@corvane/client-sdk/jsonLines.ts";
+import { LineSplitter } from "@corvane/client-sdk/text/jsonLines.ts";
 import type { PromptAttachment, PromptTurnContext } from "../../main/agentRuntime/agentSession.ts";
 import type { AgentDelegate } from "../../main/agentRuntime/delegates.ts";
 import type { AgentExecutionHost } from "../../main/agentRuntime/executionHost.ts";

@@ -3,14 +3,14 @@ import {
   recordClientError,
   recordWorkspaceMemberReadFailure,
   type ClientErrorEvent,
-} from "@corvane/client-sdk/clientErrors.ts";
-import { redactSecrets } from "@corvane/client-sdk/redaction.ts";
+} from "@corvane/client-sdk/errors/clientErrors.ts";
+import { redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
 import {
   isRealtimeFailureCode,
   isRealtimeFailureDiagnostic,
   type RealtimeConnectionState,
-} from "@corvane/client-sdk/realtimeMessage.ts";
-import { isFileSelectionDiagnostic } from "../../shared/fileSelection.ts";
+} from "@corvane/client-sdk/realtime/realtimeMessage.ts";
+import { isFileSelectionDiagnostic } from "../../shared/files/fileSelection.ts";
 import { JsonLinesFile } from "../files/jsonLines.ts";
 
 /**

@@ -1,9 +1,9 @@
 import {
   parseTodayHomeDiagnostic,
   type TodayHomeDiagnostic,
-} from "@corvane/client-sdk/todayHomeDiagnostics.ts";
+} from "@corvane/client-sdk/todayHome/diagnostics.ts";
 import type { RequestSender, ShellWindow } from "../../../platform/desktop-shell/index.ts";
-import { isFileSelectionDiagnostic } from "../../shared/fileSelection.ts";
+import { isFileSelectionDiagnostic } from "../../shared/files/fileSelection.ts";
 import { persistDesktopDiagnostic, recordDesktopFileSelection } from "./log.ts";
 
 /**

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { testDesktops } from "../../main/identity/auth/testing/desktops.ts";
 import { fileStreams } from "../../main/workItems/fileStreams.ts";
-import type { SignedInState } from "../../shared/authState.ts";
+import type { SignedInState } from "../../shared/identity/authState.ts";
 import { handleAttachmentProtocol } from "./attachmentProtocol.ts";
 
 const picture = (text: string) => ({

@@ -1,7 +1,7 @@
 import { appendFileSync, mkdirSync } from "node:fs";
 import { appendFile, mkdir, rename, stat } from "node:fs/promises";
 import path from "node:path";
-import { createSerialQueue } from "../../shared/serialQueue.ts";
+import { createSerialQueue } from "../../shared/async/serialQueue.ts";
 
 /** A private file with one JSON record a line. A full one is kept beside it as `.1` until the next is full. */
 export class JsonLinesFile {

@@ -6,11 +6,11 @@ import {
   hasFields,
   isOneOf,
   isRecord,
-  isText,
+  isString,
   isVersion,
   textOf,
   type ValueRecord,
-} from "@corvane/client-sdk/values.ts";
+} from "@corvane/client-sdk/validation/values.ts";
 
 /** The host program is the platform's own command-line program, which comes with the application. */
 export const binaryName = (platform: NodeJS.Platform): string =>
@@ -94,8 +94,8 @@ export function parseBundledManifest(value: unknown): DesktopHostManifest | unde
     value["schema"] === "corvane.desktop-host.v1" &&
     isVersion(value["version"]) &&
     isSha256(value["sha256"]) &&
-    isText(platform) &&
-    isText(value["architecture"]) &&
+    isString(platform) &&
+    isString(value["architecture"]) &&
     (runtimeLibraries === undefined ||
       (Array.isArray(runtimeLibraries) && runtimeLibraries.every(isLibrary))) &&
     absentOr(isNodeRuntime)(value["nodeRuntime"]) &&

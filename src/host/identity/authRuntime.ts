@@ -7,11 +7,11 @@ import {
 import { createDesktopAuthService, type DesktopAuthService } from "../../main/identity/auth/authService.ts";
 import { createLoopbackDevelopmentCodeReader } from "../../main/identity/auth/login/developmentCodes.ts";
 import type { ChangeSink } from "../../main/identity/ports.ts";
-import type { DesktopAuthState } from "../../shared/authState.ts";
-import { DESKTOP_AUTH_STATE_CHANGED_CHANNEL } from "../../shared/ipc.ts";
+import type { DesktopAuthState } from "../../shared/identity/authState.ts";
+import { DESKTOP_AUTH_STATE_CHANGED_CHANNEL } from "../../shared/ipc/channels.ts";
 import { desktopTelemetryConfiguration, recordDesktopError } from "../diagnostics/log.ts";
 import { applicationEndpoints } from "../startup/configuration.ts";
-import { product, type DesktopHost, type StartStep } from "../startup/host.ts";
+import { serviceToken, type DesktopHost, type StartStep } from "../lifecycle/host.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
 import { DesktopFingerprintStore } from "./fingerprint.ts";
 import { LocalDesktopRememberedLoginStore } from "./rememberedLogin.ts";
@@ -27,7 +27,7 @@ export interface ShellAuthRuntime {
   readonly workspaceClient: (workspaceId: string) => ControlPlaneClient;
 }
 
-export const desktopAuth = product<ShellAuthRuntime>("IPC_CAPABILITY_UNAVAILABLE");
+export const desktopAuth = serviceToken<ShellAuthRuntime>("IPC_CAPABILITY_UNAVAILABLE");
 
 /** Each control plane has its own remembered login. */
 function rememberedLoginFile(baseUrl: string): string {

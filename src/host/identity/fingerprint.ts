@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { createSerialQueue } from "../../shared/serialQueue.ts";
+import { createSerialQueue } from "../../shared/async/serialQueue.ts";
 import { writeFileAtomically } from "../files/atomicWrite.ts";
 import { readTextIfPresent } from "../files/readText.ts";
 
@@ -8,14 +8,14 @@ const FINGERPRINT = /^desktop-[0-9a-f-]{36}$/;
 /** Names this desktop to the control plane. It outlasts logins and sign-outs. */
 export class DesktopFingerprintStore {
   readonly #file: string;
-  readonly #inTurn = createSerialQueue();
+  readonly #serialized = createSerialQueue();
 
   constructor(file: string) {
     this.#file = file;
   }
 
   load(): Promise<string> {
-    return this.#inTurn(async () => {
+    return this.#serialized(async () => {
       const stored = (await readTextIfPresent(this.#file))?.trim();
       if (stored !== undefined && FINGERPRINT.test(stored)) return stored;
       const drawn = `desktop-${randomUUID()}`;

@@ -1,8 +1,8 @@
 import { rm } from "node:fs/promises";
-import { isRecord, parseJson } from "@corvane/client-sdk/values.ts";
+import { isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { ShellSecrets } from "../../../platform/desktop-shell/index.ts";
 import type { RememberedLoginStore } from "../../main/identity/auth/login/rememberedLogin.ts";
-import { createSerialQueue } from "../../shared/serialQueue.ts";
+import { createSerialQueue } from "../../shared/async/serialQueue.ts";
 import { writeFileAtomically } from "../files/atomicWrite.ts";
 import { readTextIfPresent } from "../files/readText.ts";
 

@@ -4,8 +4,8 @@ import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/l
 import type { DesktopAuthSessionStore } from "../../main/identity/auth/core.ts";
 import { isDesktopAuthSession } from "../../main/identity/auth/records.ts";
 import { parseAuthState } from "../../main/identity/auth/storedState.ts";
-import type { DesktopAuthState } from "../../shared/authState.ts";
-import { createSerialQueue } from "../../shared/serialQueue.ts";
+import type { DesktopAuthState } from "../../shared/identity/authState.ts";
+import { createSerialQueue } from "../../shared/async/serialQueue.ts";
 import { writeFileAtomically } from "../files/atomicWrite.ts";
 import { readTextIfPresent } from "../files/readText.ts";
 
@@ -46,7 +46,7 @@ export class LocalDesktopAuthSessionStore implements DesktopAuthSessionStore {
   readonly #legacyFiles: readonly string[];
   readonly #obsoleteFiles: readonly string[];
   readonly #stateFile: string | undefined;
-  readonly #inTurn = createSerialQueue();
+  readonly #serialized = createSerialQueue();
   #session: Promise<LoginSession | null> | undefined;
   /** Tried again by whoever loads next: there may be room on the disk by then. */
   #unfinished: Write | undefined;
@@ -113,7 +113,7 @@ export class LocalDesktopAuthSessionStore implements DesktopAuthSessionStore {
     if (file === undefined) return;
     const text = JSON.stringify(state);
     // In turn with the login: a state that comes around the time of a sign-out must not outlast it.
-    await this.#inTurn(async () => {
+    await this.#serialized(async () => {
       if (this.#isSignedOut || text === this.#state) return;
       await writeFileAtomically(file, text);
       this.#state = text;
@@ -121,7 +121,7 @@ export class LocalDesktopAuthSessionStore implements DesktopAuthSessionStore {
   }
 
   async clearState(): Promise<void> {
-    await this.#inTurn(() => this.#removeState());
+    await this.#serialized(() => this.#removeState());
   }
 
   async #removeState(): Promise<void> {
@@ -131,7 +131,7 @@ export class LocalDesktopAuthSessionStore implements DesktopAuthSessionStore {
 
   #change(write: Write): Promise<LoginSession | null> {
     this.#generation += 1;
-    this.#session = this.#inTurn(async () => {
+    this.#session = this.#serialized(async () => {
       this.#unfinished = write;
       const session = await write();
       this.#unfinished = undefined;

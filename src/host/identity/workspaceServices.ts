@@ -2,7 +2,7 @@ import { createDesktopMembershipService } from "../../main/memberships/service.t
 import { createDesktopProductSettingsService } from "../../main/productSettings/service.ts";
 import { fileStreams } from "../../main/workItems/fileStreams.ts";
 import { handleAttachmentProtocol } from "../files/attachmentProtocol.ts";
-import type { StartStep } from "../startup/host.ts";
+import type { StartStep } from "../lifecycle/host.ts";
 import { schemeHandlers } from "../startup/schemes.ts";
 import { desktopAuth } from "./authRuntime.ts";
 

@@ -1,4 +1,4 @@
-import { failureChain, failureField } from "@corvane/client-sdk/failures.ts";
+import { failureChain, failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { TERMINAL_CODES } from "../../main/identity/auth/failures.ts";
 
 /** How far a request had come when it failed. */

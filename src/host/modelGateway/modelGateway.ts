@@ -1,10 +1,10 @@
 import { createWorkspaceModelResolver } from "../../main/models/gatewayResolver.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import { isolatedControlPlaneFetch } from "../network/mainProcessFetch.ts";
-import { product, type StartStep } from "../startup/host.ts";
+import { serviceToken, type StartStep } from "../lifecycle/host.ts";
 import { WorkspaceModelGatewayBroker } from "./broker.ts";
 
-export const workspaceModelGateway = product<WorkspaceModelGatewayBroker>(
+export const workspaceModelGateway = serviceToken<WorkspaceModelGatewayBroker>(
   "WORKBENCH_MODEL_GATEWAY_UNAVAILABLE",
 );
 

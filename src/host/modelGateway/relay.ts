@@ -1,6 +1,6 @@
 import { randomBytes, timingSafeEqual } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { isRecord, textOf, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord, textOf, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type {
   WorkspaceModelRequest,
   WorkspaceModelResolution,

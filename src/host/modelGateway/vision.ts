@@ -1,4 +1,4 @@
-import { isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 
 /** Stands for whichever model the workspace uses for questions about pictures. */
 export const VISION_MODEL = "__workspace_vision__";

@@ -1,4 +1,7 @@
-import { WEB_SEARCH_PROVIDERS, type WebSearchProvider } from "@corvane/client-sdk/webSearch.ts";
+import {
+  WEB_SEARCH_PROVIDERS,
+  type WebSearchProvider,
+} from "@corvane/client-sdk/modelProviders/webSearch.ts";
 
 /** Who knows a workspace's keys for searching the web. */
 export interface WebSearchCredentialResolver {

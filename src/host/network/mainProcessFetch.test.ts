@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import http from "node:http";
 import net from "node:net";
-import { isProxyConnectionFailure } from "@corvane/client-sdk/proxyFailure.ts";
+import { isProxyConnectionFailure } from "@corvane/client-sdk/errors/proxyFailure.ts";
 import { expect, onTestFinished, test } from "vitest";
 import {
   configureDesktopDiagnostics,

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
-import { failureField } from "@corvane/client-sdk/failures.ts";
+import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
-import { product, type StartStep } from "../startup/host.ts";
+import { serviceToken, type StartStep } from "../lifecycle/host.ts";
 import { addressOf, createProxiedFetch, type Fetch } from "./proxiedFetch.ts";
 import type { ProxySettings } from "./proxyRules.ts";
 import { readProxySettings } from "./systemProxy.ts";
@@ -24,7 +24,9 @@ export interface NetworkDiagnostics {
 /** Gives requests to the control plane that may take long connections of their own; one kind shares them. */
 export type IsolatedControlPlaneFetch = (channel: string) => Fetch;
 
-export const isolatedControlPlaneFetch = product<IsolatedControlPlaneFetch>("DESKTOP_NETWORK_UNAVAILABLE");
+export const isolatedControlPlaneFetch = serviceToken<IsolatedControlPlaneFetch>(
+  "DESKTOP_NETWORK_UNAVAILABLE",
+);
 
 /**
  * From here on all that the host asks over HTTP follows the system's proxy. Nothing of the network client

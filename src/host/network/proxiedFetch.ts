@@ -1,6 +1,6 @@
 import { setGlobalProxyFromEnv } from "node:http";
-import { failureChain, failureField } from "@corvane/client-sdk/failures.ts";
-import { isLoopback } from "@corvane/client-sdk/values.ts";
+import { failureChain, failureField } from "@corvane/client-sdk/errors/failures.ts";
+import { isLoopback } from "@corvane/client-sdk/validation/values.ts";
 import { NO_PROXY, proxyFor, type ProxySettings } from "./proxyRules.ts";
 
 export type Fetch = typeof fetch;

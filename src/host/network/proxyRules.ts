@@ -1,5 +1,5 @@
 import { BlockList, isIP } from "node:net";
-import { isLoopback } from "@corvane/client-sdk/values.ts";
+import { isLoopback } from "@corvane/client-sdk/validation/values.ts";
 
 /** Which proxy stands between this computer and the rest. */
 export interface ProxySettings {

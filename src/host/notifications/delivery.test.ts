@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { NotificationEvents, ShellNotification } from "../../../platform/desktop-shell/index.ts";
-import type { DesktopSystemNotification } from "../../shared/notifications.ts";
+import type { DesktopSystemNotification } from "../../shared/notifications/types.ts";
 import { events } from "../testing/fakeShell.ts";
 import { UnifiedTodoNotificationDelivery } from "./delivery.ts";
 import { parseWindowsNotificationActivation, windowsNotificationToastXml } from "./windowsToast.ts";

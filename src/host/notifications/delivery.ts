@@ -1,6 +1,6 @@
 import type { ShellNotification, ShellNotifications } from "../../../platform/desktop-shell/index.ts";
-import type { DesktopNotificationOpenRequest } from "../../shared/notificationOpen.ts";
-import type { DesktopSystemNotification } from "../../shared/notifications.ts";
+import type { DesktopNotificationOpenRequest } from "../../shared/notifications/notificationOpen.ts";
+import type { DesktopSystemNotification } from "../../shared/notifications/types.ts";
 import { parseWindowsNotificationActivation, windowsNotificationToastXml } from "./windowsToast.ts";
 
 const MAXIMUM_REMEMBERED = 256;

@@ -1,13 +1,13 @@
 import type { NotificationContent, ShellNotification } from "../../../platform/desktop-shell/index.ts";
-import { DESKTOP_NOTIFICATION_OPEN_CHANNEL } from "../../shared/ipc.ts";
-import type { DesktopSystemNotification } from "../../shared/notifications.ts";
+import { DESKTOP_NOTIFICATION_OPEN_CHANNEL } from "../../shared/ipc/channels.ts";
+import type { DesktopSystemNotification } from "../../shared/notifications/types.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
 import { focusDesktopWindow, showDesktopWindow } from "../startup/desktopWindow.ts";
-import { product, type DesktopHost, type StartStep } from "../startup/host.ts";
+import { serviceToken, type DesktopHost, type StartStep } from "../lifecycle/host.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
 import { UnifiedTodoNotificationDelivery } from "./delivery.ts";
 
-const todoNotifications = product<UnifiedTodoNotificationDelivery>("IPC_CAPABILITY_UNAVAILABLE");
+const todoNotifications = serviceToken<UnifiedTodoNotificationDelivery>("IPC_CAPABILITY_UNAVAILABLE");
 
 function createNotification(
   { shell }: DesktopHost,

@@ -1,9 +1,9 @@
 import type { DesktopShell, ShellWindow } from "../../../platform/desktop-shell/index.ts";
-import { desktopOs } from "../../shared/desktopOs.ts";
+import { desktopOs } from "../../shared/shell/desktopOs.ts";
 import type {
   NotificationPermissionState,
   NotificationPermissionStatus,
-} from "../../shared/notifications.ts";
+} from "../../shared/notifications/types.ts";
 import { powerShellLiteral } from "../processes/powerShell.ts";
 import { executeFile } from "../processes/programs.ts";
 

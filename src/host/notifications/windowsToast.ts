@@ -1,9 +1,9 @@
-import { isUuid } from "@corvane/client-sdk/values.ts";
+import { isUuid } from "@corvane/client-sdk/validation/values.ts";
 import {
   isDesktopNotificationOpenRequest,
   type DesktopNotificationOpenRequest,
-} from "../../shared/notificationOpen.ts";
-import type { DesktopSystemNotification } from "../../shared/notifications.ts";
+} from "../../shared/notifications/notificationOpen.ts";
+import type { DesktopSystemNotification } from "../../shared/notifications/types.ts";
 
 const MAXIMUM_ARGUMENTS_LENGTH = 1024;
 const ARGUMENT_NAMES = "source,tag,targetId,targetType,type,workspaceSlug";

@@ -1,4 +1,4 @@
-import { AGENTIC_ENVIRONMENT_KEYS } from "@corvane/client-sdk/agenticEnvironment.ts";
+import { AGENTIC_ENVIRONMENT_KEYS } from "@corvane/client-sdk/agentRuntime/agenticEnvironment.ts";
 import { readLoginShellPath } from "./loginShell.ts";
 import {
   commonUnixToolDirectories,

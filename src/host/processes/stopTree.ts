@@ -1,5 +1,5 @@
 import { spawn, type ChildProcess } from "node:child_process";
-import { waitFor } from "../../shared/waitFor.ts";
+import { waitFor } from "../../shared/async/waitFor.ts";
 
 type Signal = "SIGTERM" | "SIGKILL";
 type Ending = Pick<ChildProcess, "exitCode" | "signalCode">;

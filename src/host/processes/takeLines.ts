@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
-import type { LineSplitter } from "@corvane/client-sdk/jsonLines.ts";
+import type { LineSplitter } from "@corvane/client-sdk/text/jsonLines.ts";
 
 /** All readers together hold the event loop up for so long at once. */
 const TURN_MS = 4;

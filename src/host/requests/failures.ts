@@ -1,5 +1,5 @@
-import { CODE_PATTERN, isRecord, isUuid } from "@corvane/client-sdk/values.ts";
-import { desktopUpdateErrorCode } from "../../shared/updateErrors.ts";
+import { CODE_PATTERN, isRecord, isUuid } from "@corvane/client-sdk/validation/values.ts";
+import { desktopUpdateErrorCode } from "../../shared/updates/errors.ts";
 import { recordDesktopError, type DiagnosticContext } from "../diagnostics/log.ts";
 
 /** Failed requests that support asks about. All others are the page's own business. */

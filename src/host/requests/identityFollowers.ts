@@ -1,5 +1,5 @@
-import { isRecord } from "@corvane/client-sdk/values.ts";
-import type { DesktopAuthState } from "../../shared/authState.ts";
+import { isRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
 
 /** Work of the host that belongs to whoever is signed in, and goes over to the next. */

@@ -1,7 +1,7 @@
 import type { RequestSender, ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import type { IpcRouter } from "../../main/router.ts";
-import { DESKTOP_PERSONAL_WIKI_CHANGED_CHANNEL } from "../../shared/ipc.ts";
-import { MEETING_WINDOW_REQUEST } from "../../shared/meetingWindow.ts";
+import { DESKTOP_PERSONAL_WIKI_CHANGED_CHANNEL } from "../../shared/ipc/channels.ts";
+import { MEETING_WINDOW_REQUEST } from "../../shared/meetings/meetingWindow.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
 import { desktopDiagnosticWorkspaceId, recordRequestFailure } from "./failures.ts";
 import { followIdentity, type IdentityFollower } from "./identityFollowers.ts";

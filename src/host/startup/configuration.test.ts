@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { DEVELOPMENT_DESKTOP_IDENTITY } from "../../main/shell/applicationIdentity.ts";
 import { fakeShell } from "../testing/fakeShell.ts";
 import { applicationEndpoints, configuration, resolveWorkflowRecorderRoot } from "./configuration.ts";
-import { DesktopHost } from "./host.ts";
+import { DesktopHost } from "../lifecycle/host.ts";
 import { startDesktop } from "./startDesktop.ts";
 import { temporaryFolder } from "../testing/temporaryFolder.ts";
 

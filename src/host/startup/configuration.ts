@@ -1,5 +1,5 @@
 import path from "node:path";
-import { parseJson } from "@corvane/client-sdk/values.ts";
+import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { deploymentEnvironment, parseDesktopDeploymentConfig } from "../../main/shell/deploymentConfig.ts";
 import {
   desktopApiUrl,
@@ -8,9 +8,11 @@ import {
   type DesktopApplicationEndpoints,
 } from "../../main/shell/endpoints.ts";
 import { readTextIfPresent } from "../files/readText.ts";
-import { product, type DesktopHost, type StartStep } from "./host.ts";
+import { serviceToken, type DesktopHost, type StartStep } from "../lifecycle/host.ts";
 
-export const applicationEndpoints = product<DesktopApplicationEndpoints>("DESKTOP_ENDPOINTS_UNAVAILABLE");
+export const applicationEndpoints = serviceToken<DesktopApplicationEndpoints>(
+  "DESKTOP_ENDPOINTS_UNAVAILABLE",
+);
 
 /** What an installer fixed for its deployment goes before whatever the process inherited. */
 export async function applyPackagedDeploymentConfig(host: DesktopHost): Promise<void> {

@@ -1,8 +1,8 @@
 import { recordDesktopError } from "../diagnostics/log.ts";
 import type { DesktopRuntime } from "../window/windowRuntime.ts";
-import { product, type DesktopHost } from "./host.ts";
+import { serviceToken, type DesktopHost } from "../lifecycle/host.ts";
 
-export const desktopRuntime = product<DesktopRuntime>("DESKTOP_WINDOW_UNAVAILABLE");
+export const desktopRuntime = serviceToken<DesktopRuntime>("DESKTOP_WINDOW_UNAVAILABLE");
 
 /** Brings the existing main window to the front. */
 export function focusDesktopWindow({ mainWindow: window, quitRequested }: DesktopHost): void {

@@ -5,8 +5,8 @@ import {
   resolveDevelopmentUserDataPath,
   type DesktopApplicationIdentity,
 } from "../../main/shell/applicationIdentity.ts";
-import { DESKTOP_FILE_SELECTION_DIAGNOSTIC_CHANNEL } from "../../shared/fileSelection.ts";
-import { DESKTOP_HOME_DIAGNOSTIC_CHANNEL } from "../../shared/ipc.ts";
+import { DESKTOP_FILE_SELECTION_DIAGNOSTIC_CHANNEL } from "../../shared/files/fileSelection.ts";
+import { DESKTOP_HOME_DIAGNOSTIC_CHANNEL } from "../../shared/ipc/channels.ts";
 import { configureDesktopDiagnostics, recordDesktopError } from "../diagnostics/log.ts";
 import {
   createFileSelectionDiagnosticHandler,
@@ -14,7 +14,7 @@ import {
 } from "../diagnostics/pageMessages.ts";
 import { repairDesktopProcessPath } from "../processes/childEnvironment.ts";
 import { UpdateLifecycle, updateLifecycle } from "../updates/lifecycle.ts";
-import { DesktopHost } from "./host.ts";
+import { DesktopHost } from "../lifecycle/host.ts";
 import { endWithLastWindow } from "./lastWindow.ts";
 import { acceptOpenRequests } from "./openRequests.ts";
 import { installDesktopQuitLifecycle } from "./quit.ts";

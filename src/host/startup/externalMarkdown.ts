@@ -1,5 +1,5 @@
 import path from "node:path";
-import { product } from "./host.ts";
+import { serviceToken } from "../lifecycle/host.ts";
 
 const MAXIMUM_PENDING = 32;
 const EXTENSIONS = new Set([".md", ".markdown"]);
@@ -52,4 +52,4 @@ export class ExternalMarkdownQueue {
   }
 }
 
-export const externalMarkdown = product<ExternalMarkdownQueue>("DESKTOP_EXTERNAL_MARKDOWN_UNAVAILABLE");
+export const externalMarkdown = serviceToken<ExternalMarkdownQueue>("DESKTOP_EXTERNAL_MARKDOWN_UNAVAILABLE");

@@ -1,7 +1,7 @@
 import path from "node:path";
 import { recordDesktopProcessGone, recordDesktopWindowsGraphicsCompatibility } from "../diagnostics/log.ts";
 import { executeFile } from "../processes/programs.ts";
-import type { StartStep } from "./host.ts";
+import type { StartStep } from "../lifecycle/host.ts";
 
 const DISPLAY_CLASS = "{4d36e968-e325-11ce-bfc1-08002be10318}";
 const DRIVER_FAILED_TO_LOAD = 39;

@@ -1,12 +1,12 @@
 import { setTimeout as delay } from "node:timers/promises";
-import { DESKTOP_SHELL_COMMAND_CHANNEL } from "../../shared/ipc.ts";
-import type { ShellCommand } from "../../shared/shell.ts";
+import { DESKTOP_SHELL_COMMAND_CHANNEL } from "../../shared/ipc/channels.ts";
+import type { ShellCommand } from "../../shared/shell/types.ts";
 import { updateLifecycle } from "../updates/lifecycle.ts";
 import { configureWindow } from "../window/configureWindow.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
 import { wireShellRuntime } from "../window/windowRuntime.ts";
 import { desktopRuntime } from "./desktopWindow.ts";
-import type { StartStep } from "./host.ts";
+import type { StartStep } from "../lifecycle/host.ts";
 import { requestInvocation } from "./requests.ts";
 import { firstWindow, mainWindowOptions } from "./window.ts";
 

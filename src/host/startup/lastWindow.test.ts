@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { DEVELOPMENT_DESKTOP_IDENTITY } from "../../main/shell/applicationIdentity.ts";
 import { fakeShell } from "../testing/fakeShell.ts";
-import { DesktopHost } from "./host.ts";
+import { DesktopHost } from "../lifecycle/host.ts";
 import { endWithLastWindow } from "./lastWindow.ts";
 import { desktopTray } from "./tray.ts";
 

@@ -1,5 +1,5 @@
 import { recordDesktopProcessGone } from "../diagnostics/log.ts";
-import type { DesktopHost } from "./host.ts";
+import type { DesktopHost } from "../lifecycle/host.ts";
 import { desktopTray } from "./tray.ts";
 
 /** Ends the application with its last window, also one that was lost, unless a tray icon still leads to it. */

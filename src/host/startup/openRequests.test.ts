@@ -4,7 +4,7 @@ import { DEVELOPMENT_DESKTOP_IDENTITY } from "../../main/shell/applicationIdenti
 import { fakeShell, fakeWindow } from "../testing/fakeShell.ts";
 import { desktopRuntime } from "./desktopWindow.ts";
 import { externalMarkdown } from "./externalMarkdown.ts";
-import { DesktopHost } from "./host.ts";
+import { DesktopHost } from "../lifecycle/host.ts";
 import { acceptOpenRequests } from "./openRequests.ts";
 
 const link = (id: number) => `corvane-dev://work/00000000-0000-4000-8000-${String(id).padStart(12, "0")}`;

@@ -1,11 +1,11 @@
-import { desktopOpenUrl } from "@corvane/client-sdk/desktopOpenUrl.ts";
+import { desktopOpenUrl } from "@corvane/client-sdk/shell/desktopOpenUrl.ts";
 import { normalizeDesktopDeepLink } from "../../main/shell/applicationIdentity.ts";
 import { DeepLinkInbox } from "../../main/shell/deepLinks.ts";
-import { DESKTOP_DEEP_LINK_AVAILABLE_CHANNEL } from "../../shared/ipc.ts";
+import { DESKTOP_DEEP_LINK_AVAILABLE_CHANNEL } from "../../shared/ipc/channels.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
 import { focusDesktopWindow, reopenDesktopWindow, showDesktopWindow } from "./desktopWindow.ts";
 import { ExternalMarkdownQueue, externalMarkdown } from "./externalMarkdown.ts";
-import type { DesktopHost } from "./host.ts";
+import type { DesktopHost } from "../lifecycle/host.ts";
 
 /** Links may carry a sign-in code or an invitation: one that is refused is never recorded. */
 function acceptDeepLink(host: DesktopHost, inbox: DeepLinkInbox, rawUrl: string): void {

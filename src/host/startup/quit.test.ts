@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { fakeShell } from "../testing/fakeShell.ts";
-import type { QuitPlan, QuitStep } from "./host.ts";
+import type { QuitPlan, QuitStep } from "../lifecycle/host.ts";
 import { installDesktopQuitLifecycle, type QuitOptions } from "./quit.ts";
 
 beforeEach(() => void vi.useFakeTimers());

@@ -1,5 +1,5 @@
 import type { ShellApplication } from "../../../platform/desktop-shell/index.ts";
-import type { QuitPlan, QuitStep } from "./host.ts";
+import type { QuitPlan, QuitStep } from "../lifecycle/host.ts";
 
 /** The drain's stages, in their order. */
 const stages = ["host", "workbench", "realtime", "cleanup"] as const;

@@ -1,8 +1,8 @@
 import { createDesktopShell } from "../../main/desktopShell.ts";
 import { createRequestInvocation, type RequestInvocation } from "../requests/invocation.ts";
-import { product, type StartStep } from "./host.ts";
+import { serviceToken, type StartStep } from "../lifecycle/host.ts";
 
-export const requestInvocation = product<RequestInvocation>("IPC_CAPABILITY_UNAVAILABLE");
+export const requestInvocation = serviceToken<RequestInvocation>("IPC_CAPABILITY_UNAVAILABLE");
 
 /** Joins the pages' requests to the services. */
 export const requests: StartStep = {

@@ -1,12 +1,12 @@
-import { DESKTOP_NETWORK_DIAGNOSTIC_SCHEME } from "../../shared/ipc.ts";
-import { product, type StartStep } from "./host.ts";
+import { DESKTOP_NETWORK_DIAGNOSTIC_SCHEME } from "../../shared/ipc/channels.ts";
+import { serviceToken, type StartStep } from "../lifecycle/host.ts";
 
 type SchemeHandler = (request: Request) => Promise<Response>;
 
 /** What answers each of the application's own URL schemes, for the services to provide. */
 export const schemeHandlers = {
-  "cvn-file": product<SchemeHandler>("DESKTOP_FILE_REQUESTS_UNAVAILABLE"),
-  [DESKTOP_NETWORK_DIAGNOSTIC_SCHEME]: product<SchemeHandler>("DESKTOP_NETWORK_DIAGNOSTICS_UNAVAILABLE"),
+  "cvn-file": serviceToken<SchemeHandler>("DESKTOP_FILE_REQUESTS_UNAVAILABLE"),
+  [DESKTOP_NETWORK_DIAGNOSTIC_SCHEME]: serviceToken<SchemeHandler>("DESKTOP_NETWORK_DIAGNOSTICS_UNAVAILABLE"),
 };
 
 /** Pages learn of the schemes as they load, which is before there is a service to answer them. */

@@ -6,7 +6,7 @@ import { nativeNotifications } from "../notifications/nativeNotifications.ts";
 import { shellServices } from "../window/shellServices.ts";
 import { configuration } from "./configuration.ts";
 import { handOver, readiness, registerLinks } from "./handOver.ts";
-import type { StartStep } from "./host.ts";
+import type { StartStep } from "../lifecycle/host.ts";
 import { requests } from "./requests.ts";
 
 /** The services, in their order, and then the window, which has opened meanwhile. */

@@ -1,4 +1,4 @@
-import type { DesktopHost, StartStep } from "./host.ts";
+import type { DesktopHost, StartStep } from "../lifecycle/host.ts";
 
 /** Builds the application; ends early, and cleanly, when a quit comes before it is complete. */
 export async function startDesktop(host: DesktopHost, steps: readonly StartStep[]): Promise<void> {

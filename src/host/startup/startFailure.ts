@@ -1,6 +1,6 @@
-import { failureCode } from "@corvane/client-sdk/failures.ts";
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { createTranslator, matchLocale } from "@corvane/localization";
-import type { DesktopHost } from "./host.ts";
+import type { DesktopHost } from "../lifecycle/host.ts";
 import { firstWindow } from "./window.ts";
 
 /** Says that the application cannot start, which a window that only vanishes would not. */

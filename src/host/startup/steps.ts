@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { graphics } from "./graphics.ts";
-import type { StartStep } from "./host.ts";
+import type { StartStep } from "../lifecycle/host.ts";
 import { schemes } from "./schemes.ts";
 import { startDesktop } from "./startDesktop.ts";
 import { openWindow } from "./window.ts";

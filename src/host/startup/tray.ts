@@ -2,10 +2,10 @@ import path from "node:path";
 import { createTranslator, matchLocale } from "@corvane/localization";
 import type { Dispose } from "../../../platform/desktop-shell/index.ts";
 import { reopenDesktopWindow } from "./desktopWindow.ts";
-import { product, type DesktopHost } from "./host.ts";
+import { serviceToken, type DesktopHost } from "../lifecycle/host.ts";
 
 /** There while the application can be reached without a window. */
-export const desktopTray = product<Dispose>("DESKTOP_TRAY_UNAVAILABLE");
+export const desktopTray = serviceToken<Dispose>("DESKTOP_TRAY_UNAVAILABLE");
 
 /** Called for each main window; the first one brings the tray icon. */
 export function installWindowsTray(host: DesktopHost): void {

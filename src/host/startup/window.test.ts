@@ -3,7 +3,7 @@ import { DEVELOPMENT_DESKTOP_IDENTITY } from "../../main/shell/applicationIdenti
 import { fakeShell } from "../testing/fakeShell.ts";
 import { desktopRuntime } from "./desktopWindow.ts";
 import { handOver } from "./handOver.ts";
-import { DesktopHost } from "./host.ts";
+import { DesktopHost } from "../lifecycle/host.ts";
 import { requestInvocation } from "./requests.ts";
 import { startDesktop } from "./startDesktop.ts";
 import { openWindow } from "./window.ts";

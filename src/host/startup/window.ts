@@ -2,9 +2,9 @@ import path from "node:path";
 import type { ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import { rememberTheme } from "../window/lastTheme.ts";
 import { openMainWindow, type MainWindowOptions } from "../window/windowRuntime.ts";
-import { product, type DesktopHost, type StartStep } from "./host.ts";
+import { serviceToken, type DesktopHost, type StartStep } from "../lifecycle/host.ts";
 
-export const firstWindow = product<Promise<ShellWindow>>("DESKTOP_WINDOW_UNAVAILABLE");
+export const firstWindow = serviceToken<Promise<ShellWindow>>("DESKTOP_WINDOW_UNAVAILABLE");
 
 export function mainWindowOptions({ identity, shell }: DesktopHost): MainWindowOptions {
   const { paths, platform } = shell.application;

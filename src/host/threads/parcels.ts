@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { isRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 
 /**
  * A value on its way between two threads. Whoever receives a message reads all of it at once, so a long

@@ -1,7 +1,7 @@
 import path from "node:path";
 import type { ShellApplication } from "../../../platform/desktop-shell/index.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
-import { product } from "../startup/host.ts";
+import { serviceToken } from "../lifecycle/host.ts";
 import {
   DesktopUpdateInstallLog,
   readDesktopUpdateAttemptId,
@@ -31,4 +31,4 @@ export class UpdateLifecycle {
   }
 }
 
-export const updateLifecycle = product<UpdateLifecycle>("UPDATE_INSTALL_LOG_UNAVAILABLE");
+export const updateLifecycle = serviceToken<UpdateLifecycle>("UPDATE_INSTALL_LOG_UNAVAILABLE");

@@ -1,15 +1,15 @@
 import type { ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import { ExternalUrlPolicy } from "../../main/shell/externalUrls.ts";
-import { DESKTOP_WINDOW_STATE_CHANGED_CHANNEL } from "../../shared/ipc.ts";
+import { DESKTOP_WINDOW_STATE_CHANGED_CHANNEL } from "../../shared/ipc/channels.ts";
 import { applicationEndpoints } from "../startup/configuration.ts";
-import { product, type DesktopHost } from "../startup/host.ts";
+import { serviceToken, type DesktopHost } from "../lifecycle/host.ts";
 import { installWindowsTray } from "../startup/tray.ts";
 import { installWindowsCloseToTray } from "./closeToTray.ts";
 import { createExternalOpener } from "./externalOpener.ts";
 import { installNativeShell, type NativeShellController } from "./nativeShell.ts";
 import { sendToLiveWindow } from "./sendToLiveWindow.ts";
 
-export const nativeShellController = product<NativeShellController>("IPC_CAPABILITY_UNAVAILABLE");
+export const nativeShellController = serviceToken<NativeShellController>("IPC_CAPABILITY_UNAVAILABLE");
 
 /**
  * The previews that the host has issued, one entry for each service that issues any: frames in the

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
-import { isOneOf } from "@corvane/client-sdk/values.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { writeFileAtomically } from "../files/atomicWrite.ts";
 import type { IdentityFollower } from "../requests/identityFollowers.ts";
 

@@ -1,6 +1,6 @@
 import type { MessageKey, Translate } from "@corvane/localization";
 import type { MenuItem, MenuRole, ShellMenus } from "../../../platform/desktop-shell/index.ts";
-import type { ShellCommand } from "../../shared/shell.ts";
+import type { ShellCommand } from "../../shared/shell/types.ts";
 
 interface MenuCommand {
   readonly command: ShellCommand;

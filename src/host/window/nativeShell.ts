@@ -4,8 +4,8 @@ import {
   DESKTOP_NAVIGATION_GESTURE_CHANNEL,
   DESKTOP_SHELL_COMMAND_CHANNEL,
   DESKTOP_SYSTEM_LOCALE_CHANGED_CHANNEL,
-} from "../../shared/ipc.ts";
-import type { ShellCommand } from "../../shared/shell.ts";
+} from "../../shared/ipc/channels.ts";
+import type { ShellCommand } from "../../shared/shell/types.ts";
 import { installContextMenu } from "./contextMenu.ts";
 import { installApplicationMenu } from "./menu.ts";
 import { installExternalNavigation, type NavigationRules } from "./navigation.ts";

@@ -4,7 +4,7 @@ import { isAllowedDesktopFrameNavigation } from "../../main/resources/frames.ts"
 import {
   DESKTOP_MANAGED_AUTHORIZATION_OPEN_FAILED_CHANNEL,
   DESKTOP_PREVIEW_FRAME_FAILURE_CHANNEL,
-} from "../../shared/ipc.ts";
+} from "../../shared/ipc/channels.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
 import { sendToLiveWindow } from "./sendToLiveWindow.ts";
 

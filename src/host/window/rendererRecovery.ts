@@ -2,7 +2,7 @@ import { mkdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { Translate } from "@corvane/localization";
 import type { DesktopShell, LoadFailure, ShellWindow } from "../../../platform/desktop-shell/index.ts";
-import { DESKTOP_PREVIEW_FRAME_FAILURE_CHANNEL } from "../../shared/ipc.ts";
+import { DESKTOP_PREVIEW_FRAME_FAILURE_CHANNEL } from "../../shared/ipc/channels.ts";
 import {
   recordDesktopError,
   recordDesktopProcessGone,

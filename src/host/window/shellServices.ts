@@ -2,11 +2,11 @@ import { matchLocale } from "@corvane/localization";
 import type { DesktopShellDependencies } from "../../main/dependencies.ts";
 import { desktopDocumentationUrl } from "../../main/shell/endpoints.ts";
 import { RecoveryManager } from "../../main/shell/recovery.ts";
-import { desktopOs } from "../../shared/desktopOs.ts";
+import { desktopOs } from "../../shared/shell/desktopOs.ts";
 import { consumeNotificationOpen, showSystemNotification } from "../notifications/nativeNotifications.ts";
 import { readDesktopNotificationPermission } from "../notifications/permission.ts";
 import { applicationEndpoints } from "../startup/configuration.ts";
-import type { DesktopHost, StartStep } from "../startup/host.ts";
+import type { DesktopHost, StartStep } from "../lifecycle/host.ts";
 import { nativeShellController } from "./configureWindow.ts";
 import { createWindowControl } from "./windowControl.ts";
 

@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { hasExactKeys, isRecord } from "@corvane/client-sdk/values.ts";
+import { hasExactKeys, isRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Rectangle, ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import { writeFileAtomically } from "../files/atomicWrite.ts";
 

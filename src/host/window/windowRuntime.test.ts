@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { ShellWindow } from "../../../platform/desktop-shell/index.ts";
-import type { DesktopAuthState } from "../../shared/authState.ts";
+import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import { testSignedInState } from "../../shared/testing/authState.ts";
 import { fakeShell } from "../testing/fakeShell.ts";
 import { rememberTheme } from "./lastTheme.ts";

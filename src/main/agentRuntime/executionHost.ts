@@ -1,4 +1,4 @@
-import type { WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 
 /** An operation that a session only looks for here; the tool that calls it tells its values. */
 type Operation = (...values: never[]) => unknown;

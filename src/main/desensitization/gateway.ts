@@ -1,4 +1,4 @@
-import { isRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 
 /** Whose files a request handles: a session's, a draft's or a task's. */
 const CONTEXT_ID = /^(?:session|draft|task):[A-Za-z0-9_-]{1,80}$/;

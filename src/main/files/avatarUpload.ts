@@ -1,9 +1,15 @@
 import { createHash } from "node:crypto";
 import { jsonAnswer } from "@corvane/client-sdk/controlPlane/jsonAnswer.ts";
 import type { AvatarRecord } from "@corvane/client-sdk/controlPlane/operations/account.ts";
-import { CODE_PATTERN, isOneOf, isRecord, textOf, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import {
+  CODE_PATTERN,
+  isOneOf,
+  isRecord,
+  textOf,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import { boundedText, optionalText } from "../../shared/fieldRules.ts";
-import type { DesktopAvatarUpload } from "../../shared/identity.ts";
+import type { DesktopAvatarUpload } from "../../shared/identity/types.ts";
 import { desktopUploadRequest, trustedUploadUrl } from "./upload.ts";
 
 const MAXIMUM_BYTES = 2 * 1024 * 1024;

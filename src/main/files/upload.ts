@@ -1,4 +1,4 @@
-import { resolveUploadUrl } from "@corvane/client-sdk/fileAddresses.ts";
+import { resolveUploadUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
 
 /**
  * Files reach the control plane in three steps: it says where to put them, the bytes go there, and a

@@ -1,4 +1,4 @@
-import type { DesktopAuthState } from "../../shared/authState.ts";
+import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import type { DesktopShellDependencies } from "../dependencies.ts";
 import { requireService } from "../requestRows.ts";
 import { drainForSessionEnd, emitManagedHostChanged } from "./hostBinding.ts";

@@ -1,5 +1,5 @@
-import type { DesktopAuthState } from "../../shared/authState.ts";
-import type { DesktopManagedHostSnapshot } from "../../shared/managedHost.ts";
+import type { DesktopAuthState } from "../../shared/identity/authState.ts";
+import type { DesktopManagedHostSnapshot } from "../../shared/hostProgram/managedHost.ts";
 import type { DesktopShellDependencies } from "../dependencies.ts";
 import type { DesktopHostSnapshot } from "./ports.ts";
 

@@ -1,7 +1,7 @@
 import path from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { expect, test } from "vitest";
-import type { DesktopAuthState } from "../../shared/authState.ts";
+import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import { testSignedInState, testWorkspace } from "../../shared/testing/authState.ts";
 import {
   assertWorkbenchAuthentication,

@@ -5,8 +5,8 @@ import {
   sameWorkbenchOwner,
   workbenchOwnerKey,
   type WorkbenchOwnerScope,
-} from "@corvane/client-sdk/sessionScope.ts";
-import type { DesktopAuthState } from "../../shared/authState.ts";
+} from "@corvane/client-sdk/identity/sessionScope.ts";
+import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 
 /** For whom a chain of calls works: one owner, signed in once. It never leaves the host. */
 export interface WorkbenchAccessContext {

@@ -1,8 +1,8 @@
-import type { WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
-import type { DesktopAuthState } from "../../shared/authState.ts";
-import type { DesktopManagedHostSnapshot } from "../../shared/managedHost.ts";
-import type { identityRequests } from "../../shared/requests/identity.ts";
-import type { DesktopRuntimeIdentitySnapshot } from "../../shared/runtimeIdentity.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import type { DesktopAuthState } from "../../shared/identity/authState.ts";
+import type { DesktopManagedHostSnapshot } from "../../shared/hostProgram/managedHost.ts";
+import type { identityRequests } from "../../shared/identity/requests.ts";
+import type { DesktopRuntimeIdentitySnapshot } from "../../shared/runtimeIdentity/snapshot.ts";
 import type { DesktopAuthService } from "./auth/authService.ts";
 import type { LogicalSession } from "./auth/records.ts";
 

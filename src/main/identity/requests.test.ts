@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { createInvitation } from "../../../platform/control-plane/work/invitations/invitations.ts";
 import { joinWorkspace } from "../../../platform/control-plane/work/membership.ts";
-import type { DesktopAuthState, SignedInState } from "../../shared/authState.ts";
+import type { DesktopAuthState, SignedInState } from "../../shared/identity/authState.ts";
 import type { DesktopShellDependencies } from "../dependencies.ts";
 import { createDesktopShell } from "../desktopShell.ts";
 import { lost, testDesktops } from "./auth/testing/desktops.ts";

@@ -1,7 +1,7 @@
-import { productPasswordTooLong } from "@corvane/client-sdk/passwordLength.ts";
-import type { DesktopAuthState } from "../../shared/authState.ts";
-import type { DesktopPasswordLoginResult } from "../../shared/identity.ts";
-import { identityRequests } from "../../shared/requests/identity.ts";
+import { productPasswordTooLong } from "@corvane/client-sdk/identity/passwordLength.ts";
+import type { DesktopAuthState } from "../../shared/identity/authState.ts";
+import type { DesktopPasswordLoginResult } from "../../shared/identity/types.ts";
+import { identityRequests } from "../../shared/identity/requests.ts";
 import { requestRows, type RequestContext } from "../requestRows.ts";
 import { endDesktopIdentitySession, finishDesktopIdentitySession } from "./accountSession.ts";
 import { reconcileDesktopHost, reconcileDesktopHostInBackground } from "./hostBinding.ts";
@@ -58,35 +58,35 @@ const closesAccount =
  */
 export const identityRows = requestRows(identityRequests, "identity", {
   restore: {
-    inTurn: (identity, context) => async () => {
+    serialized: (identity, context) => async () => {
       const state = await hostFollows(({ restore }) => restore)(identity, context)();
       const { dependencies, serializeWorkspaceLifecycle } = context;
       reconcileDesktopIdentityInBackground(dependencies, identity, state, serializeWorkspaceLifecycle);
       return state;
     },
   },
-  status: { inTurn: hostFollows(({ status }) => status) },
+  status: { serialized: hostFollows(({ status }) => status) },
 
   loginWithPassword: hostFollows(({ loginWithPassword }) => loginWithPassword),
   verifyCode: hostFollows(({ verifyCode }) => verifyCode),
 
-  selectWorkspace: { inTurn: hostFollows(({ selectWorkspace }) => selectWorkspace) },
+  selectWorkspace: { serialized: hostFollows(({ selectWorkspace }) => selectWorkspace) },
   createWorkspace: {
-    inTurn: (_identity, context) => (input) => createDesktopWorkspace(context.dependencies, input),
+    serialized: (_identity, context) => (input) => createDesktopWorkspace(context.dependencies, input),
   },
-  leaveWorkspace: { inTurn: removesWorkspace(({ leaveWorkspace }) => leaveWorkspace) },
-  deleteWorkspace: { inTurn: removesWorkspace(({ deleteWorkspace }) => deleteWorkspace) },
+  leaveWorkspace: { serialized: removesWorkspace(({ leaveWorkspace }) => leaveWorkspace) },
+  deleteWorkspace: { serialized: removesWorkspace(({ deleteWorkspace }) => deleteWorkspace) },
 
   acceptInvitation: {
-    inTurn: hostComesAlong(({ acceptInvitation }) => async (credential: string, password?: string) => {
+    serialized: hostComesAlong(({ acceptInvitation }) => async (credential: string, password?: string) => {
       if (productPasswordTooLong(password ?? "")) throw new Error("IDENTITY_PASSWORD_TOO_LONG");
       return acceptInvitation(credential, password);
     }),
   },
   acceptPersonalInvitations: {
-    inTurn: hostComesAlong(({ acceptPersonalInvitations }) => acceptPersonalInvitations),
+    serialized: hostComesAlong(({ acceptPersonalInvitations }) => acceptPersonalInvitations),
   },
-  completeOnboarding: { inTurn: hostComesAlong(({ completeOnboarding }) => completeOnboarding) },
+  completeOnboarding: { serialized: hostComesAlong(({ completeOnboarding }) => completeOnboarding) },
 
   disableAccount: closesAccount(({ disableAccount }) => disableAccount),
   deleteAccount: closesAccount(({ deleteAccount }) => deleteAccount),

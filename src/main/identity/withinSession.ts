@@ -1,5 +1,5 @@
-import { failureChain } from "@corvane/client-sdk/failures.ts";
-import { isDesktopAuthState } from "../../shared/authState.ts";
+import { failureChain } from "@corvane/client-sdk/errors/failures.ts";
+import { isDesktopAuthState } from "../../shared/identity/authState.ts";
 import type { DesktopShellDependencies } from "../dependencies.ts";
 import type { RequestRow } from "../requestRows.ts";
 import { refusesToken } from "./auth/failures.ts";

@@ -1,5 +1,9 @@
-import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
-import { currentWorkspace, type DesktopAuthState, type SignedInState } from "../../shared/authState.ts";
+import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import {
+  currentWorkspace,
+  type DesktopAuthState,
+  type SignedInState,
+} from "../../shared/identity/authState.ts";
 import type { DesktopShellDependencies } from "../dependencies.ts";
 import { requireService } from "../requestRows.ts";
 import { identityChanged } from "./ownerAccess.ts";

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
-import type { DesktopAuthState } from "../../shared/authState.ts";
-import { createSerialQueue } from "../../shared/serialQueue.ts";
+import type { DesktopAuthState } from "../../shared/identity/authState.ts";
+import { createSerialQueue } from "../../shared/async/serialQueue.ts";
 import type { DesktopShellDependencies } from "../dependencies.ts";
 import { testSignedInState as signedIn } from "../../shared/testing/authState.ts";
 import { endDesktopIdentitySession, finishDesktopIdentitySession } from "./accountSession.ts";

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
-import { toWorkspaceSlug } from "@corvane/client-sdk/workspaceRules.ts";
-import type { DesktopAuthState, SignedInState } from "../../shared/authState.ts";
-import type { SerialQueue } from "../../shared/serialQueue.ts";
+import { toWorkspaceSlug } from "@corvane/client-sdk/identity/workspaceRules.ts";
+import type { DesktopAuthState, SignedInState } from "../../shared/identity/authState.ts";
+import type { SerialQueue } from "../../shared/async/serialQueue.ts";
 import type { DesktopShellDependencies } from "../dependencies.ts";
 import { requireService } from "../requestRows.ts";
 import {

@@ -1,5 +1,5 @@
-import { isOneOf, isUuid } from "@corvane/client-sdk/values.ts";
-import { memberRoles, type MemberRole } from "../../shared/memberships.ts";
+import { isOneOf, isUuid } from "@corvane/client-sdk/validation/values.ts";
+import { memberRoles, type MemberRole } from "../../shared/memberships/types.ts";
 import type { DesktopAuthService } from "../identity/auth/authService.ts";
 import { authFailureCode } from "../identity/auth/failures.ts";
 import { that, uuid } from "./fields.ts";

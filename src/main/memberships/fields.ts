@@ -1,4 +1,4 @@
-import { isUuid } from "@corvane/client-sdk/values.ts";
+import { isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { boundedText } from "../../shared/fieldRules.ts";
 import { recordReaders, type Reader } from "../../shared/recordReaders.ts";
 

@@ -1,6 +1,6 @@
-import { isAvatarPreset, normalizeProfileGender } from "@corvane/client-sdk/profile.ts";
-import { isCount, isEmailAddress, isFlag, isOneOf } from "@corvane/client-sdk/values.ts";
-import { memberRoles, type WorkspaceMember } from "../../shared/memberships.ts";
+import { isAvatarPreset, normalizeProfileGender } from "@corvane/client-sdk/identity/profile.ts";
+import { isCount, isEmailAddress, isBoolean, isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import { memberRoles, type WorkspaceMember } from "../../shared/memberships/types.ts";
 import { orAbsent, type Reader } from "../../shared/recordReaders.ts";
 import { line, list, optional, recordOfOnly, refuse, that, uuid } from "./fields.ts";
 
@@ -17,10 +17,10 @@ function email(value: unknown): string {
 const avatarPreset: Reader<string> = (value) =>
   that(isAvatarPreset)(line(32)(value).replace(/^preset-(?=[1-8]$)/, "member-0"));
 
-const position = recordOfOnly({ id: uuid, name: line(100), code: line(64), enabled: that(isFlag) });
+const position = recordOfOnly({ id: uuid, name: line(100), code: line(64), enabled: that(isBoolean) });
 
 const member: Reader<WorkspaceMember> = recordOfOnly({
-  personalAssistantEnabled: (value) => orAbsent(that(isFlag))(value) ?? false,
+  personalAssistantEnabled: (value) => orAbsent(that(isBoolean))(value) ?? false,
   actorId: uuid,
   displayName: line(160),
   email,

@@ -1,5 +1,5 @@
-import { isCount } from "@corvane/client-sdk/values.ts";
-import type { Organization } from "../../shared/memberships.ts";
+import { isCount } from "@corvane/client-sdk/validation/values.ts";
+import type { Organization } from "../../shared/memberships/types.ts";
 import type { MembershipContext } from "./context.ts";
 import { line, list, optional, recordOfOnly, refuse, that, uuid } from "./fields.ts";
 

@@ -1,4 +1,4 @@
-import { membershipsRequests } from "../../shared/requests/memberships.ts";
+import { membershipsRequests } from "../../shared/memberships/requests.ts";
 import { requestRows } from "../requestRows.ts";
 
 export const membershipsRows = requestRows(membershipsRequests, "memberships");

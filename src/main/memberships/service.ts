@@ -1,5 +1,5 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
-import type { MembershipSnapshot } from "../../shared/memberships.ts";
+import type { MembershipSnapshot } from "../../shared/memberships/types.ts";
 import { membershipContext } from "./context.ts";
 import { refuse } from "./fields.ts";
 import { parseMembers } from "./members.ts";

@@ -1,6 +1,6 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { modelGatewayUrl } from "@corvane/client-sdk/controlPlane/operations/models.ts";
-import { failureField } from "@corvane/client-sdk/failures.ts";
+import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import {
   modelCapabilityProfile,
   modelReasoningEffort,
@@ -17,7 +17,7 @@ import {
   canAttemptModelVision,
 } from "@corvane/client-sdk/modelProviders/options.ts";
 import type { ModelRuntimeBudget } from "@corvane/client-sdk/modelProviders/runtimeDefaults.ts";
-import type { DesktopAuthState, SignedInWorkspace } from "../../shared/authState.ts";
+import type { DesktopAuthState, SignedInWorkspace } from "../../shared/identity/authState.ts";
 import type { WorkbenchModelSelection } from "../../shared/workbench/models.ts";
 import { bindWorkbenchAccess, canUseWorkbenchWorkspace } from "../identity/ownerAccess.ts";
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { SignedInState } from "../../shared/authState.ts";
-import type { PersonalPreferencesInput } from "../../shared/personalPreferences.ts";
+import type { SignedInState } from "../../shared/identity/authState.ts";
+import type { PersonalPreferencesInput } from "../../shared/productSettings/personalPreferences.ts";
 import { testDesktops } from "../identity/auth/testing/desktops.ts";
 import { createDesktopProductSettingsService } from "./service.ts";
 

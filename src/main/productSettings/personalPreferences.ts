@@ -1,29 +1,39 @@
 import type { PersonalPreferencesRecord } from "@corvane/client-sdk/controlPlane/personalPreferences.ts";
-import { digitalPartnerPersonalities, isDigitalPartnerAvatar } from "@corvane/client-sdk/digitalPartner.ts";
-import { isTimeZone } from "@corvane/client-sdk/timeZones.ts";
-import { isCount, isFlag, isOneOf, isPlainText, isText, isUuid } from "@corvane/client-sdk/values.ts";
+import {
+  digitalPartnerPersonalities,
+  isDigitalPartnerAvatar,
+} from "@corvane/client-sdk/agents/digitalPartner.ts";
+import { isTimeZone } from "@corvane/client-sdk/identity/timeZones.ts";
+import {
+  isCount,
+  isBoolean,
+  isOneOf,
+  isPlainText,
+  isString,
+  isUuid,
+} from "@corvane/client-sdk/validation/values.ts";
 import {
   sendBehaviors,
   type PersonalPreferences,
   type PersonalPreferencesInput,
-} from "../../shared/personalPreferences.ts";
+} from "../../shared/productSettings/personalPreferences.ts";
 import { orAbsent, recordReaders, type Reader } from "../../shared/recordReaders.ts";
 import { strongVersion } from "../identity/auth/records.ts";
 import type { ProductSettingsCore } from "./core.ts";
 
 const isLongText = (value: unknown): value is string =>
-  isText(value) && value.length <= 2000 && isPlainText(value);
+  isString(value) && value.length <= 2000 && isPlainText(value);
 
 const isShortLine = (value: unknown): value is string =>
   // oxlint-disable-next-line no-control-regex
-  isText(value) && value.length <= 80 && !/[\u0000-\u001f\u007f-\u009f]/.test(value);
+  isString(value) && value.length <= 80 && !/[\u0000-\u001f\u007f-\u009f]/.test(value);
 
 /** What members can set and see alike. */
 const fields = ({ that }: ReturnType<typeof recordReaders>) => ({
   aboutMe: that(isLongText),
   sendBehavior: that((value) => isOneOf(value, sendBehaviors)),
   timeZone: that(isTimeZone),
-  nativeNotifications: that(isFlag),
+  nativeNotifications: that(isBoolean),
   digitalPartnerAvatar: that(isDigitalPartnerAvatar),
   digitalPartnerIdentity: that(isShortLine),
   digitalPartnerMission: that(isLongText),
@@ -33,7 +43,7 @@ const fields = ({ that }: ReturnType<typeof recordReaders>) => ({
 const folder = ({ that }: ReturnType<typeof recordReaders>) => ({
   libraryId: that(isUuid),
   folderId: that(isUuid),
-  includeChildren: that(isFlag),
+  includeChildren: that(isBoolean),
 });
 
 /** What the control plane left out, or told as null, has its empty value. */
@@ -54,19 +64,19 @@ export const parsePersonalPreferences: Reader<PersonalPreferences> = answered.re
     null,
     answered.recordOfOnly({
       id: answered.that(isUuid),
-      name: answered.that(isText),
-      available: answered.that(isFlag),
+      name: answered.that(isString),
+      available: answered.that(isBoolean),
     }),
   ),
-  personalAssistantEnabled: (value) => orAbsent(answered.that(isFlag))(value) ?? false,
+  personalAssistantEnabled: (value) => orAbsent(answered.that(isBoolean))(value) ?? false,
   assistantLearningDirectories: orElse(
     [],
     answered.list(
       answered.recordOfOnly({
         ...folder(answered),
-        libraryName: answered.that(isText),
-        folderName: answered.that(isText),
-        available: answered.that(isFlag),
+        libraryName: answered.that(isString),
+        folderName: answered.that(isString),
+        available: answered.that(isBoolean),
       }),
     ),
   ),

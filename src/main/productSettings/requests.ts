@@ -1,4 +1,4 @@
-import { personalPreferencesRequests } from "../../shared/requests/personalPreferences.ts";
+import { personalPreferencesRequests } from "../../shared/productSettings/personalPreferenceRequests.ts";
 import { requestRows } from "../requestRows.ts";
 
 export const productSettingsRows = requestRows(personalPreferencesRequests, "productSettings");

@@ -1,5 +1,5 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
-import { isUuid } from "@corvane/client-sdk/values.ts";
+import { isUuid } from "@corvane/client-sdk/validation/values.ts";
 import type { DesktopAuthService } from "../identity/auth/authService.ts";
 import { canUseWorkbenchWorkspace, identityChanged } from "../identity/ownerAccess.ts";
 import type { ProductSettingsCore } from "./core.ts";

@@ -1,5 +1,5 @@
-import { hasControlCharacter, isOneOf } from "@corvane/client-sdk/values.ts";
-import type { DeepLink } from "../../shared/deepLinks.ts";
+import { hasControlCharacter, isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import type { DeepLink } from "../../shared/shell/deepLinks.ts";
 
 const SCHEME = "corvane:";
 const ENTITY_KINDS = ["work", "file", "chat", "markdown", "mcp"] as const;

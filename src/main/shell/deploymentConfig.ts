@@ -1,4 +1,4 @@
-import { hasOnlyKeys, isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { hasOnlyKeys, isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { DesktopApplicationIdentity } from "./applicationIdentity.ts";
 import { hasHiddenParts, hasQuery, isDesktopTransportUrl } from "./endpoints.ts";
 

@@ -1,6 +1,6 @@
-import { isIdentifier, type ValueRecord } from "@corvane/client-sdk/values.ts";
-import type { RecoverySnapshot, RestoredPage } from "../../shared/recovery.ts";
-import { resolveRoute } from "../../shared/routes.ts";
+import { isIdentifier, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { RecoverySnapshot, RestoredPage } from "../../shared/shell/recovery.ts";
+import { resolveRoute } from "../../shared/shell/routes.ts";
 
 const WEEK = 7 * 24 * 60 * 60 * 1000;
 /** How far ahead a page's clock may run. */

@@ -1,8 +1,8 @@
-import { appRequests } from "../../shared/requests/app.ts";
-import { deepLinksRequests } from "../../shared/requests/deepLinks.ts";
-import { recoveryRequests } from "../../shared/requests/recovery.ts";
-import { shellRequests, windowRequests } from "../../shared/requests/shell.ts";
-import { desktopRecoveryRoute } from "../../shared/routes.ts";
+import { appRequests } from "../../shared/shell/appRequests.ts";
+import { deepLinksRequests } from "../../shared/shell/deepLinkRequests.ts";
+import { recoveryRequests } from "../../shared/shell/recoveryRequests.ts";
+import { shellRequests, windowRequests } from "../../shared/shell/requests.ts";
+import { desktopRecoveryRoute } from "../../shared/shell/routes.ts";
 import { requestRows } from "../requestRows.ts";
 
 export const shellRows = [

@@ -1,6 +1,6 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
-import { resolvePreviewContentUrl } from "@corvane/client-sdk/fileAddresses.ts";
-import { isMediaType } from "@corvane/client-sdk/paths.ts";
+import { resolvePreviewContentUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
+import { isMediaType } from "@corvane/client-sdk/files/paths.ts";
 import type { DesktopAuthService } from "../identity/auth/authService.ts";
 
 export interface FileStreamInput {

@@ -1,4 +1,4 @@
-import type { WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type {
   WorkbenchHistoryPage,
   WorkbenchHistoryPageRequest,

@@ -1,7 +1,7 @@
 import type { Translate } from "@corvane/localization";
 import { WaitingPage } from "@corvane/product-ui/start/WaitingPage.tsx";
 import { useCallback, useMemo, type ReactNode } from "react";
-import { currentWorkspace } from "../../shared/authState.ts";
+import { currentWorkspace } from "../../shared/identity/authState.ts";
 import type { DesktopFrame } from "./desktopFrame.ts";
 import { accountOf, type FrameState } from "./frameState.ts";
 import type { Gate } from "./gates.ts";

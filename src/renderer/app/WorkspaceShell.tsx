@@ -1,4 +1,4 @@
-import { canCreateWorkspace } from "@corvane/client-sdk/workspaceRules.ts";
+import { canCreateWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import type { Translate } from "@corvane/localization";
 import { ProductToaster, productToast } from "@corvane/product-ui/components/ProductToaster.tsx";
 import { AccountMenu } from "@corvane/product-ui/shell/AccountMenu.tsx";
@@ -6,7 +6,7 @@ import { WelcomeCanvas } from "@corvane/product-ui/shell/WelcomeCanvas.tsx";
 import { WindowBar } from "@corvane/product-ui/shell/WindowBar.tsx";
 import { WorkspaceSwitcher } from "@corvane/product-ui/shell/WorkspaceSwitcher.tsx";
 import { useCallback, useState } from "react";
-import type { DesktopAuthState, SignedInState, SignedInWorkspace } from "../../shared/authState.ts";
+import type { DesktopAuthState, SignedInState, SignedInWorkspace } from "../../shared/identity/authState.ts";
 import { useLoaded } from "../useLoaded.ts";
 import { workspaceEntry } from "../workspace/workspaceEntries.ts";
 import { workspaceError } from "../workspace/workspaceError.ts";

@@ -1,4 +1,4 @@
-import type { Appearance } from "../../shared/authState.ts";
+import type { Appearance } from "../../shared/identity/authState.ts";
 
 const systemIsDark = matchMedia("(prefers-color-scheme: dark)");
 

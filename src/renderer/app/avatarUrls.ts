@@ -1,4 +1,4 @@
-import type { AvatarReference } from "../../shared/authState.ts";
+import type { AvatarReference } from "../../shared/identity/authState.ts";
 
 const address = (place: string, ...parts: readonly string[]) =>
   `cvn-file://${place}/${parts.map(encodeURIComponent).join("/")}?inline=1`;

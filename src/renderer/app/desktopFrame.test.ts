@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { DesktopAuthState, SignedInState } from "../../shared/authState.ts";
-import type { DeepLink } from "../../shared/deepLinks.ts";
+import type { DesktopAuthState, SignedInState } from "../../shared/identity/authState.ts";
+import type { DeepLink } from "../../shared/shell/deepLinks.ts";
 import { testSignedInState } from "../../shared/testing/authState.ts";
 import { createTestHost, type TestHost } from "../testing/host.ts";
 import { DesktopFrame } from "./desktopFrame.ts";

@@ -1,8 +1,8 @@
 import { matchLocale, type Locale } from "@corvane/localization/locales.ts";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
-import type { Appearance, DesktopAuthState } from "../../shared/authState.ts";
-import type { DeepLink } from "../../shared/deepLinks.ts";
-import type { DesktopAccountProfile } from "../../shared/identity.ts";
+import type { Appearance, DesktopAuthState } from "../../shared/identity/authState.ts";
+import type { DeepLink } from "../../shared/shell/deepLinks.ts";
+import type { DesktopAccountProfile } from "../../shared/identity/types.ts";
 import { applyAppearance, onSystemThemeChange } from "./appearance.ts";
 import { htmlLanguage } from "./documentLanguage.ts";
 import { accountOf, scopeOf, withAuth, withProfile, type FrameState } from "./frameState.ts";

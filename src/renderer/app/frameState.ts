@@ -1,8 +1,8 @@
 import type { Locale, MessageKey } from "@corvane/localization";
-import type { Appearance, DesktopAuthState, SignedInState } from "../../shared/authState.ts";
-import type { DeepLink } from "../../shared/deepLinks.ts";
-import type { DesktopAccountProfile } from "../../shared/identity.ts";
-import type { DesktopApplicationInformation } from "../../shared/requests/app.ts";
+import type { Appearance, DesktopAuthState, SignedInState } from "../../shared/identity/authState.ts";
+import type { DeepLink } from "../../shared/shell/deepLinks.ts";
+import type { DesktopAccountProfile } from "../../shared/identity/types.ts";
+import type { DesktopApplicationInformation } from "../../shared/shell/appRequests.ts";
 
 /** What the main window's page knows. Nothing of it outlives the page. */
 export interface FrameState {

@@ -1,4 +1,8 @@
-import { currentWorkspace, type SignedInState, type SignedInWorkspace } from "../../shared/authState.ts";
+import {
+  currentWorkspace,
+  type SignedInState,
+  type SignedInWorkspace,
+} from "../../shared/identity/authState.ts";
 import { scopeOf, type FrameState } from "./frameState.ts";
 
 interface Step {

@@ -1,5 +1,5 @@
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
-import type { DeepLink } from "../../shared/deepLinks.ts";
+import type { DeepLink } from "../../shared/shell/deepLinks.ts";
 
 type DeepLinks = DesktopBridgeApi["deepLinks"];
 

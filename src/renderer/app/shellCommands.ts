@@ -1,4 +1,4 @@
-import type { ShellCommand } from "../../shared/shell.ts";
+import type { ShellCommand } from "../../shared/shell/types.ts";
 import type { DesktopFrame } from "./desktopFrame.ts";
 import { gateOf } from "./gates.ts";
 

@@ -7,7 +7,7 @@ import { FullWindow } from "@corvane/product-ui/start/FullWindow.tsx";
 import { WaitingPage } from "@corvane/product-ui/start/WaitingPage.tsx";
 import { useCallback, useMemo } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
-import type { DesktopAuthState, SignedInState } from "../../shared/authState.ts";
+import type { DesktopAuthState, SignedInState } from "../../shared/identity/authState.ts";
 import { useLoaded } from "../useLoaded.ts";
 import { invitationError } from "./failures.ts";
 

@@ -5,7 +5,7 @@ import { FullWindow } from "@corvane/product-ui/start/FullWindow.tsx";
 import { WaitingPage } from "@corvane/product-ui/start/WaitingPage.tsx";
 import { useEffect, useMemo, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
-import type { DesktopAuthState } from "../../shared/authState.ts";
+import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import { useLoaded } from "../useLoaded.ts";
 import { personalInvitationError } from "./failures.ts";
 

@@ -1,5 +1,5 @@
 import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
-import { failureCode } from "@corvane/client-sdk/failures.ts";
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { MessageKey, Translate } from "@corvane/localization";
 import type { InvitationAction } from "@corvane/product-ui/invitations/ProductInvitationPage.tsx";
 import type { PersonalInvitationsAction } from "@corvane/product-ui/invitations/ProductPersonalInvitationsPage.tsx";

@@ -2,7 +2,7 @@ import { createTranslator, type Locale } from "@corvane/localization";
 import { ProductLoginPage } from "@corvane/product-ui/login/ProductLoginPage.tsx";
 import { FullWindow } from "@corvane/product-ui/start/FullWindow.tsx";
 import { useCallback, useLayoutEffect, useMemo, useRef } from "react";
-import type { SignedInState } from "../../shared/authState.ts";
+import type { SignedInState } from "../../shared/identity/authState.ts";
 import { authError } from "./failures.ts";
 import { loginPorts, type LoginController } from "./ports.ts";
 

@@ -1,4 +1,4 @@
-import { failureText } from "@corvane/client-sdk/failures.ts";
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import type { MessageKey, Translate } from "@corvane/localization";
 
 const PUZZLE_FAILURE =

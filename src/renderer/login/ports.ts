@@ -1,6 +1,6 @@
 import type { EmailCodePort, PasswordLoginPort } from "@corvane/product-ui/login/ports.ts";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
-import type { DesktopAuthState, SignedInState } from "../../shared/authState.ts";
+import type { DesktopAuthState, SignedInState } from "../../shared/identity/authState.ts";
 import { resolvePuzzleRequest } from "./failures.ts";
 
 type Identity = DesktopBridgeApi["identity"];

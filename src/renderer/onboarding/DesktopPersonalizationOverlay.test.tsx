@@ -1,6 +1,6 @@
 import { act } from "react";
 import { beforeEach, expect, test, vi } from "vitest";
-import type { PersonalPreferences } from "../../shared/personalPreferences.ts";
+import type { PersonalPreferences } from "../../shared/productSettings/personalPreferences.ts";
 import { testSignedInState } from "../../shared/testing/authState.ts";
 import { createTestHost } from "../testing/host.ts";
 import { field, pageText, press, show, type, useTestPage } from "../testing/page.tsx";

@@ -8,7 +8,7 @@ import { ProductOnboardingLoadingPage } from "@corvane/product-ui/onboarding/Pro
 import { ProductPersonalizationOnboardingPage } from "@corvane/product-ui/onboarding/ProductPersonalizationOnboardingPage.tsx";
 import { FullWindow } from "@corvane/product-ui/start/FullWindow.tsx";
 import { useCallback, useEffect, useMemo, type ReactNode } from "react";
-import type { DesktopAuthState } from "../../shared/authState.ts";
+import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import { useLoaded } from "../useLoaded.ts";
 import {
   loadPersonalization,

@@ -1,4 +1,4 @@
-import type { OnboardingStep } from "@corvane/client-sdk/onboarding.ts";
+import type { OnboardingStep } from "@corvane/client-sdk/identity/onboarding.ts";
 import { act } from "react";
 import { beforeEach, expect, test, vi } from "vitest";
 import { testSignedInState } from "../../shared/testing/authState.ts";

@@ -1,4 +1,4 @@
-import { onboardingProgressFromVisible } from "@corvane/client-sdk/onboarding.ts";
+import { onboardingProgressFromVisible } from "@corvane/client-sdk/identity/onboarding.ts";
 import { createTranslator, type Locale } from "@corvane/localization";
 import { ProductOnboardingErrorPage } from "@corvane/product-ui/onboarding/ProductOnboardingErrorPage.tsx";
 import { ProductOnboardingLoadingPage } from "@corvane/product-ui/onboarding/ProductOnboardingLoadingPage.tsx";
@@ -9,7 +9,7 @@ import {
 import { FullWindow } from "@corvane/product-ui/start/FullWindow.tsx";
 import { useEffect, useMemo, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
-import type { DesktopAuthState } from "../../shared/authState.ts";
+import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import { useLoaded } from "../useLoaded.ts";
 import { onboardingError } from "./failures.ts";
 

@@ -4,8 +4,11 @@ import {
   PRODUCT_WORK_MESSAGE_AVATARS_UPDATED_EVENT,
 } from "@corvane/product-ui/profileEvents.ts";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
-import type { DesktopAccountProfile } from "../../shared/identity.ts";
-import type { PersonalPreferences, PersonalPreferencesInput } from "../../shared/personalPreferences.ts";
+import type { DesktopAccountProfile } from "../../shared/identity/types.ts";
+import type {
+  PersonalPreferences,
+  PersonalPreferencesInput,
+} from "../../shared/productSettings/personalPreferences.ts";
 
 export type IdentityController = Pick<
   DesktopBridgeApi["identity"],

@@ -1,6 +1,6 @@
 import { act } from "react";
 import { afterEach, expect, test, vi } from "vitest";
-import type { SignedInState } from "../../shared/authState.ts";
+import type { SignedInState } from "../../shared/identity/authState.ts";
 import { testSignedInState, testWorkspace } from "../../shared/testing/authState.ts";
 import { createTestHost } from "../testing/host.ts";
 import { button, field, press, show as render, type, useTestPage } from "../testing/page.tsx";

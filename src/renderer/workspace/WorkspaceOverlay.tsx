@@ -1,4 +1,4 @@
-import { canCreateWorkspace, generateWorkspacePrefix } from "@corvane/client-sdk/workspaceRules.ts";
+import { canCreateWorkspace, generateWorkspacePrefix } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import { createTranslator, type Locale } from "@corvane/localization";
 import { productToast } from "@corvane/product-ui/components/ProductToaster.tsx";
 import { FullWindow } from "@corvane/product-ui/start/FullWindow.tsx";
@@ -6,7 +6,11 @@ import { ProductWorkspaceCreatePage } from "@corvane/product-ui/workspace/Produc
 import { ProductWorkspaceSelectPage } from "@corvane/product-ui/workspace/ProductWorkspaceSelectPage.tsx";
 import { useEffect, useMemo, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
-import { currentWorkspace, type DesktopAuthState, type SignedInState } from "../../shared/authState.ts";
+import {
+  currentWorkspace,
+  type DesktopAuthState,
+  type SignedInState,
+} from "../../shared/identity/authState.ts";
 import { PersonalInvitationsOverlay } from "../invitations/PersonalInvitationsOverlay.tsx";
 import { workspaceEntry } from "./workspaceEntries.ts";
 import { workspaceError } from "./workspaceError.ts";

@@ -1,4 +1,4 @@
-import { workspaceLifecycleCapabilities } from "@corvane/client-sdk/workspaceRules.ts";
+import { workspaceLifecycleCapabilities } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import type { Translate } from "@corvane/localization";
 import { DesktopBrandMark } from "@corvane/product-ui/brand/DesktopBrandMark.tsx";
 import { Button } from "@corvane/product-ui/components/Button.tsx";
@@ -13,7 +13,7 @@ import {
 } from "@corvane/product-ui/workspace/WorkspaceSettings.tsx";
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
-import type { DesktopAuthState, SignedInWorkspace } from "../../shared/authState.ts";
+import type { DesktopAuthState, SignedInWorkspace } from "../../shared/identity/authState.ts";
 import { useLoaded } from "../useLoaded.ts";
 import { workspaceError } from "./workspaceError.ts";
 

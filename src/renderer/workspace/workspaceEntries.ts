@@ -1,7 +1,7 @@
 import type { Translate } from "@corvane/localization";
 import { roleLabel } from "@corvane/product-ui/workspace/roleLabel.ts";
 import type { WorkspaceEntry } from "@corvane/product-ui/workspace/WorkspaceList.tsx";
-import type { SignedInWorkspace } from "../../shared/authState.ts";
+import type { SignedInWorkspace } from "../../shared/identity/authState.ts";
 import { desktopWorkspaceAvatarUrl } from "../app/avatarUrls.ts";
 
 export const workspaceEntry = (

@@ -1,5 +1,5 @@
 import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
-import { failureText } from "@corvane/client-sdk/failures.ts";
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import type { MessageKey, Translate } from "@corvane/localization";
 
 const sentences: ReadonlyMap<string, MessageKey> = new Map([

@@ -1,4 +1,4 @@
-import type { SignedInState, SignedInWorkspace } from "../authState.ts";
+import type { SignedInState, SignedInWorkspace } from "../identity/authState.ts";
 
 export const testWorkspace = (id: string, rest: Partial<SignedInWorkspace> = {}): SignedInWorkspace => ({
   id,

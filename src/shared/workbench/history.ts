@@ -1,4 +1,4 @@
-import { textOf } from "@corvane/client-sdk/values.ts";
+import { textOf } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchSquadRouting } from "@corvane/client-sdk/workbench/squads.ts";
 import type { WorkbenchContextUsage } from "./models.ts";
 

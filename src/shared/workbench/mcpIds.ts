@@ -1,4 +1,4 @@
-import { isUuidShaped } from "@corvane/client-sdk/values.ts";
+import { isUuidShaped } from "@corvane/client-sdk/validation/values.ts";
 
 const MAXIMUM_SERVERS = 128;
 

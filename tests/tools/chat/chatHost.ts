@@ -18,7 +18,7 @@ import {
 } from "../../../src/host/processes/childEnvironment.ts";
 import { configuration } from "../../../src/host/startup/configuration.ts";
 import { applyIdentity, servicePlatform } from "../../../src/host/startup/entry.ts";
-import { DesktopHost } from "../../../src/host/startup/host.ts";
+import { DesktopHost } from "../../../src/host/lifecycle/host.ts";
 import { SqliteJsonlWorkbenchSessionStore } from "../../../src/host/workbench/store/workbenchSessionStore.ts";
 import type { DesktopAuthService } from "../../../src/main/identity/auth/authService.ts";
 import type { WorkbenchRequesterContext } from "../../../src/main/agentRuntime/agentSession.ts";

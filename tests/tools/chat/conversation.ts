@@ -6,7 +6,7 @@ import {
   SESSION_SCHEMA_VERSION,
   type StoredWorkbenchSession,
 } from "../../../src/shared/workbench/sessions.ts";
-import { createSerialQueue } from "../../../src/shared/serialQueue.ts";
+import { createSerialQueue } from "../../../src/shared/async/serialQueue.ts";
 import type { ChatHost } from "./chatHost.ts";
 
 type Entry = StructuredHistoryEntry;
@@ -48,8 +48,8 @@ function continued(entry: NewEntry, last: Entry): Entry | undefined {
   if (entry.kind === "tool" && last.kind === "tool" && entry.toolCall.id === last.toolCall.id) {
     return { ...entry, sequence, at };
   }
-  const isText = entry.kind === "agent-message" || entry.kind === "thought";
-  if (!isText || last.kind !== entry.kind) return undefined;
+  const isString = entry.kind === "agent-message" || entry.kind === "thought";
+  if (!isString || last.kind !== entry.kind) return undefined;
   return { ...last, text: last.text + entry.text };
 }
 
@@ -57,7 +57,7 @@ function continued(entry: NewEntry, last: Entry): Entry | undefined {
 export class Conversation {
   readonly #host: ChatHost;
   readonly #show: (update: SessionUpdate) => void;
-  readonly #inTurn = createSerialQueue();
+  readonly #serialized = createSerialQueue();
   #stored: StoredWorkbenchSession;
   #session: AcpStdioSession | undefined;
   #heard = 0;
@@ -97,7 +97,7 @@ export class Conversation {
       const { steeringDeferred } = await this.#session.prompt(text, { delivery: "steer" });
       if (!steeringDeferred) return this.#record({ kind: "user-message", text }, at);
     }
-    await this.#inTurn(() => this.#turn(text));
+    await this.#serialized(() => this.#turn(text));
   }
 
   async #turn(text: string): Promise<void> {

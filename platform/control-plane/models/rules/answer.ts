@@ -57,7 +57,7 @@ function reasonOf(failure: unknown, say: Say): string {
 }
 
 /** Does one thing after the other. What was done before a failure is told too. */
-function* inTurn(wishes: readonly Wish[], recent: string | undefined, connecting: string): Steps {
+function* serialized(wishes: readonly Wish[], recent: string | undefined, connecting: string): Steps {
   const said: string[] = [];
   let recentFile = recent;
   for (const { intent, locale, values, loose } of wishes) {
@@ -103,7 +103,7 @@ export function answerByRules(
   const say = speak(locale);
   const connecting = say("connect", { file: asCode(file), example: asCode(modelProvidersExample, "json") });
   const answer: RulesAnswer = wishes.length
-    ? follow(inTurn(wishes, recentFile, connecting), results, toolbox, say)
+    ? follow(serialized(wishes, recentFile, connecting), results, toolbox, say)
     : { text: say("unknown", { examples: exampleList(locale, 4) }), outcome: "unknown" };
   const isAboutFiles = wishes.some(({ intent }) => intent in filePhrases);
   if (fault === undefined || isAboutFiles || "call" in answer) return answer;

@@ -1,5 +1,5 @@
 import { fileURLToPath } from "node:url";
-import { isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { languageOf } from "./understand.ts";
 

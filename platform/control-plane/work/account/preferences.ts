@@ -1,8 +1,11 @@
 import { accountOperations } from "@corvane/client-sdk/controlPlane/operations/account.ts";
 import type { PersonalPreferencesRecord } from "@corvane/client-sdk/controlPlane/personalPreferences.ts";
-import { digitalPartnerPersonalities, isDigitalPartnerAvatar } from "@corvane/client-sdk/digitalPartner.ts";
-import { DEVICE_TIME_ZONE, isTimeZone } from "@corvane/client-sdk/timeZones.ts";
-import { isFlag } from "@corvane/client-sdk/values.ts";
+import {
+  digitalPartnerPersonalities,
+  isDigitalPartnerAvatar,
+} from "@corvane/client-sdk/agents/digitalPartner.ts";
+import { DEVICE_TIME_ZONE, isTimeZone } from "@corvane/client-sdk/identity/timeZones.ts";
+import { isBoolean } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import { controlPlaneModule, Refusal, requireVersion, type Caller, type ControlPlane } from "../../module.ts";
@@ -26,7 +29,7 @@ const fields = {
   aboutMe: lines(2000),
   sendBehavior: oneOf(["ENTER", "COMMAND_ENTER"]),
   timeZone: isTimeZone,
-  nativeNotifications: isFlag,
+  nativeNotifications: isBoolean,
   digitalPartnerAvatar: isDigitalPartnerAvatar,
   digitalPartnerIdentity: line(80, 0),
   digitalPartnerMission: lines(2000),

@@ -2,7 +2,7 @@ import {
   accountOperations,
   type ProfileRecord,
 } from "@corvane/client-sdk/controlPlane/operations/account.ts";
-import { isAvatarPreset, profileGenders } from "@corvane/client-sdk/profile.ts";
+import { isAvatarPreset, profileGenders } from "@corvane/client-sdk/identity/profile.ts";
 import { supportedLocales } from "@corvane/localization/locales.ts";
 import { controlPlaneModule, Refusal, requireVersion, type Caller, type ControlPlane } from "../../module.ts";
 import { line, oneOf, optional, readBody } from "../../readBody.ts";

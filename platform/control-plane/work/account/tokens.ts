@@ -6,8 +6,11 @@ import {
   type PersonalTokenRecord,
 } from "@corvane/client-sdk/controlPlane/operations/account.ts";
 import { workspaceOperations } from "@corvane/client-sdk/controlPlane/operations/workspaces.ts";
-import { isPersonalTokenScopes, type PersonalTokenScope } from "@corvane/client-sdk/personalTokens.ts";
-import { PERSONAL_TOKEN_PREFIX } from "@corvane/client-sdk/redaction.ts";
+import {
+  isPersonalTokenScopes,
+  type PersonalTokenScope,
+} from "@corvane/client-sdk/identity/personalTokens.ts";
+import { PERSONAL_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
 import { hashOf, newToken } from "../../login/secrets.ts";
 import { controlPlaneModule, Refusal, requireVersion, type ControlPlane } from "../../module.ts";
 import { line, readBody } from "../../readBody.ts";

@@ -1,7 +1,7 @@
 import { hash, randomUUID } from "node:crypto";
 import { directOperations } from "@corvane/client-sdk/controlPlane/operations/direct.ts";
 import { fileOperations } from "@corvane/client-sdk/controlPlane/operations/files.ts";
-import { isCount, textOf } from "@corvane/client-sdk/values.ts";
+import { isCount, textOf } from "@corvane/client-sdk/validation/values.ts";
 import { findAccount } from "../../login/accounts.ts";
 import { controlPlaneModule, Refusal, type Caller, type ControlPlane } from "../../module.ts";
 import { lines, oneOf, readBody } from "../../readBody.ts";

@@ -1,5 +1,5 @@
 import type { AvatarRecord } from "@corvane/client-sdk/controlPlane/operations/account.ts";
-import { isRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import { Refusal, type ControlPlane } from "../../module.ts";
 
 /** How people and workspaces refer to their pictures; each is shown in a workspace, by a person, or both. */

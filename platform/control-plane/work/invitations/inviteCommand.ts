@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { parseArgs } from "node:util";
-import { isOneOf } from "@corvane/client-sdk/values.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { createControlPlane } from "../../controlPlane.ts";
 import { databaseFile } from "../../database.ts";
 import { isEmail } from "../../login/emailCodes.ts";

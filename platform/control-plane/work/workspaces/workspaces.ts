@@ -4,12 +4,12 @@ import {
   type MembershipRecord,
   type WorkspaceRecord,
 } from "@corvane/client-sdk/controlPlane/operations/workspaces.ts";
-import { textOf } from "@corvane/client-sdk/values.ts";
+import { textOf } from "@corvane/client-sdk/validation/values.ts";
 import {
   canCreateWorkspace,
   canManageWorkspace,
   toWorkspaceSlug,
-} from "@corvane/client-sdk/workspaceRules.ts";
+} from "@corvane/client-sdk/identity/workspaceRules.ts";
 import { findAccount } from "../../login/accounts.ts";
 import { controlPlaneModule, Refusal, requireVersion, type ControlPlane } from "../../module.ts";
 import { line, lines, optional, readBody } from "../../readBody.ts";

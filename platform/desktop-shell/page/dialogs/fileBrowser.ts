@@ -1,4 +1,4 @@
-import type { FileContent, Folder } from "../../desk/dialogs/contract.ts";
+import type { FileContent, Folder } from "../../os/dialogs/contract.ts";
 import { element, icon, type Drawing } from "./elements.ts";
 import { Entries, type Entry } from "./entries.ts";
 import { FileList } from "./fileList.ts";

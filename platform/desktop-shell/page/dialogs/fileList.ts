@@ -1,4 +1,4 @@
-import type { Details } from "../../desk/dialogs/contract.ts";
+import type { Details } from "../../os/dialogs/contract.ts";
 import { element, icon } from "./elements.ts";
 import type { Entries, Entry } from "./entries.ts";
 import { ask } from "./host.ts";

@@ -1,4 +1,4 @@
-import type { DialogRequest, DialogRequests } from "../../desk/dialogs/contract.ts";
+import type { DialogRequest, DialogRequests } from "../../os/dialogs/contract.ts";
 
 declare const shellAsk: (question: string) => void;
 

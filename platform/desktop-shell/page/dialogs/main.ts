@@ -1,4 +1,4 @@
-import type { DialogContent } from "../../desk/dialogs/contract.ts";
+import type { DialogContent } from "../../os/dialogs/contract.ts";
 import styles from "./dialogs.css";
 import { element } from "./elements.ts";
 import { FileBrowser } from "./fileBrowser.ts";

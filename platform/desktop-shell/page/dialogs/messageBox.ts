@@ -1,4 +1,4 @@
-import type { MessageContent } from "../../desk/dialogs/contract.ts";
+import type { MessageContent } from "../../os/dialogs/contract.ts";
 import { element, icon } from "./elements.ts";
 import { ask } from "./host.ts";
 

@@ -1,4 +1,4 @@
-import type { FileTexts } from "../../desk/dialogs/contract.ts";
+import type { FileTexts } from "../../os/dialogs/contract.ts";
 import { element } from "./elements.ts";
 
 /** A small question over the file dialog. Answers whether it was confirmed. */

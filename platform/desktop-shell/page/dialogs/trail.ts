@@ -1,4 +1,4 @@
-import type { Folder } from "../../desk/dialogs/contract.ts";
+import type { Folder } from "../../os/dialogs/contract.ts";
 import { element } from "./elements.ts";
 
 export interface TrailOptions {

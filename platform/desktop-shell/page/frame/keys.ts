@@ -1,5 +1,5 @@
-import type { InputRules } from "../../desk/input/contract.ts";
-import { combinationName } from "../../desk/input/keys.ts";
+import type { InputRules } from "../../os/input/contract.ts";
+import { combinationName } from "../../os/input/keys.ts";
 import type { KeyInput } from "../../interface.ts";
 import { pressInMenu } from "./menu.ts";
 import { afterPage, tell } from "./news.ts";

@@ -1,4 +1,4 @@
-import type { InputRules } from "../../desk/input/contract.ts";
+import type { InputRules } from "../../os/input/contract.ts";
 import { watchContextMenu } from "./contextMenu.ts";
 import { hold, watchHold } from "./hold.ts";
 import { useRules, watchKeys } from "./keys.ts";

@@ -1,4 +1,4 @@
-import type { MenuContent } from "../../desk/input/contract.ts";
+import type { MenuContent } from "../../os/input/contract.ts";
 import type { KeyInput } from "../../interface.ts";
 import styles from "./menu.css";
 

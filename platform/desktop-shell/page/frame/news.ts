@@ -1,4 +1,4 @@
-import type { InputNews } from "../../desk/input/contract.ts";
+import type { InputNews } from "../../os/input/contract.ts";
 
 declare const shellInput: (news: string) => void;
 

@@ -59,48 +59,50 @@ export interface PersonalTokenRequest {
 }
 
 export const accountOperations = {
-  getProfileV1: operation("GET /v1/me").gives<ProfileRecord>(),
+  getProfileV1: operation("GET /v1/me").returns<ProfileRecord>(),
   updateUserV1: operation(
     "PATCH /v1/users/{userId}",
     entityTag,
     "userId",
     body<UserChange>(),
-  ).gives<ProfileRecord>(),
-  disableAccountV1: operation("POST /v1/users/{userId}:disable", entityTag, "userId").gives<{ id: string }>(),
-  deleteAccountV1: operation("DELETE /v1/users/{userId}", entityTag, "userId").gives<{ id: string }>(),
+  ).returns<ProfileRecord>(),
+  disableAccountV1: operation("POST /v1/users/{userId}:disable", entityTag, "userId").returns<{
+    id: string;
+  }>(),
+  deleteAccountV1: operation("DELETE /v1/users/{userId}", entityTag, "userId").returns<{ id: string }>(),
 
   getWorkspaceProfileV1: operation(
     "GET /v1/workspaces/{workspaceId}/profile",
     "workspaceId",
-  ).gives<ProfileRecord>(),
+  ).returns<ProfileRecord>(),
   updateWorkspaceProfileV1: operation(
     "PATCH /v1/workspaces/{workspaceId}/profile",
     "workspaceId",
     entityTag,
     body<WorkspaceProfileChange>(),
-  ).gives<ProfileRecord>(),
+  ).returns<ProfileRecord>(),
 
   getPersonalProductPreferencesV1: operation(
     "GET /v1/workspaces/{workspaceId}/product-settings/personal-preferences",
     "workspaceId",
-  ).gives<PersonalPreferencesRecord>(),
+  ).returns<PersonalPreferencesRecord>(),
   updatePersonalProductPreferencesV1: operation(
     "PUT /v1/workspaces/{workspaceId}/product-settings/personal-preferences",
     "workspaceId",
     entityTag,
     body<PersonalPreferencesChange>(),
-  ).gives<PersonalPreferencesRecord>(),
+  ).returns<PersonalPreferencesRecord>(),
 
-  listPersonalTokensV1: operation("GET /v1/me/tokens").gives<readonly PersonalTokenRecord[]>(),
+  listPersonalTokensV1: operation("GET /v1/me/tokens").returns<readonly PersonalTokenRecord[]>(),
   createPersonalTokenV1: operation(
     "POST /v1/me/tokens",
     body<PersonalTokenRequest>(),
-  ).gives<IssuedTokenRecord>(),
+  ).returns<IssuedTokenRecord>(),
   renewPersonalTokenV1: operation(
     "POST /v1/me/tokens/{tokenId}:renew",
     "tokenId",
     entityTag,
     body<{ expiresAt: string }>(),
-  ).gives<IssuedTokenRecord>(),
+  ).returns<IssuedTokenRecord>(),
   revokePersonalTokenV1: operation("DELETE /v1/me/tokens/{tokenId}", "tokenId", entityTag),
 };

@@ -11,5 +11,5 @@ export const fileOperations = {
     "tenantId",
     "workspaceId",
     "fileId",
-  ).gives<FileContentRecord>(),
+  ).returns<FileContentRecord>(),
 };

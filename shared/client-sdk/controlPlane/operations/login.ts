@@ -35,19 +35,19 @@ export interface EmailCodeRefusal {
 
 export const loginOperations = {
   requestEmailCodeV1: operation("POST /v1/email-codes", body<EmailCodeRequest>())
-    .gives<EmailCodeChallenge>()
+    .returns<EmailCodeChallenge>()
     .open(),
   resendEmailCodeV1: operation("POST /v1/email-codes:resend", body<EmailCodeRequest>())
-    .gives<EmailCodeChallenge>()
+    .returns<EmailCodeChallenge>()
     .open(),
   /** Signs in; an address that has no account yet gets one. */
   verifyEmailCodeV1: operation("POST /v1/email-codes:verify", body<ChallengeProof>())
-    .gives<LoginSession>()
+    .returns<LoginSession>()
     .open(),
 
   bindDesktopSessionV2: operation("POST /v2/sessions/current:bind-desktop"),
   refreshSessionV1: operation("POST /v1/sessions:refresh", body<{ secret: string }>())
-    .gives<LoginSession>()
+    .returns<LoginSession>()
     .open(),
   /** Whoever signs out waits no longer for a network that swallows everything. */
   logoutV1: operation("POST /v1/sessions:logout", body<{ sessionId: string }>()).within(5000),

@@ -29,14 +29,14 @@ export const modelOperations = {
     "GET /v1/tenants/{tenantId}/workspaces/{workspaceId}/model-providers/available",
     "tenantId",
     "workspaceId",
-  ).gives<readonly AvailableModelProviderRecord[]>(),
+  ).returns<readonly AvailableModelProviderRecord[]>(),
   /** Which model a workspace uses for a purpose, such as WORKSPACE_VISION. */
   resolveModelPurposeV1: operation(
     "GET /v1/tenants/{tenantId}/workspaces/{workspaceId}/model-providers/purposes/{purpose}",
     "tenantId",
     "workspaceId",
     "purpose",
-  ).gives<ModelPurposeSelectionRecord>(),
+  ).returns<ModelPurposeSelectionRecord>(),
 };
 
 const CHAT_PATH =
@@ -55,7 +55,7 @@ export const modelGatewayOperations = {
     body<Readonly<Record<string, unknown>>>(),
   )
     .upTo(LONGEST_CHAT)
-    .gives<unknown>(),
+    .returns<unknown>(),
 };
 
 export const modelGatewayUrl = (

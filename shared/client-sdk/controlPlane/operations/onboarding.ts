@@ -25,29 +25,31 @@ export interface OnboardingFlowRecord {
 
 export const onboardingOperations = {
   /** Whoever holds the invitation's secret may see what it is for, also without an account. */
-  checkInvitationV1: operation("POST /v1/invitations:check", body<string>()).gives<InvitationRecord>().open(),
+  checkInvitationV1: operation("POST /v1/invitations:check", body<string>())
+    .returns<InvitationRecord>()
+    .open(),
   acceptInvitationV1: operation(
     "POST /v1/invitations:accept",
     body<{ secret: string; password?: string }>(),
-  ).gives<AcceptedMembershipRecord>(),
+  ).returns<AcceptedMembershipRecord>(),
   rejectInvitationV1: operation("POST /v1/invitations:reject", body<{ secret: string }>()),
 
-  resumeOnboardingV1: operation("GET /v1/me/onboarding").gives<OnboardingFlowRecord>(),
+  resumeOnboardingV1: operation("GET /v1/me/onboarding").returns<OnboardingFlowRecord>(),
   updateUserOnboardingV1: operation(
     "PUT /v1/users/{userId}/onboarding",
     "userId",
     entityTag,
     body<{ step: string; value: string; source: string }>(),
-  ).gives<OnboardingFlowRecord>(),
+  ).returns<OnboardingFlowRecord>(),
   skipOnboardingV1: operation(
     "POST /v1/me/onboarding:skip",
     entityTag,
     body<{ step: string }>(),
-  ).gives<OnboardingFlowRecord>(),
+  ).returns<OnboardingFlowRecord>(),
   joinCloudWaitlistV1: operation(
     "POST /v1/me/cloud-waitlist",
     entityTag,
     body<{ documentVersion: string; purposes: readonly string[] }>(),
   ),
-  completeOnboardingV1: operation("POST /v1/me/onboarding:complete").gives<OnboardingFlowRecord>(),
+  completeOnboardingV1: operation("POST /v1/me/onboarding:complete").returns<OnboardingFlowRecord>(),
 };

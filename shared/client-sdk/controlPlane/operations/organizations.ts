@@ -12,7 +12,7 @@ export interface OrganizationRecord {
 }
 
 export const organizationOperations = {
-  listOrganizationsV1: operation("GET /v1/workspaces/{workspaceId}/organizations", "workspaceId").gives<
+  listOrganizationsV1: operation("GET /v1/workspaces/{workspaceId}/organizations", "workspaceId").returns<
     readonly OrganizationRecord[]
   >(),
 };

@@ -17,37 +17,37 @@ import type { LoginSession } from "./login.ts";
  * that spends the ticket belong together only within the same one.
  */
 export const passwordLoginOperations = {
-  policy: operation("GET /v1/password-login/policy").gives<LoginPolicy>().open(),
+  policy: operation("GET /v1/password-login/policy").returns<LoginPolicy>().open(),
   puzzle: operation(
     "POST /v1/password-login/contexts/{context}/puzzles",
     body<{ username: string }>(),
     "context",
   )
-    .gives<PasswordPuzzle>()
+    .returns<PasswordPuzzle>()
     .open(),
   verifyPuzzle: operation(
     "POST /v1/password-login/contexts/{context}/puzzles:verify",
     body<PuzzleAnswer>(),
     "context",
   )
-    .gives<PuzzleVerification>()
+    .returns<PuzzleVerification>()
     .open(),
   login: operation(
     "POST /v1/password-login/contexts/{context}/sessions",
     body<PasswordCredentials>(),
     "context",
   )
-    .gives<LoginSession>()
+    .returns<LoginSession>()
     .open(),
 
   requestRecovery: operation(
     "POST /v1/password-login/recoveries",
     body<{ account: string; clientFingerprint: string }>(),
   )
-    .gives<RecoveryChallenge>()
+    .returns<RecoveryChallenge>()
     .open(),
   verifyRecovery: operation("POST /v1/password-login/recoveries:verify", body<RecoveryProof>())
-    .gives<RecoveryVerification>()
+    .returns<RecoveryVerification>()
     .open(),
   completeRecovery: operation(
     "POST /v1/password-login/recoveries:complete",

@@ -68,26 +68,26 @@ export interface MemberDirectoryPage {
 }
 
 export const workspaceOperations = {
-  listWorkspacesV1: operation("GET /v1/me/workspaces").gives<MembershipsRecord>(),
+  listWorkspacesV1: operation("GET /v1/me/workspaces").returns<MembershipsRecord>(),
   selectWorkspaceV1: operation(
     "POST /v1/me/workspaces/{workspaceId}:select",
     "workspaceId",
     entityTag,
-  ).gives<WorkspaceRecord>(),
+  ).returns<WorkspaceRecord>(),
 
-  createWorkspaceV1: operation("POST /v1/workspaces", body<WorkspaceCreation>()).gives<WorkspaceRecord>(),
-  getWorkspaceV1: operation("GET /v1/workspaces/{workspaceId}", "workspaceId").gives<WorkspaceRecord>(),
+  createWorkspaceV1: operation("POST /v1/workspaces", body<WorkspaceCreation>()).returns<WorkspaceRecord>(),
+  getWorkspaceV1: operation("GET /v1/workspaces/{workspaceId}", "workspaceId").returns<WorkspaceRecord>(),
   updateWorkspaceV1: operation(
     "PUT /v1/workspaces/{workspaceId}",
     entityTag,
     "workspaceId",
     body<WorkspaceChange>(),
-  ).gives<WorkspaceRecord>(),
+  ).returns<WorkspaceRecord>(),
   deleteWorkspaceV1: operation("DELETE /v1/workspaces/{workspaceId}", entityTag, "workspaceId"),
   /** The entity tag is the membership's. */
   leaveWorkspaceV1: operation("POST /v1/workspaces/{workspaceId}:leave", "workspaceId", entityTag),
 
-  listWorkspaceMembersV1: operation("GET /v1/workspaces/{workspaceId}/members", "workspaceId").gives<
+  listWorkspaceMembersV1: operation("GET /v1/workspaces/{workspaceId}/members", "workspaceId").returns<
     readonly MemberRecord[]
   >(),
   listWorkspaceMemberDirectoryV1: operation(
@@ -106,11 +106,11 @@ export const workspaceOperations = {
     "excludeSelf",
     "recentIds",
     "supervisor",
-  ).gives<MemberDirectoryPage>(),
+  ).returns<MemberDirectoryPage>(),
   changeOwnWorkspaceMemberDisplayNameV1: operation(
     "PUT /v1/workspaces/{workspaceId}/members/me/display-name",
     "workspaceId",
     entityTag,
     body<{ displayName: string }>(),
-  ).gives<MemberRecord>(),
+  ).returns<MemberRecord>(),
 };

@@ -1,4 +1,4 @@
-import { isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { AvailableCommand } from "../../../shared/workbench/agent.ts";
 import { clientCapabilities } from "./clientCapabilities.ts";
 import { ACP_PROTOCOL_VERSION, CORVANE_LIST_COMMANDS_METHOD } from "../protocol.ts";

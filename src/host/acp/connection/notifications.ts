@@ -1,4 +1,4 @@
-import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { SessionUpdate } from "../../../main/agentRuntime/sessionUpdate.ts";
 import { cancelRequest } from "../reverseRequests/activeRequests.ts";
 import { ACP_CANCEL_REQUEST_METHOD } from "../protocol.ts";

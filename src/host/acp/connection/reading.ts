@@ -1,4 +1,4 @@
-import { isRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import { takeLines } from "../../processes/takeLines.ts";
 import { receiveNotification } from "./notifications.ts";
 import { PERMISSION_METHOD, receivePermissionRequest } from "../reverseRequests/permissions.ts";

@@ -1,5 +1,5 @@
-import { toPlainText } from "@corvane/client-sdk/values.ts";
-import { waitFor } from "../../../shared/waitFor.ts";
+import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
+import { waitFor } from "../../../shared/async/waitFor.ts";
 import { hasEnded, stopProcessTree } from "../../processes/stopTree.ts";
 import { abortAllRequests, abortTurnRequests } from "../reverseRequests/activeRequests.ts";
 import { denyAllPermissions } from "../reverseRequests/permissions.ts";

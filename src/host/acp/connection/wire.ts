@@ -1,4 +1,4 @@
-import { isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { workbenchAcpRemoteError } from "../../../main/workbench/sessions/workbenchFailures.ts";
 import { acpWriteError, rpcKey, type RpcId } from "../protocol.ts";
 import { readRpcId, refuse } from "../readers.ts";

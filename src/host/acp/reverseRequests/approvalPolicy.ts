@@ -1,4 +1,4 @@
-import { isRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchApprovalPolicy } from "../../../shared/workbench/sessions.ts";
 import { denyAllPermissions } from "./permissions.ts";
 import { ACP_APPROVAL_UPDATE_TIMEOUT_MS, APPROVAL_CONFIG_ID } from "../protocol.ts";

@@ -1,5 +1,5 @@
-import { redactSecrets } from "@corvane/client-sdk/redaction.ts";
-import { isRecord, toPlainText } from "@corvane/client-sdk/values.ts";
+import { redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
+import { isRecord, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { REQUEST_FAILED } from "../protocol.ts";
 
 /** Makes the answer to a request that failed. */

@@ -1,4 +1,4 @@
-import { present } from "@corvane/client-sdk/values.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { SessionUpdate } from "../../../main/agentRuntime/sessionUpdate.ts";
 import type { AgentPermissionRequest } from "../../../shared/workbench/agent.ts";
 import { permissionRequestId, type RpcId } from "../protocol.ts";

@@ -1,5 +1,5 @@
-import { relativeFilePath } from "@corvane/client-sdk/paths.ts";
-import { hasControlCharacter } from "@corvane/client-sdk/values.ts";
+import { relativeFilePath } from "@corvane/client-sdk/files/paths.ts";
+import { hasControlCharacter } from "@corvane/client-sdk/validation/values.ts";
 import { isFileName } from "../../files/fileNames.ts";
 import { readProtocolString, refuse } from "../readers.ts";
 

@@ -1,4 +1,4 @@
-import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { rpcKey, type RpcId } from "../protocol.ts";
 import { readSessionId, refuse, requireRecord } from "../readers.ts";
 import type { AcpSession, AcpTurn, RequestKind } from "../state.ts";

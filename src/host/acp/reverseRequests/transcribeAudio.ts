@@ -1,4 +1,4 @@
-import { hasOnlyKeys } from "@corvane/client-sdk/values.ts";
+import { hasOnlyKeys } from "@corvane/client-sdk/validation/values.ts";
 import { refuse } from "../readers.ts";
 import { errorAnswer, failsWithCode } from "./failures.ts";
 import type { ReverseRequest } from "./request.ts";

@@ -1,4 +1,4 @@
-import { hasOnlyKeys } from "@corvane/client-sdk/values.ts";
+import { hasOnlyKeys } from "@corvane/client-sdk/validation/values.ts";
 import { parseWorkbenchUiCommand, WORKBENCH_UI_METHOD } from "@corvane/client-sdk/workbench/ui.ts";
 import { refuse } from "../readers.ts";
 import type { ReverseRequest } from "./request.ts";

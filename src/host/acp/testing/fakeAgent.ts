@@ -1,7 +1,7 @@
 import { EventEmitter, on } from "node:events";
 import { createInterface } from "node:readline";
 import { PassThrough } from "node:stream";
-import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { onTestFinished, vi } from "vitest";
 import type { AgentExecutionHost } from "../../../main/agentRuntime/executionHost.ts";
 import type { SessionUpdate } from "../../../main/agentRuntime/sessionUpdate.ts";

@@ -1,5 +1,5 @@
 import { cloudWorkbenchWorkspaceInstructions } from "@corvane/client-sdk/workbench/cloudWorkspace.ts";
-import { isOneOf, present } from "@corvane/client-sdk/values.ts";
+import { isOneOf, present } from "@corvane/client-sdk/validation/values.ts";
 import {
   promptStopReasons,
   type PromptOptions,

@@ -1,4 +1,4 @@
-import { present } from "@corvane/client-sdk/values.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { PromptAttachment, PromptTurnResult } from "../../../main/agentRuntime/agentSession.ts";
 import { CORVANE_STEER_METHOD } from "../protocol.ts";
 import type { AcpSession, AcpTurn } from "../state.ts";

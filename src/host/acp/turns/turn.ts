@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { companionMemoryImportRequested } from "@corvane/client-sdk/companionMemory.ts";
+import { companionMemoryImportRequested } from "@corvane/client-sdk/digitalCompanion/companionMemory.ts";
 import type {
   PromptAttachment,
   PromptTurnContext,

@@ -1,4 +1,4 @@
-import { hasOnlyKeys, isOneOf, isRecord, present } from "@corvane/client-sdk/values.ts";
+import { hasOnlyKeys, isOneOf, isRecord, present } from "@corvane/client-sdk/validation/values.ts";
 import {
   workbenchActorTypes,
   workbenchWorkerKinds,

@@ -1,4 +1,4 @@
-import { isOneOf, isRecord, present, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { isOneOf, isRecord, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { RuntimeCapabilities } from "../../../shared/workbench/agent.ts";
 import { workbenchRunModes, type WorkbenchRunMode } from "../../../shared/workbench/sessions.ts";
 import { corvaneExtensions } from "./extensions.ts";

@@ -5,7 +5,7 @@ import {
   isRecord,
   isUuid,
   present,
-} from "@corvane/client-sdk/values.ts";
+} from "@corvane/client-sdk/validation/values.ts";
 import {
   workbenchCommandSources,
   workbenchSkillLayers,

@@ -1,4 +1,4 @@
-import { hasOnlyKeys, isRecord, present, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { hasOnlyKeys, isRecord, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { parseStoredContextUsage } from "../../../main/workbench/sessions/contextUsage.ts";
 import type { WorkbenchContextCompaction } from "../../../shared/workbench/history.ts";
 import type { WorkbenchContextUsage } from "../../../shared/workbench/models.ts";

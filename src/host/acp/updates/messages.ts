@@ -1,4 +1,4 @@
-import { isOneOf, isRecord, present, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { isOneOf, isRecord, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type {
   ActivityUpdate,
   AgentMessageUpdate,

@@ -1,4 +1,4 @@
-import { isOneOf } from "@corvane/client-sdk/values.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { workbenchPermissionKinds, type WorkbenchPermissionOption } from "../../../shared/workbench/agent.ts";
 import { readProtocolIdentifier, readProtocolString, refuse, requireRecord } from "../readers.ts";
 

@@ -1,4 +1,4 @@
-import { isOneOf, present, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { isOneOf, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { PlanUpdate } from "../../../main/agentRuntime/sessionUpdate.ts";
 import {
   workbenchPlanPriorities,

@@ -1,4 +1,4 @@
-import { isOneOf } from "@corvane/client-sdk/values.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { goalDispositions, type GoalDisposition } from "../../../main/agentRuntime/agentSession.ts";
 import { refuse } from "../readers.ts";
 

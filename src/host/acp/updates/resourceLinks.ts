@@ -1,5 +1,5 @@
-import { isMediaType } from "@corvane/client-sdk/paths.ts";
-import { present, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { isMediaType } from "@corvane/client-sdk/files/paths.ts";
+import { present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { AcpResourceLink } from "../../../main/agentRuntime/sessionUpdate.ts";
 import { isFileName } from "../../files/fileNames.ts";
 import { protocolInteger, readProtocolString, refuse } from "../readers.ts";

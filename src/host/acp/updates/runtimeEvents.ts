@@ -1,4 +1,10 @@
-import { hasOnlyKeys, isOneOf, isRecord, present, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import {
+  hasOnlyKeys,
+  isOneOf,
+  isRecord,
+  present,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import { workbenchRuntimeEventModes, type WorkbenchRuntimeEvent } from "../../../shared/workbench/history.ts";
 import { protocolInteger, readProtocolIdentifier, readProtocolString, refuse } from "../readers.ts";
 

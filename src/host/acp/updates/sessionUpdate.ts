@@ -1,4 +1,4 @@
-import { present, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { SessionUpdate, ToolCallUpdate } from "../../../main/agentRuntime/sessionUpdate.ts";
 import { parseWorkbenchResourceDelta } from "../../../main/workbench/sessions/workbenchResources.ts";
 import type { AcpToolCall } from "../../../shared/workbench/agent.ts";

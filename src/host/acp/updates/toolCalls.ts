@@ -1,4 +1,4 @@
-import { isOneOf, isUuid, present, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { isOneOf, isUuid, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { parseWorkbenchSquadRoutingDisplaySnapshot } from "@corvane/client-sdk/workbench/squads.ts";
 import type { AcpToolCall } from "../../../shared/workbench/agent.ts";
 import {

@@ -1,4 +1,4 @@
-import { isRecord, isVersion } from "@corvane/client-sdk/values.ts";
+import { isRecord, isVersion } from "@corvane/client-sdk/validation/values.ts";
 import {
   AGENTIC_RUNTIME_VERIFICATION_TIMEOUT_MS,
   isAgentRuntimeVerificationTimeout,

@@ -1,5 +1,5 @@
-import { BUILTIN_SKILL_CATALOG } from "@corvane/client-sdk/builtinSkills.ts";
-import { textOf } from "@corvane/client-sdk/values.ts";
+import { BUILTIN_SKILL_CATALOG } from "@corvane/client-sdk/skills/builtinSkills.ts";
+import { textOf } from "@corvane/client-sdk/validation/values.ts";
 import type { AgenticOpenRequest } from "../../../main/agentRuntime/agenticCli.ts";
 import { WORKBENCH_AGENT_STEP_SCENARIOS } from "../../acp/runtimeHelpers.ts";
 import type { WorkspaceModelGatewayLease } from "../../modelGateway/broker.ts";

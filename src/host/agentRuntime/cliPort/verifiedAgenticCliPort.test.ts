@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
-import { workbenchOwnerKey } from "@corvane/client-sdk/sessionScope.ts";
+import { workbenchOwnerKey } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { expect, test, vi } from "vitest";
 import { runWithWorkbenchAccess } from "../../../main/identity/ownerAccess.ts";
 import { conversation } from "../../../shared/testing/conversations.ts";

@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import path from "node:path";
-import { sameWorkbenchOwner } from "@corvane/client-sdk/sessionScope.ts";
+import { sameWorkbenchOwner } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type {
   AgenticCliDetection,
   AgenticCliPort,

@@ -1,5 +1,5 @@
 import path from "node:path";
-import { workbenchOwnerKey, type WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
+import { workbenchOwnerKey, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type {
   AgentMessageEntry,
   PlanEntry,

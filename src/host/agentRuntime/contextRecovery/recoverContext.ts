@@ -5,8 +5,8 @@ import {
   sameWorkbenchOwner,
   workbenchOwnerKey,
   type WorkbenchOwnerScope,
-} from "@corvane/client-sdk/sessionScope.ts";
-import { isRecord } from "@corvane/client-sdk/values.ts";
+} from "@corvane/client-sdk/identity/sessionScope.ts";
+import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
 import { isAcpSessionId } from "../../acp/protocol.ts";
 import { claimPath } from "../../workbench/store/legacy/claims.ts";

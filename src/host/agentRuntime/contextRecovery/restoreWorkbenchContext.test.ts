@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
 import { mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { workbenchOwnerKey } from "@corvane/client-sdk/sessionScope.ts";
-import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import { workbenchOwnerKey } from "@corvane/client-sdk/identity/sessionScope.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { conversation } from "../../../shared/testing/conversations.ts";
 import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";

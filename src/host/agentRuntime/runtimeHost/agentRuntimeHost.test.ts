@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import { once } from "node:events";
 import path from "node:path";
-import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { ShellAgentRuntimeHost, type AgentRuntimeHostOptions } from "./agentRuntimeHost.ts";
 import type { VirtualAcpProcess } from "./virtualAcpProcess.ts";

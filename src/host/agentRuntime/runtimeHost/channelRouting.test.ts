@@ -1,4 +1,4 @@
-import type { ValueRecord } from "@corvane/client-sdk/values.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { ChannelRouting } from "./channelRouting.ts";
 import { VirtualAcpProcess } from "./virtualAcpProcess.ts";

@@ -1,4 +1,4 @@
-import { isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import {
   ACP_CANCEL_REQUEST_METHOD,
   isAcpSessionId,

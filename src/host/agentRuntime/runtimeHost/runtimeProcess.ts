@@ -1,8 +1,8 @@
 import type { ChildProcess } from "node:child_process";
 import type { Readable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
-import { LineSplitter } from "@corvane/client-sdk/jsonLines.ts";
-import { waitFor } from "../../../shared/waitFor.ts";
+import { LineSplitter } from "@corvane/client-sdk/text/jsonLines.ts";
+import { waitFor } from "../../../shared/async/waitFor.ts";
 import { hasEnded, killLeftovers, signalProcessTree, stopProcessTree } from "../../processes/stopTree.ts";
 import { takeLines } from "../../processes/takeLines.ts";
 import type { RuntimeInput } from "./channelRouting.ts";

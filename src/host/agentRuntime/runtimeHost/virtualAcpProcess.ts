@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import { PassThrough, Readable, Writable } from "node:stream";
-import { LineSplitter } from "@corvane/client-sdk/jsonLines.ts";
+import { LineSplitter } from "@corvane/client-sdk/text/jsonLines.ts";
 
 /** What a channel needs of the host that owns it. */
 export interface ChannelHost {

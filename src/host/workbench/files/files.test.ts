@@ -12,8 +12,8 @@ test.each([
   ["application/json;charset=utf-8", true],
   ["application/json ; charset=utf-8", false],
   ["application/pdf", false],
-])("%o is shown as text: %s", (mediaType, isText) => {
-  expect(isWorkbenchTextPreviewMediaType(mediaType)).toBe(isText);
+])("%o is shown as text: %s", (mediaType, isString) => {
+  expect(isWorkbenchTextPreviewMediaType(mediaType)).toBe(isString);
 });
 
 test("files that agents hand over lie in one place of a task's folder", () => {

@@ -1,12 +1,12 @@
 import { readdir, stat } from "node:fs/promises";
-import { workbenchOwnerKey, type WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
+import { workbenchOwnerKey, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { workbenchOwnerDirectory } from "../../../main/identity/ownerAccess.ts";
 import type {
   LocalProjectSelection,
   WorkbenchSessionPage,
   WorkbenchSessionStore,
 } from "../../../main/workbench/sessionStore.ts";
-import { createSerialQueue } from "../../../shared/serialQueue.ts";
+import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
 import type {
   WorkbenchHistoryPage,
   WorkbenchHistoryPageRequest,

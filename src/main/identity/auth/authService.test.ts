@@ -1,7 +1,7 @@
 import { mkdir, readdir, rename, rmdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
-import type { SignedInState } from "../../../shared/authState.ts";
+import type { SignedInState } from "../../../shared/identity/authState.ts";
 import { runWithWorkbenchAccess } from "../ownerAccess.ts";
 import { lost, testDesktops } from "./testing/desktops.ts";
 

@@ -1,4 +1,4 @@
-import type { DesktopAuthState, SignedInState } from "../../../shared/authState.ts";
+import type { DesktopAuthState, SignedInState } from "../../../shared/identity/authState.ts";
 import { identityChanged } from "../ownerAccess.ts";
 import type { DesktopAuthCollaborators } from "./core.ts";
 import { desktopWorkspace } from "./desktopWorkspace.ts";

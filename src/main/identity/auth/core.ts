@@ -1,6 +1,6 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
-import type { DesktopAuthState } from "../../../shared/authState.ts";
+import type { DesktopAuthState } from "../../../shared/identity/authState.ts";
 
 /** Keeps the login between launches. Only the auth service decides what it holds. */
 export interface DesktopAuthSessionStore {

@@ -1,4 +1,4 @@
-import { createSerialQueue } from "../../../shared/serialQueue.ts";
+import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
 import { sameLogicalSession, type LogicalSession } from "./records.ts";
 
 /** Where this desktop works: its own choice, which ends with the login that made it. */

@@ -1,5 +1,5 @@
-import { emailLoginCodeErrorKey } from "@corvane/client-sdk/emailLoginCode.ts";
-import { failureField } from "@corvane/client-sdk/failures.ts";
+import { emailLoginCodeErrorKey } from "@corvane/client-sdk/identity/emailLoginCode.ts";
+import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 
 /** The code of any failure, the control plane's included; empty when it says nothing. */
 export function authFailureCode(failure: unknown): string {

@@ -5,11 +5,17 @@ import type {
   MembershipsRecord,
   WorkspaceRecord,
 } from "@corvane/client-sdk/controlPlane/operations/workspaces.ts";
-import { appearances, isAvatarPreset, normalizeProfileGender } from "@corvane/client-sdk/profile.ts";
-import { hasExactKeys, isCount, isIdentifier, isOneOf, isRecord } from "@corvane/client-sdk/values.ts";
-import { toWorkspaceSlug } from "@corvane/client-sdk/workspaceRules.ts";
+import { appearances, isAvatarPreset, normalizeProfileGender } from "@corvane/client-sdk/identity/profile.ts";
+import {
+  hasExactKeys,
+  isCount,
+  isIdentifier,
+  isOneOf,
+  isRecord,
+} from "@corvane/client-sdk/validation/values.ts";
+import { toWorkspaceSlug } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import { isSupportedLocale } from "@corvane/localization/locales.ts";
-import type { AvatarReference, SignedInWorkspace } from "../../../shared/authState.ts";
+import type { AvatarReference, SignedInWorkspace } from "../../../shared/identity/authState.ts";
 import {
   boundedText,
   optionalText,
@@ -17,7 +23,7 @@ import {
   validDate,
   version,
 } from "../../../shared/fieldRules.ts";
-import type { DesktopAccountProfile } from "../../../shared/identity.ts";
+import type { DesktopAccountProfile } from "../../../shared/identity/types.ts";
 
 /**
  * What the host accepts of what the control plane and its own files say about the account. A record that

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { SignedInState } from "../../../shared/authState.ts";
+import type { SignedInState } from "../../../shared/identity/authState.ts";
 import { lost, testDesktops } from "./testing/desktops.ts";
 
 /** A desktop whose account has these workspaces, the last of them current. */

@@ -5,9 +5,9 @@ import type {
   MembershipRecord,
   MembershipsRecord,
 } from "@corvane/client-sdk/controlPlane/operations/workspaces.ts";
-import { todayPartnerBackgroundVariant } from "@corvane/client-sdk/digitalPartner.ts";
+import { todayPartnerBackgroundVariant } from "@corvane/client-sdk/agents/digitalPartner.ts";
 import { createTranslator, isSupportedLocale } from "@corvane/localization";
-import type { SignedInState, SignedInWorkspace } from "../../../shared/authState.ts";
+import type { SignedInState, SignedInWorkspace } from "../../../shared/identity/authState.ts";
 import { optionalMemberText, optionalText, version } from "../../../shared/fieldRules.ts";
 import { authFailureCode } from "./failures.ts";
 import { ownDirectoryEntry } from "./memberDirectory.ts";

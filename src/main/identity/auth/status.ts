@@ -1,7 +1,7 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
-import { todayPartnerBackgroundVariant } from "@corvane/client-sdk/digitalPartner.ts";
-import type { DesktopAuthState, SignedInState } from "../../../shared/authState.ts";
+import { todayPartnerBackgroundVariant } from "@corvane/client-sdk/agents/digitalPartner.ts";
+import type { DesktopAuthState, SignedInState } from "../../../shared/identity/authState.ts";
 import { assertWorkbenchAuthentication, currentWorkbenchAccess, identityChanged } from "../ownerAccess.ts";
 import type { DesktopAuthSessionStore } from "./core.ts";
 import type { DesktopWorkspace } from "./desktopWorkspace.ts";

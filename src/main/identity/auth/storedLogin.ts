@@ -1,5 +1,5 @@
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
-import { createSerialQueue } from "../../../shared/serialQueue.ts";
+import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
 import type { DesktopAuthSessionStore } from "./core.ts";
 import { sameLogicalSession, sameSessionVersion } from "./records.ts";
 
@@ -8,7 +8,7 @@ import { sameLogicalSession, sameSessionVersion } from "./records.ts";
  * turn comes: an older request never writes over a newer login.
  */
 export function storedLogin(sessions: DesktopAuthSessionStore, changed: () => void) {
-  const inTurn = createSerialQueue();
+  const serialized = createSerialQueue();
 
   /** For questions to which a login that can't be read is as good as none. */
   const readable = () => sessions.load().catch(() => null);
@@ -20,16 +20,16 @@ export function storedLogin(sessions: DesktopAuthSessionStore, changed: () => vo
 
   return {
     saveSession: (session: LoginSession): Promise<void> =>
-      inTurn(async () => {
+      serialized(async () => {
         await sessions.save(session);
         changed();
       }),
 
-    clearSession: (): Promise<void> => inTurn(clear),
+    clearSession: (): Promise<void> => serialized(clear),
 
     /** Answers whether it was still there to clear. */
     clearSessionIfCurrent: (expected: LoginSession): Promise<boolean> =>
-      inTurn(async () => {
+      serialized(async () => {
         const stored = await readable();
         if (!stored || !sameSessionVersion(stored, expected)) return false;
         await clear();
@@ -41,7 +41,7 @@ export function storedLogin(sessions: DesktopAuthSessionStore, changed: () => vo
       expected: LoginSession,
       replacement: LoginSession,
     ): Promise<LoginSession | null> =>
-      inTurn(async () => {
+      serialized(async () => {
         const stored = await sessions.load();
         if (!stored || !sameSessionVersion(stored, expected)) return stored;
         await sessions.save(replacement);

@@ -1,7 +1,7 @@
-import { appearances, isAvatarPreset, profileGenders } from "@corvane/client-sdk/profile.ts";
-import { hasControlCharacter, isCount, isOneOf } from "@corvane/client-sdk/values.ts";
+import { appearances, isAvatarPreset, profileGenders } from "@corvane/client-sdk/identity/profile.ts";
+import { hasControlCharacter, isCount, isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { isSupportedLocale } from "@corvane/localization/locales.ts";
-import type { SignedInState, SignedInWorkspace } from "../../../shared/authState.ts";
+import type { SignedInState, SignedInWorkspace } from "../../../shared/identity/authState.ts";
 import { optionalText } from "../../../shared/fieldRules.ts";
 import { orAbsent, recordReaders, type Reader } from "../../../shared/recordReaders.ts";
 

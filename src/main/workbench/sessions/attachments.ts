@@ -1,6 +1,6 @@
-import { isWorkbenchAttachmentRelativePath } from "@corvane/client-sdk/attachmentFiles.ts";
-import { isBareFileName, isMediaType, relativeFilePath } from "@corvane/client-sdk/paths.ts";
-import { isUuid, present, textOf } from "@corvane/client-sdk/values.ts";
+import { isWorkbenchAttachmentRelativePath } from "@corvane/client-sdk/files/attachmentFiles.ts";
+import { isBareFileName, isMediaType, relativeFilePath } from "@corvane/client-sdk/files/paths.ts";
+import { isUuid, present, textOf } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchMessageAttachment } from "../../../shared/workbench/history.ts";
 import {
   boundedInteger,

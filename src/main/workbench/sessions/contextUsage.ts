@@ -1,5 +1,5 @@
 import { WORKSPACE_MODEL_PROVIDERS } from "@corvane/client-sdk/modelProviders/chatProviders.ts";
-import { present } from "@corvane/client-sdk/values.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
 import type {
   WorkbenchContextBreakdown,
   WorkbenchContextUsage,

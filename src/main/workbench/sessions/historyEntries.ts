@@ -1,5 +1,5 @@
-import { visibleExecutionReply } from "@corvane/client-sdk/executionReply.ts";
-import { isRecord, isUuid, present, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { visibleExecutionReply } from "@corvane/client-sdk/workItems/executionReply.ts";
+import { isRecord, isUuid, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { sanitizeWorkbenchHistoryValue } from "@corvane/client-sdk/workbench/historyValues.ts";
 import { parseWorkbenchSquadRoutingDisplaySnapshot } from "@corvane/client-sdk/workbench/squads.ts";
 import {

@@ -1,4 +1,4 @@
-import { present, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import {
   workbenchOutputFreshnesses,
   type WorkbenchOutputSnapshot,

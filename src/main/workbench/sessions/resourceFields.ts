@@ -1,4 +1,4 @@
-import { hasControlCharacter, present, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { hasControlCharacter, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import {
   workbenchFileChanges,
   workbenchResourceStatuses,

@@ -1,5 +1,5 @@
-import { normalizeOutput } from "@corvane/client-sdk/redaction.ts";
-import { isOneOf, isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { normalizeOutput } from "@corvane/client-sdk/text/redaction.ts";
+import { isOneOf, isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 
 /**
  * The rules that every value of a stored conversation is read by. Each gives the value that is kept

@@ -1,6 +1,6 @@
-import { failureField } from "@corvane/client-sdk/failures.ts";
-import { redact } from "@corvane/client-sdk/redaction.ts";
-import { isRecord, toPlainText } from "@corvane/client-sdk/values.ts";
+import { failureField } from "@corvane/client-sdk/errors/failures.ts";
+import { redact } from "@corvane/client-sdk/text/redaction.ts";
+import { isRecord, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchErrorCode } from "../../../shared/workbench/history.ts";
 
 /** In UTF-16 units, as all failure texts are counted. */

@@ -1,4 +1,4 @@
-import { absentOr, isCount, present } from "@corvane/client-sdk/values.ts";
+import { absentOr, isCount, present } from "@corvane/client-sdk/validation/values.ts";
 import { attachWorkbenchClarificationContexts } from "@corvane/client-sdk/workbench/clarifications.ts";
 import { workbenchSquadHistoryContext } from "@corvane/client-sdk/workbench/squads.ts";
 import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
@@ -13,7 +13,7 @@ const MAXIMUM_LIMIT = 100;
 const MAXIMUM_ANCHORS = 20;
 export const MAXIMUM_SUMMARY = 160;
 
-const isFlag = absentOr((value) => typeof value === "boolean");
+const isBoolean = absentOr((value) => typeof value === "boolean");
 
 /** Gives the request's limit. Pages send it, so it may be anything. */
 export function validateWorkbenchHistoryPageRequest(request: WorkbenchHistoryPageRequest): number {
@@ -26,8 +26,8 @@ export function validateWorkbenchHistoryPageRequest(request: WorkbenchHistoryPag
     limit <= MAXIMUM_LIMIT &&
     cursors.length <= 1 &&
     cursors.every(isCount) &&
-    isFlag(includeNavigation) &&
-    isFlag(completeTurns);
+    isBoolean(includeNavigation) &&
+    isBoolean(completeTurns);
   if (!isValid) throw new Error("WORKBENCH_HISTORY_PAGE_INVALID");
   return limit;
 }

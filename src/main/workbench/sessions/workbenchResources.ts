@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
-import { normalizeOutput, redactKnownForms } from "@corvane/client-sdk/redaction.ts";
-import { present, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { normalizeOutput, redactKnownForms } from "@corvane/client-sdk/text/redaction.ts";
+import { present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type {
   WorkbenchOutputFreshness,
   WorkbenchOutputSnapshot,

@@ -1,4 +1,4 @@
-import { present } from "@corvane/client-sdk/values.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
 import { nameMatchesQuery } from "@corvane/localization/index.ts";
 import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
 import {

@@ -1,4 +1,7 @@
-import { isWorkbenchOwnerScope, type WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
+import {
+  isWorkbenchOwnerScope,
+  type WorkbenchOwnerScope,
+} from "@corvane/client-sdk/identity/sessionScope.ts";
 import {
   IDENTIFIER_PATTERN,
   isRecord,
@@ -6,7 +9,7 @@ import {
   isUuidShaped,
   present,
   type ValueRecord,
-} from "@corvane/client-sdk/values.ts";
+} from "@corvane/client-sdk/validation/values.ts";
 import {
   isGeneratedTaskTitleConversationalReply,
   isGeneratedTaskTitleMetaInstruction,

@@ -2,8 +2,8 @@ import { asName, readListing, type Entry, type Listing } from "../files.ts";
 import type { Say } from "../texts.ts";
 import { use, type Steps, type TaskContext } from "./task.ts";
 
-export const MOST_SHOWN = 50;
-const MOST_FOLDERS = 8;
+export const MAX_SHOWN = 50;
+const MAX_FOLDERS = 8;
 
 export function* listFolder(path?: string): Steps<Listing> {
   return readListing(yield* use("list", path ? { path } : {}));
@@ -20,8 +20,8 @@ const describe = ({ name, isFolder, bytes }: Entry): string =>
   `- ${asName(isFolder ? `${name}/` : name)}${bytes === undefined ? "" : ` · ${sizeOf(bytes)}`}`;
 
 function listed(lines: readonly string[], say: Say): string {
-  const rest = lines.length - MOST_SHOWN;
-  return [...lines.slice(0, MOST_SHOWN), ...(rest > 0 ? [`- ${say("more", { count: rest })}`] : [])].join(
+  const rest = lines.length - MAX_SHOWN;
+  return [...lines.slice(0, MAX_SHOWN), ...(rest > 0 ? [`- ${say("more", { count: rest })}`] : [])].join(
     "\n",
   );
 }
@@ -48,7 +48,7 @@ function kindsOf(files: readonly Entry[]): string {
   }
   return [...counts]
     .toSorted(([, one], [, other]) => other - one)
-    .slice(0, MOST_FOLDERS)
+    .slice(0, MAX_FOLDERS)
     .map(([kind, count]) => `${kind} × ${count}`)
     .join(", ");
 }
@@ -66,7 +66,7 @@ export function* overview({ say }: TaskContext): Steps {
   if (!entries.length) return say("emptyFolder", { folder: say("here") });
   const { folders, files } = split(entries);
   const lines: string[] = [];
-  for (const { name } of folders.filter((folder) => !folder.name.startsWith(".")).slice(0, MOST_FOLDERS)) {
+  for (const { name } of folders.filter((folder) => !folder.name.startsWith(".")).slice(0, MAX_FOLDERS)) {
     const inner = yield* listFolder(name);
     const count = `${inner.entries.length}${inner.isCut ? "+" : ""}`;
     lines.push(`- ${asName(`${name}/`)} · ${say("inside", { count })}`);

@@ -10,12 +10,12 @@ import {
 } from "../files.ts";
 import { closest } from "../spelling.ts";
 import type { Say } from "../texts.ts";
-import { list, listFolder, MOST_SHOWN } from "./folders.ts";
+import { list, listFolder, MAX_SHOWN } from "./folders.ts";
 import { fileIn, ToolFailure, use, type Steps, type TaskContext } from "./task.ts";
 
 const SHOWN_LINES = 80;
 const SUMMARY_LINES = 3;
-const MOST_PARTS = 10;
+const MAX_PARTS = 10;
 
 const hasFailed = (failure: unknown, how: RegExp) =>
   failure instanceof ToolFailure && how.test(failure.message);
@@ -48,7 +48,7 @@ function* readPart(path: string, from?: number): Steps<Passage> {
 }
 
 /** Long files come in parts. The text tells which file it is from: there may be none of the given name. */
-export function* readText(given: string, most = MOST_PARTS): Steps<FileText> {
+export function* readText(given: string, most = MAX_PARTS): Steps<FileText> {
   let file = given;
   let passage: Passage;
   try {
@@ -107,7 +107,7 @@ export function* summarise(context: TaskContext): Steps {
   const opening = lines.filter((line) => line.trim() && !line.startsWith("#")).slice(0, SUMMARY_LINES);
   return [
     sizeText(text, say),
-    headings.length && `${say("headings")}\n\n${asCode(headings.slice(0, MOST_SHOWN).join("\n"))}`,
+    headings.length && `${say("headings")}\n\n${asCode(headings.slice(0, MAX_SHOWN).join("\n"))}`,
     opening.length && `${say("opening")}\n\n${asCode(opening.join("\n"))}`,
     say("noUnderstanding"),
   ]
@@ -119,10 +119,10 @@ export function* summarise(context: TaskContext): Steps {
 function found(result: string) {
   const lines = result.split("\n").filter(Boolean);
   const places = lines.filter((line) => !/^\(.*\)$/.test(line));
-  const rest = places.length > MOST_SHOWN ? ["…"] : [];
+  const rest = places.length > MAX_SHOWN ? ["…"] : [];
   return {
     count: `${places.length}${places.length && places.length < lines.length ? "+" : ""}`,
-    shown: [...places.slice(0, MOST_SHOWN), ...rest],
+    shown: [...places.slice(0, MAX_SHOWN), ...rest],
   };
 }
 

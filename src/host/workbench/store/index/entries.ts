@@ -1,5 +1,5 @@
 import { fstatSync } from "node:fs";
-import { isCount } from "@corvane/client-sdk/values.ts";
+import { isCount } from "@corvane/client-sdk/validation/values.ts";
 import { sha256Bytes } from "../../../files/digests.ts";
 import { withFile } from "../../../files/durable.ts";
 import { INDEX_CORRUPT, type ReadWindow, type SessionFolder } from "../folder.ts";

@@ -1,4 +1,4 @@
-import { isCount } from "@corvane/client-sdk/values.ts";
+import { isCount } from "@corvane/client-sdk/validation/values.ts";
 import { parseStoredWorkbenchSession } from "../../../../main/workbench/sessions/workbenchSession.ts";
 import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
 import { INDEX_CORRUPT, reportFailure, type SessionFolder } from "../folder.ts";

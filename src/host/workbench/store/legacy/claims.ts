@@ -5,8 +5,8 @@ import {
   sameWorkbenchOwner,
   workbenchOwnerKey,
   type WorkbenchOwnerScope,
-} from "@corvane/client-sdk/sessionScope.ts";
-import { isRecord } from "@corvane/client-sdk/values.ts";
+} from "@corvane/client-sdk/identity/sessionScope.ts";
+import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import { workbenchOwnerDirectory } from "../../../../main/identity/ownerAccess.ts";
 import {
   createFile,

@@ -1,5 +1,5 @@
 import path from "node:path";
-import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
+import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
 import { reportFailure, type SessionFolder } from "../folder.ts";
 import { indexRow, loadSummary } from "../index/summaries.ts";

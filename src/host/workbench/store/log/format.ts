@@ -1,4 +1,4 @@
-import { isCount, isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
+import { isCount, isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
 import type { WorkbenchOutputSnapshot } from "../../../../shared/workbench/outputs.ts";
 import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";

@@ -1,4 +1,4 @@
-import type { WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { LocalProjectSelection } from "../../../../main/workbench/sessionStore.ts";
 import type { SessionFolder } from "../folder.ts";
 import { readRootLegacyClaim } from "../legacy/claims.ts";

@@ -1,5 +1,5 @@
-import type { WorkbenchOwnerScope } from "@corvane/client-sdk/sessionScope.ts";
-import { isCount } from "@corvane/client-sdk/values.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { isCount } from "@corvane/client-sdk/validation/values.ts";
 import { normalizeWorkbenchSearchText } from "../../../../main/workbench/sessions/workbenchSearch.ts";
 import type { WorkbenchSessionPage } from "../../../../main/workbench/sessionStore.ts";
 import { WORKBENCH_SEARCH_QUERY_MAX_LENGTH } from "../../../../shared/workbench/search.ts";

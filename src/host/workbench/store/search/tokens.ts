@@ -18,7 +18,7 @@ const PRIVATE = 0xe000;
 const SURROGATE_SHIFT = 0x1000;
 const INITIALS = 0xe080;
 const NEEDED = 0xe090;
-const MOST_NEEDED = 9;
+const MAX_NEEDED = 9;
 
 /** By the code unit of a text, the one that stands for it in tokens. */
 const tokenUnits = Uint16Array.from({ length: 0x1_0000 }, (_, code) => {
@@ -70,7 +70,7 @@ const tokens = new TokenList();
 
 /** Of a whole text, the tokens of each of its parts. */
 export function* tokensOfText(text: string): Generator<string> {
-  const needed = Math.min(initialsNeeded(text.length), MOST_NEEDED);
+  const needed = Math.min(initialsNeeded(text.length), MAX_NEEDED);
   for (let start = 0; start < text.length; start += PART) {
     const end = Math.min(text.length, start + PART + LONGEST_QUERY - 1);
     const codeAt = (at: number) => (at < end ? text.charCodeAt(at) : 0);
@@ -130,7 +130,7 @@ export function indexQueryOf(query: string): string {
     tokens.add(INITIALS, first, second, third);
   }
   const initials = takeAll("AND");
-  for (let needed = 1; needed <= Math.min(length, MOST_NEEDED); needed += 1) {
+  for (let needed = 1; needed <= Math.min(length, MAX_NEEDED); needed += 1) {
     tokens.add(NEEDED + needed, 0, 0, 0);
   }
   return `(${plain}) OR (${initials} AND (${takeAll("OR")}))`;

@@ -1,8 +1,8 @@
 import type { InvitationRecord } from "@corvane/client-sdk/controlPlane/operations/onboarding.ts";
-import { isOneOf, textOf } from "@corvane/client-sdk/values.ts";
-import type { DesktopAuthState } from "../../../../shared/authState.ts";
+import { isOneOf, textOf } from "@corvane/client-sdk/validation/values.ts";
+import type { DesktopAuthState } from "../../../../shared/identity/authState.ts";
 import { boundedText, requireIdentifier, validDate } from "../../../../shared/fieldRules.ts";
-import { invitationStatuses, type DesktopInvitation } from "../../../../shared/identity.ts";
+import { invitationStatuses, type DesktopInvitation } from "../../../../shared/identity/types.ts";
 import type { DesktopAuthCore } from "../core.ts";
 import { emailAddress } from "../login/emailCodes.ts";
 import { requireMembership } from "../records.ts";

@@ -1,7 +1,7 @@
 import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { expect, test } from "vitest";
 import { createInvitation } from "../../../../../platform/control-plane/work/invitations/invitations.ts";
-import type { SignedInState } from "../../../../shared/authState.ts";
+import type { SignedInState } from "../../../../shared/identity/authState.ts";
 import { testDesktops } from "../testing/desktops.ts";
 
 const DAY_MS = 24 * 60 * 60_000;

@@ -1,5 +1,5 @@
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
-import type { DesktopAuthState } from "../../../../shared/authState.ts";
+import type { DesktopAuthState } from "../../../../shared/identity/authState.ts";
 import type { DesktopAuthCore } from "../core.ts";
 import { allMemberships } from "../records.ts";
 import { requireSelected, selectForAccount } from "../workspaces/selection.ts";

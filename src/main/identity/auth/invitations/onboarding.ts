@@ -4,11 +4,11 @@ import {
   CLOUD_WAITLIST_PURPOSES,
   onboardingStep,
   type VisibleOnboarding,
-} from "@corvane/client-sdk/onboarding.ts";
-import { isOneOf } from "@corvane/client-sdk/values.ts";
-import type { DesktopAuthState } from "../../../../shared/authState.ts";
+} from "@corvane/client-sdk/identity/onboarding.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import type { DesktopAuthState } from "../../../../shared/identity/authState.ts";
 import { requireIdentifier, version } from "../../../../shared/fieldRules.ts";
-import { isDesktopOnboardingStep } from "../../../../shared/onboarding.ts";
+import { isDesktopOnboardingStep } from "../../../../shared/identity/onboarding.ts";
 import type { DesktopAuthCore } from "../core.ts";
 import { strongVersion } from "../records.ts";
 import { selectLandingWorkspace } from "../workspaces/selection.ts";

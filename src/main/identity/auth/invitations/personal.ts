@@ -4,9 +4,9 @@ import {
   normalizeProductPersonalInvitationIds,
   parseProductPersonalInvitations,
   type ProductPersonalInvitation,
-} from "@corvane/client-sdk/personalInvitations.ts";
-import { isRecord, type ValueRecord } from "@corvane/client-sdk/values.ts";
-import type { DesktopAuthState } from "../../../../shared/authState.ts";
+} from "@corvane/client-sdk/identity/personalInvitations.ts";
+import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { DesktopAuthState } from "../../../../shared/identity/authState.ts";
 import { safeDesktopApplicationUrl } from "../../../shell/endpoints.ts";
 import type { DesktopAuthCore } from "../core.ts";
 import { enterJoinedWorkspace } from "./landing.ts";

@@ -1,6 +1,6 @@
 import { createOperationClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { directOperations } from "@corvane/client-sdk/controlPlane/operations/direct.ts";
-import { isUuidShaped } from "@corvane/client-sdk/values.ts";
+import { isUuidShaped } from "@corvane/client-sdk/validation/values.ts";
 import type { DesktopApplicationIdentity } from "../../../shell/applicationIdentity.ts";
 import { hasHiddenParts, hasQuery } from "../../../shell/endpoints.ts";
 

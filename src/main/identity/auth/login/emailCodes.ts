@@ -1,8 +1,8 @@
 import type { EmailCodeRequest } from "@corvane/client-sdk/controlPlane/operations/login.ts";
-import { isEmailAddress, isRecord, textOf } from "@corvane/client-sdk/values.ts";
-import type { DesktopAuthState } from "../../../../shared/authState.ts";
+import { isEmailAddress, isRecord, textOf } from "@corvane/client-sdk/validation/values.ts";
+import type { DesktopAuthState } from "../../../../shared/identity/authState.ts";
 import { validDate } from "../../../../shared/fieldRules.ts";
-import type { DesktopEmailCodeChallenge } from "../../../../shared/identity.ts";
+import type { DesktopEmailCodeChallenge } from "../../../../shared/identity/types.ts";
 import type { DesktopAuthCore } from "../core.ts";
 import { desktopAuthFailure } from "../failures.ts";
 import { validateSession } from "../records.ts";

@@ -7,7 +7,7 @@ import type {
   RecoveryCompletion,
   RememberOptions,
 } from "@corvane/client-sdk/passwordLogin/types.ts";
-import type { DesktopPasswordLoginResult } from "../../../../shared/identity.ts";
+import type { DesktopPasswordLoginResult } from "../../../../shared/identity/types.ts";
 import { safeDesktopApplicationUrl } from "../../../shell/endpoints.ts";
 import type { DesktopAuthCore } from "../core.ts";
 import { authFailureCode } from "../failures.ts";

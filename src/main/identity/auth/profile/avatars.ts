@@ -2,7 +2,7 @@ import type { AvatarRecord, ProfileRecord } from "@corvane/client-sdk/controlPla
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import type { WorkspaceRecord } from "@corvane/client-sdk/controlPlane/operations/workspaces.ts";
 import { requireIdentifier } from "../../../../shared/fieldRules.ts";
-import type { DesktopAvatarUpload } from "../../../../shared/identity.ts";
+import type { DesktopAvatarUpload } from "../../../../shared/identity/types.ts";
 import { uploadAvatar } from "../../../files/avatarUpload.ts";
 import type { DesktopAuthCore } from "../core.ts";
 import { profileSummary, requireWorkspace } from "../records.ts";

@@ -4,7 +4,7 @@ import type {
   MembershipsRecord,
 } from "@corvane/client-sdk/controlPlane/operations/workspaces.ts";
 import { version } from "../../../../shared/fieldRules.ts";
-import type { DesktopAccountProfile } from "../../../../shared/identity.ts";
+import type { DesktopAccountProfile } from "../../../../shared/identity/types.ts";
 import type { DesktopAuthCore } from "../core.ts";
 import { requireWorkspaceMembership } from "../records.ts";
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { SignedInState } from "../../../../shared/authState.ts";
-import type { DesktopAvatarUpload } from "../../../../shared/identity.ts";
+import type { SignedInState } from "../../../../shared/identity/authState.ts";
+import type { DesktopAvatarUpload } from "../../../../shared/identity/types.ts";
 import { testDesktops } from "../testing/desktops.ts";
 
 const team = { name: "Team", slug: "team", workItemPrefix: "TEAM" };

@@ -1,4 +1,4 @@
-import type { DesktopAuthState } from "../../../../shared/authState.ts";
+import type { DesktopAuthState } from "../../../../shared/identity/authState.ts";
 import { version } from "../../../../shared/fieldRules.ts";
 import type { DesktopAuthCore } from "../core.ts";
 import { profileSummary, strongVersion } from "../records.ts";

@@ -1,11 +1,11 @@
 import { isDeepStrictEqual } from "node:util";
-import { accountPreferenceSyncKey } from "@corvane/client-sdk/accountPreferenceSync.ts";
-import type { DesktopAuthState } from "../../../../shared/authState.ts";
+import { accountPreferenceSyncKey } from "@corvane/client-sdk/identity/accountPreferenceSync.ts";
+import type { DesktopAuthState } from "../../../../shared/identity/authState.ts";
 import type {
   DesktopAccountPreferences,
   DesktopAccountProfile,
   DesktopAccountSettings,
-} from "../../../../shared/identity.ts";
+} from "../../../../shared/identity/types.ts";
 import { identityChanged } from "../../ownerAccess.ts";
 import type { DesktopAuthCore } from "../core.ts";
 import { ownDirectoryEntry } from "../memberDirectory.ts";

@@ -3,14 +3,17 @@ import type {
   PersonalTokenRecord,
 } from "@corvane/client-sdk/controlPlane/operations/account.ts";
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
-import { isPersonalTokenScopes, type PersonalTokenScope } from "@corvane/client-sdk/personalTokens.ts";
+import {
+  isPersonalTokenScopes,
+  type PersonalTokenScope,
+} from "@corvane/client-sdk/identity/personalTokens.ts";
 import { boundedText, requireIdentifier, validDate, version } from "../../../../shared/fieldRules.ts";
 import {
   PERSONAL_TOKEN_DAYS,
   type DesktopIssuedPersonalToken,
   type DesktopPersonalToken,
   type DesktopPersonalTokenRequest,
-} from "../../../../shared/identity.ts";
+} from "../../../../shared/identity/types.ts";
 import type { DesktopAuthCore } from "../core.ts";
 import { isToken, strongVersion } from "../records.ts";
 

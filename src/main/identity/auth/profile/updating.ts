@@ -2,11 +2,11 @@ import type {
   UserChange,
   WorkspaceProfileChange,
 } from "@corvane/client-sdk/controlPlane/operations/account.ts";
-import { isAvatarPreset, normalizeProfileGender } from "@corvane/client-sdk/profile.ts";
-import { isOneOf } from "@corvane/client-sdk/values.ts";
+import { isAvatarPreset, normalizeProfileGender } from "@corvane/client-sdk/identity/profile.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { isSupportedLocale } from "@corvane/localization/locales.ts";
 import { boundedText, version } from "../../../../shared/fieldRules.ts";
-import type { DesktopAccountProfile, DesktopProfileUpdate } from "../../../../shared/identity.ts";
+import type { DesktopAccountProfile, DesktopProfileUpdate } from "../../../../shared/identity/types.ts";
 import type { DesktopAuthCore } from "../core.ts";
 import { allMemberships, profileSummary, strongVersion } from "../records.ts";
 import { uploadProfileAvatar } from "./avatars.ts";

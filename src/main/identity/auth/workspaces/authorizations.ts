@@ -1,4 +1,4 @@
-import { currentWorkspace, type DesktopAuthState } from "../../../../shared/authState.ts";
+import { currentWorkspace, type DesktopAuthState } from "../../../../shared/identity/authState.ts";
 import { requireIdentifier } from "../../../../shared/fieldRules.ts";
 import { currentWorkbenchAccess, identityChanged } from "../../ownerAccess.ts";
 import type { DesktopAuthCore } from "../core.ts";

@@ -3,7 +3,7 @@ import type {
   MembershipsRecord,
   WorkspaceRecord,
 } from "@corvane/client-sdk/controlPlane/operations/workspaces.ts";
-import type { DesktopAuthState } from "../../../../shared/authState.ts";
+import type { DesktopAuthState } from "../../../../shared/identity/authState.ts";
 import type { DesktopAuthCore } from "../core.ts";
 import { strongVersion } from "../records.ts";
 import { workspaceSummaries } from "../stateRead.ts";

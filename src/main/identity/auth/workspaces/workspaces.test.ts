@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { joinWorkspace, type Role } from "../../../../../platform/control-plane/work/membership.ts";
-import type { DesktopAuthState, SignedInState } from "../../../../shared/authState.ts";
+import type { DesktopAuthState, SignedInState } from "../../../../shared/identity/authState.ts";
 import { testDesktops } from "../testing/desktops.ts";
 
 const MEMBERSHIPS = "/v1/me/workspaces";

@@ -1,8 +1,8 @@
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
-import { canManageWorkspace } from "@corvane/client-sdk/workspaceRules.ts";
-import type { DesktopAuthState } from "../../../../shared/authState.ts";
+import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
+import type { DesktopAuthState } from "../../../../shared/identity/authState.ts";
 import { boundedText, optionalText, requireIdentifier } from "../../../../shared/fieldRules.ts";
-import type { DesktopAvatarUpload } from "../../../../shared/identity.ts";
+import type { DesktopAvatarUpload } from "../../../../shared/identity/types.ts";
 import type { WorkspaceInput } from "../../ports.ts";
 import type { DesktopAuthCore } from "../core.ts";
 import { authFailureCode } from "../failures.ts";

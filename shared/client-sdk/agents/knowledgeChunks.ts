@@ -1,0 +1,42 @@
+import { isRecord, type ValueRecord } from "../validation/values.ts";
+
+const USUAL_MAXIMUM_CHARACTERS = 1500;
+
+/** A piece of a knowledge source, as agents find it. */
+export interface AgentKnowledgeChunk {
+  readonly id: string;
+  readonly sourceId: string;
+  readonly ordinal: number;
+  readonly headingPath: readonly string[];
+  readonly content: string;
+  readonly characterCount: number;
+  readonly maximumCharacters: number;
+  readonly estimatedTokens: number;
+  readonly hasEmbedding: boolean;
+  readonly createdAt: string;
+}
+
+const text = (value: unknown) => (typeof value === "string" ? value : "");
+const amount = (value: unknown) => (typeof value === "number" && Number.isFinite(value) ? value : 0);
+
+function readChunk(entry: unknown): AgentKnowledgeChunk {
+  const chunk: ValueRecord = isRecord(entry) ? entry : {};
+  const { headingPath } = chunk;
+  const content = text(chunk["content"]);
+  return {
+    id: text(chunk["id"]),
+    sourceId: text(chunk["sourceId"]),
+    ordinal: amount(chunk["ordinal"]),
+    headingPath: Array.isArray(headingPath) ? headingPath.filter((part) => typeof part === "string") : [],
+    content,
+    characterCount: amount(chunk["characterCount"]) || Array.from(content).length,
+    maximumCharacters: amount(chunk["maximumCharacters"]) || USUAL_MAXIMUM_CHARACTERS,
+    estimatedTokens: amount(chunk["estimatedTokens"]),
+    hasEmbedding: chunk["hasEmbedding"] === true,
+    createdAt: text(chunk["createdAt"]),
+  };
+}
+
+/** Refuses nothing: what a chunk lacks is shown as empty. */
+export const parseAgentKnowledgeChunks = (chunks: unknown): AgentKnowledgeChunk[] =>
+  Array.isArray(chunks) ? chunks.map(readChunk) : [];

@@ -1,0 +1,37 @@
+import { failureField } from "../errors/failures.ts";
+import {
+  isRealtimeFailureDiagnostic,
+  type RealtimeFailureDiagnostic,
+  type RealtimeStage,
+  type RealtimeTransport,
+} from "./realtimeMessage.ts";
+
+/** What the realtime client fails with when it can say more than a code. */
+export class RealtimeFailureError extends Error {
+  readonly diagnostic: RealtimeFailureDiagnostic;
+
+  constructor(diagnostic: RealtimeFailureDiagnostic, cause?: unknown) {
+    super(diagnostic.code, { cause });
+    this.diagnostic = diagnostic;
+  }
+}
+
+const CODE = /^(?:REALTIME_|RT_|DESKTOP_REALTIME_)[A-Z0-9_]{1,100}$/;
+const STATUS_CODE = /^REALTIME_(?:STREAM|SSE|TICKET)_(\d{3})$/;
+
+/** What may be told of a realtime failure; `fallbackCode` stands for one without a code of its own. */
+export function realtimeFailureDiagnostic(
+  failure: unknown,
+  fallbackCode: string,
+  stage: RealtimeStage,
+  transport: RealtimeTransport,
+): RealtimeFailureDiagnostic {
+  if (failure instanceof RealtimeFailureError && isRealtimeFailureDiagnostic(failure.diagnostic)) {
+    return { ...failure.diagnostic, transport };
+  }
+  const code = failure instanceof Error && CODE.test(failure.message) ? failure.message : fallbackCode;
+  const told = STATUS_CODE.exec(code)?.[1];
+  const status = told === undefined ? failureField(failure, "status") : Number(told);
+  const isStatus = Number.isInteger(status) && (status as number) >= 100 && (status as number) <= 599;
+  return { code, stage, transport, ...(isStatus ? { httpStatus: status as number } : {}) };
+}

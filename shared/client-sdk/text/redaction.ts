@@ -1,0 +1,368 @@
+import { hasControlCharacter } from "../validation/values.ts";
+
+/**
+ * Takes credentials out of texts before they are logged, stored or shown: what follows a secret's
+ * name (`access_token=…`, `"clientSecret": "…"`), what follows `Bearer` or `Basic`, and the
+ * product's own tokens. A text may come in pieces, cut anywhere.
+ */
+
+/** Every refresh, client and personal token that the control plane issues begins like this. */
+export const REFRESH_TOKEN_PREFIX = "cvn_rft_";
+export const CLIENT_TOKEN_PREFIX = "cvn_clt_";
+export const PERSONAL_TOKEN_PREFIX = "cvn_pat_";
+
+export interface RedactionStyle {
+  readonly mask: string;
+  /** Writes `name=mask` and the mask alone for a `Bearer` credential, instead of keeping what stood there. */
+  readonly terse: boolean;
+  /** Where a value without quotes ends, and where a credential after its scheme does. */
+  readonly valueEnd: RegExp;
+  readonly credentialEnd: RegExp;
+}
+
+/** Full-width punctuation, which Chinese and Japanese texts put right after a value. */
+const PUNCTUATION = "，。；：！？、）】》」』”’";
+/**
+ * A quote or bracket ends a value where the text around it visibly goes on: before a blank, before a
+ * letter that no password has, or in JSON and HTML. Alone it may well be a part of the secret.
+ */
+const CLOSING = [
+  `\\\\{0,7}(?:$|["'\`)}>][\\\\,.:;)\\]}>"'\`]{0,9}(?:$|[\\s\u0080-\uffff]))`,
+  `\\\\{0,7}["'](?:>|[,}\\]]{1,4}\\\\{0,7}["'])`,
+].join("|");
+
+/** For logs, which need the names only. */
+export const logRedaction: RedactionStyle = {
+  mask: "[REDACTED]",
+  terse: true,
+  valueEnd: new RegExp(`[\\s,;${PUNCTUATION}]|${CLOSING}`, "g"),
+  credentialEnd: new RegExp(`[\\s"'\`${PUNCTUATION}]`, "g"),
+};
+
+/** For what people read again, such as conversations: all but the secret stays as it was. */
+export const transcriptRedaction: RedactionStyle = {
+  mask: "[已脱敏]",
+  terse: false,
+  valueEnd: new RegExp(`[\\s&${PUNCTUATION}]|${CLOSING}`, "g"),
+  credentialEnd: /[^\w.~+/=-]/g,
+};
+
+/** They count at the end of longer names too. A longer one stands before the one that it begins with. */
+const names = [
+  "password",
+  "passwd",
+  "passphrase",
+  "token",
+  "secret[-_ ]?key",
+  "secret",
+  "credential",
+  "authorization",
+  "api[-_ ]?key",
+  "access[-_ ]?key",
+  "private[-_ ]?key",
+  "signing[-_ ]?key",
+];
+const SECRET_NAME = new RegExp(`(?:${names.join("|")})$`, "i");
+
+/** Whether what stands under this name is a secret. */
+export const isSecretName = (name: string): boolean => SECRET_NAME.test(name);
+
+const schemes = ["bearer", "basic"];
+const prefixes = [REFRESH_TOKEN_PREFIX, CLIENT_TOKEN_PREFIX, PERSONAL_TOKEN_PREFIX];
+/** What hangs on a mask came later than the part that was masked. */
+const masks = [transcriptRedaction.mask, logRedaction.mask].map((mask) => `\\${mask}`);
+
+/** What may stand between a name and its separator: the quote or emphasis that closes it, and blanks. */
+const AFTER_NAME = "(?:\\\\{0,7}[\"'`]|\\*\\*)?\\s{0,64}";
+
+const OPENER = new RegExp(
+  [
+    `(?<name>${names.join("|")})(?<lead>${AFTER_NAME}[:=])`,
+    `(?<!\\w)(?<scheme>${schemes.join("|")})(?<blank>\\s)`,
+    `(?:${prefixes.join("|")})[\\w-]{20}`,
+    `(?:${masks.join("|")})(?=[\\w-])`,
+  ].join("|"),
+  "gi",
+);
+
+/** Matches a word that the end of the text has cut, or what may follow the whole of it. */
+function cutShort(word: string, after: string): string {
+  const [first = "", ...others] = word.match(/\\.|\[.*?\]\??|./g) ?? [];
+  return first + others.reduceRight((rest, letter) => `(?:$|${letter}${rest})`, after);
+}
+
+/** The end of a text that may become an opener with what comes next; never longer than this. */
+const LONGEST_CUT = 100;
+const CUT_OPENER = new RegExp(
+  [
+    ...names.map((name) => cutShort(name, "\\\\{0,7}(?:[\"'`]|\\*\\*?)?\\s{0,64}$")),
+    ...schemes.map((scheme) => cutShort(scheme, "$")),
+    ...prefixes.map((prefix) => cutShort(prefix, "[\\w-]{0,19}$")),
+    ...masks.map((mask) => cutShort(mask, "$")),
+  ].join("|"),
+  "gi",
+);
+
+const TOKEN_END = /[^\w-]/g;
+const QUOTE = /\\{0,7}["'`]/y;
+/** After a bare name a quote may also be the end of a text that the name stands in. */
+const OPENING_QUOTE = /\\{0,7}["'`](?!$|\s|[),;\]}]{1,4}(?:$|[\s"'`]))/y;
+const SCHEME = /(?:bearer|basic)(?=\s)/iy;
+const EMPHASIS = /\*\*(?=\s)/y;
+/** `token == other`, `token => …` */
+const OPERATOR = /(?:==?|>)\s/y;
+/** After a quoted name: no text, so no secret. */
+const JSON_OTHER = /[{[]|(?:null|true|false)\b/y;
+const JSON_END = /[\s,;&}\]]/g;
+
+/** So much tells whether a value follows, and of what kind. */
+const LONGEST_START = 20;
+
+/** A word after "basic" that is longer than this is a credential. */
+const LONGEST_WORD = 400;
+
+/** Whether this is a user name and a password, as `Basic` sends them, and not the next word. */
+function isUserAndPassword(text: string): boolean {
+  try {
+    const whole = text.replace(/\.+$/, "");
+    // One character more than whole bytes: the rest is still to come.
+    const sent = atob(whole.length % 4 === 1 ? whole.slice(0, -1) : whole);
+    return sent.includes(":") && !hasControlCharacter(sent);
+  } catch {
+    return false;
+  }
+}
+
+/** Takes a text piece by piece, gives out what is safe, and ends with the piece that is none. */
+function* redaction(style: RedactionStyle): Generator<string, string, string | undefined> {
+  const { mask, terse } = style;
+  let text = "";
+  let at = 0;
+  let output = "";
+  let ended = false;
+
+  function* more(): Generator<string, void, string | undefined> {
+    const piece = yield output;
+    output = "";
+    // The last character stays: it tells whether a word starts after it.
+    const from = Math.max(at - 1, 0);
+    text = text.slice(from) + (piece ?? "");
+    at -= from;
+    ended = piece === undefined;
+  }
+
+  function* ahead(length: number) {
+    while (!ended && text.length - at < length) yield* more();
+  }
+
+  function take(pattern: RegExp): string | undefined {
+    pattern.lastIndex = at;
+    const found = pattern.exec(text)?.[0];
+    if (found !== undefined) at += found.length;
+    return found;
+  }
+
+  function isAt(pattern: RegExp): boolean {
+    pattern.lastIndex = at;
+    return pattern.exec(text)?.index === at;
+  }
+
+  function* blanks() {
+    let passed = "";
+    for (;;) {
+      passed += take(/\s*/y) ?? "";
+      if (at < text.length || ended) return passed;
+      yield* more();
+    }
+  }
+
+  function* drop(end: RegExp) {
+    for (;;) {
+      end.lastIndex = at;
+      const found = end.exec(text);
+      at = found?.index ?? text.length;
+      // What ends the piece may turn out to be no end.
+      if (ended || (found && end.lastIndex < text.length)) return;
+      yield* more();
+    }
+  }
+
+  /** Drops a quoted value and returns the quote that closes it; a line's end closes it too. */
+  function* dropQuoted(quote: string) {
+    const marks = /[\\"'`\r\n]/g;
+    let slashes = 0;
+    for (;;) {
+      marks.lastIndex = at;
+      const mark = marks.exec(text);
+      if (!mark || mark.index > at) slashes = 0;
+      at = mark?.index ?? text.length;
+      if (!mark) {
+        if (ended) return "";
+        yield* more();
+        continue;
+      }
+      if (mark[0] === "\r" || mark[0] === "\n") return "";
+      at += 1;
+      if (mark[0] === "\\") slashes += 1;
+      // Inside a quoted text that is itself quoted, every quote has so many more backslashes.
+      else if (quote.endsWith(mark[0]) && slashes % (2 * quote.length) === quote.length - 1) return quote;
+      else slashes = 0;
+    }
+  }
+
+  /** Whether a credential follows its scheme, and not just the next word. */
+  function* isCredential(scheme: string) {
+    if (at === text.length || isAt(style.credentialEnd)) return false;
+    if (terse || scheme.toLowerCase() !== "basic") return true;
+    let length = 0;
+    while (length < LONGEST_WORD) {
+      style.credentialEnd.lastIndex = at;
+      length = (style.credentialEnd.exec(text)?.index ?? text.length) - at;
+      if (ended || at + length < text.length) return isUserAndPassword(text.slice(at, at + length));
+      yield* more();
+    }
+    return true;
+  }
+
+  /** `found` takes the credential's place; without one the scheme was just a word. */
+  function* credential(scheme: string, blank: string, found: string) {
+    const between = blank + (yield* blanks());
+    yield* ahead(mask.length);
+    // Masked before, when only a part of it had come.
+    const isMasked = text.startsWith(mask, at);
+    if (isMasked) at += mask.length;
+    if (isMasked || (yield* isCredential(scheme))) {
+      output += found;
+      yield* drop(style.credentialEnd);
+    } else {
+      output += scheme + between;
+    }
+  }
+
+  function* assignment(name: string, lead: string) {
+    const isQuoted = /["'`]/.test(lead);
+    yield* ahead(3);
+    if (isAt(OPERATOR)) {
+      output += name + lead;
+      return;
+    }
+    let between = lead + (yield* blanks());
+    yield* ahead(LONGEST_START);
+    const emphasis = take(EMPHASIS);
+    if (emphasis) {
+      between += emphasis + (yield* blanks());
+      yield* ahead(LONGEST_START);
+    }
+    const end = isQuoted ? JSON_END : style.valueEnd;
+    const isOther = isQuoted && isAt(JSON_OTHER);
+    const quote = isOther ? undefined : take(isQuoted ? QUOTE : OPENING_QUOTE);
+    if (quote === undefined && (isOther || at === text.length || isAt(end))) {
+      output += name + between;
+      return;
+    }
+    const keeps = !terse || isQuoted || name.toLowerCase() === "authorization";
+    output += keeps ? name + between + (quote ?? "") + mask : `${name}=${mask}`;
+    if (quote !== undefined) {
+      const closing = yield* dropQuoted(quote);
+      if (keeps) output += closing;
+    } else if (take(SCHEME)) {
+      yield* credential("", "", terse ? "" : ` ${mask}`);
+    } else {
+      yield* drop(end);
+    }
+  }
+
+  for (;;) {
+    OPENER.lastIndex = at;
+    const opener = OPENER.exec(text);
+    if (!opener) {
+      CUT_OPENER.lastIndex = Math.max(at, text.length - LONGEST_CUT);
+      const safe = ended ? text.length : (CUT_OPENER.exec(text)?.index ?? text.length);
+      output += text.slice(at, safe);
+      at = safe;
+      if (ended) return output;
+      yield* more();
+      continue;
+    }
+    output += text.slice(at, opener.index);
+    at = opener.index + opener[0].length;
+    const { name, lead = "", scheme, blank = "" } = opener.groups ?? {};
+    if (name !== undefined) {
+      yield* assignment(name, lead);
+    } else if (scheme !== undefined) {
+      const word = scheme.toLowerCase() === "basic" ? "Basic" : "Bearer";
+      yield* credential(scheme, blank, terse ? mask : `${word} ${mask}`);
+    } else {
+      output += mask;
+      yield* drop(TOKEN_END);
+    }
+  }
+}
+
+export interface Redactor {
+  /** Gives out the text so far, but for what may still become a credential. */
+  push(piece: string): string;
+  /** Gives out the rest. What comes next is a new text. */
+  flush(): string;
+}
+
+/** For a text that arrives in pieces: however it is cut, no part of a credential gets through. */
+export function createRedactor(style: RedactionStyle): Redactor {
+  const begin = () => {
+    const scan = redaction(style);
+    scan.next();
+    return scan;
+  };
+  let scan = begin();
+  return {
+    push: (piece) => scan.next(piece).value,
+    flush: () => {
+      const rest = scan.next(undefined).value;
+      scan = begin();
+      return rest;
+    },
+  };
+}
+
+export function redactSecrets(text: string, style: RedactionStyle = logRedaction): string {
+  if (text.search(OPENER) === -1) return text;
+  const redactor = createRedactor(style);
+  return redactor.push(text) + redactor.flush();
+}
+
+const PRIVATE_KEY =
+  /-----BEGIN [A-Z ]{0,40}PRIVATE KEY-----[^]*?(?:-----END [A-Z ]{0,40}PRIVATE KEY-----|$)/g;
+const WEB_TOKEN = /(?<![\w-])eyJ[\w-]*\.[\w-]+\.[\w-]+/g;
+const PUBLISHED_KEY = /(?<!\w)(?:sk-|gh[oprsu]_|github_pat_|xox[abprs]-|AKIA|ASIA|AIza)[\w-]{16,}/g;
+
+/** Secrets that are known by their own form: private keys, web tokens, the keys of well-known services. */
+export function redactKnownForms(text: string, mask: string): string {
+  return text
+    .replace(PRIVATE_KEY, () => mask)
+    .replace(WEB_TOKEN, () => mask)
+    .replace(PUBLISHED_KEY, () => mask);
+}
+
+// oxlint-disable-next-line no-control-regex
+const COLOR = /\u001b\[[\d;]*m/g;
+/** A title or a link for the terminal; without an end, all that follows belongs to it. */
+// oxlint-disable-next-line no-control-regex
+const TERMINAL_COMMAND = /\u001b\](?:[^]*?(?:\u0007|\u001b\\)|[^]*)/g;
+/** Tabs, line breaks and escapes stay. */
+// oxlint-disable-next-line no-control-regex
+const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001a\u001c-\u001f\u007f]+/g;
+
+const CUT_TOKEN = new RegExp(`(?:${prefixes.join("|")})[\\w-]+$`, "i");
+
+/** A program's text without colours and credentials. */
+export const redact = (text: string): string => redactSecrets(text.replace(COLOR, ""), transcriptRedaction);
+
+/**
+ * A program's text as conversations keep it: nothing in it is for a terminal, nothing is secret. The
+ * text may still grow, so what its end tells of a token is masked already.
+ */
+export function normalizeOutput(text: string): string {
+  const readable = text.replace(COLOR, "").replace(TERMINAL_COMMAND, "").replace(CONTROL_CHARACTERS, "");
+  // Only now: a control character in a secret's name would have hidden it.
+  return redact(readable).replace(CUT_TOKEN, transcriptRedaction.mask);
+}

@@ -1,0 +1,143 @@
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { requireNoPayload } from "./payload.ts";
+import { keyCheck, type Argument, type InputOf, type ParsedOf } from "./fields.ts";
+
+export * from "./fields.ts";
+
+/**
+ * A request is told once, as data: the bridge reads how a method's arguments become the payload, the
+ * host how the payload becomes arguments again, and both take their types from it.
+ *
+ *     export const notesRequests = requestGroup("notes", {
+ *       load: request(text("workspaceId")).returns<readonly Note[]>(),
+ *       rename: request(text("workspaceId"), text("noteId"), text("title")),
+ *     });
+ */
+export interface Request<
+  Input extends readonly unknown[] = readonly unknown[],
+  Result = unknown,
+  Parsed extends readonly unknown[] = readonly unknown[],
+> {
+  readonly arguments: readonly Argument<unknown>[];
+  /** The channel's action where it is not the method's name in kebab case. */
+  readonly action?: string;
+  /** Without its first argument there is no payload at all. */
+  readonly bare?: boolean;
+  /** Never set: carries the types. */
+  readonly types?: { readonly input: Input; readonly result: Result; readonly parsed: Parsed };
+}
+
+interface RequestBuilder<
+  Input extends readonly unknown[],
+  Result,
+  Parsed extends readonly unknown[],
+> extends Request<Input, Result, Parsed> {
+  returns<Next>(): RequestBuilder<Input, Next, Parsed>;
+  as(action: string): RequestBuilder<Input, Result, Parsed>;
+  optionalPayload(): RequestBuilder<
+    Partial<Input>,
+    Result,
+    { [Index in keyof Parsed]: Parsed[Index] | undefined }
+  >;
+}
+
+type Arguments = readonly Argument<unknown>[];
+type Parsed<List extends Arguments> = { -readonly [Index in keyof List]: ParsedOf<List[Index]> };
+
+/** The arguments as a page gives them: those at the end that may miss are optional. */
+type Input<List extends Arguments> = List extends readonly [...infer Rest extends Arguments, infer Last]
+  ? undefined extends InputOf<Last>
+    ? [...Input<Rest>, InputOf<Last>?]
+    : { -readonly [Index in keyof List]: InputOf<List[Index]> }
+  : [];
+
+/** A request whose method takes these arguments, in this order, and by default answers nothing. */
+export function request<const List extends Arguments>(
+  ...list: List
+): RequestBuilder<Input<List>, void, Parsed<List>> {
+  const build = (parts: Request): RequestBuilder<never, never, never> => ({
+    ...(parts as Request<never, never, never>),
+    returns: () => build(parts),
+    as: (action) => build({ ...parts, action }),
+    optionalPayload: () => build({ ...parts, bare: true }),
+  });
+  return build({ arguments: list });
+}
+
+/** Requests that one service answers. Several groups may share a name, under which a page finds them all. */
+export interface RequestGroup<Requests = Readonly<Record<string, Request>>> {
+  readonly requests: Requests;
+  channel(method: keyof Requests & string): string;
+}
+
+/** The prefix goes before each action, as in `workbench:share-create`. */
+export function requestGroup<const Requests>(
+  name: string,
+  requests: Requests,
+  prefix = "",
+): RequestGroup<Requests> {
+  return {
+    requests,
+    channel: (method) => {
+      const action =
+        (requests[method] as Request).action ??
+        method.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`);
+      return `${name}:${prefix}${action}`;
+    },
+  };
+}
+
+/** The page's side of a group: one method a request. */
+export type GroupMethods<Group> =
+  Group extends RequestGroup<infer Requests>
+    ? {
+        readonly [Method in keyof Requests]: Requests[Method] extends Request<infer Arguments, infer Result>
+          ? (...values: Arguments) => Promise<Result>
+          : never;
+      }
+    : never;
+
+/** What answers a request: its arguments as they were read, and its result now or later. */
+export type Answer<Spec> =
+  Spec extends Request<readonly unknown[], infer Result, infer Parsed>
+    ? (...values: Parsed) => Result | Promise<Result>
+    : never;
+
+/** A service that has just what a group asks of it. */
+export type GroupService<Group> =
+  Group extends RequestGroup<infer Requests>
+    ? { readonly [Method in keyof Requests]: Answer<Requests[Method]> }
+    : never;
+
+/** The payload that a page's arguments make. */
+export function buildPayload({ arguments: list, bare }: Request, input: readonly unknown[]): unknown {
+  if (list.length === 0 || (bare && input[0] === undefined)) return undefined;
+  return list.reduce<unknown>(
+    (payload, argument, index) => argument.put(payload as ValueRecord, input[index]),
+    {},
+  );
+}
+
+export interface PayloadReader {
+  /** Tests the payload's keys, before anything is read. */
+  check(payload: unknown): void;
+  /** Reads the arguments marked `first`, or all others, into their places. */
+  read(payload: unknown, values: unknown[], first: boolean): void;
+}
+
+export function payloadReader({ arguments: list, bare }: Request): PayloadReader {
+  const isRaw = list.some(({ required }) => required === undefined);
+  const check = list.length === 0 ? requireNoPayload : isRaw ? () => undefined : keyCheck(list);
+  const absent = (payload: unknown) => bare === true && payload === undefined;
+  return {
+    check: (payload) => {
+      if (!absent(payload)) check(payload);
+    },
+    read: (payload, values, first) => {
+      if (absent(payload)) return;
+      list.forEach((argument, index) => {
+        if ((argument.first ?? false) === first) values[index] = argument.take(payload);
+      });
+    },
+  };
+}

@@ -1,0 +1,79 @@
+import { expect, test } from "vitest";
+import * as payload from "./payload.ts";
+import * as readers from "./readers.ts";
+
+const refused = "IPC_PAYLOAD_INVALID";
+type Read = () => unknown;
+
+test("readers take what they name and refuse the rest with one code", () => {
+  const id = "0B5A7D1C-9D0E-4A11-8B22-0123456789AB";
+  const taken: readonly (readonly [read: Read, value: unknown])[] = [
+    [() => payload.readString({ a: " " }, "a"), " "],
+    [() => payload.readNumber({ a: -1 }, "a"), -1],
+    [() => payload.readFiniteNumber({ a: -1_000_000 }, "a"), -1_000_000],
+    [() => payload.readNullableString({ a: null }, "a"), undefined],
+    [() => payload.readStringArrayAllowEmpty({ a: [] }, "a", 1), []],
+    [() => readers.readAgentResourceKind({ resourceKind: null }), "AGENT"],
+    [() => readers.readAssistantChannelProvider({}), "WECOM"],
+    [() => readers.readAuditEventId(id), id.toLowerCase()],
+    [() => readers.auditQueryEnum(undefined, ["A"]), undefined],
+    [() => readers.readOrchestrationPoint({ x: 0.5, y: 1, zoom: 2 }), { x: 0.5, y: 1 }],
+    [() => readers.readWorkItemMemberAssignee({ type: "MEMBER", id: "a" }), { type: "MEMBER", id: "a" }],
+    [
+      () => readers.readOrganizationInput({ name: "a", description: "", parentId: undefined }),
+      { name: "a", description: "" },
+    ],
+    [() => readers.readOrganizationImportText(" ab ", 2), "ab"],
+  ];
+  for (const [read, value] of taken) expect(read()).toEqual(value);
+
+  const faults: readonly Read[] = [
+    () => payload.readRecord([]),
+    () => payload.readNumber({ a: 2 ** 53 }, "a"),
+    () => payload.readFiniteNumber({ a: 1_000_000.5 }, "a"),
+    () => payload.readNullableString({}, "a"),
+    () => payload.readNullableString({ a: undefined }, "a"),
+    () => payload.readStringArray({ a: [] }, "a"),
+    () => payload.readStringArray({ a: Array(17).fill("b") }, "a"),
+    () => payload.readStringArrayMaximum({ a: ["b", " "] }, "a", 2),
+    () => payload.readOptionalStringArray({}, "a"),
+    () => payload.requireNoPayload(null),
+    () => readers.readAgentResourceKind({}),
+    () => readers.readAgentResourceKind({ resourceKind: "SQUAD" }),
+    () => readers.readReleaseChannel({ channel: "nightly" }),
+    () => readers.readNotificationIds({ ids: [] }),
+    () => readers.readOrchestrationStringArray({ a: [""] }, "a"),
+    () => readers.readWorkItemMemberAssignee({ type: "MEMBER", id: "a", role: "x" }),
+    () => readers.readWorkItemMemberAssignee({ type: "AGENT", id: "a" }),
+    () => readers.readOrganizationImportText("a\tb", 9),
+  ];
+  for (const read of faults) expect(read).toThrow(new Error(refused));
+});
+
+test("bytes are the reader's own", () => {
+  const page = new Uint8Array([1, 2, 3, 4]);
+  const part = payload.readBytes({ a: page.subarray(1, 3) }, "a");
+  page.fill(0);
+  expect([...part]).toEqual([2, 3]);
+  expect(payload.readBytes({ a: new ArrayBuffer(0) }, "a", true)).toHaveLength(0);
+  expect(() => payload.readBytes({ a: new Uint8Array() }, "a")).toThrow(refused);
+  expect(() => payload.readBytes({ a: page }, "a", false, 3)).toThrow(refused);
+});
+
+test("a graph's refusal names its fields, so that faults of the editor are found", () => {
+  expect(() => readers.readOrchestrationPoint({ x: 1, actorId: "a" })).toThrow(
+    new Error(`${refused}: {"missingFields":["y"],"forbiddenFields":["actorId"]}`),
+  );
+});
+
+test("a prompt names its delegate by a link", () => {
+  expect(readers.hasExplicitWorkbenchDelegate("ask [Jo](Mention://Squad/1) now")).toBe(true);
+  for (const prompt of [
+    "(mention://squad/1)",
+    "[Jo](mention://squad/)",
+    "[Jo](mention://squad/1",
+    "[Jo](mention://member/1)",
+  ]) {
+    expect(readers.hasExplicitWorkbenchDelegate(prompt)).toBe(false);
+  }
+});
