@@ -78,6 +78,9 @@ export function isCount(value: unknown): value is number {
   return Number.isSafeInteger(value) && (value as number) >= 0;
 }
 
+export const isDateString = (value: unknown): value is string =>
+  typeof value === "string" && Number.isFinite(Date.parse(value));
+
 /** Whether the record has exactly these keys; a key that holds no value counts as present. */
 export function hasExactKeys(record: ValueRecord, keys: readonly string[]): boolean {
   return Object.keys(record).length === keys.length && keys.every((key) => Object.hasOwn(record, key));

@@ -1,0 +1,72 @@
+import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { isUuid } from "@corvane/client-sdk/validation/values.ts";
+import type { SignedInState, SignedInWorkspace } from "../../shared/identity/authState.ts";
+import type { DesktopAuthService } from "./auth/authService.ts";
+import { canUseWorkbenchWorkspace, identityChanged } from "./ownerAccess.ts";
+
+export type ScopeIdentity = Pick<DesktopAuthService, "status" | "requireSession">;
+
+/** Who calls and in which workspace; resolved again for each call and never sent to a page. */
+export interface WorkspaceScope extends WorkbenchOwnerScope {
+  readonly role: string;
+  readonly bearer: string;
+  readonly workspace: SignedInWorkspace;
+  readonly state: SignedInState;
+  /** Call after a wait: fails when the account, the login or the workspace has changed since. */
+  readonly verify: () => Promise<void>;
+}
+
+export interface WorkspaceScopeRules {
+  /** The code for a workspace id that is not a UUID; without it such an id is just denied. */
+  readonly invalid?: string;
+  /** The code for a workspace that the caller may not use. */
+  readonly denied: string;
+  /** The code for a change of identity during the call; "WORKBENCH_IDENTITY_CHANGED" by default. */
+  readonly changed?: string;
+  /** Work bound to a workbench owner may go on in that owner's workspace after the user has switched. */
+  readonly followsOwner?: boolean;
+}
+
+/**
+ * The check that every workspace service starts with: a valid id, signed in ("DESKTOP_AUTH_REQUIRED"),
+ * and the current workspace.
+ *
+ *     const scopeOf = workspaceScope(identity, { invalid: "NOTE_ID_INVALID", denied: "NOTE_SCOPE_DENIED" });
+ *     const { tenantId, bearer } = await scopeOf(workspaceId);
+ */
+export function workspaceScope(identity: ScopeIdentity, rules: WorkspaceScopeRules) {
+  const changed = () => (rules.changed === undefined ? identityChanged() : new Error(rules.changed));
+
+  async function resolve(workspaceId: string) {
+    const state = await identity.status();
+    if (!state.authenticated) throw new Error("DESKTOP_AUTH_REQUIRED");
+    const workspace = state.workspaces.find(({ id }) => id === workspaceId);
+    const allowed = rules.followsOwner
+      ? canUseWorkbenchWorkspace(state, workspaceId)
+      : workspaceId === state.currentWorkspaceId;
+    if (!workspace || !allowed) throw new Error(rules.denied);
+    const { actorId, sessionId, accessToken } = await identity.requireSession();
+    if (actorId !== state.actorId) throw changed();
+    const owner = { tenantId: workspace.tenantId, workspaceId, actorId };
+    return { owner, sessionId, bearer: accessToken, workspace, state };
+  }
+
+  return async (workspaceId: string): Promise<WorkspaceScope> => {
+    if (rules.invalid !== undefined && !isUuid(workspaceId)) throw new Error(rules.invalid);
+    const { owner, sessionId, ...rest } = await resolve(workspaceId);
+    return {
+      ...owner,
+      ...rest,
+      role: rest.workspace.role,
+      async verify() {
+        const now = await resolve(workspaceId);
+        if (now.sessionId !== sessionId || !sameWorkbenchOwner(owner, now.owner)) throw changed();
+      },
+    };
+  };
+}
+
+/** Throws `code` unless the caller owns or administers the workspace. */
+export function requireWorkspaceAdmin({ role }: Pick<WorkspaceScope, "role">, code: string): void {
+  if (role !== "OWNER" && role !== "ADMIN") throw new Error(code);
+}
