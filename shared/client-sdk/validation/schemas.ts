@@ -78,7 +78,7 @@ export const uniqueBy = <Item>(key: (item: Item) => unknown = (item) => item) =>
 export const emptyAsAbsent = <Value>(schema: Schema<Value>) =>
   z.optional(
     z.pipe(
-      z.transform((value: unknown) => (value === null || value === "" ? undefined : value)),
+      z.transform((value: unknown): unknown => (value === null || value === "" ? undefined : value)),
       z.optional(schema),
     ),
   );
