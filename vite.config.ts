@@ -1,11 +1,12 @@
 import tailwindcss from "@tailwindcss/vite";
 import { defineConfig } from "vite";
 import { firstPicture } from "./scripts/firstPicture.ts";
+import { pageMessageTables } from "./scripts/messageTables.ts";
 
 export default defineConfig({
   root: "src/renderer",
   base: "./",
-  plugins: [tailwindcss(), firstPicture("./src/renderer/firstPicture.tsx")],
+  plugins: [tailwindcss(), pageMessageTables, firstPicture("./src/renderer/firstPicture.tsx")],
   build: {
     outDir: "../../dist/renderer",
     emptyOutDir: true,

@@ -5,6 +5,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { rolldown, type InputOptions, type OutputOptions } from "rolldown";
 import { build as buildPages } from "vite";
+import { nodeMessageTables } from "./messageTables.ts";
 
 const root = path.dirname(import.meta.dirname);
 const inRoot = (...parts: string[]) => path.join(root, ...parts);
@@ -41,7 +42,7 @@ const lightHttp = {
 const forNode: InputOptions = {
   platform: "node",
   external: [/^node:(?!http$)/],
-  plugins: [lightHttp],
+  plugins: [lightHttp, nodeMessageTables],
 };
 
 async function bundle(input: InputOptions, output: OutputOptions): Promise<void> {

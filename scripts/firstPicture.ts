@@ -12,7 +12,8 @@ export function firstPicture(screen: string): Plugin {
       order: "post",
       async handler(html, { bundle = {}, chunk }) {
         const { module } = await runnerImport<{ markup: string }>(screen);
-        const later = new Set(chunk?.dynamicImports);
+        // Which locale is needed is not known yet.
+        const later = new Set(chunk?.dynamicImports.filter((file) => !/messages\.\w\w-\w\w/.test(file)));
         for (const file of later) {
           const needed = bundle[file];
           if (needed?.type === "chunk") for (const other of needed.imports) later.add(other);

@@ -1,5 +1,6 @@
+export { createFormatter, type DateInput, type Formatter } from "./intl.ts";
 export { defaultLocale, isSupportedLocale, matchLocale, supportedLocales, type Locale } from "./locales.ts";
-export type { MessageKey } from "./messages/index.ts";
+export { areMessagesLoaded, loadMessages } from "./messageTables.ts";
 export {
   hasPinyinIndex,
   initialsNeeded,
@@ -8,4 +9,4 @@ export {
   toInitialCode,
   toNameSearchKey,
 } from "./nameSearch.ts";
-export { createTranslator, type Translate } from "./translator.ts";
+export { createTranslator, isMessageKey, type MessageKey, type Translate } from "./translator.ts";

@@ -1,4 +1,4 @@
-import { readdirSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import {
   createTranslator,
@@ -8,7 +8,9 @@ import {
   nameMatchesQuery,
   toNameSearchKey,
 } from "./index.ts";
-import { messages } from "./messages/index.ts";
+import { interpolate } from "./messageFormat.ts";
+import type { Message } from "./messages/define.ts";
+import * as catalogues from "./messages/index.ts";
 
 test("only the exact tags of the four locales are supported", () => {
   expect(["zh-CN", "zh", "zh-cn", "fr-FR", 1, undefined].filter(isSupportedLocale)).toEqual(["zh-CN"]);
@@ -29,20 +31,35 @@ test("a translator fills the placeholders of its own language", () => {
   expect(t("common.errorCode", { code: "HOST_GONE" })).toBe("Error code HOST_GONE");
 });
 
-test("every area's keys are in the catalogue once, with the same placeholders in all four languages", async () => {
-  const folder = new URL("./messages/", import.meta.url);
-  const areas = readdirSync(folder).filter((file) => !/^(define|index)\.ts$/.test(file));
-  const keys = await Promise.all(
-    areas.map(async (file) => {
-      const area = (await import(new URL(file, folder).href)) as Record<string, object>;
-      return Object.values(area).flatMap(Object.keys);
-    }),
-  );
-  expect(keys.flat().sort()).toEqual(Object.keys(messages).sort());
+test.each([
+  [0, "No files in {a}"],
+  [1, "1 file in {a}"],
+  [1200, "1,200 files in {a}"],
+])("the plural of %i is %j, and values are not interpreted", (count, text) => {
+  const message =
+    "{count, plural, =0 {No files in {folder}} one {# file in {folder}} other {# files in {folder}}}";
+  expect(interpolate(message, "en-US", { count, folder: "{a}", a: "wrong" })).toBe(text);
+});
 
-  const placeholders = (text: string) => [...text.matchAll(/\{\w+\}/g)].map(String).sort().join();
-  const uneven = Object.entries(messages).filter(([, texts]) => new Set(texts.map(placeholders)).size > 1);
-  expect(uneven).toEqual([]);
+test("every catalogue is registered, in order", () => {
+  const folder = new URL("./messages/", import.meta.url);
+  const files = readdirSync(folder, { recursive: true, encoding: "utf8" })
+    .map((file) => file.replaceAll("\\", "/"))
+    .filter((file) => file.endsWith(".ts") && !/^(define|index)\.ts$/.test(file));
+  const registered = readFileSync(new URL("index.ts", folder), "utf8").match(/(?<=from "\.\/)[^"]+/g);
+  expect(registered).toEqual(files.toSorted());
+});
+
+test("each key is defined once, with the same placeholders in all four languages", () => {
+  const entries = Object.values<Readonly<Record<string, Message>>>(catalogues).flatMap((catalogue) =>
+    Object.entries(catalogue),
+  );
+  const keys = entries.map(([key]) => key).toSorted();
+  expect(keys.filter((key, index) => key === keys[index - 1])).toEqual([]);
+
+  const placeholders = (text: string) =>
+    [...new Set(text.match(/(?<!plural,.*(?:=\d+|one|other) \{)(?<=\{)\w+(?=\}|, plural)/g))].sort().join();
+  expect(entries.filter(([, texts]) => new Set(texts.map(placeholders)).size > 1)).toEqual([]);
 });
 
 test("Han characters become pinyin initials, all others stay", () => {

@@ -1,37 +1,64 @@
 import type { Locale } from "./locales.ts";
-import type { Message } from "./messages/define.ts";
-import { messages, type MessageKey } from "./messages/index.ts";
+import { interpolate, type MessageValues } from "./messageFormat.ts";
+import type * as catalogues from "./messages/index.ts";
+import { messageTable } from "./messageTables.ts";
 
-type Parameters<Name extends string = string> = Readonly<Record<Name, string | number>>;
+type Catalogues = typeof catalogues;
 
-type PlaceholderIn<Text> = Text extends `${string}{${infer Name}}${infer Rest}`
-  ? Name | PlaceholderIn<Rest>
+export type MessageKey = { [Name in keyof Catalogues]: keyof Catalogues[Name] }[keyof Catalogues];
+
+type PlaceholderName<Text> = Text extends `${infer Name}, plural${string}`
+  ? Name
+  : Text extends "" | `${string}${" " | "#" | '"' | "{"}${string}`
+    ? never
+    : Text;
+
+type PlaceholdersIn<Text> = Text extends `${string}{${infer Inner}}${infer Rest}`
+  ? PlaceholderName<Inner> | PlaceholdersIn<Rest>
   : never;
 
-/** What the message needs; a key that is known only at run time asks for nothing. */
-type Placeholder<Key extends MessageKey> = MessageKey extends Key
-  ? never
-  : PlaceholderIn<(typeof messages)[Key][0]>;
+type Entries<Catalogue> = {
+  [Key in keyof Catalogue]: Catalogue[Key] extends readonly [infer Chinese, ...unknown[]]
+    ? [PlaceholdersIn<Chinese>] extends [never]
+      ? never
+      : { key: Key; names: PlaceholdersIn<Chinese> }
+    : never;
+}[keyof Catalogue];
 
-/** Gives a message's text. A message with placeholders does not compile without their values. */
+// One flat table, built once, of only the keys with placeholders: looking keys up in the catalogues
+// themselves makes the type check quadratic in their number.
+type PlaceholderTable = {
+  [
+    Entry in { [Name in keyof Catalogues]: Entries<Catalogues[Name]> }[keyof Catalogues] as Entry["key"]
+  ]: Entry["names"];
+};
+
+// An interface keeps its members; `keyof` a remapped type is recomputed on every use.
+interface Placeholders extends PlaceholderTable {}
+
+/** A key that is known only at run time requires no values. */
+type PlaceholdersOf<Key> = MessageKey extends Key
+  ? never
+  : Key extends keyof Placeholders
+    ? Placeholders[Key] & string
+    : never;
+
+/** Returns a message's text. A message with placeholders does not compile without their values. */
 export type Translate = <Key extends MessageKey>(
   key: Key,
-  ...parameters: [Placeholder<Key>] extends [never] ? [Parameters?] : [Parameters<Placeholder<Key>>]
+  ...values: [PlaceholdersOf<Key>] extends [never] ? [MessageValues?] : [MessageValues<PlaceholdersOf<Key>>]
 ) => string;
 
-const position: Readonly<Record<Locale, 0 | 1 | 2 | 3>> = { "zh-CN": 0, "en-US": 1, "ja-JP": 2, "ko-KR": 3 };
+/** For keys that are built from data, such as a status or an error code from a newer server. */
+export const isMessageKey = (key: string, locale: Locale): key is MessageKey =>
+  Object.hasOwn(messageTable(locale), key);
 
-/** A message's text in one locale, with what belongs into its placeholders. */
-export function formatMessage(message: Message, locale: Locale, parameters?: Parameters): string {
-  const text = message[position[locale]];
-  if (!parameters) return text;
-  return text.replace(/\{(\w+)\}/g, (mark, name: string) => String(parameters[name] ?? mark));
-}
-
-/** The translator of one locale. A key that no catalogue has, as from an older peer, shows as itself. */
+/** The translator of one locale. An unknown key, as from an older peer, shows as itself. */
 export function createTranslator(locale: Locale): Translate {
-  return (key: MessageKey, parameters?: Parameters) => {
-    const message: Message | undefined = messages[key];
-    return message ? formatMessage(message, locale, parameters) : key;
+  return (key: string, values?: MessageValues) => {
+    const text = messageTable(locale)[key];
+    return typeof text === "string" ? interpolate(text, locale, values) : key;
   };
 }
+
+export { formatMessage } from "./messageFormat.ts";

@@ -1,6 +1,6 @@
 import { matchLocale, type Locale } from "@corvane/localization/locales.ts";
 import type { Message } from "@corvane/localization/messages/define.ts";
-import { formatMessage } from "@corvane/localization/translator.ts";
+import { formatMessage } from "@corvane/localization/messageFormat.ts";
 
 /** What users read of this program's own: zh-CN, en-US, ja-JP, ko-KR. */
 const texts = {

@@ -1,7 +1,24 @@
-/** One message in zh-CN, en-US, ja-JP and ko-KR; `{name}` marks a placeholder. */
+/**
+ * One message in zh-CN, en-US, ja-JP and ko-KR. `{name}` is a placeholder. Where a language inflects for
+ * number, write `{count, plural, one {# file} other {# files}}`; `=0 {…}` matches an exact value.
+ */
 export type Message = readonly [chinese: string, english: string, japanese: string, korean: string];
 
-/** An area's messages under their full dotted keys: a key without all four texts does not compile. */
+type PrefixOf<Key> = Key extends `desktop.${infer Area}.${string}`
+  ? `desktop.${Area}`
+  : Key extends `${infer Area}.${string}`
+    ? Area
+    : never;
+
+type IsUnion<Member, All = Member> = Member extends unknown ? ([All] extends [Member] ? false : true) : never;
+
+type SinglePrefix<Prefix> =
+  true extends IsUnion<Prefix> ? { readonly "a catalogue holds one key prefix, but found": Prefix } : unknown;
+
+/**
+ * A catalogue: messages under their full dotted keys, all with one prefix (`login`, `desktop.shell`).
+ * A key without all four texts does not compile.
+ */
 export const defineMessages = <const Messages extends Readonly<Record<string, Message>>>(
-  messages: Messages,
+  messages: Messages & SinglePrefix<PrefixOf<keyof Messages>>,
 ): Messages => messages;

@@ -1,25 +1,19 @@
-import { commonMessages } from "./common.ts";
-import { digitalCompanionMessages } from "./digitalCompanion.ts";
-import { invitationMessages } from "./invitations.ts";
-import { loginMessages } from "./login.ts";
-import { nativeMessages } from "./native.ts";
-import { onboardingMessages } from "./onboarding.ts";
-import { shellDialogMessages } from "./shellDialogs.ts";
-import { shellMessages } from "./shell.ts";
-import { startMessages } from "./start.ts";
-import { workspaceMessages } from "./workspace.ts";
-
-export const messages = {
-  ...commonMessages,
-  ...digitalCompanionMessages,
-  ...invitationMessages,
-  ...loginMessages,
-  ...nativeMessages,
-  ...onboardingMessages,
-  ...shellDialogMessages,
-  ...shellMessages,
-  ...startMessages,
-  ...workspaceMessages,
-};
-
-export type MessageKey = keyof typeof messages;
+// One line for each catalogue, sorted.
+export * from "./common.ts";
+export * from "./desktopInvitation.ts";
+export * from "./desktopOnboarding.ts";
+export * from "./desktopShell.ts";
+export * from "./desktopWorkspace.ts";
+export * from "./digitalCompanion.ts";
+export * from "./invitationLanding.ts";
+export * from "./invitations.ts";
+export * from "./login.ts";
+export * from "./members.ts";
+export * from "./native.ts";
+export * from "./onboarding.ts";
+export * from "./personalization.ts";
+export * from "./settings.ts";
+export * from "./shellDialogs.ts";
+export * from "./start.ts";
+export * from "./welcome.ts";
+export * from "./workspaceSetup.ts";

@@ -1,5 +1,5 @@
-import { createTranslator } from "@corvane/localization";
-import { useEffect, useMemo, useSyncExternalStore } from "react";
+import { LocaleProvider } from "@corvane/product-ui/i18n/LocaleProvider.tsx";
+import { useEffect, useSyncExternalStore } from "react";
 import type { DesktopFrame } from "./desktopFrame.ts";
 import { gateOf } from "./gates.ts";
 import { GateScreen } from "./GateScreen.tsx";
@@ -9,7 +9,6 @@ import { obeyShellCommand } from "./shellCommands.ts";
 export function DesktopApp({ frame }: { readonly frame: DesktopFrame }) {
   const { shell } = frame.desktop;
   const state = useSyncExternalStore(frame.subscribe, frame.state);
-  const translate = useMemo(() => createTranslator(state.locale), [state.locale]);
   const gate = gateOf(state);
   const signedOut = state.auth?.authenticated === false;
 
@@ -19,5 +18,9 @@ export function DesktopApp({ frame }: { readonly frame: DesktopFrame }) {
     shell.setRouteContext(signedOut ? "/login" : "/desktop").catch(() => undefined);
   }, [shell, signedOut]);
 
-  return <GateScreen key={gate.key} frame={frame} state={state} gate={gate} translate={translate} />;
+  return (
+    <LocaleProvider locale={state.locale}>
+      <GateScreen key={gate.key} frame={frame} state={state} gate={gate} />
+    </LocaleProvider>
+  );
 }

@@ -1,4 +1,4 @@
-import type { Translate } from "@corvane/localization";
+import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { WaitingPage } from "@corvane/product-ui/start/WaitingPage.tsx";
 import { useCallback, useMemo, type ReactNode } from "react";
 import { currentWorkspace } from "../../shared/identity/authState.ts";
@@ -19,13 +19,14 @@ interface GateScreenProps {
   readonly frame: DesktopFrame;
   readonly state: FrameState;
   readonly gate: Gate;
-  readonly translate: Translate;
 }
 
 /** One gate's screen over the whole window, or the workspace when none is left. */
-export function GateScreen({ frame, state, gate, translate }: GateScreenProps) {
+export function GateScreen({ frame, state, gate }: GateScreenProps) {
+  const locale = useLocale();
+  const translate = useTranslate();
   const { identity, memberships, productSettings } = frame.desktop;
-  const { locale, loginError } = state;
+  const { loginError } = state;
   const actorId = accountOf(state.auth)?.actorId;
   // Screens load anew when they get other callbacks.
   const onState = useMemo(() => frame.updateAuthOf(actorId), [frame, actorId]);

@@ -1,6 +1,7 @@
 import { canCreateWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import type { Translate } from "@corvane/localization";
 import { ProductToaster, productToast } from "@corvane/product-ui/components/ProductToaster.tsx";
+import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { AccountMenu } from "@corvane/product-ui/shell/AccountMenu.tsx";
 import { WelcomeCanvas } from "@corvane/product-ui/shell/WelcomeCanvas.tsx";
 import { WindowBar } from "@corvane/product-ui/shell/WindowBar.tsx";
@@ -36,7 +37,8 @@ export function WorkspaceShell({
   translate: t,
 }: WorkspaceShellProps) {
   const { identity, memberships, productSettings } = frame.desktop;
-  const { applicationInfo, locale, logoutPending, workspaceOverlay } = state;
+  const locale = useLocale();
+  const { applicationInfo, logoutPending, workspaceOverlay } = state;
   const [switching, setSwitching] = useState(false);
   const loadPreferences = useCallback(
     () => productSettings.getPersonalPreferences(workspace.id),

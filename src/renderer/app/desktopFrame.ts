@@ -1,4 +1,5 @@
 import { matchLocale, type Locale } from "@corvane/localization/locales.ts";
+import { loadMessages } from "@corvane/localization/messageTables.ts";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import type { Appearance, DesktopAuthState } from "../../shared/identity/authState.ts";
 import type { DeepLink } from "../../shared/shell/deepLinks.ts";
@@ -144,6 +145,8 @@ export class DesktopFrame {
       this.#takeDeepLinks(),
     ]);
     performance.mark("corvane:host-answered");
+    // Otherwise the first screen would flash in the system's language.
+    if (restored.authenticated) await loadMessages(restored.locale).catch(() => undefined);
     if (this.#disposed) return;
     this.change({ applicationInfo });
     // The host may have told of a newer state in the meantime.

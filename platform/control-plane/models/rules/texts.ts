@@ -1,6 +1,6 @@
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { Message } from "@corvane/localization/messages/define.ts";
-import { formatMessage } from "@corvane/localization/translator.ts";
+import { formatMessage } from "@corvane/localization/messageFormat.ts";
 
 /** What the rules answer, in zh-CN, en-US, ja-JP and ko-KR. */
 const texts = {

@@ -1,7 +1,6 @@
 import { defineMessages } from "./define.ts";
 
-/** Choosing a workspace, making one, and what its owner decides about it. */
-export const workspaceMessages = defineMessages({
+export const desktopWorkspaceMessages = defineMessages({
   "desktop.workspace.choose": [
     "选择工作空间",
     "Choose a workspace",
@@ -27,48 +26,12 @@ export const workspaceMessages = defineMessages({
     "ワークスペースを管理",
     "워크스페이스 관리",
   ],
-  "desktop.invitation.backWorkbench": ["返回工作台", "Back to work", "作業に戻る", "작업으로 돌아가기"],
-  "onboarding.logout": ["退出登录", "Sign out", "サインアウト", "로그아웃"],
-  "invitations.role.owner": ["所有者", "Owner", "所有者", "소유자"],
-  "invitations.role.admin": ["管理员", "Admin", "管理者", "관리자"],
-  "invitations.role.member": ["成员", "Member", "メンバー", "구성원"],
-  "invitations.role.viewer": ["访客", "Viewer", "閲覧者", "뷰어"],
   "desktop.workspace.switchFailed": [
     "未能切换工作空间，请重试。",
     "The workspace could not be switched. Please try again.",
     "ワークスペースを切り替えられませんでした。もう一度お試しください。",
     "워크스페이스를 전환하지 못했습니다. 다시 시도해 주세요.",
   ],
-
-  "workspaceSetup.title": ["新建工作空间", "New workspace", "新しいワークスペース", "새 워크스페이스"],
-  "workspaceSetup.firstTitle": [
-    "创建您的工作空间",
-    "Create your workspace",
-    "ワークスペースを作成",
-    "워크스페이스 만들기",
-  ],
-  "workspaceSetup.intro": [
-    "团队的任务、文件和智能体都在工作空间里。",
-    "It holds your team's tasks, files and agents.",
-    "チームのタスク、ファイル、エージェントが集まる場所です。",
-    "팀의 작업, 파일, 에이전트가 모이는 곳입니다.",
-  ],
-  "workspaceSetup.name": ["名称", "Name", "名前", "이름"],
-  "workspaceSetup.namePlaceholder": [
-    "例如：市场部",
-    "For example: Marketing",
-    "例：マーケティング部",
-    "예: 마케팅팀",
-  ],
-  "workspaceSetup.slugHint": ["网址标识：{slug}", "Address: {slug}", "アドレス：{slug}", "주소: {slug}"],
-  "workspaceSetup.changeSlug": ["修改", "Change", "変更", "변경"],
-  "workspaceSetup.slugRule": [
-    "小写字母、数字和连字符",
-    "Lowercase letters, digits and hyphens",
-    "英小文字、数字、ハイフン",
-    "영문 소문자, 숫자, 하이픈",
-  ],
-  "workspaceSetup.submit": ["创建", "Create", "作成", "만들기"],
 
   "desktop.workspace.settings": [
     "工作空间设置",
@@ -136,12 +99,6 @@ export const workspaceMessages = defineMessages({
     "You lose access to everything in it until you are invited again.",
     "退出すると、再び招待されるまで内容にアクセスできなくなります。",
     "나가면 다시 초대받기 전까지 이곳의 내용에 접근할 수 없습니다.",
-  ],
-  "settings.general.deleteDescription": [
-    "工作空间及其全部内容会被永久删除，所有成员都将无法访问。",
-    "The workspace and everything in it are deleted for good, for all members.",
-    "ワークスペースとそのすべての内容が、全メンバーから完全に削除されます。",
-    "워크스페이스와 모든 내용이 모든 구성원에게서 영구적으로 삭제됩니다.",
   ],
   "desktop.workspace.leave": [
     "离开工作空间",

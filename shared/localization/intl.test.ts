@@ -1,0 +1,27 @@
+import { expect, test } from "vitest";
+import { createFormatter } from "./intl.ts";
+
+const format = createFormatter("en-US");
+const now = new Date(2026, 2, 10, 9).getTime();
+
+test.each([
+  [now - 20_000, "now"],
+  [now - 5.9 * 60_000, "5 minutes ago"],
+  [now + 3 * 3_600_000, "in 3 hours"],
+  [new Date(2026, 2, 9, 1), "yesterday"],
+  [new Date(2026, 2, 8, 23), "2 days ago"],
+  [new Date(2026, 1, 1), "Feb 1, 2026"],
+  ["soon", ""],
+])("relative time of %s is %j", (value, text) => {
+  expect(format.relativeTime(value, now)).toBe(text);
+});
+
+test("sizes and durations use the largest fitting units", () => {
+  expect([0, 1536, 1024 ** 2 - 1, 250.4 * 1024 ** 3].map(format.bytes)).toEqual([
+    "0 B",
+    "1.5 KB",
+    "1 MB",
+    "250 GB",
+  ]);
+  expect([350, 185_000, 7_205_000].map(format.duration)).toEqual(["350 ms", "3 min 5 sec", "2 hr"]);
+});

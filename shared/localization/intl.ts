@@ -1,0 +1,110 @@
+/** Dates, times, numbers and lists as users read them. An unreadable date formats as an empty string. */
+import type { Locale } from "./locales.ts";
+
+export type DateInput = Date | number | string;
+
+const MINUTE_MS = 60_000;
+const HOUR_MS = 60 * MINUTE_MS;
+const DAY_MS = 24 * HOUR_MS;
+const BYTE_UNITS = ["B", "KB", "MB", "GB", "TB"];
+
+/** Constructing a formatter costs about a hundred times as much as using it. */
+function cached<Options, Formatter>(create: (locale: Locale, options?: Options) => Formatter) {
+  const formatters = new Map<string, Formatter>();
+  return (locale: Locale, options?: Options): Formatter => {
+    const key = `${locale}${JSON.stringify(options)}`;
+    const formatter = formatters.get(key) ?? create(locale, options);
+    formatters.set(key, formatter);
+    return formatter;
+  };
+}
+
+const dates = cached(
+  (locale, options?: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(locale, options),
+);
+const numbers = cached(
+  (locale, options?: Intl.NumberFormatOptions) => new Intl.NumberFormat(locale, options),
+);
+const relativeTimes = cached((locale) => new Intl.RelativeTimeFormat(locale, { numeric: "auto" }));
+const plurals = cached((locale) => new Intl.PluralRules(locale));
+const lists = cached((locale) => new Intl.ListFormat(locale));
+const collators = cached((locale) => new Intl.Collator(locale, { numeric: true }));
+
+export const pluralCategory = (count: number, locale: Locale) => plurals(locale).select(count);
+
+export const formatNumber = (value: number, locale: Locale, options?: Intl.NumberFormatOptions): string =>
+  numbers(locale, options).format(value);
+
+export function formatDate(
+  value: DateInput,
+  locale: Locale,
+  options: Intl.DateTimeFormatOptions = { dateStyle: "medium" },
+): string {
+  // A calendar date has no time zone: read as UTC it would show the day before in the Americas.
+  const isCalendarDate = typeof value === "string" && /^\d{4}-\d\d-\d\d$/.test(value);
+  const date = new Date(isCalendarDate ? `${value}T00:00` : value);
+  return Number.isNaN(date.getTime()) ? "" : dates(locale, options).format(date);
+}
+
+const startOfDay = (time: number) => new Date(time).setHours(0, 0, 0, 0);
+
+/** "now", "5 minutes ago", "yesterday", "in 3 days"; the date once it is a week away. */
+function formatRelativeTime(value: DateInput, locale: Locale, now: number): string {
+  const time = new Date(value).getTime();
+  if (Number.isNaN(time)) return "";
+  const offset = time - now;
+  const formatter = relativeTimes(locale);
+  if (Math.abs(offset) < MINUTE_MS) return formatter.format(0, "second");
+  if (Math.abs(offset) < HOUR_MS) return formatter.format(Math.trunc(offset / MINUTE_MS), "minute");
+  if (Math.abs(offset) < DAY_MS) return formatter.format(Math.trunc(offset / HOUR_MS), "hour");
+  const days = Math.round((startOfDay(time) - startOfDay(now)) / DAY_MS);
+  return Math.abs(days) < 7 ? formatter.format(days, "day") : formatDate(time, locale);
+}
+
+function formatBytes(bytes: number, locale: Locale): string {
+  let [value, unit] = [bytes, 0];
+  while (Math.round(value) >= 1024 && unit < BYTE_UNITS.length - 1) [value, unit] = [value / 1024, unit + 1];
+  return `${formatNumber(value, locale, { maximumFractionDigits: value < 100 ? 1 : 0 })} ${BYTE_UNITS[unit]}`;
+}
+
+/** The two largest units: "350 ms", "42 sec", "3 min 5 sec", "2 hr 10 min". */
+function formatDuration(milliseconds: number, locale: Locale): string {
+  const part = (value: number, unit: string) => formatNumber(value, locale, { style: "unit", unit });
+  if (milliseconds < 1000) return part(Math.max(0, Math.round(milliseconds)), "millisecond");
+  const parts = [
+    [Math.floor(milliseconds / DAY_MS), "day"],
+    [Math.floor(milliseconds / HOUR_MS) % 24, "hour"],
+    [Math.floor(milliseconds / MINUTE_MS) % 60, "minute"],
+    [Math.floor(milliseconds / 1000) % 60, "second"],
+  ] as const;
+  const first = parts.findIndex(([value]) => value > 0);
+  return parts
+    .slice(first, first + 2)
+    .filter(([value]) => value > 0)
+    .map(([value, unit]) => part(value, unit))
+    .join(" ");
+}
+
+export function createFormatter(locale: Locale) {
+  return {
+    date: (value: DateInput, options?: Intl.DateTimeFormatOptions) => formatDate(value, locale, options),
+    time: (value: DateInput) => formatDate(value, locale, { timeStyle: "short" }),
+    dateTime: (value: DateInput) => formatDate(value, locale, { dateStyle: "medium", timeStyle: "short" }),
+    relativeTime: (value: DateInput, now = Date.now()) => formatRelativeTime(value, locale, now),
+    duration: (milliseconds: number) => formatDuration(milliseconds, locale),
+    number: (value: number, options?: Intl.NumberFormatOptions) => formatNumber(value, locale, options),
+    /** "1.2K", "1.2万". */
+    compactNumber: (value: number) =>
+      formatNumber(value, locale, { notation: "compact", maximumFractionDigits: 1 }),
+    /** Takes a ratio: 0.25 is "25%". */
+    percent: (ratio: number) => formatNumber(ratio, locale, { style: "percent", maximumFractionDigits: 1 }),
+    currency: (amount: number, currency: string) =>
+      formatNumber(amount, locale, { style: "currency", currency }),
+    bytes: (bytes: number) => formatBytes(bytes, locale),
+    list: (items: Iterable<string>) => lists(locale).format(items),
+    /** Sort order for names. */
+    compare: (first: string, second: string) => collators(locale).compare(first, second),
+  };
+}
+
+export type Formatter = ReturnType<typeof createFormatter>;

@@ -1,0 +1,118 @@
+import { defineMessages } from "./define.ts";
+
+export const invitationLandingMessages = defineMessages({
+  "invitationLanding.title": ["加入{name}", "Join {name}", "{name}に参加", "{name}에 참여하기"],
+  "invitationLanding.intro": [
+    "对方邀请您一起工作。",
+    "Somebody would like to work with you there.",
+    "一緒に働くメンバーとして招待されています。",
+    "함께 일하자는 초대를 받았습니다.",
+  ],
+  "invitationLanding.role": ["您的角色", "Your role", "あなたの役割", "내 역할"],
+  "invitationLanding.email": ["受邀邮箱", "Invited address", "招待先のメール", "초대받은 이메일"],
+  "invitationLanding.account": ["登录账号", "Account name", "アカウント名", "계정 이름"],
+  "invitationLanding.expires": ["有效期至", "Valid until", "有効期限", "유효 기간"],
+  "invitationLanding.otherAccount": [
+    "这份邀请发给了 {invited}，而您现在使用的是 {current}。",
+    "This invitation was sent to {invited}, but you are signed in as {current}.",
+    "この招待は {invited} 宛てですが、現在 {current} でサインインしています。",
+    "이 초대는 {invited} 앞으로 왔지만, 지금은 {current}(으)로 로그인되어 있습니다.",
+  ],
+  "invitationLanding.switchAccount": [
+    "换一个账号登录",
+    "Sign in with another account",
+    "別のアカウントでサインイン",
+    "다른 계정으로 로그인",
+  ],
+  "invitationLanding.password": ["设置登录密码", "Set a password", "パスワードを設定", "비밀번호 설정"],
+  "invitationLanding.passwordHint": [
+    "选填。以后可以用登录账号和密码登录。",
+    "Optional. You can then sign in with the account name, too.",
+    "任意。アカウント名とパスワードでもサインインできるようになります。",
+    "선택 사항입니다. 이후 계정 이름과 비밀번호로도 로그인할 수 있습니다.",
+  ],
+  "invitationLanding.passwordTooLong": [
+    "密码最多 128 个字符。",
+    "A password has at most 128 characters.",
+    "パスワードは 128 文字以内です。",
+    "비밀번호는 128자 이내여야 합니다.",
+  ],
+  "invitationLanding.accepted.title": [
+    "这份邀请已接受",
+    "Invitation accepted",
+    "招待は承諾済みです",
+    "이미 수락한 초대입니다",
+  ],
+  "invitationLanding.accepted.hint": [
+    "您不需要再做什么。",
+    "There is nothing left for you to do.",
+    "これ以上の操作は必要ありません。",
+    "더 하실 일은 없습니다.",
+  ],
+  "invitationLanding.rejected.title": [
+    "这份邀请已拒绝",
+    "Invitation declined",
+    "招待は辞退済みです",
+    "거절한 초대입니다",
+  ],
+  "invitationLanding.rejected.hint": [
+    "如果想加入，请让对方重新邀请您。",
+    "Ask for a new one if you want to join.",
+    "参加するには、もう一度招待してもらってください。",
+    "참여하려면 다시 초대해 달라고 요청하세요.",
+  ],
+  "invitationLanding.revoked.title": [
+    "这份邀请已撤回",
+    "Invitation withdrawn",
+    "招待は取り消されました",
+    "취소된 초대입니다",
+  ],
+  "invitationLanding.revoked.hint": [
+    "如有需要，请联系邀请您的人。",
+    "Ask whoever invited you.",
+    "招待した人にお問い合わせください。",
+    "초대한 사람에게 문의하세요.",
+  ],
+  "invitationLanding.expired.title": [
+    "这份邀请已过期",
+    "Invitation expired",
+    "招待の有効期限が切れました",
+    "만료된 초대입니다",
+  ],
+  "invitationLanding.expired.hint": [
+    "请让对方重新邀请您。",
+    "Ask for a new one.",
+    "もう一度招待してもらってください。",
+    "다시 초대해 달라고 요청하세요.",
+  ],
+  "invitationLanding.error.invalidLink": [
+    "邀请链接不完整或不正确。请重新打开邀请邮件中的链接。",
+    "The invitation link is incomplete. Open it from your invitation once more.",
+    "招待リンクが正しくありません。招待メールのリンクをもう一度開いてください。",
+    "초대 링크가 올바르지 않습니다. 초대 이메일의 링크를 다시 열어 주세요.",
+  ],
+  "invitationLanding.error.loginPolicyChanged": [
+    "登录方式刚刚有变化。请重新打开邀请链接后再试。",
+    "The ways to sign in have just changed. Open the invitation link again.",
+    "サインイン方法が変更されました。招待リンクをもう一度開いてください。",
+    "로그인 방법이 변경되었습니다. 초대 링크를 다시 열어 주세요.",
+  ],
+  "invitationLanding.error.otherAccount": [
+    "这份邀请发给了另一个邮箱。请用那个邮箱登录后再接受。",
+    "This invitation is for another address. Sign in with that one to accept it.",
+    "この招待は別のメールアドレス宛てです。そのアドレスでサインインしてください。",
+    "다른 이메일 주소로 온 초대입니다. 그 주소로 로그인한 후 수락하세요.",
+  ],
+  "invitationLanding.error.closed": [
+    "这份邀请已失效。请让对方重新邀请您。",
+    "This invitation is no longer valid. Ask for a new one.",
+    "この招待は無効になりました。もう一度招待してもらってください。",
+    "더 이상 유효하지 않은 초대입니다. 다시 초대해 달라고 요청하세요.",
+  ],
+  "invitationLanding.error.sessionExpired": [
+    "登录已过期。请重新登录后再接受邀请。",
+    "Your sign-in has expired. Sign in again to answer the invitation.",
+    "サインインの有効期限が切れました。もう一度サインインしてから回答してください。",
+    "로그인이 만료되었습니다. 다시 로그인한 후 초대에 응답해 주세요.",
+  ],
+});
