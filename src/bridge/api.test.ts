@@ -77,6 +77,8 @@ test("a request carries its arguments under their keys, or no payload at all", a
     ["recovery:restore", { workspaceId: "w", route: "/work", state: {}, capturedAt: 1 }],
   ]);
   expect(Object.isFrozen(api) && Object.values(api).every(Object.isFrozen)).toBe(true);
+  expect(api.shell).toHaveProperty("closeWindow");
+  expect(api.shell).not.toHaveProperty("consumeNotificationOpen");
 });
 
 test("a clicked to-do reaches the page once, through the claim; other clicks from the push", async () => {

@@ -20,6 +20,7 @@ import {
   rawPayload,
   type Request,
 } from "../shared/ipc/contract.ts";
+import { lazy } from "../shared/async/lazy.ts";
 import { createSerialQueue } from "../shared/async/serialQueue.ts";
 import { requestRows, unavailable, type RequestContext } from "./requestRows.ts";
 
@@ -134,6 +135,23 @@ test("a change of workspace waits for the one before it", async () => {
   before.reject(new Error("failed"));
   await expect(earlier).rejects.toThrow("failed");
   await expect(answer).resolves.toBe("result");
+});
+
+test("a lazy service is loaded once by its first valid requests, and again after a failed load", async () => {
+  const create = vi
+    .fn(async () => ({ list: () => "result" }))
+    .mockRejectedValueOnce(new Error("LOAD_FAILED"));
+  const service = lazy(create);
+  const [row] = requestRows(requestGroup("notes", { list: notesRequests.requests.list }), () => service);
+  const list = row!.handler(table(notes).context);
+  await expect(list({})).rejects.toThrow("IPC_PAYLOAD_INVALID");
+  expect(await service.ifLoaded(() => "loaded")).toBeUndefined();
+  expect(create).not.toHaveBeenCalled();
+
+  await expect(list({ workspaceId: "w" })).rejects.toThrow("LOAD_FAILED");
+  const results = [list({ workspaceId: "w" }), list({ workspaceId: "w" }), service.ifLoaded(() => "loaded")];
+  expect(await Promise.all(results)).toEqual(["result", "result", "loaded"]);
+  expect(create).toHaveBeenCalledTimes(2);
 });
 
 test("a row must be told where the service does not fit", () => {

@@ -1,17 +1,18 @@
 import { payloadReader, type Answer, type Request, type RequestGroup } from "../shared/ipc/contract.ts";
+import { Lazy } from "../shared/async/lazy.ts";
 import type { SerialQueue } from "../shared/async/serialQueue.ts";
 import type { DesktopShellDependencies } from "./dependencies.ts";
 
 /**
- * Joins requests to the services that answer them. Most need no word: the service has a method of the
- * request's name that takes its arguments and gives its result.
+ * Binds requests to the services that handle them. Most need no entry, because the service has a method
+ * with the request's name and signature. A `Lazy` service is loaded by its first request.
  *
  *     export const notesRows = requestRows(notesRequests, "notes", {
  *       load: "loadNotes",
  *       rename: (notes) => (workspaceId, noteId, title) => notes.update(workspaceId, noteId, { title }),
  *     });
  *
- * The rows go into `requestTable.ts`, the requests into `shared/requests/groups.ts`, which approves them.
+ * The rows are listed in `domains.ts`, the request group in `shared/ipc/groups.ts`.
  */
 
 export type RequestHandler = (payload: unknown) => Promise<unknown>;
@@ -19,26 +20,34 @@ export type RequestHandler = (payload: unknown) => Promise<unknown>;
 /** What a row may need besides its own service. */
 export interface RequestContext {
   readonly dependencies: DesktopShellDependencies;
-  /** Makes account and workspace changes one after the other. */
+  /** Serializes account and workspace changes. */
   readonly serializeWorkspaceLifecycle: SerialQueue;
-  /** Answers another request on behalf of the same caller. */
+  /** Invokes another request on behalf of the same caller. */
   readonly invoke: (channel: string, payload: unknown) => Promise<unknown>;
 }
 
 export interface RequestRow {
   readonly channel: string;
+  /** The dependency key that start-up must fill for this row. */
+  readonly service?: ServiceKey;
+  readonly sessionIndependent?: boolean;
   readonly handler: (context: RequestContext) => RequestHandler;
 }
 
+/** For rows whose results do not belong to whoever is signed in, and so outlive a change of login. */
+export const sessionIndependent = (rows: readonly RequestRow[]): readonly RequestRow[] =>
+  rows.map((row) => ({ ...row, sessionIndependent: true }));
+
 type ServiceKey = keyof DesktopShellDependencies;
 type Guard<Service> = (dependencies: DesktopShellDependencies) => Service;
+type Loaded<Service> = Service extends Lazy<infer Value> ? Value : Awaited<Service>;
 type ServiceOf<Source> = Source extends ServiceKey
-  ? NonNullable<DesktopShellDependencies[Source]>
+  ? Loaded<NonNullable<DesktopShellDependencies[Source]>>
   : Source extends Guard<infer Service>
-    ? Service
+    ? Loaded<Service>
     : never;
 
-/** The service's methods that take the request's arguments and give its result. */
+/** The service's methods whose signature fits the request. */
 type Answering<Service, Spec> = {
   [Name in keyof Service]: NonNullable<Service[Name]> extends Answer<Spec> ? Name : never;
 }[keyof Service];
@@ -62,7 +71,7 @@ type Rows<Requests, Service> = {
   >;
 } & { readonly [Method in SelfAnswering<Requests, Service>]?: Row<Service, Requests[Method]> };
 
-/** Left out where every request answers itself. */
+/** Optional when the service has a fitting method for every request. */
 type Differing<All> = Record<never, never> extends All ? [rows?: All] : [rows: All];
 
 export function unavailable(): never {
@@ -79,12 +88,13 @@ export function requireService<Key extends ServiceKey>(
 
 type AnyMethod = (...values: readonly unknown[]) => unknown;
 type AnyService = Readonly<Record<string, AnyMethod | undefined>>;
+type AnyGuard = Guard<AnyService | Lazy<AnyService> | Promise<AnyService>>;
 type AnyCall = string | ((service: AnyService, context: RequestContext) => AnyMethod);
 type AnyRow = AnyCall | { readonly serialized: AnyCall };
 
 function requestHandler(
   spec: Request,
-  guard: Guard<AnyService>,
+  guard: AnyGuard,
   row: AnyRow,
   context: RequestContext,
 ): RequestHandler {
@@ -96,7 +106,9 @@ function requestHandler(
     reader.check(payload);
     reader.read(payload, values, true);
     const answer = async () => {
-      const service = guard(context.dependencies);
+      const found = guard(context.dependencies);
+      const pending = found instanceof Lazy ? found.load() : found;
+      const service = pending instanceof Promise ? await pending : pending;
       const method = (typeof call === "string" ? service[call] : call(service, context)) ?? unavailable();
       reader.read(payload, values, false);
       return method.apply(service, values);
@@ -105,17 +117,16 @@ function requestHandler(
   };
 }
 
-/** The rows of one group. `source` is the key of its service, or finds a service within another. */
+/** The rows of one group. `source` is the key of its service, or a function that finds it. */
 export function requestRows<Requests, Source extends ServiceKey | Guard<unknown>>(
   group: RequestGroup<Requests>,
   source: Source,
   ...[rows]: Differing<Rows<Requests, ServiceOf<Source>>>
 ): readonly RequestRow[] {
-  const guard = (
-    typeof source === "function" ? source : (all) => requireService(all, source)
-  ) as Guard<AnyService>;
+  const guard = (typeof source === "function" ? source : (all) => requireService(all, source)) as AnyGuard;
   return (Object.keys(group.requests as object) as (keyof Requests & string)[]).map((method) => ({
     channel: group.channel(method),
+    ...(typeof source === "string" && { service: source as ServiceKey }),
     handler: (context) =>
       requestHandler(
         group.requests[method] as Request,

@@ -1,12 +1,8 @@
-import { identityRows } from "./identity/requests.ts";
+import * as domains from "./domains.ts";
 import { withinSession } from "./identity/withinSession.ts";
-import { membershipsRows } from "./memberships/requests.ts";
-import { productSettingsRows } from "./productSettings/requests.ts";
 import type { RequestRow } from "./requestRows.ts";
-import { shellRows } from "./shell/requests.ts";
 
-/** Every request that the host answers from its services. */
-export const requestTable: readonly RequestRow[] = [
-  ...shellRows,
-  ...withinSession([...identityRows, ...membershipsRows, ...productSettingsRows]),
-];
+/** Every request that the host's services handle. */
+export const requestTable: readonly RequestRow[] = Object.values<readonly RequestRow[]>(domains)
+  .flat()
+  .map((row) => (row.sessionIndependent ? row : withinSession(row)));

@@ -10,7 +10,7 @@ import type { ChangeSink } from "../../main/identity/ports.ts";
 import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import { DESKTOP_AUTH_STATE_CHANGED_CHANNEL } from "../../shared/ipc/channels.ts";
 import { desktopTelemetryConfiguration, recordDesktopError } from "../diagnostics/log.ts";
-import { applicationEndpoints } from "../startup/configuration.ts";
+import { applicationEndpoints } from "../configuration/configuration.ts";
 import { serviceToken, type DesktopHost, type StartStep } from "../lifecycle/host.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
 import { DesktopFingerprintStore } from "./fingerprint.ts";

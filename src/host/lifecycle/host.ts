@@ -5,11 +5,11 @@ import type { IdentityFollower } from "../requests/identityFollowers.ts";
 
 export type Mutable<Record> = { -readonly [Key in keyof Record]: Record[Key] };
 
-/** Names what one start-up step makes for the steps after it. */
+/** The key under which one start-up step provides a value to others. */
 export interface ServiceToken<Value> {
-  /** The failure of asking for it before it is there. */
+  /** The error code for using it before it has been provided. */
   readonly absent: string;
-  /** Never set: carries the value's type. */
+  /** Never set; only carries the value's type. */
   readonly value?: Value;
 }
 
@@ -17,7 +17,7 @@ export const serviceToken = <Value>(absent: string): ServiceToken<Value> => ({ a
 
 export type QuitStep = () => unknown;
 
-/** What a quit does, in this order; every step is tried, whatever the others do. */
+/** The stages of a quit, in order. Every step runs, even when an earlier one fails. */
 export interface QuitPlan {
   /** At the first request to quit, before anything drains. */
   readonly atOnce: QuitStep[];
@@ -35,7 +35,7 @@ interface HostOptions {
   readonly repairSearchPath?: () => Promise<void>;
 }
 
-/** What the start-up steps share and fill in; one a process, alive until it ends. */
+/** The state that start-up steps share; one per process. */
 export class DesktopHost {
   readonly shell: DesktopShell;
   readonly identity: DesktopApplicationIdentity;
@@ -43,8 +43,8 @@ export class DesktopHost {
   /** The system that services are told they run on; `shell.application.platform` is the real one. */
   readonly platform: NodeJS.Platform;
   /** The services that the request table reaches; a step adds its own. */
-  readonly services: Mutable<DesktopShellDependencies> = {} as Mutable<DesktopShellDependencies>;
-  /** What goes over to whoever signs in next; a step adds its own. */
+  readonly services: Mutable<DesktopShellDependencies> = {};
+  /** Work that must follow a change of account or workspace; a step adds its own. */
   readonly identityFollowers: IdentityFollower[] = [];
   readonly quit: QuitPlan = { atOnce: [], host: [], workbench: [], realtime: [], cleanup: [] };
   mainWindow: ShellWindow | undefined;
@@ -65,8 +65,8 @@ export class DesktopHost {
   }
 
   /**
-   * Settles once `PATH` is the user's own. Whatever starts other programs waits for it. The first to ask
-   * starts the user's login shell, which would take its time from the window's.
+   * Settles once `PATH` is the user's own. Await it before starting another program. The first
+   * caller starts the user's login shell, which would otherwise delay the window.
    */
   get searchPath(): Promise<void> {
     this.#searchPath ??= this.#repairSearchPath();
@@ -77,7 +77,7 @@ export class DesktopHost {
     this.#provided.set(key, value);
   }
 
-  /** What the step that makes it has provided; fails with the product's own code before that. */
+  /** Returns the provided value, or throws the token's code when there is none yet. */
   use<Value>(key: ServiceToken<Value>): Value {
     if (!this.#provided.has(key)) throw new Error(key.absent);
     return this.#provided.get(key) as Value;
@@ -89,13 +89,17 @@ export class DesktopHost {
 }
 
 /**
- * One step of start-up. Steps run in the order of their list, each after the one before has ended.
- * A step fills the services that it builds, wires their events to the pages, and adds to the quit
- * plan what must end with them.
+ * One step of start-up. It fills its keys of `host.services`, provides its tokens, connects its events to
+ * the pages and adds its quit steps. Pages wait for all steps, so keep it small and load the service's
+ * code with `lazy(() => import(…))`.
  */
 export interface StartStep {
   readonly name: string;
+  /** The domain steps that must have run before; the network and the signed-in session always have. */
+  readonly after?: readonly StartStep[];
+  /** Runs only when the main window is open and its requests are being handled. */
+  readonly afterWindow?: boolean;
   run(host: DesktopHost): void | Promise<void>;
-  /** Records the failure and goes on; without it, a failure ends start-up. */
+  /** Records the error and lets start-up continue; without it, an error ends start-up. */
   readonly contain?: (failure: unknown) => void;
 }

@@ -2,7 +2,7 @@ import type { NotificationContent, ShellNotification } from "../../../platform/d
 import { DESKTOP_NOTIFICATION_OPEN_CHANNEL } from "../../shared/ipc/channels.ts";
 import type { DesktopSystemNotification } from "../../shared/notifications/types.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
-import { focusDesktopWindow, showDesktopWindow } from "../startup/desktopWindow.ts";
+import { focusDesktopWindow, showDesktopWindow } from "../window/desktopWindow.ts";
 import { serviceToken, type DesktopHost, type StartStep } from "../lifecycle/host.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
 import { UnifiedTodoNotificationDelivery } from "./delivery.ts";

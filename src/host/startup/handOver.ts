@@ -1,16 +1,8 @@
 import { setTimeout as delay } from "node:timers/promises";
-import { DESKTOP_SHELL_COMMAND_CHANNEL } from "../../shared/ipc/channels.ts";
-import type { ShellCommand } from "../../shared/shell/types.ts";
-import { updateLifecycle } from "../updates/lifecycle.ts";
-import { configureWindow } from "../window/configureWindow.ts";
-import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
-import { wireShellRuntime } from "../window/windowRuntime.ts";
-import { desktopRuntime } from "./desktopWindow.ts";
 import type { StartStep } from "../lifecycle/host.ts";
+import { updateLifecycle } from "../updates/lifecycle.ts";
 import { requestInvocation } from "./requests.ts";
-import { firstWindow, mainWindowOptions } from "./window.ts";
-
-const OPEN_HOME: ShellCommand = "app.open-home";
+import { windowAdopted } from "./windowSetup.ts";
 
 export const readiness: StartStep = {
   name: "readiness",
@@ -21,15 +13,8 @@ export const readiness: StartStep = {
 export const handOver: StartStep = {
   name: "hand-over to the window",
   async run(host) {
-    const runtime = await wireShellRuntime(host.shell, {
-      ...mainWindowOptions(host),
-      firstWindow: host.use(firstWindow),
-      invoke: host.use(requestInvocation),
-      configureWindow: (window) => configureWindow(host, window),
-      onReopenWindow: (window) => void sendToLiveWindow(window, DESKTOP_SHELL_COMMAND_CHANNEL, OPEN_HOME),
-    });
-    host.provide(desktopRuntime, runtime);
-    host.quit.cleanup.push(runtime.savePlace);
+    await host.use(windowAdopted);
+    host.shell.requests.handle(host.use(requestInvocation));
     if (host.mainWindow?.visible) void host.use(updateLifecycle).record("main-window-visible");
   },
 };

@@ -3,7 +3,7 @@ import { DEVELOPMENT_DESKTOP_IDENTITY } from "../../main/shell/applicationIdenti
 import { fakeShell } from "../testing/fakeShell.ts";
 import { DesktopHost } from "../lifecycle/host.ts";
 import { endWithLastWindow } from "./lastWindow.ts";
-import { desktopTray } from "./tray.ts";
+import { desktopTray } from "../window/tray.ts";
 
 test.each([
   ["ends", false],

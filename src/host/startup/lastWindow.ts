@@ -1,6 +1,6 @@
 import { recordDesktopProcessGone } from "../diagnostics/log.ts";
 import type { DesktopHost } from "../lifecycle/host.ts";
-import { desktopTray } from "./tray.ts";
+import { desktopTray } from "../window/tray.ts";
 
 /** Ends the application with its last window, also one that was lost, unless a tray icon still leads to it. */
 export function endWithLastWindow(host: DesktopHost): void {

@@ -2,8 +2,8 @@ import path from "node:path";
 import { expect, test } from "vitest";
 import { DEVELOPMENT_DESKTOP_IDENTITY } from "../../main/shell/applicationIdentity.ts";
 import { fakeShell, fakeWindow } from "../testing/fakeShell.ts";
-import { desktopRuntime } from "./desktopWindow.ts";
-import { externalMarkdown } from "./externalMarkdown.ts";
+import { desktopRuntime } from "../window/desktopWindow.ts";
+import { externalMarkdown } from "../personalWiki/externalMarkdown.ts";
 import { DesktopHost } from "../lifecycle/host.ts";
 import { acceptOpenRequests } from "./openRequests.ts";
 

@@ -3,8 +3,8 @@ import { normalizeDesktopDeepLink } from "../../main/shell/applicationIdentity.t
 import { DeepLinkInbox } from "../../main/shell/deepLinks.ts";
 import { DESKTOP_DEEP_LINK_AVAILABLE_CHANNEL } from "../../shared/ipc/channels.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
-import { focusDesktopWindow, reopenDesktopWindow, showDesktopWindow } from "./desktopWindow.ts";
-import { ExternalMarkdownQueue, externalMarkdown } from "./externalMarkdown.ts";
+import { focusDesktopWindow, reopenDesktopWindow, showDesktopWindow } from "../window/desktopWindow.ts";
+import { ExternalMarkdownQueue, externalMarkdown } from "../personalWiki/externalMarkdown.ts";
 import type { DesktopHost } from "../lifecycle/host.ts";
 
 /** Links may carry a sign-in code or an invitation: one that is refused is never recorded. */

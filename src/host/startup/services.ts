@@ -1,25 +1,25 @@
 import { authRuntime } from "../identity/authRuntime.ts";
-import { workspaceServices } from "../identity/workspaceServices.ts";
-import { modelGateway } from "../modelGateway/modelGateway.ts";
+import type { StartStep } from "../lifecycle/host.ts";
 import { network } from "../network/mainProcessFetch.ts";
 import { nativeNotifications } from "../notifications/nativeNotifications.ts";
 import { shellServices } from "../window/shellServices.ts";
-import { configuration } from "./configuration.ts";
+import * as domains from "./domains.ts";
 import { handOver, readiness, registerLinks } from "./handOver.ts";
-import type { StartStep } from "../lifecycle/host.ts";
 import { requests } from "./requests.ts";
+import { orderSteps } from "./startDesktop.ts";
 
-/** The services, in their order, and then the window, which has opened meanwhile. */
-export const services: readonly StartStep[] = [
-  ...configuration,
+const domainSteps = orderSteps(Object.values<StartStep>(domains));
+
+/** What every domain builds on, the domains, and then the window, which has opened meanwhile. */
+export const steps: readonly StartStep[] = [
   readiness,
   network,
   nativeNotifications,
   shellServices,
   authRuntime,
-  workspaceServices,
-  modelGateway,
+  ...domainSteps.filter(({ afterWindow }) => !afterWindow),
   requests,
   handOver,
   registerLinks,
+  ...domainSteps.filter(({ afterWindow }) => afterWindow),
 ];

@@ -12,3 +12,18 @@ export async function startDesktop(host: DesktopHost, steps: readonly StartStep[
     }
   }
 }
+
+/** Keeps the given order, except that each step comes behind those of the list that it names in `after`. */
+export function orderSteps(steps: readonly StartStep[]): StartStep[] {
+  const ordered = new Set<StartStep>();
+  function add(step: StartStep): void {
+    if (ordered.has(step) || !steps.includes(step)) return;
+    for (const earlier of step.after ?? []) {
+      if (earlier.afterWindow && !step.afterWindow) throw new Error(`START_STEP_ORDER_INVALID:${step.name}`);
+      add(earlier);
+    }
+    ordered.add(step);
+  }
+  for (const step of steps) add(step);
+  return [...ordered];
+}

@@ -1,19 +1,24 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { graphics } from "./graphics.ts";
 import type { StartStep } from "../lifecycle/host.ts";
-import { schemes } from "./schemes.ts";
+import { schemes } from "../network/schemes.ts";
 import { startDesktop } from "./startDesktop.ts";
 import { openWindow } from "./window.ts";
 
-/** Their code is read once the browser has been started, which takes longer. */
-const services: StartStep = {
-  name: "services",
+/** Steps whose code is loaded only after the browser, which takes longest, has been launched. */
+const deferred = (name: string, load: () => Promise<{ steps: readonly StartStep[] }>): StartStep => ({
+  name,
   async run(host) {
     await nextTurn();
-    const { services: list } = await import("./services.ts");
-    await startDesktop(host, list);
+    await startDesktop(host, (await load()).steps);
   },
-};
+});
 
-/** Start-up, in its order: what decides whether and how there is a window, and then all else. */
-export const steps: readonly StartStep[] = [graphics, schemes, openWindow, services];
+/** Start-up, in order: what decides whether and how there is a window, and then everything else. */
+export const steps: readonly StartStep[] = [
+  graphics,
+  schemes,
+  openWindow,
+  deferred("window set-up", () => import("./windowSetup.ts")),
+  deferred("services", () => import("./services.ts")),
+];

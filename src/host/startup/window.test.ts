@@ -1,12 +1,13 @@
 import { expect, test } from "vitest";
 import { DEVELOPMENT_DESKTOP_IDENTITY } from "../../main/shell/applicationIdentity.ts";
 import { fakeShell } from "../testing/fakeShell.ts";
-import { desktopRuntime } from "./desktopWindow.ts";
+import { desktopRuntime } from "../window/desktopWindow.ts";
 import { handOver } from "./handOver.ts";
 import { DesktopHost } from "../lifecycle/host.ts";
 import { requestInvocation } from "./requests.ts";
 import { startDesktop } from "./startDesktop.ts";
 import { openWindow } from "./window.ts";
+import { adoptWindow } from "./windowSetup.ts";
 
 test("a quit waits for no window that never opens", async () => {
   const shell = { ...fakeShell(), createWindow: () => new Promise<never>(() => undefined) };
@@ -17,7 +18,7 @@ test("a quit waits for no window that never opens", async () => {
     platform: "darwin",
   });
   host.provide(requestInvocation, async () => undefined);
-  const started = startDesktop(host, [openWindow, handOver]);
+  const started = startDesktop(host, [openWindow, adoptWindow, handOver]);
   host.quitRequested = true;
   for (const step of host.quit.atOnce) step();
   await started;

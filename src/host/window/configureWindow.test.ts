@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { DEVELOPMENT_DESKTOP_IDENTITY } from "../../main/shell/applicationIdentity.ts";
-import { applicationEndpoints } from "../startup/configuration.ts";
+import { applicationEndpoints } from "../configuration/configuration.ts";
 import { DesktopHost } from "../lifecycle/host.ts";
 import { cancellable, fakeShell, fakeWindow } from "../testing/fakeShell.ts";
 import { configureWindow } from "./configureWindow.ts";

@@ -1,9 +1,9 @@
 import type { ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import { ExternalUrlPolicy } from "../../main/shell/externalUrls.ts";
 import { DESKTOP_WINDOW_STATE_CHANGED_CHANNEL } from "../../shared/ipc/channels.ts";
-import { applicationEndpoints } from "../startup/configuration.ts";
+import { applicationEndpoints } from "../configuration/configuration.ts";
 import { serviceToken, type DesktopHost } from "../lifecycle/host.ts";
-import { installWindowsTray } from "../startup/tray.ts";
+import { installWindowsTray } from "./tray.ts";
 import { installWindowsCloseToTray } from "./closeToTray.ts";
 import { createExternalOpener } from "./externalOpener.ts";
 import { installNativeShell, type NativeShellController } from "./nativeShell.ts";

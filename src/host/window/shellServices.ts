@@ -5,7 +5,7 @@ import { RecoveryManager } from "../../main/shell/recovery.ts";
 import { desktopOs } from "../../shared/shell/desktopOs.ts";
 import { consumeNotificationOpen, showSystemNotification } from "../notifications/nativeNotifications.ts";
 import { readDesktopNotificationPermission } from "../notifications/permission.ts";
-import { applicationEndpoints } from "../startup/configuration.ts";
+import { applicationEndpoints } from "../configuration/configuration.ts";
 import type { DesktopHost, StartStep } from "../lifecycle/host.ts";
 import { nativeShellController } from "./configureWindow.ts";
 import { createWindowControl } from "./windowControl.ts";

@@ -29,7 +29,6 @@ async function run(userData: string) {
   const runtime = await wireShellRuntime(shell, {
     ...pages,
     firstWindow: openMainWindow(shell, pages),
-    invoke: () => Promise.resolve(),
     configureWindow: (window) => void configured.push(window),
     onReopenWindow: (window) => void reopened.push(window),
   });

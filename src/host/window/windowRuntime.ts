@@ -1,5 +1,5 @@
 import path from "node:path";
-import type { DesktopShell, RequestSender, ShellWindow } from "../../../platform/desktop-shell/index.ts";
+import type { DesktopShell, ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import { readLastTheme } from "./lastTheme.ts";
 import { placeWithin, readWindowPlace, rememberWindowPlace } from "./windowPlace.ts";
 
@@ -17,7 +17,6 @@ export interface MainWindowOptions {
 export interface WindowRuntimeOptions extends MainWindowOptions {
   /** The window that start-up has asked for already. */
   readonly firstWindow: Promise<ShellWindow>;
-  invoke(channel: string, payload: unknown, sender: RequestSender): Promise<unknown>;
   /** The main window was asked for by a plain start and not by anything that it should show. */
   onReopenWindow(window: ShellWindow): void;
   configureWindow(window: ShellWindow): void;
@@ -60,7 +59,7 @@ async function keepReachable(window: ShellWindow): Promise<void> {
   if (reachable !== bounds) window.setBounds(reachable);
 }
 
-/** Joins the main window and the pages' requests to the host, and keeps the window to be had. */
+/** Configures the main window, and reopens it on demand after it has been closed. */
 export async function wireShellRuntime(
   shell: DesktopShell,
   options: WindowRuntimeOptions,
@@ -95,7 +94,6 @@ export async function wireShellRuntime(
   }
 
   adopt(await options.firstWindow);
-  shell.requests.handle((channel, payload, sender) => options.invoke(channel, payload, sender));
 
   return {
     async showWindow() {

@@ -6,6 +6,18 @@ import type { DesktopRuntimeIdentitySnapshot } from "../../shared/runtimeIdentit
 import type { DesktopAuthService } from "./auth/authService.ts";
 import type { LogicalSession } from "./auth/records.ts";
 
+declare module "../dependencies.ts" {
+  interface DesktopShellDependencies {
+    readonly desktopHost?: HostManagerPort;
+    readonly desktopHostEvents?: ChangeSink<DesktopManagedHostSnapshot>;
+    readonly directories?: ProjectDirectoriesPort;
+    readonly hostSupervisor?: HostSupervisorPort;
+    readonly identity?: IdentityService;
+    readonly identityEvents?: ChangeSink<DesktopAuthState>;
+    readonly runtimeIdentity?: RuntimeIdentityPort;
+  }
+}
+
 /** What account and workspace changes ask of the services around them. */
 
 export interface WorkspaceInput {

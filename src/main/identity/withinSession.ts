@@ -20,24 +20,23 @@ async function noticeEndedSession(dependencies: DesktopShellDependencies, failur
   throw new Error("DESKTOP_AUTH_EXPIRED", { cause: failure });
 }
 
-/** What these rows answer is for the session that asked, and for nobody after it. */
-export const withinSession = (rows: readonly RequestRow[]): readonly RequestRow[] =>
-  rows.map(({ channel, handler }) => ({
-    channel,
-    handler: (context) => {
-      const { dependencies } = context;
-      const handle = handler(context);
-      const currentSession = () => dependencies.identity?.localSessionIdentity?.().catch(() => undefined);
-      return async (payload) => {
-        const asking = currentSession();
-        const answer = await handle(payload).catch((failure: unknown) =>
-          noticeEndedSession(dependencies, failure),
-        );
-        // This one tells who is signed in now.
-        if (isDesktopAuthState(answer)) return answer;
-        const [before, after] = [await asking, await currentSession()];
-        if (before && !(after && sameLogicalSession(before, after))) throw identityChanged();
-        return answer;
-      };
-    },
-  }));
+/** The row's result is delivered only to the login that requested it. */
+export const withinSession = ({ handler, ...row }: RequestRow): RequestRow => ({
+  ...row,
+  handler: (context) => {
+    const { dependencies } = context;
+    const handle = handler(context);
+    const currentSession = () => dependencies.identity?.localSessionIdentity?.().catch(() => undefined);
+    return async (payload) => {
+      const asking = currentSession();
+      const answer = await handle(payload).catch((failure: unknown) =>
+        noticeEndedSession(dependencies, failure),
+      );
+      // This one tells who is signed in now.
+      if (isDesktopAuthState(answer)) return answer;
+      const [before, after] = [await asking, await currentSession()];
+      if (before && !(after && sameLogicalSession(before, after))) throw identityChanged();
+      return answer;
+    };
+  },
+});

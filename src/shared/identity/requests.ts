@@ -46,7 +46,7 @@ import {
   rawPayload,
   wholeRecord,
 } from "../ipc/contract.ts";
-import { readWorkspaceCreate } from "../ipc/readers.ts";
+import { readWorkspaceCreate } from "./payloadFields.ts";
 
 const isPuzzleCode = textOf(/^[A-Za-z0-9]{4,6}$/);
 

@@ -1,11 +1,13 @@
 import type { RequestGroup } from "./contract.ts";
-import { requestGroups } from "./groups.ts";
+import * as requestGroups from "./groups.ts";
 
 const channels = (group: RequestGroup) => Object.keys(group.requests).map((method) => group.channel(method));
 
-/** The channels that pages may use, by the group that grants them. */
+/** The channels that pages may use, by the name of the bridge group that grants them. */
 export const APPROVED_RENDERER_CAPABILITIES: Readonly<Record<string, readonly string[]>> = Object.fromEntries(
-  Object.entries<RequestGroup>(requestGroups).map(([name, group]) => [name, channels(group)]),
+  Map.groupBy(Object.values<RequestGroup>(requestGroups), ({ name }) => name)
+    .entries()
+    .map(([name, groups]) => [name, groups.flatMap(channels)]),
 );
 
 export const approvedChannels: ReadonlySet<string> = new Set(

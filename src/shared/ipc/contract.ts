@@ -5,8 +5,8 @@ import { keyCheck, type Argument, type InputOf, type ParsedOf } from "./fields.t
 export * from "./fields.ts";
 
 /**
- * A request is told once, as data: the bridge reads how a method's arguments become the payload, the
- * host how the payload becomes arguments again, and both take their types from it.
+ * Each request is declared once, as data. The bridge method, the host's payload parsing and the types on
+ * both sides derive from the declaration.
  *
  *     export const notesRequests = requestGroup("notes", {
  *       load: request(text("workspaceId")).returns<readonly Note[]>(),
@@ -21,9 +21,9 @@ export interface Request<
   readonly arguments: readonly Argument<unknown>[];
   /** The channel's action where it is not the method's name in kebab case. */
   readonly action?: string;
-  /** Without its first argument there is no payload at all. */
+  /** No payload is sent when the first argument is omitted. */
   readonly bare?: boolean;
-  /** Never set: carries the types. */
+  /** Never set; only carries the types. */
   readonly types?: { readonly input: Input; readonly result: Result; readonly parsed: Parsed };
 }
 
@@ -44,14 +44,14 @@ interface RequestBuilder<
 type Arguments = readonly Argument<unknown>[];
 type Parsed<List extends Arguments> = { -readonly [Index in keyof List]: ParsedOf<List[Index]> };
 
-/** The arguments as a page gives them: those at the end that may miss are optional. */
+/** The arguments as a page passes them; trailing ones that accept `undefined` are optional. */
 type Input<List extends Arguments> = List extends readonly [...infer Rest extends Arguments, infer Last]
   ? undefined extends InputOf<Last>
     ? [...Input<Rest>, InputOf<Last>?]
     : { -readonly [Index in keyof List]: InputOf<List[Index]> }
   : [];
 
-/** A request whose method takes these arguments, in this order, and by default answers nothing. */
+/** A request whose method takes these arguments, in this order, and by default returns nothing. */
 export function request<const List extends Arguments>(
   ...list: List
 ): RequestBuilder<Input<List>, void, Parsed<List>> {
@@ -64,19 +64,22 @@ export function request<const List extends Arguments>(
   return build({ arguments: list });
 }
 
-/** Requests that one service answers. Several groups may share a name, under which a page finds them all. */
-export interface RequestGroup<Requests = Readonly<Record<string, Request>>> {
+/** The requests that one service handles. Groups that share a name are merged in the bridge. */
+export interface RequestGroup<Requests = Readonly<Record<string, Request>>, Name extends string = string> {
+  /** The group's property on the bridge object. */
+  readonly name: Name;
   readonly requests: Requests;
   channel(method: keyof Requests & string): string;
 }
 
-/** The prefix goes before each action, as in `workbench:share-create`. */
-export function requestGroup<const Requests>(
-  name: string,
+/** Channels are `name:action`. The prefix goes before each action, as in `workbench:share-create`. */
+export function requestGroup<const Requests, const Name extends string>(
+  name: Name,
   requests: Requests,
   prefix = "",
-): RequestGroup<Requests> {
+): RequestGroup<Requests, Name> {
   return {
+    name,
     requests,
     channel: (method) => {
       const action =
@@ -87,7 +90,13 @@ export function requestGroup<const Requests>(
   };
 }
 
-/** The page's side of a group: one method a request. */
+/** For a group whose property on the bridge object differs from the name in its channels. */
+export const exposedAs = <Requests, const Name extends string>(
+  name: Name,
+  group: RequestGroup<Requests>,
+): RequestGroup<Requests, Name> => ({ ...group, name });
+
+/** The page's side of a group: one method per request. */
 export type GroupMethods<Group> =
   Group extends RequestGroup<infer Requests>
     ? {
@@ -97,19 +106,19 @@ export type GroupMethods<Group> =
       }
     : never;
 
-/** What answers a request: its arguments as they were read, and its result now or later. */
+/** A request's handler: takes the parsed arguments and returns the result, or a promise of it. */
 export type Answer<Spec> =
   Spec extends Request<readonly unknown[], infer Result, infer Parsed>
     ? (...values: Parsed) => Result | Promise<Result>
     : never;
 
-/** A service that has just what a group asks of it. */
+/** A service with exactly one handler for each request of a group. */
 export type GroupService<Group> =
   Group extends RequestGroup<infer Requests>
     ? { readonly [Method in keyof Requests]: Answer<Requests[Method]> }
     : never;
 
-/** The payload that a page's arguments make. */
+/** Builds the payload from a page's arguments. */
 export function buildPayload({ arguments: list, bare }: Request, input: readonly unknown[]): unknown {
   if (list.length === 0 || (bare && input[0] === undefined)) return undefined;
   return list.reduce<unknown>(
@@ -119,9 +128,9 @@ export function buildPayload({ arguments: list, bare }: Request, input: readonly
 }
 
 export interface PayloadReader {
-  /** Tests the payload's keys, before anything is read. */
+  /** Checks the payload's keys, before any field is parsed. */
   check(payload: unknown): void;
-  /** Reads the arguments marked `first`, or all others, into their places. */
+  /** Parses either the arguments marked `first` or all others into `values`. */
   read(payload: unknown, values: unknown[], first: boolean): void;
 }
 

@@ -10,14 +10,14 @@ import {
   readString,
 } from "./payload.ts";
 
-/** One argument of a request: `Input` by the page, `Parsed` by the host's service. */
+/** One argument of a request: the page passes `Input`, the host's service receives `Parsed`. */
 export interface Argument<Input, Parsed = Input> {
   /** The payload's keys that it fills; none when it is the whole payload. */
   readonly required?: readonly string[];
   readonly optional?: readonly string[];
-  /** Read before the service is looked for. */
+  /** Parsed before the service is looked up. */
   readonly first?: boolean;
-  /** Adds what the page gave and returns the payload. */
+  /** Adds the page's value to the payload and returns the payload. */
   put(payload: ValueRecord, input: Input): unknown;
   take(payload: unknown): Parsed;
 }
@@ -43,7 +43,7 @@ export const text = <const Key extends string>(key: Key) => argument(key, readSt
 export const integer = <const Key extends string>(key: Key) => argument(key, readNumber);
 export const flag = <const Key extends string>(key: Key) => argument(key, readBoolean);
 
-/** A field whose reader gets the value itself. */
+/** A field with a parser of its own, which receives the field's value. */
 export const parsed = <const Key extends string, Value>(key: Key, parse: (value: unknown) => Value) =>
   argument(key, (payload, name) => parse(readField(payload, name)));
 
@@ -52,7 +52,7 @@ export const oneOf = <const Key extends string, const Value extends string>(
   allowed: readonly Value[],
 ) => argument(key, (payload, name) => readOneOf(payload, name, allowed));
 
-/** Left out of the payload when the page gives nothing. */
+/** Left out of the payload when the page omits it. */
 export const optional = <Key extends string, Input, Parsed>(
   field: Field<Key, Input, Parsed>,
 ): Field<Key, Input | undefined, Parsed | undefined> => ({
@@ -72,7 +72,7 @@ export const orNone = <Key extends string, Input, Parsed>(
   take: (payload) => (readField(payload, field.key) === undefined ? undefined : field.take(payload)),
 });
 
-/** Sent as null when the page gives nothing. */
+/** Sent as null when the page omits it. */
 export const orNull = <Key extends string, Input, Parsed>(
   field: Field<Key, Input, Parsed>,
 ): Field<Key, Input | undefined, Parsed | undefined> => ({
@@ -81,7 +81,7 @@ export const orNull = <Key extends string, Input, Parsed>(
   take: (payload) => (readField(payload, field.key) === null ? undefined : field.take(payload)),
 });
 
-/** Sent as this value when the page gives nothing. */
+/** Sent as this value when the page omits it. */
 export const byDefault = <Key extends string, Input, Parsed>(
   value: Input,
   field: Field<Key, Input, Parsed>,
@@ -90,7 +90,7 @@ export const byDefault = <Key extends string, Input, Parsed>(
   put: (payload, input) => field.put(payload, input === undefined ? value : input),
 });
 
-/** Sent as what `make` makes of the page's value. */
+/** Converted by `make` before it is sent. */
 export const sentAs = <Key extends string, Input, Sent, Parsed>(
   make: (input: Input) => Sent,
   field: Field<Key, Sent, Parsed>,
@@ -99,7 +99,7 @@ export const sentAs = <Key extends string, Input, Sent, Parsed>(
   put: (payload, input) => field.put(payload, make(input)),
 });
 
-/** Read before the service is looked for, so that its own refusal comes first. */
+/** Parsed before the service is looked up, so that its error takes precedence. */
 export const first = <Kind extends Argument<never, unknown>>(kind: Kind): Kind => ({ ...kind, first: true });
 
 /** The request's only argument is its payload. */
@@ -118,20 +118,20 @@ type Optional<Values> = {
 type RecordOf<Values> = { readonly [Key in Exclude<keyof Values, Optional<Values>>]: Values[Key] } & {
   readonly [Key in Optional<Values>]?: Values[Key];
 };
-type GivenRecord<Fields extends readonly AnyField[]> = RecordOf<{
+type InputRecord<Fields extends readonly AnyField[]> = RecordOf<{
   [Each in Fields[number] as Each["key"]]: InputOf<Each>;
 }>;
-type TakenRecord<Fields extends readonly AnyField[]> = RecordOf<{
+type ParsedRecord<Fields extends readonly AnyField[]> = RecordOf<{
   [Each in Fields[number] as Each["key"]]: ParsedOf<Each>;
 }>;
 
-/** A record without a field that must be there may be left out as a whole. */
-type OrNothing<Fields> = Record<never, never> extends Fields ? Fields | undefined : Fields;
+/** A record without required fields may itself be omitted. */
+type Omittable<Fields> = Record<never, never> extends Fields ? Fields | undefined : Fields;
 
-/** A record whose fields stand in the payload beside the other arguments; what else it holds stays behind. */
+/** A record whose fields are spread into the payload; undeclared fields are not sent. */
 export function spread<const Fields extends readonly AnyField[]>(
   ...fields: Fields
-): Argument<OrNothing<GivenRecord<Fields>>, TakenRecord<Fields>> {
+): Argument<Omittable<InputRecord<Fields>>, ParsedRecord<Fields>> {
   return {
     ...keysOf(fields),
     put(payload, input) {
@@ -144,7 +144,7 @@ export function spread<const Fields extends readonly AnyField[]>(
         const value = field.take(payload);
         if (value !== undefined) parsed[field.key] = value;
       }
-      return parsed as TakenRecord<Fields>;
+      return parsed as ParsedRecord<Fields>;
     },
   };
 }
@@ -153,7 +153,7 @@ export function spread<const Fields extends readonly AnyField[]>(
 export function record<const Key extends string, const Fields extends readonly AnyField[]>(
   key: Key,
   ...fields: Fields
-): Field<Key, OrNothing<GivenRecord<Fields>>, TakenRecord<Fields>> {
+): Field<Key, Omittable<InputRecord<Fields>>, ParsedRecord<Fields>> {
   const inner = spread(...fields);
   const check = keyCheck(fields);
   return {
@@ -166,10 +166,10 @@ export function record<const Key extends string, const Fields extends readonly A
   };
 }
 
-/** As `spread`, but its keys too are tested only once the service is found. */
+/** As `spread`, but its keys are checked only after the service has been found. */
 export function wholeRecord<const Fields extends readonly AnyField[]>(
   ...fields: Fields
-): Argument<OrNothing<GivenRecord<Fields>>, TakenRecord<Fields>> {
+): Argument<Omittable<InputRecord<Fields>>, ParsedRecord<Fields>> {
   const inner = spread(...fields);
   const check = keyCheck(fields);
   return {
@@ -186,10 +186,10 @@ const keysOf = (list: readonly Argument<unknown>[]) => ({
   optional: list.flatMap(({ optional: keys = [] }) => keys),
 });
 
-/** Tests that a value is a record of these arguments' keys, and of no others. */
+/** Checks that a value is a record with these arguments' keys and no others. */
 export function keyCheck(list: readonly Argument<unknown>[]): (value: unknown) => void {
-  const { required, optional: mayMiss } = keysOf(list);
-  return mayMiss.length === 0
+  const { required, optional: optionalKeys } = keysOf(list);
+  return optionalKeys.length === 0
     ? (value) => assertExactKeys(readRecord(value), required)
-    : (value) => assertRequiredAndOptionalKeys(readRecord(value), required, mayMiss);
+    : (value) => assertRequiredAndOptionalKeys(readRecord(value), required, optionalKeys);
 }

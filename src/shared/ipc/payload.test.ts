@@ -1,6 +1,14 @@
 import { expect, test } from "vitest";
+import { readAgentResourceKind } from "../agents/payloadFields.ts";
+import { readAssistantChannelProvider } from "../assistantChannels/payloadFields.ts";
+import { auditQueryEnum, readAuditEventId } from "../governance/payloadFields.ts";
+import { readNotificationIds } from "../inbox/payloadFields.ts";
+import { readOrganizationImportText, readOrganizationInput } from "../memberships/payloadFields.ts";
+import { readOrchestrationPoint, readOrchestrationStringArray } from "../orchestrations/payloadFields.ts";
+import { readReleaseChannel } from "../updates/payloadFields.ts";
+import { readWorkItemMemberAssignee } from "../workItems/payloadFields.ts";
+import { hasExplicitWorkbenchDelegate } from "../workbench/payloadFields.ts";
 import * as payload from "./payload.ts";
-import * as readers from "./readers.ts";
 
 const refused = "IPC_PAYLOAD_INVALID";
 type Read = () => unknown;
@@ -13,17 +21,17 @@ test("readers take what they name and refuse the rest with one code", () => {
     [() => payload.readFiniteNumber({ a: -1_000_000 }, "a"), -1_000_000],
     [() => payload.readNullableString({ a: null }, "a"), undefined],
     [() => payload.readStringArrayAllowEmpty({ a: [] }, "a", 1), []],
-    [() => readers.readAgentResourceKind({ resourceKind: null }), "AGENT"],
-    [() => readers.readAssistantChannelProvider({}), "WECOM"],
-    [() => readers.readAuditEventId(id), id.toLowerCase()],
-    [() => readers.auditQueryEnum(undefined, ["A"]), undefined],
-    [() => readers.readOrchestrationPoint({ x: 0.5, y: 1, zoom: 2 }), { x: 0.5, y: 1 }],
-    [() => readers.readWorkItemMemberAssignee({ type: "MEMBER", id: "a" }), { type: "MEMBER", id: "a" }],
+    [() => readAgentResourceKind({ resourceKind: null }), "AGENT"],
+    [() => readAssistantChannelProvider({}), "WECOM"],
+    [() => readAuditEventId(id), id.toLowerCase()],
+    [() => auditQueryEnum(undefined, ["A"]), undefined],
+    [() => readOrchestrationPoint({ x: 0.5, y: 1, zoom: 2 }), { x: 0.5, y: 1 }],
+    [() => readWorkItemMemberAssignee({ type: "MEMBER", id: "a" }), { type: "MEMBER", id: "a" }],
     [
-      () => readers.readOrganizationInput({ name: "a", description: "", parentId: undefined }),
+      () => readOrganizationInput({ name: "a", description: "", parentId: undefined }),
       { name: "a", description: "" },
     ],
-    [() => readers.readOrganizationImportText(" ab ", 2), "ab"],
+    [() => readOrganizationImportText(" ab ", 2), "ab"],
   ];
   for (const [read, value] of taken) expect(read()).toEqual(value);
 
@@ -38,14 +46,14 @@ test("readers take what they name and refuse the rest with one code", () => {
     () => payload.readStringArrayMaximum({ a: ["b", " "] }, "a", 2),
     () => payload.readOptionalStringArray({}, "a"),
     () => payload.requireNoPayload(null),
-    () => readers.readAgentResourceKind({}),
-    () => readers.readAgentResourceKind({ resourceKind: "SQUAD" }),
-    () => readers.readReleaseChannel({ channel: "nightly" }),
-    () => readers.readNotificationIds({ ids: [] }),
-    () => readers.readOrchestrationStringArray({ a: [""] }, "a"),
-    () => readers.readWorkItemMemberAssignee({ type: "MEMBER", id: "a", role: "x" }),
-    () => readers.readWorkItemMemberAssignee({ type: "AGENT", id: "a" }),
-    () => readers.readOrganizationImportText("a\tb", 9),
+    () => readAgentResourceKind({}),
+    () => readAgentResourceKind({ resourceKind: "SQUAD" }),
+    () => readReleaseChannel({ channel: "nightly" }),
+    () => readNotificationIds({ ids: [] }),
+    () => readOrchestrationStringArray({ a: [""] }, "a"),
+    () => readWorkItemMemberAssignee({ type: "MEMBER", id: "a", role: "x" }),
+    () => readWorkItemMemberAssignee({ type: "AGENT", id: "a" }),
+    () => readOrganizationImportText("a\tb", 9),
   ];
   for (const read of faults) expect(read).toThrow(new Error(refused));
 });
@@ -61,19 +69,19 @@ test("bytes are the reader's own", () => {
 });
 
 test("a graph's refusal names its fields, so that faults of the editor are found", () => {
-  expect(() => readers.readOrchestrationPoint({ x: 1, actorId: "a" })).toThrow(
+  expect(() => readOrchestrationPoint({ x: 1, actorId: "a" })).toThrow(
     new Error(`${refused}: {"missingFields":["y"],"forbiddenFields":["actorId"]}`),
   );
 });
 
 test("a prompt names its delegate by a link", () => {
-  expect(readers.hasExplicitWorkbenchDelegate("ask [Jo](Mention://Squad/1) now")).toBe(true);
+  expect(hasExplicitWorkbenchDelegate("ask [Jo](Mention://Squad/1) now")).toBe(true);
   for (const prompt of [
     "(mention://squad/1)",
     "[Jo](mention://squad/)",
     "[Jo](mention://squad/1",
     "[Jo](mention://member/1)",
   ]) {
-    expect(readers.hasExplicitWorkbenchDelegate(prompt)).toBe(false);
+    expect(hasExplicitWorkbenchDelegate(prompt)).toBe(false);
   }
 });

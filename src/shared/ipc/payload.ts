@@ -129,3 +129,15 @@ export function assertRequiredAndOptionalKeys(
 export function requireNoPayload(payload: unknown): void {
   if (payload !== undefined) refusePayload();
 }
+
+/** A reader for one of these values, by default under `usualKey`. */
+export const choiceReader =
+  <const Value extends string>(usualKey: string, allowed: readonly Value[]) =>
+  (payload: unknown, key = usualKey): Value =>
+    readOneOf(payload, key, allowed);
+
+/** A new record of exactly these string fields. */
+export function readTextRecord<const Key extends string>(value: unknown, ...keys: readonly Key[]) {
+  if (!isRecord(value) || !hasExactKeys(value, keys)) return refusePayload();
+  return Object.fromEntries(keys.map((key) => [key, readString(value, key)])) as Record<Key, string>;
+}

@@ -16,7 +16,7 @@ import {
   createAgenticChildEnvironment,
   repairDesktopProcessPath,
 } from "../../../src/host/processes/childEnvironment.ts";
-import { configuration } from "../../../src/host/startup/configuration.ts";
+import { configuration } from "../../../src/host/configuration/configuration.ts";
 import { applyIdentity, servicePlatform } from "../../../src/host/startup/entry.ts";
 import { DesktopHost } from "../../../src/host/lifecycle/host.ts";
 import { SqliteJsonlWorkbenchSessionStore } from "../../../src/host/workbench/store/workbenchSessionStore.ts";

@@ -1,9 +1,9 @@
-import { DESKTOP_NOTIFICATION_OPEN_CHANNEL } from "../shared/ipc/channels.ts";
+import { DESKTOP_NOTIFICATION_OPEN_CHANNEL } from "../../shared/ipc/channels.ts";
 import {
   isDesktopNotificationOpenRequest,
   type DesktopNotificationOpenRequest,
-} from "../shared/notifications/notificationOpen.ts";
-import type { Subscribe } from "./pushes.ts";
+} from "../../shared/notifications/notificationOpen.ts";
+import type { Subscribe } from "../pushes.ts";
 
 /** The host keeps the latest of these until a page claims it, so that a click during a reload isn't lost. */
 const isClaimed = ({ target }: DesktopNotificationOpenRequest) =>

@@ -5,7 +5,7 @@ import { DEVELOPMENT_DESKTOP_IDENTITY } from "../../main/shell/applicationIdenti
 import { fakeShell } from "../testing/fakeShell.ts";
 import { applicationEndpoints, configuration, resolveWorkflowRecorderRoot } from "./configuration.ts";
 import { DesktopHost } from "../lifecycle/host.ts";
-import { startDesktop } from "./startDesktop.ts";
+import { startDesktop } from "../startup/startDesktop.ts";
 import { temporaryFolder } from "../testing/temporaryFolder.ts";
 
 async function configure(deployment: string | undefined, environment: NodeJS.ProcessEnv) {

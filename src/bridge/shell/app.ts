@@ -5,8 +5,9 @@ import {
   DESKTOP_MANAGED_AUTHORIZATION_OPEN_FAILED_CHANNEL,
   DESKTOP_OSTREL_CLI_INSTALLATION_PROGRESS_CHANNEL,
   DESKTOP_SYSTEM_LOCALE_CHANGED_CHANNEL,
-} from "../shared/ipc/channels.ts";
-import { push, pushAs, signal } from "./pushes.ts";
+} from "../../shared/ipc/channels.ts";
+import { bridgeExtension } from "../extension.ts";
+import { listeners, push, pushAs, signal } from "../pushes.ts";
 
 interface InstallationScope {
   readonly id: string;
@@ -46,7 +47,7 @@ export function readInstallationProgress(payload: unknown): OstrelCliInstallatio
   return { ...scope, status, step, reason, ...(directory === undefined ? {} : { directory }) };
 }
 
-export const appPushes = {
+const appPushes = {
   onSystemLocaleChanged: push(DESKTOP_SYSTEM_LOCALE_CHANGED_CHANNEL, isSupportedLocale),
   onManagedAuthorizationOpenFailed: signal(
     DESKTOP_MANAGED_AUTHORIZATION_OPEN_FAILED_CHANNEL,
@@ -64,3 +65,5 @@ export const appPushes = {
     readInstallationProgress,
   ),
 };
+
+export const appBridge = bridgeExtension("app", ({ subscribe }) => listeners(subscribe, appPushes));

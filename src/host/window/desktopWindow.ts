@@ -1,5 +1,5 @@
 import { recordDesktopError } from "../diagnostics/log.ts";
-import type { DesktopRuntime } from "../window/windowRuntime.ts";
+import type { DesktopRuntime } from "./windowRuntime.ts";
 import { serviceToken, type DesktopHost } from "../lifecycle/host.ts";
 
 export const desktopRuntime = serviceToken<DesktopRuntime>("DESKTOP_WINDOW_UNAVAILABLE");

@@ -1,0 +1,5 @@
+import { bridgeExtension } from "../extension.ts";
+
+export const petDraggingBridge = bridgeExtension("digitalCompanion", ({ setPetDragging }) => ({
+  setPetDragging,
+}));

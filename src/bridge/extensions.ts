@@ -1,0 +1,8 @@
+// What domains add to the bridge object besides their requests. Sorted, one entry a line.
+export { appBridge } from "./shell/app.ts";
+export { deepLinksBridge } from "./shell/deepLinks.ts";
+export { identityBridge } from "./identity/identity.ts";
+export { knowledgeUploadBridge } from "./knowledgeCenter/upload.ts";
+export { nativeAttachmentsBridge } from "./workbench/nativeAttachments.ts";
+export { petDraggingBridge } from "./digitalCompanion/petDragging.ts";
+export { shellBridge } from "./shell/shell.ts";

@@ -1,0 +1,5 @@
+// The request rows of every domain. Sorted, one entry a line.
+export { identityRows } from "./identity/requests.ts";
+export { membershipsRows } from "./memberships/requests.ts";
+export { productSettingsRows } from "./productSettings/requests.ts";
+export { shellRows } from "./shell/requests.ts";

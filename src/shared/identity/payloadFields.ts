@@ -1,0 +1,4 @@
+import { readTextRecord } from "../ipc/payload.ts";
+
+export const readWorkspaceCreate = (payload: unknown) =>
+  readTextRecord(payload, "name", "slug", "workItemPrefix");

@@ -1,0 +1,3 @@
+import { choiceReader } from "../ipc/payload.ts";
+
+export const readPinTarget = choiceReader("targetType", ["WORK_ITEM", "PROJECT"]);

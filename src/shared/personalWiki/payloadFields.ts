@@ -1,0 +1,3 @@
+import { choiceReader } from "../ipc/payload.ts";
+
+export const readPersonalWikiEntryKind = choiceReader("kind", ["DIRECTORY", "MARKDOWN", "FILE"]);
