@@ -1,44 +1,104 @@
-import { absentOr, hasFields, isFilledText, isIdentifier, type ValueTest } from "../validation/values.ts";
+import * as z from "zod/mini";
+import { parse } from "../validation/parse.ts";
+import { list } from "../validation/schemas.ts";
 
-/** An agent asks the people at its conversation something that takes more than an answer in words. */
+/** Screen commands: the agent asks the conversation screen to open or close a part of itself. */
 export const WORKBENCH_UI_METHOD = "corvane/session/workbench_ui";
 
-export interface WorkbenchUiCommand {
-  readonly title: string;
-  readonly components: readonly WorkbenchUiComponent[];
-}
+export const WORKBENCH_UI_ACTIONS = ["open", "close"] as const;
+export const WORKBENCH_UI_TARGETS = [
+  "archived",
+  "assistant",
+  "conversation",
+  "home",
+  "meeting_recording",
+  "outputs",
+  "preview",
+  "share",
+  "sidebar",
+] as const;
 
-/** A choice where there are options, else a text. */
-export interface WorkbenchUiComponent {
+const commandSchema = z.lazy(() =>
+  z.strictObject({ action: z.enum(WORKBENCH_UI_ACTIONS), target: z.enum(WORKBENCH_UI_TARGETS) }),
+);
+
+/** `components` holds the state of the parts that the screen can report on after the command. */
+const resultSchema = z.lazy(() =>
+  z.strictObject({
+    status: z.enum(["applied", "unavailable"]),
+    components: list(
+      z.strictObject({ target: z.enum(WORKBENCH_UI_TARGETS), open: z.boolean() }),
+      WORKBENCH_UI_TARGETS.length,
+    ),
+  }),
+);
+
+export type WorkbenchUiCommand = z.infer<typeof commandSchema>;
+export type WorkbenchUiResult = z.infer<typeof resultSchema>;
+
+export const parseWorkbenchUiCommand = (value: unknown): WorkbenchUiCommand =>
+  parse(commandSchema, value, "WORKBENCH_UI_INPUT_INVALID");
+
+export const parseWorkbenchUiResult = (value: unknown): WorkbenchUiResult =>
+  parse(resultSchema, value, "WORKBENCH_UI_RESULT_INVALID");
+
+export interface WorkbenchUiRequest {
   readonly id: string;
-  readonly label: string;
-  readonly options?: readonly WorkbenchUiOption[];
+  readonly command: WorkbenchUiCommand;
+  /** In epoch milliseconds. A screen must not execute the command after this. */
+  readonly expiresAt: number;
 }
 
-export interface WorkbenchUiOption {
-  readonly id: string;
-  readonly label: string;
-}
+/** No screen answers while the conversation is not displayed, and the turn must not hang on that. */
+export const WORKBENCH_UI_TIMEOUT_MS = 15_000;
 
-const isLabel: ValueTest = (value) => isFilledText(value) && value.length <= 1000;
+const EXPIRED = "WORKBENCH_UI_REQUEST_EXPIRED";
 
-/** From one to twenty, each with an id of its own. */
-const listOf =
-  (test: ValueTest): ValueTest =>
-  (value) =>
-    Array.isArray(value) &&
-    value.length >= 1 &&
-    value.length <= 20 &&
-    value.every(test) &&
-    new Set(value.map((item: { id: string }) => item.id)).size === value.length;
+/** Holds one session's screen commands until the screen answers them. */
+export class WorkbenchUiRequestBroker {
+  readonly #entries = new Map<
+    string,
+    { readonly request: WorkbenchUiRequest; readonly resolve: (result: WorkbenchUiResult) => void }
+  >();
 
-const isOption: ValueTest = (value) => hasFields(value, { id: isIdentifier, label: isLabel });
-const isComponent: ValueTest = (value) =>
-  hasFields(value, { id: isIdentifier, label: isLabel, options: absentOr(listOf(isOption)) });
-
-export function parseWorkbenchUiCommand(value: unknown): WorkbenchUiCommand {
-  if (hasFields(value, { title: isLabel, components: listOf(isComponent) })) {
-    return value as unknown as WorkbenchUiCommand;
+  /** The response rejects when the signal fires or the request expires. */
+  register(
+    command: WorkbenchUiCommand,
+    signal: AbortSignal,
+  ): WorkbenchUiRequest & { readonly response: Promise<WorkbenchUiResult> } {
+    const request = { id: crypto.randomUUID(), command, expiresAt: Date.now() + WORKBENCH_UI_TIMEOUT_MS };
+    const response = new Promise<WorkbenchUiResult>((resolve, reject) => {
+      const release = () => {
+        clearTimeout(timer);
+        signal.removeEventListener("abort", expire);
+        this.#entries.delete(request.id);
+      };
+      const expire = () => {
+        release();
+        reject(new Error(EXPIRED));
+      };
+      const timer = setTimeout(expire, WORKBENCH_UI_TIMEOUT_MS);
+      if (signal.aborted) return expire();
+      signal.addEventListener("abort", expire);
+      this.#entries.set(request.id, {
+        request,
+        resolve(result) {
+          release();
+          resolve(result);
+        },
+      });
+    });
+    return { ...request, response };
   }
-  throw new Error("WORKBENCH_UI_INPUT_INVALID");
+
+  pending(): WorkbenchUiRequest[] {
+    return [...this.#entries.values()].map(({ request }) => request);
+  }
+
+  /** A malformed result is rejected and leaves the request pending. */
+  resolve(requestId: string, result: unknown): void {
+    const entry = this.#entries.get(requestId);
+    if (!entry) throw new Error(EXPIRED);
+    entry.resolve(parseWorkbenchUiResult(result));
+  }
 }

@@ -1,4 +1,5 @@
 // One line for each catalogue, sorted.
+export * from "./builtinSkills.ts";
 export * from "./common.ts";
 export * from "./desktopInvitation.ts";
 export * from "./desktopOnboarding.ts";
@@ -15,5 +16,6 @@ export * from "./personalization.ts";
 export * from "./settings.ts";
 export * from "./shellDialogs.ts";
 export * from "./start.ts";
+export * from "./toolFailure.ts";
 export * from "./welcome.ts";
 export * from "./workspaceSetup.ts";

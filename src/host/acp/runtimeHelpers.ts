@@ -4,7 +4,7 @@ import { isCleanAbsolutePath } from "../processes/searchPath.ts";
 
 /** Rules around starting the agent runtime. */
 
-export { AGENT_RUNTIME_STEP_SCENARIOS as WORKBENCH_AGENT_STEP_SCENARIOS } from "@corvane/client-sdk/workbench/stepScenarios.ts";
+export { AGENT_RUNTIME_STEP_SCENARIOS as WORKBENCH_AGENT_STEP_SCENARIOS } from "@corvane/client-sdk/workbench/stepPolicy.ts";
 
 /** Everybody who asks within this time after a verification shares it: one screen asks several times. */
 export const AGENTIC_CLI_VERIFICATION_REUSE_WINDOW_MS = 2000;

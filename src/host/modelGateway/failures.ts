@@ -1,3 +1,4 @@
+import { RESPONSE_TOO_LARGE } from "@corvane/client-sdk/agentRuntime/modelGateway.ts";
 import { failureChain, failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { TERMINAL_CODES } from "../../main/identity/auth/failures.ts";
 
@@ -10,8 +11,6 @@ export interface GatewayFailure {
   /** What lies behind it, as far as it is one of the codes below. */
   readonly causeCode: string;
 }
-
-export const RESPONSE_TOO_LARGE = "WORKBENCH_MODEL_GATEWAY_RESPONSE_TOO_LARGE";
 
 const SIGNED_OUT = ["DESKTOP_AUTH_REQUIRED", ...TERMINAL_CODES];
 const TIMED_OUT = [

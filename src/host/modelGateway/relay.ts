@@ -1,5 +1,9 @@
 import { randomBytes, timingSafeEqual } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
+import {
+  MAX_MODEL_RESPONSE_BYTES,
+  RESPONSE_TOO_LARGE,
+} from "@corvane/client-sdk/agentRuntime/modelGateway.ts";
 import { isRecord, textOf, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type {
   WorkspaceModelRequest,
@@ -8,7 +12,7 @@ import type {
 } from "../../main/models/gatewayResolver.ts";
 import type { recordDesktopError } from "../diagnostics/log.ts";
 import type { Fetch } from "../network/proxiedFetch.ts";
-import { RESPONSE_TOO_LARGE, workspaceModelGatewayFailure, type GatewayPhase } from "./failures.ts";
+import { workspaceModelGatewayFailure, type GatewayPhase } from "./failures.ts";
 import { asksAboutImage, visionRequest, VISION_MODEL } from "./vision.ts";
 
 /** All that the requests for one model share. */
@@ -23,7 +27,6 @@ export interface ModelRoad {
   readonly report: typeof recordDesktopError;
 }
 
-const MAXIMUM_ANSWER = 8 * 1024 * 1024;
 const CHAT_ROUTE = "/chat/completions";
 const VISION_ROUTE = "/vision/chat/completions";
 const LOOPBACK_PEERS = ["127.0.0.1", "::1", "::ffff:127.0.0.1"];
@@ -105,9 +108,11 @@ class Exchange {
     }
     const { status, code, causeCode } = workspaceModelGatewayFailure(failure, this.#phase);
     this.#record("local", code, status, causeCode);
-    // An answer that has begun can only break off, which the agent notices.
-    if (response.headersSent) response.destroy();
-    else refuse(response, status, code, this.#requestId);
+    if (!response.headersSent) return refuse(response, status, code, this.#requestId);
+    // A response that has begun can only break off. The agent tells an oversized one from a lost
+    // connection by the bytes it received, so those are flushed first.
+    if (code === RESPONSE_TOO_LARGE) response.socket?.destroySoon();
+    else response.destroy();
   }
 
   async #askVision(body: ValueRecord): Promise<Response> {
@@ -174,7 +179,7 @@ class Exchange {
     let size = 0;
     for await (const piece of body ?? []) {
       size += piece.byteLength;
-      if (size > MAXIMUM_ANSWER) throw new Error(RESPONSE_TOO_LARGE);
+      if (size > MAX_MODEL_RESPONSE_BYTES) throw new Error(RESPONSE_TOO_LARGE);
       response.write(piece);
     }
     response.end();

@@ -1,6 +1,9 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { expect, onTestFinished, test } from "vitest";
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { temporaryFolder } from "../testing/temporaryFolder.ts";
 import { signalProcessTree, stopProcessTree } from "./stopTree.ts";
 
 /** A program with a tool that ignores being asked to end; both are up when this returns. */
@@ -27,4 +30,18 @@ test.each([
   expect(await stopProcessTree(child, wait)).toBe(true);
   // The tool has the program's output too, which is closed only when both have ended.
   await closed;
+});
+
+test("on Windows a failed taskkill is followed by a direct signal, also for SIGTERM", async () => {
+  const folder = await temporaryFolder();
+  await writeFile(path.join(folder, "taskkill"), "#!/bin/sh\nexit 128\n", { mode: 0o755 });
+  vi.stubEnv("PATH", folder);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const platform = vi.spyOn(process, "platform", "get").mockReturnValue("win32");
+  const signalled = new Promise((resolve) => {
+    const kill = (signal: unknown) => (resolve(signal), true);
+    signalProcessTree({ pid: 1, exitCode: null, signalCode: null, kill }, "SIGTERM");
+  });
+  platform.mockRestore();
+  expect(await signalled).toBe("SIGTERM");
 });

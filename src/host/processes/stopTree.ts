@@ -17,14 +17,14 @@ function signalGroup(leader: number, signal: Signal): boolean {
   }
 }
 
-/** Programs without a window don't hear the polite request; those that end with their input do that. */
+/** `taskkill` fails for a program without a window unless forced, and when it cannot end a descendant. */
 function taskkill(child: Child, pid: number, signal: Signal): void {
   const isForced = signal === "SIGKILL";
   const options = { stdio: "ignore", windowsHide: true } as const;
+  const signalDirectly = () => hasEnded(child) || child.kill(signal);
   spawn("taskkill", ["/PID", String(pid), "/T", ...(isForced ? ["/F"] : [])], options)
-    .on("error", () => child.kill(signal))
-    // It spares a program when it can't end one of its tools.
-    .on("exit", (code) => isForced && code !== 0 && child.kill(signal));
+    .on("error", signalDirectly)
+    .on("exit", (code) => code !== 0 && signalDirectly());
 }
 
 /**

@@ -69,13 +69,15 @@ export interface PromptTurnContext {
   /** The message as its author wrote it. */
   readonly displayPrompt?: string;
   readonly assistantConversation?: boolean;
+  /** In mode GOAL: the runtime cannot tell a new goal from the continuation of a stopped one. */
+  readonly goalObjective?: string | undefined;
   readonly analyzeMedia?: (input: unknown, signal: AbortSignal) => Promise<unknown>;
   readonly transcribeAudio?: (
     attachmentId: string,
     signal: AbortSignal,
     retry: boolean | undefined,
   ) => Promise<unknown>;
-  /** Shows what the agent asks for in the conversation, and gives what people made of it. */
+  /** Sends a screen command to the conversation's screen, and returns its result. */
   readonly workbenchUi?: (command: WorkbenchUiCommand, signal: AbortSignal) => Promise<unknown>;
   readonly readConversationArchive?: () => Promise<unknown>;
   readonly companionMemorySource?: PromptSource;

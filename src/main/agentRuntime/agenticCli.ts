@@ -53,5 +53,7 @@ export interface AgenticCliPort {
   listPersonalSkillCommands(workspaceId: string): Promise<readonly AvailableCommand[]>;
   /** Has the runtime remember a stored conversation, and gives its session to load. */
   restoreSessionContext(session: StoredWorkbenchSession): Promise<string>;
+  /** Removes what the runtime keeps for a deleted conversation: its logs and saved command outputs. */
+  removeSessionContext(session: Pick<StoredWorkbenchSession, "id" | "agenticSessionId">): Promise<void>;
   openModelSetup(request: AgenticCliRequest): Promise<void>;
 }

@@ -1,6 +1,7 @@
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { SessionUpdate } from "../../../main/agentRuntime/sessionUpdate.ts";
 import { cancelRequest } from "../reverseRequests/activeRequests.ts";
+import { withdrawPermission } from "../reverseRequests/permissions.ts";
 import { ACP_CANCEL_REQUEST_METHOD } from "../protocol.ts";
 import { readRpcId, readSessionId, refuse, requireRecord } from "../readers.ts";
 import type { AcpSession, AcpTurn } from "../state.ts";
@@ -11,7 +12,9 @@ import { parseSessionUpdate } from "../updates/sessionUpdate.ts";
 export function receiveNotification(session: AcpSession, { method, params }: ValueRecord): void {
   if (method === ACP_CANCEL_REQUEST_METHOD) {
     const { requestId } = requireRecord(params, "WORKBENCH_ACP_CANCEL_REQUEST_INVALID");
-    return cancelRequest(session, readRpcId(requestId));
+    const id = readRpcId(requestId);
+    withdrawPermission(session, id);
+    return cancelRequest(session, id);
   }
   if (method !== "session/update") return;
   const { sessionId, update: value } = requireRecord(params, "WORKBENCH_ACP_UPDATE_INVALID");

@@ -113,3 +113,15 @@ test.each([
   agent.say({ id: 7, method: "session/request_permission", params: faulty });
   await turn;
 });
+
+test("a request that the agent cancels is withdrawn", async () => {
+  const fake = await openFakeSession();
+  const { requestId } = await ask(fake);
+  fake.agent.say({ method: "$/cancel_request", params: { requestId: 7 } });
+  expect(await take(fake.session, 1)).toMatchObject([
+    { kind: "permission-resolved", requestId, cancelled: true },
+  ]);
+  await expect(fake.session.resolvePermission(requestId, "allow_once-id")).rejects.toThrow(
+    "WORKBENCH_PERMISSION_NOT_FOUND",
+  );
+});

@@ -83,6 +83,12 @@ function deny(session: AcpSession, { rpcId, request }: OpenPermission): void {
   );
 }
 
+/** The agent no longer waits for this answer, so the user must not be asked any longer. */
+export function withdrawPermission(session: AcpSession, id: RpcId): void {
+  const open = session.permissions.get(permissionRequestId(id));
+  if (open) deny(session, open);
+}
+
 /** Nobody will answer any more. */
 export function denyAllPermissions(session: AcpSession): void {
   for (const open of session.permissions.values()) deny(session, open);

@@ -7,7 +7,7 @@ import type { ReverseRequest } from "./request.ts";
 import { reverseRequests } from "./table.ts";
 
 const end = { stopReason: "end_turn" };
-const command = { title: "Which day?", components: [{ id: "day", label: "Day" }] };
+const command = { action: "open", target: "outputs" };
 const unavailable = { result: { status: "unavailable", components: [] } };
 
 type WorkbenchUi = NonNullable<PromptTurnContext["workbenchUi"]>;
@@ -45,18 +45,18 @@ test.each([
   expect(await turn).toMatchObject(end);
 });
 
-test("people fill in what the agent asks for", async () => {
-  const workbenchUi = vi.fn<WorkbenchUi>(() => Promise.resolve({ day: "Monday" }));
+test("the screen answers a screen command", async () => {
+  const workbenchUi = vi.fn<WorkbenchUi>(() => Promise.resolve({ status: "applied" }));
   const { agent } = await openTurn({ workbenchUi });
   const ask = (params: object) => agent.ask("corvane/session/workbench_ui", params);
-  expect(await ask({ sessionId: "session-1", command })).toMatchObject({ result: { day: "Monday" } });
+  expect(await ask({ sessionId: "session-1", command })).toMatchObject({ result: { status: "applied" } });
   expect(workbenchUi).toHaveBeenCalledExactlyOnceWith(command, expect.any(AbortSignal));
   expect(await ask({ sessionId: "session-2", command })).toMatchObject(unavailable);
   expect(await ask({ sessionId: "session-1", command, more: 1 })).toMatchObject(unavailable);
   expect(await ask({ sessionId: "session-1", command: {} })).toMatchObject(unavailable);
 });
 
-test.each(["cancel", "end of the turn"])("a %s takes back what people were asked", async (how) => {
+test.each(["cancel", "end of the turn"])("a %s withdraws a screen command", async (how) => {
   const asked = Promise.withResolvers<void>();
   const workbenchUi: WorkbenchUi = (_command, signal) => {
     asked.resolve();

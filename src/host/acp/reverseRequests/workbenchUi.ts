@@ -5,7 +5,7 @@ import type { ReverseRequest } from "./request.ts";
 
 const UNAVAILABLE = "WORKBENCH_UI_UNAVAILABLE";
 
-/** Shows people something to choose or fill in. An agent whose request isn't shown goes on without. */
+/** Opens or closes a part of the screen. An agent whose command no screen executes goes on without. */
 export const workbenchUi: ReverseRequest = {
   method: WORKBENCH_UI_METHOD,
   kind: "ui",

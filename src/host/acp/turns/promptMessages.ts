@@ -70,6 +70,7 @@ export function promptParams(session: AcpSession, call: PromptCall, extension: E
         displayPrompt: session.separateDisplayPrompt ? turnContext?.displayPrompt : undefined,
         graph: mode === "GRAPH" ? { maxParallelNodes } : undefined,
         control: goalControl,
+        goalObjective: mode === "GOAL" ? turnContext?.goalObjective : undefined,
       },
     },
   };

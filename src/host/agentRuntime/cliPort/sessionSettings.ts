@@ -1,4 +1,4 @@
-import { BUILTIN_SKILL_CATALOG } from "@corvane/client-sdk/skills/builtinSkills.ts";
+import { BUILTIN_SKILL_CATALOG, type BuiltinSkill } from "@corvane/client-sdk/skills/builtinSkills.ts";
 import { textOf } from "@corvane/client-sdk/validation/values.ts";
 import type { AgenticOpenRequest } from "../../../main/agentRuntime/agenticCli.ts";
 import { WORKBENCH_AGENT_STEP_SCENARIOS } from "../../acp/runtimeHelpers.ts";
@@ -30,7 +30,7 @@ const isSkillName = textOf(/^[a-z0-9]+(?:-[a-z0-9]+)*$/);
 export async function resolveBuiltinSkillPolicyEnvironment(
   resolver: WorkspacePolicy<BuiltinSkillPolicy> | undefined,
   workspaceId: string | undefined,
-  catalog = BUILTIN_SKILL_CATALOG,
+  catalog: readonly Pick<BuiltinSkill, "runtimeName" | "lifecycle" | "callable">[] = BUILTIN_SKILL_CATALOG,
 ): Promise<Record<string, string>> {
   if (workspaceId === undefined) return {};
   const callable = catalog

@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { writeFile } from "node:fs/promises";
+import { mkdir, readdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { runWithWorkbenchAccess } from "../../../main/identity/ownerAccess.ts";
@@ -25,7 +25,14 @@ async function startScript(...turns: readonly object[][]) {
     environment: { CORVANE_AGENT_RUNTIME_SCRIPT: script, CORVANE_SESSION_HOME: folder, HOME: folder },
   });
   onTestFinished(() => runtimeHost.stop());
-  const port = await createPort({ runtimeHost, agenticRuntimePath: RUNTIME });
+  const application = {
+    version: "1.2.3",
+    platform: process.platform,
+    environment: {},
+    home: folder,
+    userData: folder,
+  };
+  const port = await createPort({ application, runtimeHost, agenticRuntimePath: RUNTIME });
   return {
     port,
     folder,
@@ -70,6 +77,38 @@ test("the runtime takes over a memory that was rebuilt for it", async () => {
   expect(session.sessionId).toMatch(/^recovered-/);
   await session.prompt("继续");
   expect(await said(session, 1)).toEqual(["Go on"]);
+});
+
+test("deleting a conversation removes all its logs and command outputs, and no others", async () => {
+  const { port, folder, open } = await startScript([]);
+  await runWithWorkbenchAccess({ owner, loginSessionId: "login" }, async () => {
+    const ids: string[] = [];
+    for (let count = 0; count < 3; count += 1) {
+      const session = await open();
+      ids.push(session.sessionId);
+      await session.close();
+    }
+    const [replaced, neverResumed, other] = ids;
+    const history = [{ sequence: 1, at: 1, kind: "user-message", text: "做周报" }] as const;
+    const stored = conversation({
+      ownerScope: owner,
+      directory: folder,
+      history,
+      agenticSessionId: replaced,
+    });
+    const rebuilt = await port.restoreSessionContext(stored);
+    const list = async () =>
+      (await readdir(folder, { recursive: true })).filter((file) => /\.(jsonl|txt)/.test(file));
+    const bucket = path.dirname(path.join(folder, String((await list())[0])));
+    for (const id of [...ids, rebuilt]) {
+      await mkdir(path.join(bucket, "outputs", id), { recursive: true });
+      await writeFile(path.join(bucket, "outputs", id, "output.txt"), "secret");
+    }
+
+    await port.removeSessionContext({ id: stored.id, agenticSessionId: rebuilt });
+    await port.removeSessionContext({ id: "second", agenticSessionId: neverResumed });
+    expect(await list()).toEqual(Array(2).fill(expect.stringContaining(String(other))));
+  });
 });
 
 test("a conversation that the runtime refuses to go on with costs the others nothing", async () => {

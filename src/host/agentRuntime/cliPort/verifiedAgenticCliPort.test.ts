@@ -116,7 +116,7 @@ test("a session is told where it works, with which model and what its workspace 
         CORVANE_DOCUMENT_PAGE_WORKSPACE_ID: "w1",
         CORVANE_AGENT_RUNTIME_STEP_POLICY: `{"steps":3}`,
         CORVANE_AGENT_RUNTIME_STEP_SCENARIO: "workbenchPrimary",
-        CORVANE_CALLABLE_BUILTIN_SKILLS: "[]",
+        CORVANE_CALLABLE_BUILTIN_SKILLS: expect.stringContaining('"meeting-minutes"'),
         BOCHA_API_KEY: "",
         DEEPSEEK_SEARCH_API_KEY: "",
         BRAVE_SEARCH_API_KEY: "",

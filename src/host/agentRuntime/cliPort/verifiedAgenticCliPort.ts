@@ -22,7 +22,10 @@ import {
   openTransport,
   type AgenticCliOptions,
 } from "./cliOptions.ts";
-import { restoreWorkbenchContext } from "../contextRecovery/restoreWorkbenchContext.ts";
+import {
+  removeWorkbenchContext,
+  restoreWorkbenchContext,
+} from "../contextRecovery/restoreWorkbenchContext.ts";
 import { LaunchAuthorizations } from "./launchAuthorizations.ts";
 import { openAgentSession } from "./openAgentSession.ts";
 import { verifyAgentRuntime } from "./runtimeVerification.ts";
@@ -218,6 +221,16 @@ export class VerifiedAgenticCliPort implements AgenticCliPort {
         path.join(userData, root),
       ),
     });
+  }
+
+  async removeSessionContext({
+    id,
+    agenticSessionId,
+  }: Pick<StoredWorkbenchSession, "id" | "agenticSessionId">): Promise<void> {
+    const owner = currentWorkbenchAccess()?.owner;
+    const { CORVANE_SESSION_HOME: privateHome } = agenticEnvironment(this.#options);
+    if (!owner || privateHome === undefined) throw new Error("WORKBENCH_OWNER_SCOPE_DENIED");
+    await removeWorkbenchContext({ id, agenticSessionId }, owner, privateHome);
   }
 
   /** Opens a terminal in which people set up the runtime's own models. */

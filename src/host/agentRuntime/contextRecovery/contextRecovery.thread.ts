@@ -1,7 +1,8 @@
 import { answerCalls } from "../../threads/calls.ts";
 import { recoverContext } from "./recoverContext.ts";
+import { removeContext } from "./removeContext.ts";
 
-const operations = { recoverContext };
+const operations = { recoverContext, removeContext };
 
 export type ContextRecovery = typeof operations;
 

@@ -115,12 +115,13 @@ function findOwn(
   if (own === undefined) return findLegacy(session, places, sessions, id);
   verifyBinding(own, session, owner);
   const log = inspectRuntime(own, id, session, owner);
+  // Also a log that is about to be replaced: deleting the conversation finds it by its binding.
+  bindRuntime(own, session, owner);
   // The runtime looks for it only where the conversation works now, which may be another directory.
   const isInPlace = own === runtimePath(sessions, session.directory, id);
   if (!isInPlace || !coversHistory(log, session)) {
     return { rebuildFrom: historyAfterReset(session, log.lastResetAt) };
   }
-  bindRuntime(own, session, owner);
   return { id };
 }
 

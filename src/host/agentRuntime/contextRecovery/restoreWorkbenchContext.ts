@@ -14,3 +14,7 @@ export interface ContextRecoveryOptions extends ContextPlaces {
 /** Has the agent remember a stored conversation, and gives the agent session to load. */
 export const restoreWorkbenchContext = ({ session, ...places }: ContextRecoveryOptions): Promise<string> =>
   thread.call("recoverContext", session, places);
+
+export const removeWorkbenchContext = (
+  ...values: Parameters<ContextRecovery["removeContext"]>
+): Promise<void> => thread.call("removeContext", ...values);

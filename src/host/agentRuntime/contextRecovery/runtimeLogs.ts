@@ -31,9 +31,13 @@ export function findSession(sessions: string, id: string): string | undefined {
   return log;
 }
 
-const bindingOf = (log: string): string => `${log}.workbench-binding.json`;
+export type ConversationIds = Pick<StoredWorkbenchSession, "id" | "agenticSessionId">;
 
-const bindingText = (session: StoredWorkbenchSession, owner: WorkbenchOwnerScope): string =>
+const BINDING_SUFFIX = ".workbench-binding.json";
+
+export const bindingOf = (log: string): string => `${log}${BINDING_SUFFIX}`;
+
+const bindingText = (session: ConversationIds, owner: WorkbenchOwnerScope): string =>
   JSON.stringify({ version: 1, workbenchSessionId: session.id, ownerKey: workbenchOwnerKey(owner) });
 
 /** A log that belongs to another conversation or owner is never taken over. */
@@ -52,4 +56,28 @@ export function bindRuntime(log: string, session: StoredWorkbenchSession, owner:
   const text = Buffer.from(bindingText(session, owner));
   publishFile(bindingOf(log), (file) => createFile(file, text));
   verifyBinding(log, session, owner);
+}
+
+/** The conversation's current log, and those that a rebuild or another working directory left behind. */
+export function logsOfConversation(
+  sessions: string,
+  session: ConversationIds,
+  owner: WorkbenchOwnerScope,
+): string[] {
+  if (!regularDirectory(sessions)) return [];
+  const binding = bindingText(session, owner);
+  const buckets = readdirSync(sessions, { withFileTypes: true }).filter((entry) => entry.isDirectory());
+  return buckets.flatMap((bucket) => {
+    const folder = path.join(sessions, bucket.name);
+    const names = readdirSync(folder);
+    const bound = names
+      .filter(
+        (name) => name.endsWith(BINDING_SUFFIX) && readFileSync(path.join(folder, name), "utf8") === binding,
+      )
+      .map((name) => name.slice(0, -BINDING_SUFFIX.length));
+    // A log is bound only when its conversation is resumed.
+    const current = session.agenticSessionId && `${session.agenticSessionId}.jsonl`;
+    const isUnbound = current && names.includes(current) && !names.includes(bindingOf(current));
+    return (isUnbound ? [...bound, current] : bound).map((name) => path.join(folder, name));
+  });
 }

@@ -179,3 +179,12 @@ test.each([{ nodePath: "/nonexistent/node" }, { cwd: RUNTIME }])(
     await expect(host.start()).rejects.toThrow("WORKBENCH_RUNTIME_HOST_PROCESS_ERROR: spawn");
   },
 );
+
+test("a line for a runtime that is being stopped fails instead of vanishing", async () => {
+  const host = createHost();
+  const channel = await host.openChannel();
+  const failed = once(channel.stdin, "error");
+  void host.stop();
+  send(channel, "tool");
+  expect(await failed).toEqual([new Error("WORKBENCH_RUNTIME_HOST_UNAVAILABLE")]);
+});

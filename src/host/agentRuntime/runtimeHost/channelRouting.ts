@@ -194,7 +194,12 @@ export class ChannelRouting {
   #refuse({ id, method }: ValueRecord): void {
     if (id === undefined || typeof method !== "string") return;
     const error = { code: REQUEST_FAILED, message: "WORKBENCH_RUNTIME_CHANNEL_CLOSED" };
-    this.#runtime().send(JSON.stringify({ jsonrpc: "2.0", id: requestId(id), error }));
+    const line = JSON.stringify({ jsonrpc: "2.0", id: requestId(id), error });
+    try {
+      this.#runtime().send(line);
+    } catch {
+      // A runtime that is ending waits for no response.
+    }
   }
 
   /** Says whether the channel was open. Its unanswered requests stay known until their answers come. */

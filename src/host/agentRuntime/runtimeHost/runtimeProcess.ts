@@ -80,10 +80,10 @@ export class AgentRuntimeProcess implements RuntimeInput {
     throw new Error("WORKBENCH_RUNTIME_HOST_START_TIMEOUT");
   }
 
-  /** What comes too late for a runtime that is ending is lost with it: its end tells the sender more. */
   send(line: string): void {
     const { stdin } = this.#child;
-    if (this.#isAlive && stdin?.writable) stdin.write(`${line}\n`);
+    if (!this.#isAlive || !stdin?.writable) throw new Error("WORKBENCH_RUNTIME_HOST_UNAVAILABLE");
+    stdin.write(`${line}\n`);
   }
 
   async #read(stdout: Readable): Promise<void> {

@@ -1,0 +1,38 @@
+import { isOneOf, isRecord } from "../validation/values.ts";
+
+/** Why one of the agent runtime's tools failed. Each code has a message in the `toolFailure` catalogue. */
+export const TOOL_FAILURE_CODES = [
+  "TOOL_ACCESS_DENIED",
+  "TOOL_CANCELLED",
+  "TOOL_DISK_FULL",
+  "TOOL_FAILED",
+  "TOOL_FILE_CHANGED",
+  "TOOL_FILE_NOT_FOUND",
+  "TOOL_FILE_NOT_TEXT",
+  "TOOL_FILE_TOO_LARGE",
+  "TOOL_INPUT_INVALID",
+  "TOOL_NOT_A_FILE",
+  "TOOL_PASSAGE_AMBIGUOUS",
+  "TOOL_PASSAGE_NOT_FOUND",
+  "TOOL_PATH_PROTECTED",
+  "TOOL_PERMISSION_DENIED",
+  "TOOL_SCREEN_UNAVAILABLE",
+  "TOOL_SKILL_UNAVAILABLE",
+  "TOOL_UNKNOWN",
+  "TOOL_VISION_UNAVAILABLE",
+] as const;
+
+export type ToolFailureCode = (typeof TOOL_FAILURE_CODES)[number];
+
+/** The `output` of a failed tool call. Tools that the host serves also report the host's own code. */
+export interface ToolFailureOutput {
+  readonly errorCode: ToolFailureCode;
+  readonly hostCode?: string | undefined;
+}
+
+/** The message key for a failed tool call's `output`, or nothing when it carries no code. */
+export function toolFailureMessageKey(output: unknown): `toolFailure.${ToolFailureCode}` | undefined {
+  if (!isRecord(output) || typeof output["errorCode"] !== "string") return undefined;
+  const code = output["errorCode"];
+  return `toolFailure.${isOneOf(code, TOOL_FAILURE_CODES) ? code : "TOOL_FAILED"}`;
+}
