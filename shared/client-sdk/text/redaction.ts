@@ -366,3 +366,10 @@ export function normalizeOutput(text: string): string {
   // Only now: a control character in a secret's name would have hidden it.
   return redact(readable).replace(CUT_TOKEN, transcriptRedaction.mask);
 }
+
+const CREDENTIAL_LIKE =
+  /\bBearer\s+[\w.~+/-]+|(?:token|password|secret|api[-_]?key|authorization)\s*[:=]\s*[^\s&]+/gi;
+
+/** Whether the text holds a bearer token or a keyed secret that has not been masked. */
+export const containsCredentialLikeText = (text: string): boolean =>
+  text.matchAll(CREDENTIAL_LIKE).some(([match]) => !match.includes(transcriptRedaction.mask));

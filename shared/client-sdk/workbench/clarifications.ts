@@ -1,12 +1,21 @@
+import { isFilledText, isRecord } from "../validation/values.ts";
+import { isWorkbenchFollowupMessage } from "./messageIds.ts";
+
 interface AskingCall {
   readonly id: string;
   readonly name?: string;
   readonly awaitingUserInput?: boolean;
+  readonly clarificationChannel?: string;
+  readonly title?: string;
+  readonly status?: string;
+  readonly input?: unknown;
 }
 
 interface HistoryRow {
   readonly sequence: number;
   readonly kind: string;
+  readonly messageId?: string;
+  readonly text?: string;
   readonly toolCall?: AskingCall;
   readonly clarificationContext?: unknown;
 }
@@ -45,4 +54,99 @@ export function attachWorkbenchClarificationContexts<Entry extends HistoryRow>(
     boundary = entry;
   });
   return attached ?? entries;
+}
+
+/** An entry held in memory may lack the question that the store found for it. */
+export const preserveWorkbenchClarificationContext = <Entry extends HistoryRow>(
+  stored: Entry,
+  current: Entry,
+): Entry =>
+  current.kind === "user-message" &&
+  current.clarificationContext === undefined &&
+  stored.clarificationContext !== undefined
+    ? { ...current, clarificationContext: stored.clarificationContext }
+    : current;
+
+export interface WorkbenchClarificationOption {
+  readonly label: string;
+  readonly value: string;
+  readonly description?: string;
+}
+
+/** One question of the agent. */
+export interface WorkbenchClarificationRound {
+  readonly id: string;
+  /** The id of the asking tool call, shared by the questions that were asked together. */
+  readonly batchId: string;
+  /** Of the asking tool entry. */
+  readonly sequence: number;
+  readonly question: string;
+  readonly options: readonly WorkbenchClarificationOption[];
+  readonly allowCustom: boolean;
+  readonly multiple: boolean;
+  /** The user message that answered the batch. */
+  readonly answerText?: string;
+}
+
+const records = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
+
+const readOptions = (value: unknown): WorkbenchClarificationOption[] =>
+  records(value).flatMap(({ label, value, description }) =>
+    isFilledText(label)
+      ? [
+          {
+            label,
+            value: isFilledText(value) ? value : label,
+            ...(isFilledText(description) && { description }),
+          },
+        ]
+      : [],
+  );
+
+function readRounds(
+  sequence: number,
+  { id: batchId, title, input }: AskingCall,
+): WorkbenchClarificationRound[] {
+  const asked = records(isRecord(input) ? input["questions"] : undefined).filter(({ question }) =>
+    isFilledText(question),
+  );
+  const questions: Record<string, unknown>[] = asked.length > 0 ? asked : [{ question: title ?? "" }];
+  return questions.map(({ id, question, options, allowCustom, multiple }, index) => ({
+    id: isFilledText(id) ? id : `question-${index + 1}`,
+    batchId,
+    sequence,
+    question: String(question),
+    options: readOptions(options),
+    allowCustom: allowCustom !== false,
+    multiple: multiple === true,
+  }));
+}
+
+/** The agent's questions in the order asked. The next user message answers the latest batch. */
+export function workbenchClarificationRounds(history: readonly HistoryRow[]): WorkbenchClarificationRound[] {
+  const rounds: WorkbenchClarificationRound[] = [];
+  let open: WorkbenchClarificationRound[] = [];
+  for (const entry of history) {
+    const { kind, toolCall } = entry;
+    if (toolCall && toolCall.status !== "failed" && isWorkbenchClarification(toolCall)) {
+      rounds.push(...open);
+      open = readRounds(entry.sequence, toolCall);
+    } else if (kind === "user-message" && open.length > 0 && !isWorkbenchFollowupMessage(entry)) {
+      rounds.push(...open.map((round) => ({ ...round, answerText: entry.text ?? "" })));
+      open = [];
+    }
+  }
+  return [...rounds, ...open];
+}
+
+/** The unanswered batch of questions that went out over WeChat, if it is the latest thing asked. */
+export function pendingWeixinQuestions(history: readonly HistoryRow[]): WorkbenchClarificationRound[] {
+  const rounds = workbenchClarificationRounds(history);
+  const last = rounds.at(-1);
+  if (!last || last.answerText !== undefined) return [];
+  const boundary = history.findLast(
+    ({ kind, sequence }) => kind === "user-message" || sequence === last.sequence,
+  );
+  if (boundary?.toolCall?.clarificationChannel !== "WEIXIN") return [];
+  return rounds.filter(({ batchId }) => batchId === last.batchId);
 }

@@ -3,13 +3,16 @@ const UNTITLED = "新对话";
 
 const MENTION = /\[(@[^\]]*)\]\(mention:\/\/[^)]*\)/gi;
 
+/** The text that the user sees of a prompt: mention links show as their names. */
+export const visibleWorkbenchTitlePrompt = (prompt: string): string => prompt.replace(MENTION, "$1").trim();
+
 /** A conversation's title until a better one comes: the beginning of what the user asked for. */
 export function provisionalWorkbenchSessionTitle(
   prompt: string,
   attachmentNames: readonly string[] = [],
 ): string {
   const [line = attachmentNames.join("、")] = prompt.match(/\S.{0,2000}/) ?? [];
-  const text = line.replace(MENTION, "$1").replace(/\s+/g, " ").trim();
+  const text = visibleWorkbenchTitlePrompt(line).replace(/\s+/g, " ");
   const characters = Array.from(text);
   if (characters.length <= MAXIMUM_TITLE) return text || UNTITLED;
   return `${characters.slice(0, MAXIMUM_TITLE).join("").trimEnd()}…`;

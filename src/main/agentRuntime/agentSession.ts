@@ -1,5 +1,6 @@
 import type { WorkbenchUiCommand } from "@corvane/client-sdk/workbench/ui.ts";
 import type { AvailableCommand, RuntimeCapabilities } from "../../shared/workbench/agent.ts";
+import type { WorkbenchGoalControl } from "../../shared/workbench/inputs.ts";
 import type { WorkbenchApprovalPolicy, WorkbenchRunMode } from "../../shared/workbench/sessions.ts";
 import type { AgentDelegate } from "./delegates.ts";
 import type { SessionUpdate } from "./sessionUpdate.ts";
@@ -36,10 +37,6 @@ export interface PromptOptions {
   readonly delivery?: "steer";
   readonly turnContext?: PromptTurnContext;
 }
-
-export type WorkbenchGoalControl =
-  | { readonly action: "pause" }
-  | { readonly action: "edit"; readonly objective: string };
 
 export interface PromptAttachment {
   readonly id: string;

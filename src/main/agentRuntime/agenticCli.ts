@@ -1,26 +1,14 @@
-import type { AvailableCommand, RuntimeCapabilities } from "../../shared/workbench/agent.ts";
+import type {
+  AgenticCliDetection,
+  AvailableCommand,
+  ReadyAgenticCli,
+  RuntimeCapabilities,
+} from "../../shared/workbench/agent.ts";
 import type { WorkbenchModelSelection } from "../../shared/workbench/models.ts";
 import type { StoredWorkbenchSession, WorkbenchExecutionLocation } from "../../shared/workbench/sessions.ts";
 import type { AgentSessionHandle } from "./agentSession.ts";
 
-/**
- * Whether the agent runtime can run. A ready detection is also the permission to start it, for one
- * operation and as the very object that `detect` gave.
- */
-export type AgenticCliDetection = ReadyAgenticCli | MissingAgenticCli;
-
-export interface ReadyAgenticCli {
-  readonly kind: "ready";
-  readonly executable: string;
-  readonly version: string;
-  readonly trust: "bundled" | "approved";
-}
-
-export interface MissingAgenticCli {
-  /** There and not to be started, or not there. */
-  readonly kind: "unverified" | "missing";
-  readonly message: string;
-}
+export type { AgenticCliDetection, ReadyAgenticCli };
 
 export interface AgenticCliRequest {
   readonly verifiedCli: ReadyAgenticCli;

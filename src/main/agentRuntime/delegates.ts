@@ -1,3 +1,5 @@
+import type { WorkbenchModelSelection } from "../../shared/workbench/models.ts";
+
 /** An agent, digital employee or squad that a turn may pass work on to, as it was when the turn began. */
 export interface AgentDelegate {
   readonly id: string;
@@ -6,6 +8,8 @@ export interface AgentDelegate {
   readonly workerKind: "AGENT" | "DIGITAL_EMPLOYEE";
   /** The people who work for a digital employee, or a squad's members. */
   readonly directReports?: readonly AgentDelegate[];
+  /** The model of the conversation, for a delegate that has none of its own. */
+  readonly modelFallback?: WorkbenchModelSelection;
   /** These three are the host's and never travel. */
   readonly employeeInvocation?: { readonly rootWorkerId: string; readonly rootVersion: number };
   readonly coordinationModel?: { readonly provider: string; readonly model: string };

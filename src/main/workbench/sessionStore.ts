@@ -5,21 +5,47 @@ import type {
 } from "../../shared/workbench/historyPages.ts";
 import type { WorkbenchOutputSnapshot } from "../../shared/workbench/outputs.ts";
 import type { WorkbenchSearchResult } from "../../shared/workbench/search.ts";
-import type { StoredWorkbenchSession } from "../../shared/workbench/sessions.ts";
+import type {
+  StoredWorkbenchSession,
+  WorkbenchDirectoryBinding,
+  WorkbenchExecutionLocation,
+  WorkbenchSessionPage,
+} from "../../shared/workbench/sessions.ts";
 
-/** The page may be another than the one asked for: the last when that lay beyond it. */
-export interface WorkbenchSessionPage {
-  /** Without their histories and outputs, like every list of conversations. */
-  readonly items: readonly StoredWorkbenchSession[];
-  readonly total: number;
-  readonly page: number;
-  readonly pageSize: number;
-}
+export type { WorkbenchSessionPage };
 
 /** A project directory that its owner chose with the system's picker, and the grant that came of it. */
 export interface LocalProjectSelection {
   readonly path: string;
   readonly bookmark: string;
+}
+
+/** The local directory that a session is bound to when this desktop takes it over from the cloud. */
+export interface RemoteSessionClaim extends LocalProjectSelection {
+  readonly binding: WorkbenchDirectoryBinding;
+  readonly executionLocation: WorkbenchExecutionLocation;
+}
+
+/** A past user message that the digital companion learns from. */
+export interface WorkbenchMemorySource {
+  readonly sessionId: string;
+  readonly sourceSequence: number;
+  readonly text: string;
+  readonly contentHash: string;
+  readonly occurredAt: number;
+}
+
+export interface WorkbenchMemorySourcePage {
+  /** Changes with every write to the store. */
+  readonly version: string;
+  readonly total: number;
+  readonly processed: number;
+  readonly pending: number;
+  readonly failed: number;
+  readonly page: number;
+  readonly pageSize: number;
+  readonly items: readonly WorkbenchMemorySource[];
+  readonly errorCode?: string;
 }
 
 /**
@@ -55,4 +81,39 @@ export interface WorkbenchSessionStore {
   ): Promise<LocalProjectSelection | null>;
   /** Takes over what older releases kept without an owner. */
   claimLegacy?(owner: WorkbenchOwnerScope): Promise<void>;
+
+  // Only a store that is synchronised with the cloud has these four.
+  verifySessionOwnership?(
+    session: StoredWorkbenchSession,
+    options: { readonly reserve: boolean },
+  ): Promise<StoredWorkbenchSession>;
+  claimRemoteSession?(
+    session: StoredWorkbenchSession,
+    claim: RemoteSessionClaim,
+  ): Promise<StoredWorkbenchSession>;
+  releaseCloudSessionReservation?(session: StoredWorkbenchSession): Promise<void>;
+  loadLocalResourceSession?(sessionId: string): Promise<StoredWorkbenchSession | null>;
+
+  // What the digital companion recalls and learns from.
+  memoryTranscript?(
+    workspaceId: string,
+    owner: WorkbenchOwnerScope,
+    excluded?: ReadonlyMap<string, ReadonlySet<number>>,
+    hidden?: ReadonlySet<string>,
+  ): Promise<readonly unknown[]>;
+  memorySourcesPage?(
+    workspaceId: string,
+    page: number,
+    pageSize: number,
+    owner: WorkbenchOwnerScope,
+  ): Promise<WorkbenchMemorySourcePage>;
+  markMemorySource?(
+    workspaceId: string,
+    source: WorkbenchMemorySource,
+    status: "completed" | "failed",
+    errorCode: string | undefined,
+    owner: WorkbenchOwnerScope,
+  ): Promise<void>;
+  skipMemorySources?(workspaceId: string, owner: WorkbenchOwnerScope): Promise<void>;
+  retryMemorySources?(workspaceId: string, owner: WorkbenchOwnerScope): Promise<void>;
 }

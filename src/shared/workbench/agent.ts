@@ -15,6 +15,26 @@ export interface AvailableCommand {
   readonly invocation?: string;
 }
 
+/**
+ * Whether the agent runtime can run. A ready detection is also the permission to start it, for one
+ * operation and as the very object that `detect` gave.
+ */
+export type AgenticCliDetection = ReadyAgenticCli | MissingAgenticCli;
+
+export interface ReadyAgenticCli {
+  readonly kind: "ready";
+  readonly executable: string;
+  readonly version: string;
+  readonly trust: "bundled" | "approved";
+}
+
+export interface MissingAgenticCli {
+  /** There and not to be started, or not there. */
+  readonly kind: "unverified" | "missing" | "version-mismatch";
+  readonly reason?: "timeout";
+  readonly message: string;
+}
+
 /** What the agent runtime can run. */
 export interface RuntimeCapabilities {
   readonly supportedRunModes: readonly WorkbenchRunMode[];

@@ -28,6 +28,14 @@ export const workbenchSessionStates = [
 ] as const;
 export type WorkbenchSessionState = (typeof workbenchSessionStates)[number];
 
+/** States that only a live runtime session can hold. */
+export const TRANSIENT_WORKBENCH_SESSION_STATES: ReadonlySet<WorkbenchSessionState> = new Set([
+  "starting",
+  "running",
+  "recovering",
+  "stopping",
+]);
+
 /** How a conversation's history came about: the last is the form before there were schema versions. */
 export const workbenchProtocolSources = ["acp", "cloud-sandbox", "legacy-stdio"] as const;
 export type WorkbenchProtocolSource = (typeof workbenchProtocolSources)[number];
@@ -93,6 +101,12 @@ export interface StoredWorkbenchSession {
   readonly executionLocation: WorkbenchExecutionLocation;
   /** Runs on this machine and is mirrored to the cloud. */
   readonly cloudSynced?: true;
+  /** A projection of a session that only the cloud holds; never stored locally. */
+  readonly remoteRecord?: true;
+  /** A remote record that an orchestration run wrote. */
+  readonly orchestrationRecord?: true;
+  /** The cloud version that a remote record was projected from. */
+  readonly cloudSnapshotUpdatedAt?: number;
   readonly workspaceId: string;
   readonly ownerScope?: WorkbenchOwnerScope;
   readonly experience?: WorkbenchExperience;
@@ -121,4 +135,13 @@ export interface StoredWorkbenchSession {
   readonly updatedAt: number;
   readonly history: readonly StructuredHistoryEntry[];
   readonly outputs?: WorkbenchOutputSnapshot;
+}
+
+/** The page may be another than the one asked for: the last when that lay beyond it. */
+export interface WorkbenchSessionPage {
+  /** Without their histories and outputs, like every list of conversations. */
+  readonly items: readonly StoredWorkbenchSession[];
+  readonly total: number;
+  readonly page: number;
+  readonly pageSize: number;
 }

@@ -1,0 +1,27 @@
+/** What to do with a message that arrives while a turn is running. */
+export type WorkbenchFollowupDecision =
+  | { readonly kind: "question"; readonly reply: string }
+  | { readonly kind: "stop" | "steer" | "queue" };
+
+const STOP =
+  /^(?:请|please\s+)?(?:停|停止|停下|停下来|停一下|别做了|不要做了|取消|(?:停止|取消|终止)(?:当前)?任务|stop|stop it|stop now|cancel|abort|(?:stop|cancel) (?:the|this) task|止めて|やめて|停止して|中止|멈춰|중지|그만)(?:吧|\s+please)?[\s.!。！]*$/i;
+const QUEUE =
+  /^(?:(?:做完|完成|结束)(?:之|以)?后|(?:when|once|after) you(?:'re| are) (?:done|finished)|終わったら|끝나면)/i;
+
+/** Decides a follow-up without a model when its wording leaves no doubt. */
+export function explicitWorkbenchFollowup(
+  prompt: string,
+  hasAttachments: boolean,
+): WorkbenchFollowupDecision | undefined {
+  // The classifier cannot read files, so they wait for a turn that can.
+  if (hasAttachments || QUEUE.test(prompt.trim())) return { kind: "queue" };
+  return STOP.test(prompt.trim()) ? { kind: "stop" } : undefined;
+}
+
+/** Wraps a follow-up that goes to the agent, so that it amends the task instead of replacing it. */
+export const workbenchFollowupGuidance = (objective: string, prompt: string): string =>
+  [
+    "The user sent the message below while you were working. Treat it as an amendment: keep what is already done and finish the original task, unless the message says otherwise.",
+    `Original task: ${JSON.stringify(objective)}`,
+    prompt,
+  ].join("\n\n");

@@ -1,0 +1,136 @@
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import type { WorkbenchFollowupDecision } from "@corvane/client-sdk/workbench/followups.ts";
+import type { ParticipantTarget } from "@corvane/client-sdk/workbench/mentions.ts";
+import type {
+  WorkbenchPromptSuggestionRequest,
+  WorkbenchSuggestionMessage,
+} from "@corvane/client-sdk/workbench/promptSuggestions.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import type { StructuredHistoryEntry } from "../../shared/workbench/history.ts";
+import type { WorkbenchRunInput } from "../../shared/workbench/inputs.ts";
+import type { WorkbenchModelSelection } from "../../shared/workbench/models.ts";
+import type { StoredWorkbenchSession, WorkbenchExperience } from "../../shared/workbench/sessions.ts";
+import type { PromptAttachment, WorkbenchRequesterContext } from "../agentRuntime/agentSession.ts";
+import type { AgentDelegate } from "../agentRuntime/delegates.ts";
+
+export type WorkbenchSpeechTool = (
+  attachmentId: string,
+  signal: AbortSignal,
+  retry?: boolean,
+) => Promise<unknown>;
+
+export type WorkbenchMediaAnalysisTool = (
+  input: Readonly<Record<string, unknown>>,
+  signal: AbortSignal,
+  model?: WorkbenchModelSelection,
+) => Promise<unknown>;
+
+/** A run request. The fields declared here come from host services only, never from a page. */
+export interface WorkbenchRequest extends WorkbenchRunInput {
+  /** Text that the host vouches for, such as a persona. */
+  readonly trustedContext?: string;
+  /** Reference material that the host has read for the user; not subject to the trusted-context limits. */
+  readonly attachmentContext?: string;
+  /** Produces further reference material while the turn starts. */
+  readonly attachmentContextTask?: (signal: AbortSignal) => Promise<string>;
+  /** The verified result of an action on the home screen. */
+  readonly trustedCompletionContext?: string;
+  readonly transcribeAudio?: WorkbenchSpeechTool;
+  readonly analyzeMedia?: WorkbenchMediaAnalysisTool;
+  readonly experience?: WorkbenchExperience;
+  /** Idempotency key: a run that the session already holds is not started again. */
+  readonly automationRunId?: string;
+  readonly todayHomeTurnToken?: string;
+  readonly assistantChannel?: "WEIXIN";
+  readonly assistantSourceMessageId?: string;
+  /** The objective of the running turn that a follow-up amends. */
+  readonly followupObjective?: string;
+}
+
+/** An attachment of a message that is being submitted. */
+export interface ResolvedAttachment extends PromptAttachment {
+  readonly path?: string;
+}
+
+/** Hands an answer to a cloud assistant's pending question; nothing means that it is no such session. */
+export type CloudClarificationPort = (
+  request: WorkbenchRequest,
+  session: StoredWorkbenchSession,
+  toolCallId: string,
+  attachments: readonly ResolvedAttachment[],
+  signal: AbortSignal,
+) => Promise<Pick<StoredWorkbenchSession, "id" | "state" | "updatedAt"> | undefined | null>;
+
+export interface AgentDelegateResolver {
+  resolve(workspaceId: string, agentIds: readonly string[]): Promise<readonly AgentDelegate[]>;
+  resolveSquads?(workspaceId: string, squadIds: readonly string[]): Promise<readonly AgentDelegate[]>;
+  recordConversationUse?(workspaceId: string, targets: readonly ParticipantTarget[]): Promise<void>;
+}
+
+export interface RequesterContextResolver {
+  resolve(workspaceId: string): Promise<WorkbenchRequesterContext>;
+}
+
+export interface PersonalWikiSearchRootResolver {
+  resolve(workspaceId: string): Promise<string | undefined>;
+}
+
+export interface WorkbenchErrorReporter {
+  report(workspaceId: string, code: string, error: unknown): void | Promise<void>;
+}
+
+export interface WorkbenchSessionTitleGenerator {
+  generate(workspaceId: string, prompt: string): Promise<string>;
+}
+
+export interface WorkbenchPromptSuggestionPort {
+  isContextUnprotected(workspaceId: string, sessionId: string): Promise<boolean>;
+  matchesCloudVersion(workspaceId: string, sessionId: string, updatedAt: number): Promise<boolean>;
+  suggest(
+    workspaceId: string,
+    messages: readonly WorkbenchSuggestionMessage[],
+    locale: Locale,
+    model: WorkbenchPromptSuggestionRequest["model"],
+    canRetry: () => Promise<boolean>,
+    purpose?: string,
+  ): Promise<string | null>;
+}
+
+export interface WorkbenchFollowupInput {
+  readonly prompt: string;
+  readonly objective: string;
+  /** From the running turn's user message on. */
+  readonly history: readonly StructuredHistoryEntry[];
+  readonly locale: Locale;
+}
+
+export interface WorkbenchFollowupPort {
+  resolve(
+    workspaceId: string,
+    sessionId: string,
+    input: WorkbenchFollowupInput,
+    model: WorkbenchModelSelection | undefined,
+    signal: AbortSignal,
+  ): Promise<WorkbenchFollowupDecision | undefined>;
+}
+
+export interface WorkbenchInboxEvent {
+  readonly sessionId: string;
+  readonly kind: "AUTHORIZATION" | "CLARIFICATION" | "COMPLETION";
+  readonly eventKey: string;
+  readonly state: "PENDING" | "HANDLED" | "CANCELLED" | "COMPLETED" | "DEGRADED";
+  readonly sessionTitle?: string;
+}
+
+/** Records synchronously; delivery is the outbox's job. */
+export type WorkbenchInboxEventPort = (owner: WorkbenchOwnerScope, event: WorkbenchInboxEvent) => void;
+
+/** Bounds of stop, close and quit, in milliseconds. */
+export interface WorkbenchStopTimeouts {
+  /** For the runtime to accept a cancel, and for an aborted opening to end. */
+  readonly cancelRequestMs: number;
+  /** For a cancelled or paused turn to end. */
+  readonly cancelGraceMs: number;
+  /** For a runtime session to close, and for its events to drain. */
+  readonly closeGraceMs: number;
+}
