@@ -9,12 +9,13 @@ import type { Socket } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
 import { parseArgs } from "node:util";
 import { createControlPlane, type RunningControlPlane } from "./controlPlane.ts";
-import { databaseFile } from "./database.ts";
-import { mendDatabase } from "./mendDatabase.ts";
+import { databaseFile } from "./storage/database.ts";
+import { mendDatabase } from "./storage/mendDatabase.ts";
 import { modelProvidersHelp } from "./models/providers.ts";
-import { invite, inviteUsage } from "./work/invitations/inviteCommand.ts";
+import { invite, inviteUsage } from "./invitations/inviteCommand.ts";
 
 const RETRY_MS = 100;
+const STOP_TIMEOUT_MS = 2000;
 
 const HELP = `node main.ts --data <folder> [--port <number>]
 node main.ts ${inviteUsage}
@@ -42,8 +43,10 @@ const { data: dataRoot, port = "8080" } = parseArgs({
 }).values;
 if (!dataRoot) throw new Error("Say where the data lies: --data <folder>");
 
-const end = () => process.exit();
-process.stdin.resume().on("end", end).on("error", end);
+function end(): void {
+  setTimeout(() => process.exit(), STOP_TIMEOUT_MS);
+  void plane.close().finally(() => process.exit());
+}
 
 /** Another one with the same data may hold the port until it ends. */
 async function listen(): Promise<void> {
@@ -66,6 +69,7 @@ async function serveWhatIsHandedOver(): Promise<void> {
     if (connection) plane.serve(connection as Socket);
     void tell("next");
   });
+  plane.startModules();
   await tell("next");
   if (process.connected) await once(process, "disconnect");
 }
@@ -86,6 +90,6 @@ try {
   else console.error(reason);
   process.exit(1);
 }
-process.on("exit", () => plane.database.close());
+process.stdin.resume().on("end", end).on("error", end);
 if (process.send) await serveWhatIsHandedOver();
 await listen();

@@ -1,117 +1,146 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { DatabaseSync, SQLTagStore } from "node:sqlite";
-import type { Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
+import type {
+  Operation,
+  OperationTable,
+  ReceivedValues,
+  WorkspaceRole,
+} from "@corvane/client-sdk/controlPlane/operation.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
+import type { Provider, ServiceLookup } from "./services.ts";
+import type { Transactions } from "./storage/transactions.ts";
 
 /**
- * A subsystem of the control plane: its tables, and what answers its operations.
+ * A module is one domain of the control plane: its tables and the handlers of its operations.
  *
  *     export const notes = controlPlaneModule({
  *       name: "notes",
  *       operations: noteOperations,
- *       migrations: [`CREATE TABLE notes (…) STRICT`],
- *       handlers: ({ sql, now }) => ({
- *         renameNoteV1: (caller, noteId, tag, change) => …,
+ *       migrations: { "create-notes": `CREATE TABLE notes (…) STRICT` },
+ *       handlers: (plane) => ({
+ *         renameNoteV1: (caller, _workspaceId, noteId, tag, { name }) => …,
  *       }),
  *     });
  *
- * Handlers get who asks and then the operation's arguments, in the order of the client. Path, query and
- * entity tag come as texts, empty when left out; a body is whatever was sent. `modules.ts` lists them all.
+ * A handler receives the caller and then the operation's arguments in the client's order. By then the server
+ * has checked token, membership and role, and parsed the body. Path, query and header values are strings,
+ * empty when absent. Register the module with one line in `modules.ts`.
  */
 
-/** Whose access token came with the request; an open operation has nobody. */
-export interface Caller {
+/** Whom an access token belongs to. */
+export interface Principal {
   readonly actorId: string;
   readonly sessionId: string;
-  /** The language of the device, for accounts that haven't chosen one. */
-  readonly locale: Locale;
-  /** Fires when nobody waits for the answer any more. */
-  readonly left: AbortSignal;
 }
 
-/** Where an open request comes from, for limits on how often one may try. */
-export interface Visitor {
+export interface Caller extends Principal {
+  /** The device's language, for accounts that haven't chosen one. */
+  readonly locale: Locale;
+  /** Aborts when the client disconnects before the response is complete. */
+  readonly signal: AbortSignal;
+}
+
+/** The caller of a workspace-scoped operation. */
+export interface WorkspaceCaller extends Caller {
+  readonly workspaceId: string;
+  /** The workspace's tenant. */
+  readonly tenantId: string;
+  readonly role: WorkspaceRole;
+}
+
+/** The caller of a public operation. The address serves for rate limits. */
+export interface AnonymousCaller {
   readonly address: string;
 }
 
-type Pieces = Iterable<string> | AsyncIterable<Uint8Array>;
+interface CallerByAccess {
+  public: AnonymousCaller;
+  account: Caller;
+  workspace: WorkspaceCaller;
+}
 
-/** What an operation gives whose answer goes out in pieces, each as soon as it is there. */
-export class StreamedAnswer {
+type Chunks = Iterable<string | Uint8Array> | AsyncIterable<string | Uint8Array>;
+
+/** A handler's result that sets its own status and headers, and is written chunk by chunk. */
+export class StreamedResponse {
   readonly status: number;
   readonly headers: Readonly<Record<string, string>>;
-  readonly pieces: Pieces;
+  readonly chunks: Chunks;
 
-  constructor(status: number, headers: Readonly<Record<string, string>>, pieces: Pieces) {
+  constructor(status: number, headers: Readonly<Record<string, string>>, chunks: Chunks) {
     this.status = status;
     this.headers = headers;
-    this.pieces = pieces;
+    this.chunks = chunks;
   }
 }
 
-type Received<Values> = {
-  readonly [Index in keyof Values]: Values[Index] extends string
-    ? string
-    : string extends Values[Index]
-      ? string
-      : unknown;
-};
-
 export type OperationHandlers<Table> = {
-  readonly [Name in keyof Table]: Table[Name] extends Operation<infer Values, infer Answer, infer Open>
+  readonly [Name in keyof Table]: Table[Name] extends Operation<
+    string,
+    infer List,
+    infer Result,
+    infer Access
+  >
     ? (
-        who: Open extends true ? Visitor : Caller,
-        ...values: Received<Values> extends infer All extends readonly unknown[] ? All : never
-      ) => Answer | StreamedAnswer | Promise<Answer | StreamedAnswer>
+        caller: CallerByAccess[Access],
+        ...values: ReceivedValues<List>
+      ) => Result | StreamedResponse | Promise<Result | StreamedResponse>
     : never;
 };
 
 /** What all modules share. Only the database and the data folder survive a restart. */
-export interface ControlPlane {
+export interface ControlPlane extends Transactions, ServiceLookup {
   readonly database: DatabaseSync;
-  /** Asks the database with values in their places, sql.get`… WHERE id = ${id}`, and keeps the statement. */
+  /** Cached statements with bound values: sql.get`… WHERE id = ${id}`. */
   readonly sql: SQLTagStore;
-  /** For what is too large for the database. */
+  /** For data that is too large for the database. */
   readonly dataRoot: string;
   readonly now: () => number;
-  /** All or nothing; inside another one it is a part of that. */
-  readonly transaction: <Result>(action: () => Result) => Result;
 }
 
-/**
- * What takes or gives bytes instead of records, by method and the beginning of the path. Nobody signs in
- * here: the address is signed, and who answers checks that. A `Refusal` is answered as everywhere.
- */
-export type ByteRoutes = Readonly<
-  Record<
-    `${"GET" | "PUT"} /${string}`,
-    (url: URL, request: IncomingMessage, response: ServerResponse) => Promise<void>
-  >
->;
+export type RawRoute = (url: URL, request: IncomingMessage, response: ServerResponse) => Promise<void>;
 
-export type Login = Pick<Caller, "actorId" | "sessionId">;
-export type Authenticator = (token: string, operation: Operation) => Login | undefined;
+/**
+ * Routes that read or write raw bytes, by method and path prefix. The server authenticates nobody here:
+ * the route checks its own signed URL. An `ApiError` is reported as for operations.
+ */
+export type RawRoutes = Readonly<Record<`${"GET" | "PUT" | "POST"} /${string}`, RawRoute>>;
+
+/** Returns undefined for a token that this module did not issue, or that is no longer valid. */
+export type Authenticator = (token: string, operation: Operation) => Principal | undefined;
+
+/** SQL, or code for what SQL can't do. */
+export type Migration = string | ((plane: ControlPlane) => void);
+
+export type StopHook = () => void | Promise<void>;
 
 export interface ControlPlaneModule {
   readonly name: string;
-  readonly operations: Readonly<Record<string, Operation>>;
-  /** Run once each, in their order, when a database meets them for the first time. Never change one. */
-  readonly migrations: readonly string[];
-  readonly handlers: (plane: ControlPlane) => Readonly<Record<string, (...values: never[]) => unknown>>;
-  readonly byteRoutes?: (plane: ControlPlane) => ByteRoutes;
-  /** Whose access token this is, for modules that issue some. */
+  /** Modules to migrate and start first, and to stop later. Accounts and workspaces always come first. */
+  readonly dependsOn?: readonly string[];
+  readonly operations?: OperationTable;
+  /** By name. Each runs once per database, in this order. Never change or rename a released one. */
+  readonly migrations?: Readonly<Record<string, Migration>>;
+  readonly handlers?: (plane: ControlPlane) => Readonly<Record<string, (...values: never[]) => unknown>>;
+  readonly rawRoutes?: (plane: ControlPlane) => RawRoutes;
+  /** For modules that issue access tokens. */
   readonly authenticate?: (plane: ControlPlane) => Authenticator;
+  /** What the module offers to others: see `services.ts`. */
+  readonly provides?: readonly Provider<ControlPlane>[];
+  /** Starts timers and workers once the server runs. Returns what stops them before the database closes. */
+  readonly start?: (plane: ControlPlane) => StopHook | void;
 }
 
-export const controlPlaneModule = <const Table extends Readonly<Record<string, Operation>>>(
-  module: Omit<ControlPlaneModule, "operations" | "handlers"> & {
-    readonly operations: Table;
-    readonly handlers: (plane: ControlPlane) => OperationHandlers<Table>;
-  },
+type HandledOperations<Table> =
+  | { readonly operations: Table; readonly handlers: (plane: ControlPlane) => OperationHandlers<Table> }
+  | { readonly operations?: never; readonly handlers?: never };
+
+export const controlPlaneModule = <const Table extends OperationTable>(
+  module: Omit<ControlPlaneModule, "operations" | "handlers"> & HandledOperations<Table>,
 ): ControlPlaneModule => module as unknown as ControlPlaneModule;
 
-/** The answer to a request that is not done; `code` is what clients act on. */
-export class Refusal extends Error {
+/** An error response. Clients act on the code. */
+export class ApiError extends Error {
   readonly status: number;
   readonly details: unknown;
 
@@ -122,7 +151,7 @@ export class Refusal extends Error {
   }
 }
 
-/** Refuses a write by somebody who hasn't seen the newest version. */
-export function requireVersion(tag: string, version: number): void {
-  if (tag !== `"${version}"`) throw new Refusal(409, "VERSION_CONFLICT");
+/** Rejects a write by a caller who hasn't seen the current version. */
+export function requireVersion(tag: string, version: number, code = "VERSION_CONFLICT"): void {
+  if (tag !== `"${version}"`) throw new ApiError(409, code);
 }

@@ -1,8 +1,15 @@
-import { guide } from "./guide/guide.ts";
-import { login } from "./login/login.ts";
-import { models } from "./models/models.ts";
-import type { ControlPlaneModule } from "./module.ts";
-import { workModules } from "./work/modules.ts";
-
-/** Every subsystem, in an order in which none refers to the tables of a later one. */
-export const modules: readonly ControlPlaneModule[] = [login, ...workModules, models, guide];
+// Every module of the control plane: one line each, sorted.
+export { closing } from "./account/closing.ts";
+export { personalPreferences } from "./account/preferences.ts";
+export { profile } from "./account/profile.ts";
+export { personalTokens } from "./account/tokens.ts";
+export { files } from "./files/files.ts";
+export { guide } from "./guide/guide.ts";
+export { invitations } from "./invitations/invitations.ts";
+export { login } from "./login/login.ts";
+export { models } from "./models/models.ts";
+export { onboarding } from "./onboarding/onboarding.ts";
+export { organizations } from "./organizations/organizations.ts";
+export { idempotency } from "./storage/idempotency.ts";
+export { members } from "./workspaces/members.ts";
+export { workspaces } from "./workspaces/workspaces.ts";

@@ -1,6 +1,6 @@
 import type { Locale } from "@corvane/localization";
-import { controlPlaneModule, Refusal } from "../module.ts";
-import { requestLocale } from "../requestLocale.ts";
+import { controlPlaneModule, ApiError } from "../module.ts";
+import { requestLocale } from "../server/requestLocale.ts";
 import { guideIn } from "./texts.ts";
 
 const style = `
@@ -36,14 +36,11 @@ const GUIDE_PATH = /^\/(?:docs(?:\/.*)?)?$/;
 /** What the application's link to its documentation opens where there is no other. */
 export const guide = controlPlaneModule({
   name: "guide",
-  operations: {},
-  migrations: [],
-  handlers: () => ({}),
-  byteRoutes: ({ dataRoot }) => ({
+  rawRoutes: ({ dataRoot }) => ({
     /** By which another start with the same data finds that it is served already. */
     "GET /v1/data-folder": async (_url, _request, response) => void response.end(JSON.stringify(dataRoot)),
     "GET /": async ({ pathname }, { headers }, response) => {
-      if (!GUIDE_PATH.test(pathname)) throw new Refusal(404, "ROUTE_NOT_FOUND");
+      if (!GUIDE_PATH.test(pathname)) throw new ApiError(404, "ROUTE_NOT_FOUND");
       response.writeHead(200, {
         "Content-Type": "text/html; charset=utf-8",
         "Content-Security-Policy": "default-src 'none'; style-src 'unsafe-inline'; frame-ancestors 'none'",

@@ -1,4 +1,4 @@
-import { randomUUID } from "node:crypto";
+import { newId } from "../ids.ts";
 import type { ControlPlane } from "../module.ts";
 import { endLoginSessions } from "./sessions.ts";
 
@@ -41,7 +41,7 @@ export const findAccountByEmail = ({ sql }: ControlPlane, email: string): Accoun
   accountFrom(sql.get`SELECT * FROM accounts WHERE email = ${email.toLowerCase()}`);
 
 export function createAccount({ sql, now }: ControlPlane, email: string): Account {
-  const account = { id: randomUUID(), tenantId: randomUUID(), email: email.toLowerCase(), isDisabled: false };
+  const account = { id: newId(), tenantId: newId(), email: email.toLowerCase(), isDisabled: false };
   sql.run`INSERT INTO accounts (id, tenant_id, email, created_at)
     VALUES (${account.id}, ${account.tenantId}, ${account.email}, ${now()})`;
   return account;

@@ -4,8 +4,7 @@ import type {
   EmailCodeRefusal,
 } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { isEmailAddress } from "@corvane/client-sdk/validation/values.ts";
-import { Refusal, type ControlPlane, type Visitor } from "../module.ts";
-import type { Test } from "../readBody.ts";
+import { ApiError, type ControlPlane, type AnonymousCaller } from "../module.ts";
 import { countTry, forgetTries, rateLimit, requireTries } from "./limits.ts";
 import { Pending } from "./pending.ts";
 
@@ -19,7 +18,7 @@ const codesForVisitor = rateLimit("codes for a visitor", 300, HOUR_MS);
 /** At this pace six digits stay unguessed for decades. */
 const guessesForEmail = rateLimit("wrong codes for an e-mail address", 50, 24 * HOUR_MS);
 
-export const isEmail: Test<string> = (value): value is string => isEmailAddress(value) && value.length <= 254;
+export const isEmail = (value: unknown): value is string => isEmailAddress(value) && value.length <= 254;
 
 interface Recipient {
   readonly email: string;
@@ -47,7 +46,7 @@ export class EmailCodes {
   }
 
   /** Within a minute the first code is still on its way: asking `isAgain` for another one has to wait. */
-  send({ address }: Visitor, recipient: Recipient, isAgain = false): EmailCodeChallenge {
+  send({ address }: AnonymousCaller, recipient: Recipient, isAgain = false): EmailCodeChallenge {
     const { email, purpose, clientFingerprint } = recipient;
     const now = this.#plane.now();
     const last = this.#challenges.newest(
@@ -58,7 +57,7 @@ export class EmailCodes {
         sent.sentAt + RESEND_MS > now,
     );
     if (last && (isAgain || last.value.attempts === ATTEMPTS)) {
-      throw new Refusal(429, "IDENTITY_RATE_LIMITED", { retryAt: toIso(last.value.sentAt + RESEND_MS) });
+      throw new ApiError(429, "IDENTITY_RATE_LIMITED", { retryAt: toIso(last.value.sentAt + RESEND_MS) });
     }
     if (!last) {
       countTry(this.#plane, codesForVisitor, address);

@@ -1,9 +1,8 @@
 import { directOperations } from "@corvane/client-sdk/controlPlane/operations/direct.ts";
-import { loginOperations } from "@corvane/client-sdk/controlPlane/operations/login.ts";
-import { Refusal, type ControlPlane, type OperationHandlers, type Visitor } from "../module.ts";
-import { line, readBody } from "../readBody.ts";
+import { loginOperations, type EmailCodeRequest } from "@corvane/client-sdk/controlPlane/operations/login.ts";
+import { ApiError, type ControlPlane, type OperationHandlers, type AnonymousCaller } from "../module.ts";
 import { createAccount, findAccountByEmail, type Account } from "./accounts.ts";
-import { isEmail, type EmailCodes } from "./emailCodes.ts";
+import { type EmailCodes } from "./emailCodes.ts";
 import { openLoginSession } from "./sessions.ts";
 
 const { requestEmailCodeV1, resendEmailCodeV1, verifyEmailCodeV1 } = loginOperations;
@@ -19,7 +18,7 @@ export const emailLoginOperations = {
 /** Whose e-mail address it is has been proven: a new one gets an account. */
 export function accountForEmail(plane: ControlPlane, email: string): Account {
   const account = findAccountByEmail(plane, email) ?? createAccount(plane, email);
-  if (account.isDisabled) throw new Refusal(403, "IDENTITY_LOGIN_ACCESS_DENIED");
+  if (account.isDisabled) throw new ApiError(403, "IDENTITY_LOGIN_ACCESS_DENIED");
   return account;
 }
 
@@ -27,18 +26,17 @@ export function emailLogin(
   plane: ControlPlane,
   codes: EmailCodes,
 ): OperationHandlers<typeof emailLoginOperations> {
-  const send = (isAgain: boolean) => (visitor: Visitor, body: unknown) => {
-    const { email, clientFingerprint } = readBody(body, { email: isEmail, clientFingerprint: line(200) });
-    return codes.send(visitor, { purpose: "login", email: email.toLowerCase(), clientFingerprint }, isAgain);
-  };
+  const send =
+    (isAgain: boolean) =>
+    (caller: AnonymousCaller, { email, clientFingerprint }: EmailCodeRequest) =>
+      codes.send(caller, { purpose: "login", email: email.toLowerCase(), clientFingerprint }, isAgain);
   return {
     requestEmailCodeV1: send(false),
     resendEmailCodeV1: send(true),
 
-    verifyEmailCodeV1(_visitor, body) {
-      const { challengeId, proof } = readBody(body, { challengeId: line(200), proof: line(20) });
+    verifyEmailCodeV1(_caller, { challengeId, proof }) {
       const proven = codes.prove(challengeId, "login", proof);
-      if ("reason" in proven) throw new Refusal(400, "IDENTITY_CODE_INVALID", proven);
+      if ("reason" in proven) throw new ApiError(400, "IDENTITY_CODE_INVALID", proven);
       codes.spend(challengeId);
       return plane.transaction(() => openLoginSession(plane, accountForEmail(plane, proven.email).id));
     },
@@ -46,7 +44,7 @@ export function emailLogin(
     /** Whoever knows the challenge's id has asked for the code. */
     readDevelopmentEmailCode({ address }, challengeId) {
       const code = address === "127.0.0.1" ? codes.read(challengeId) : undefined;
-      if (code === undefined) throw new Refusal(404, "IDENTITY_CODE_NOT_FOUND");
+      if (code === undefined) throw new ApiError(404, "IDENTITY_CODE_NOT_FOUND");
       return { code };
     },
   };

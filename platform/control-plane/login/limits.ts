@@ -1,5 +1,5 @@
 import { hash } from "node:crypto";
-import { Refusal, type ControlPlane } from "../module.ts";
+import { ApiError, type ControlPlane } from "../module.ts";
 
 /** How often something may be tried. Restarts don't reset it, and it opens again by itself. */
 export interface Limit {
@@ -34,7 +34,7 @@ export function requireTries({ sql, now }: ControlPlane, limit: Limit, subject: 
     WHERE subject = ${subjectOf(limit, subject)} AND ends_at > ${now()}`;
   const tries = Number(row?.["tries"] ?? 0);
   if (tries < limit.maximum) return tries;
-  throw new Refusal(429, limit.code, { retryAt: new Date(Number(row?.["ends_at"])).toISOString() });
+  throw new ApiError(429, limit.code, { retryAt: new Date(Number(row?.["ends_at"])).toISOString() });
 }
 
 /** Counts a try before it is known how it ends, so that many at a time get no further than one by one. */

@@ -1,8 +1,7 @@
 import { loginOperations } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { passwordLoginOperations } from "@corvane/client-sdk/controlPlane/operations/passwordLogin.ts";
 import { isIdentifier } from "@corvane/client-sdk/validation/values.ts";
-import { controlPlaneModule, Refusal } from "../module.ts";
-import { line, readBody } from "../readBody.ts";
+import { controlPlaneModule, ApiError } from "../module.ts";
 import { accountMigration } from "./accounts.ts";
 import { EmailCodes } from "./emailCodes.ts";
 import { emailLogin, emailLoginOperations } from "./emailLogin.ts";
@@ -29,7 +28,12 @@ export const login = controlPlaneModule({
     refreshSessionV1,
     logoutV1,
   },
-  migrations: [accountMigration, sessionMigration, passwordMigration, limitMigration],
+  migrations: {
+    "create-accounts": accountMigration,
+    "create-sessions": sessionMigration,
+    "create-passwords": passwordMigration,
+    "create-limits": limitMigration,
+  },
   authenticate: (plane) => (token, operation) => callerOf(plane, token, operation === logoutV1),
   handlers: (plane) => {
     const codes = new EmailCodes(plane);
@@ -37,11 +41,10 @@ export const login = controlPlaneModule({
       ...emailLogin(plane, codes),
       ...passwordLogin(plane, codes),
       bindDesktopSessionV2: ({ sessionId }) => bindToDesktop(plane, sessionId),
-      refreshSessionV1: (_visitor, body) =>
-        refreshLoginSession(plane, readBody(body, { secret: line(200) }).secret),
+      refreshSessionV1: (_caller, { secret }) => refreshLoginSession(plane, secret),
       logoutV1(caller, body) {
         const { sessionId } = readBody(body, { sessionId: isIdentifier });
-        if (sessionId !== caller.sessionId) throw new Refusal(404, "IDENTITY_SESSION_NOT_FOUND");
+        if (sessionId !== caller.sessionId) throw new ApiError(404, "IDENTITY_SESSION_NOT_FOUND");
         endLoginSession(plane, sessionId);
       },
     };

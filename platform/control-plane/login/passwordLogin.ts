@@ -1,6 +1,5 @@
 import type { passwordLoginOperations } from "@corvane/client-sdk/controlPlane/operations/passwordLogin.ts";
-import { Refusal, type ControlPlane, type OperationHandlers } from "../module.ts";
-import { line, optional, readBody, typed } from "../readBody.ts";
+import { ApiError, type ControlPlane, type OperationHandlers } from "../module.ts";
 import { findAccountByEmail } from "./accounts.ts";
 import { isEmail, type EmailCodes } from "./emailCodes.ts";
 import { accountForEmail } from "./emailLogin.ts";
@@ -26,9 +25,6 @@ const recoveryCodes = {
   EXHAUSTED: "IDENTITY_CODE_EXHAUSTED",
 };
 
-const username = typed(254);
-const password = typed(1000);
-const challengeId = line(200);
 const nameOf = (text: string) => text.trim().toLowerCase();
 
 const masked = (email: string) => email.replace(/^(.).*(?=@)/, "$1***");
@@ -41,7 +37,7 @@ export function passwordLogin(
 
   const proveRecovery = (id: string, proof: string): string => {
     const proven = codes.prove(id, "recovery", proof);
-    if ("reason" in proven) throw new Refusal(400, recoveryCodes[proven.reason], proven);
+    if ("reason" in proven) throw new ApiError(400, recoveryCodes[proven.reason], proven);
     return proven.email;
   };
 
@@ -53,26 +49,19 @@ export function passwordLogin(
       passwordMinimumLength: PASSWORD_MINIMUM_LENGTH,
     }),
 
-    puzzle({ address }, body, context) {
-      const name = nameOf(readBody(body, { username }).username);
+    puzzle({ address }, { username }, context) {
+      const name = nameOf(username);
       if (requireTries(plane, passwordsForName, name) === 0) return { required: false };
       countTry(plane, puzzlesForVisitor, address);
       return puzzles.issue({ context, name });
     },
 
-    verifyPuzzle(_visitor, body, context) {
-      const answer = readBody(body, { username, challengeId, code: optional(line(10)) });
+    verifyPuzzle(_caller, answer, context) {
       const owner = { context, name: nameOf(answer.username) };
       return puzzles.solve(answer.challengeId, owner, answer.code ?? "");
     },
 
-    async login({ address }, body, context) {
-      const given = readBody(body, {
-        username,
-        password,
-        newPassword: optional(password),
-        puzzleTicket: optional(line(200)),
-      });
+    async login({ address }, given, context) {
       const name = nameOf(given.username);
       if (requireTries(plane, passwordsForName, name) > 0) {
         puzzles.spendTicket(given.puzzleTicket, { context, name });
@@ -81,48 +70,42 @@ export function passwordLogin(
       countTry(plane, passwordsForName, name);
       const account = findAccountByEmail(plane, name);
       const result = await checkPassword(plane, account, given.password);
-      if (!account || result === "WRONG") throw new Refusal(401, "IDENTITY_PASSWORD_INVALID");
+      if (!account || result === "WRONG") throw new ApiError(401, "IDENTITY_PASSWORD_INVALID");
       forgetTries(plane, passwordsForName, name);
       const { newPassword } = given;
       if (newPassword === undefined && result === "MUST_CHANGE") {
-        throw new Refusal(403, "IDENTITY_PASSWORD_CHANGE_REQUIRED");
+        throw new ApiError(403, "IDENTITY_PASSWORD_CHANGE_REQUIRED");
       }
-      if (newPassword === given.password) throw new Refusal(400, "IDENTITY_PASSWORD_POLICY_INVALID");
+      if (newPassword === given.password) throw new ApiError(400, "IDENTITY_PASSWORD_POLICY_INVALID");
       const hash = newPassword === undefined ? undefined : await newPasswordHash(newPassword, name);
       return plane.transaction(() => {
         // The account may have been closed while the password was compared.
         if (findAccountByEmail(plane, name)?.isDisabled !== false) {
-          throw new Refusal(403, "IDENTITY_LOGIN_ACCESS_DENIED");
+          throw new ApiError(403, "IDENTITY_LOGIN_ACCESS_DENIED");
         }
         if (hash !== undefined) setPassword(plane, account.id, hash);
         return openLoginSession(plane, account.id);
       });
     },
 
-    requestRecovery(visitor, body) {
-      const { account, clientFingerprint } = readBody(body, {
-        account: username,
-        clientFingerprint: line(200),
-      });
+    requestRecovery(visitor, { account, clientFingerprint }) {
       const email = nameOf(account);
-      if (!isEmail(email)) throw new Refusal(400, "IDENTITY_DELIVERY_FAILED");
+      if (!isEmail(email)) throw new ApiError(400, "IDENTITY_DELIVERY_FAILED");
       const challenge = codes.send(visitor, { purpose: "recovery", email, clientFingerprint });
       const developmentCode = codes.read(challenge.challengeId);
       return { ...challenge, maskedEmail: masked(email), ...(developmentCode && { developmentCode }) };
     },
 
-    verifyRecovery(_visitor, body) {
-      const given = readBody(body, { challengeId, proof: line(20) });
+    verifyRecovery(_caller, given) {
       proveRecovery(given.challengeId, given.proof);
       return { verified: true };
     },
 
     /** An address without an account gets one, as with the first login. */
-    async completeRecovery(_visitor, body) {
-      const given = readBody(body, { challengeId, proof: line(20), newPassword: password });
+    async completeRecovery(_caller, given) {
       const email = proveRecovery(given.challengeId, given.proof);
       const hash = await newPasswordHash(given.newPassword, email);
-      if (!codes.spend(given.challengeId)) throw new Refusal(400, "IDENTITY_CODE_EXPIRED");
+      if (!codes.spend(given.challengeId)) throw new ApiError(400, "IDENTITY_CODE_EXPIRED");
       plane.transaction(() => {
         const { id } = accountForEmail(plane, email);
         setPassword(plane, id, hash);

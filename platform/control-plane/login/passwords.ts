@@ -1,5 +1,5 @@
 import { productPasswordTooLong } from "@corvane/client-sdk/identity/passwordLength.ts";
-import { Refusal, type ControlPlane } from "../module.ts";
+import { ApiError, type ControlPlane } from "../module.ts";
 import type { Account } from "./accounts.ts";
 import { hashPassword, isPassword } from "./passwordHash.ts";
 
@@ -35,7 +35,7 @@ export async function newPasswordHash(password: string, email: string): Promise<
     (password.length < PASSWORD_MINIMUM_LENGTH && "IDENTITY_PASSWORD_TOO_SHORT") ||
     (productPasswordTooLong(password) && "IDENTITY_PASSWORD_TOO_LONG") ||
     (isEasyToGuess(password, email) && "IDENTITY_PASSWORD_POLICY_INVALID");
-  if (code) throw new Refusal(400, code);
+  if (code) throw new ApiError(400, code);
   return await hashPassword(password);
 }
 

@@ -1,6 +1,6 @@
 import { randomInt } from "node:crypto";
 import type { CodePuzzle, PuzzleVerification } from "@corvane/client-sdk/passwordLogin/types.ts";
-import { Refusal, type ControlPlane } from "../module.ts";
+import { ApiError, type ControlPlane } from "../module.ts";
 import { Pending } from "./pending.ts";
 import { drawPuzzle, PUZZLE_LETTERS } from "./puzzleImage.ts";
 
@@ -46,14 +46,14 @@ export class Puzzles {
   /** There is one answer to each. */
   solve(challengeId: string, owner: PuzzleOwner, answer: string): PuzzleVerification {
     const puzzle = this.#puzzles.take(challengeId);
-    if (!isOwner(puzzle, owner)) throw new Refusal(400, "IDENTITY_PUZZLE_EXPIRED");
-    if (puzzle?.solution !== answer.toUpperCase()) throw new Refusal(400, "IDENTITY_PUZZLE_INVALID");
+    if (!isOwner(puzzle, owner)) throw new ApiError(400, "IDENTITY_PUZZLE_EXPIRED");
+    if (puzzle?.solution !== answer.toUpperCase()) throw new ApiError(400, "IDENTITY_PUZZLE_INVALID");
     const { id, expiresAt } = this.#tickets.add(owner);
     return { puzzleTicket: id, expiresAt: new Date(expiresAt).toISOString() };
   }
 
   spendTicket(ticket: string | undefined, owner: PuzzleOwner): void {
-    if (!ticket) throw new Refusal(403, "IDENTITY_PUZZLE_REQUIRED");
-    if (!isOwner(this.#tickets.take(ticket), owner)) throw new Refusal(400, "IDENTITY_PUZZLE_EXPIRED");
+    if (!ticket) throw new ApiError(403, "IDENTITY_PUZZLE_REQUIRED");
+    if (!isOwner(this.#tickets.take(ticket), owner)) throw new ApiError(400, "IDENTITY_PUZZLE_EXPIRED");
   }
 }

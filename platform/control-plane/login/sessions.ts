@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { CLIENT_TOKEN_PREFIX, REFRESH_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
-import { Refusal, type ControlPlane, type Login } from "../module.ts";
+import { ApiError, type ControlPlane, type Principal } from "../module.ts";
 import { hashOf, newToken } from "./secrets.ts";
 
 /**
@@ -85,7 +85,7 @@ function settle({ sql }: ControlPlane, sessionId: string, accessHash: string): v
 }
 
 /** Whoever only wants to sign out may come with an expired token. */
-export function callerOf(plane: ControlPlane, accessToken: string, mayBeOld: boolean): Login | undefined {
+export function callerOf(plane: ControlPlane, accessToken: string, mayBeOld: boolean): Principal | undefined {
   const accessHash = hashOf(accessToken);
   const row = plane.sql.get`SELECT session_id, actor_id, state, access_expires_at
     FROM login_tokens JOIN login_sessions ON id = session_id WHERE access_hash = ${accessHash}`;
@@ -109,6 +109,6 @@ export function refreshLoginSession(plane: ControlPlane, refreshToken: string): 
     sql.run`UPDATE login_sessions SET version = ${version} WHERE id = ${sessionId}`;
     return issueTokens(plane, sessionId, row["actor_id"] as string, version);
   });
-  if (!next) throw new Refusal(401, "IDENTITY_TOKEN_INVALID");
+  if (!next) throw new ApiError(401, "IDENTITY_TOKEN_INVALID");
   return next;
 }

@@ -1,11 +1,11 @@
 import * as http from "node:http";
 import { isLoopback } from "@corvane/client-sdk/validation/values.ts";
-import { Refusal, StreamedAnswer } from "../module.ts";
+import { ApiError, StreamedResponse } from "../module.ts";
 import type { ModelProvider } from "./providers.ts";
 
 /** A refusal in the protocol's own words. */
-export const chatRefusal = (status: number, code: string): StreamedAnswer =>
-  new StreamedAnswer(status, { "Content-Type": "application/json; charset=utf-8" }, [
+export const chatError = (status: number, code: string): StreamedResponse =>
+  new StreamedResponse(status, { "Content-Type": "application/json; charset=utf-8" }, [
     JSON.stringify({ error: { code, message: code } }),
   ]);
 
@@ -25,7 +25,7 @@ async function roadTo(url: URL): Promise<{ request: typeof http.request; agent: 
 async function send(
   provider: ModelProvider,
   content: string,
-  left: AbortSignal,
+  signal: AbortSignal,
 ): Promise<http.IncomingMessage> {
   const { baseUrl, apiKey } = provider;
   // Many copy the whole address from their provider's page.
@@ -35,7 +35,7 @@ async function send(
   const sent = request(url, {
     method: "POST",
     agent,
-    signal: left,
+    signal,
     headers: {
       Accept: "text/event-stream, application/json",
       "Content-Type": "application/json",
@@ -46,7 +46,7 @@ async function send(
   sent.on("response", resolve).on("error", (failure: NodeJS.ErrnoException) => {
     // The provider closed a connection that was kept for later just when this request took it.
     const isStale = sent.reusedSocket && failure.code === "ECONNRESET";
-    if (isStale) send(provider, content, left).then(resolve, reject);
+    if (isStale) send(provider, content, signal).then(resolve, reject);
     else reject(failure);
   });
   sent.end(content);
@@ -59,7 +59,7 @@ async function* piecesOf(answer: http.IncomingMessage): AsyncGenerator<Uint8Arra
   try {
     yield* answer as AsyncIterable<Buffer>;
   } catch {
-    throw new Refusal(502, UNREACHABLE);
+    throw new ApiError(502, UNREACHABLE);
   }
 }
 
@@ -67,24 +67,24 @@ async function* piecesOf(answer: http.IncomingMessage): AsyncGenerator<Uint8Arra
 export async function forwardChat(
   provider: ModelProvider,
   chat: object,
-  left: AbortSignal,
-): Promise<StreamedAnswer> {
+  signal: AbortSignal,
+): Promise<StreamedResponse> {
   let answer: http.IncomingMessage;
   try {
-    answer = await send(provider, JSON.stringify(chat), left);
+    answer = await send(provider, JSON.stringify(chat), signal);
   } catch {
-    left.throwIfAborted();
-    return chatRefusal(502, UNREACHABLE);
+    signal.throwIfAborted();
+    return chatError(502, UNREACHABLE);
   }
   const { statusCode = 502, headers } = answer;
   // The key goes to the address that was set up, and nowhere else.
   if (statusCode >= 300 && statusCode < 400) {
     answer.destroy();
-    return chatRefusal(404, "MODEL_PROVIDER_MOVED");
+    return chatError(404, "MODEL_PROVIDER_MOVED");
   }
   const retryAfter = headers["retry-after"];
   // To clients a 401 says that their own login is over.
-  return new StreamedAnswer(
+  return new StreamedResponse(
     statusCode === 401 ? 403 : statusCode,
     {
       "Content-Type": headers["content-type"] ?? "application/json",

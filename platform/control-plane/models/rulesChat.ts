@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
-import { StreamedAnswer } from "../module.ts";
+import { StreamedResponse } from "../module.ts";
 import { answerByRules, type ModelSetup } from "./rules/answer.ts";
 import { readConversation } from "./rules/conversation.ts";
 import { Toolbox, type ToolCall } from "./rules/toolbox.ts";
@@ -48,7 +48,7 @@ function* piecesOf({ content, ...rest }: Message): Generator<object> {
 }
 
 /** The rules' answer in the protocol of chat completions. */
-export function completeByRules(chat: ValueRecord, setup: ModelSetup, usual: Locale): StreamedAnswer {
+export function completeByRules(chat: ValueRecord, setup: ModelSetup, usual: Locale): StreamedResponse {
   const message = messageFor(chat, setup, usual);
   const finish = message.tool_calls ? "tool_calls" : "stop";
   const common = {
@@ -59,7 +59,7 @@ export function completeByRules(chat: ValueRecord, setup: ModelSetup, usual: Loc
   if (chat["stream"] !== true) {
     const choices = [{ index: 0, message: { role: "assistant", ...message }, finish_reason: finish }];
     const whole = JSON.stringify({ ...common, object: "chat.completion", choices });
-    return new StreamedAnswer(200, { "Content-Type": "application/json; charset=utf-8" }, [whole]);
+    return new StreamedResponse(200, { "Content-Type": "application/json; charset=utf-8" }, [whole]);
   }
   const event = (delta: object, finishReason: string | null) => {
     const choices = [{ index: 0, delta, finish_reason: finishReason }];
@@ -70,5 +70,5 @@ export function completeByRules(chat: ValueRecord, setup: ModelSetup, usual: Loc
     event({}, finish),
     "data: [DONE]\n\n",
   ];
-  return new StreamedAnswer(200, { "Content-Type": "text/event-stream; charset=utf-8" }, events);
+  return new StreamedResponse(200, { "Content-Type": "text/event-stream; charset=utf-8" }, events);
 }

@@ -1,54 +1,33 @@
 import { recordClientError, type ClientErrorEvent } from "../errors/clientErrors.ts";
 import { isLoopback } from "../validation/values.ts";
-import { ControlPlaneFailure, refusal } from "./failure.ts";
-import { entityTag, type Operation, type OperationClient, type OperationTable } from "./operation.ts";
-import { controlPlaneOperations } from "./operations.ts";
+import { ControlPlaneFailure, responseFailure } from "./failure.ts";
+import {
+  mergeOperations,
+  type CallOptions,
+  type Operation,
+  type OperationClient,
+  type OperationTable,
+} from "./operation.ts";
+import * as operationTables from "./operationTables.ts";
+import { buildRequest } from "./request.ts";
 
 export interface OperationClientOptions {
   readonly baseUrl: string;
-  /** Plain HTTP beyond this machine works either way; the diagnostics name it unless it is meant. */
+  /** Plain HTTP beyond this machine works either way; without this flag it is reported to diagnostics. */
   readonly allowInsecureHttp?: boolean;
-  /** Which of the product's clients asks, such as "desktop". */
+  /** Which of the product's clients is calling, such as "desktop". */
   readonly surface: string;
   readonly clientVersion?: string;
-  /** What the user speaks, the most liked first: an account that hasn't chosen a language has this one. */
+  /** The user's languages, preferred first. They apply to an account that hasn't chosen one. */
   readonly languages?: () => readonly string[];
-  /** The workspace in whose name this client asks. */
+  /** Sent with every request, for operations that take their workspace from the header. */
   readonly workspaceId?: string;
   readonly telemetry?: { readonly onEvent: (event: ClientErrorEvent) => unknown };
-  /** The platform's own when left out. */
+  /** Defaults to the global `fetch`. */
   readonly fetch?: typeof fetch;
 }
 
-interface Request {
-  readonly path: string;
-  readonly headers: Readonly<Record<string, string>>;
-  readonly content: string | undefined;
-}
-
-function requestOf(spec: Operation, values: readonly unknown[]): Request {
-  const headers: Record<string, string> = {};
-  const query = new URLSearchParams();
-  let { path } = spec;
-  let content: string | undefined;
-  spec.arguments.forEach((argument, index) => {
-    const value = values[index];
-    if (argument === entityTag) {
-      headers["If-Match"] = value as string;
-    } else if (typeof argument === "object") {
-      content = JSON.stringify(value ?? {});
-      headers["Content-Type"] = "application/json";
-    } else if (path.includes(`{${argument}}`)) {
-      path = path.replace(`{${argument}}`, () => encodeURIComponent(value as string));
-    } else if (value !== undefined && value !== "") {
-      query.set(argument, `${value as string | number}`);
-    }
-  });
-  if (!spec.isOpen) headers["Authorization"] = `Bearer ${values[spec.arguments.length] as string}`;
-  return { path: query.size === 0 ? path : `${path}?${query.toString()}`, headers, content };
-}
-
-async function readAnswer(response: Response): Promise<unknown> {
+async function readBody(response: Response): Promise<unknown> {
   const content = await response.text();
   if (content === "") return undefined;
   try {
@@ -69,9 +48,9 @@ async function send(url: string, init: RequestInit, fetchImpl: typeof fetch): Pr
     if (isRedirect(response)) {
       throw new ControlPlaneFailure("CONTROL_PLANE_REDIRECT_REFUSED", { status: response.status });
     }
-    const answer = await readAnswer(response);
-    if (!response.ok) throw refusal(response.status, answer);
-    return answer;
+    const body = await readBody(response);
+    if (!response.ok) throw responseFailure(response.status, body);
+    return body;
   } catch (cause) {
     if (cause instanceof ControlPlaneFailure) throw cause;
     const isTimeout = init.signal?.aborted === true;
@@ -81,11 +60,11 @@ async function send(url: string, init: RequestInit, fetchImpl: typeof fetch): Pr
   }
 }
 
-const BROKEN_ANSWERS = ["CONTROL_PLANE_RESPONSE_INVALID", "CONTROL_PLANE_REDIRECT_REFUSED"];
+const MALFORMED_RESPONSE_CODES = ["CONTROL_PLANE_RESPONSE_INVALID", "CONTROL_PLANE_REDIRECT_REFUSED"];
 
-/** The server's own faults and broken answers; refusals and lost connections are daily life. */
-const isWorthTelling = ({ code, status }: ControlPlaneFailure) =>
-  (status !== undefined && status >= 500) || BROKEN_ANSWERS.includes(code);
+/** Server errors and malformed responses. Rejected requests and lost connections are routine. */
+const shouldReport = ({ code, status }: ControlPlaneFailure) =>
+  (status !== undefined && status >= 500) || MALFORMED_RESPONSE_CODES.includes(code);
 
 const sendsInClear = (baseUrl: string) => {
   const url = new URL(baseUrl);
@@ -102,36 +81,41 @@ export function createOperationClient<Table extends OperationTable>(
   if (telemetry && !options.allowInsecureHttp && sendsInClear(baseUrl)) {
     recordClientError("CONTROL_PLANE_CONNECTION_IN_CLEAR", undefined, { surface, ...telemetry });
   }
-  const common = {
+  const commonHeaders = {
     Accept: "application/json",
     "X-Corvane-Surface": surface,
     ...(clientVersion !== undefined && { "X-Corvane-Client-Version": clientVersion }),
     ...(workspaceId !== undefined && { "X-Corvane-Workspace": workspaceId }),
   };
-  const call =
-    (name: string, spec: Operation) =>
+  const createMethod =
+    (name: string, operation: Operation) =>
     async (...values: readonly unknown[]) => {
-      const { path, headers, content } = requestOf(spec, values);
+      const optionsIndex = operation.arguments.length + (operation.access === "public" ? 0 : 1);
+      const { signal, timeoutMs = operation.timeoutMs } = (values[optionsIndex] ?? {}) as CallOptions;
+      signal?.throwIfAborted();
+      const { path, headers, body } = buildRequest(operation, values);
+      const timeout = AbortSignal.timeout(timeoutMs);
       try {
         return await send(
           root + path,
           {
-            method: spec.method,
+            method: operation.method,
             headers: {
-              ...common,
+              ...commonHeaders,
               ...(languages && { "Accept-Language": languages().join(",") }),
               ...headers,
             },
-            ...(content !== undefined && { body: content }),
+            ...(body !== undefined && { body }),
             cache: "no-store",
             redirect: "manual",
-            signal: AbortSignal.timeout(spec.deadlineMs),
+            signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
           },
           // Looked up with each call: start-up replaces it for the whole process.
           options.fetch ?? globalThis.fetch,
         );
       } catch (failure) {
-        if (telemetry && isWorthTelling(failure as ControlPlaneFailure)) {
+        signal?.throwIfAborted();
+        if (telemetry && shouldReport(failure as ControlPlaneFailure)) {
           recordClientError("CONTROL_PLANE_REQUEST_FAILED", failure, {
             surface,
             context: () => ({ operation: name }),
@@ -142,9 +126,11 @@ export function createOperationClient<Table extends OperationTable>(
       }
     };
   return Object.fromEntries(
-    Object.entries(table).map(([name, spec]) => [name, call(name, spec)]),
+    Object.entries(table).map(([name, operation]) => [name, createMethod(name, operation)]),
   ) as unknown as OperationClient<Table>;
 }
+
+export const controlPlaneOperations = mergeOperations(operationTables);
 
 export type ControlPlaneClient = OperationClient<typeof controlPlaneOperations>;
 

@@ -1,10 +1,10 @@
 import { failureChain, failureText } from "../errors/failures.ts";
 import { isRecord } from "../validation/values.ts";
 
-/** Why the control plane did not do what it was asked; the message is the code. */
+/** A failed control-plane call. The message is the code. */
 export class ControlPlaneFailure extends Error {
   readonly code: string;
-  /** Of the answer, where there was one. */
+  /** The HTTP status, if there was a response. */
   readonly status: number | undefined;
   readonly details: unknown;
   readonly traceId: string | undefined;
@@ -24,18 +24,18 @@ export class ControlPlaneFailure extends Error {
 
 const text = (value: unknown) => (typeof value === "string" && value !== "" ? value : undefined);
 
-/** The failure that an answer tells of. What stands between us and the control plane answers in its own way. */
-export function refusal(status: number, answer: unknown): ControlPlaneFailure {
-  const told = isRecord(answer) ? answer : {};
-  const traceId = text(told["traceId"]);
-  return new ControlPlaneFailure(text(told["code"]) ?? `CONTROL_PLANE_HTTP_${status}`, {
+/** The failure that an error response reports. Proxies and gateways send no code of ours. */
+export function responseFailure(status: number, body: unknown): ControlPlaneFailure {
+  const problem = isRecord(body) ? body : {};
+  const traceId = text(problem["traceId"]);
+  return new ControlPlaneFailure(text(problem["code"]) ?? `CONTROL_PLANE_HTTP_${status}`, {
     status,
-    details: told["details"],
+    details: problem["details"],
     ...(traceId !== undefined && { traceId }),
   });
 }
 
-/** In the words of the clients here, and of the platform's own for requests that take no client. */
+/** The client's own codes, and the messages of a plain `fetch`. */
 const UNREACHABLE = /\bCONTROL_PLANE_(?:UNREACHABLE|TIMEOUT)\b|^fetch failed$|aborted due to timeout$/;
 
 /** Whether the network is at fault, also for a page that has only the failure's text. */

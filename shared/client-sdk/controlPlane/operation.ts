@@ -1,100 +1,241 @@
+import type { ZodMiniType, input, output } from "zod/mini";
+import type { PersonalTokenScope } from "../identity/personalTokens.ts";
+
 /**
- * The control plane's operations are told once, as data: the client is made from the tables, and the
- * local control plane routes by them.
+ * Each control-plane operation is declared once, as data. The client's methods and the local control
+ * plane's routes, access checks and body parsing all derive from the declaration.
  *
- *     renameNoteV1: operation("PATCH /v1/notes/{noteId}", "noteId", entityTag, body<NoteName>()).returns<Note>(),
+ *     renameNoteV1: operation(
+ *       "PATCH /v1/workspaces/{workspaceId}/notes/{noteId}",
+ *       "workspaceId", "noteId", entityTag, body(z.lazy(() => z.object({ name: line(100) }))),
+ *     ).role("ADMIN").returns<Note>(),
  *
- * The arguments stand in the order in which callers give them. A name in the path fills it, any other
- * goes into the query. The access token follows them, unless the operation is `open`.
+ *     await client.renameNoteV1(workspaceId, noteId, '"7"', { name }, accessToken, { signal });
+ *
+ * Arguments are listed in call order. A name fills its placeholder in the path, or else becomes a query
+ * parameter. The access token follows them (unless the operation is `public`), then optional `CallOptions`.
+ *
+ * An operation with a "workspaceId" argument is workspace-scoped: the server requires membership and, if
+ * there is a "tenantId" argument, that it is the workspace's tenant. Unless `role` says otherwise, every
+ * member may GET and everybody but viewers may write.
  */
 
 type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
 type Route = `${Method} /${string}`;
 
-/** The version that the caller has seen, as `"7"` with its quotes: a write on any other is a conflict. */
-export const entityTag = Symbol("entity tag");
+/** From least to most privileged. */
+export const WORKSPACE_ROLES = ["VIEWER", "MEMBER", "ADMIN", "OWNER"] as const;
+export type WorkspaceRole = (typeof WORKSPACE_ROLES)[number];
 
-interface Body<Value> {
-  readonly body: true;
-  /** Never set: carries the type. */
-  readonly type?: Value;
+/** The type parameters are what the client passes and what the handler receives. */
+export interface Argument<Sent = unknown, Received = unknown> {
+  readonly in: "header" | "query" | "body";
+  readonly name?: string;
+  readonly schema?: ZodMiniType;
+  /** Never set: carries the types. */
+  readonly types?: { readonly sent: Sent; readonly received: Received };
 }
 
-export const body = <Value>(): Body<Value> => ({ body: true });
+export type OperationArgument = string | Argument;
 
-export type OperationArgument = string | typeof entityTag | Body<unknown>;
+/** A request header. Handlers receive "" when it is absent. */
+export const header = <Sent extends string | undefined = string>(name: string): Argument<Sent, string> => ({
+  in: "header",
+  name,
+});
 
-type ValueOf<Given, Path extends string> =
-  Given extends Body<infer Value>
-    ? Value
-    : Given extends string
-      ? Path extends `${string}{${Given}}${string}`
-        ? string
-        : string | number
-      : string;
+/** The version that the caller last saw, quoted as in `"7"`. A write to any other version is a conflict. */
+export const entityTag = header("If-Match");
 
-type ValuesOf<List extends readonly OperationArgument[], Path extends string> = {
-  -readonly [Index in keyof List]: ValueOf<List[Index], Path>;
-};
+/** The server runs the operation once per caller and key, and replays its response to a retry. */
+export const idempotencyKey = header<string | undefined>("Idempotency-Key");
+
+/** An object whose members become query parameters. Arrays are joined with commas; empty values are omitted. */
+export const query = <Sent extends object>(): Argument<Sent, { readonly [Key in keyof Sent]?: string }> => ({
+  in: "query",
+});
+
+type DeepReadonly<Value> = Value extends object
+  ? { readonly [Key in keyof Value]: DeepReadonly<Value[Key]> }
+  : Value;
+
+/** A schema's input type. Fields that accept anything and then check it get their parsed type. */
+type BodyInput<In, Out> = unknown extends In
+  ? DeepReadonly<Out>
+  : In extends readonly (infer Item)[]
+    ? readonly BodyInput<Item, Extract<Out, readonly unknown[]>[number]>[]
+    : In extends object
+      ? { readonly [Key in keyof In]: BodyInput<In[Key], Member<Out, Key>> }
+      : In;
+
+type Member<Value, Key> = Value extends unknown ? (Key extends keyof Value ? Value[Key] : never) : never;
+
+/**
+ * A JSON body. The server parses it with the schema (wrap it in `z.lazy`) and rejects a mismatch with
+ * 400 "REQUEST_INVALID". Without a schema the handler receives `unknown`.
+ */
+export function body<Schema extends ZodMiniType>(
+  schema: Schema,
+): Argument<BodyInput<input<Schema>, output<Schema>>, output<Schema>>;
+export function body<Sent>(): Argument<Sent, unknown>;
+export function body(schema?: ZodMiniType): Argument {
+  return { in: "body", ...(schema && { schema }) };
+}
+
+/** Where the request names its workspace. "header" is the client's `workspaceId` option. */
+export type WorkspaceSource = "arguments" | "body" | "header";
 
 export interface Operation<
-  Values extends readonly unknown[] = readonly unknown[],
-  Answer = unknown,
-  Open extends boolean = boolean,
+  Route extends string = string,
+  List extends readonly OperationArgument[] = readonly OperationArgument[],
+  Result = unknown,
+  Access extends "public" | "account" | "workspace" = "public" | "account" | "workspace",
 > {
   readonly method: Method;
   readonly path: string;
-  readonly arguments: readonly OperationArgument[];
-  /** Called without a login. */
-  readonly isOpen: Open;
-  readonly deadlineMs: number;
-  /** As many bytes a request may bring. */
-  readonly bodyLimit: number;
+  readonly arguments: List;
+  readonly access: Access;
+  readonly workspaceSource: WorkspaceSource;
+  readonly minimumRole: WorkspaceRole;
+  readonly checksTenant: boolean;
+  /** The scope that a personal token needs. Without one, personal tokens are refused. */
+  readonly tokenScope?: PersonalTokenScope | "ANY";
+  readonly timeoutMs: number;
+  readonly maxBodyBytes: number;
   /** Never set: carries the types. */
-  readonly types?: { readonly values: Values; readonly answer: Answer };
+  readonly types?: { readonly route: Route; readonly result: Result };
 }
 
-interface OperationBuilder<Values extends readonly unknown[], Answer, Open extends boolean> extends Operation<
-  Values,
-  Answer,
-  Open
-> {
-  returns<Next>(): OperationBuilder<Values, Next, Open>;
-  open(): OperationBuilder<Values, Answer, true>;
-  within(deadlineMs: number): OperationBuilder<Values, Answer, Open>;
-  upTo(bodyLimit: number): OperationBuilder<Values, Answer, Open>;
+interface OperationBuilder<
+  Route extends string,
+  List extends readonly OperationArgument[],
+  Result,
+  Access extends Operation["access"],
+> extends Operation<Route, List, Result, Access> {
+  returns<Next>(): OperationBuilder<Route, List, Next, Access>;
+  /** Needs no access token. */
+  public(): OperationBuilder<Route, List, Result, "public">;
+  /** The least role in the workspace that may call it. */
+  role(minimumRole: WorkspaceRole): this;
+  /** Workspace-scoped, though no argument names the workspace. */
+  workspaceFrom(source: "body" | "header"): OperationBuilder<Route, List, Result, "workspace">;
+  /** The "tenantId" argument may differ from the workspace's tenant; the handler checks it. */
+  anyTenant(): this;
+  allowPersonalTokens(scope: PersonalTokenScope | "ANY"): this;
+  timeout(milliseconds: number): this;
+  maxBody(bytes: number): this;
 }
 
-const DEADLINE_MS = 30_000;
-const BODY_LIMIT = 1024 * 1024;
+const DEFAULT_TIMEOUT_MS = 30_000;
+const DEFAULT_MAX_BODY_BYTES = 1024 * 1024;
+
+/** Shared by all operations: the host declares hundreds of them while it starts. */
+const builder = {
+  returns(this: Operation) {
+    return this;
+  },
+  public(this: Operation) {
+    return derive(this, { access: "public" });
+  },
+  role(this: Operation, minimumRole: WorkspaceRole) {
+    if (this.access !== "workspace") throw new Error(`${this.path} has a role but names no workspace.`);
+    return derive(this, { minimumRole });
+  },
+  workspaceFrom(this: Operation, workspaceSource: WorkspaceSource) {
+    return derive(this, { access: "workspace", workspaceSource });
+  },
+  anyTenant(this: Operation) {
+    return derive(this, { checksTenant: false });
+  },
+  allowPersonalTokens(this: Operation, tokenScope: PersonalTokenScope | "ANY") {
+    return derive(this, { tokenScope });
+  },
+  timeout(this: Operation, timeoutMs: number) {
+    return derive(this, { timeoutMs });
+  },
+  maxBody(this: Operation, maxBodyBytes: number) {
+    return derive(this, { maxBodyBytes });
+  },
+};
+
+const derive = (base: Operation, change?: Partial<Operation>): unknown =>
+  Object.assign(Object.create(builder), base, change);
 
 export function operation<const Path extends Route, const List extends readonly OperationArgument[]>(
   route: Path,
   ...list: List
-): OperationBuilder<ValuesOf<List, Path>, void, false> {
-  const space = route.indexOf(" ");
-  const build = (parts: Operation): OperationBuilder<never, never, never> => ({
-    ...(parts as Operation<never, never, never>),
-    returns: () => build(parts),
-    open: () => build({ ...parts, isOpen: true }),
-    within: (deadlineMs) => build({ ...parts, deadlineMs }),
-    upTo: (bodyLimit) => build({ ...parts, bodyLimit }),
-  });
-  return build({
-    method: route.slice(0, space) as Method,
-    path: route.slice(space + 1),
+): OperationBuilder<Path, List, void, "workspaceId" extends List[number] ? "workspace" : "account"> {
+  const [method, path] = route.split(" ") as [Method, string];
+  return derive({
+    method,
+    path,
     arguments: list,
-    isOpen: false,
-    deadlineMs: DEADLINE_MS,
-    bodyLimit: BODY_LIMIT,
-  });
+    access: list.includes("workspaceId") ? "workspace" : "account",
+    workspaceSource: "arguments",
+    minimumRole: method === "GET" ? "VIEWER" : "MEMBER",
+    checksTenant: list.includes("tenantId"),
+    timeoutMs: DEFAULT_TIMEOUT_MS,
+    maxBodyBytes: DEFAULT_MAX_BODY_BYTES,
+  }) as never;
 }
 
 export type OperationTable = Readonly<Record<string, Operation>>;
 
-/** What callers have of a table: its operations as methods. */
+type Intersection<Union> = (Union extends unknown ? (value: Union) => void : never) extends (
+  value: infer All,
+) => void
+  ? All
+  : never;
+
+/** Merges tables. A spread would let one operation silently replace another of the same name. */
+export function mergeOperations<Tables extends Readonly<Record<string, OperationTable>>>(
+  tables: Tables,
+): Intersection<Tables[keyof Tables]> {
+  const merged: Record<string, Operation> = {};
+  for (const [name, declared] of Object.values(tables).flatMap((table) => Object.entries(table))) {
+    if (Object.hasOwn(merged, name)) throw new Error(`The operation ${name} is declared twice.`);
+    merged[name] = declared;
+  }
+  return merged as never;
+}
+
+export interface CallOptions {
+  /** Aborts the call, which then rejects with the signal's reason. */
+  readonly signal?: AbortSignal | undefined;
+  /** Overrides the operation's timeout. */
+  readonly timeoutMs?: number;
+}
+
+type SentValues<List extends readonly OperationArgument[], Route extends string> = {
+  -readonly [Index in keyof List]: List[Index] extends string
+    ? Route extends `${string}{${List[Index]}}${string}`
+      ? string
+      : string | number | boolean | undefined
+    : List[Index] extends Argument<infer Sent>
+      ? Sent
+      : never;
+};
+
+export type ReceivedValues<List extends readonly OperationArgument[]> = {
+  -readonly [Index in keyof List]: List[Index] extends string
+    ? string
+    : List[Index] extends Argument<unknown, infer Received>
+      ? Received
+      : never;
+};
+
+/** A table's operations as methods. */
 export type OperationClient<Table> = {
-  readonly [Name in keyof Table]: Table[Name] extends Operation<infer Values, infer Answer, infer Open>
-    ? (...values: Open extends true ? Values : [...Values, accessToken: string]) => Promise<Answer>
+  readonly [Name in keyof Table]: Table[Name] extends Operation<
+    infer Route,
+    infer List,
+    infer Result,
+    infer Access
+  >
+    ? (
+        ...values: Access extends "public"
+          ? [...SentValues<List, Route>, options?: CallOptions]
+          : [...SentValues<List, Route>, accessToken: string, options?: CallOptions]
+      ) => Promise<Result>
     : never;
 };

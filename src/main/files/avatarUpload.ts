@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { jsonAnswer } from "@corvane/client-sdk/controlPlane/jsonAnswer.ts";
+import { readJsonResponse } from "@corvane/client-sdk/controlPlane/jsonResponse.ts";
 import type { AvatarRecord } from "@corvane/client-sdk/controlPlane/operations/account.ts";
 import {
   CODE_PATTERN,
@@ -47,7 +47,7 @@ async function answerOf(answer: Promise<Response>, code: string): Promise<ValueR
   let body: unknown;
   try {
     response = await answer;
-    body = await jsonAnswer(response);
+    body = await readJsonResponse(response);
   } catch (cause) {
     throw new Error(code, { cause });
   }

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { createInvitation } from "../../../platform/control-plane/work/invitations/invitations.ts";
-import { joinWorkspace } from "../../../platform/control-plane/work/membership.ts";
+import { createInvitation } from "../../../platform/control-plane/invitations/invitations.ts";
+import { joinWorkspace } from "../../../platform/control-plane/workspaces/membership.ts";
 import type { DesktopAuthState, SignedInState } from "../../shared/identity/authState.ts";
 import type { DesktopShellDependencies } from "../dependencies.ts";
 import { createDesktopShell } from "../desktopShell.ts";

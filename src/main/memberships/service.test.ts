@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { joinWorkspace } from "../../../platform/control-plane/work/membership.ts";
+import { joinWorkspace } from "../../../platform/control-plane/workspaces/membership.ts";
 import type { SignedInState } from "../../shared/identity/authState.ts";
 import { testDesktops } from "../identity/auth/testing/desktops.ts";
 import { createDesktopMembershipService } from "./service.ts";

@@ -1,9 +1,14 @@
-import type { PersonalPreferencesChange, PersonalPreferencesRecord } from "../personalPreferences.ts";
+import * as z from "zod/mini";
+import { line, list, matching, uniqueBy } from "../../validation/schemas.ts";
+import { supportedLocales } from "@corvane/localization/locales.ts";
+import { PERSONAL_TOKEN_SCOPES } from "../../identity/personalTokens.ts";
+import { isAvatarPreset, profileGenders } from "../../identity/profile.ts";
+import { personalPreferencesChange, type PersonalPreferencesRecord } from "../personalPreferences.ts";
 import { body, entityTag, operation } from "../operation.ts";
 
 export interface AvatarRecord {
   readonly objectId: string;
-  readonly tenantId?: string;
+  readonly tenantId?: string | undefined;
 }
 
 /** An account as its owner sees it, or as one workspace does. */
@@ -21,18 +26,31 @@ export interface ProfileRecord {
   readonly workspaceVersion?: number;
 }
 
-export interface UserChange {
-  readonly displayName?: string;
-  readonly locale?: string;
-  readonly appearance?: string;
-  readonly gender?: string;
-  readonly avatarPreset?: string;
-  readonly avatar?: AvatarRecord;
-}
+export const avatarReference = z.lazy(() =>
+  z.object({ objectId: line(200), tenantId: z.optional(line(200)) }),
+);
 
-export type WorkspaceProfileChange = Pick<UserChange, "gender" | "avatarPreset" | "avatar">;
+const pictureFields = () => ({
+  gender: z.optional(z.enum(profileGenders)),
+  /** Empty to remove the preset. */
+  avatarPreset: z.optional(z.union([z.literal(""), matching(isAvatarPreset)])),
+  avatar: z.nullish(avatarReference),
+});
 
-/** A token for programs; its text is told once, when it is issued. */
+const workspaceProfileChange = z.lazy(() => z.object(pictureFields()));
+const userChange = z.lazy(() =>
+  z.object({
+    ...pictureFields(),
+    displayName: z.optional(line(100)),
+    locale: z.optional(z.enum(supportedLocales)),
+    appearance: z.optional(z.enum(["SYSTEM", "LIGHT", "DARK"])),
+  }),
+);
+
+export type WorkspaceProfileChange = z.infer<typeof workspaceProfileChange>;
+export type UserChange = z.infer<typeof userChange>;
+
+/** A token for programs; its secret is returned once, when it is issued. */
 export interface PersonalTokenRecord {
   readonly id: string;
   readonly name: string;
@@ -52,19 +70,22 @@ export interface IssuedTokenRecord {
   readonly version: number;
 }
 
-export interface PersonalTokenRequest {
-  readonly name: string;
-  readonly scopes: readonly string[];
-  readonly expiresAt: string;
-}
+const tokenRequest = z.lazy(() =>
+  z.object({
+    name: line(100),
+    scopes: list(z.enum(PERSONAL_TOKEN_SCOPES), PERSONAL_TOKEN_SCOPES.length, 1).check(uniqueBy()),
+    expiresAt: line(40),
+  }),
+);
+const tokenRenewal = z.lazy(() => z.object({ expiresAt: line(40) }));
 
 export const accountOperations = {
-  getProfileV1: operation("GET /v1/me").returns<ProfileRecord>(),
+  getProfileV1: operation("GET /v1/me").allowPersonalTokens("ANY").returns<ProfileRecord>(),
   updateUserV1: operation(
     "PATCH /v1/users/{userId}",
     entityTag,
     "userId",
-    body<UserChange>(),
+    body(userChange),
   ).returns<ProfileRecord>(),
   disableAccountV1: operation("POST /v1/users/{userId}:disable", entityTag, "userId").returns<{
     id: string;
@@ -79,8 +100,10 @@ export const accountOperations = {
     "PATCH /v1/workspaces/{workspaceId}/profile",
     "workspaceId",
     entityTag,
-    body<WorkspaceProfileChange>(),
-  ).returns<ProfileRecord>(),
+    body(workspaceProfileChange),
+  )
+    .role("VIEWER")
+    .returns<ProfileRecord>(),
 
   getPersonalProductPreferencesV1: operation(
     "GET /v1/workspaces/{workspaceId}/product-settings/personal-preferences",
@@ -90,19 +113,18 @@ export const accountOperations = {
     "PUT /v1/workspaces/{workspaceId}/product-settings/personal-preferences",
     "workspaceId",
     entityTag,
-    body<PersonalPreferencesChange>(),
-  ).returns<PersonalPreferencesRecord>(),
+    body(personalPreferencesChange),
+  )
+    .role("VIEWER")
+    .returns<PersonalPreferencesRecord>(),
 
   listPersonalTokensV1: operation("GET /v1/me/tokens").returns<readonly PersonalTokenRecord[]>(),
-  createPersonalTokenV1: operation(
-    "POST /v1/me/tokens",
-    body<PersonalTokenRequest>(),
-  ).returns<IssuedTokenRecord>(),
+  createPersonalTokenV1: operation("POST /v1/me/tokens", body(tokenRequest)).returns<IssuedTokenRecord>(),
   renewPersonalTokenV1: operation(
     "POST /v1/me/tokens/{tokenId}:renew",
     "tokenId",
     entityTag,
-    body<{ expiresAt: string }>(),
+    body(tokenRenewal),
   ).returns<IssuedTokenRecord>(),
   revokePersonalTokenV1: operation("DELETE /v1/me/tokens/{tokenId}", "tokenId", entityTag),
 };

@@ -11,5 +11,7 @@ export const fileOperations = {
     "tenantId",
     "workspaceId",
     "fileId",
-  ).returns<FileContentRecord>(),
+  )
+    .anyTenant()
+    .returns<FileContentRecord>(),
 };

@@ -1,3 +1,5 @@
+import * as z from "zod/mini";
+import { emailAddress, identifier, line } from "../../validation/schemas.ts";
 import { body, operation } from "../operation.ts";
 
 /** One login on one device. Each refresh replaces both tokens and keeps the session's and the actor's id. */
@@ -11,10 +13,14 @@ export interface LoginSession {
   readonly version: number;
 }
 
-export interface EmailCodeRequest {
-  readonly email: string;
-  readonly clientFingerprint: string;
-}
+const emailCodeRequest = z.lazy(() =>
+  z.object({
+    email: emailAddress.check(z.refine((email) => email.length <= 254)),
+    clientFingerprint: line(200),
+  }),
+);
+
+export type EmailCodeRequest = z.infer<typeof emailCodeRequest>;
 
 export interface EmailCodeChallenge {
   readonly challengeId: string;
@@ -22,10 +28,9 @@ export interface EmailCodeChallenge {
   readonly resendAt: string;
 }
 
-export interface ChallengeProof {
-  readonly challengeId: string;
-  readonly proof: string;
-}
+export const challengeProof = z.lazy(() => z.object({ challengeId: line(200), proof: line(20) }));
+const refreshRequest = z.lazy(() => z.object({ secret: line(200) }));
+const logoutRequest = z.lazy(() => z.object({ sessionId: identifier }));
 
 /** `details` of "IDENTITY_CODE_INVALID", with which `verifyEmailCodeV1` refuses a code. */
 export interface EmailCodeRefusal {
@@ -34,21 +39,21 @@ export interface EmailCodeRefusal {
 }
 
 export const loginOperations = {
-  requestEmailCodeV1: operation("POST /v1/email-codes", body<EmailCodeRequest>())
+  requestEmailCodeV1: operation("POST /v1/email-codes", body(emailCodeRequest))
     .returns<EmailCodeChallenge>()
-    .open(),
-  resendEmailCodeV1: operation("POST /v1/email-codes:resend", body<EmailCodeRequest>())
+    .public(),
+  resendEmailCodeV1: operation("POST /v1/email-codes:resend", body(emailCodeRequest))
     .returns<EmailCodeChallenge>()
-    .open(),
+    .public(),
   /** Signs in; an address that has no account yet gets one. */
-  verifyEmailCodeV1: operation("POST /v1/email-codes:verify", body<ChallengeProof>())
+  verifyEmailCodeV1: operation("POST /v1/email-codes:verify", body(challengeProof))
     .returns<LoginSession>()
-    .open(),
+    .public(),
 
   bindDesktopSessionV2: operation("POST /v2/sessions/current:bind-desktop"),
-  refreshSessionV1: operation("POST /v1/sessions:refresh", body<{ secret: string }>())
+  refreshSessionV1: operation("POST /v1/sessions:refresh", body(refreshRequest))
     .returns<LoginSession>()
-    .open(),
-  /** Whoever signs out waits no longer for a network that swallows everything. */
-  logoutV1: operation("POST /v1/sessions:logout", body<{ sessionId: string }>()).within(5000),
+    .public(),
+  /** Signing out must not hang on a network that drops packets. */
+  logoutV1: operation("POST /v1/sessions:logout", body(logoutRequest)).timeout(5000),
 };

@@ -1,4 +1,6 @@
+import * as z from "zod/mini";
 import { body, operation } from "../operation.ts";
+import { operationPath } from "../request.ts";
 
 /** The models that a workspace has of one provider, as far as its members may use them. */
 export interface AvailableModelProviderRecord {
@@ -43,24 +45,23 @@ const CHAT_PATH =
   "/v1/tenants/{tenantId}/workspaces/{workspaceId}/model-providers/gateway/{provider}/chat/completions";
 
 /** A conversation may come with pictures. */
-const LONGEST_CHAT = 64 * 1024 * 1024;
+const MAX_CHAT_BYTES = 64 * 1024 * 1024;
 
-/** The road to a workspace's models. It speaks their own protocol, and its answers come in pieces. */
+/** The gateway to a workspace's models. It speaks their own protocol and streams its responses. */
 export const modelGatewayOperations = {
   completeChatV1: operation(
     `POST ${CHAT_PATH}`,
     "tenantId",
     "workspaceId",
     "provider",
-    body<Readonly<Record<string, unknown>>>(),
+    body(z.lazy(() => z.looseObject({}))),
   )
-    .upTo(LONGEST_CHAT)
+    .role("VIEWER")
+    .maxBody(MAX_CHAT_BYTES)
     .returns<unknown>(),
 };
 
 export const modelGatewayUrl = (
   baseUrl: string,
   values: Readonly<Record<"tenantId" | "workspaceId" | "provider", string>>,
-): string =>
-  baseUrl.replace(/\/$/, "") +
-  CHAT_PATH.replace(/\{(\w+)\}/g, (_place, name: keyof typeof values) => encodeURIComponent(values[name]));
+): string => baseUrl.replace(/\/$/, "") + operationPath(modelGatewayOperations.completeChatV1, values);

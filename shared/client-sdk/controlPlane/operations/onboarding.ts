@@ -1,3 +1,6 @@
+import * as z from "zod/mini";
+import { boundedString, line, list } from "../../validation/schemas.ts";
+import { CLOUD_WAITLIST_DOCUMENT, CLOUD_WAITLIST_PURPOSES } from "../../identity/onboarding.ts";
 import { body, entityTag, operation } from "../operation.ts";
 
 export interface InvitationRecord {
@@ -23,33 +26,44 @@ export interface OnboardingFlowRecord {
   readonly version: number;
 }
 
+const invitationAcceptance = z.lazy(() =>
+  z.object({ secret: line(100), password: z.optional(boundedString(1000)) }),
+);
+const invitationRejection = z.lazy(() => z.object({ secret: line(100) }));
+const stepAnswer = z.lazy(() => z.object({ step: line(40), value: line(500), source: z.literal("USER") }));
+const stepSkip = z.lazy(() => z.object({ step: line(40) }));
+const waitlistRequest = z.lazy(() =>
+  z.object({
+    documentVersion: z.literal(CLOUD_WAITLIST_DOCUMENT),
+    purposes: list(z.enum(CLOUD_WAITLIST_PURPOSES)).check(
+      z.refine((purposes) => purposes.includes(CLOUD_WAITLIST_PURPOSES[0])),
+    ),
+  }),
+);
+
 export const onboardingOperations = {
   /** Whoever holds the invitation's secret may see what it is for, also without an account. */
   checkInvitationV1: operation("POST /v1/invitations:check", body<string>())
     .returns<InvitationRecord>()
-    .open(),
+    .public(),
   acceptInvitationV1: operation(
     "POST /v1/invitations:accept",
-    body<{ secret: string; password?: string }>(),
+    body(invitationAcceptance),
   ).returns<AcceptedMembershipRecord>(),
-  rejectInvitationV1: operation("POST /v1/invitations:reject", body<{ secret: string }>()),
+  rejectInvitationV1: operation("POST /v1/invitations:reject", body(invitationRejection)),
 
   resumeOnboardingV1: operation("GET /v1/me/onboarding").returns<OnboardingFlowRecord>(),
   updateUserOnboardingV1: operation(
     "PUT /v1/users/{userId}/onboarding",
     "userId",
     entityTag,
-    body<{ step: string; value: string; source: string }>(),
+    body(stepAnswer),
   ).returns<OnboardingFlowRecord>(),
   skipOnboardingV1: operation(
     "POST /v1/me/onboarding:skip",
     entityTag,
-    body<{ step: string }>(),
+    body(stepSkip),
   ).returns<OnboardingFlowRecord>(),
-  joinCloudWaitlistV1: operation(
-    "POST /v1/me/cloud-waitlist",
-    entityTag,
-    body<{ documentVersion: string; purposes: readonly string[] }>(),
-  ),
+  joinCloudWaitlistV1: operation("POST /v1/me/cloud-waitlist", entityTag, body(waitlistRequest)),
   completeOnboardingV1: operation("POST /v1/me/onboarding:complete").returns<OnboardingFlowRecord>(),
 };

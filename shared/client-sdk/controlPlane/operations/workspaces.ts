@@ -1,5 +1,8 @@
+import * as z from "zod/mini";
+import { line, multiline } from "../../validation/schemas.ts";
 import { body, entityTag, operation } from "../operation.ts";
-import type { AvatarRecord } from "./account.ts";
+import { toWorkspaceSlug } from "../../identity/workspaceRules.ts";
+import { avatarReference, type AvatarRecord } from "./account.ts";
 
 export interface MembershipRecord {
   readonly workspaceId: string;
@@ -31,21 +34,24 @@ export interface WorkspaceRecord {
   readonly version: number;
 }
 
-export interface WorkspaceCreation {
-  readonly name: string;
-  readonly slug: string;
-  readonly workItemPrefix: string;
-  readonly avatar: AvatarRecord | null;
-}
+const nameFields = () => ({
+  name: line(100),
+  slug: line(63).check(z.refine((slug) => toWorkspaceSlug(slug) === slug)),
+  workItemPrefix: z.string().check(z.regex(/^[A-Z][A-Z0-9]{1,9}$/)),
+});
+const workspaceCreation = z.lazy(() => z.object({ ...nameFields(), avatar: z.nullable(avatarReference) }));
+const workspaceChange = z.lazy(() =>
+  z.object({
+    ...nameFields(),
+    description: multiline(2000),
+    agentContext: multiline(8000),
+    avatar: z.nullish(avatarReference),
+  }),
+);
+const displayNameChange = z.lazy(() => z.object({ displayName: line(100) }));
 
-export interface WorkspaceChange {
-  readonly name: string;
-  readonly slug: string;
-  readonly workItemPrefix: string;
-  readonly description: string;
-  readonly agentContext: string;
-  readonly avatar?: AvatarRecord;
-}
+export type WorkspaceCreation = z.infer<typeof workspaceCreation>;
+export type WorkspaceChange = z.infer<typeof workspaceChange>;
 
 export interface MemberRecord {
   readonly actorId: string;
@@ -68,24 +74,30 @@ export interface MemberDirectoryPage {
 }
 
 export const workspaceOperations = {
-  listWorkspacesV1: operation("GET /v1/me/workspaces").returns<MembershipsRecord>(),
-  selectWorkspaceV1: operation(
-    "POST /v1/me/workspaces/{workspaceId}:select",
-    "workspaceId",
-    entityTag,
-  ).returns<WorkspaceRecord>(),
+  listWorkspacesV1: operation("GET /v1/me/workspaces")
+    .allowPersonalTokens("ANY")
+    .returns<MembershipsRecord>(),
+  selectWorkspaceV1: operation("POST /v1/me/workspaces/{workspaceId}:select", "workspaceId", entityTag)
+    .role("VIEWER")
+    .returns<WorkspaceRecord>(),
 
-  createWorkspaceV1: operation("POST /v1/workspaces", body<WorkspaceCreation>()).returns<WorkspaceRecord>(),
-  getWorkspaceV1: operation("GET /v1/workspaces/{workspaceId}", "workspaceId").returns<WorkspaceRecord>(),
+  createWorkspaceV1: operation("POST /v1/workspaces", body(workspaceCreation)).returns<WorkspaceRecord>(),
+  getWorkspaceV1: operation("GET /v1/workspaces/{workspaceId}", "workspaceId")
+    .allowPersonalTokens("ANY")
+    .returns<WorkspaceRecord>(),
   updateWorkspaceV1: operation(
     "PUT /v1/workspaces/{workspaceId}",
     entityTag,
     "workspaceId",
-    body<WorkspaceChange>(),
-  ).returns<WorkspaceRecord>(),
-  deleteWorkspaceV1: operation("DELETE /v1/workspaces/{workspaceId}", entityTag, "workspaceId"),
+    body(workspaceChange),
+  )
+    .role("ADMIN")
+    .returns<WorkspaceRecord>(),
+  deleteWorkspaceV1: operation("DELETE /v1/workspaces/{workspaceId}", entityTag, "workspaceId").role("OWNER"),
   /** The entity tag is the membership's. */
-  leaveWorkspaceV1: operation("POST /v1/workspaces/{workspaceId}:leave", "workspaceId", entityTag),
+  leaveWorkspaceV1: operation("POST /v1/workspaces/{workspaceId}:leave", "workspaceId", entityTag).role(
+    "VIEWER",
+  ),
 
   listWorkspaceMembersV1: operation("GET /v1/workspaces/{workspaceId}/members", "workspaceId").returns<
     readonly MemberRecord[]
@@ -111,6 +123,8 @@ export const workspaceOperations = {
     "PUT /v1/workspaces/{workspaceId}/members/me/display-name",
     "workspaceId",
     entityTag,
-    body<{ displayName: string }>(),
-  ).returns<MemberRecord>(),
+    body(displayNameChange),
+  )
+    .role("VIEWER")
+    .returns<MemberRecord>(),
 };

@@ -1,6 +1,6 @@
 import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { expect, test } from "vitest";
-import { createInvitation } from "../../../../../platform/control-plane/work/invitations/invitations.ts";
+import { createInvitation } from "../../../../../platform/control-plane/invitations/invitations.ts";
 import type { SignedInState } from "../../../../shared/identity/authState.ts";
 import { testDesktops } from "../testing/desktops.ts";
 

@@ -1,4 +1,4 @@
-import { jsonAnswer } from "@corvane/client-sdk/controlPlane/jsonAnswer.ts";
+import { readJsonResponse } from "@corvane/client-sdk/controlPlane/jsonResponse.ts";
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import {
   normalizeProductPersonalInvitationIds,
@@ -28,7 +28,7 @@ async function request(
     redirect: "error",
     signal: AbortSignal.timeout(DEADLINE_MS),
   });
-  const answer = await jsonAnswer(response);
+  const answer = await readJsonResponse(response);
   if (!response.ok) throw new Error(failure);
   return answer;
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { joinWorkspace, type Role } from "../../../../../platform/control-plane/work/membership.ts";
+import { joinWorkspace, type Role } from "../../../../../platform/control-plane/workspaces/membership.ts";
 import type { DesktopAuthState, SignedInState } from "../../../../shared/identity/authState.ts";
 import { testDesktops } from "../testing/desktops.ts";
 

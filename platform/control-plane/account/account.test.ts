@@ -1,0 +1,126 @@
+import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import type { PersonalPreferencesChange } from "@corvane/client-sdk/controlPlane/personalPreferences.ts";
+import { expect, test } from "vitest";
+import { findAccountByEmail } from "../login/accounts.ts";
+import { startTestControlPlane } from "../testing/controlPlane.ts";
+import { joinWorkspace } from "../workspaces/membership.ts";
+
+const DAY_MS = 24 * 60 * 60_000;
+const names = { name: "Team", slug: "team", workItemPrefix: "TEAM", avatar: null };
+
+test("a profile keeps what a change leaves out, and one kind of picture at a time", async () => {
+  const { client, signIn } = await startTestControlPlane();
+  const { actorId, accessToken } = signIn("lin@example.com");
+  const usual = await client.getProfileV1(accessToken);
+  expect(usual).toMatchObject({
+    id: actorId,
+    displayName: "lin",
+    locale: "zh-CN",
+    appearance: "SYSTEM",
+    version: 1,
+  });
+  expect(await client.updateUserV1('"1"', actorId, {}, accessToken)).toEqual(usual);
+  const change = { displayName: "林", avatarPreset: "member-03", locale: "ja-JP" };
+  const changed = { ...usual, ...change, version: 2 };
+  expect(await client.updateUserV1('"1"', actorId, change, accessToken)).toEqual(changed);
+  expect(await client.updateUserV1('"2"', actorId, { avatarPreset: "" }, accessToken)).toEqual({
+    ...changed,
+    avatarPreset: null,
+    version: 3,
+  });
+  await expect(client.updateUserV1('"2"', actorId, change, accessToken)).rejects.toMatchObject({
+    code: "VERSION_CONFLICT",
+  });
+  await expect(client.updateUserV1('"3"', actorId, { locale: "xx" }, accessToken)).rejects.toMatchObject({
+    code: "REQUEST_INVALID",
+    details: { field: "locale" },
+  });
+});
+
+test("an account speaks the language of the device until it chooses one", async () => {
+  const { plane, signIn } = await startTestControlPlane();
+  const { actorId, accessToken } = signIn("lin@example.com");
+  const client = createControlPlaneClient({
+    baseUrl: plane.baseUrl(),
+    surface: "test",
+    languages: () => ["fr-FR", "ko", "en-US"],
+  });
+  expect(await client.getProfileV1(accessToken)).toMatchObject({ locale: "ko-KR" });
+  await client.updateUserV1('"1"', actorId, { locale: "ja-JP" }, accessToken);
+  expect(await client.getProfileV1(accessToken)).toMatchObject({ locale: "ja-JP" });
+});
+
+test("members begin with preferences in their language and keep what they save", async () => {
+  const { client, signIn } = await startTestControlPlane();
+  const { actorId, accessToken } = signIn("lin@example.com");
+  const { id } = await client.createWorkspaceV1(names, accessToken);
+  const read = () => client.getPersonalProductPreferencesV1(id, accessToken);
+  expect(await read()).toMatchObject({ digitalPartnerIdentity: "极光", version: 0 });
+  await client.updateUserV1('"1"', actorId, { locale: "en-US" }, accessToken);
+  const { version, personalizationOnboardingState, ...usual } = await read();
+  expect([usual.digitalPartnerIdentity, personalizationOnboardingState]).toEqual(["Aurora", "PENDING"]);
+  const update = (change: object) => {
+    const preferences = { ...usual, ...change } as PersonalPreferencesChange;
+    return client.updatePersonalProductPreferencesV1(id, `"${version}"`, preferences, accessToken);
+  };
+  const change = { aboutMe: "我负责设计。\n每周一开会。", personalizationOnboardingState: "SKIPPED" };
+  const saved = { ...usual, ...change, version: 1 };
+  expect(await update(change)).toEqual(saved);
+  expect(await read()).toEqual(saved);
+  await expect(update({})).rejects.toMatchObject({ code: "VERSION_CONFLICT" });
+  await expect(update({ timeZone: "Mars/Base" })).rejects.toMatchObject({ details: { field: "timeZone" } });
+});
+
+test("a personal token signs a program in to what it is for, as long as it is good", async () => {
+  const { client, signIn, wait } = await startTestControlPlane();
+  const { actorId, accessToken } = signIn("lin@example.com");
+  const request = { name: "Build", scopes: ["REPOSITORY_READ"], expiresAt: "2026-06-03T08:00:00.000Z" };
+  const { id, token } = await client.createPersonalTokenV1(request, accessToken);
+  expect(token).toMatch(/^cvn_pat_/);
+  expect(await client.getProfileV1(token)).toMatchObject({ id: actorId });
+  await expect(client.createPersonalTokenV1(request, token)).rejects.toMatchObject({
+    code: "PERSONAL_TOKEN_SCOPE_DENIED",
+  });
+  expect(await client.listPersonalTokensV1(accessToken)).toEqual([
+    {
+      ...request,
+      id,
+      createdAt: "2026-05-04T08:00:00.000Z",
+      lastUsedAt: "2026-05-04T08:00:00.000Z",
+      revokedAt: null,
+      version: 1,
+    },
+  ]);
+
+  const renewed = await client.renewPersonalTokenV1(id, '"1"', { expiresAt: request.expiresAt }, accessToken);
+  const refused = { code: "IDENTITY_TOKEN_INVALID" };
+  await expect(client.getProfileV1(token)).rejects.toMatchObject(refused);
+  expect(await client.getProfileV1(renewed.token)).toMatchObject({ id: actorId });
+  await client.revokePersonalTokenV1(id, '"2"', accessToken);
+  await expect(client.getProfileV1(renewed.token)).rejects.toMatchObject(refused);
+
+  const other = await client.createPersonalTokenV1(request, accessToken);
+  wait(30 * DAY_MS);
+  await expect(client.getProfileV1(other.token)).rejects.toMatchObject(refused);
+});
+
+test("an account is closed with what is only its own, never with the work of others", async () => {
+  const { plane, client, signIn } = await startTestControlPlane();
+  const { actorId, accessToken } = signIn("lin@example.com");
+  const colleague = signIn("colleague@example.com");
+  const shared = await client.createWorkspaceV1(names, accessToken);
+  await client.createWorkspaceV1({ ...names, slug: "own" }, accessToken);
+  joinWorkspace(plane, shared.id, colleague.actorId, "MEMBER");
+  const close = () => client.deleteAccountV1('"1"', actorId, accessToken);
+  const workspaces = [{ id: shared.id, name: "Team" }];
+  const refusal = { code: "LAST_OWNER_REQUIRED", details: { workspaces } };
+  await expect(close()).rejects.toMatchObject(refusal);
+  await expect(client.disableAccountV1('"1"', actorId, accessToken)).rejects.toMatchObject(refusal);
+
+  plane.sql.run`UPDATE memberships SET role = 'OWNER' WHERE actor_id = ${colleague.actorId}`;
+  expect(await close()).toEqual({ id: actorId });
+  await expect(client.getProfileV1(accessToken)).rejects.toMatchObject({ code: "IDENTITY_TOKEN_INVALID" });
+  expect(findAccountByEmail(plane, "lin@example.com")).toBeUndefined();
+  expect(plane.sql.all`SELECT id FROM workspaces`).toMatchObject([{ id: shared.id }]);
+  expect(await client.listWorkspaceMembersV1(shared.id, colleague.accessToken)).toHaveLength(1);
+});

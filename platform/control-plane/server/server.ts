@@ -1,0 +1,106 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import { idempotencyKey, type Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
+import {
+  ApiError,
+  type AnonymousCaller,
+  type Caller,
+  type ControlPlane,
+  type ControlPlaneModule,
+  type RawRoute,
+} from "../module.ts";
+import { idempotent } from "../storage/idempotency.ts";
+import { authenticate, authorize, rejectWebPages } from "./access.ts";
+import { argumentParser, readJsonBody, type RequestInput } from "./arguments.ts";
+import { requestLocale } from "./requestLocale.ts";
+import { disconnectSignal, sendFailure, sendResult } from "./responses.ts";
+import { Router } from "./router.ts";
+
+/** For receiving a whole request, which may be an upload of gigabytes. */
+const REQUEST_TIMEOUT_MS = 30 * 60_000;
+
+type Handler = (caller: Caller | AnonymousCaller, ...values: readonly unknown[]) => unknown;
+
+interface Endpoint {
+  readonly name: string;
+  readonly operation: Operation;
+  readonly parseArguments: (input: RequestInput) => unknown[];
+  readonly handler: Handler;
+}
+
+function routeOperations(plane: ControlPlane, modules: readonly ControlPlaneModule[]): Router<Endpoint> {
+  const router = new Router<Endpoint>();
+  for (const module of modules) {
+    const handlers = (module.handlers?.(plane) ?? {}) as Readonly<Record<string, Handler>>;
+    for (const [name, operation] of Object.entries(module.operations ?? {})) {
+      const handler = handlers[name];
+      if (!handler) throw new Error(`The module ${module.name} has no handler for ${name}.`);
+      const endpoint = { name, operation, handler, parseArguments: argumentParser(operation) };
+      router.add(operation.method, operation.path, endpoint);
+    }
+  }
+  return router;
+}
+
+function invoke(
+  plane: ControlPlane,
+  endpoint: Endpoint,
+  caller: Caller | undefined,
+  input: RequestInput,
+  address: string,
+) {
+  const { name, operation, handler, parseArguments } = endpoint;
+  if (!caller) return handler({ address }, ...parseArguments(input));
+  // No wait lies between this check and the handler, so the membership can't change in between.
+  const authorized = authorize(plane, caller, operation, input);
+  const values = parseArguments(input);
+  const run = () => handler(authorized, ...values);
+  const key = values[operation.arguments.indexOf(idempotencyKey)] as string | undefined;
+  if (!key) return run();
+  const workspaceId = "workspaceId" in authorized ? authorized.workspaceId : undefined;
+  return idempotent(
+    plane,
+    { actorId: caller.actorId, operation: name, key, input: [workspaceId, values] },
+    run,
+  );
+}
+
+export function createControlPlaneServer(
+  plane: ControlPlane,
+  modules: readonly ControlPlaneModule[],
+): Server {
+  const router = routeOperations(plane, modules);
+  const authenticators = modules.flatMap((module) => module.authenticate?.(plane) ?? []);
+  const rawRoutes = modules
+    .flatMap((module) => Object.entries<RawRoute>(module.rawRoutes?.(plane) ?? {}))
+    .toSorted(([one], [other]) => other.length - one.length);
+
+  const serve = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
+    rejectWebPages(request);
+    const { method = "", url = "", headers } = request;
+    const [path = ""] = url.split("?", 1);
+    const match = router.find(method, path);
+    if (!match) {
+      const [, route] = rawRoutes.find(([prefix]) => `${method} ${path}`.startsWith(prefix)) ?? [];
+      const parsedUrl = URL.parse(url, `http://${headers.host}`);
+      if (!route || !parsedUrl) throw new ApiError(404, "ROUTE_NOT_FOUND");
+      return await route(parsedUrl, request, response);
+    }
+    const { operation } = match.target;
+    const signal = disconnectSignal(response);
+    const caller =
+      operation.access === "public"
+        ? undefined
+        : { ...authenticate(authenticators, request, operation), locale: requestLocale(headers), signal };
+    const body = await readJsonBody(operation, request);
+    const input = { headers, path: match.values, query: new URLSearchParams(url.slice(path.length)), body };
+    const result = await invoke(plane, match.target, caller, input, request.socket.remoteAddress ?? "");
+    await sendResult(response, result, signal);
+  };
+
+  return createServer({ requestTimeout: REQUEST_TIMEOUT_MS }, (request, response) => {
+    serve(request, response)
+      .catch((failure: unknown) => sendFailure(response, failure))
+      // An unread body would block the next request on this connection.
+      .finally(() => request.resume());
+  });
+}

@@ -1,0 +1,92 @@
+import { WORKSPACE_ROLES, type WorkspaceRole } from "@corvane/client-sdk/controlPlane/operation.ts";
+import { toNameSearchKey } from "@corvane/localization/nameSearch.ts";
+import { ApiError, type Principal, type ControlPlane } from "../module.ts";
+
+export const membershipMigration = `
+  CREATE TABLE memberships (
+    workspace_id TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE,
+    actor_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    role TEXT NOT NULL CHECK (role IN ('OWNER', 'ADMIN', 'MEMBER', 'VIEWER')),
+    version INTEGER NOT NULL DEFAULT 1,
+    display_name TEXT NOT NULL,
+    sort_name TEXT NOT NULL,
+    gender TEXT NOT NULL,
+    avatar_preset TEXT,
+    avatar_id TEXT,
+    profile_version INTEGER NOT NULL DEFAULT 1,
+    PRIMARY KEY (workspace_id, actor_id)
+  ) STRICT;
+  CREATE INDEX memberships_of_account ON memberships (actor_id)`;
+
+/** Who can look after a workspace: an owner whose account is disabled can't. */
+export const ownersMigration = `
+  CREATE VIEW owners AS
+  SELECT workspace_id, actor_id FROM memberships JOIN accounts ON id = actor_id
+  WHERE role = 'OWNER' AND disabled = 0`;
+
+export const hasRole = (role: WorkspaceRole, minimum: WorkspaceRole): boolean =>
+  WORKSPACE_ROLES.indexOf(role) >= WORKSPACE_ROLES.indexOf(minimum);
+
+export interface Membership {
+  readonly role: WorkspaceRole;
+  readonly version: number;
+  /** The workspace's. */
+  readonly tenantId: string;
+}
+
+/** The server calls this for every workspace-scoped operation. To non-members a workspace doesn't exist. */
+export function requireMembership(
+  { sql }: ControlPlane,
+  { actorId }: Pick<Principal, "actorId">,
+  workspaceId: string,
+  minimumRole: WorkspaceRole = "VIEWER",
+): Membership {
+  const row = sql.get`SELECT role, memberships.version, tenant_id AS tenantId, disabled
+    FROM memberships JOIN workspaces ON id = workspace_id
+    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
+  if (!row) throw new ApiError(404, "WORKSPACE_NOT_FOUND");
+  const { disabled, ...membership } = row;
+  if (disabled === 1) throw new ApiError(403, "WORKSPACE_DISABLED");
+  const { role } = membership as unknown as Membership;
+  if (!hasRole(role, minimumRole)) throw new ApiError(403, "WORKSPACE_ROLE_DENIED", { role });
+  return membership as unknown as Membership;
+}
+
+/** By pinyin initials, in which the names of a list are sorted. */
+export const sortName = (displayName: string) => toNameSearchKey(displayName).toLowerCase();
+
+interface Appearance {
+  readonly displayName: string;
+  readonly gender: string;
+  readonly avatarPreset: string | null;
+  readonly avatarId: string | null;
+}
+
+/** People keep the name and the picture that they have where they work now. */
+function appearanceOf({ sql }: ControlPlane, actorId: string): Appearance {
+  const row =
+    sql.get`SELECT display_name AS displayName, gender, avatar_preset AS avatarPreset, avatar_id AS avatarId
+      FROM memberships LEFT JOIN selections USING (actor_id, workspace_id)
+      WHERE actor_id = ${actorId} ORDER BY selections.version IS NULL, memberships.rowid LIMIT 1` ??
+    sql.get`SELECT display_name AS displayName, gender, avatar_preset AS avatarPreset, avatar_id AS avatarId
+      FROM profiles WHERE actor_id = ${actorId}`;
+  return row as unknown as Appearance;
+}
+
+/** Whoever belongs to the workspace already keeps their role. */
+export function joinWorkspace(
+  plane: ControlPlane,
+  workspaceId: string,
+  actorId: string,
+  role: WorkspaceRole,
+): void {
+  const { displayName, gender, avatarPreset, avatarId } = appearanceOf(plane, actorId);
+  plane.sql.run`INSERT INTO memberships
+      (workspace_id, actor_id, role, display_name, sort_name, gender, avatar_preset, avatar_id)
+    VALUES (${workspaceId}, ${actorId}, ${role}, ${displayName}, ${sortName(displayName)},
+      ${gender}, ${avatarPreset}, ${avatarId})
+    ON CONFLICT DO NOTHING`;
+}
+
+export const hasOtherOwner = ({ sql }: ControlPlane, workspaceId: string, actorId: string): boolean =>
+  sql.get`SELECT 1 FROM owners WHERE workspace_id = ${workspaceId} AND actor_id <> ${actorId}` !== undefined;

@@ -1,0 +1,181 @@
+import {
+  workspaceOperations,
+  type MembershipRecord,
+  type WorkspaceRecord,
+} from "@corvane/client-sdk/controlPlane/operations/workspaces.ts";
+import { canCreateWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
+import { findAccount } from "../login/accounts.ts";
+import { newId } from "../ids.ts";
+import { controlPlaneModule, ApiError, requireVersion, type ControlPlane } from "../module.ts";
+import { dropPicturesOf, requireOwnPicture, withAvatar } from "../files/pictures.ts";
+import { hasOpenInvitation } from "../invitations/invitations.ts";
+import {
+  hasOtherOwner,
+  joinWorkspace,
+  membershipMigration,
+  ownersMigration,
+  requireMembership,
+} from "./membership.ts";
+
+const {
+  listWorkspacesV1,
+  selectWorkspaceV1,
+  createWorkspaceV1,
+  getWorkspaceV1,
+  updateWorkspaceV1,
+  deleteWorkspaceV1,
+  leaveWorkspaceV1,
+} = workspaceOperations;
+
+const migration = `
+  CREATE TABLE workspaces (
+    id TEXT PRIMARY KEY,
+    tenant_id TEXT NOT NULL,
+    name TEXT NOT NULL,
+    slug TEXT NOT NULL,
+    work_item_prefix TEXT NOT NULL,
+    description TEXT NOT NULL DEFAULT '',
+    agent_context TEXT NOT NULL DEFAULT '',
+    avatar_id TEXT,
+    disabled INTEGER NOT NULL DEFAULT 0,
+    version INTEGER NOT NULL DEFAULT 1,
+    UNIQUE (tenant_id, slug)
+  ) STRICT`;
+
+/** Which workspace a new login begins with. The version goes on counting when the workspace is gone. */
+const selectionMigration = `
+  CREATE TABLE selections (
+    actor_id TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
+    workspace_id TEXT NOT NULL,
+    version INTEGER NOT NULL
+  ) STRICT`;
+
+const readWorkspace = ({ sql }: ControlPlane, workspaceId: string) =>
+  withAvatar<WorkspaceRecord>(sql.get`SELECT workspaces.id, workspaces.tenant_id AS tenantId, name, slug,
+      work_item_prefix AS workItemPrefix, description, agent_context AS agentContext, version,
+      files.id AS objectId, files.tenant_id AS pictureTenantId
+    FROM workspaces LEFT JOIN files ON files.id = avatar_id WHERE workspaces.id = ${workspaceId}`);
+
+function requireFreeSlug({ sql }: ControlPlane, tenantId: string, slug: string, workspaceId: string): void {
+  const isTaken = sql.get`SELECT 1 FROM workspaces
+    WHERE tenant_id = ${tenantId} AND slug = ${slug} AND id <> ${workspaceId}`;
+  if (isTaken) throw new ApiError(409, "WORKSPACE_SLUG_TAKEN");
+}
+
+const readSelection = ({ sql }: ControlPlane, actorId: string) =>
+  sql.get`SELECT workspace_id AS workspaceId, selections.version
+    FROM selections JOIN memberships USING (actor_id, workspace_id) WHERE actor_id = ${actorId}` as unknown as
+    | { readonly workspaceId: string; readonly version: number }
+    | undefined;
+
+const select = ({ sql }: ControlPlane, actorId: string, workspaceId: string) =>
+  sql.run`INSERT INTO selections VALUES (${actorId}, ${workspaceId}, 1)
+    ON CONFLICT DO UPDATE SET workspace_id = excluded.workspace_id, version = version + 1`;
+
+/** In the order of joining: a list that people point at doesn't move. */
+const readMemberships = ({ sql }: ControlPlane, actorId: string) =>
+  sql.all`SELECT workspace_id AS workspaceId, role, memberships.version, workspaces.version AS workspaceVersion
+    FROM memberships JOIN workspaces ON id = workspace_id
+    WHERE actor_id = ${actorId} ORDER BY memberships.rowid` as unknown as readonly MembershipRecord[];
+
+export const workspaces = controlPlaneModule({
+  name: "workspaces",
+  operations: {
+    listWorkspacesV1,
+    selectWorkspaceV1,
+    createWorkspaceV1,
+    getWorkspaceV1,
+    updateWorkspaceV1,
+    deleteWorkspaceV1,
+    leaveWorkspaceV1,
+  },
+  migrations: {
+    "create-workspaces": migration,
+    "create-memberships": membershipMigration,
+    "create-selections": selectionMigration,
+    "create-owners-view": ownersMigration,
+  },
+  handlers: (plane) => {
+    const { sql, transaction } = plane;
+    return {
+      listWorkspacesV1: ({ actorId }) => {
+        const memberships = readMemberships(plane, actorId);
+        const current = readSelection(plane, actorId);
+        // Somebody who was invited should see that before they make a workspace of their own.
+        const canCreateFirstWorkspace = memberships.length === 0 && !hasOpenInvitation(plane, actorId);
+        return {
+          recent: [],
+          memberships,
+          ...(current && { current }),
+          ...(canCreateFirstWorkspace && { canCreateFirstWorkspace }),
+        };
+      },
+
+      selectWorkspaceV1: (caller, workspaceId, tag) =>
+        transaction(() => {
+          requireVersion(tag, readSelection(plane, caller.actorId)?.version ?? 0);
+          select(plane, caller.actorId, workspaceId);
+          return readWorkspace(plane, workspaceId);
+        }),
+
+      createWorkspaceV1: ({ actorId }, input) => {
+        return transaction(() => {
+          const roles = readMemberships(plane, actorId).map(({ role }) => role);
+          if (roles.length > 0 && !roles.some(canCreateWorkspace)) {
+            throw new ApiError(403, "WORKSPACE_CREATE_DENIED");
+          }
+          const id = newId();
+          const tenantId = findAccount(plane, actorId)?.tenantId ?? "";
+          requireFreeSlug(plane, tenantId, input.slug, id);
+          const avatarId = input.avatar ? requireOwnPicture(plane, actorId, input.avatar) : null;
+          sql.run`INSERT INTO workspaces (id, tenant_id, name, slug, work_item_prefix, avatar_id)
+            VALUES (${id}, ${tenantId}, ${input.name}, ${input.slug}, ${input.workItemPrefix}, ${avatarId})`;
+          joinWorkspace(plane, id, actorId, "OWNER");
+          select(plane, actorId, id);
+          return readWorkspace(plane, id);
+        });
+      },
+
+      getWorkspaceV1: ({ workspaceId }) => readWorkspace(plane, workspaceId),
+
+      updateWorkspaceV1: (caller, tag, workspaceId, change) => {
+        return transaction(() => {
+          requireVersion(tag, readWorkspace(plane, workspaceId).version);
+          requireFreeSlug(plane, caller.tenantId, change.slug, workspaceId);
+          sql.run`UPDATE workspaces SET name = ${change.name}, slug = ${change.slug},
+              work_item_prefix = ${change.workItemPrefix}, description = ${change.description},
+              agent_context = ${change.agentContext}, version = version + 1
+            WHERE id = ${workspaceId}`;
+          if (change.avatar) {
+            const avatarId = requireOwnPicture(plane, caller.actorId, change.avatar);
+            sql.run`UPDATE workspaces SET avatar_id = ${avatarId} WHERE id = ${workspaceId}`;
+          }
+          return readWorkspace(plane, workspaceId);
+        });
+      },
+
+      deleteWorkspaceV1: (_caller, tag, workspaceId) =>
+        transaction(() => {
+          requireVersion(tag, readWorkspace(plane, workspaceId).version);
+          deleteWorkspace(plane, workspaceId);
+        }),
+
+      leaveWorkspaceV1: (caller, workspaceId, tag) =>
+        transaction(() => {
+          const { role, version } = requireMembership(plane, caller, workspaceId);
+          requireVersion(tag, version);
+          if (role === "OWNER" && !hasOtherOwner(plane, workspaceId, caller.actorId)) {
+            throw new ApiError(409, "LAST_OWNER_REQUIRED");
+          }
+          sql.run`DELETE FROM memberships
+            WHERE workspace_id = ${workspaceId} AND actor_id = ${caller.actorId}`;
+        }),
+    };
+  },
+});
+
+/** With all that belongs to it. */
+export function deleteWorkspace(plane: ControlPlane, workspaceId: string): void {
+  dropPicturesOf(plane, workspaceId);
+  plane.sql.run`DELETE FROM workspaces WHERE id = ${workspaceId}`;
+}

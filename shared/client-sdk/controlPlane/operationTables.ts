@@ -1,0 +1,8 @@
+// The tables that make up the control-plane client: one line each, sorted.
+export { accountOperations } from "./operations/account.ts";
+export { fileOperations } from "./operations/files.ts";
+export { loginOperations } from "./operations/login.ts";
+export { modelOperations } from "./operations/models.ts";
+export { onboardingOperations } from "./operations/onboarding.ts";
+export { organizationOperations } from "./operations/organizations.ts";
+export { workspaceOperations } from "./operations/workspaces.ts";

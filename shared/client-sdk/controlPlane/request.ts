@@ -1,0 +1,54 @@
+import { ControlPlaneFailure } from "./failure.ts";
+import type { Operation } from "./operation.ts";
+
+/** URL parsers resolve these segments, percent-encoded or not, so they would change the route. */
+export const isPathValue = (value: unknown): value is string =>
+  typeof value === "string" && value !== "" && value !== "." && value !== "..";
+
+/** The operation's path with its placeholders filled, for callers that make the HTTP request themselves. */
+export const operationPath = ({ path }: Operation, values: Readonly<Record<string, unknown>>): string =>
+  path.replace(/\{(\w+)\}/g, (_placeholder, name: string) => {
+    const value = values[name];
+    if (!isPathValue(value))
+      throw new ControlPlaneFailure("CONTROL_PLANE_PATH_INVALID", { details: { name } });
+    return encodeURIComponent(value);
+  });
+
+export interface OperationRequest {
+  /** With the query. */
+  readonly path: string;
+  readonly headers: Readonly<Record<string, string>>;
+  readonly body: string | undefined;
+}
+
+type QueryValue = string | number | boolean | readonly (string | number)[] | null | undefined;
+
+export function buildRequest(operation: Operation, values: readonly unknown[]): OperationRequest {
+  const headers: Record<string, string> = {};
+  const pathValues: Record<string, unknown> = {};
+  const query = new URLSearchParams();
+  const addQuery = (name: string, value: unknown) => {
+    const text = String((value as QueryValue) ?? "");
+    if (text !== "") query.set(name, text);
+  };
+  let body: string | undefined;
+  operation.arguments.forEach((argument, index) => {
+    const value = values[index];
+    if (typeof argument === "string") {
+      if (operation.path.includes(`{${argument}}`)) pathValues[argument] = value;
+      else addQuery(argument, value);
+    } else if (argument.in === "query") {
+      for (const [name, member] of Object.entries(value ?? {})) addQuery(name, member);
+    } else if (argument.in === "body") {
+      body = JSON.stringify(value ?? {});
+      headers["Content-Type"] = "application/json";
+    } else if (argument.name !== undefined && value !== undefined) {
+      headers[argument.name] = value as string;
+    }
+  });
+  if (operation.access !== "public") {
+    headers["Authorization"] = `Bearer ${values[operation.arguments.length] as string}`;
+  }
+  const path = operationPath(operation, pathValues);
+  return { path: query.size === 0 ? path : `${path}?${query.toString()}`, headers, body };
+}
