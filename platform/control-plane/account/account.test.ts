@@ -20,7 +20,7 @@ test("a profile keeps what a change leaves out, and one kind of picture at a tim
     version: 1,
   });
   expect(await client.updateUserV1('"1"', actorId, {}, accessToken)).toEqual(usual);
-  const change = { displayName: "林", avatarPreset: "member-03", locale: "ja-JP" };
+  const change = { displayName: "林", avatarPreset: "member-03", locale: "ja-JP" } as const;
   const changed = { ...usual, ...change, version: 2 };
   expect(await client.updateUserV1('"1"', actorId, change, accessToken)).toEqual(changed);
   expect(await client.updateUserV1('"2"', actorId, { avatarPreset: "" }, accessToken)).toEqual({
@@ -31,7 +31,9 @@ test("a profile keeps what a change leaves out, and one kind of picture at a tim
   await expect(client.updateUserV1('"2"', actorId, change, accessToken)).rejects.toMatchObject({
     code: "VERSION_CONFLICT",
   });
-  await expect(client.updateUserV1('"3"', actorId, { locale: "xx" }, accessToken)).rejects.toMatchObject({
+  await expect(
+    client.updateUserV1('"3"', actorId, { locale: "xx" as never }, accessToken),
+  ).rejects.toMatchObject({
     code: "REQUEST_INVALID",
     details: { field: "locale" },
   });
@@ -74,7 +76,11 @@ test("members begin with preferences in their language and keep what they save",
 test("a personal token signs a program in to what it is for, as long as it is good", async () => {
   const { client, signIn, wait } = await startTestControlPlane();
   const { actorId, accessToken } = signIn("lin@example.com");
-  const request = { name: "Build", scopes: ["REPOSITORY_READ"], expiresAt: "2026-06-03T08:00:00.000Z" };
+  const request = {
+    name: "Build",
+    scopes: ["REPOSITORY_READ"],
+    expiresAt: "2026-06-03T08:00:00.000Z",
+  } as const;
   const { id, token } = await client.createPersonalTokenV1(request, accessToken);
   expect(token).toMatch(/^cvn_pat_/);
   expect(await client.getProfileV1(token)).toMatchObject({ id: actorId });

@@ -1,6 +1,5 @@
 import { loginOperations } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { passwordLoginOperations } from "@corvane/client-sdk/controlPlane/operations/passwordLogin.ts";
-import { isIdentifier } from "@corvane/client-sdk/validation/values.ts";
 import { controlPlaneModule, ApiError } from "../module.ts";
 import { accountMigration } from "./accounts.ts";
 import { EmailCodes } from "./emailCodes.ts";
@@ -42,8 +41,7 @@ export const login = controlPlaneModule({
       ...passwordLogin(plane, codes),
       bindDesktopSessionV2: ({ sessionId }) => bindToDesktop(plane, sessionId),
       refreshSessionV1: (_caller, { secret }) => refreshLoginSession(plane, secret),
-      logoutV1(caller, body) {
-        const { sessionId } = readBody(body, { sessionId: isIdentifier });
+      logoutV1(caller, { sessionId }) {
         if (sessionId !== caller.sessionId) throw new ApiError(404, "IDENTITY_SESSION_NOT_FOUND");
         endLoginSession(plane, sessionId);
       },

@@ -87,7 +87,7 @@ export function onboarding(core: DesktopAuthCore) {
         throw new Error("DESKTOP_ONBOARDING_CONSENT_INVALID");
       }
       const { actorId, accessToken } = await core.requireSession();
-      const consent = { documentVersion: CLOUD_WAITLIST_DOCUMENT, purposes };
+      const consent = { documentVersion: CLOUD_WAITLIST_DOCUMENT, purposes } as const;
       await client.joinCloudWaitlistV1(UNWRITTEN, consent, accessToken);
       return visibleOnboarding(await client.resumeOnboardingV1(accessToken), actorId);
     },

@@ -12,12 +12,12 @@ import { allMemberships, profileSummary, strongVersion } from "../records.ts";
 import { uploadProfileAvatar } from "./avatars.ts";
 import { profileInWorkspace, requireOwnMember, workspaceInScope } from "./members.ts";
 
-function readLocale(locale: string): string {
+function readLocale(locale: string) {
   if (!isSupportedLocale(locale)) throw new Error("DESKTOP_PROFILE_LOCALE_INVALID");
   return locale;
 }
 
-function readAppearance(appearance: string): string {
+function readAppearance(appearance: string) {
   const given = appearance.toUpperCase();
   if (!isOneOf(given, ["SYSTEM", "LIGHT", "DARK"])) throw new Error("DESKTOP_PROFILE_APPEARANCE_INVALID");
   return given;

@@ -1,5 +1,6 @@
+import type { WorkspaceRole } from "@corvane/client-sdk/controlPlane/operation.ts";
 import { expect, test } from "vitest";
-import { joinWorkspace, type Role } from "../../../../../platform/control-plane/workspaces/membership.ts";
+import { joinWorkspace } from "../../../../../platform/control-plane/workspaces/membership.ts";
 import type { DesktopAuthState, SignedInState } from "../../../../shared/identity/authState.ts";
 import { testDesktops } from "../testing/desktops.ts";
 
@@ -55,7 +56,7 @@ test("whoever leaves or deletes where they work goes on elsewhere, and nowhere a
   expect(homeless).not.toHaveProperty("currentWorkspaceId");
 });
 
-test.each<[Role, string, string]>([
+test.each<[WorkspaceRole, string, string]>([
   ["ADMIN", "saved", "DESKTOP_WORKSPACE_DELETE_DENIED"],
   ["MEMBER", "DESKTOP_WORKSPACE_MANAGE_DENIED", "DESKTOP_WORKSPACE_DELETE_DENIED"],
 ])("%s: changing a workspace is %s, deleting it %s", async (role, change, deletion) => {
