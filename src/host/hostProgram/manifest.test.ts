@@ -24,7 +24,7 @@ const manifest = {
 const { nativeMachineIdentity: identity, nodeRuntime } = manifest;
 
 test("a manifest with any fault is none", async () => {
-  expect(parseBundledManifest(manifest)).toBe(manifest);
+  expect(parseBundledManifest(manifest)).toEqual(manifest);
   const faults = [
     { schema: "corvane.desktop-host.v2" },
     { version: "1.2" },

@@ -1,0 +1,38 @@
+import { readFile, stat } from "node:fs/promises";
+import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import type { ZodMiniType } from "zod/mini";
+import { sha256 } from "../files/digests.ts";
+
+/** Nothing for a file that is missing, unreadable or of another shape. */
+export async function readJsonFile<Value>(
+  file: string,
+  schema: ZodMiniType<Value>,
+): Promise<Value | undefined> {
+  const text = await readFile(file, "utf8").catch(() => "");
+  return schema.safeParse(parseJson(text)).data;
+}
+
+/** For small status files of the host program, which count only if no other user could have written them. */
+export async function readPrivateJsonFile<Value>(
+  file: string,
+  schema: ZodMiniType<Value>,
+  { platform, maxBytes }: { platform: NodeJS.Platform; maxBytes: number },
+): Promise<Value | undefined> {
+  const status = await stat(file).catch(() => undefined);
+  if (!status?.isFile() || status.size < 2 || status.size > maxBytes) return undefined;
+  const isPrivate = (status.mode & 0o777) === 0o600 && status.uid === (process.getuid?.() ?? status.uid);
+  return platform === "win32" || isPrivate ? readJsonFile(file, schema) : undefined;
+}
+
+export const isRegularFile = (file: string): Promise<boolean> =>
+  stat(file).then(
+    (status) => status.isFile(),
+    () => false,
+  );
+
+/** An unreadable file never matches. */
+export const hasDigest = (file: string, expected: string): Promise<boolean> =>
+  sha256(file).then(
+    (actual) => actual === expected.toLowerCase(),
+    () => false,
+  );
