@@ -1,5 +1,6 @@
 /** What the desktop sends to the host command-line program, and what it accepts in return. */
 import * as z from "zod/mini";
+import { matching } from "../validation/schemas.ts";
 import { isVersion } from "../validation/values.ts";
 
 export const CLI_SCHEMA = "corvane.cli.v1";
@@ -45,7 +46,7 @@ const envelope = { schema: z.literal(CLI_SCHEMA), ok: z.literal(true) };
 /** `version show`. The desktop runs it with every health check, so it must be cheap. */
 export const versionResponse = z.object({
   ...envelope,
-  data: z.object({ version: z.string().check(z.refine(isVersion)) }),
+  data: z.object({ version: matching(isVersion) }),
 });
 
 /** `agent verify` for an intact agent runtime. */

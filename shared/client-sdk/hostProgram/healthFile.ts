@@ -1,5 +1,7 @@
 /** The files that the worker keeps in its configuration directory. */
 import * as z from "zod/mini";
+import { mapped } from "../validation/schemas.ts";
+import { isCount } from "../validation/values.ts";
 
 /** Mode 0600, replaced atomically. The desktop deletes it before each start and after each stop. */
 export const WORKER_HEALTH_FILE = "desktop-runtime.execution-health.json";
@@ -14,7 +16,7 @@ export const workerHealth = z.object({
   pid: z.number(),
   state: z.enum(["READY", "UNAVAILABLE", "AUTH_REQUIRED", "INCOMPATIBLE"]),
   /** While above 0 the desktop announces no free slots. Any other value reads as 0. */
-  consecutiveClaimFailures: z.catch(z.optional(z.int()), undefined),
+  consecutiveClaimFailures: z.optional(mapped(z.unknown(), (value) => (isCount(value) ? value : 0))),
 });
 
 export type WorkerHealth = z.infer<typeof workerHealth>;

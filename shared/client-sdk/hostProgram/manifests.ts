@@ -1,5 +1,6 @@
 /** The manifests in the resources directory. One that breaks any rule counts as absent. */
 import * as z from "zod/mini";
+import { matching, sha256Hex } from "../validation/schemas.ts";
 import { isVersion } from "../validation/values.ts";
 
 export const HOST_MANIFEST_SCHEMA = "corvane.desktop-host.v1";
@@ -11,7 +12,7 @@ export const NODE_RUNTIME_PATHS = { darwin: "lib/corvane/node/bin/node", win32: 
 const FILE_NAME = /^(?!\.{1,2}$)[0-9A-Za-z._-]+$/;
 
 const digest = z.string().check(z.regex(/^[0-9a-f]{64}$/i));
-const version = z.string().check(z.refine(isVersion));
+const version = matching(isVersion);
 const relativePath = z
   .string()
   .check(z.refine((path) => path.split("/").every((part) => FILE_NAME.test(part))));
@@ -78,6 +79,6 @@ export const agentRuntimeEntry = z.object({
 });
 
 /** The same file as terminal provisioning reads it: one digest that stands for the whole runtime. */
-export const agentRuntimeDigest = z.object({ sha256: z.string().check(z.regex(/^[0-9a-f]{64}$/)) });
+export const agentRuntimeDigest = z.object({ sha256: sha256Hex });
 
 export type AgentRuntimeManifest = z.infer<typeof agentRuntimeEntry> & z.infer<typeof agentRuntimeDigest>;

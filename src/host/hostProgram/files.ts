@@ -1,21 +1,18 @@
 import { readFile, stat } from "node:fs/promises";
+import { tryParse, type Schema } from "@corvane/client-sdk/validation/parse.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
-import type { ZodMiniType } from "zod/mini";
 import { sha256 } from "../files/digests.ts";
 
 /** Nothing for a file that is missing, unreadable or of another shape. */
-export async function readJsonFile<Value>(
-  file: string,
-  schema: ZodMiniType<Value>,
-): Promise<Value | undefined> {
+export async function readJsonFile<Value>(file: string, schema: Schema<Value>): Promise<Value | undefined> {
   const text = await readFile(file, "utf8").catch(() => "");
-  return schema.safeParse(parseJson(text)).data;
+  return tryParse(schema, parseJson(text));
 }
 
 /** For small status files of the host program, which count only if no other user could have written them. */
 export async function readPrivateJsonFile<Value>(
   file: string,
-  schema: ZodMiniType<Value>,
+  schema: Schema<Value>,
   { platform, maxBytes }: { platform: NodeJS.Platform; maxBytes: number },
 ): Promise<Value | undefined> {
   const status = await stat(file).catch(() => undefined);
