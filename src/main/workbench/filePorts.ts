@@ -1,0 +1,87 @@
+import type { AcpToolCall } from "../../shared/workbench/agent.ts";
+import type {
+  StagedWorkbenchAttachment,
+  WorkbenchByteFile,
+  WorkbenchFileContent,
+  WorkbenchNativeFile,
+  WorkbenchResourcePreview,
+} from "../../shared/workbench/files.ts";
+import type { WorkbenchMessageAttachment } from "../../shared/workbench/history.ts";
+import type { PromptAttachment } from "../agentRuntime/agentSession.ts";
+import type { AcpResourceLink } from "../agentRuntime/sessionUpdate.ts";
+
+/** In both ports, `cwd` is a working directory that the caller has just authorised. */
+
+export interface ResolvedWorkbenchAttachment extends PromptAttachment {
+  /** Relative to the working directory. */
+  readonly path: string;
+}
+
+export type StoredPromptAttachment = Pick<
+  WorkbenchMessageAttachment,
+  "id" | "name" | "mediaType" | "size" | "relativePath"
+>;
+
+export interface WorkbenchAttachmentPort {
+  /** Empty when the user cancels. */
+  pick(cwd: string, desensitizationEnabled?: boolean): Promise<StagedWorkbenchAttachment[]>;
+  stage(
+    cwd: string,
+    files: readonly WorkbenchByteFile[],
+    desensitizationEnabled?: boolean,
+  ): Promise<StagedWorkbenchAttachment[]>;
+  stageNative(
+    cwd: string,
+    file: WorkbenchNativeFile,
+    desensitizationEnabled?: boolean,
+  ): Promise<StagedWorkbenchAttachment[]>;
+  /** Prepares the attachments again under the redaction policy now in force, and verifies their copies. */
+  resolve(
+    cwd: string,
+    ids: readonly string[],
+    desensitizationEnabled?: boolean,
+  ): Promise<ResolvedWorkbenchAttachment[]>;
+  /** Admits the attachments of a stored prompt again, so that they can be resolved. */
+  restore(cwd: string, attachments: readonly StoredPromptAttachment[]): Promise<void>;
+}
+
+export interface WorkbenchShareRead {
+  /** Reads the file lazily. */
+  readonly blob: Blob;
+  readonly name: string;
+  readonly mediaType: string;
+  readonly sha256: () => Promise<string>;
+  /** Runs an upload of the blob while the directory is accessible. */
+  readonly withAccess: <Result>(operation: () => Promise<Result>) => Promise<Result>;
+}
+
+/** A `path` is relative to the working directory, absolute, or a `file:` URL. */
+export interface WorkbenchResourcePort {
+  openDirectory(cwd: string, bookmark: string): Promise<void>;
+  exists(cwd: string, bookmark: string, path: string): Promise<boolean>;
+  /** The absolute real path. */
+  resolve(cwd: string, bookmark: string, path: string): Promise<string>;
+  readForShare(cwd: string, bookmark: string, path: string): Promise<WorkbenchShareRead>;
+  readForKnowledge(cwd: string, bookmark: string, path: string): Promise<WorkbenchFileContent>;
+  mirrorDelegatedToolPreviews(cwd: string, bookmark: string, toolCall: AcpToolCall): Promise<AcpToolCall>;
+  /** Undefined for a link that leads to no file in the working directory. */
+  resolveAttachment(
+    cwd: string,
+    bookmark: string,
+    link: Pick<AcpResourceLink, "uri" | "sourceUri" | "cloudFile">,
+  ): Promise<WorkbenchMessageAttachment | undefined>;
+  /** The file that a delivery was copied from, relative to the working directory. */
+  resolveAttachmentSourcePath(cwd: string, bookmark: string, path: string): Promise<string | undefined>;
+  /** A web URL opens in the system's browser. */
+  open(cwd: string, bookmark: string, path: string): Promise<void>;
+  copy(cwd: string, bookmark: string, path: string): Promise<void>;
+  reveal(cwd: string, bookmark: string, path: string): Promise<void>;
+  preview(
+    workspaceId: string,
+    cwd: string,
+    bookmark: string,
+    path: string,
+  ): Promise<WorkbenchResourcePreview>;
+  /** False when the user cancels. */
+  save(cwd: string, bookmark: string, path: string): Promise<boolean>;
+}
