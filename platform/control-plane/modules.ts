@@ -3,6 +3,7 @@ export { closing } from "./account/closing.ts";
 export { personalPreferences } from "./account/preferences.ts";
 export { profile } from "./account/profile.ts";
 export { personalTokens } from "./account/tokens.ts";
+export { desensitization } from "./desensitization/desensitization.ts";
 export { files } from "./files/files.ts";
 export { guide } from "./guide/guide.ts";
 export { invitations } from "./invitations/invitations.ts";

@@ -5,7 +5,7 @@ import * as extensions from "./extensions.ts";
 import type { Subscribe } from "./pushes.ts";
 import { createRequestFrame, type RawInvoke } from "./requestFrame.ts";
 
-type Group = (typeof requestGroups)[keyof typeof requestGroups];
+type Group = Exclude<(typeof requestGroups)[keyof typeof requestGroups], { derived: false }>;
 type Extension = (typeof extensions)[keyof typeof extensions];
 
 type Intersection<Union> = (Union extends unknown ? (each: Union) => void : never) extends (
@@ -50,7 +50,9 @@ export function createBridgeApi(
   const frame = createRequestFrame(rawInvoke);
   const context = { frame, subscribe, files, setPetDragging };
   const derived = mergeByName(
-    Object.values<RequestGroup>(requestGroups).map((each) => [each.name, requestMethods(frame.invoke, each)]),
+    Object.values<RequestGroup>(requestGroups)
+      .filter((group) => group.derived !== false)
+      .map((each) => [each.name, requestMethods(frame.invoke, each)]),
   );
   const added = mergeByName(
     Object.values<BridgeExtension>(extensions).map(({ name, create }) => [name, create(context)]),

@@ -1,6 +1,7 @@
 // What domains add to the bridge object besides their requests. Sorted, one entry a line.
 export { appBridge } from "./shell/app.ts";
 export { deepLinksBridge } from "./shell/deepLinks.ts";
+export { desensitizationBridge } from "./desensitization/desensitization.ts";
 export { identityBridge } from "./identity/identity.ts";
 export { knowledgeUploadBridge } from "./knowledgeCenter/upload.ts";
 export { nativeAttachmentsBridge } from "./workbench/nativeAttachments.ts";

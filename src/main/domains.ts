@@ -1,4 +1,5 @@
 // The request rows of every domain. Sorted, one entry a line.
+export { desensitizationRows } from "./desensitization/requests.ts";
 export { identityRows } from "./identity/requests.ts";
 export { membershipsRows } from "./memberships/requests.ts";
 export { productSettingsRows } from "./productSettings/requests.ts";

@@ -1,5 +1,6 @@
 // The tables that make up the control-plane client: one line each, sorted.
 export { accountOperations } from "./operations/account.ts";
+export { desensitizationOperations } from "./operations/desensitization.ts";
 export { fileOperations } from "./operations/files.ts";
 export { loginOperations } from "./operations/login.ts";
 export { modelOperations } from "./operations/models.ts";

@@ -1,4 +1,5 @@
 // The start step of every domain. Sorted, one entry a line; a step's `after` decides the order.
+export { desensitization } from "../desensitization/start.ts";
 export { fileScheme } from "../files/fileScheme.ts";
 export { memberships } from "../memberships/start.ts";
 export { modelGateway } from "../modelGateway/modelGateway.ts";

@@ -16,7 +16,7 @@ test.each([
   [
     "request group",
     "shared/**/*.ts",
-    /^export const (\w+) =\s+(?:requestGroup|exposedAs)\(/gm,
+    /^export const (\w+) =\s+(?:requestGroup|exposedAs|notDerived)\(/gm,
     "shared/ipc/groups.ts",
   ],
   [

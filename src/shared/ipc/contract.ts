@@ -68,6 +68,7 @@ export function request<const List extends Arguments>(
 export interface RequestGroup<Requests = Readonly<Record<string, Request>>, Name extends string = string> {
   /** The group's property on the bridge object. */
   readonly name: Name;
+  readonly derived?: boolean;
   readonly requests: Requests;
   channel(method: keyof Requests & string): string;
 }
@@ -95,6 +96,10 @@ export const exposedAs = <Requests, const Name extends string>(
   name: Name,
   group: RequestGroup<Requests>,
 ): RequestGroup<Requests, Name> => ({ ...group, name });
+
+/** Approved, but the bridge derives no methods from it: an extension exposes what pages need. */
+export const notDerived = <Requests, Name extends string>(group: RequestGroup<Requests, Name>) =>
+  ({ ...group, derived: false }) as const;
 
 /** The page's side of a group: one method per request. */
 export type GroupMethods<Group> =

@@ -1,6 +1,7 @@
 // Every request group that pages may call; the host denies all other channels. Sorted, one entry a line.
 export { appRequests } from "../shell/appRequests.ts";
 export { deepLinksRequests } from "../shell/deepLinkRequests.ts";
+export { desensitizationRequests } from "../desensitization/requests.ts";
 export { identityRequests } from "../identity/requests.ts";
 export { membershipsRequests } from "../memberships/requests.ts";
 export { personalPreferencesRequests } from "../productSettings/personalPreferenceRequests.ts";

@@ -1,0 +1,38 @@
+export const governanceOperations = [
+  "configuration", "tenant", "context", "sessionStates", "saveContext", "common", "resolve", "assist", "test", "hierarchy", "export",
+] as const;
+
+export interface GovernanceRequest {
+  readonly operation: (typeof governanceOperations)[number];
+  readonly [field: string]: unknown;
+}
+
+export type DesensitizationStrategy = "mask" | "replace" | "consistent" | "hash" | "fake" | "range" | "shuffle";
+
+export interface DesensitizationPreference {
+  readonly protocolVersion: 2;
+  readonly enabled: boolean;
+  readonly rulesOnly?: boolean;
+  readonly strategy: DesensitizationStrategy;
+  readonly types: Readonly<Record<string, unknown>>;
+  readonly version: number;
+}
+
+/** The result of the "configuration" operation. */
+export interface DesensitizationConfiguration {
+  readonly tenant: {
+    readonly enabled: boolean;
+    /** Changes whenever redaction is switched off and on again. */
+    readonly epoch: number;
+    readonly strategy: DesensitizationStrategy;
+    readonly version: number;
+  };
+  readonly counts: { readonly personal: number; readonly platform: number; readonly tenant: number };
+}
+
+/** The result of the "resolve" operation: the policy in force for one session, draft or task. */
+export interface DesensitizationResolvedContext {
+  readonly preference: DesensitizationPreference;
+  readonly personalRules: boolean;
+  readonly tenantEpoch: number;
+}
