@@ -1,5 +1,15 @@
 export const governanceOperations = [
-  "configuration", "tenant", "context", "sessionStates", "saveContext", "common", "resolve", "assist", "test", "hierarchy", "export",
+  "configuration",
+  "tenant",
+  "context",
+  "sessionStates",
+  "saveContext",
+  "common",
+  "resolve",
+  "assist",
+  "test",
+  "hierarchy",
+  "export",
 ] as const;
 
 export interface GovernanceRequest {
@@ -7,7 +17,14 @@ export interface GovernanceRequest {
   readonly [field: string]: unknown;
 }
 
-export type DesensitizationStrategy = "mask" | "replace" | "consistent" | "hash" | "fake" | "range" | "shuffle";
+export type DesensitizationStrategy =
+  | "mask"
+  | "replace"
+  | "consistent"
+  | "hash"
+  | "fake"
+  | "range"
+  | "shuffle";
 
 export interface DesensitizationPreference {
   readonly protocolVersion: 2;

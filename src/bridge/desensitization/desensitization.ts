@@ -2,6 +2,9 @@ import { desensitizationRequests } from "../../shared/desensitization/requests.t
 import { bridgeExtension, requestMethods } from "../extension.ts";
 
 export const desensitizationBridge = bridgeExtension("productSettings", ({ frame }) => {
-  const { invokeFileBatch: _forTheFrameOnly, ...methods } = requestMethods(frame.invoke, desensitizationRequests);
+  const { invokeFileBatch: _forTheFrameOnly, ...methods } = requestMethods(
+    frame.invoke,
+    desensitizationRequests,
+  );
   return { desensitization: Object.freeze(methods) };
 });

@@ -21,12 +21,16 @@ test("redaction is off alike for services, pages and the control plane", async (
   const file = { fileName: "a.txt", mediaType: "text/plain", bytes: new Uint8Array([1]) };
   expect(await gateway.prepareDevelopmentSourceFiles(workspaceId, "task:1", [file, { ...file }])).toBe(file);
   expect(await gateway.canStreamUnmodifiedAttachment(workspaceId)).toBe(true);
-  await expect(gateway.prepareDesensitizationFiles(workspaceId, [file], true)).rejects.toThrow("TENANT_DISABLED");
+  await expect(gateway.prepareDesensitizationFiles(workspaceId, [file], true)).rejects.toThrow(
+    "TENANT_DISABLED",
+  );
 
   const batch = { purpose: "upload", totalFiles: 1 };
   expect(await invoke("begin-file-batch", batch)).toBeUndefined();
   await expect(invoke("begin-file-batch", { ...batch, enabled: true })).rejects.toThrow("TENANT_DISABLED");
-  expect(await invoke("governance", { request: { operation: "resolve", contextId: "task:1" } })).toMatchObject({
+  expect(
+    await invoke("governance", { request: { operation: "resolve", contextId: "task:1" } }),
+  ).toMatchObject({
     preference: { enabled: false },
   });
 

@@ -4,7 +4,17 @@ import {
 } from "@corvane/client-sdk/desensitization/governance.ts";
 import { fileBatchPurposes } from "@corvane/client-sdk/desensitization/types.ts";
 import { isCount, isOneOf, isString } from "@corvane/client-sdk/validation/values.ts";
-import { flag, notDerived, oneOf, optional, parsed, request, requestGroup, sentAs, text } from "../ipc/contract.ts";
+import {
+  flag,
+  notDerived,
+  oneOf,
+  optional,
+  parsed,
+  request,
+  requestGroup,
+  sentAs,
+  text,
+} from "../ipc/contract.ts";
 import { readRecord, refusePayload } from "../ipc/payload.ts";
 
 const MAX_GOVERNANCE_REQUEST_LENGTH = 100_000;
@@ -12,13 +22,15 @@ const MAX_GOVERNANCE_REQUEST_LENGTH = 100_000;
 function readGovernanceRequest(value: unknown): GovernanceRequest {
   const fields = readRecord(value);
   const { operation } = fields;
-  return isOneOf(operation, governanceOperations) && JSON.stringify(fields).length <= MAX_GOVERNANCE_REQUEST_LENGTH
+  return isOneOf(operation, governanceOperations) &&
+    JSON.stringify(fields).length <= MAX_GOVERNANCE_REQUEST_LENGTH
     ? { ...fields, operation }
     : refusePayload();
 }
 
 const readFileCount = (value: unknown) => (isCount(value) && value >= 1 ? value : refusePayload());
-const readBatchId = (value: unknown) => (isString(value) && /^[0-9a-f-]{36}$/.test(value) ? value : refusePayload());
+const readBatchId = (value: unknown) =>
+  isString(value) && /^[0-9a-f-]{36}$/.test(value) ? value : refusePayload();
 
 /** Pages find these under `productSettings.desensitization`. */
 export const desensitizationRequests = notDerived(
