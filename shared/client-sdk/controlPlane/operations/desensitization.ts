@@ -7,7 +7,7 @@ export const desensitizationOperations = {
   desensitizationGovernanceV1: operation(
     "POST /v1/workspaces/{workspaceId}/desensitization/governance",
     "workspaceId",
-    body(() => z.looseObject({ operation: z.enum(governanceOperations) })),
+    body(z.lazy(() => z.looseObject({ operation: z.enum(governanceOperations) }))),
   )
     .role("VIEWER")
     .returns<unknown>(),
