@@ -60,6 +60,8 @@ export const isUuid = textOf(UUID_PATTERN);
 export const isUuidV7 = textOf(uuidPattern("7"));
 /** Older identifiers have no version to check. */
 export const isUuidShaped = textOf(/^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i);
+/** An error code of at most 128 characters, as snapshots and problem responses carry it. */
+export const isBoundedErrorCode = textOf(/^[A-Z][A-Z0-9_]{1,127}$/);
 export const isIdentifier = textOf(IDENTIFIER_PATTERN);
 export const isEmailAddress = textOf(/^[^\s@]+@[^\s@]+\.[^\s@]+$/);
 

@@ -1,3 +1,4 @@
+import { isBoundedErrorCode } from "@corvane/client-sdk/validation/values.ts";
 import { isDeepStrictEqual } from "node:util";
 import { toWorkspaceSlug } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import type { DesktopAuthState, SignedInState } from "../../shared/identity/authState.ts";
@@ -13,8 +14,6 @@ import {
 import type { IdentityPort, WorkspaceInput } from "./ports.ts";
 
 type Dependencies = DesktopShellDependencies;
-
-const FAILURE_CODE = /^[A-Z][A-Z0-9_]{1,127}$/;
 
 export async function refreshDesktopIdentityState(dependencies: Dependencies): Promise<DesktopAuthState> {
   const identity = requireService(dependencies, "identity");
@@ -59,7 +58,7 @@ async function drainWorkspaceBinding(dependencies: Dependencies, before: Desktop
     const host = await dependencies.desktopHost?.disconnect();
     if (host?.state === "failed") {
       const { message = "" } = host;
-      throw new Error(FAILURE_CODE.test(message) ? message : "DESKTOP_HOST_DISCONNECT_FAILED");
+      throw new Error(isBoundedErrorCode(message) ? message : "DESKTOP_HOST_DISCONNECT_FAILED");
     }
   } catch (failure) {
     await restoreDesktopWorkspaceBinding(dependencies, before);

@@ -1,6 +1,6 @@
 import { hasOnlyKeys, isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { DesktopApplicationIdentity } from "./applicationIdentity.ts";
-import { hasHiddenParts, hasQuery, isDesktopTransportUrl } from "./endpoints.ts";
+import { hasHiddenParts, isDesktopTransportUrl, parseBareTransportUrl } from "./endpoints.ts";
 
 /** What an installer fixes for one deployment, without secrets. */
 export interface DesktopDeploymentConfig {
@@ -39,11 +39,6 @@ function transportUrl(value: unknown): URL | undefined {
   return url && isDesktopTransportUrl(url) && !hasHiddenParts(url) ? url : undefined;
 }
 
-function deploymentUrl(value: unknown): URL | undefined {
-  const url = transportUrl(value);
-  return url && !hasQuery(url) ? url : undefined;
-}
-
 function isReleaseManifestUrl(value: unknown): boolean {
   if (typeof value !== "string") return false;
   const placeholders = { channel: "stable", platform: "darwin", architecture: "arm64" };
@@ -55,7 +50,7 @@ function isReleaseManifestUrl(value: unknown): boolean {
 
 function isComponentUrl(value: unknown, insecureOrigin: string | undefined): boolean {
   if (typeof value !== "string") return false;
-  const url = deploymentUrl(fillPlaceholders(value, { platform: "darwin", architecture: "arm64" }));
+  const url = parseBareTransportUrl(fillPlaceholders(value, { platform: "darwin", architecture: "arm64" }));
   return url !== undefined && (url.protocol === "https:" || url.origin === insecureOrigin);
 }
 
@@ -69,7 +64,7 @@ function isPublicKey(value: unknown): boolean {
 }
 
 function isDeployment(value: ValueRecord): boolean {
-  const api = deploymentUrl(value.apiUrl);
+  const api = parseBareTransportUrl(value.apiUrl);
   const insecureOrigin = value.allowInsecureHttp === true ? api?.origin : undefined;
   const given = (...keys: string[]) => keys.some((key) => Object.hasOwn(value, key));
   const isComponent = (url: string, key: string) =>
@@ -79,7 +74,7 @@ function isDeployment(value: ValueRecord): boolean {
     hasOnlyKeys(value, [...REQUIRED_KEYS, ...OPTIONAL_KEYS, LEGACY_KEY]) &&
     value.schemaVersion === 1 &&
     api !== undefined &&
-    deploymentUrl(value.appUrl) !== undefined &&
+    parseBareTransportUrl(value.appUrl) !== undefined &&
     typeof value.allowInsecureHttp === "boolean" &&
     (!given("releaseManifestUrl") || isReleaseManifestUrl(value.releaseManifestUrl)) &&
     (!given("desensitizationManifestUrl") ||

@@ -23,6 +23,12 @@ export function hasQuery(url: URL): boolean {
   return url.href.includes("?");
 }
 
+/** An HTTP or HTTPS address without user information, query or fragment; otherwise undefined. */
+export function parseBareTransportUrl(value: unknown): URL | undefined {
+  const url = typeof value === "string" ? URL.parse(value) : null;
+  return url && isDesktopTransportUrl(url) && !hasHiddenParts(url) && !hasQuery(url) ? url : undefined;
+}
+
 export function safeDesktopApplicationUrl(text: string, code: string): URL {
   const url = URL.parse(text);
   if (!url || !isDesktopTransportUrl(url) || hasHiddenParts(url)) throw new Error(code);

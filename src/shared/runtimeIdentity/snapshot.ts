@@ -1,6 +1,11 @@
 import {
+  REGISTRATION_READINESS,
+  type RegistrationReadiness,
+} from "@corvane/client-sdk/runtimeIdentity/readiness.ts";
+import {
   absentOr,
   hasFields,
+  isBoundedErrorCode,
   isCount,
   isOneOf,
   isUuid,
@@ -22,33 +27,21 @@ const states = [
 
 const platforms = ["macos", "windows", "unsupported"] as const;
 
-/** How the control plane sees the registration. */
-const readinessStates = [
-  "REGISTERING",
-  "READY",
-  "OFFLINE",
-  "DRAINING",
-  "DRAINED",
-  "REAUTH_REQUIRED",
-  "INCOMPATIBLE",
-  "CAPABILITY_MISSING",
-  "REVOKED",
-] as const;
+export type RuntimeIdentityPlatform = (typeof platforms)[number];
 
-const isFailureCode = textOf(/^[A-Z][A-Z0-9_]{1,127}$/);
 const hasDateTimeForm = textOf(/^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}/);
 const isDateTime = (value: unknown) => hasDateTimeForm(value) && !Number.isNaN(Date.parse(value));
 
 /** This desktop's registration as a runtime, as pages may know it: nothing that could sign in. */
 export interface DesktopRuntimeIdentitySnapshot {
   readonly state: (typeof states)[number];
-  readonly platform: (typeof platforms)[number];
+  readonly platform: RuntimeIdentityPlatform;
   /** Drawn once for every start of the host. */
   readonly processBootId: string;
   readonly workspaceId?: string;
   readonly logicalRuntimeId?: string;
   readonly registrationId?: string;
-  readonly readiness?: (typeof readinessStates)[number];
+  readonly readiness?: RegistrationReadiness;
   readonly credentialGeneration?: number;
   readonly resourceVersion?: number;
   readonly failureCode?: string;
@@ -62,10 +55,10 @@ const fields = {
   workspaceId: absentOr(isUuid),
   logicalRuntimeId: absentOr(isUuid),
   registrationId: absentOr(isUuid),
-  readiness: absentOr((value) => isOneOf(value, readinessStates)),
+  readiness: absentOr((value) => isOneOf(value, REGISTRATION_READINESS)),
   credentialGeneration: absentOr(isCount),
   resourceVersion: absentOr(isCount),
-  failureCode: absentOr(isFailureCode),
+  failureCode: absentOr(isBoundedErrorCode),
   retryAt: absentOr(isDateTime),
 };
 
