@@ -1,6 +1,7 @@
 import { hostname } from "node:os";
 import path from "node:path";
 import type { RuntimeToolCapability } from "@corvane/client-sdk/runtimeIdentity/metadata.ts";
+import { hasControlCharacter } from "@corvane/client-sdk/validation/values.ts";
 import {
   RuntimeIdentityClient,
   type RuntimeIdentityClientOptions,
@@ -52,12 +53,10 @@ function openStores(root: string, platform: string) {
 /** All contexts share one pair of stores, so that an installation id or a key is created only once. */
 const storesByRoot = new Map<string, ReturnType<typeof openStores>>();
 
-const displayNameOf = (name: string) =>
-  // oxlint-disable-next-line no-control-regex
-  name
-    .replace(/[\u0000-\u001f\u007f]/g, " ")
-    .trim()
-    .slice(0, 120) || "Corvane Desktop";
+function displayNameOf(name: string): string {
+  const printable = Array.from(name, (character) => (hasControlCharacter(character) ? " " : character));
+  return printable.join("").trim().slice(0, 120) || "Corvane Desktop";
+}
 
 /** Builds the runtime identity of one execution-host context. It starts nothing. */
 export function createShellRuntimeIdentity(

@@ -1,6 +1,6 @@
-import { isBoundedErrorCode } from "@corvane/client-sdk/validation/values.ts";
 import { isDeepStrictEqual } from "node:util";
 import { toWorkspaceSlug } from "@corvane/client-sdk/identity/workspaceRules.ts";
+import { isBoundedErrorCode } from "@corvane/client-sdk/validation/values.ts";
 import type { DesktopAuthState, SignedInState } from "../../shared/identity/authState.ts";
 import type { SerialQueue } from "../../shared/async/serialQueue.ts";
 import type { DesktopShellDependencies } from "../dependencies.ts";
