@@ -29,6 +29,8 @@ export default defineConfig({
           ...limits,
           environment: "node",
           include: ["tests/**/*.test.ts"],
+          // Lets the files of one worker share a running application.
+          isolate: false,
         },
       },
     ],

@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import type { AddressInfo, Server, Socket } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { DEFAULT_PASSWORD_HASH_COST } from "./login/passwordHash.ts";
 import type { ControlPlane, ControlPlaneModule, StopHook } from "./module.ts";
 import { orderModules } from "./moduleOrder.ts";
 import * as registeredModules from "./modules.ts";
@@ -15,6 +16,8 @@ export interface ControlPlaneOptions {
   /** Where all data is stored. Without it nothing outlives the control plane. */
   readonly dataRoot?: string;
   readonly now?: () => number;
+  /** The scrypt work factor; only tests lower it. */
+  readonly passwordHashCost?: number;
   /** Modules to run besides the registered ones. */
   readonly modules?: readonly ControlPlaneModule[];
 }
@@ -32,7 +35,7 @@ export interface RunningControlPlane extends ControlPlane {
 }
 
 export function createControlPlane(options: ControlPlaneOptions = {}): RunningControlPlane {
-  const { now = Date.now } = options;
+  const { now = Date.now, passwordHashCost = DEFAULT_PASSWORD_HASH_COST } = options;
   const modules = orderModules([
     ...new Set([...Object.values(registeredModules), ...(options.modules ?? [])]),
   ]);
@@ -43,6 +46,7 @@ export function createControlPlane(options: ControlPlaneOptions = {}): RunningCo
     ...createServiceLookup(providers, () => plane),
     dataRoot,
     now,
+    passwordHashCost,
   };
   const release = () => {
     plane.database.close();

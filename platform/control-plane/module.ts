@@ -96,6 +96,7 @@ export interface ControlPlane extends Transactions, ServiceLookup {
   /** For data that is too large for the database. */
   readonly dataRoot: string;
   readonly now: () => number;
+  readonly passwordHashCost: number;
 }
 
 export type RawRoute = (url: URL, request: IncomingMessage, response: ServerResponse) => Promise<void>;

@@ -111,7 +111,7 @@ test("whoever reads an address's mail sets its password, which ends older logins
 
 test("after a wrong password a puzzle comes first, whether or not anybody has the name", async () => {
   const { passwords, plane, signIn } = await start();
-  setPassword(plane, signIn(email).actorId, await newPasswordHash("grüne Wolken", email));
+  setPassword(plane, signIn(email).actorId, await newPasswordHash(plane, "grüne Wolken", email));
   for (const username of [email, "nobody@example.com"]) {
     const puzzle = () => passwords.puzzle(username, "run-1");
     const logIn = (puzzleTicket?: string) =>
@@ -126,7 +126,7 @@ test("after a wrong password a puzzle comes first, whether or not anybody has th
 
 test("a solved puzzle is good for one login, and ten wrong passwords lock the name for a while", async () => {
   const { logIn, passwords, plane, signIn, solvePuzzle, wait } = await start();
-  setPassword(plane, signIn(email).actorId, await newPasswordHash("grüne Wolken", email));
+  setPassword(plane, signIn(email).actorId, await newPasswordHash(plane, "grüne Wolken", email));
   await expect(logIn("wrong")).rejects.toMatchObject({ code: "IDENTITY_PASSWORD_INVALID" });
 
   const puzzleTicket = await solvePuzzle();
@@ -147,7 +147,7 @@ test("a solved puzzle is good for one login, and ten wrong passwords lock the na
 
 test("a password that was given to somebody has to be changed first", async () => {
   const { logIn, plane, signIn } = await start();
-  setPassword(plane, signIn(email).actorId, await newPasswordHash("for the first day", email), true);
+  setPassword(plane, signIn(email).actorId, await newPasswordHash(plane, "for the first day", email), true);
   await expect(logIn("for the first day")).rejects.toMatchObject({
     code: "IDENTITY_PASSWORD_CHANGE_REQUIRED",
   });
@@ -160,7 +160,7 @@ test("a password that was given to somebody has to be changed first", async () =
 
 test("a disabled account lets nobody in, and says so only to its owner", async () => {
   const { logIn, plane, readCode, requestCode, signIn, verify } = await start();
-  setPassword(plane, signIn(email).actorId, await newPasswordHash("grüne Wolken", email));
+  setPassword(plane, signIn(email).actorId, await newPasswordHash(plane, "grüne Wolken", email));
   disableAccount(plane, findAccountByEmail(plane, email)!.id);
   const { challengeId } = await requestCode();
   await expect(verify(challengeId, await readCode(challengeId))).rejects.toMatchObject({

@@ -1,13 +1,15 @@
 import { randomBytes, scrypt, timingSafeEqual } from "node:crypto";
 
-const COST = 2 ** 15;
+/** The scrypt work factor, a power of two. */
+export const DEFAULT_PASSWORD_HASH_COST = 2 ** 15;
 const BLOCK_SIZE = 8;
 const PARALLELIZATION = 3;
 const HASH_LENGTH = 32;
 
 /** Off the event loop. Keyboards write the same character in several ways, which count as one. */
-function derive(password: string, salt: Buffer, numbers: readonly number[]): Promise<Buffer> {
-  const [cost = COST, blockSize = BLOCK_SIZE, parallelization = PARALLELIZATION] = numbers;
+function derive(password: string, salt: Buffer, parameters: readonly number[]): Promise<Buffer> {
+  const [cost = DEFAULT_PASSWORD_HASH_COST, blockSize = BLOCK_SIZE, parallelization = PARALLELIZATION] =
+    parameters;
   const { promise, resolve, reject } = Promise.withResolvers<Buffer>();
   const options = { cost, blockSize, parallelization, maxmem: 256 * cost * blockSize };
   scrypt(password.normalize("NFKC"), salt, HASH_LENGTH, options, (failure, key) =>
@@ -16,17 +18,25 @@ function derive(password: string, salt: Buffer, numbers: readonly number[]): Pro
   return promise;
 }
 
-/** With all that it takes to compare a password with it, also after the costs here have been raised. */
-export async function hashPassword(password: string): Promise<string> {
+/** The result includes its parameters, so it stays verifiable after the cost has been raised. */
+export async function hashPassword(password: string, cost: number): Promise<string> {
   const salt = randomBytes(16);
-  const hash = await derive(password, salt, []);
-  return [COST, BLOCK_SIZE, PARALLELIZATION, salt.toString("base64"), hash.toString("base64")].join("$");
+  const hash = await derive(password, salt, [cost]);
+  return [cost, BLOCK_SIZE, PARALLELIZATION, salt.toString("base64"), hash.toString("base64")].join("$");
 }
 
 /** Takes as long where there is no password, so that nobody learns who has one. */
-export async function isPassword(password: string, stored: string | undefined): Promise<boolean> {
+export async function isPassword(
+  password: string,
+  stored: string | undefined,
+  cost: number,
+): Promise<boolean> {
   const parts = stored?.split("$") ?? [];
   const [salt, hash] = parts.slice(3).map((part) => Buffer.from(part, "base64"));
-  const derived = await derive(password, salt ?? randomBytes(16), parts.slice(0, 3).map(Number));
+  const derived = await derive(
+    password,
+    salt ?? randomBytes(16),
+    stored === undefined ? [cost] : parts.slice(0, 3).map(Number),
+  );
   return hash !== undefined && timingSafeEqual(derived, hash);
 }

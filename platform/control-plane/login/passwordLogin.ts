@@ -77,7 +77,7 @@ export function passwordLogin(
         throw new ApiError(403, "IDENTITY_PASSWORD_CHANGE_REQUIRED");
       }
       if (newPassword === given.password) throw new ApiError(400, "IDENTITY_PASSWORD_POLICY_INVALID");
-      const hash = newPassword === undefined ? undefined : await newPasswordHash(newPassword, name);
+      const hash = newPassword === undefined ? undefined : await newPasswordHash(plane, newPassword, name);
       return plane.transaction(() => {
         // The account may have been closed while the password was compared.
         if (findAccountByEmail(plane, name)?.isDisabled !== false) {
@@ -104,7 +104,7 @@ export function passwordLogin(
     /** An address without an account gets one, as with the first login. */
     async completeRecovery(_caller, given) {
       const email = proveRecovery(given.challengeId, given.proof);
-      const hash = await newPasswordHash(given.newPassword, email);
+      const hash = await newPasswordHash(plane, given.newPassword, email);
       if (!codes.spend(given.challengeId)) throw new ApiError(400, "IDENTITY_CODE_EXPIRED");
       plane.transaction(() => {
         const { id } = accountForEmail(plane, email);

@@ -30,13 +30,17 @@ function isEasyToGuess(password: string, email: string): boolean {
 }
 
 /** What is kept of a new password, unless it is one that nobody should have. */
-export async function newPasswordHash(password: string, email: string): Promise<string> {
+export async function newPasswordHash(
+  { passwordHashCost }: ControlPlane,
+  password: string,
+  email: string,
+): Promise<string> {
   const code =
     (password.length < PASSWORD_MINIMUM_LENGTH && "IDENTITY_PASSWORD_TOO_SHORT") ||
     (productPasswordTooLong(password) && "IDENTITY_PASSWORD_TOO_LONG") ||
     (isEasyToGuess(password, email) && "IDENTITY_PASSWORD_POLICY_INVALID");
   if (code) throw new ApiError(400, code);
-  return await hashPassword(password);
+  return await hashPassword(password, passwordHashCost);
 }
 
 /** With `mustChange`, the owner chooses another one at the next login. */
@@ -46,11 +50,11 @@ export function setPassword({ sql }: ControlPlane, actorId: string, hash: string
 
 /** Takes as long for an account that isn't there, or that has no password. */
 export async function checkPassword(
-  { sql }: ControlPlane,
+  { sql, passwordHashCost }: ControlPlane,
   account: Account | undefined,
   password: string,
 ): Promise<"WRONG" | "RIGHT" | "MUST_CHANGE"> {
   const stored = sql.get`SELECT hash, must_change FROM passwords WHERE actor_id = ${account?.id ?? null}`;
-  if (!(await isPassword(password, stored?.["hash"] as string | undefined))) return "WRONG";
+  if (!(await isPassword(password, stored?.["hash"] as string | undefined, passwordHashCost))) return "WRONG";
   return stored?.["must_change"] === 1 ? "MUST_CHANGE" : "RIGHT";
 }

@@ -9,7 +9,11 @@ import type { ControlPlaneModule } from "../module.ts";
 /** A control plane of the test's own, with a clock that stands still and the client that people use. */
 export async function startTestControlPlane(modules?: readonly ControlPlaneModule[]) {
   let time = Date.parse("2026-05-04T08:00:00Z");
-  const plane = await startControlPlane({ now: () => time, ...(modules && { modules }) });
+  const plane = await startControlPlane({
+    now: () => time,
+    passwordHashCost: 16,
+    ...(modules && { modules }),
+  });
   onTestFinished(plane.close);
   return {
     plane,

@@ -1,0 +1,123 @@
+/**
+ * The built application with a control plane of its own, already signed in and inside a workspace. It
+ * does not need Vitest, so a script can use it for screenshots:
+ *
+ *     await using app = await startSignedInApplication({ locale: "en-US" });
+ *     await app.page.getByRole("button", { name: "Settings" }).click();
+ *     await app.screenshot("settings.png", { colorScheme: "dark" });
+ */
+import { once } from "node:events";
+import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { startControlPlane } from "../../platform/control-plane/controlPlane.ts";
+import { createAccount } from "../../platform/control-plane/login/accounts.ts";
+import { openLoginSession } from "../../platform/control-plane/login/sessions.ts";
+import { createDesktopAuthSessionStore } from "../../src/host/identity/sessionStore.ts";
+import { parsePersonalPreferences } from "../../src/main/productSettings/personalPreferences.ts";
+import { createInstance } from "./application.ts";
+
+interface Options {
+  /** "zh-CN" by default. */
+  readonly locale?: Locale;
+  readonly email?: string;
+  readonly workspaceName?: string;
+  readonly environment?: NodeJS.ProcessEnv;
+}
+
+interface ScreenshotOptions {
+  readonly colorScheme?: "light" | "dark";
+  readonly width?: number;
+  readonly height?: number;
+}
+
+export async function startSignedInApplication({
+  locale = "zh-CN",
+  email = "ann@example.com",
+  workspaceName = "Acme",
+  environment,
+}: Options = {}) {
+  await using resources = new AsyncDisposableStack();
+  const plane = await startControlPlane({ passwordHashCost: 16 });
+  resources.defer(plane.close);
+  const baseUrl = plane.baseUrl();
+  const client = createControlPlaneClient({ baseUrl, surface: "test", languages: () => [locale] });
+  const actorId = createAccount(plane, email).id;
+  /** From a login of the test's own, since the application rotates the tokens of its login. */
+  const accessToken = () => openLoginSession(plane, actorId).accessToken;
+
+  let workspaceCount = 0;
+  async function createWorkspace(name: string) {
+    const token = accessToken();
+    workspaceCount += 1;
+    const slug = `workspace-${workspaceCount}`;
+    const created = await client.createWorkspaceV1(
+      { name, slug, workItemPrefix: "ACME", avatar: null },
+      token,
+    );
+    const preferences = parsePersonalPreferences(
+      await client.getPersonalProductPreferencesV1(created.id, token),
+    );
+    const skipped = { ...preferences, personalizationOnboardingState: "SKIPPED" } as const;
+    await client.updatePersonalProductPreferencesV1(created.id, `"${preferences.version}"`, skipped, token);
+    return created;
+  }
+
+  const language = locale.replace("-", "_");
+  const instance = createInstance({
+    CORVANE_DEV_API_URL: baseUrl,
+    LANGUAGE: language,
+    LANG: `${language}.UTF-8`,
+    ...environment,
+  });
+  resources.defer(() => instance.dispose());
+  const workspace = await createWorkspace(workspaceName);
+  await createDesktopAuthSessionStore(instance.userData).save(openLoginSession(plane, actorId));
+  let hostProcess = instance.start();
+  const workspaceShown = () => app.page.getByText(app.workspace.name).first().waitFor();
+
+  const app = {
+    instance,
+    /** With `client` and `accessToken()`, for seeding and checking what the server holds. */
+    plane,
+    client,
+    accessToken,
+    actorId,
+    workspace,
+    page: await instance.window(),
+
+    /** Calls a bridge method as a page would: `app.invoke("memberships.load", app.workspace.id)`. */
+    invoke: <Result = unknown>(method: string, ...values: unknown[]): Promise<Result> =>
+      app.page.evaluate(`corvaneDesktop.${method}(...${JSON.stringify(values)})`),
+
+    /** Moves to a new, empty workspace, with a freshly loaded page. */
+    async enterNewWorkspace(name = `${workspaceName} ${workspaceCount + 1}`): Promise<void> {
+      app.workspace = await createWorkspace(name);
+      await app.invoke("identity.selectWorkspace", app.workspace.id);
+      await app.page.reload();
+      await workspaceShown();
+    },
+
+    /** Quits and starts again with the same data; `page` is a new one afterwards. */
+    async restart(): Promise<void> {
+      hostProcess.kill("SIGTERM");
+      await once(hostProcess, "exit");
+      hostProcess = instance.start();
+      app.page = await instance.window();
+      await workspaceShown();
+    },
+
+    async screenshot(
+      path: string,
+      { colorScheme = "light", width = 1280, height = 820 }: ScreenshotOptions = {},
+    ) {
+      await app.page.setViewportSize({ width, height });
+      await app.page.emulateMedia({ colorScheme });
+      await app.page.screenshot({ path, animations: "disabled" });
+    },
+  };
+  await workspaceShown();
+  const owned = resources.move();
+  return Object.assign(app, { [Symbol.asyncDispose]: () => owned.disposeAsync() });
+}
+
+export type SignedInApplication = Awaited<ReturnType<typeof startSignedInApplication>>;
