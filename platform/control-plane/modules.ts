@@ -4,6 +4,7 @@ export { personalPreferences } from "./account/preferences.ts";
 export { profile } from "./account/profile.ts";
 export { personalTokens } from "./account/tokens.ts";
 export { desensitization } from "./desensitization/desensitization.ts";
+export { eventLog } from "./events/eventLog.ts";
 export { files } from "./files/files.ts";
 export { guide } from "./guide/guide.ts";
 export { invitations } from "./invitations/invitations.ts";

@@ -1,5 +1,6 @@
 import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { PersonalPreferencesChange } from "@corvane/client-sdk/controlPlane/personalPreferences.ts";
+import { createProductPasswordLoginClient } from "@corvane/client-sdk/passwordLogin/client.ts";
 import { expect, test } from "vitest";
 import { findAccountByEmail } from "../login/accounts.ts";
 import { startTestControlPlane } from "../testing/controlPlane.ts";
@@ -108,6 +109,16 @@ test("a personal token signs a program in to what it is for, as long as it is go
   const other = await client.createPersonalTokenV1(request, accessToken);
   wait(30 * DAY_MS);
   await expect(client.getProfileV1(other.token)).rejects.toMatchObject(refused);
+});
+
+test("password recovery revokes personal tokens, which an intruder may have made", async () => {
+  const { plane, client, signIn } = await startTestControlPlane();
+  const request = { name: "Build", scopes: ["REPOSITORY_READ"], expiresAt: "2026-06-03T08:00:00Z" } as const;
+  const { token } = await client.createPersonalTokenV1(request, signIn("lin@example.com").accessToken);
+  const passwords = createProductPasswordLoginClient(plane.baseUrl(), fetch);
+  const { challengeId, developmentCode } = await passwords.requestRecovery("lin@example.com", "desktop-1");
+  await passwords.completeRecovery({ challengeId, proof: developmentCode!, newPassword: "orange kettle 47" });
+  await expect(client.getProfileV1(token)).rejects.toMatchObject({ code: "IDENTITY_TOKEN_INVALID" });
 });
 
 test("an account is closed with what is only its own, never with the work of others", async () => {

@@ -3,7 +3,8 @@ import type { PersonalPreferencesRecord } from "@corvane/client-sdk/controlPlane
 import { DEVICE_TIME_ZONE } from "@corvane/client-sdk/identity/timeZones.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
-import { controlPlaneModule, ApiError, requireVersion, type Caller, type ControlPlane } from "../module.ts";
+import { controlPlaneModule, ApiError, type Caller, type ControlPlane } from "../module.ts";
+import { writeVersioned } from "../storage/versioned.ts";
 
 const { getPersonalProductPreferencesV1, updatePersonalProductPreferencesV1 } = accountOperations;
 
@@ -66,14 +67,21 @@ export const personalPreferences = controlPlaneModule({
       if (personalAssistantId || assistantLearningDirectories?.length) {
         throw new ApiError(409, "PERSONAL_ASSISTANT_DISABLED");
       }
-      return plane.transaction(() => {
-        const { version, ...current } = readPreferences(plane, caller, workspaceId);
-        requireVersion(tag, version);
+      const { tenantId, actorId } = caller;
+      const current = readPreferences(plane, caller, workspaceId);
+      const write = {
+        aggregateType: "personal_preferences",
+        aggregateId: actorId,
+        eventType: "PersonalPreferencesChanged",
+        tag,
+        currentVersion: () => current.version,
+      };
+      return writeVersioned(plane, { tenantId, workspaceId, targetUserId: actorId }, write, (version) => {
         const personalizationOnboardingState = state ?? current.personalizationOnboardingState;
         const preferences = { ...change, personalizationOnboardingState };
         plane.sql.run`INSERT OR REPLACE INTO personal_preferences
-          VALUES (${workspaceId}, ${caller.actorId}, ${JSON.stringify(preferences)}, ${version + 1})`;
-        return { ...preferences, version: version + 1 };
+          VALUES (${workspaceId}, ${actorId}, ${JSON.stringify(preferences)}, ${version})`;
+        return { ...preferences, version };
       });
     },
   }),

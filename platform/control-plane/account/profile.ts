@@ -3,6 +3,8 @@ import {
   type ProfileRecord,
 } from "@corvane/client-sdk/controlPlane/operations/account.ts";
 import { controlPlaneModule, ApiError, requireVersion, type Caller, type ControlPlane } from "../module.ts";
+import { appendEvent } from "../events/eventLog.ts";
+import { appendAccountEvent } from "../login/accounts.ts";
 import { changedPicture, withAvatar, type Picture } from "../files/pictures.ts";
 
 const { getProfileV1, updateUserV1, getWorkspaceProfileV1, updateWorkspaceProfileV1 } = accountOperations;
@@ -91,6 +93,12 @@ export const profile = controlPlaneModule({
               gender = ifnull(${change.gender ?? null}, gender),
               avatar_preset = ${avatarPreset}, avatar_id = ${avatarId}, version = version + 1
             WHERE actor_id = ${userId}`;
+          appendAccountEvent(plane, userId, {
+            aggregateType: "user",
+            aggregateId: userId,
+            aggregateVersion: (current.version ?? 0) + 1,
+            eventType: "UserProfileChanged",
+          });
           return readProfile(plane, caller);
         });
       },
@@ -107,6 +115,13 @@ export const profile = controlPlaneModule({
           sql.run`UPDATE memberships SET gender = ifnull(${change.gender ?? null}, gender),
               avatar_preset = ${avatarPreset}, avatar_id = ${avatarId}, profile_version = profile_version + 1
             WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
+          appendEvent(plane, caller, {
+            aggregateType: "workspace_member_profile",
+            aggregateId: actorId,
+            aggregateVersion: (current.workspaceVersion ?? 0) + 1,
+            eventType: "WorkspaceMemberProfileChanged",
+            payload: { actorId },
+          });
           return readWorkspaceProfile(plane, caller, workspaceId);
         });
       },

@@ -7,6 +7,9 @@ import { PERSONAL_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
 import { hashOf, newToken } from "../login/secrets.ts";
 import { newId } from "../ids.ts";
 import { controlPlaneModule, ApiError, requireVersion, type ControlPlane } from "../module.ts";
+import { appendAccountEvent } from "../login/accounts.ts";
+import { credentialRevokers } from "../login/sessions.ts";
+import { provide } from "../services.ts";
 
 const { listPersonalTokensV1, createPersonalTokenV1, renewPersonalTokenV1, revokePersonalTokenV1 } =
   accountOperations;
@@ -66,10 +69,29 @@ function requireExpiry({ now }: ControlPlane, expiresAt: string): number {
   return end;
 }
 
+const announce = (plane: ControlPlane, actorId: string, eventType: string, id: string, version: number) =>
+  appendAccountEvent(plane, actorId, {
+    aggregateType: "personal_token",
+    aggregateId: id,
+    aggregateVersion: version,
+    eventType,
+  });
+
+function revoke(plane: ControlPlane, actorId: string, { id, version }: PersonalTokenRecord): void {
+  plane.sql
+    .run`UPDATE personal_tokens SET revoked_at = ${plane.now()}, version = version + 1 WHERE id = ${id}`;
+  announce(plane, actorId, "PersonalTokenRevoked", id, version + 1);
+}
+
 export const personalTokens = controlPlaneModule({
   name: "personal tokens",
   operations: { listPersonalTokensV1, createPersonalTokenV1, renewPersonalTokenV1, revokePersonalTokenV1 },
   migrations: { "create-tokens": migration },
+  provides: [
+    provide(credentialRevokers, (plane) => (actorId) => {
+      for (const token of readTokens(plane, actorId)) if (!token.revokedAt) revoke(plane, actorId, token);
+    }),
+  ],
 
   authenticate:
     ({ sql, now }) =>
@@ -98,9 +120,12 @@ export const personalTokens = controlPlaneModule({
       createPersonalTokenV1: ({ actorId }, { name, scopes, expiresAt }): IssuedTokenRecord => {
         const id = newId();
         const token = newToken(PERSONAL_TOKEN_PREFIX);
-        sql.run`INSERT INTO personal_tokens (id, actor_id, token_hash, name, scopes, expires_at, created_at)
+        transaction(() => {
+          sql.run`INSERT INTO personal_tokens (id, actor_id, token_hash, name, scopes, expires_at, created_at)
           VALUES (${id}, ${actorId}, ${hashOf(token)}, ${name}, ${JSON.stringify(scopes)},
             ${requireExpiry(plane, expiresAt)}, ${now()})`;
+          announce(plane, actorId, "PersonalTokenCreated", id, 1);
+        });
         return { id, token, scopes, expiresAt, version: 1 };
       },
 
@@ -112,15 +137,13 @@ export const personalTokens = controlPlaneModule({
           sql.run`UPDATE personal_tokens SET token_hash = ${hashOf(token)},
               expires_at = ${requireExpiry(plane, expiresAt)}, version = version + 1
             WHERE id = ${id}`;
+          announce(plane, actorId, "PersonalTokenRenewed", id, version + 1);
           return { id, token, scopes, expiresAt, version: version + 1 };
         });
       },
 
       revokePersonalTokenV1: ({ actorId }, tokenId, tag) =>
-        transaction(() => {
-          const { id } = requireToken(plane, actorId, tokenId, tag);
-          sql.run`UPDATE personal_tokens SET revoked_at = ${now()}, version = version + 1 WHERE id = ${id}`;
-        }),
+        transaction(() => revoke(plane, actorId, requireToken(plane, actorId, tokenId, tag))),
     };
   },
 });

@@ -9,7 +9,8 @@ import { findAccount } from "../login/accounts.ts";
 import { hashOf } from "../login/secrets.ts";
 import { newId } from "../ids.ts";
 import { controlPlaneModule, ApiError, type Caller, type ControlPlane } from "../module.ts";
-import { joinWorkspace, requireMembership } from "../workspaces/membership.ts";
+import { appendEvent } from "../events/eventLog.ts";
+import { joinWorkspace, requireMembership, workspaceScopeOf } from "../workspaces/membership.ts";
 
 const { checkInvitationV1, acceptInvitationV1, rejectInvitationV1 } = onboardingOperations;
 const { listPersonalInvitations, acceptPersonalInvitation, rejectPersonalInvitation } = directOperations;
@@ -65,6 +66,20 @@ function statusOf({ now }: ControlPlane, { state, expiresAt }: Invitation): stri
   return expiresAt > now() ? "OPEN" : "EXPIRED";
 }
 
+function announce(
+  plane: ControlPlane,
+  workspaceId: string,
+  eventType: string,
+  row: Readonly<Record<string, unknown>>,
+): void {
+  appendEvent(plane, workspaceScopeOf(plane, workspaceId), {
+    aggregateType: "invitation",
+    aggregateId: row["id"] as string,
+    aggregateVersion: row["version"] as number,
+    eventType,
+  });
+}
+
 /** The answer may have been lost, so the same one may be given again. */
 function answer(
   plane: ControlPlane,
@@ -78,7 +93,16 @@ function answer(
   const status = statusOf(plane, invitation);
   if (status !== "OPEN" && status !== state) throw new ApiError(409, "INVITATION_NOT_OPEN", { status });
   if (status === "OPEN") {
-    plane.sql.run`UPDATE invitations SET state = ${state}, version = version + 1 WHERE id = ${invitation.id}`;
+    plane.transaction(() => {
+      const row = plane.sql.get`UPDATE invitations SET state = ${state}, version = version + 1
+        WHERE id = ${invitation.id} RETURNING id, version`;
+      announce(
+        plane,
+        invitation.workspaceId,
+        state === "ACCEPTED" ? "InvitationAccepted" : "InvitationRejected",
+        row ?? {},
+      );
+    });
   }
   return invitation;
 }
@@ -114,10 +138,12 @@ export interface InvitationRequest {
 
 /** Gives the secret, which nobody can read again. It takes the place of what the address was sent before. */
 export function createInvitation(
-  { sql, now, transaction }: ControlPlane,
+  plane: ControlPlane,
   invitedBy: string,
   { workspaceId, role, expiresAt, ...request }: InvitationRequest,
 ): string {
+  const { sql, now, transaction } = plane;
+  const id = newId();
   const email = request.email.toLowerCase();
   const secret = Array.from(
     { length: SECRET_LENGTH },
@@ -127,12 +153,14 @@ export function createInvitation(
     const isMember = sql.get`SELECT 1 FROM memberships JOIN accounts ON id = actor_id
       WHERE workspace_id = ${workspaceId} AND email = ${email}`;
     if (isMember) throw new ApiError(409, "INVITATION_MEMBER_EXISTS");
-    sql.run`UPDATE invitations SET state = 'REVOKED', version = version + 1
-      WHERE workspace_id = ${workspaceId} AND email = ${email} AND state = 'PENDING'`;
+    const replaced = sql.all`UPDATE invitations SET state = 'REVOKED', version = version + 1
+      WHERE workspace_id = ${workspaceId} AND email = ${email} AND state = 'PENDING' RETURNING id, version`;
+    for (const row of replaced) announce(plane, workspaceId, "InvitationRevoked", row);
     sql.run`INSERT INTO invitations
         (id, workspace_id, invited_by, email, role, secret_hash, expires_at, created_at)
-      VALUES (${newId()}, ${workspaceId}, ${invitedBy}, ${email}, ${role},
+      VALUES (${id}, ${workspaceId}, ${invitedBy}, ${email}, ${role},
         ${hashOf(secret)}, ${expiresAt}, ${now()})`;
+    announce(plane, workspaceId, "InvitationCreated", { id, version: 1 });
   });
   return secret;
 }

@@ -1,6 +1,7 @@
 import { newId } from "../ids.ts";
 import type { ControlPlane } from "../module.ts";
-import { endLoginSessions } from "./sessions.ts";
+import { appendEvent, type NewEvent } from "../events/eventLog.ts";
+import { revokeCredentials } from "./sessions.ts";
 
 /**
  * Whom a login belongs to. Everything else that is known of a person hangs on this record: tables that
@@ -47,11 +48,17 @@ export function createAccount({ sql, now }: ControlPlane, email: string): Accoun
   return account;
 }
 
+/** Logs an event that only this account sees, in whichever workspace it works. */
+export function appendAccountEvent(plane: ControlPlane, actorId: string, event: NewEvent): void {
+  const account = findAccount(plane, actorId);
+  if (account) appendEvent(plane, { tenantId: account.tenantId, targetUserId: actorId }, event);
+}
+
 /** Signs the account out everywhere, for good. */
 export function disableAccount(plane: ControlPlane, actorId: string): void {
   plane.transaction(() => {
     plane.sql.run`UPDATE accounts SET disabled = 1 WHERE id = ${actorId}`;
-    endLoginSessions(plane, actorId);
+    revokeCredentials(plane, actorId);
   });
 }
 

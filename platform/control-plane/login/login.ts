@@ -12,6 +12,7 @@ import {
   callerOf,
   endLoginSession,
   refreshLoginSession,
+  replacedAtMigration,
   sessionMigration,
 } from "./sessions.ts";
 
@@ -32,6 +33,7 @@ export const login = controlPlaneModule({
     "create-sessions": sessionMigration,
     "create-passwords": passwordMigration,
     "create-limits": limitMigration,
+    "add-replaced-at": replacedAtMigration,
   },
   authenticate: (plane) => (token, operation) => callerOf(plane, token, operation === logoutV1),
   handlers: (plane) => {

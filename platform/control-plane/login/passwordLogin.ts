@@ -6,7 +6,7 @@ import { accountForEmail } from "./emailLogin.ts";
 import { countTry, forgetTries, rateLimit, requireTries, type Limit } from "./limits.ts";
 import { checkPassword, newPasswordHash, PASSWORD_MINIMUM_LENGTH, setPassword } from "./passwords.ts";
 import { Puzzles } from "./puzzles.ts";
-import { endLoginSessions, openLoginSession } from "./sessions.ts";
+import { revokeCredentials, openLoginSession } from "./sessions.ts";
 
 const MINUTE_MS = 60_000;
 /** Counted by name, whether or not somebody has it: nobody learns who has an account. */
@@ -111,7 +111,7 @@ export function passwordLogin(
         setPassword(plane, id, hash);
         forgetTries(plane, passwordsForName, email);
         // Whoever else knew the old password is out.
-        endLoginSessions(plane, id);
+        revokeCredentials(plane, id);
       });
     },
   };

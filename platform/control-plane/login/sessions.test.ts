@@ -1,13 +1,12 @@
 import { expect, test } from "vitest";
 import { startTestControlPlane } from "../testing/controlPlane.ts";
 import { deleteAccount, disableAccount } from "./accounts.ts";
-import { login } from "./login.ts";
 
 const MINUTE_MS = 60_000;
 const invalid = { code: "IDENTITY_TOKEN_INVALID", status: 401 };
 
 async function start() {
-  const { client, signIn, ...rest } = await startTestControlPlane([login]);
+  const { client, signIn, ...rest } = await startTestControlPlane();
   const session = signIn("lin@example.com");
   return {
     ...rest,
@@ -31,12 +30,17 @@ test("a refresh replaces both tokens and keeps the session", async () => {
 });
 
 test("a refresh whose answer was lost can be repeated until a new token was used", async () => {
-  const { session, refresh, use } = await start();
+  const { session, refresh, use, wait } = await start();
   const lost = await refresh(session.refreshToken);
   const next = await refresh(session.refreshToken);
   await use(next.accessToken);
   await expect(use(lost.accessToken)).rejects.toMatchObject(invalid);
 
+  // A delayed first attempt gets no tokens, and signs nobody out.
+  await expect(refresh(session.refreshToken)).rejects.toMatchObject(invalid);
+  await use(next.accessToken);
+
+  wait(MINUTE_MS);
   // Two have tokens of this session now, and only one can be its owner.
   await expect(refresh(session.refreshToken)).rejects.toMatchObject(invalid);
   await expect(use(next.accessToken)).rejects.toMatchObject(invalid);

@@ -2,13 +2,14 @@ import { randomUUID } from "node:crypto";
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { CLIENT_TOKEN_PREFIX, REFRESH_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
 import { ApiError, type ControlPlane, type Principal } from "../module.ts";
+import { serviceKey } from "../services.ts";
 import { hashOf, newToken } from "./secrets.ts";
 
 /**
- * A login session has pairs of tokens, of which only the hashes are kept. Each refresh issues a new pair.
- * Its answer may get lost, so the old refresh token stays good until a token of a new pair has been used:
- * from then on the client has that one, and whoever comes with an older refresh token has stolen it or was
- * stolen from. That ends the session.
+ * A login session has pairs of tokens, of which only the hashes are stored. Each refresh issues a new pair.
+ * Its response may get lost, so the old refresh token stays valid until a token of a new pair has been used.
+ * An older refresh token is then rejected. Within a grace period it may be a delayed first attempt whose retry
+ * has succeeded; after that it is a sign of theft, and ends the session.
  */
 export const sessionMigration = `
   CREATE TABLE login_sessions (
@@ -30,6 +31,12 @@ export const sessionMigration = `
   CREATE INDEX login_tokens_of_session ON login_tokens (session_id);
   CREATE INDEX login_tokens_by_end ON login_tokens (refresh_expires_at)`;
 
+export const replacedAtMigration = "ALTER TABLE login_tokens ADD COLUMN replaced_at INTEGER";
+
+/** Modules that issue credentials of their own provide the function that revokes an account's. */
+export const credentialRevokers = serviceKey<(actorId: string) => void>("credential revokers");
+
+const REUSE_GRACE_MS = 60_000;
 const ACCESS_MS = 15 * 60_000;
 const REFRESH_MS = 30 * 24 * 60 * 60_000;
 
@@ -40,7 +47,7 @@ function issueTokens(plane: ControlPlane, sessionId: string, actorId: string, ve
   const accessExpiresAt = now() + ACCESS_MS;
   const refreshExpiresAt = now() + REFRESH_MS;
   sql.run`INSERT INTO login_tokens
-    VALUES (${hashOf(accessToken)}, ${hashOf(refreshToken)}, ${sessionId}, 'ISSUED', ${accessExpiresAt}, ${refreshExpiresAt})`;
+    VALUES (${hashOf(accessToken)}, ${hashOf(refreshToken)}, ${sessionId}, 'ISSUED', ${accessExpiresAt}, ${refreshExpiresAt}, NULL)`;
   return {
     sessionId,
     actorId,
@@ -72,14 +79,17 @@ export function endLoginSession({ sql }: ControlPlane, sessionId: string): void 
   sql.run`DELETE FROM login_sessions WHERE id = ${sessionId}`;
 }
 
-export function endLoginSessions({ sql }: ControlPlane, actorId: string): void {
-  sql.run`DELETE FROM login_sessions WHERE actor_id = ${actorId}`;
+/** Ends all sessions of the account and revokes every other credential that it has issued. */
+export function revokeCredentials(plane: ControlPlane, actorId: string): void {
+  plane.sql.run`DELETE FROM login_sessions WHERE actor_id = ${actorId}`;
+  for (const revoke of plane.services(credentialRevokers)) revoke(actorId);
 }
 
 /** The client has these tokens, so it got no others since the last ones. */
-function settle({ sql }: ControlPlane, sessionId: string, accessHash: string): void {
+function settle({ sql, now }: ControlPlane, sessionId: string, accessHash: string): void {
   sql.run`UPDATE login_tokens SET
       state = iif(access_hash = ${accessHash}, 'USED', 'REPLACED'),
+      replaced_at = iif(access_hash = ${accessHash}, NULL, ${now()}),
       access_expires_at = iif(access_hash <> ${accessHash} AND state = 'ISSUED', 0, access_expires_at)
     WHERE session_id = ${sessionId} AND state <> 'REPLACED'`;
 }
@@ -98,12 +108,15 @@ export function callerOf(plane: ControlPlane, accessToken: string, mayBeOld: boo
 export function refreshLoginSession(plane: ControlPlane, refreshToken: string): LoginSession {
   const { sql, now, transaction } = plane;
   const next = transaction(() => {
-    const row = sql.get`SELECT access_hash, session_id, actor_id, version, state
+    const row = sql.get`SELECT access_hash, session_id, actor_id, version, state, replaced_at
       FROM login_tokens JOIN login_sessions ON id = session_id
       WHERE refresh_hash = ${hashOf(refreshToken)} AND refresh_expires_at > ${now()}`;
     if (!row) return undefined;
     const sessionId = row["session_id"] as string;
-    if (row["state"] === "REPLACED") return endLoginSession(plane, sessionId);
+    if (row["state"] === "REPLACED") {
+      if (Number(row["replaced_at"]) + REUSE_GRACE_MS <= now()) endLoginSession(plane, sessionId);
+      return undefined;
+    }
     if (row["state"] === "ISSUED") settle(plane, sessionId, row["access_hash"] as string);
     const version = (row["version"] as number) + 1;
     sql.run`UPDATE login_sessions SET version = ${version} WHERE id = ${sessionId}`;

@@ -1,10 +1,19 @@
+import { once } from "node:events";
+import { setTimeout as delay } from "node:timers/promises";
 import { request as httpRequest } from "node:http";
 import { createOperationClient } from "@corvane/client-sdk/controlPlane/client.ts";
-import { body, entityTag, operation } from "@corvane/client-sdk/controlPlane/operation.ts";
+import {
+  body,
+  entityTag,
+  header,
+  idempotencyKey,
+  operation,
+  query,
+} from "@corvane/client-sdk/controlPlane/operation.ts";
+import * as z from "zod/mini";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { login } from "../login/login.ts";
 import { controlPlaneModule, ApiError } from "../module.ts";
-import { startTestControlPlane } from "../testing/controlPlane.ts";
+import { startTestControlPlane, startTestWorkspace } from "../testing/controlPlane.ts";
 
 const noteOperations = {
   changeNoteV1: operation(
@@ -37,7 +46,7 @@ const notes = controlPlaneModule({
 });
 
 async function start() {
-  const { plane, signIn } = await startTestControlPlane([login, notes]);
+  const { plane, signIn } = await startTestControlPlane([notes]);
   const client = createOperationClient(noteOperations, { baseUrl: plane.baseUrl(), surface: "test" });
   return { baseUrl: plane.baseUrl(), client, session: signIn("lin@example.com") };
 }
@@ -78,9 +87,15 @@ test("failures tell their code and never what went wrong inside", async () => {
 });
 
 /** As a browser would, which `fetch` doesn't let anybody play. */
-function ask(baseUrl: string, headers: Record<string, string>, path = "/v1/notes:refuse", content = "") {
+function ask(
+  baseUrl: string,
+  headers: Record<string, string>,
+  path = "/v1/notes:refuse",
+  content = "",
+  method = "POST",
+) {
   const { promise, resolve, reject } = Promise.withResolvers<string>();
-  const request = httpRequest(baseUrl + path, { method: "POST", headers }, (response) => {
+  const request = httpRequest(baseUrl + path, { method, headers }, (response) => {
     let text = "";
     response.setEncoding("utf8").on("data", (part) => (text += part));
     response.on("end", () => resolve((JSON.parse(text) as { code: string }).code));
@@ -107,6 +122,90 @@ test("no request takes the server down", async () => {
   expect(await send("{")).toBe("REQUEST_INVALID");
   expect(await send(JSON.stringify("x".repeat(2_000_000)))).toBe("REQUEST_TOO_LARGE");
   expect(await send("", "/v1/notes/%E0%A4%A")).toBe("ROUTE_NOT_FOUND");
+  expect(await ask(baseUrl, headers, "/v1/notes/%2E%2E:rename", "", "PUT")).toBe("ROUTE_NOT_FOUND");
   expect(await send("", "//")).toBe("ROUTE_NOT_FOUND");
   expect(await send("", "/v1/notes/newest/more")).toBe("ROUTE_NOT_FOUND");
+});
+
+const WORKSPACE = "/v1/tenants/{tenantId}/workspaces/{workspaceId}";
+const counterOperations = {
+  readV1: operation(
+    `GET ${WORKSPACE}/test-counter`,
+    "tenantId",
+    "workspaceId",
+    header("X-Unit"),
+    query<{ ids: string[]; all: boolean }>(),
+  ).returns<unknown>(),
+  addV1: operation(
+    "POST /v1/test-counter",
+    idempotencyKey,
+    body(z.object({ workspaceId: z.string(), by: z.int() })),
+  )
+    .workspaceFrom("body")
+    .returns<number>(),
+  hangV1: operation("GET /v1/test-counter:hang"),
+};
+
+async function startCounter(isAsync = false) {
+  let total = 0;
+  const hanging = Promise.withResolvers<AbortSignal>();
+  const add = (by: number) => {
+    if (by < 0) throw new ApiError(409, "NEGATIVE");
+    return (total += by);
+  };
+  const started = await startTestWorkspace([
+    controlPlaneModule({
+      name: "test counter",
+      operations: counterOperations,
+      handlers: () => ({
+        readV1: ({ role }, _tenantId, _workspaceId, ...values) => [role, ...values],
+        addV1: (_caller, _key, { by }) => (isAsync ? delay(10, by).then(add) : add(by)),
+        hangV1: ({ signal }) => new Promise<void>(() => hanging.resolve(signal)),
+      }),
+    }),
+  ]);
+  const counter = createOperationClient(counterOperations, {
+    baseUrl: started.plane.baseUrl(),
+    surface: "test",
+  });
+  return { ...started, counter, hanging: hanging.promise };
+}
+
+test("the server enforces the declared workspace, tenant, role and body", async () => {
+  const { counter, scope, addMember, signIn } = await startCounter();
+  const { tenantId, workspaceId } = scope;
+  const viewer = addMember("VIEWER").accessToken;
+  const read = (tenant: string, token: string) =>
+    counter.readV1(tenant, workspaceId, "kg", { ids: ["a", "b"], all: false }, token);
+  expect(await read(tenantId, viewer)).toEqual(["VIEWER", "kg", { ids: "a,b", all: "false" }]);
+  await expect(read("other", viewer)).rejects.toThrow("WORKSPACE_NOT_FOUND");
+  await expect(read("..", viewer)).rejects.toThrow("CONTROL_PLANE_PATH_INVALID");
+  const add = (token: string, by = 1) => counter.addV1(undefined, { workspaceId, by }, token);
+  await expect(add(signIn("stranger@example.com").accessToken)).rejects.toThrow("WORKSPACE_NOT_FOUND");
+  await expect(add(viewer)).rejects.toThrow("WORKSPACE_ROLE_DENIED");
+  await expect(add(scope.accessToken, 0.5)).rejects.toMatchObject({ status: 400, details: { field: "by" } });
+  expect(await add(addMember("MEMBER").accessToken)).toBe(1);
+});
+
+test.each([false, true])(
+  "a key runs an operation once for each caller (asynchronous: %s)",
+  async (isAsync) => {
+    const { counter, scope, addMember } = await startCounter(isAsync);
+    const add = (by: number, { workspaceId, accessToken } = scope) =>
+      counter.addV1("key-1", { workspaceId, by }, accessToken);
+    await expect(add(-1)).rejects.toThrow("NEGATIVE");
+    expect([...(await Promise.all([add(2), add(2)])), await add(2)]).toEqual([2, 2, 2]);
+    await expect(add(3)).rejects.toThrow("IDEMPOTENCY_KEY_CONFLICT");
+    expect(await add(2, addMember("MEMBER"))).toBe(4);
+  },
+);
+
+test("an aborted call rejects with the reason, and the handler learns of it", async () => {
+  const { counter, scope, hanging } = await startCounter();
+  const controller = new AbortController();
+  const call = counter.hangV1(scope.accessToken, { signal: controller.signal });
+  const disconnected = once(await hanging, "abort");
+  controller.abort(new Error("CANCELLED"));
+  await expect(call).rejects.toThrow("CANCELLED");
+  await disconnected;
 });

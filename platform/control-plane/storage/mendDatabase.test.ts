@@ -16,6 +16,9 @@ function damagedDatabase(name?: string): string {
   database.exec(`PRAGMA page_size = ${PAGE};
     CREATE TABLE notes (id TEXT PRIMARY KEY, text TEXT) STRICT;
     CREATE TABLE others (id INTEGER);
+    CREATE TABLE log (id INTEGER PRIMARY KEY AUTOINCREMENT, twice AS (id * 2));
+    INSERT INTO log (id) VALUES (1), (7); DELETE FROM log WHERE id = 7;
+    CREATE VIRTUAL TABLE search USING fts5 (text); INSERT INTO search VALUES ('needle'); ANALYZE;
     INSERT INTO notes VALUES ('1', 'one'), ('2', 'two'); INSERT INTO others VALUES (1)`);
   const root = database.prepare("SELECT rootpage FROM sqlite_schema WHERE name = ?").get(name ?? "");
   database.close();
@@ -25,16 +28,21 @@ function damagedDatabase(name?: string): string {
   return file;
 }
 
-function notesIn(file: string): unknown[] {
+function rowsIn(file: string, query: string): unknown[] {
   const database = new DatabaseSync(file);
   onTestFinished(() => database.close());
-  return database.prepare("SELECT text FROM notes WHERE id > ''").all();
+  return database.prepare(query).all();
 }
 
 test("a damaged database is replaced only where nothing is lost by it", () => {
   const mendable = damagedDatabase("sqlite_autoindex_notes_1");
   expect(mendDatabase(mendable)).toContain("Nothing was lost");
-  expect(notesIn(mendable)).toMatchObject([{ text: "one" }, { text: "two" }]);
+  expect(rowsIn(mendable, "SELECT text FROM notes WHERE id > ''")).toMatchObject([
+    { text: "one" },
+    { text: "two" },
+  ]);
+  expect(rowsIn(mendable, "SELECT text FROM search('needle')")).toMatchObject([{ text: "needle" }]);
+  expect(rowsIn(mendable, "INSERT INTO log DEFAULT VALUES RETURNING twice")).toMatchObject([{ twice: 16 }]);
   expect(mendDatabase(mendable)).toBeUndefined();
 
   const unreadable = damagedDatabase();

@@ -3,7 +3,7 @@ import { DatabaseSync } from "node:sqlite";
 
 const CORRUPT = 11;
 const NOT_A_DATABASE = 26;
-const WAITING_MS = 5000;
+const BUSY_TIMEOUT_MS = 5000;
 
 /** What the action gives, or nothing where damage stands in its way. */
 function unlessDamaged<Result>(action: () => Result): Result | undefined {
@@ -16,27 +16,53 @@ function unlessDamaged<Result>(action: () => Result): Result | undefined {
   }
 }
 
-/** All rows of all tables. The indexes are made anew, since most damage is in them. */
+const quoted = (name: unknown) => `"${String(name).replaceAll('"', '""')}"`;
+
+function copyTables(copy: DatabaseSync): void {
+  const tables = copy
+    .prepare(`SELECT name, list.type, sql FROM pragma_table_list AS list
+    JOIN damaged.sqlite_schema USING (name) WHERE schema = 'damaged' AND list.type <> 'view'`)
+    .all();
+  // SQLite creates its own tables, and a virtual table its shadow tables.
+  const isInternal = (name: unknown) => String(name).startsWith("sqlite_");
+  for (const { name, type, sql } of tables) {
+    if (type !== "shadow" && !isInternal(name)) copy.exec(String(sql));
+  }
+  // A virtual table's data lies in its shadow tables. The AUTOINCREMENT counters go last, since inserts move them.
+  const stored = tables.filter(({ name, type }) => type !== "virtual" && !isInternal(name));
+  for (const { name } of [...stored, ...tables.filter((table) => table["name"] === "sqlite_sequence")]) {
+    // Generated columns can't be written.
+    const columns = copy.prepare("SELECT name FROM pragma_table_info(?, 'damaged')").all(String(name));
+    const list = columns.map((column) => quoted(column["name"])).join(", ");
+    copy.exec(`DELETE FROM main.${quoted(name)};
+      INSERT INTO main.${quoted(name)} (${list}) SELECT ${list} FROM damaged.${quoted(name)} NOT INDEXED`);
+  }
+}
+
+/** Copies all rows of all tables. Indexes are rebuilt, since most damage is in them. */
 function copyWhole(from: string, to: string): boolean {
   rmSync(to, { force: true });
-  const copy = new DatabaseSync(to, { enableForeignKeyConstraints: false, timeout: WAITING_MS });
-  const done = unlessDamaged(() => {
-    copy.prepare("ATTACH ? AS damaged").run(from);
-    const schema = copy.prepare("SELECT type, name, sql FROM damaged.sqlite_schema WHERE sql NOT NULL").all();
-    const { tables = [], others = [] } = Object.groupBy(schema, ({ type }) =>
-      type === "table" ? "tables" : "others",
-    );
-    for (const { name, sql } of tables) {
-      // Without the condition the indexes would be copied as they are.
-      copy.exec(
-        `${String(sql)}; INSERT INTO "${String(name)}" SELECT * FROM damaged."${String(name)}" NOT INDEXED WHERE 1`,
-      );
-    }
-    for (const { sql } of others) copy.exec(String(sql));
-    return true;
+  // Defensive mode forbids writing to shadow tables.
+  const copy = new DatabaseSync(to, {
+    enableForeignKeyConstraints: false,
+    defensive: false,
+    timeout: BUSY_TIMEOUT_MS,
   });
-  copy.close();
-  return done ?? false;
+  try {
+    return (
+      unlessDamaged(() => {
+        copy.prepare("ATTACH ? AS damaged").run(from);
+        copyTables(copy);
+        const others = copy.prepare(
+          "SELECT sql FROM damaged.sqlite_schema WHERE sql NOT NULL AND type <> 'table'",
+        );
+        for (const { sql } of others.all()) copy.exec(String(sql));
+        return true;
+      }) ?? false
+    );
+  } finally {
+    copy.close();
+  }
 }
 
 function holdsAnything(database: DatabaseSync): boolean {
@@ -55,7 +81,7 @@ function holdsAnything(database: DatabaseSync): boolean {
 export function mendDatabase(file: string): string | undefined {
   if (!existsSync(file)) return undefined;
   const copy = `${file}.copy`;
-  const database = new DatabaseSync(file, { timeout: WAITING_MS });
+  const database = new DatabaseSync(file, { timeout: BUSY_TIMEOUT_MS });
   let isWhole: boolean;
   try {
     const check = unlessDamaged(() => database.prepare("PRAGMA quick_check(1)").get());

@@ -27,6 +27,15 @@ function runGuarded(callback: () => void): void {
 export function createTransactions(database: DatabaseSync): Transactions {
   let depth = 0;
   const callbacks: (() => void)[] = [];
+  let isFlushing = false;
+
+  /** A callback may commit in its turn; its callbacks queue behind the earlier ones. */
+  function flush(): void {
+    if (depth > 0 || isFlushing) return;
+    isFlushing = true;
+    for (let next = callbacks.shift(); next; next = callbacks.shift()) runGuarded(next);
+    isFlushing = false;
+  }
 
   function transaction<Result>(action: () => Result): Result {
     if (isAsyncFunction(action)) throw new TypeError(ASYNC_ACTION);
@@ -50,12 +59,15 @@ export function createTransactions(database: DatabaseSync): Transactions {
     } finally {
       depth -= 1;
     }
-    if (depth === 0) for (const callback of callbacks.splice(0)) runGuarded(callback);
+    flush();
     return result;
   }
 
   return {
     transaction,
-    afterCommit: (callback) => (depth === 0 ? runGuarded(callback) : void callbacks.push(callback)),
+    afterCommit: (callback) => {
+      callbacks.push(callback);
+      flush();
+    },
   };
 }

@@ -1,10 +1,12 @@
 import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
+import type { WorkspaceRole } from "@corvane/client-sdk/controlPlane/operation.ts";
 import { onTestFinished } from "vitest";
 import { startControlPlane } from "../controlPlane.ts";
 import { createAccount, findAccountByEmail } from "../login/accounts.ts";
 import { openLoginSession } from "../login/sessions.ts";
 import type { ControlPlaneModule } from "../module.ts";
+import { joinWorkspace } from "../workspaces/membership.ts";
 
 /** A control plane of the test's own, with a clock that stands still and the client that people use. */
 export async function startTestControlPlane(modules?: readonly ControlPlaneModule[]) {
@@ -24,4 +26,23 @@ export async function startTestControlPlane(modules?: readonly ControlPlaneModul
     signIn: (email: string): LoginSession =>
       openLoginSession(plane, (findAccountByEmail(plane, email) ?? createAccount(plane, email)).id),
   };
+}
+
+/** A test control plane with one workspace. A `scope` holds the ids and the token of one member there. */
+export async function startTestWorkspace(modules?: readonly ControlPlaneModule[]) {
+  const started = await startTestControlPlane(modules);
+  const { actorId, accessToken } = started.signIn("owner@example.com");
+  /** Another workspace of the same owner. */
+  const addWorkspace = async (slug: string) => {
+    const names = { name: slug, slug, workItemPrefix: "TEAM", avatar: null };
+    const { id: workspaceId, tenantId } = await started.client.createWorkspaceV1(names, accessToken);
+    return { tenantId, workspaceId, actorId, accessToken };
+  };
+  const scope = await addWorkspace("team");
+  const addMember = (role: WorkspaceRole, email = `${role.toLowerCase()}-2@example.com`) => {
+    const session = started.signIn(email);
+    joinWorkspace(started.plane, scope.workspaceId, session.actorId, role);
+    return { ...scope, actorId: session.actorId, accessToken: session.accessToken };
+  };
+  return { ...started, scope, addWorkspace, addMember };
 }

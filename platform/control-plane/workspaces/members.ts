@@ -3,14 +3,14 @@ import {
   type MemberRecord,
 } from "@corvane/client-sdk/controlPlane/operations/workspaces.ts";
 import { nameMatchesQuery } from "@corvane/localization/nameSearch.ts";
-import { controlPlaneModule, requireVersion, type ControlPlane } from "../module.ts";
-import { requireMembership, sortName } from "./membership.ts";
+import { controlPlaneModule, type ControlPlane } from "../module.ts";
+import { writeVersioned } from "../storage/versioned.ts";
+import { fragment } from "../storage/fragments.ts";
+import { parseCount, parsePageSize, sliceRows } from "../storage/paging.ts";
+import { memberEvent, requireMembership, sortName } from "./membership.ts";
 
 const { listWorkspaceMembersV1, listWorkspaceMemberDirectoryV1, changeOwnWorkspaceMemberDisplayNameV1 } =
   workspaceOperations;
-
-const LARGEST_PAGE = 100;
-const USUAL_PAGE = 20;
 
 /** What members see of each other. */
 const view = `
@@ -20,14 +20,12 @@ const view = `
   FROM memberships JOIN accounts ON id = actor_id`;
 
 const memberOf = (row: Readonly<Record<string, unknown>>): MemberRecord => {
-  const { workspace_id: _workspace, sort_name: _name, total: _total, ...member } = row;
+  const { workspace_id: _workspace, sort_name: _name, ...member } = row;
   return member as unknown as MemberRecord;
 };
 
 const readMember = ({ sql }: ControlPlane, workspaceId: string, actorId: string) =>
   memberOf(sql.get`SELECT * FROM members WHERE workspace_id = ${workspaceId} AND actorId = ${actorId}` ?? {});
-
-const atLeast = (minimum: number, text: string) => Math.max(minimum, Math.trunc(Number(text)) || 0);
 
 export const members = controlPlaneModule({
   name: "members",
@@ -38,7 +36,7 @@ export const members = controlPlaneModule({
   },
   migrations: { "create-members-view": view },
   handlers: (plane) => {
-    const { database, sql, transaction } = plane;
+    const { database, sql } = plane;
     database.function("name_matches", { deterministic: true }, (name, query) =>
       Number(nameMatchesQuery(String(name).toLowerCase(), String(query))),
     );
@@ -67,32 +65,32 @@ export const members = controlPlaneModule({
         recentIds,
         supervisor,
       ) => {
-        const size = Math.min(atLeast(0, limit) || USUAL_PAGE, LARGEST_PAGE);
-        const start = cursor === "" ? (atLeast(1, page) - 1) * size : atLeast(0, cursor);
+        const size = parsePageSize(limit);
+        const start =
+          cursor === "" ? ((parseCount(page, "page") || 1) - 1) * size : parseCount(cursor, "cursor");
         const text = query.trim().toLowerCase();
         const self = excludeSelf === "true" ? caller.actorId : "";
-        const rows = sql.all`
-          WITH found AS (
-            SELECT * FROM members WHERE workspace_id = ${workspaceId} AND ${organizationId} = ''
-              AND (${role} = '' OR role = ${role})
-              AND (${actorIds} = '' OR instr(${actorIds}, actorId) > 0)
-              AND actorId NOT IN (${self}, ${supervisor})
-              AND (${text} = '' OR name_matches(displayName, ${text}) OR instr(email, ${text}) > 0))
-          SELECT * FROM (SELECT count(*) AS total FROM found) LEFT JOIN (
-            SELECT * FROM found
-            ORDER BY instr(${recentIds}, actorId) = 0, instr(${recentIds}, actorId), sort_name, actorId
-            LIMIT ${size} OFFSET ${start})`;
-        const total = Number(rows[0]?.["total"] ?? 0);
-        const items = rows.filter((row) => row["actorId"] !== null).map(memberOf);
+        const found = fragment`SELECT * FROM members WHERE workspace_id = ${workspaceId} AND ${organizationId} = ''
+            AND (${role} = '' OR role = ${role})
+            AND (${actorIds} = '' OR instr(${actorIds}, actorId) > 0)
+            AND actorId NOT IN (${self}, ${supervisor})
+            AND (${text} = '' OR name_matches(displayName, ${text}) OR instr(email, ${text}) > 0)
+          ORDER BY instr(${recentIds}, actorId) = 0, instr(${recentIds}, actorId), sort_name, actorId`;
+        const { items: rows, total } = sliceRows(plane, found, start, size);
+        const items = rows.map(memberOf);
         const end = start + items.length;
         return { items, total, ...(items.length > 0 && end < total && { nextCursor: String(end) }) };
       },
 
       changeOwnWorkspaceMemberDisplayNameV1: (caller, workspaceId, tag, { displayName }) => {
-        return transaction(() => {
-          requireVersion(tag, requireMembership(plane, caller, workspaceId).version);
+        const write = {
+          ...memberEvent("WorkspaceMemberDisplayNameChanged", caller.actorId),
+          tag,
+          currentVersion: () => requireMembership(plane, caller, workspaceId).version,
+        };
+        return writeVersioned(plane, caller, write, (version) => {
           sql.run`UPDATE memberships
-            SET display_name = ${displayName}, sort_name = ${sortName(displayName)}, version = version + 1
+            SET display_name = ${displayName}, sort_name = ${sortName(displayName)}, version = ${version}
             WHERE workspace_id = ${workspaceId} AND actor_id = ${caller.actorId}`;
           return readMember(plane, workspaceId, caller.actorId);
         });

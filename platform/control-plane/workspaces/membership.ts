@@ -1,6 +1,7 @@
 import { WORKSPACE_ROLES, type WorkspaceRole } from "@corvane/client-sdk/controlPlane/operation.ts";
 import { toNameSearchKey } from "@corvane/localization/nameSearch.ts";
 import { ApiError, type Principal, type ControlPlane } from "../module.ts";
+import { appendEvent } from "../events/eventLog.ts";
 
 export const membershipMigration = `
   CREATE TABLE memberships (
@@ -52,6 +53,20 @@ export function requireMembership(
   return membership as unknown as Membership;
 }
 
+/** For code that has a workspace's id but no caller. */
+export function workspaceScopeOf({ sql }: ControlPlane, workspaceId: string) {
+  const row = sql.get`SELECT tenant_id FROM workspaces WHERE id = ${workspaceId}`;
+  if (!row) throw new ApiError(404, "WORKSPACE_NOT_FOUND");
+  return { tenantId: row["tenant_id"] as string, workspaceId };
+}
+
+export const memberEvent = (eventType: string, actorId: string) => ({
+  aggregateType: "workspace_member",
+  aggregateId: actorId,
+  eventType,
+  payload: { actorId },
+});
+
 /** By pinyin initials, in which the names of a list are sorted. */
 export const sortName = (displayName: string) => toNameSearchKey(displayName).toLowerCase();
 
@@ -81,11 +96,18 @@ export function joinWorkspace(
   role: WorkspaceRole,
 ): void {
   const { displayName, gender, avatarPreset, avatarId } = appearanceOf(plane, actorId);
-  plane.sql.run`INSERT INTO memberships
-      (workspace_id, actor_id, role, display_name, sort_name, gender, avatar_preset, avatar_id)
-    VALUES (${workspaceId}, ${actorId}, ${role}, ${displayName}, ${sortName(displayName)},
-      ${gender}, ${avatarPreset}, ${avatarId})
-    ON CONFLICT DO NOTHING`;
+  plane.transaction(() => {
+    const { changes } = plane.sql.run`INSERT INTO memberships
+        (workspace_id, actor_id, role, display_name, sort_name, gender, avatar_preset, avatar_id)
+      VALUES (${workspaceId}, ${actorId}, ${role}, ${displayName}, ${sortName(displayName)},
+        ${gender}, ${avatarPreset}, ${avatarId})
+      ON CONFLICT DO NOTHING`;
+    if (changes === 0) return;
+    appendEvent(plane, workspaceScopeOf(plane, workspaceId), {
+      ...memberEvent("WorkspaceMemberJoined", actorId),
+      aggregateVersion: 1,
+    });
+  });
 }
 
 export const hasOtherOwner = ({ sql }: ControlPlane, workspaceId: string, actorId: string): boolean =>

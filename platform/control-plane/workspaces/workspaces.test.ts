@@ -126,6 +126,9 @@ test("the member directory finds people by name, initials and address, page by p
   expect(await find({ limit: 3, cursor: first.nextCursor ?? "" })).toEqual(rest);
   expect(await find({ limit: 3, page: 2 })).toEqual(rest);
   expect(await find({ limit: 3, page: 9 })).toEqual({ items: [], total: 5 });
+  for (const filter of [{ page: 1e19 }, { cursor: "1e19" }]) {
+    await expect(find(filter)).rejects.toMatchObject({ status: 400 });
+  }
 
   const found = async (filter: Parameters<typeof find>[0]) => (await find(filter)).items;
   expect(await found({ query: "WXM" })).toEqual(["王小明"]);

@@ -7,11 +7,15 @@ import { canCreateWorkspace } from "@corvane/client-sdk/identity/workspaceRules.
 import { findAccount } from "../login/accounts.ts";
 import { newId } from "../ids.ts";
 import { controlPlaneModule, ApiError, requireVersion, type ControlPlane } from "../module.ts";
+import { appendEvent } from "../events/eventLog.ts";
+import { writeVersioned } from "../storage/versioned.ts";
 import { dropPicturesOf, requireOwnPicture, withAvatar } from "../files/pictures.ts";
 import { hasOpenInvitation } from "../invitations/invitations.ts";
 import {
   hasOtherOwner,
   joinWorkspace,
+  memberEvent,
+  workspaceScopeOf,
   membershipMigration,
   ownersMigration,
   requireMembership,
@@ -78,6 +82,12 @@ const readMemberships = ({ sql }: ControlPlane, actorId: string) =>
     FROM memberships JOIN workspaces ON id = workspace_id
     WHERE actor_id = ${actorId} ORDER BY memberships.rowid` as unknown as readonly MembershipRecord[];
 
+const workspaceEvent = (eventType: string, workspaceId: string) => ({
+  aggregateType: "workspace",
+  aggregateId: workspaceId,
+  eventType,
+});
+
 export const workspaces = controlPlaneModule({
   name: "workspaces",
   operations: {
@@ -130,6 +140,11 @@ export const workspaces = controlPlaneModule({
           const avatarId = input.avatar ? requireOwnPicture(plane, actorId, input.avatar) : null;
           sql.run`INSERT INTO workspaces (id, tenant_id, name, slug, work_item_prefix, avatar_id)
             VALUES (${id}, ${tenantId}, ${input.name}, ${input.slug}, ${input.workItemPrefix}, ${avatarId})`;
+          appendEvent(
+            plane,
+            { tenantId, workspaceId: id },
+            { ...workspaceEvent("WorkspaceCreated", id), aggregateVersion: 1 },
+          );
           joinWorkspace(plane, id, actorId, "OWNER");
           select(plane, actorId, id);
           return readWorkspace(plane, id);
@@ -139,12 +154,16 @@ export const workspaces = controlPlaneModule({
       getWorkspaceV1: ({ workspaceId }) => readWorkspace(plane, workspaceId),
 
       updateWorkspaceV1: (caller, tag, workspaceId, change) => {
-        return transaction(() => {
-          requireVersion(tag, readWorkspace(plane, workspaceId).version);
+        const write = {
+          ...workspaceEvent("WorkspaceUpdated", workspaceId),
+          tag,
+          currentVersion: () => readWorkspace(plane, workspaceId).version,
+        };
+        return writeVersioned(plane, caller, write, (version) => {
           requireFreeSlug(plane, caller.tenantId, change.slug, workspaceId);
           sql.run`UPDATE workspaces SET name = ${change.name}, slug = ${change.slug},
               work_item_prefix = ${change.workItemPrefix}, description = ${change.description},
-              agent_context = ${change.agentContext}, version = version + 1
+              agent_context = ${change.agentContext}, version = ${version}
             WHERE id = ${workspaceId}`;
           if (change.avatar) {
             const avatarId = requireOwnPicture(plane, caller.actorId, change.avatar);
@@ -169,6 +188,10 @@ export const workspaces = controlPlaneModule({
           }
           sql.run`DELETE FROM memberships
             WHERE workspace_id = ${workspaceId} AND actor_id = ${caller.actorId}`;
+          appendEvent(plane, caller, {
+            ...memberEvent("WorkspaceMemberLeft", caller.actorId),
+            aggregateVersion: version + 1,
+          });
         }),
     };
   },
@@ -176,6 +199,12 @@ export const workspaces = controlPlaneModule({
 
 /** With all that belongs to it. */
 export function deleteWorkspace(plane: ControlPlane, workspaceId: string): void {
+  const aggregateVersion = readWorkspace(plane, workspaceId).version + 1;
+  plane.sql.run`DELETE FROM events WHERE workspace_id = ${workspaceId}`;
+  appendEvent(plane, workspaceScopeOf(plane, workspaceId), {
+    ...workspaceEvent("WorkspaceDeleted", workspaceId),
+    aggregateVersion,
+  });
   dropPicturesOf(plane, workspaceId);
   plane.sql.run`DELETE FROM workspaces WHERE id = ${workspaceId}`;
 }

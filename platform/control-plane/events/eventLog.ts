@@ -1,0 +1,127 @@
+import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
+import { newId } from "../ids.ts";
+import { controlPlaneModule, type ControlPlane } from "../module.ts";
+import { runPeriodically } from "../periodic.ts";
+import { provide, serviceKey } from "../services.ts";
+
+/** Every write appends an event in its own transaction. Realtime streams are served from this log. */
+
+const RETENTION_MS = 7 * 24 * 60 * 60_000;
+const PRUNE_INTERVAL_MS = 60 * 60_000;
+const DEFAULT_READ_LIMIT = 500;
+
+/** An event is for a workspace's members, for one user in a workspace, or for one user in all of theirs. */
+export type EventAudience = { readonly tenantId: string } & (
+  | { readonly workspaceId: string; readonly targetUserId?: string | undefined }
+  | { readonly workspaceId?: undefined; readonly targetUserId: string }
+);
+
+export interface NewEvent {
+  /** In snake case, such as "work_item". Clients match their subscriptions on type and id. */
+  readonly aggregateType: string;
+  readonly aggregateId: string;
+  readonly aggregateVersion: number;
+  readonly eventType: string;
+  /** The whole audience sees it. The log adds `workspaceId`. */
+  readonly payload?: Readonly<Record<string, unknown>> | undefined;
+}
+
+export interface LoggedEvent {
+  readonly workspaceId: string | undefined;
+  readonly envelope: EventEnvelopeV1;
+}
+
+export interface EventReader {
+  readonly workspaceId: string;
+  readonly actorId: string;
+}
+
+const listeners = serviceKey<Set<(event: LoggedEvent) => void>>("event listeners");
+
+function pruneEvents({ sql, now }: ControlPlane): void {
+  sql.run`DELETE FROM events WHERE logged_at < ${now() - RETENTION_MS}`;
+}
+
+export const eventLog = controlPlaneModule({
+  name: "events",
+  migrations: {
+    // AUTOINCREMENT, since a cursor must never come to mean another event.
+    "create-events": `
+      CREATE TABLE events (
+        position INTEGER PRIMARY KEY AUTOINCREMENT,
+        workspace_id TEXT,
+        target_user_id TEXT,
+        logged_at INTEGER NOT NULL,
+        envelope TEXT NOT NULL
+      ) STRICT;
+      CREATE INDEX events_of_workspace ON events (workspace_id)`,
+  },
+  provides: [provide(listeners, () => new Set())],
+  start: (plane) => runPeriodically(PRUNE_INTERVAL_MS, () => pruneEvents(plane)),
+});
+
+/** Call it inside the transaction of the write. A workspace-scoped caller serves as the audience. */
+export function appendEvent(plane: ControlPlane, audience: EventAudience, event: NewEvent): void {
+  const { tenantId, workspaceId, targetUserId } = audience;
+  const { aggregateType, aggregateId, aggregateVersion, eventType, payload } = event;
+  const time = plane.now();
+  const stored = JSON.stringify({
+    eventId: newId(),
+    tenantId,
+    targetUserId,
+    aggregateType,
+    aggregateId,
+    aggregateVersion,
+    eventType,
+    occurredAt: new Date(time).toISOString(),
+    payload: workspaceId === undefined ? (payload ?? null) : { ...payload, workspaceId },
+  });
+  const { lastInsertRowid } = plane.sql
+    .run`INSERT INTO events (workspace_id, target_user_id, logged_at, envelope)
+    VALUES (${workspaceId ?? null}, ${targetUserId ?? null}, ${time}, ${stored})`;
+  const subscribed = plane.service(listeners);
+  if (subscribed.size === 0) return;
+  const logged = { workspaceId, envelope: toEnvelope(stored, lastInsertRowid) };
+  for (const listener of subscribed) plane.afterCommit(() => subscribed.has(listener) && listener(logged));
+}
+
+const toEnvelope = (stored: unknown, position: unknown): EventEnvelopeV1 => ({
+  ...(JSON.parse(stored as string) as EventEnvelopeV1),
+  cursor: String(position),
+});
+
+/** Calls the listener with each event of this process, in order, once it is committed. Returns the unsubscribe function. */
+export function subscribeToEvents(plane: ControlPlane, listener: (event: LoggedEvent) => void): () => void {
+  const subscribed = plane.service(listeners).add(listener);
+  return () => void subscribed.delete(listener);
+}
+
+/** The filter of `readEvents`, for live events. Whoever serves the reader checks their membership. */
+export const isVisibleTo = ({ workspaceId, envelope }: LoggedEvent, reader: EventReader): boolean =>
+  (workspaceId ?? reader.workspaceId) === reader.workspaceId &&
+  (envelope.targetUserId ?? reader.actorId) === reader.actorId;
+
+/** The cursor after which only future events come. */
+export const latestCursor = ({ sql }: ControlPlane): string =>
+  String(sql.get`SELECT seq FROM sqlite_sequence WHERE name = 'events'`?.["seq"] ?? 0);
+
+/**
+ * The reader's events after the cursor, oldest first. Undefined if the cursor is unknown or events after it
+ * were pruned: the client has to reload its state.
+ */
+export function readEvents(
+  plane: ControlPlane,
+  { workspaceId, actorId }: EventReader,
+  cursor: string,
+  limit = DEFAULT_READ_LIMIT,
+): readonly EventEnvelopeV1[] | undefined {
+  const { sql } = plane;
+  const latest = Number(latestCursor(plane));
+  const oldest = Number(sql.get`SELECT min(position) AS oldest FROM events`?.["oldest"] ?? latest + 1);
+  const after = Number(cursor);
+  if (!/^\d+$/.test(cursor) || after > latest || after < oldest - 1) return undefined;
+  return sql.all`SELECT position, envelope FROM events
+    WHERE position > ${after} AND (workspace_id = ${workspaceId} OR workspace_id IS NULL)
+      AND ifnull(target_user_id, ${actorId}) = ${actorId}
+    ORDER BY position LIMIT ${limit}`.map((row) => toEnvelope(row["envelope"], row["position"]));
+}
