@@ -21,6 +21,10 @@ export const matching = <Value>(test: (value: unknown) => value is Value): Schem
 export const mapped = <From, To>(schema: Schema<From>, convert: (value: From) => To): Schema<To> =>
   z.pipe(schema, z.transform(convert));
 
+/** Passes the first schema's output through the second; unlike `z.pipe`, it accepts any `Schema`. */
+export const piped = <From, To>(first: Schema<From>, second: Schema<To>): Schema<To> =>
+  z.pipe(first, second as z.ZodMiniType<To, From>);
+
 export const identifier = /* @__PURE__ */ matching(isIdentifier);
 /** Versions 1 to 8, in either case, unchanged. */
 export const uuid = /* @__PURE__ */ matching(isUuid);
@@ -58,10 +62,7 @@ export const multiline = (max: number, min = 0) =>
 
 /** Rejects surrounding white space where `line` and `multiline` would remove it. */
 export const alreadyTrimmed = (schema: Schema<string>): Schema<string> =>
-  z.pipe(
-    z.string().check(z.refine((value) => value === value.trim())),
-    schema as z.ZodMiniType<string, string>,
-  );
+  piped(z.string().check(z.refine((value) => value === value.trim())), schema);
 
 /** Checks the length before the items, so that an oversized list costs nothing. */
 export const list = <Item>(item: Schema<Item>, max = Infinity, min = 0): Schema<Item[]> =>
@@ -87,7 +88,7 @@ export const emptyAsAbsent = <Value>(schema: Schema<Value>) =>
 export const withFallback = <Value, const Fallback>(schema: Schema<Value>, fallback: Fallback) =>
   z.pipe(
     z.nullish(schema),
-    z.transform((value): Value | Fallback => value ?? fallback),
+    z.transform((value): NonNullable<Value> | Fallback => value ?? fallback),
   );
 
 export type Compact<Fields> = { [Key in keyof Fields]: Exclude<Fields[Key], undefined> };

@@ -8,7 +8,8 @@ import {
   textOf,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
-import { boundedText, optionalText } from "../../shared/fieldRules.ts";
+import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { line, multiline } from "@corvane/client-sdk/validation/schemas.ts";
 import type { DesktopAvatarUpload } from "../../shared/identity/types.ts";
 import { desktopUploadRequest, trustedUploadUrl } from "./upload.ts";
 
@@ -33,7 +34,7 @@ export interface AvatarDestination {
 function readImage({ fileName, mediaType, content }: DesktopAvatarUpload, prefix: string) {
   const type = mediaType.toLowerCase();
   if (!isOneOf(type, ["image/jpeg", "image/png", "image/webp"])) throw new Error(`${prefix}_TYPE_INVALID`);
-  const name = optionalText(fileName, 255, `${prefix}_NAME_INVALID`);
+  const name = parse(multiline(255), fileName, `${prefix}_NAME_INVALID`);
   if (name === "") throw new Error(`${prefix}_NAME_INVALID`);
   if (content.length % 4 !== 0 || !isBase64(content)) throw new Error(`${prefix}_CONTENT_INVALID`);
   const bytes = Buffer.from(content, "base64");
@@ -80,8 +81,8 @@ export async function uploadAvatar(
     ask(":authorize", { fileName: name, mediaType: type, length: bytes.length, sha256 }),
     `${prefix}_AUTHORIZE_FAILED`,
   );
-  const uploadId = boundedText(upload["uploadId"], 200, invalid);
-  const address = trustedUploadUrl(boundedText(upload["uploadUri"], 2000, invalid), baseUrl, invalid);
+  const uploadId = parse(line(200), upload["uploadId"], invalid);
+  const address = trustedUploadUrl(parse(line(2000), upload["uploadUri"], invalid), baseUrl, invalid);
   try {
     const request = desktopUploadRequest(bytes, type, { cache: "no-store", redirect: "error" });
     const { ok, body } = await fetchImpl(address, request);

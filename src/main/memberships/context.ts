@@ -1,8 +1,10 @@
-import { isOneOf, isUuid } from "@corvane/client-sdk/validation/values.ts";
+import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { normalizedUuid, uuid } from "@corvane/client-sdk/validation/schemas.ts";
+import * as z from "zod/mini";
 import { memberRoles, type MemberRole } from "../../shared/memberships/types.ts";
 import type { DesktopAuthService } from "../identity/auth/authService.ts";
 import { authFailureCode } from "../identity/auth/failures.ts";
-import { that, uuid } from "./fields.ts";
+import { MEMBERSHIP_INVALID } from "./errors.ts";
 
 /** Who asks, and where: found out afresh with each call. */
 export interface MembershipContext {
@@ -13,17 +15,21 @@ export interface MembershipContext {
   readonly bearer: string;
 }
 
+const callerSchema = z.lazy(() =>
+  z.object({ actorId: normalizedUuid, tenantId: normalizedUuid, role: z.enum(memberRoles) }),
+);
+
 const NOT_CURRENT = ["DESKTOP_QUICK_CREATE_WORKSPACE_SCOPE_DENIED", "DESKTOP_AGENT_WORKSPACE_SCOPE_DENIED"];
 
 export async function membershipContext(
   identity: Pick<DesktopAuthService, "authorizeAgentWorkspace">,
   workspaceId: string,
 ): Promise<MembershipContext> {
-  that(isUuid)(workspaceId);
+  parse(uuid, workspaceId, MEMBERSHIP_INVALID);
   try {
     const { actorId, tenantId, currentRole, bearer } = await identity.authorizeAgentWorkspace(workspaceId);
-    const role = that((value) => isOneOf(value, memberRoles))(currentRole);
-    return { actorId: uuid(actorId), tenantId: uuid(tenantId), workspaceId, role, bearer };
+    const caller = parse(callerSchema, { actorId, tenantId, role: currentRole }, MEMBERSHIP_INVALID);
+    return { ...caller, workspaceId, bearer };
   } catch (failure) {
     if (!NOT_CURRENT.includes(authFailureCode(failure))) throw failure;
     throw new Error("DESKTOP_MEMBERSHIP_WORKSPACE_SCOPE_DENIED", { cause: failure });

@@ -1,57 +1,67 @@
 import { isAvatarPreset, normalizeProfileGender } from "@corvane/client-sdk/identity/profile.ts";
-import { isCount, isEmailAddress, isBoolean, isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import { parse, withCode } from "@corvane/client-sdk/validation/parse.ts";
+import {
+  compact,
+  count,
+  emailAddress,
+  emptyAsAbsent,
+  line,
+  list,
+  mapped,
+  normalizedUuid,
+  piped,
+  uniqueBy,
+  withFallback,
+} from "@corvane/client-sdk/validation/schemas.ts";
+import * as z from "zod/mini";
 import { memberRoles, type WorkspaceMember } from "../../shared/memberships/types.ts";
-import { orAbsent, type Reader } from "../../shared/recordReaders.ts";
-import { line, list, optional, recordOfOnly, refuse, that, uuid } from "./fields.ts";
+import { MEMBERSHIP_INVALID } from "./errors.ts";
 
-const MAXIMUM_MEMBERS = 10_000;
+const MAX_MEMBERS = 10_000;
 
-function email(value: unknown): string {
-  if (value === "" || value === null) return "";
-  const address = line(320)(value).toLowerCase();
-  if (!isEmailAddress(address)) throw new Error("DESKTOP_INVITATION_INPUT_INVALID");
-  return address;
-}
-
-/** Older records call the first one "preset-1". */
-const avatarPreset: Reader<string> = (value) =>
-  that(isAvatarPreset)(line(32)(value).replace(/^preset-(?=[1-8]$)/, "member-0"));
-
-const position = recordOfOnly({ id: uuid, name: line(100), code: line(64), enabled: that(isBoolean) });
-
-const member: Reader<WorkspaceMember> = recordOfOnly({
-  personalAssistantEnabled: (value) => orAbsent(that(isBoolean))(value) ?? false,
-  actorId: uuid,
-  displayName: line(160),
-  email,
-  role: that((value) => isOneOf(value, memberRoles)),
-  organizationId: optional(uuid),
-  /** Organizations tell their own names. */
-  organizationName: (value) => void optional(line(100))(value),
-  directSupervisorActorId: optional(uuid),
-  avatarObjectId: optional(uuid),
-  employeeNumber: optional(line(64)),
-  phoneNumber: optional(line(32)),
-  avatarPreset: optional(avatarPreset),
-  gender: optional(normalizeProfileGender),
-  position: optional(position),
-  version: that(isCount),
-} satisfies Record<keyof WorkspaceMember | "organizationName", Reader<unknown>>);
-
-const members = list(member, MAXIMUM_MEMBERS);
+const membersSchema = z.lazy(() => {
+  const address = piped(
+    line(320).check(z.toLowerCase()),
+    withCode(emailAddress, "DESKTOP_INVITATION_INPUT_INVALID"),
+  );
+  // Older records call the first one "preset-1".
+  const avatarPreset = mapped(line(32), (name) => name.replace(/^preset-(?=[1-8]$)/, "member-0"));
+  const member = z.strictObject({
+    personalAssistantEnabled: z._default(z.boolean(), false),
+    actorId: normalizedUuid,
+    displayName: line(160),
+    email: piped(z.nullable(z.string()), withFallback(emptyAsAbsent(address), "")),
+    role: z.enum(memberRoles),
+    organizationId: emptyAsAbsent(normalizedUuid),
+    // Dropped: the organizations carry their own names.
+    organizationName: emptyAsAbsent(mapped(line(100), () => undefined)),
+    directSupervisorActorId: emptyAsAbsent(normalizedUuid),
+    avatarObjectId: emptyAsAbsent(normalizedUuid),
+    employeeNumber: emptyAsAbsent(line(64)),
+    phoneNumber: emptyAsAbsent(line(32)),
+    avatarPreset: emptyAsAbsent(avatarPreset.check(z.refine(isAvatarPreset))),
+    gender: emptyAsAbsent(z.transform(normalizeProfileGender)),
+    position: emptyAsAbsent(
+      z.strictObject({ id: normalizedUuid, name: line(100), code: line(64), enabled: z.boolean() }),
+    ),
+    version: count,
+  });
+  return list(compact(member), MAX_MEMBERS).check(uniqueBy(({ actorId }) => actorId));
+});
 
 /** All members of a workspace, who refer only to each other and to these organizations. */
 export function parseMembers(
   values: unknown,
   organizationIds: ReadonlySet<string>,
 ): readonly WorkspaceMember[] {
-  const found = members(values);
+  const found = parse(membersSchema, values, MEMBERSHIP_INVALID);
   const actorIds = new Set(found.map(({ actorId }) => actorId));
-  const isWhole = found.every(
+  const isConsistent = found.every(
     ({ actorId, directSupervisorActorId: supervisor, organizationId }) =>
       supervisor !== actorId &&
       (supervisor === undefined || actorIds.has(supervisor)) &&
       (organizationId === undefined || organizationIds.has(organizationId)),
   );
-  return isWhole && actorIds.size === found.length ? found : refuse();
+  if (!isConsistent) throw new Error(MEMBERSHIP_INVALID);
+  return found;
 }

@@ -1,22 +1,33 @@
-import { isCount } from "@corvane/client-sdk/validation/values.ts";
+import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import {
+  compact,
+  count,
+  emptyAsAbsent,
+  line,
+  list,
+  normalizedUuid,
+  uniqueBy,
+  withFallback,
+} from "@corvane/client-sdk/validation/schemas.ts";
+import * as z from "zod/mini";
 import type { Organization } from "../../shared/memberships/types.ts";
 import type { MembershipContext } from "./context.ts";
-import { line, list, optional, recordOfOnly, refuse, that, uuid } from "./fields.ts";
+import { MEMBERSHIP_INVALID } from "./errors.ts";
 
-const MAXIMUM_ORGANIZATIONS = 2000;
+const MAX_ORGANIZATIONS = 2000;
 
-const organizations = list(
-  recordOfOnly({
-    id: uuid,
-    tenantId: uuid,
-    managingWorkspaceId: uuid,
+const organizationsSchema = z.lazy(() => {
+  const organization = z.strictObject({
+    id: normalizedUuid,
+    tenantId: normalizedUuid,
+    managingWorkspaceId: normalizedUuid,
     name: line(160),
-    description: (value) => optional(line(2000))(value) ?? "",
-    parentId: optional(uuid),
-    version: that(isCount),
-  }),
-  MAXIMUM_ORGANIZATIONS,
-);
+    description: withFallback(emptyAsAbsent(line(2000)), ""),
+    parentId: emptyAsAbsent(normalizedUuid),
+    version: count,
+  });
+  return list(compact(organization), MAX_ORGANIZATIONS).check(uniqueBy(({ id }) => id));
+});
 
 /** Fails unless the way up from each organization ends at the top. */
 function requireTree(byId: ReadonlyMap<string, Organization>): void {
@@ -34,12 +45,15 @@ export function parseOrganizations(
   values: unknown,
   { tenantId, workspaceId }: MembershipContext,
 ): readonly Organization[] {
-  const found = organizations(values).map(({ tenantId: tenant, managingWorkspaceId: manager, ...rest }) =>
-    tenant === tenantId && manager === workspaceId.toLowerCase() ? rest : refuse(),
-  );
+  const records = parse(organizationsSchema, values, MEMBERSHIP_INVALID);
+  const found = records.map(({ tenantId: tenant, managingWorkspaceId: manager, ...organization }) => {
+    if (tenant !== tenantId || manager !== workspaceId.toLowerCase()) throw new Error(MEMBERSHIP_INVALID);
+    return organization;
+  });
   const byId = new Map(found.map((organization) => [organization.id, organization]));
-  const isWhole = found.every(({ parentId }) => parentId === undefined || byId.has(parentId));
-  if (!isWhole || byId.size !== found.length) refuse();
+  if (found.some(({ parentId }) => parentId !== undefined && !byId.has(parentId))) {
+    throw new Error(MEMBERSHIP_INVALID);
+  }
   requireTree(byId);
   return found;
 }

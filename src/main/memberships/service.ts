@@ -1,7 +1,7 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { MembershipSnapshot } from "../../shared/memberships/types.ts";
 import { membershipContext } from "./context.ts";
-import { refuse } from "./fields.ts";
+import { MEMBERSHIP_INVALID } from "./errors.ts";
 import { parseMembers } from "./members.ts";
 import { parseOrganizations } from "./organizations.ts";
 
@@ -21,7 +21,9 @@ export function createDesktopMembershipService(
       const organizations = parseOrganizations(organizationRecords, context);
       const members = parseMembers(memberRecords, new Set(organizations.map(({ id }) => id)));
       // Another role than the session's means that one of the two is out of date.
-      if (!members.some((member) => member.actorId === actorId && member.role === role)) refuse();
+      if (!members.some((member) => member.actorId === actorId && member.role === role)) {
+        throw new Error(MEMBERSHIP_INVALID);
+      }
       return { actorId, currentRole: role, members, invitations: [], organizations };
     },
   };

@@ -1,96 +1,81 @@
-import type { PersonalPreferencesRecord } from "@corvane/client-sdk/controlPlane/personalPreferences.ts";
 import {
   digitalPartnerPersonalities,
   isDigitalPartnerAvatar,
 } from "@corvane/client-sdk/agents/digitalPartner.ts";
 import { isTimeZone } from "@corvane/client-sdk/identity/timeZones.ts";
+import { strongVersion } from "@corvane/client-sdk/validation/entityTag.ts";
+import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import {
-  isCount,
-  isBoolean,
-  isOneOf,
-  isPlainText,
-  isString,
-  isUuid,
-} from "@corvane/client-sdk/validation/values.ts";
+  boundedString,
+  count,
+  matching,
+  uuid,
+  withFallback,
+} from "@corvane/client-sdk/validation/schemas.ts";
+import { isPlainText } from "@corvane/client-sdk/validation/values.ts";
+import * as z from "zod/mini";
 import {
   sendBehaviors,
   type PersonalPreferences,
   type PersonalPreferencesInput,
 } from "../../shared/productSettings/personalPreferences.ts";
-import { orAbsent, recordReaders, type Reader } from "../../shared/recordReaders.ts";
-import { strongVersion } from "../identity/auth/records.ts";
 import type { ProductSettingsCore } from "./core.ts";
 
-const isLongText = (value: unknown): value is string =>
-  isString(value) && value.length <= 2000 && isPlainText(value);
+const INPUT_INVALID = "DESKTOP_PERSONAL_PREFERENCES_INVALID";
 
-const isShortLine = (value: unknown): value is string =>
-  // oxlint-disable-next-line no-control-regex
-  isString(value) && value.length <= 80 && !/[\u0000-\u001f\u007f-\u009f]/.test(value);
+/** The fields that are both read and written. */
+function commonFields() {
+  const longText = boundedString(2000).check(z.refine(isPlainText));
+  return {
+    aboutMe: longText,
+    sendBehavior: z.enum(sendBehaviors),
+    timeZone: matching(isTimeZone),
+    nativeNotifications: z.boolean(),
+    digitalPartnerAvatar: matching(isDigitalPartnerAvatar),
+    digitalPartnerIdentity: boundedString(80).check(z.regex(/^\P{Cc}*$/u)),
+    digitalPartnerMission: longText,
+    digitalPartnerPersonality: z.enum(digitalPartnerPersonalities),
+  };
+}
 
-/** What members can set and see alike. */
-const fields = ({ that }: ReturnType<typeof recordReaders>) => ({
-  aboutMe: that(isLongText),
-  sendBehavior: that((value) => isOneOf(value, sendBehaviors)),
-  timeZone: that(isTimeZone),
-  nativeNotifications: that(isBoolean),
-  digitalPartnerAvatar: that(isDigitalPartnerAvatar),
-  digitalPartnerIdentity: that(isShortLine),
-  digitalPartnerMission: that(isLongText),
-  digitalPartnerPersonality: that((value) => isOneOf(value, digitalPartnerPersonalities)),
-});
+const folderFields = () => ({ libraryId: uuid, folderId: uuid, includeChildren: z.boolean() });
 
-const folder = ({ that }: ReturnType<typeof recordReaders>) => ({
-  libraryId: that(isUuid),
-  folderId: that(isUuid),
-  includeChildren: that(isBoolean),
-});
-
-/** What the control plane left out, or told as null, has its empty value. */
-const orElse =
-  <Value, Empty>(empty: Empty, read: Reader<Value>): Reader<Value | Empty> =>
-  (value) =>
-    value === undefined || value === null ? empty : read(value);
-
-const answered = recordReaders("DESKTOP_PERSONAL_PREFERENCES_RESPONSE_INVALID");
-
-export const parsePersonalPreferences: Reader<PersonalPreferences> = answered.recordOfOnly({
-  ...fields(answered),
-  personalizationOnboardingState: answered.that((value) =>
-    isOneOf(value, ["PENDING", "COMPLETED", "SKIPPED"]),
-  ),
-  version: answered.that(isCount),
-  personalAssistant: orElse(
-    null,
-    answered.recordOfOnly({
-      id: answered.that(isUuid),
-      name: answered.that(isString),
-      available: answered.that(isBoolean),
-    }),
-  ),
-  personalAssistantEnabled: (value) => orAbsent(answered.that(isBoolean))(value) ?? false,
-  assistantLearningDirectories: orElse(
-    [],
-    answered.list(
-      answered.recordOfOnly({
-        ...folder(answered),
-        libraryName: answered.that(isString),
-        folderName: answered.that(isString),
-        available: answered.that(isBoolean),
-      }),
+const responseSchema = z.lazy(() =>
+  z.strictObject({
+    ...commonFields(),
+    personalizationOnboardingState: z.enum(["PENDING", "COMPLETED", "SKIPPED"]),
+    version: count,
+    personalAssistant: withFallback(
+      z.strictObject({ id: uuid, name: z.string(), available: z.boolean() }),
+      null,
     ),
-  ),
-} satisfies Record<keyof PersonalPreferencesRecord, Reader<unknown>>);
+    personalAssistantEnabled: z._default(z.boolean(), false),
+    assistantLearningDirectories: withFallback(
+      z.array(
+        z.strictObject({
+          ...folderFields(),
+          libraryName: z.string(),
+          folderName: z.string(),
+          available: z.boolean(),
+        }),
+      ),
+      [],
+    ),
+  }),
+);
 
-const asked = recordReaders("DESKTOP_PERSONAL_PREFERENCES_INVALID");
+const inputSchema = z.lazy(() =>
+  z.strictObject({
+    ...commonFields(),
+    personalizationOnboardingState: z.optional(z.enum(["COMPLETED", "SKIPPED"])),
+    personalAssistantId: z.optional(z.union([z.literal(""), uuid])),
+    assistantLearningDirectories: z.optional(z.array(z.strictObject(folderFields()))),
+    expectedVersion: z.optional(count),
+  }),
+);
 
-const readInput: Reader<PersonalPreferencesInput> = asked.recordOfOnly({
-  ...fields(asked),
-  personalizationOnboardingState: orAbsent(asked.that((value) => isOneOf(value, ["COMPLETED", "SKIPPED"]))),
-  personalAssistantId: orAbsent(asked.that((value): value is string => value === "" || isUuid(value))),
-  assistantLearningDirectories: orAbsent(asked.list(asked.recordOfOnly(folder(asked)))),
-  expectedVersion: orAbsent(asked.that(isCount)),
-} satisfies Record<keyof PersonalPreferencesInput, Reader<unknown>>);
+export const parsePersonalPreferences = (value: unknown): PersonalPreferences =>
+  parse(responseSchema, value, "DESKTOP_PERSONAL_PREFERENCES_RESPONSE_INVALID");
 
 export function personalPreferences(core: ProductSettingsCore) {
   const { client } = core;
@@ -107,7 +92,7 @@ export function personalPreferences(core: ProductSettingsCore) {
       workspaceId: string,
       input: PersonalPreferencesInput,
     ): Promise<PersonalPreferences> {
-      const { expectedVersion, ...given } = readInput(input);
+      const { expectedVersion, ...given } = parse(inputSchema, input, INPUT_INVALID);
       const change = {
         ...given,
         aboutMe: given.aboutMe.trim(),
@@ -116,7 +101,7 @@ export function personalPreferences(core: ProductSettingsCore) {
       };
       const bearer = await core.authorize(workspaceId);
       const { version } = await read(workspaceId, bearer);
-      const tag = strongVersion(expectedVersion ?? version);
+      const tag = strongVersion(expectedVersion ?? version, INPUT_INVALID);
       return parsePersonalPreferences(
         await client.updatePersonalProductPreferencesV1(workspaceId, tag, change, bearer),
       );

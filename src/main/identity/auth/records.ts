@@ -7,6 +7,7 @@ import type {
 } from "@corvane/client-sdk/controlPlane/operations/workspaces.ts";
 import { appearances, isAvatarPreset, normalizeProfileGender } from "@corvane/client-sdk/identity/profile.ts";
 import {
+  isDateString,
   hasExactKeys,
   isCount,
   isIdentifier,
@@ -15,14 +16,10 @@ import {
 } from "@corvane/client-sdk/validation/values.ts";
 import { toWorkspaceSlug } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import { isSupportedLocale } from "@corvane/localization/locales.ts";
+import { strongVersion } from "@corvane/client-sdk/validation/entityTag.ts";
+import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { count, identifier, line, multiline } from "@corvane/client-sdk/validation/schemas.ts";
 import type { AvatarReference, SignedInWorkspace } from "../../../shared/identity/authState.ts";
-import {
-  boundedText,
-  optionalText,
-  requireIdentifier,
-  validDate,
-  version,
-} from "../../../shared/fieldRules.ts";
 import type { DesktopAccountProfile } from "../../../shared/identity/types.ts";
 
 /**
@@ -36,8 +33,8 @@ function fail(code: string): never {
 
 const WORKSPACE_INVALID = "DESKTOP_WORKSPACE_RESPONSE_INVALID";
 
-/** The version as the entity tag that a write must carry. */
-export const strongVersion = (value: unknown): string => `"${version(value, WORKSPACE_INVALID)}"`;
+/** The entity tag for a version that came with an account or workspace record. */
+export const versionTag = (version: unknown): string => strongVersion(version, WORKSPACE_INVALID);
 
 // The login
 
@@ -65,7 +62,7 @@ export function validateSession(session: LoginSession): LoginSession {
   const isValid =
     [sessionId, actorId].every(isIdentifier) &&
     [accessToken, refreshToken].every(isToken) &&
-    [accessExpiresAt, refreshExpiresAt].every(validDate) &&
+    [accessExpiresAt, refreshExpiresAt].every(isDateString) &&
     isCount(session.version);
   return isValid ? session : fail("DESKTOP_AUTH_SESSION_INVALID");
 }
@@ -90,9 +87,9 @@ export const allMemberships = (response: MembershipsRecord): readonly Membership
 ];
 
 export function requireMembership(membership: MembershipRecord): void {
-  requireIdentifier(membership.workspaceId, WORKSPACE_INVALID);
-  boundedText(membership.role, 32, WORKSPACE_INVALID);
-  version(membership.version, WORKSPACE_INVALID);
+  parse(identifier, membership.workspaceId, WORKSPACE_INVALID);
+  parse(line(32), membership.role, WORKSPACE_INVALID);
+  parse(count, membership.version, WORKSPACE_INVALID);
 }
 
 export function requireWorkspaceMembership(
@@ -122,24 +119,24 @@ export function avatarReference(
 ): AvatarReference {
   const { objectId } = avatar;
   const tenantId = typeof avatar.tenantId === "string" ? avatar.tenantId : fallbackTenantId;
-  requireIdentifier(objectId, code);
+  parse(identifier, objectId, code);
   if (tenantId === undefined) return { objectId };
-  requireIdentifier(tenantId, code);
+  parse(identifier, tenantId, code);
   return { objectId, tenantId };
 }
 
 export function requireWorkspace(workspace: WorkspaceRecord): void {
   const { id, tenantId, name, slug, workItemPrefix, description, agentContext, avatar } = workspace;
-  requireIdentifier(id, WORKSPACE_INVALID);
-  requireIdentifier(tenantId, WORKSPACE_INVALID);
-  version(workspace.version, WORKSPACE_INVALID);
+  parse(identifier, id, WORKSPACE_INVALID);
+  parse(identifier, tenantId, WORKSPACE_INVALID);
+  parse(count, workspace.version, WORKSPACE_INVALID);
   const text = (value: unknown) => (typeof value === "string" ? value : fail(WORKSPACE_INVALID));
   const isNormal =
-    name === boundedText(name, 100, WORKSPACE_INVALID) &&
+    name === parse(line(100), name, WORKSPACE_INVALID) &&
     slug === workspaceSlug(text(slug)) &&
     workItemPrefix === workspacePrefix(text(workItemPrefix)) &&
-    description === optionalText(description, 2000, WORKSPACE_INVALID) &&
-    agentContext === optionalText(agentContext, 8000, WORKSPACE_INVALID);
+    description === parse(multiline(2000), description, WORKSPACE_INVALID) &&
+    agentContext === parse(multiline(8000), agentContext, WORKSPACE_INVALID);
   if (!isNormal) fail(WORKSPACE_INVALID);
   if (avatar) avatarReference(avatar, tenantId, WORKSPACE_INVALID);
 }
@@ -172,10 +169,10 @@ const PROFILE_INVALID = "DESKTOP_PROFILE_RESPONSE_INVALID";
 /** The account's own settings. What screens show in place of a missing name never gets in here. */
 export function profileSummary(profile: ProfileRecord, actorId: string): DesktopAccountProfile {
   const { id, tenantId, locale = "zh-CN", avatarPreset, avatar } = profile;
-  requireIdentifier(id, PROFILE_INVALID);
+  parse(identifier, id, PROFILE_INVALID);
   if (id !== actorId) fail("DESKTOP_PROFILE_SCOPE_DENIED");
-  if (tenantId !== undefined) requireIdentifier(tenantId, PROFILE_INVALID);
-  const displayName = optionalText(profile.displayName, 100, PROFILE_INVALID);
+  if (tenantId !== undefined) parse(identifier, tenantId, PROFILE_INVALID);
+  const displayName = parse(multiline(100), profile.displayName, PROFILE_INVALID);
   if (!isSupportedLocale(locale)) fail("DESKTOP_PROFILE_LOCALE_INVALID");
   const appearance = String(profile.appearance ?? "SYSTEM").toLowerCase();
   if (!isOneOf(appearance, appearances)) fail("DESKTOP_PROFILE_APPEARANCE_INVALID");

@@ -7,8 +7,9 @@ import type {
 } from "@corvane/client-sdk/controlPlane/operations/workspaces.ts";
 import { todayPartnerBackgroundVariant } from "@corvane/client-sdk/agents/digitalPartner.ts";
 import { createTranslator, isSupportedLocale } from "@corvane/localization";
+import { parse, tryParse } from "@corvane/client-sdk/validation/parse.ts";
+import { count, line, multiline } from "@corvane/client-sdk/validation/schemas.ts";
 import type { SignedInState, SignedInWorkspace } from "../../../shared/identity/authState.ts";
-import { optionalMemberText, optionalText, version } from "../../../shared/fieldRules.ts";
 import { authFailureCode } from "./failures.ts";
 import { ownDirectoryEntry } from "./memberDirectory.ts";
 import {
@@ -87,8 +88,8 @@ async function memberEntry(
     const { items } = await ownDirectoryEntry(client, workspaceId, id, locale, accessToken);
     const member = items.find(({ actorId }) => actorId === id);
     return {
-      displayName: optionalMemberText(member?.displayName, MAXIMUM_NAME_LENGTH),
-      email: optionalMemberText(member?.email, 254),
+      displayName: tryParse(line(MAXIMUM_NAME_LENGTH), member?.displayName),
+      email: tryParse(line(254), member?.email),
     };
   } catch {
     return {};
@@ -102,7 +103,7 @@ export async function authenticatedIdentity(
   workspaceId: string | undefined,
   accessToken: string,
 ): Promise<Pick<SignedInState, "displayName" | "email">> {
-  const profileName = optionalText(profile.displayName, MAXIMUM_NAME_LENGTH, PROFILE_INVALID);
+  const profileName = parse(multiline(MAXIMUM_NAME_LENGTH), profile.displayName, PROFILE_INVALID);
   const member =
     workspaceId === undefined ? {} : await memberEntry(client, profile, workspaceId, accessToken);
   const { email } = member;
@@ -150,7 +151,7 @@ export async function readAuthenticatedState(
   const workspaces = await workspaceSummaries(client, memberships, accessToken, known);
   const hasWorkspace = (id: string | undefined) => workspaces.some((workspace) => workspace.id === id);
   const currentWorkspaceId = [desktopWorkspaceId, accountWorkspaceId].find(hasWorkspace) ?? workspaces[0]?.id;
-  const selectionVersion = version(memberships.current?.version ?? 0, WORKSPACE_INVALID);
+  const selectionVersion = parse(count, memberships.current?.version ?? 0, WORKSPACE_INVALID);
 
   const [identity, ownProfile] = await Promise.all([
     currentWorkspaceId === likelyWorkspaceId ? likelyIdentity : identityIn(currentWorkspaceId),

@@ -6,7 +6,7 @@ import { assertWorkbenchAuthentication, currentWorkbenchAccess, identityChanged 
 import type { DesktopAuthSessionStore } from "./core.ts";
 import type { DesktopWorkspace } from "./desktopWorkspace.ts";
 import { authFailureCode, desktopAuthFailure, isTerminalAuthFailure } from "./failures.ts";
-import { sameLogicalSession, strongVersion, validateSession, type LogicalSession } from "./records.ts";
+import { sameLogicalSession, versionTag, validateSession, type LogicalSession } from "./records.ts";
 import { isWorkspaceDisabled, readAuthenticatedState } from "./stateRead.ts";
 import type { StoredLogin } from "./storedLogin.ts";
 import type { UsableSession } from "./usableSession.ts";
@@ -95,7 +95,7 @@ export function signedInStatus({ client, sessions, login, usable, workspace, now
         async selectForAccount(workspaceId, selectionVersion) {
           const select = async () => {
             if (!(await stands(chosen))) return;
-            await client.selectWorkspaceV1(workspaceId, strongVersion(selectionVersion), session.accessToken);
+            await client.selectWorkspaceV1(workspaceId, versionTag(selectionVersion), session.accessToken);
           };
           // The state is right without it: the next reading tries again.
           await workspace.serializeWorkspaceSelection(select).catch(ignore);

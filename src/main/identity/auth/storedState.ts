@@ -1,68 +1,49 @@
 import { appearances, isAvatarPreset, profileGenders } from "@corvane/client-sdk/identity/profile.ts";
-import { hasControlCharacter, isCount, isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { count, line, matching, multiline } from "@corvane/client-sdk/validation/schemas.ts";
 import { isSupportedLocale } from "@corvane/localization/locales.ts";
-import type { SignedInState, SignedInWorkspace } from "../../../shared/identity/authState.ts";
-import { optionalText } from "../../../shared/fieldRules.ts";
-import { orAbsent, recordReaders, type Reader } from "../../../shared/recordReaders.ts";
+import * as z from "zod/mini";
+import type { SignedInState } from "../../../shared/identity/authState.ts";
 
-/** Reads the signed-in state that this desktop has kept. Fields that it doesn't know are left out. */
+const storedStateSchema = z.lazy(() => {
+  const id = line(200);
+  const avatar = z.optional(z.object({ objectId: id, tenantId: z.optional(id) }));
+  const workspace = z.object({
+    id,
+    tenantId: id,
+    name: line(100),
+    slug: line(63),
+    workItemPrefix: line(20),
+    description: multiline(2000),
+    agentContext: multiline(8000),
+    avatar,
+    role: line(32),
+    version: count,
+    membershipVersion: count,
+  });
+  return z
+    .object({
+      authenticated: z.literal(true),
+      actorId: id,
+      appearance: z.enum(appearances),
+      avatarPreset: z.optional(matching(isAvatarPreset)),
+      avatar,
+      displayName: multiline(100),
+      email: z.optional(line(254)),
+      gender: z.optional(z.enum(profileGenders)),
+      locale: matching(isSupportedLocale),
+      currentWorkspaceId: z.optional(id),
+      selectionVersion: count,
+      workspaces: z.array(workspace),
+    })
+    .check(
+      z.refine(
+        ({ currentWorkspaceId: current, workspaces }) =>
+          current === undefined || workspaces.some((each) => each.id === current),
+      ),
+    );
+});
 
-const STATE_INVALID = "DESKTOP_AUTH_STATE_INVALID";
-
-const { that, record, list } = recordReaders(STATE_INVALID);
-
-const line = (maximum: number) =>
-  that(
-    (value): value is string =>
-      typeof value === "string" && value !== "" && value.length <= maximum && !hasControlCharacter(value),
-  );
-
-/** Of any number of lines, as people write them. */
-const text =
-  (maximum: number): Reader<string> =>
-  (value) =>
-    optionalText(value, maximum, STATE_INVALID);
-
-const count = that(isCount);
-const avatar = orAbsent(record({ objectId: line(200), tenantId: orAbsent(line(200)) }));
-
-const workspace = record({
-  id: line(200),
-  tenantId: line(200),
-  name: line(100),
-  slug: line(63),
-  workItemPrefix: line(20),
-  description: text(2000),
-  agentContext: text(8000),
-  avatar,
-  role: line(32),
-  version: count,
-  membershipVersion: count,
-} satisfies Record<keyof SignedInWorkspace, Reader<unknown>>);
-
-type StoredField = Exclude<keyof SignedInState, "partnerBackgroundVariant" | "canCreateFirstWorkspace">;
-
-const signedInState = record({
-  authenticated: that((value): value is true => value === true),
-  actorId: line(200),
-  appearance: that((value) => isOneOf(value, appearances)),
-  avatarPreset: orAbsent(that(isAvatarPreset)),
-  avatar,
-  displayName: text(100),
-  email: orAbsent(line(254)),
-  gender: orAbsent(that((value) => isOneOf(value, profileGenders))),
-  locale: that(isSupportedLocale),
-  currentWorkspaceId: orAbsent(line(200)),
-  selectionVersion: count,
-  workspaces: list(workspace),
-} satisfies Record<StoredField, Reader<unknown>>);
-
-export const parseWorkspace: Reader<SignedInWorkspace> = workspace;
-
-export function parseAuthState(value: unknown): SignedInState {
-  const state: SignedInState = signedInState(value);
-  const { currentWorkspaceId } = state;
-  const isListed = state.workspaces.some(({ id }) => id === currentWorkspaceId);
-  if (currentWorkspaceId !== undefined && !isListed) throw new Error(STATE_INVALID);
-  return state;
-}
+/** Parses the signed-in state that this desktop has stored; unknown fields are dropped. */
+export const parseAuthState = (value: unknown): SignedInState =>
+  parse(storedStateSchema, value, "DESKTOP_AUTH_STATE_INVALID");

@@ -1,7 +1,8 @@
 import type { InvitationRecord } from "@corvane/client-sdk/controlPlane/operations/onboarding.ts";
-import { isOneOf, textOf } from "@corvane/client-sdk/validation/values.ts";
+import { isDateString, isOneOf, textOf } from "@corvane/client-sdk/validation/values.ts";
+import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { identifier, line } from "@corvane/client-sdk/validation/schemas.ts";
 import type { DesktopAuthState } from "../../../../shared/identity/authState.ts";
-import { boundedText, requireIdentifier, validDate } from "../../../../shared/fieldRules.ts";
 import { invitationStatuses, type DesktopInvitation } from "../../../../shared/identity/types.ts";
 import type { DesktopAuthCore } from "../core.ts";
 import { emailAddress } from "../login/emailCodes.ts";
@@ -19,11 +20,11 @@ function requireCredential(credential: string): void {
 
 function invitationSummary(invitation: InvitationRecord): DesktopInvitation {
   const { tenantId, workspaceId, status, expiresAt, loginAccount } = invitation;
-  requireIdentifier(tenantId, RESPONSE_INVALID);
-  requireIdentifier(workspaceId, RESPONSE_INVALID);
+  parse(identifier, tenantId, RESPONSE_INVALID);
+  parse(identifier, workspaceId, RESPONSE_INVALID);
   const email = emailAddress(String(invitation.email));
-  const role = boundedText(invitation.role, 32, RESPONSE_INVALID).toUpperCase();
-  if (!isOneOf(status, invitationStatuses) || !validDate(expiresAt)) throw new Error(RESPONSE_INVALID);
+  const role = parse(line(32), invitation.role, RESPONSE_INVALID).toUpperCase();
+  if (!isOneOf(status, invitationStatuses) || !isDateString(expiresAt)) throw new Error(RESPONSE_INVALID);
   return {
     tenantId,
     workspaceId,

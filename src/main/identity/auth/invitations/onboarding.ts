@@ -6,23 +6,24 @@ import {
   type VisibleOnboarding,
 } from "@corvane/client-sdk/identity/onboarding.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { count, identifier } from "@corvane/client-sdk/validation/schemas.ts";
 import type { DesktopAuthState } from "../../../../shared/identity/authState.ts";
-import { requireIdentifier, version } from "../../../../shared/fieldRules.ts";
 import { isDesktopOnboardingStep } from "../../../../shared/identity/onboarding.ts";
 import type { DesktopAuthCore } from "../core.ts";
-import { strongVersion } from "../records.ts";
+import { versionTag } from "../records.ts";
 import { selectLandingWorkspace } from "../workspaces/selection.ts";
 
 const RESPONSE_INVALID = "DESKTOP_ONBOARDING_RESPONSE_INVALID";
 const STEP_STALE = "DESKTOP_ONBOARDING_STEP_STALE";
 
 /** Every answer of the flow is new, whatever the flow's own version. */
-const UNWRITTEN = strongVersion(0);
+const UNWRITTEN = versionTag(0);
 
 function requireFlow(flow: OnboardingFlowRecord, actorId: string): OnboardingFlowRecord {
-  requireIdentifier(flow.tenantId, RESPONSE_INVALID);
-  requireIdentifier(flow.userId, RESPONSE_INVALID);
-  version(flow.version, RESPONSE_INVALID);
+  parse(identifier, flow.tenantId, RESPONSE_INVALID);
+  parse(identifier, flow.userId, RESPONSE_INVALID);
+  parse(count, flow.version, RESPONSE_INVALID);
   const isKnown = isDesktopOnboardingStep(flow.state) || isOneOf(flow.state, ["COMPLETE", "COMPLETED"]);
   if (flow.userId !== actorId || !isKnown) throw new Error(RESPONSE_INVALID);
   return flow;

@@ -1,7 +1,6 @@
 import type { EmailCodeRequest } from "@corvane/client-sdk/controlPlane/operations/login.ts";
-import { isEmailAddress, isRecord, textOf } from "@corvane/client-sdk/validation/values.ts";
+import { isDateString, isEmailAddress, isRecord, textOf } from "@corvane/client-sdk/validation/values.ts";
 import type { DesktopAuthState } from "../../../../shared/identity/authState.ts";
-import { validDate } from "../../../../shared/fieldRules.ts";
 import type { DesktopEmailCodeChallenge } from "../../../../shared/identity/types.ts";
 import type { DesktopAuthCore } from "../core.ts";
 import { desktopAuthFailure } from "../failures.ts";
@@ -23,7 +22,7 @@ export function emailAddress(typed: string): string {
 
 function challenge(answer: unknown, email: string): DesktopEmailCodeChallenge {
   const { challengeId, expiresAt, resendAt } = isRecord(answer) ? answer : {};
-  if (!isChallengeId(challengeId) || !validDate(expiresAt) || !validDate(resendAt)) {
+  if (!isChallengeId(challengeId) || !isDateString(expiresAt) || !isDateString(resendAt)) {
     throw new Error("DESKTOP_AUTH_CHALLENGE_INVALID");
   }
   return { challengeId, email, expiresAt, resendAt };

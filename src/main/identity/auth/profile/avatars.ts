@@ -1,7 +1,8 @@
 import type { AvatarRecord, ProfileRecord } from "@corvane/client-sdk/controlPlane/operations/account.ts";
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import type { WorkspaceRecord } from "@corvane/client-sdk/controlPlane/operations/workspaces.ts";
-import { requireIdentifier } from "../../../../shared/fieldRules.ts";
+import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { identifier } from "@corvane/client-sdk/validation/schemas.ts";
 import type { DesktopAvatarUpload } from "../../../../shared/identity/types.ts";
 import { uploadAvatar } from "../../../files/avatarUpload.ts";
 import type { DesktopAuthCore } from "../core.ts";
@@ -18,13 +19,13 @@ const storeAvatar = (
 export async function uploadProfileAvatar(
   core: DesktopAuthCore,
   session: LoginSession,
-  { tenantId }: ProfileRecord,
+  profile: ProfileRecord,
   workspaceId: string | undefined,
   avatar: DesktopAvatarUpload,
 ): Promise<AvatarRecord> {
   if (workspaceId === undefined) throw new Error("DESKTOP_PROFILE_AVATAR_WORKSPACE_REQUIRED");
   requireWorkspace(await core.client.getWorkspaceV1(workspaceId, session.accessToken));
-  requireIdentifier(tenantId, "DESKTOP_PROFILE_TENANT_REQUIRED");
+  const tenantId = parse(identifier, profile.tenantId, "DESKTOP_PROFILE_TENANT_REQUIRED");
   return storeAvatar(core, session, { tenantId, workspaceId, prefix: "DESKTOP_PROFILE_AVATAR" }, avatar);
 }
 
@@ -35,7 +36,7 @@ export async function uploadWorkspaceAvatar(
   avatar: DesktopAvatarUpload,
 ): Promise<AvatarRecord> {
   const profile = await core.client.getProfileV1(session.accessToken);
-  const { tenantId } = profileSummary(profile, session.actorId);
-  requireIdentifier(tenantId, "DESKTOP_WORKSPACE_AVATAR_TENANT_REQUIRED");
+  const summary = profileSummary(profile, session.actorId);
+  const tenantId = parse(identifier, summary.tenantId, "DESKTOP_WORKSPACE_AVATAR_TENANT_REQUIRED");
   return storeAvatar(core, session, { tenantId, workspaceId, prefix: "DESKTOP_WORKSPACE_AVATAR" }, avatar);
 }

@@ -3,7 +3,8 @@ import type {
   MemberRecord,
   MembershipsRecord,
 } from "@corvane/client-sdk/controlPlane/operations/workspaces.ts";
-import { version } from "../../../../shared/fieldRules.ts";
+import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { count } from "@corvane/client-sdk/validation/schemas.ts";
 import type { DesktopAccountProfile } from "../../../../shared/identity/types.ts";
 import type { DesktopAuthCore } from "../core.ts";
 import { requireWorkspaceMembership } from "../records.ts";
@@ -42,7 +43,7 @@ export function profileInWorkspace(
     ...profile,
     displayName: member.displayName || accountName,
     workspaceId,
-    memberVersion: version(member.version, UNAVAILABLE),
+    memberVersion: parse(count, member.version, UNAVAILABLE),
     ...(phoneNumber && { phoneNumber }),
     ...(employeeNumber && { employeeNumber }),
   };

@@ -1,7 +1,8 @@
+import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { count } from "@corvane/client-sdk/validation/schemas.ts";
 import type { DesktopAuthState } from "../../../../shared/identity/authState.ts";
-import { version } from "../../../../shared/fieldRules.ts";
 import type { DesktopAuthCore } from "../core.ts";
-import { profileSummary, strongVersion } from "../records.ts";
+import { profileSummary, versionTag } from "../records.ts";
 import { profileReading } from "./reading.ts";
 import { personalTokens } from "./tokens.ts";
 import { profileUpdating } from "./updating.ts";
@@ -14,7 +15,7 @@ export function profileOperations(core: DesktopAuthCore) {
     const { actorId, accessToken } = await core.requireSession();
     const profile = await core.client.getProfileV1(accessToken);
     profileSummary(profile, actorId);
-    const tag = strongVersion(version(profile.version, RESPONSE_INVALID));
+    const tag = versionTag(parse(count, profile.version, RESPONSE_INVALID));
     const { id } = await core.client[operation](tag, actorId, accessToken);
     if (id !== actorId) throw new Error(RESPONSE_INVALID);
     await core.clearSession();

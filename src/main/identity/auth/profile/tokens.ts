@@ -7,7 +7,9 @@ import {
   isPersonalTokenScopes,
   type PersonalTokenScope,
 } from "@corvane/client-sdk/identity/personalTokens.ts";
-import { boundedText, requireIdentifier, validDate, version } from "../../../../shared/fieldRules.ts";
+import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { count, identifier, line } from "@corvane/client-sdk/validation/schemas.ts";
+import { isDateString } from "@corvane/client-sdk/validation/values.ts";
 import {
   PERSONAL_TOKEN_DAYS,
   type DesktopIssuedPersonalToken,
@@ -15,7 +17,7 @@ import {
   type DesktopPersonalTokenRequest,
 } from "../../../../shared/identity/types.ts";
 import type { DesktopAuthCore } from "../core.ts";
-import { isToken, strongVersion } from "../records.ts";
+import { isToken, versionTag } from "../records.ts";
 
 const RESPONSE_INVALID = "DESKTOP_PERSONAL_TOKEN_RESPONSE_INVALID";
 const DAY_MS = 86_400_000;
@@ -27,18 +29,18 @@ function requireScopes(scopes: readonly string[]): readonly PersonalTokenScope[]
 }
 
 function requireDate(value: unknown): string {
-  if (!validDate(value)) throw new Error(RESPONSE_INVALID);
+  if (!isDateString(value)) throw new Error(RESPONSE_INVALID);
   return value;
 }
 
 /** What a token and its summary have in common. */
 function tokenFields({ id, scopes, expiresAt, version: number }: PersonalTokenRecord | IssuedTokenRecord) {
-  requireIdentifier(id, RESPONSE_INVALID);
+  parse(identifier, id, RESPONSE_INVALID);
   return {
     id,
     scopes: requireScopes(scopes),
     expiresAt: requireDate(expiresAt),
-    version: version(number, RESPONSE_INVALID),
+    version: parse(count, number, RESPONSE_INVALID),
   };
 }
 
@@ -46,7 +48,7 @@ export function personalTokenSummary(token: PersonalTokenRecord): DesktopPersona
   const { lastUsedAt, revokedAt } = token;
   return {
     ...tokenFields(token),
-    name: boundedText(token.name, 100, RESPONSE_INVALID),
+    name: parse(line(100), token.name, RESPONSE_INVALID),
     createdAt: requireDate(token.createdAt),
     ...(typeof lastUsedAt === "string" && { lastUsedAt: requireDate(lastUsedAt) }),
     ...(typeof revokedAt === "string" && { revokedAt: requireDate(revokedAt) }),
@@ -66,7 +68,7 @@ export function personalTokens(core: DesktopAuthCore) {
   const expiry = (days: number) => new Date(core.now() + days * DAY_MS).toISOString();
 
   async function find(tokenId: string): Promise<{ session: LoginSession; token: DesktopPersonalToken }> {
-    requireIdentifier(tokenId, "DESKTOP_PERSONAL_TOKEN_ID_INVALID");
+    parse(identifier, tokenId, "DESKTOP_PERSONAL_TOKEN_ID_INVALID");
     const session = await core.requireSession();
     const tokens = await client.listPersonalTokensV1(session.accessToken);
     const token = tokens.find(({ id }) => id === tokenId);
@@ -77,7 +79,7 @@ export function personalTokens(core: DesktopAuthCore) {
   return {
     async createPersonalToken(request: DesktopPersonalTokenRequest): Promise<DesktopIssuedPersonalToken> {
       const { accessToken } = await core.requireSession();
-      const name = boundedText(request.name, 100, "DESKTOP_PERSONAL_TOKEN_NAME_INVALID");
+      const name = parse(line(100), request.name, "DESKTOP_PERSONAL_TOKEN_NAME_INVALID");
       const scopes = requireScopes(request.scopes);
       if (!PERSONAL_TOKEN_DAYS.includes(request.expiryDays))
         throw new Error("DESKTOP_PERSONAL_TOKEN_EXPIRY_INVALID");
@@ -92,7 +94,7 @@ export function personalTokens(core: DesktopAuthCore) {
       if (token.revokedAt !== undefined) throw new Error("DESKTOP_PERSONAL_TOKEN_REVOKED");
       const issued = await client.renewPersonalTokenV1(
         tokenId,
-        strongVersion(token.version),
+        versionTag(token.version),
         { expiresAt: expiry(RENEWAL_DAYS) },
         session.accessToken,
       );
@@ -102,7 +104,7 @@ export function personalTokens(core: DesktopAuthCore) {
     async revokePersonalToken(tokenId: string): Promise<void> {
       const { session, token } = await find(tokenId);
       if (token.revokedAt !== undefined) return;
-      await client.revokePersonalTokenV1(tokenId, strongVersion(token.version), session.accessToken);
+      await client.revokePersonalTokenV1(tokenId, versionTag(token.version), session.accessToken);
     },
   };
 }

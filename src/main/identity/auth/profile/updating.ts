@@ -5,10 +5,11 @@ import type {
 import { isAvatarPreset, normalizeProfileGender } from "@corvane/client-sdk/identity/profile.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { isSupportedLocale } from "@corvane/localization/locales.ts";
-import { boundedText, version } from "../../../../shared/fieldRules.ts";
+import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { count, line } from "@corvane/client-sdk/validation/schemas.ts";
 import type { DesktopAccountProfile, DesktopProfileUpdate } from "../../../../shared/identity/types.ts";
 import type { DesktopAuthCore } from "../core.ts";
-import { allMemberships, profileSummary, strongVersion } from "../records.ts";
+import { allMemberships, profileSummary, versionTag } from "../records.ts";
 import { uploadProfileAvatar } from "./avatars.ts";
 import { profileInWorkspace, requireOwnMember, workspaceInScope } from "./members.ts";
 
@@ -68,7 +69,7 @@ export const profileUpdating = (core: DesktopAuthCore) => ({
     if (workspaceId === undefined && allMemberships(memberships).length > 0) {
       throw new Error("DESKTOP_PROFILE_WORKSPACE_REQUIRED");
     }
-    const displayName = boundedText(input.displayName, 100, "DESKTOP_PROFILE_NAME_INVALID");
+    const displayName = parse(line(100), input.displayName, "DESKTOP_PROFILE_NAME_INVALID");
     const [members, account] = await Promise.all([
       workspaceId === undefined ? undefined : client.listWorkspaceMembersV1(workspaceId, accessToken),
       client.getProfileV1(accessToken),
@@ -77,10 +78,10 @@ export const profileUpdating = (core: DesktopAuthCore) => ({
     const isRenamed = member !== undefined && member.displayName.trim() !== displayName;
     // The version that the form showed: a name that was changed since then must not be lost.
     if (isRenamed || input.memberVersion !== undefined) {
-      version(input.memberVersion, "DESKTOP_PROFILE_MEMBER_VERSION_REQUIRED");
+      parse(count, input.memberVersion, "DESKTOP_PROFILE_MEMBER_VERSION_REQUIRED");
     }
     profileSummary(account, actorId);
-    const accountVersion = version(account.version, "DESKTOP_PROFILE_RESPONSE_INVALID");
+    const accountVersion = parse(count, account.version, "DESKTOP_PROFILE_RESPONSE_INVALID");
 
     const avatar =
       input.avatar && (await uploadProfileAvatar(core, session, account, workspaceId, input.avatar));
@@ -95,14 +96,14 @@ export const profileUpdating = (core: DesktopAuthCore) => ({
     };
     const all = { displayName, gender: normalizeProfileGender(gender ?? account.gender), ...pictures };
     const change = workspaceId === undefined ? { ...all, ...settings } : settings;
-    const updated = await client.updateUserV1(strongVersion(accountVersion), actorId, change, accessToken);
+    const updated = await client.updateUserV1(versionTag(accountVersion), actorId, change, accessToken);
     let profile = profileSummary(updated, actorId);
 
     if (workspaceId !== undefined && member) {
       const { workspaceVersion } = await client.getWorkspaceProfileV1(workspaceId, accessToken);
       const there = await client.updateWorkspaceProfileV1(
         workspaceId,
-        strongVersion(workspaceVersion),
+        versionTag(workspaceVersion),
         { ...(gender !== undefined && { gender: normalizeProfileGender(gender) }), ...pictures },
         accessToken,
       );
@@ -112,7 +113,7 @@ export const profileUpdating = (core: DesktopAuthCore) => ({
         const named = isRenamed
           ? await client.changeOwnWorkspaceMemberDisplayNameV1(
               workspaceId,
-              strongVersion(input.memberVersion),
+              versionTag(input.memberVersion),
               { displayName },
               accessToken,
             )

@@ -1,5 +1,6 @@
+import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { identifier } from "@corvane/client-sdk/validation/schemas.ts";
 import { currentWorkspace, type DesktopAuthState } from "../../../../shared/identity/authState.ts";
-import { requireIdentifier } from "../../../../shared/fieldRules.ts";
 import { currentWorkbenchAccess, identityChanged } from "../../ownerAccess.ts";
 import type { DesktopAuthCore } from "../core.ts";
 import { avatarReference, profileSummary, requireWorkspace, requireWorkspaceMembership } from "../records.ts";
@@ -37,7 +38,7 @@ export function workspaceAuthorizations(core: DesktopAuthCore) {
   async function authorize(workspaceId: string): Promise<CurrentWorkspaceAuthorization & { bearer: string }> {
     // Work that began under an earlier login must not get today's answer.
     if (currentWorkbenchAccess()) await core.requireSession();
-    requireIdentifier(workspaceId, WORKSPACE_ID_INVALID);
+    parse(identifier, workspaceId, WORKSPACE_ID_INVALID);
     let authorization = known;
     if (authorization?.workspaceId !== workspaceId) {
       const state = await core.status();
@@ -74,9 +75,9 @@ export function workspaceAuthorizations(core: DesktopAuthCore) {
 
     /** Only the picture that the account shows in the workspace right now may be read. */
     async authorizeProfileAvatar(workspaceId: string, tenantId: string, fileId: string) {
-      requireIdentifier(workspaceId, WORKSPACE_ID_INVALID);
-      requireIdentifier(tenantId, "DESKTOP_PROFILE_AVATAR_TENANT_INVALID");
-      requireIdentifier(fileId, "DESKTOP_PROFILE_AVATAR_FILE_INVALID");
+      parse(identifier, workspaceId, WORKSPACE_ID_INVALID);
+      parse(identifier, tenantId, "DESKTOP_PROFILE_AVATAR_TENANT_INVALID");
+      parse(identifier, fileId, "DESKTOP_PROFILE_AVATAR_FILE_INVALID");
       const { actorId, accessToken } = await core.requireSession();
       const [record, memberships] = await Promise.all([
         core.client.getWorkspaceProfileV1(workspaceId, accessToken),
@@ -91,9 +92,9 @@ export function workspaceAuthorizations(core: DesktopAuthCore) {
     },
 
     async authorizeWorkspaceAvatar(workspaceId: string, tenantId: string, fileId: string) {
-      requireIdentifier(workspaceId, WORKSPACE_ID_INVALID);
-      requireIdentifier(tenantId, "DESKTOP_WORKSPACE_AVATAR_TENANT_INVALID");
-      requireIdentifier(fileId, "DESKTOP_WORKSPACE_AVATAR_FILE_INVALID");
+      parse(identifier, workspaceId, WORKSPACE_ID_INVALID);
+      parse(identifier, tenantId, "DESKTOP_WORKSPACE_AVATAR_TENANT_INVALID");
+      parse(identifier, fileId, "DESKTOP_WORKSPACE_AVATAR_FILE_INVALID");
       const { accessToken } = await core.requireSession();
       const [workspace, memberships] = await Promise.all([
         core.client.getWorkspaceV1(workspaceId, accessToken),

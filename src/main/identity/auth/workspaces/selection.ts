@@ -5,7 +5,7 @@ import type {
 } from "@corvane/client-sdk/controlPlane/operations/workspaces.ts";
 import type { DesktopAuthState } from "../../../../shared/identity/authState.ts";
 import type { DesktopAuthCore } from "../core.ts";
-import { strongVersion } from "../records.ts";
+import { versionTag } from "../records.ts";
 import { workspaceSummaries } from "../stateRead.ts";
 
 /** Makes the workspace the account's choice, unless it has made another since `memberships` were read. */
@@ -15,7 +15,7 @@ export const selectForAccount = (
   { current }: MembershipsRecord,
   workspaceId: string,
 ): Promise<WorkspaceRecord> =>
-  client.selectWorkspaceV1(workspaceId, strongVersion(current?.version ?? 0), accessToken);
+  client.selectWorkspaceV1(workspaceId, versionTag(current?.version ?? 0), accessToken);
 
 export function requireSelected({ id }: WorkspaceRecord, workspaceId: string): void {
   if (id !== workspaceId) throw new Error("DESKTOP_WORKSPACE_RESPONSE_INVALID");

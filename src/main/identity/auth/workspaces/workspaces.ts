@@ -1,7 +1,8 @@
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
+import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { identifier, line, multiline } from "@corvane/client-sdk/validation/schemas.ts";
 import type { DesktopAuthState } from "../../../../shared/identity/authState.ts";
-import { boundedText, optionalText, requireIdentifier } from "../../../../shared/fieldRules.ts";
 import type { DesktopAvatarUpload } from "../../../../shared/identity/types.ts";
 import type { WorkspaceInput } from "../../ports.ts";
 import type { DesktopAuthCore } from "../core.ts";
@@ -11,7 +12,7 @@ import {
   allMemberships,
   requireWorkspace,
   requireWorkspaceMembership,
-  strongVersion,
+  versionTag,
   workspacePrefix,
   workspaceSlug,
 } from "../records.ts";
@@ -29,11 +30,11 @@ const isOwner = (role: string) => role.toUpperCase() === "OWNER";
 
 /** Fails when the id could not be one. */
 function requireWorkspaceId(workspaceId: string): void {
-  requireIdentifier(workspaceId, "DESKTOP_WORKSPACE_ID_INVALID");
+  parse(identifier, workspaceId, "DESKTOP_WORKSPACE_ID_INVALID");
 }
 
 const namesOf = ({ name, slug, workItemPrefix }: WorkspaceInput): WorkspaceInput => ({
-  name: boundedText(name, 100, "DESKTOP_WORKSPACE_NAME_INVALID"),
+  name: parse(line(100), name, "DESKTOP_WORKSPACE_NAME_INVALID"),
   slug: workspaceSlug(slug),
   workItemPrefix: workspacePrefix(workItemPrefix),
 });
@@ -109,12 +110,12 @@ export function workspaceOperations(core: DesktopAuthCore) {
       const workspace = await workspaceRecord(session, workspaceId);
       const avatar = input.avatar && (await uploadWorkspaceAvatar(core, session, workspace, input.avatar));
       const updated = await client.updateWorkspaceV1(
-        strongVersion(workspace.version),
+        versionTag(workspace.version),
         workspaceId,
         {
           ...namesOf(input),
-          description: optionalText(input.description, 2000, "DESKTOP_WORKSPACE_DESCRIPTION_INVALID"),
-          agentContext: optionalText(input.agentContext, 8000, "DESKTOP_WORKSPACE_CONTEXT_INVALID"),
+          description: parse(multiline(2000), input.description, "DESKTOP_WORKSPACE_DESCRIPTION_INVALID"),
+          agentContext: parse(multiline(8000), input.agentContext, "DESKTOP_WORKSPACE_CONTEXT_INVALID"),
           ...(avatar && { avatar }),
         },
         session.accessToken,
@@ -135,7 +136,7 @@ export function workspaceOperations(core: DesktopAuthCore) {
         if (owners.length <= 1) throw new Error(LAST_OWNER);
       }
       try {
-        await client.leaveWorkspaceV1(workspaceId, strongVersion(version), accessToken);
+        await client.leaveWorkspaceV1(workspaceId, versionTag(version), accessToken);
       } catch (failure) {
         const isLast = authFailureCode(failure) === "LAST_OWNER_REQUIRED";
         throw isLast ? new Error(LAST_OWNER, { cause: failure }) : failure;
@@ -149,7 +150,7 @@ export function workspaceOperations(core: DesktopAuthCore) {
       const { role } = await membershipOf(session, workspaceId);
       if (!isOwner(role)) throw new Error("DESKTOP_WORKSPACE_DELETE_DENIED");
       const { version } = await workspaceRecord(session, workspaceId);
-      await client.deleteWorkspaceV1(strongVersion(version), workspaceId, session.accessToken);
+      await client.deleteWorkspaceV1(versionTag(version), workspaceId, session.accessToken);
       return selectLandingWorkspace(core, session);
     },
   };
