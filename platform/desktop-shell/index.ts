@@ -74,7 +74,7 @@ export function openDesktopShell({
       locale: () => matchLocale(application.preferredLanguages()),
     }),
     notifications: new Notifications(!headless, (path) => windows.openHidden(path)),
-    clipboard: new Clipboard(() => windows.openHidden()),
+    clipboard: new Clipboard(() => windows.openHidden(), platform, environment),
     opener: new Opener(platform, environment),
     secrets: new Secrets(() =>
       openKeyring({

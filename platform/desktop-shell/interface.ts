@@ -287,6 +287,7 @@ export interface MessageBox {
 export interface FileDialog {
   readonly parent?: ShellWindow;
   readonly title?: string;
+  readonly buttonLabel?: string;
   readonly defaultPath?: string;
   readonly filters?: readonly { readonly name: string; readonly extensions: readonly string[] }[];
 }
@@ -332,6 +333,9 @@ export interface ShellNotifications {
 export interface ShellClipboard {
   writeText(text: string): Promise<void>;
   readText(): Promise<string>;
+  clear(): Promise<void>;
+  /** Replaces the content by one item in a format of the system's own. Not on Windows. */
+  writeItem(format: string, content: Uint8Array): Promise<void>;
 }
 
 export interface ShellOpener {

@@ -1,5 +1,6 @@
 // The request rows of every domain. Sorted, one entry a line.
 export { desensitizationRows } from "./desensitization/requests.ts";
+export { directoriesRows } from "./directories/requests.ts";
 export { identityRows } from "./identity/requests.ts";
 export { membershipsRows } from "./memberships/requests.ts";
 export { productSettingsRows } from "./productSettings/requests.ts";

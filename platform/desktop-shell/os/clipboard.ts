@@ -1,5 +1,6 @@
 import type { ShellClipboard } from "../interface.ts";
 import type { OwnPage } from "../window/ownPages.ts";
+import { writeClipboardItem } from "./clipboardItems.ts";
 
 /** A field that has the focus, as far as its own page can tell; the user's stays where it is. */
 const prepare = `
@@ -10,9 +11,21 @@ document.querySelector("textarea").focus();
 /** The system's clipboard, reached from pages that nobody sees and that live for one errand. */
 export class Clipboard implements ShellClipboard {
   readonly #openHidden: () => Promise<OwnPage>;
+  readonly #platform: NodeJS.Platform;
+  readonly #environment: NodeJS.ProcessEnv;
 
-  constructor(openHidden: () => Promise<OwnPage>) {
+  constructor(openHidden: () => Promise<OwnPage>, platform: NodeJS.Platform, environment: NodeJS.ProcessEnv) {
     this.#openHidden = openHidden;
+    this.#platform = platform;
+    this.#environment = environment;
+  }
+
+  clear(): Promise<void> {
+    return this.#platform === "win32" ? this.writeText("") : this.writeItem("text/plain", new Uint8Array());
+  }
+
+  writeItem(format: string, content: Uint8Array): Promise<void> {
+    return writeClipboardItem(this.#platform, this.#environment, format, content);
   }
 
   async writeText(text: string): Promise<void> {

@@ -6,6 +6,7 @@ export * from "./desktopOnboarding.ts";
 export * from "./desktopShell.ts";
 export * from "./desktopWorkspace.ts";
 export * from "./digitalCompanion.ts";
+export * from "./directories.ts";
 export * from "./invitationLanding.ts";
 export * from "./invitations.ts";
 export * from "./login.ts";

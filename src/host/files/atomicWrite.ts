@@ -10,7 +10,7 @@ const SHARING_FAILURES = new Set(["EPERM", "EACCES", "EBUSY"]);
 export const isSharingFailure = (failure: unknown): boolean =>
   SHARING_FAILURES.has((failure as NodeJS.ErrnoException).code ?? "");
 
-async function replaceFile(temporary: string, file: string): Promise<void> {
+export async function replaceFile(temporary: string, file: string): Promise<void> {
   for (const delay of SHARING_RETRY_DELAYS_MS) {
     try {
       return await rename(temporary, file);

@@ -1,30 +1,60 @@
-import type { FileStreams } from "../../main/workItems/fileStreams.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
+import type { FileStreamInput, FileStreams } from "../../main/workItems/fileStreams.ts";
 
-/** What answers the addresses of each host. */
-const streams: ReadonlyMap<string, keyof FileStreams> = new Map([
-  ["profile-avatar", "streamProfileAvatar"],
-  ["workspace-avatar", "streamWorkspaceAvatar"],
-]);
+/** The addresses of a stream that is absent are answered like any other that leads nowhere. */
+export interface AttachmentStreams extends Partial<FileStreams> {
+  streamAttachment?(workspaceId: string, fileId: string, input: FileStreamInput): Promise<Response>;
+  streamAttachmentWebPreview?(workspaceId: string, fileId: string, filename?: string): Promise<Response>;
+  streamSquadMemberAvatar?(workspaceId: string, squadId: string, workerId: string): Promise<Response>;
+}
 
-const notFound = () => new Response(null, { status: 404 });
+export interface KnowledgeImages {
+  streamImage(request: Request): Promise<Response>;
+}
+
+export const notFound = (): Response => new Response(null, { status: 404 });
+
+function stream(
+  workItems: AttachmentStreams,
+  request: Request,
+  knowledgeCenter: KnowledgeImages | undefined,
+): Promise<Response> | undefined {
+  const { protocol, hostname, pathname, searchParams } = new URL(request.url);
+  const segments = pathname.split("/").filter(Boolean).map(decodeURIComponent);
+  if (request.method !== "GET" || protocol !== "cvn-file:") return undefined;
+  if (hostname === "knowledge-image") return knowledgeCenter?.streamImage(request);
+
+  const input: FileStreamInput = present({
+    filename: searchParams.get("name") ?? undefined,
+    commentId: searchParams.get("commentId") ?? undefined,
+    inline: searchParams.get("inline") === "1",
+    range: request.headers.get("Range") ?? undefined,
+  });
+  const [workspaceId = "", second = "", third = ""] = segments;
+  switch (`${hostname}/${segments.length}`) {
+    case "content/2":
+      return workItems.streamAttachment?.(workspaceId, second, input);
+    case "web-preview/2":
+      return workItems.streamAttachmentWebPreview?.(workspaceId, second, input.filename);
+    case "squad-member-avatar/3":
+      return workItems.streamSquadMemberAvatar?.(workspaceId, second, third);
+    case "profile-avatar/3":
+      return workItems.streamProfileAvatar?.(workspaceId, second, third, input);
+    case "workspace-avatar/3":
+      return workItems.streamWorkspaceAvatar?.(workspaceId, second, third, input);
+    default:
+      return undefined;
+  }
+}
 
 /** Answers `cvn-file://…` addresses. A page learns no more of a failure than that there is nothing. */
 export async function handleAttachmentProtocol(
-  workItems: FileStreams,
-  { method, url }: Request,
+  workItems: AttachmentStreams,
+  request: Request,
+  knowledgeCenter?: KnowledgeImages,
 ): Promise<Response> {
   try {
-    const { hostname, pathname, searchParams } = new URL(url);
-    const stream = streams.get(hostname);
-    const [workspaceId, tenantId, fileId, ...more] = pathname
-      .split("/")
-      .filter(Boolean)
-      .map(decodeURIComponent);
-    if (method !== "GET" || !stream || !workspaceId || !tenantId || !fileId || more.length > 0) {
-      return notFound();
-    }
-    const inline = searchParams.get("inline") === "1";
-    return await workItems[stream](workspaceId, tenantId, fileId, { inline });
+    return (await stream(workItems, request, knowledgeCenter)) ?? notFound();
   } catch {
     return notFound();
   }

@@ -4,6 +4,8 @@ import { createServer, type RequestListener } from "node:http";
 /** A server that only programs on this computer reach. */
 export interface LoopbackServer {
   readonly baseUrl: string;
+  /** Lets the process end while the server listens. */
+  unref(): void;
   /** Ends open connections at once; again it does nothing. */
   close(): Promise<void>;
 }
@@ -20,9 +22,12 @@ export async function openLoopbackServer(
     server.close();
     throw new Error(failureCode);
   }
+  // A connection that cannot be accepted must not end the process.
+  server.on("error", () => undefined);
   let closed: Promise<unknown> | undefined;
   return {
     baseUrl: `http://127.0.0.1:${address.port}`,
+    unref: () => void server.unref(),
     async close() {
       closed ??= once(server.close(), "close");
       server.closeAllConnections();

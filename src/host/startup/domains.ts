@@ -4,3 +4,4 @@ export { fileScheme } from "../files/fileScheme.ts";
 export { memberships } from "../memberships/start.ts";
 export { modelGateway } from "../modelGateway/modelGateway.ts";
 export { productSettings } from "../productSettings/start.ts";
+export { workbenchFileServices } from "../workbench/files/start.ts";

@@ -4,6 +4,7 @@ import { DESKTOP_WINDOW_STATE_CHANGED_CHANNEL } from "../../shared/ipc/channels.
 import { applicationEndpoints } from "../configuration/configuration.ts";
 import { serviceToken, type DesktopHost } from "../lifecycle/host.ts";
 import { installWindowsTray } from "./tray.ts";
+import { workbenchFiles } from "../workbench/files/start.ts";
 import { installWindowsCloseToTray } from "./closeToTray.ts";
 import { createExternalOpener } from "./externalOpener.ts";
 import { installNativeShell, type NativeShellController } from "./nativeShell.ts";
@@ -15,7 +16,9 @@ export const nativeShellController = serviceToken<NativeShellController>("IPC_CA
  * The previews that the host has issued, one entry for each service that issues any: frames in the
  * main page may show them, and no other page of the web.
  */
-const trustedPreviews: readonly ((host: DesktopHost, url: string) => boolean)[] = [];
+const trustedPreviews: readonly ((host: DesktopHost, url: string) => boolean)[] = [
+  (host, url) => host.find(workbenchFiles)?.current?.webPreview.isAllowedUrl(url) ?? false,
+];
 
 function keepBadgeClear({ shell }: DesktopHost, window: ShellWindow): void {
   shell.application.clearBadge();

@@ -1,4 +1,3 @@
-import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import type { DesktopManagedHostSnapshot } from "../../shared/hostProgram/managedHost.ts";
 import type { identityRequests } from "../../shared/identity/requests.ts";
@@ -10,7 +9,6 @@ declare module "../dependencies.ts" {
   interface DesktopShellDependencies {
     readonly desktopHost?: HostManagerPort;
     readonly desktopHostEvents?: ChangeSink<DesktopManagedHostSnapshot>;
-    readonly directories?: ProjectDirectoriesPort;
     readonly hostSupervisor?: HostSupervisorPort;
     readonly identity?: IdentityService;
     readonly identityEvents?: ChangeSink<DesktopAuthState>;
@@ -68,19 +66,4 @@ export interface RuntimeIdentityPort {
 
 export interface ChangeSink<Value> {
   changed(value: Value): void;
-}
-
-export interface DirectorySelection {
-  readonly path: string;
-  readonly bookmark: string;
-}
-
-export interface ProjectDirectoriesPort {
-  /** Fails when who works where has changed since the user was asked: then nothing is kept. */
-  pickProject(
-    owner: WorkbenchOwnerScope,
-    expectedPath: string | undefined,
-    verifyOwner: () => Promise<void>,
-  ): Promise<DirectorySelection | null>;
-  resolveProject(owner: WorkbenchOwnerScope, path: string): Promise<DirectorySelection | null>;
 }

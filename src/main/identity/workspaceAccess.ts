@@ -7,7 +7,6 @@ import {
 import type { DesktopShellDependencies } from "../dependencies.ts";
 import { requireService } from "../requestRows.ts";
 import { identityChanged } from "./ownerAccess.ts";
-import type { ProjectDirectoriesPort } from "./ports.ts";
 
 export interface DesktopWorkspaceAccess {
   readonly owner: WorkbenchOwnerScope;
@@ -36,13 +35,11 @@ export async function requireCurrentWorkspaceAccess(
 export async function withProjectDirectoryAccess<Result>(
   dependencies: DesktopShellDependencies,
   operation: (
-    directories: ProjectDirectoriesPort,
     owner: WorkbenchOwnerScope,
     /** Fails when who works where has changed meanwhile. */
     verify: () => Promise<void>,
   ) => Promise<Result>,
 ): Promise<Result> {
-  const directories = requireService(dependencies, "directories");
   const before = await requireCurrentWorkspaceAccess(dependencies);
   const verify = async () => {
     const now = await requireCurrentWorkspaceAccess(dependencies);
@@ -50,7 +47,7 @@ export async function withProjectDirectoryAccess<Result>(
       sameWorkbenchOwner(before.owner, now.owner) && before.selectionVersion === now.selectionVersion;
     if (!same) throw identityChanged();
   };
-  const result = await operation(directories, before.owner, verify);
+  const result = await operation(before.owner, verify);
   await verify();
   return result;
 }

@@ -182,11 +182,10 @@ test("a restored session is announced again only when the control plane knows be
 });
 
 test("work on directories is bound to the workspace that it began in", async () => {
-  const directories = { pickProject: async () => null, resolveProject: async () => null };
-  const stays = services([signedIn(["a"])], { directories }).dependencies;
+  const stays = services([signedIn(["a"])]).dependencies;
   const owner = { tenantId: "t1", workspaceId: "a", actorId: "ann" };
-  await expect(withProjectDirectoryAccess(stays, async (_, who) => who)).resolves.toEqual(owner);
-  const moves = services([signedIn(["a", "b"]), signedIn(["a", "b"], "b")], { directories }).dependencies;
+  await expect(withProjectDirectoryAccess(stays, async (who) => who)).resolves.toEqual(owner);
+  const moves = services([signedIn(["a", "b"]), signedIn(["a", "b"], "b")]).dependencies;
   await expect(withProjectDirectoryAccess(moves, async () => 1)).rejects.toThrow(
     "WORKBENCH_IDENTITY_CHANGED",
   );

@@ -6,6 +6,11 @@ import type { DesktopAuthService } from "../identity/auth/authService.ts";
 export interface FileStreamInput {
   /** To be shown in its place, not saved. */
   readonly inline: boolean;
+  readonly filename?: string;
+  /** The comment through which the file is reached. */
+  readonly commentId?: string;
+  /** The value of a `Range` header. */
+  readonly range?: string;
 }
 
 /** Files that the control plane keeps, for pages of the application: they have no credentials to read them. */

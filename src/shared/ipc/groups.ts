@@ -2,6 +2,7 @@
 export { appRequests } from "../shell/appRequests.ts";
 export { deepLinksRequests } from "../shell/deepLinkRequests.ts";
 export { desensitizationRequests } from "../desensitization/requests.ts";
+export { directoriesRequests } from "../directories/requests.ts";
 export { identityRequests } from "../identity/requests.ts";
 export { membershipsRequests } from "../memberships/requests.ts";
 export { personalPreferencesRequests } from "../productSettings/personalPreferenceRequests.ts";

@@ -20,6 +20,7 @@ export interface FileContent {
   readonly title: string;
   readonly locale: Locale;
   readonly select: "file" | "files" | "directory" | "save";
+  readonly buttonLabel: string | undefined;
   /** The folder to begin in. */
   readonly folder: string;
   /** The name to save under, or the file to begin at. */

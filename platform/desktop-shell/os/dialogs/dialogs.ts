@@ -42,7 +42,7 @@ export class Dialogs implements ShellDialogs {
   }
 
   async #choose(
-    { parent, title, defaultPath = "", filters = [] }: FileDialog,
+    { parent, title, buttonLabel, defaultPath = "", filters = [] }: FileDialog,
     select: FileContent["select"],
   ): Promise<readonly string[]> {
     const { paths, locale } = this.#options;
@@ -59,6 +59,7 @@ export class Dialogs implements ShellDialogs {
         title: title ?? texts[`shell.files.title.${select}`],
         locale: locale(),
         select,
+        buttonLabel,
         ...start,
         filters,
         places: await findPlaces(paths, texts),

@@ -70,7 +70,7 @@ export class FileBrowser {
     this.#confirm = element(
       "button",
       { type: "submit", className: "primary" },
-      texts[`shell.files.${action}`],
+      content.buttonLabel ?? texts[`shell.files.${action}`],
     );
     this.root = element(
       "form",

@@ -24,3 +24,6 @@ export const createDirectoryAccess =
       stop?.();
     }
   };
+
+/** The desktop shell is not sandboxed and issues no system bookmarks, so it has no access to start. */
+export const withWorkbenchDirectoryAccess = createDirectoryAccess(process.platform);
