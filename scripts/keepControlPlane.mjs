@@ -40,8 +40,14 @@ export function keepControlPlane({ folder, port, socket, pipe }) {
     asking = undefined;
   };
 
+  /** Clients that connected while the control plane was stopping would otherwise wait forever. */
+  const stop = () => {
+    socket.close();
+    for (const connection of waiting.splice(0)) connection.destroy();
+  };
+
   const start = () => {
-    if (pipe.destroyed) return void socket.close();
+    if (pipe.destroyed) return stop();
     const startedAt = Date.now();
     let reason = "";
     const child = spawn(node, [program, "--data", folder, "--port", String(port)], {
@@ -63,7 +69,7 @@ export function keepControlPlane({ folder, port, socket, pipe }) {
       if (handed) waiting.unshift(handed);
       handed = undefined;
       // The application has ended.
-      if (code === 0) return void socket.close();
+      if (code === 0) return stop();
       if (Date.now() - startedAt > STEADY_MS) {
         pause = 0;
         told = "";
