@@ -1,7 +1,7 @@
 /**
  * `node main.ts acp --cwd <folder>` serves any number of agent sessions over standard input and output.
  * `--script <file>`, or the variable CORVANE_AGENT_RUNTIME_SCRIPT, plays a file of turns instead of
- * asking a model: see scripted/script.ts.
+ * asking a model: see scripted/script.ts. `node main.ts setup` explains where models are configured.
  *
  * It never outlives the application that started it, and takes along what its tools have started.
  */
@@ -11,6 +11,7 @@ import { Agent } from "./protocol/agent.ts";
 import { Connection, type Peer } from "./protocol/connection.ts";
 import { readScript } from "./scripted/script.ts";
 import { ScriptedAgent } from "./scripted/scriptedAgent.ts";
+import { printModelSetup } from "./setup.ts";
 
 const OWNER_CHECK_MS = 1_000;
 
@@ -19,8 +20,12 @@ const { values, positionals } = parseArgs({
   strict: false,
   options: { cwd: { type: "string" }, script: { type: "string" } },
 });
+if (positionals[0] === "setup") {
+  printModelSetup();
+  process.exit();
+}
 if (positionals[0] !== "acp") {
-  console.error("Usage: acp --cwd <folder> [--script <file>]");
+  console.error("Usage: acp --cwd <folder> [--script <file>] | setup --cwd <folder>");
   process.exit(2);
 }
 

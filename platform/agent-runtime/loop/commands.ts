@@ -1,6 +1,7 @@
 import { usageUpdate } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Words } from "../texts/words.ts";
+import { BUILTIN_SKILLS } from "../tools/skills/builtinSkills.ts";
 import { compact } from "./compaction.ts";
 import { say } from "./speech.ts";
 import { usageOf } from "./tokens.ts";
@@ -39,8 +40,19 @@ const COMMANDS: readonly Command[] = [
 ];
 
 /** The slash commands that the client offers while a message is written. */
-export const listCommands = (): object[] =>
-  COMMANDS.map(({ name, description }) => ({ name, description, _meta: { corvane: { source: "builtin" } } }));
+export const listCommands = (): object[] => [
+  ...COMMANDS.map(({ name, description }) => ({
+    name,
+    description,
+    _meta: { corvane: { source: "builtin" } },
+  })),
+  ...BUILTIN_SKILLS.map((skill) => ({
+    name: skill.name,
+    description: `${skill.describe("zh-CN")} · ${skill.describe("en-US")}`,
+    input: { hint: "task" },
+    _meta: { corvane: { source: "skill", skillLayer: "builtin" } },
+  })),
+];
 
 /** Does what a message that is nothing but a command asks for. False for any other message. */
 export async function runCommand(turn: Turn, words: Words): Promise<boolean> {

@@ -86,7 +86,14 @@ export async function compact(
   const operationId = randomUUID();
   const id = `context-compaction:${operationId}`;
   const before = tokensOfAll(messages);
-  turn.update(toolCall(id, { title: words("compact"), kind: "think", status: "in_progress" }));
+  turn.update(
+    toolCall(id, {
+      title: words("compact"),
+      name: "context_compaction",
+      kind: "think",
+      status: "in_progress",
+    }),
+  );
 
   const keptMessages = countKept(messages, settings.contextTokens);
   const old = messages.slice(0, messages.length - keptMessages);
@@ -108,6 +115,8 @@ export async function compact(
       ({ text }) => text.trim(),
       () => "",
     );
+    if (signal.aborted)
+      turn.update(toolUpdate(id, { status: "failed", output: { errorCode: "TOOL_CANCELLED" } }));
     signal.throwIfAborted();
   }
   const fallback = !summary;

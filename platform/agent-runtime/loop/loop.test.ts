@@ -129,7 +129,7 @@ test("a goal goes on until it is reached; it can be changed and paused meanwhile
     "Half done.",
     hanging("Going"),
     hanging(" on"),
-    { tool: "finish_goal", input: { outcome: "reached", summary: "All done." } },
+    { tool: "finish", input: { outcome: "reached", summary: "All done." } },
   ]);
   const control = (value: ValueRecord) => prompt("目标控制", { mode: "GOAL", control: value });
   const working = prompt("Count to three", { mode: "GOAL" });

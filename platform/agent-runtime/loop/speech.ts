@@ -72,16 +72,38 @@ export class Speech {
     let said = "";
     const text = new TextStream((piece) => turn.update(agentText(id, piece)));
     const thought = new TextStream((piece) => turn.update(agentThought(`${id}-thought`, piece)));
+    // The transcript shows the reasoning inside this call, with its duration.
+    const analysisId = `analysis:${id}`;
+    let analysis: "none" | "running" | "ended" = "none";
+    const endAnalysis = () => {
+      thought.flush();
+      if (analysis !== "running") return;
+      analysis = "ended";
+      turn.update(toolUpdate(analysisId, { status: "completed" }));
+    };
     const listener = {
       onText: (piece: string) => {
-        thought.flush();
+        endAnalysis();
         said += piece;
         text.push(piece);
       },
-      onThought: (piece: string) => thought.push(piece),
+      onThought: (piece: string) => {
+        if (analysis === "none" && this.#settings.reasoningEffort !== "none") {
+          analysis = "running";
+          turn.update(
+            toolCall(analysisId, {
+              title: this.#words("analysis"),
+              name: "analysis",
+              kind: "think",
+              status: "in_progress",
+            }),
+          );
+        }
+        thought.push(piece);
+      },
     };
     const end = (phase: "commentary" | "final_answer" | "discarded") => {
-      thought.flush();
+      endAnalysis();
       text.flush();
       if (said) turn.update(agentText(id, "", phase));
     };

@@ -6,22 +6,21 @@ import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
 import { systemPrompt } from "../texts/system.ts";
 import type { Words } from "../texts/words.ts";
-import { toolsFor } from "../tools/toolbox.ts";
+import { toolsFor } from "../tools/toolTable.ts";
 import type { Tool, ToolResult } from "../tools/tool.ts";
 import { compact } from "./compaction.ts";
 import { say, Speech, type PartialAnswer } from "./speech.ts";
 import { tokensOfAll, tokensOfText, usageOf } from "./tokens.ts";
-import { useTool } from "./useTool.ts";
+import { callTool } from "./callTool.ts";
 
-const MAX_STEPS = 300;
 /** So often in a row the same tools may come to the same outcome: then the model goes round in circles. */
 const MAX_REPEATS = 20;
-/** So often in a row the model is asked to go on by itself. */
-const MAX_URGES = 3;
+/** Consecutive times that the model is prompted to continue. */
+const MAX_AUTO_CONTINUES = 3;
 
 const GO_ON = "Go on exactly where you stopped.";
 const EMPTY = "Your answer was empty. Go on, or say what came out.";
-const GOAL_OPEN = "The goal is still open. Go on until it is reached, or call finish_goal.";
+const GOAL_OPEN = "The goal is still open. Go on until it is reached, or call finish.";
 const PICTURES = "These are the pictures that you have opened.";
 
 /** The steps of one turn: the model answers, its tools run, until it has nothing more to do. */
@@ -30,11 +29,11 @@ export class Work {
   readonly #model: ModelSettings;
   readonly #words: Words;
   readonly #speech: Speech;
-  readonly #tools: readonly Tool[];
+  #tools: readonly Tool[] = [];
   /** What the provider has counted, and how many messages that was. */
   #counted: { tokens: number; messages: number } | undefined;
   #compactedLength = 0;
-  #urges = 0;
+  #autoContinues = 0;
   #lastStep = "";
   #repeats = 0;
 
@@ -43,24 +42,45 @@ export class Work {
     this.#model = model;
     this.#words = words;
     this.#speech = new Speech(turn, model, words);
-    this.#tools = toolsFor(turn.prompt.mode);
   }
 
   async run(): Promise<TurnEnd> {
-    for (let step = 0; step < MAX_STEPS && this.#repeats < MAX_REPEATS; step += 1) {
-      this.#turn.takeSteering();
-      const answer = await this.#answer();
-      if (!answer) return { stopReason: "end_turn", recoveryDisposition: "waiting_external" };
-      const end = "isPartial" in answer ? undefined : await this.#goOn(answer);
-      // Whoever writes at the last moment is still heard.
-      if (end && this.#turn.end()) return end;
+    const turn = this.#turn;
+    for (let step = 0; ; step += 1) {
+      // Each message of the user has the full number of steps.
+      if (turn.takeSteering()) step = this.#repeats = this.#autoContinues = 0;
+      const isExhausted = step >= turn.session.settings.maxSteps || this.#repeats >= MAX_REPEATS;
+      if (isExhausted) say(turn, this.#words("manySteps"));
+      const end: TurnEnd | undefined = isExhausted ? { stopReason: "max_turn_requests" } : await this.#step();
+      // A message that arrives at the last moment is still answered.
+      if (end && turn.closeSteering()) return end;
     }
-    say(this.#turn, this.#words("manySteps"));
-    return { stopReason: "max_turn_requests" };
   }
 
-  /** The model's answer, or nothing when no model can be reached. */
-  async #answer(): Promise<ModelAnswer | PartialAnswer | undefined> {
+  async #step(): Promise<TurnEnd | undefined> {
+    const turn = this.#turn;
+    this.#tools = await toolsFor(turn);
+    const answer = await this.#answer().catch((failure: unknown) => {
+      if (!(failure instanceof ModelFailure)) throw failure;
+      return this.#suspend(failure);
+    });
+    if ("stopReason" in answer) return answer;
+    return "isPartial" in answer ? undefined : this.#goOn(answer);
+  }
+
+  /** Ends the turn so that it can be continued, when waiting may resolve the failure. */
+  #suspend(failure: ModelFailure): TurnEnd {
+    const { problem, message: reason } = failure;
+    if (problem === "unreachable") {
+      say(this.#turn, this.#words("modelAway", { reason }));
+      return { stopReason: "end_turn", recoveryDisposition: "waiting_external" };
+    }
+    if (problem !== "usage-limited" || this.#turn.prompt.mode !== "GOAL") throw failure;
+    say(this.#turn, this.#words("usageLimited", { reason }));
+    return { stopReason: "end_turn", goalDisposition: "usage_limited" };
+  }
+
+  async #answer(): Promise<ModelAnswer | PartialAnswer> {
     const { session } = this.#turn;
     for (let isSecond = false; ; isSecond = true) {
       const request = this.#request();
@@ -82,15 +102,11 @@ export class Work {
           return answer;
         }
         const { text, thought, tools } = answer;
-        session.record("model.answered", { text, thought, tools });
+        session.record("model.answered", { text, thought, tools, model: this.#model.model });
         this.#report(answer.tokens, tokens + tokensOfText(text + thought));
         return answer;
       } catch (failure) {
         if (!(failure instanceof ModelFailure)) throw failure;
-        if (failure.problem === "unreachable") {
-          say(this.#turn, this.#words("modelAway", { reason: failure.message }));
-          return undefined;
-        }
         if (failure.problem !== "too-long" || isSecond || !autoCompact) throw failure;
         await this.#compact(true);
       }
@@ -126,8 +142,8 @@ export class Work {
   /** Does what the answer asks for. Gives the end when there is nothing more to do. */
   async #goOn({ text, tools, finish }: ModelAnswer): Promise<TurnEnd | undefined> {
     if (tools.length) {
-      this.#urges = 0;
-      return this.#useTools(tools);
+      this.#autoContinues = 0;
+      return this.#callTools(tools);
     }
     if (finish === "content_filter") {
       say(this.#turn, this.#words("filtered"));
@@ -136,8 +152,8 @@ export class Work {
     const isCut = finish === "length";
     const isGoalOpen = this.#turn.prompt.mode === "GOAL";
     const urge = isCut ? GO_ON : !text.trim() ? EMPTY : isGoalOpen ? GOAL_OPEN : undefined;
-    if (urge && this.#urges < MAX_URGES) {
-      this.#urges += 1;
+    if (urge && this.#autoContinues < MAX_AUTO_CONTINUES) {
+      this.#autoContinues += 1;
       this.#turn.session.record("turn.urged", { text: urge });
       return undefined;
     }
@@ -145,7 +161,7 @@ export class Work {
     return { stopReason: isCut ? "max_tokens" : "end_turn" };
   }
 
-  async #useTools(requests: ModelAnswer["tools"]): Promise<TurnEnd | undefined> {
+  async #callTools(requests: ModelAnswer["tools"]): Promise<TurnEnd | undefined> {
     const { session, signal } = this.#turn;
     const images: string[] = [];
     const step: string[] = [];
@@ -153,7 +169,7 @@ export class Work {
     for (const request of requests) {
       await session.remembered();
       signal.throwIfAborted();
-      const result = await useTool(this.#turn, this.#tools, request, this.#words);
+      const result = await callTool(this.#turn, this.#tools, request, this.#words);
       session.record("tool.finished", { id: request.id, output: result.text });
       step.push(request.name, request.input, result.text);
       images.push(...(result.images ?? []));

@@ -23,6 +23,7 @@ interface Growing {
   readonly id: string;
   name: string;
   input: string;
+  extraContent?: unknown;
 }
 
 /** Puts an answer together from its pieces, of which a whole answer is the only one. */
@@ -76,6 +77,7 @@ export class AnswerReader {
     }
     tool.name ||= textOf(name);
     tool.input += textOf(input);
+    tool.extraContent = call.extra_content ?? tool.extraContent;
   }
 
   /** Tools get names of their own here: those of some providers come again and again. */
@@ -83,9 +85,7 @@ export class AnswerReader {
     return {
       text: this.#text,
       thought: this.#thought,
-      tools: this.#tools
-        .filter(({ name }) => name)
-        .map(({ name, input }) => ({ id: randomUUID(), name, input })),
+      tools: this.#tools.filter(({ name }) => name).map((tool) => ({ ...tool, id: randomUUID() })),
       finish: this.#finish,
       tokens: this.#tokens,
     };

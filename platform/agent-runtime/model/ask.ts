@@ -1,6 +1,10 @@
 import { request, type IncomingMessage } from "node:http";
 import { StringDecoder } from "node:string_decoder";
-import { LineSplitter } from "@corvane/client-sdk/text/jsonLines.ts";
+import {
+  MAX_MODEL_RESPONSE_BYTES,
+  RESPONSE_TOO_LARGE,
+} from "@corvane/client-sdk/agentRuntime/modelGateway.ts";
+import { readServerSentEvents } from "@corvane/client-sdk/text/serverSentEvents.ts";
 import { isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import { AnswerReader, type Listener, type ModelAnswer } from "./answer.ts";
@@ -9,12 +13,13 @@ import { ModelFailure } from "./failure.ts";
 const LONGEST_REFUSAL = 65_536;
 const LONGEST_REASON = 500;
 const PASSING_STATUSES = new Set([408, 425, 429, 500, 502, 503, 504, 529]);
-const DENIED_STATUSES = new Set([401, 402, 403, 404]);
+const DENIED_STATUSES = new Set([401, 403, 404]);
+const USAGE_LIMITED = /insufficient_quota|(?:USAGE_LIMIT|QUOTA|BUDGET)_(?:EXCEEDED|REACHED|EXHAUSTED)/;
 const TOO_LONG = /context.{0,20}(?:length|window|size)|maximum context|too many tokens|prompt is too long/i;
 
-async function* readText(response: IncomingMessage): AsyncGenerator<string> {
+async function* readText(body: AsyncIterable<Buffer>): AsyncGenerator<string> {
   const decoder = new StringDecoder("utf8");
-  for await (const chunk of response as AsyncIterable<Buffer>) yield decoder.write(chunk);
+  for await (const chunk of body) yield decoder.write(chunk);
 }
 
 /** Why the gateway or the provider behind it refused, in its own words. */
@@ -29,6 +34,8 @@ async function refusalOf(response: IncomingMessage): Promise<ModelFailure> {
   const error = isRecord(body) && isRecord(body.error) ? body.error : {};
   const reason = [error.message, error.code].find((value) => typeof value === "string");
   const message = `HTTP ${status} ${reason?.slice(0, LONGEST_REASON) ?? ""}`.trim();
+  if (error.code === RESPONSE_TOO_LARGE) return new ModelFailure("refused", RESPONSE_TOO_LARGE);
+  if (status === 402 || USAGE_LIMITED.test(text)) return new ModelFailure("usage-limited", message);
   if (PASSING_STATUSES.has(status)) {
     const seconds = Number(headers["retry-after"]);
     return new ModelFailure("unreachable", message, seconds > 0 ? seconds * 1_000 : undefined);
@@ -37,30 +44,42 @@ async function refusalOf(response: IncomingMessage): Promise<ModelFailure> {
   return new ModelFailure(status < 500 && TOO_LONG.test(text) ? "too-long" : "refused", message);
 }
 
+/**
+ * The gateway breaks the connection before the chunk that would pass its cap. A break that late is
+ * not retried: the next response would be as long, and as expensive.
+ */
+async function* readBody(response: IncomingMessage): AsyncGenerator<Buffer> {
+  let size = 0;
+  try {
+    for await (const chunk of response as AsyncIterable<Buffer>) {
+      size += chunk.length;
+      yield chunk;
+    }
+  } catch (failure) {
+    throw size > MAX_MODEL_RESPONSE_BYTES * 0.75 ? new ModelFailure("refused", RESPONSE_TOO_LARGE) : failure;
+  }
+}
+
 async function readAnswer(response: IncomingMessage, listener: Listener): Promise<ModelAnswer> {
   const reader = new AnswerReader(listener);
   if (!response.headers["content-type"]?.startsWith("text/event-stream")) {
     let text = "";
-    for await (const piece of readText(response)) text += piece;
+    for await (const piece of readText(readBody(response))) text += piece;
     const body = parseJson(text);
     if (isRecord(body)) reader.read(body);
     if (!reader.isFinished) throw new ModelFailure("unreachable", "MODEL_ANSWER_UNREADABLE");
     return reader.end();
   }
-  const lines = new LineSplitter();
   let isDone = false;
-  for await (const piece of readText(response)) {
-    lines.append(piece);
-    for (let line = lines.next(); line !== undefined; line = lines.next()) {
-      if (!line.startsWith("data:")) continue;
-      const text = line.slice("data:".length).trim();
-      isDone ||= text === "[DONE]";
-      const data = parseJson(text);
-      if (isRecord(data) && isRecord(data.error)) {
-        throw new ModelFailure("unreachable", String(data.error.message ?? data.error.code));
-      }
-      if (isRecord(data)) reader.read(data);
-    }
+  for await (const { event, data } of readServerSentEvents(readBody(response))) {
+    isDone ||= data.trim() === "[DONE]";
+    if (isDone || event === "ping" || !data.trim()) continue;
+    const chunk = parseJson(data);
+    // Skipping it would silently cut a piece out of the answer.
+    if (!isRecord(chunk)) throw new ModelFailure("unreachable", "MODEL_STREAM_EVENT_INVALID");
+    if (isRecord(chunk.error))
+      throw new ModelFailure("unreachable", String(chunk.error.message ?? chunk.error.code));
+    reader.read(chunk);
   }
   if (!isDone && !reader.isFinished) throw new ModelFailure("unreachable", "MODEL_STREAM_ENDED_BEFORE_DONE");
   return reader.end();

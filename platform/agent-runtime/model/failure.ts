@@ -4,6 +4,8 @@ export type ModelProblem =
   | "unreachable"
   /** The conversation is longer than the model reads. */
   | "too-long"
+  /** The quota or budget is used up. */
+  | "usage-limited"
   /** Whoever set the model up must change something. */
   | "denied"
   /** The provider can't make anything of the request. */

@@ -20,10 +20,12 @@ const THINKING_ALOUD = new Set(["DEEPSEEK", "KIMI", "GLM"]);
 const MAX_PICTURES = 4;
 const INTERRUPTED = "This tool was interrupted, and its outcome is unknown.";
 
-const toolCall = ({ id, name, input }: ToolRequest) => ({
+const toolCall = ({ id, name, input, extraContent }: ToolRequest, isSameModel: boolean) => ({
   id,
   type: "function",
   function: { name, arguments: input },
+  // Another model's provider may reject the field.
+  extra_content: isSameModel ? extraContent : undefined,
 });
 
 function userContent(text: string, images: readonly string[]): unknown {
@@ -35,7 +37,11 @@ function userContent(text: string, images: readonly string[]): unknown {
  * The messages in the common form. Providers refuse a tool's outcome that doesn't follow its call at once,
  * and a call without one; a tool that was interrupted may tell its outcome late, or never.
  */
-function* chatMessages({ system, messages }: ModelRequest, thinksAloud: boolean): Generator<object> {
+function* chatMessages(
+  { system, messages }: ModelRequest,
+  { model, profile }: ModelSettings,
+): Generator<object> {
+  const thinksAloud = THINKING_ALOUD.has(profile);
   yield { role: "system", content: system };
   const outcomes = new Map(
     messages.flatMap((message) => (message.role === "tool" ? [[message.id, message.text] as const] : [])),
@@ -53,7 +59,7 @@ function* chatMessages({ system, messages }: ModelRequest, thinksAloud: boolean)
         role: "assistant",
         content: text,
         reasoning_content: thinksAloud && index > turn ? thought : undefined,
-        tool_calls: tools.length ? tools.map(toolCall) : undefined,
+        tool_calls: tools.length ? tools.map((tool) => toolCall(tool, message.model === model)) : undefined,
       };
       for (const { id } of tools) {
         yield { role: "tool", tool_call_id: id, content: outcomes.get(id) ?? INTERRUPTED };
@@ -71,7 +77,7 @@ export function chatRequest(settings: ModelSettings, request: ModelRequest): obj
     model,
     stream: true,
     stream_options: profile === "CONSERVATIVE" ? undefined : { include_usage: true },
-    messages: [...chatMessages(request, THINKING_ALOUD.has(profile))],
+    messages: [...chatMessages(request, settings)],
     tools: tools.length ? tools : undefined,
     reasoning_effort: reasoningEffort,
     thinking: reasoningEffort && profile === "DEEPSEEK" ? thinking : undefined,

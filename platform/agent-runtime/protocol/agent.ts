@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { stat } from "node:fs/promises";
 import path from "node:path";
-import { isOneOf, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isOneOf, isRecord, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { listCommands } from "../loop/commands.ts";
 import { Conversation } from "../sessions/conversation.ts";
 import { SessionLog } from "../sessions/log.ts";
@@ -49,6 +49,8 @@ export class Agent implements Peer {
   readonly #connection: () => Connection;
   readonly #runTurn: RunTurn;
   readonly #sessions = new Map<string, Session>();
+  /** Every channel of a shared connection initializes, one at a time, right before it opens its session. */
+  #clientCapabilities: ValueRecord = {};
 
   constructor(connection: () => Connection, runTurn: RunTurn) {
     this.#connection = connection;
@@ -58,9 +60,14 @@ export class Agent implements Peer {
   request(method: string, params: ValueRecord): Promise<unknown> {
     switch (method) {
       case "initialize":
+        this.#clientCapabilities = isRecord(params.clientCapabilities)
+          ? extensionOf(params.clientCapabilities)
+          : {};
         return Promise.resolve(initializeResult);
       case "session/new":
-        return this.#open(params, randomUUID(), (home, cwd, id) => SessionLog.create(home, cwd, id));
+        return this.#open(params, randomUUID(), this.#clientCapabilities, (home, cwd, id) =>
+          SessionLog.create(home, cwd, id),
+        );
       case "session/load":
         return this.#load(params);
       case "session/prompt":
@@ -95,8 +102,9 @@ export class Agent implements Peer {
   async #load(params: ValueRecord): Promise<unknown> {
     const id = String(params.sessionId);
     if (!SESSION_ID.test(id)) throw new RequestFailure(PARAMS_INVALID, "AGENTIC_SESSION_INVALID");
+    const clientCapabilities = this.#clientCapabilities;
     await this.#end(this.#sessions.get(id));
-    return this.#open(params, id, (home, cwd, _id, conversation) =>
+    return this.#open(params, id, clientCapabilities, (home, cwd, _id, conversation) =>
       SessionLog.resume(home, cwd, id, (event) => conversation.apply(event)),
     );
   }
@@ -104,6 +112,7 @@ export class Agent implements Peer {
   async #open(
     params: ValueRecord,
     id: string,
+    clientCapabilities: ValueRecord,
     openLog: (home: string, cwd: string, id: string, conversation: Conversation) => Promise<SessionLog>,
   ): Promise<unknown> {
     const cwd = await readFolder(params);
@@ -115,7 +124,16 @@ export class Agent implements Peer {
     const conversation = new Conversation();
     const log = await openLog(settings.home, cwd, id, conversation);
     const connection = this.#connection();
-    const session = new Session({ id, cwd, settings, connection, log, conversation, runTurn: this.#runTurn });
+    const session = new Session({
+      id,
+      cwd,
+      settings,
+      clientCapabilities,
+      connection,
+      log,
+      conversation,
+      runTurn: this.#runTurn,
+    });
     this.#sessions.set(id, session);
     // The client knows the session once this request is answered.
     setImmediate(() => session.update(commandsUpdate(listCommands())));

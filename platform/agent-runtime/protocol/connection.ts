@@ -20,9 +20,15 @@ export class RequestFailure extends Error {
     this.code = code;
     this.data = data;
   }
+
+  /** The actionable reason, where the message is a general one. */
+  get details(): string | undefined {
+    const details = isRecord(this.data) ? this.data.details : undefined;
+    return typeof details === "string" ? details : undefined;
+  }
 }
 
-const FAILED = -32000;
+export const INTERNAL_ERROR = -32603;
 export const METHOD_UNKNOWN = -32601;
 export const PARAMS_INVALID = -32602;
 
@@ -71,12 +77,12 @@ export class Connection {
       const result = await this.#peer.request(method, params);
       this.send({ id, result: result ?? null });
     } catch (failure) {
-      const { code = FAILED, message, data } = failure as Partial<RequestFailure>;
-      const error = {
-        code: typeof code === "number" ? code : FAILED,
-        message: message || "AGENT_REQUEST_FAILED",
-      };
-      this.send({ id, error: data === undefined ? error : { ...error, data } });
+      const details = (failure as Partial<Error> | undefined)?.message || "AGENT_REQUEST_FAILED";
+      const { code, message, data } =
+        failure instanceof RequestFailure
+          ? failure
+          : new RequestFailure(INTERNAL_ERROR, "Internal error", { details });
+      this.send({ id, error: { code, message, data } });
     }
   }
 

@@ -6,7 +6,17 @@ import { present } from "@corvane/client-sdk/validation/values.ts";
  */
 
 export type MessagePhase = "candidate" | "commentary" | "final_answer" | "discarded";
-export type ToolKind = "read" | "edit" | "delete" | "search" | "execute" | "think" | "other";
+export type ToolKind =
+  | "read"
+  | "edit"
+  | "delete"
+  | "move"
+  | "search"
+  | "execute"
+  | "think"
+  | "fetch"
+  | "switch_mode"
+  | "other";
 export type ToolStatus = "pending" | "in_progress" | "completed" | "failed";
 
 export interface PlanEntry {
@@ -28,6 +38,7 @@ export interface ToolReport {
   readonly status?: ToolStatus;
   readonly name?: string;
   readonly input?: unknown;
+  readonly output?: object;
   readonly text?: string;
   readonly awaitsUser?: true;
   readonly resources?: ResourceDelta;
@@ -90,13 +101,14 @@ export const agentThought = (messageId: string, text: string): object => ({
 export const planUpdate = (entries: readonly PlanEntry[]): object => ({ sessionUpdate: "plan", entries });
 
 function toolFields(id: string, report: ToolReport): object {
-  const { title, kind, status, name, input, text, awaitsUser, resources } = report;
+  const { title, kind, status, name, input, output, text, awaitsUser, resources } = report;
   return {
     toolCallId: id,
     title: title === undefined ? undefined : singleLine(title),
     kind,
     status,
     rawInput: input,
+    rawOutput: output,
     content: text ? [{ type: "content", content: textBlock(text) }] : undefined,
     _meta: extend({
       toolName: name,
@@ -124,20 +136,42 @@ const wholeTitle = (text: string): string =>
   text.replace(INVISIBLE, (sign) => `\\u{${sign.codePointAt(0)?.toString(16)}}`).replace(LONG_GAP, "\n");
 
 /** Asks for a permission under the tool call that it is for. */
-export const permissionToolCall = (id: string, title: string, kind: ToolKind, input: unknown): object => ({
-  ...toolFields(id, { kind, status: "pending", input }),
+export const permissionToolCall = (id: string, title: string, { name, kind, input }: ToolReport): object => ({
+  ...toolFields(id, { name, kind, status: "pending", input }),
   title: wholeTitle(title),
 });
 
-/** Numbers alone travel beside messages: the client reads the extension and nothing else. */
-export const usageUpdate = (contextUsage: ContextUsage): object => ({
+const usageFields = ({ usedTokens, limitTokens }: ContextUsage) => ({
   sessionUpdate: "usage_update",
+  used: usedTokens,
+  size: limitTokens,
+});
+
+export const usageUpdate = (contextUsage: ContextUsage): object => ({
+  ...usageFields(contextUsage),
   _meta: extend({ contextUsage }),
 });
 
 export const compactionUpdate = (contextCompaction: Compaction): object => ({
-  sessionUpdate: "usage_update",
+  ...usageFields(contextCompaction.afterUsage),
   _meta: extend({ contextCompaction }),
+});
+
+export interface RuntimeEvent {
+  readonly eventId: string;
+  readonly sequence: number;
+  readonly occurredAt: string;
+  readonly sessionId: string;
+  readonly mode: "LOOP";
+  readonly loopRunId: string;
+  readonly type: string;
+  readonly payload: object;
+}
+
+/** Travels on the one standard update that needs no fields, so that other clients ignore it. */
+export const runtimeEventUpdate = (runtime: RuntimeEvent): object => ({
+  sessionUpdate: "session_info_update",
+  _meta: extend({ runtime }),
 });
 
 export const commandsUpdate = (availableCommands: readonly object[]): object => ({

@@ -1,6 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import { RequestFailure, type Connection, type Peer } from "../protocol/connection.ts";
+import { INTERNAL_ERROR, RequestFailure, type Connection, type Peer } from "../protocol/connection.ts";
 import type { RunTurn, TurnEnd } from "../sessions/turn.ts";
 import type { Script, Step } from "./script.ts";
 
@@ -103,7 +103,7 @@ export class ScriptedAgent {
     else if ("write" in step) this.#connection().write(step.write);
     else if ("complain" in step) process.stderr.write(step.complain);
     else if ("answer" in step) return step.answer;
-    else if ("fail" in step) throw new RequestFailure(step.code ?? -32000, step.fail, step.data);
+    else if ("fail" in step) throw new RequestFailure(step.code ?? INTERNAL_ERROR, step.fail, step.data);
     else {
       await this.#connection().drained();
       process.exit(step.exit);

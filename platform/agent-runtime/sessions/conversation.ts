@@ -6,6 +6,16 @@ export interface ToolRequest {
   readonly name: string;
   /** JSON text, as the model wrote it. */
   readonly input: string;
+  /** The provider's opaque data, such as a signature, which it wants back with the call. */
+  readonly extraContent?: unknown;
+}
+
+export interface Goal {
+  readonly id: string;
+  objective: string;
+  cycle: number;
+  /** Each holds a `state` or an `evidence`. */
+  readonly events: ValueRecord[];
 }
 
 const LONGEST_NAME = 64;
@@ -23,6 +33,8 @@ export type Message =
       readonly role: "assistant";
       readonly text: string;
       readonly thought: string;
+      /** The model that answered, where it is known. */
+      readonly model: string;
       readonly tools: readonly ToolRequest[];
     }
   | { readonly role: "tool"; readonly id: string; readonly text: string };
@@ -38,12 +50,13 @@ const isObjectText = (text: string): boolean => isRecord(parseJson(text));
 /** Models may write names and inputs that their own providers don't take back. */
 function toolRequestsOf(value: unknown): ToolRequest[] {
   const items = Array.isArray(value) ? value.filter(isRecord) : [];
-  return items.map(({ id, name, input }) => ({
+  return items.map(({ id, name, input, extraContent }) => ({
     id: textOf(id),
     name: textOf(name)
       .replaceAll(/[^\w-]/g, "_")
       .slice(0, LONGEST_NAME),
     input: isObjectText(textOf(input)) ? textOf(input) : "{}",
+    extraContent,
   }));
 }
 
@@ -57,7 +70,7 @@ function speakerOf(participant: unknown): string {
  */
 export class Conversation {
   messages: Message[] = [];
-  objective = "";
+  goal: Goal | undefined;
   /** The addresses of files that the user has given. */
   readonly attachments = new Set<string>();
 
@@ -80,7 +93,7 @@ export class Conversation {
         });
         break;
       case "model.answered":
-        this.#answer(textOf(data.text), textOf(data.thought), toolRequestsOf(data.tools));
+        this.#answer(textOf(data.text), textOf(data.thought), toolRequestsOf(data.tools), textOf(data.model));
         break;
       case "tool.finished":
         this.messages.push({ role: "tool", id: textOf(data.id), text: textOf(data.output) });
@@ -89,8 +102,18 @@ export class Conversation {
         // Only rebuilt logs have the answer here: a running session has recorded it before.
         if (data.message) this.#answer(speakerOf(data.participant) + textOf(data.message));
         break;
-      case "goal.set":
-        this.objective = textOf(data.objective);
+      case "goal.started":
+        this.goal = { id: textOf(data.id), objective: textOf(data.objective), cycle: 0, events: [] };
+        break;
+      case "goal.edited":
+        if (this.goal) this.goal.objective = textOf(data.objective);
+        break;
+      case "goal.progress":
+        this.goal?.events.push(data);
+        if (this.goal && isRecord(data.state)) this.goal.cycle = Number(data.state.cycle);
+        break;
+      case "goal.ended":
+        this.goal = undefined;
         break;
       case "conversation.context_reset":
         this.messages = [];
@@ -101,11 +124,12 @@ export class Conversation {
     }
   }
 
-  #answer(text: string, thought = "", tools: ToolRequest[] = []): void {
+  #answer(text: string, thought = "", tools: ToolRequest[] = [], model = ""): void {
     this.messages.push({
       role: "assistant",
       text,
       thought,
+      model,
       tools,
     });
   }

@@ -1,5 +1,7 @@
 import { isOneOf, isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { RUN_MODES, type RunMode } from "../protocol/capabilities.ts";
+import { invokedSkills } from "../tools/skills/builtinSkills.ts";
+import type { Settings } from "./settings.ts";
 
 export const APPROVAL_POLICIES = ["always", "on-request", "never"] as const;
 /** When the user is asked: before every change, where it is due, or never, so that nothing is allowed. */
@@ -33,6 +35,7 @@ export interface Prompt {
   readonly requester: Requester;
   readonly assistantConversation: boolean;
   readonly control: GoalControl | undefined;
+  readonly goalObjective: string | undefined;
   readonly turnId: string | undefined;
   readonly steers: boolean;
 }
@@ -81,16 +84,20 @@ export function readPrompt(params: ValueRecord): Prompt {
     },
     assistantConversation: extension.assistantConversation === true,
     control: readControl(extension.control),
+    goalObjective: optionalText(extension.goalObjective),
     turnId: optionalText(extension.turnId),
     steers: extension.delivery === "steer",
   };
 }
 
 /** The fields of a log's event that a message becomes. */
-export function taskOf({ text, displayText, attachments }: Prompt): object {
+export function taskOf({ text, displayText, attachments }: Prompt, settings: Settings): object {
   const files = attachments.map(({ name, uri }) => `- ${name}: ${uri}`);
+  const skills = invokedSkills(settings, displayText ?? text).map(
+    ({ name, instructions }) => `The user chose the skill ${name}. Follow it:\n${instructions}`,
+  );
   return {
-    task: [text, ...(files.length ? [`Attached files:\n${files.join("\n")}`] : [])].join("\n\n"),
+    task: [text, ...skills, ...(files.length ? [`Attached files:\n${files.join("\n")}`] : [])].join("\n\n"),
     displayTask: displayText,
     attachments: files.length ? attachments.map(({ uri }) => uri) : undefined,
   };

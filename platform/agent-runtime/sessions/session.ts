@@ -1,6 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
-import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import { RequestFailure, type Connection } from "../protocol/connection.ts";
+import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { Connection } from "../protocol/connection.ts";
 import type { Conversation } from "./conversation.ts";
 import { outputFolderOf, type SessionLog } from "./log.ts";
 import { taskOf, type ApprovalPolicy, type GoalControl, type Prompt } from "./prompt.ts";
@@ -15,6 +15,7 @@ export interface SessionParts {
   readonly id: string;
   readonly cwd: string;
   readonly settings: Settings;
+  readonly clientCapabilities: ValueRecord;
   readonly connection: Connection;
   readonly log: SessionLog;
   readonly conversation: Conversation;
@@ -33,6 +34,7 @@ export class Session {
   /** Files whose content the agent knows, with the version that it knows. */
   readonly knownFiles = new Map<string, string>();
   approval: ApprovalPolicy = "on-request";
+  readonly #clientCapabilities: ValueRecord;
   readonly #connection: Connection;
   readonly #log: SessionLog;
   readonly #runTurn: RunTurn;
@@ -46,9 +48,16 @@ export class Session {
     this.settings = parts.settings;
     this.conversation = parts.conversation;
     this.outputFolder = outputFolderOf(parts.settings.home, parts.cwd, parts.id);
+    this.#clientCapabilities = parts.clientCapabilities;
     this.#connection = parts.connection;
     this.#log = parts.log;
     this.#runTurn = parts.runTurn;
+  }
+
+  /** Whether the host announced this capability for the session, in at least this version. */
+  hasCapability(name: string, version = 1): boolean {
+    const capability = this.#clientCapabilities[name];
+    return isRecord(capability) && typeof capability.version === "number" && capability.version >= version;
   }
 
   /** Remembers what happened, now and for the day when this conversation is loaded again. */
@@ -77,7 +86,7 @@ export class Session {
   async prompt(prompt: Prompt): Promise<TurnEnd | { steeringDeferred: true; stopReason: "end_turn" }> {
     if (prompt.steers) return this.steer(prompt, undefined);
     if (prompt.control) return this.#control(prompt, prompt.control);
-    if (this.#turn) throw new RequestFailure(-32000, "AGENTIC_SESSION_BUSY");
+    if (this.#turn) throw new Error("AGENTIC_SESSION_BUSY");
     this.approval = prompt.approval ?? this.approval;
     const turn = new Turn(this, prompt);
     this.#turn = turn;
@@ -87,7 +96,7 @@ export class Session {
   }
 
   async #work(turn: Turn): Promise<TurnEnd> {
-    this.record("turn.started", { ...taskOf(turn.prompt), mode: turn.prompt.mode });
+    this.record("turn.started", { ...taskOf(turn.prompt, this.settings), mode: turn.prompt.mode });
     let end: TurnEnd | undefined;
     try {
       end = await Promise.race([this.#runTurn(turn), this.#stopped(turn)]);
@@ -100,7 +109,7 @@ export class Session {
     } finally {
       turn.takeSteering();
       turn.end();
-      await Promise.race([turn.putAway(), delay(CLOSE_GRACE_MS)]);
+      await Promise.race([turn.cleanUp(), delay(CLOSE_GRACE_MS)]);
       this.#turn = undefined;
       this.record("turn.finished", { stopReason: end?.stopReason ?? "error" });
       await this.#log.flush();
@@ -116,7 +125,7 @@ export class Session {
 
   #control(prompt: Prompt, control: GoalControl): TurnEnd {
     if (control.action === "edit") {
-      this.record("goal.set", { objective: control.objective });
+      this.record("goal.edited", { objective: control.objective });
       this.#turn?.steer({ ...prompt, text: control.objective, displayText: undefined });
     } else this.#turn?.stop("paused");
     return { stopReason: "end_turn" };

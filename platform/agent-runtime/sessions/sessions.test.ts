@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { appendFile, mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
@@ -5,7 +6,7 @@ import { pathToFileURL } from "node:url";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { permit, startConversation } from "../testing/conversation.ts";
-import { startRuntime, temporaryFolder } from "../testing/runtime.ts";
+import { MAIN, startRuntime, temporaryFolder } from "../testing/runtime.ts";
 
 const logOf = (home: string, cwd: string, id: string): string =>
   path.join(home, "sessions", createHash("sha256").update(cwd).digest("hex").slice(0, 24), `${id}.jsonl`);
@@ -147,4 +148,17 @@ test("the approval policy is confirmed as the client wants it", async () => {
       expect.objectContaining({ id: "_corvane_approval", type: "select", currentValue: "never" }),
     ],
   });
+});
+
+test("a general failure is an internal error with its reason in the details", async () => {
+  const { cwd, runtime, settings } = await startConversation([]);
+  await expect(runtime.call("session/load", load("missing", cwd, settings))).rejects.toMatchObject({
+    cause: { code: -32603, message: "Internal error", data: { details: "AGENTIC_SESSION_UNAVAILABLE" } },
+  });
+});
+
+test("the setup command that the host starts says where models are configured", () => {
+  const env = { ...process.env, LC_ALL: "en_US.UTF-8" };
+  const output = execFileSync(process.execPath, [MAIN, "setup", "--cwd", "."], { env, encoding: "utf8" });
+  expect(output).toContain("Add a model provider");
 });

@@ -1,6 +1,17 @@
 import { homedir } from "node:os";
 import path from "node:path";
-import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isOneOf,
+  isRecord,
+  isTextList,
+  parseJson,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
+import {
+  AGENT_RUNTIME_STEP_SCENARIOS,
+  DEFAULT_AGENT_RUNTIME_STEP_POLICY,
+  parseWorkbenchAgentRuntimeStepPolicy,
+} from "@corvane/client-sdk/workbench/stepPolicy.ts";
 
 export interface ModelSettings {
   readonly model: string;
@@ -23,6 +34,11 @@ export interface Settings {
   readonly home: string;
   readonly cloud: boolean;
   readonly model: ModelSettings | undefined;
+  /** Model responses per user message. */
+  readonly maxSteps: number;
+  /** Names of built-in skills. */
+  readonly callableSkills: readonly string[];
+  readonly disabledSkills: readonly string[];
 }
 
 const IDLE_TIMEOUT_MS = 300_000;
@@ -68,6 +84,21 @@ function readModel(read: Read): ModelSettings | undefined {
   };
 }
 
+/** An invalid policy fails the session: the default might exceed what the workspace allows. */
+function readMaxSteps(read: Read): number {
+  const json = read("CORVANE_AGENT_RUNTIME_STEP_POLICY");
+  const { maxSteps } = json
+    ? parseWorkbenchAgentRuntimeStepPolicy(parseJson(json))
+    : DEFAULT_AGENT_RUNTIME_STEP_POLICY;
+  const scenario = read("CORVANE_AGENT_RUNTIME_STEP_SCENARIO");
+  return maxSteps[isOneOf(scenario, AGENT_RUNTIME_STEP_SCENARIOS) ? scenario : "workbenchPrimary"];
+}
+
+function readNames(read: Read, name: string): readonly string[] {
+  const names = parseJson(read(name) ?? "[]");
+  return isTextList(names) ? names : [];
+}
+
 /** Reads the settings that come with a session; a runtime that serves one alone has them as its environment. */
 export function readSettings(extension: ValueRecord): Settings {
   const given = isRecord(extension.runtimeEnvironment) ? extension.runtimeEnvironment : process.env;
@@ -79,5 +110,8 @@ export function readSettings(extension: ValueRecord): Settings {
     home: read("CORVANE_SESSION_HOME") ?? path.join(homedir(), ".corvane-agentic-cli"),
     cloud: read("CORVANE_WORKBENCH_EXECUTION_LOCATION") === "cloud",
     model: readModel(read),
+    maxSteps: readMaxSteps(read),
+    callableSkills: readNames(read, "CORVANE_CALLABLE_BUILTIN_SKILLS"),
+    disabledSkills: readNames(read, "CORVANE_DISABLED_BUILTIN_SKILLS"),
   };
 }

@@ -1,8 +1,10 @@
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { localeOf } from "../texts/words.ts";
 import { taskOf, type Prompt } from "./prompt.ts";
 import type { Session } from "./session.ts";
 
-export type GoalDisposition = "waiting" | "paused" | "blocked" | "complete";
+export type GoalDisposition = "waiting" | "paused" | "blocked" | "usage_limited" | "complete";
 
 /** How a turn ended, as the client is told. */
 export interface TurnEnd {
@@ -28,10 +30,12 @@ export class TurnStopped extends Error {
 export class Turn {
   readonly session: Session;
   readonly prompt: Prompt;
+  readonly locale: Locale;
   readonly #stopping = new AbortController();
   #steering: Prompt[] = [];
   #steered = new AbortController();
   readonly #endings: (() => Promise<void>)[] = [];
+  #acceptsSteering = true;
   #ended = false;
   /** How often in a row the user has refused something. */
   refusals = 0;
@@ -39,6 +43,7 @@ export class Turn {
   constructor(session: Session, prompt: Prompt) {
     this.session = session;
     this.prompt = prompt;
+    this.locale = localeOf(prompt.requester.locale);
   }
 
   /** Fires when the turn is to stop. */
@@ -57,33 +62,40 @@ export class Turn {
 
   /** Gives a further message into the turn, or says that it comes too late. */
   steer(prompt: Prompt): boolean {
-    if (this.#ended || this.signal.aborted) return false;
+    if (!this.#acceptsSteering || this.signal.aborted) return false;
     this.#steering.push(prompt);
     this.#steered.abort();
     return true;
   }
 
-  /** Puts what the user has written meanwhile into the conversation. */
-  takeSteering(): void {
-    if (!this.#steering.length) return;
-    for (const prompt of this.#steering) this.session.record("turn.steered", taskOf(prompt));
+  /** Adds what the user has written meanwhile to the conversation. False when there is nothing. */
+  takeSteering(): boolean {
+    if (!this.#steering.length) return false;
+    for (const prompt of this.#steering)
+      this.session.record("turn.steered", taskOf(prompt, this.session.settings));
     this.#steering = [];
     this.#steered = new AbortController();
-  }
-
-  /** From here on further messages are refused. False when one came before that: it is still to be read. */
-  end(): boolean {
-    if (this.#steering.length && !this.signal.aborted) return false;
-    this.#ended = true;
     return true;
   }
 
-  /** What is left running is put away with the turn. */
+  /** From here on further messages are refused. False when one came before that: it is still to be read. */
+  closeSteering(): boolean {
+    if (this.#steering.length && !this.signal.aborted) return false;
+    this.#acceptsSteering = false;
+    return true;
+  }
+
+  end(): void {
+    this.#acceptsSteering = false;
+    this.#ended = true;
+  }
+
+  /** Registers the clean-up of something that a tool leaves running. */
   atEnd(ending: () => Promise<void>): void {
     this.#endings.push(ending);
   }
 
-  async putAway(): Promise<void> {
+  async cleanUp(): Promise<void> {
     await Promise.all(this.#endings.map((ending) => ending()));
   }
 

@@ -2,15 +2,22 @@ import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { startModel, type Reply } from "./model.ts";
 import { startRuntime, temporaryFolder, type Options } from "./runtime.ts";
 
+interface ConversationOptions extends Options {
+  readonly sessionSettings?: Readonly<Record<string, string>>;
+}
+
 /** A session in an empty folder, with a model that gives these replies. */
-export async function startConversation(replies: readonly Reply[], options: Options = {}) {
+export async function startConversation(
+  replies: readonly Reply[],
+  { sessionSettings, ...options }: ConversationOptions = {},
+) {
   const [cwd, home, model, runtime] = await Promise.all([
     temporaryFolder(),
     temporaryFolder(),
     startModel(replies),
     startRuntime(options),
   ]);
-  const settings = { ...model.environment, CORVANE_SESSION_HOME: home };
+  const settings = { ...model.environment, CORVANE_SESSION_HOME: home, ...sessionSettings };
   const session = await runtime.open(cwd, settings);
   return {
     cwd,
@@ -20,6 +27,9 @@ export async function startConversation(replies: readonly Reply[], options: Opti
     session,
     settings,
     prompt: (text: string, corvane?: ValueRecord) => runtime.prompt(session, text, corvane),
+    /** The names of the tools that the latest request offered. */
+    offeredTools: () =>
+      (model.requests.at(-1)?.tools ?? []).map((tool) => (tool.function as ValueRecord).name),
     /** What the tools have told the model, as it stood before its latest answer. */
     toolResults: () => {
       const messages = model.requests.at(-1)?.messages ?? [];

@@ -6,10 +6,12 @@ import path from "node:path";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { onTestFinished } from "vitest";
 import { parseSessionUpdate, type ToolCalls } from "../../../src/host/acp/updates/sessionUpdate.ts";
-import { Connection } from "../protocol/connection.ts";
+import { Connection, type RequestFailure } from "../protocol/connection.ts";
+import type { AcpToolCall } from "../../../src/shared/workbench/agent.ts";
+import { extensionOf } from "../sessions/prompt.ts";
 import type { Script } from "../scripted/script.ts";
 
-const MAIN = path.join(import.meta.dirname, "../main.ts");
+export const MAIN = path.join(import.meta.dirname, "../main.ts");
 
 export async function temporaryFolder(): Promise<string> {
   const folder = await realpath(await mkdtemp(path.join(tmpdir(), "corvane-runtime-")));
@@ -34,6 +36,7 @@ export class Runtime {
   readonly #connection: Connection;
   readonly #hearing = new Set<() => void>();
   readonly #toolCalls: ToolCalls = new Map();
+  readonly #mergedCalls = new Map<string, AcpToolCall>();
   #malformed: unknown;
 
   constructor(child: ChildProcess, answer: Options["answer"]) {
@@ -47,7 +50,8 @@ export class Runtime {
         if (!answer) throw new Error("CLIENT_METHOD_UNKNOWN");
         return answer(method, params);
       },
-      notify: (_, params) => {
+      notify: (method, params) => {
+        if (method !== "session/update") return;
         this.updates.push(params.update as ValueRecord);
         this.#check(params.update as ValueRecord);
         this.#hear();
@@ -59,7 +63,8 @@ export class Runtime {
   #check(update: ValueRecord): void {
     try {
       const event = parseSessionUpdate(update, this.#toolCalls, new Map());
-      const { resourceDelta } = (update._meta as { corvane?: ValueRecord } | undefined)?.corvane ?? {};
+      if (event && "toolCall" in event) this.#mergedCalls.set(event.toolCall.id, event.toolCall);
+      const { resourceDelta } = extensionOf(update);
       if (resourceDelta && !(event && "resourceDelta" in event))
         throw new Error("The resources are unreadable");
     } catch (failure) {
@@ -72,7 +77,11 @@ export class Runtime {
   }
 
   async call<Result = ValueRecord>(method: string, params: ValueRecord = {}): Promise<Result> {
-    const result = await this.#connection.request(method, params, new AbortController().signal);
+    const result = await this.#connection
+      .request(method, params, new AbortController().signal)
+      .catch((failure: RequestFailure) => {
+        throw new Error(failure.details ?? failure.message, { cause: failure });
+      });
     if (this.#malformed) throw this.#malformed;
     return result as Result;
   }
@@ -102,6 +111,16 @@ export class Runtime {
         this.#hearing.add(listen);
       });
     }
+  }
+
+  /** The tool calls as the client has merged them, in order. */
+  get toolCalls() {
+    return [...this.#mergedCalls.values()];
+  }
+
+  /** The values of one product extension, in the order of their updates. */
+  extensions(name: string): unknown[] {
+    return this.updates.flatMap((update) => extensionOf(update)[name] ?? []);
   }
 
   /** All text of one kind of message, as it has arrived. */

@@ -1,6 +1,5 @@
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { Turn } from "../sessions/turn.ts";
-import { localeOf } from "./words.ts";
 
 interface Instructions {
   introduction(folder: string, system: string, date: string): string;
@@ -32,7 +31,7 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
       "本次对话不会征求用户同意：不能运行命令、删除文件，也不能使用工作文件夹之外的内容。用其他工具完成工作，做不到的如实说明。",
     plan: "现在只做计划：查看需要的内容，用 update_plan 列出步骤，再简要说明方案。不要改动任何东西。",
     goal: (objective) =>
-      `目标：${objective}\n持续工作直到目标达成，中途不等待用户确认。全部完成并检查过后，调用 finish_goal。`,
+      `目标：${objective}\n持续工作直到目标达成，中途不等待用户确认。全部完成并检查过后，调用 finish。`,
     chat: "这是和用户的日常对话：像同事一样简短地回答，确实需要时才动手操作。",
     requester: (name) => `用户：${name}`,
     about: "用户的自我介绍：",
@@ -54,7 +53,7 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
       "In this conversation the user is never asked for permission: you can't run commands, delete files or use what lies outside the working folder. Do the work with the other tools, and say what couldn't be done.",
     plan: "For now, only plan: look at what you need, list the steps with update_plan, then explain the plan briefly. Change nothing.",
     goal: (objective) =>
-      `Goal: ${objective}\nWork until it is reached, without waiting for the user. When all is done and checked, call finish_goal.`,
+      `Goal: ${objective}\nWork until it is reached, without waiting for the user. When all is done and checked, call finish.`,
     chat: "This is an everyday conversation with the user: answer briefly, as a colleague would, and act only when it takes that.",
     requester: (name) => `The user: ${name}`,
     about: "What they say about themselves:",
@@ -76,7 +75,7 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
       "この会話ではユーザーに許可を求めない。コマンドの実行、ファイルの削除、作業フォルダー外の利用はできない。ほかのツールで仕事を進め、できなかったことはそのまま伝える。",
     plan: "今は計画だけを立てる：必要なものを確認し、update_plan で手順を示し、方針を簡潔に説明する。何も変更しない。",
     goal: (objective) =>
-      `目標：${objective}\n達成するまで、途中でユーザーの確認を待たずに続ける。すべて終えて確認したら finish_goal を呼び出す。`,
+      `目標：${objective}\n達成するまで、途中でユーザーの確認を待たずに続ける。すべて終えて確認したら finish を呼び出す。`,
     chat: "これはユーザーとの日常会話です。同僚のように短く答え、必要なときだけ作業する。",
     requester: (name) => `ユーザー：${name}`,
     about: "ユーザーの自己紹介：",
@@ -98,7 +97,7 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
       "이 대화에서는 사용자에게 허락을 구하지 않습니다. 명령 실행, 파일 삭제, 작업 폴더 밖의 사용은 할 수 없습니다. 다른 도구로 일을 하고, 하지 못한 것은 그대로 알립니다.",
     plan: "지금은 계획만 세웁니다. 필요한 것을 살펴보고 update_plan으로 단계를 나열한 뒤 방안을 간단히 설명합니다. 아무것도 바꾸지 않습니다.",
     goal: (objective) =>
-      `목표: ${objective}\n사용자의 확인을 기다리지 말고 목표를 이룰 때까지 계속합니다. 모두 마치고 확인했으면 finish_goal을 호출합니다.`,
+      `목표: ${objective}\n사용자의 확인을 기다리지 말고 목표를 이룰 때까지 계속합니다. 모두 마치고 확인했으면 finish을 호출합니다.`,
     chat: "사용자와의 일상 대화입니다. 동료처럼 짧게 답하고, 필요할 때만 직접 작업합니다.",
     requester: (name) => `사용자: ${name}`,
     about: "사용자의 자기소개:",
@@ -109,10 +108,10 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
 const SYSTEMS: Readonly<Record<string, string>> = { darwin: "macOS", win32: "Windows", linux: "Linux" };
 
 /** What the model is told before all else, in the language of whoever asks. */
-export function systemPrompt({ session, prompt }: Turn): string {
+export function systemPrompt({ session, prompt, locale }: Turn): string {
   const { mode, assistantConversation, requester } = prompt;
   const { displayName, aboutMe, enterpriseContext } = requester;
-  const told = instructions[localeOf(requester.locale)];
+  const told = instructions[locale];
   const date = new Date().toLocaleDateString("sv");
   return [
     told.introduction(session.cwd, SYSTEMS[process.platform] ?? process.platform, date),
@@ -120,7 +119,7 @@ export function systemPrompt({ session, prompt }: Turn): string {
       .map((rule) => `- ${rule}`)
       .join("\n"),
     mode === "PLAN" && told.plan,
-    mode === "GOAL" && told.goal(session.conversation.objective),
+    mode === "GOAL" && told.goal(session.conversation.goal?.objective ?? ""),
     assistantConversation && told.chat,
     displayName && told.requester(displayName),
     aboutMe && `${told.about}\n${aboutMe}`,

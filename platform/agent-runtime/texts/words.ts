@@ -21,8 +21,12 @@ const texts = {
     "이전 대화 찾아보기",
   ],
   listHere: ["查看文件夹内容", "See what is in the folder", "フォルダーの内容を確認", "폴더 내용 확인"],
-  empty: ["（空文件夹）", "(Empty)", "（空のフォルダー）", "(빈 폴더)"],
-  notAllowed: ["未获允许", "Not allowed", "許可されていません", "허용되지 않음"],
+  screen: ["调整界面", "Adjust the screen", "画面を操作", "화면 조정"],
+  record: ["开始会议录音", "Start recording the meeting", "会議の録音を開始", "회의 녹음 시작"],
+  skillList: ["查看技能", "List skills", "スキルの一覧", "스킬 목록"],
+  skillRead: ["读取技能 {name}", "Read skill {name}", "スキル {name} を読む", "스킬 {name} 읽기"],
+  analysis: ["分析", "Analyze", "分析", "분석"],
+  readOnly: ["（只读文件）", " (read-only file)", "（読み取り専用）", " (읽기 전용 파일)"],
   unknownTool: ["未知工具", "Unknown tool", "不明なツール", "알 수 없는 도구"],
   outside: [
     "（在任务文件夹之外）",
@@ -72,6 +76,18 @@ const texts = {
     "The model can't be reached right now ({reason}). Nothing is lost: write “go on” a little later.",
     "モデルに接続できません（{reason}）。進捗は保存されています。しばらくしてから「続けて」と送ってください。",
     "지금은 모델에 연결할 수 없습니다({reason}). 진행 상황은 보존되었습니다. 잠시 후 ‘계속’이라고 보내세요.",
+  ],
+  usageLimited: [
+    "模型用量已达上限（{reason}）。额度恢复后即可继续。",
+    "The model's usage limit is reached ({reason}). You can go on once more is available.",
+    "モデルの利用上限に達しました（{reason}）。利用枠が戻れば続けられます。",
+    "모델 사용 한도에 도달했습니다({reason}). 한도가 회복되면 계속할 수 있습니다.",
+  ],
+  setup: [
+    "Corvane 智能体使用工作区的模型，本机不保存 API key。\n请在 Corvane 的“设置”中添加模型供应商（或请工作区管理员添加），然后在对话中选择模型。",
+    "Corvane agents use your workspace's models; no API key is stored on this computer.\nAdd a model provider in Corvane's Settings (or ask a workspace administrator to), then choose the model in the conversation.",
+    "Corvane のエージェントはワークスペースのモデルを使用し、このコンピューターに API key は保存しません。\nCorvane の「設定」でモデル提供元を追加し（またはワークスペース管理者に依頼し）、会話でモデルを選択してください。",
+    "Corvane 에이전트는 워크스페이스의 모델을 사용하며 이 컴퓨터에는 API key를 저장하지 않습니다.\nCorvane의 ‘설정’에서 모델 제공업체를 추가한 뒤(또는 워크스페이스 관리자에게 요청한 뒤) 대화에서 모델을 선택하세요.",
   ],
   manySteps: [
     "已经执行了很多步骤，我先停在这里。发送“继续”即可接着完成。",

@@ -1,5 +1,5 @@
 import { flag, list, optional, record, text } from "./input.ts";
-import { defineTool, ToolFailure } from "./tool.ts";
+import { defineTool } from "./tool.ts";
 
 const option = record({
   label: text("The answer, in a few words."),
@@ -10,7 +10,7 @@ const option = record({
 export const askUser = defineTool({
   name: "request_user_input",
   kind: "other",
-  isReading: true,
+  isReadOnly: true,
   description:
     "Asks the user what you need to know to go on, and ends your answer: their next message answers it. Ask only what you can't find out yourself.",
   fields: {
@@ -21,11 +21,12 @@ export const askUser = defineTool({
         multiple: optional(flag("Whether several of them may be chosen.")),
       }),
       "One to four questions.",
+      1,
+      4,
     ),
   },
   title: (_, words) => words("ask"),
   run({ questions }) {
-    if (!questions.length) throw new ToolFailure("There is no question.");
     const input = {
       questions: questions.map(({ question, options = [], multiple = false }, index) => ({
         id: `question-${index + 1}`,

@@ -1,93 +1,65 @@
+import * as z from "zod/mini";
+import type { Schema } from "@corvane/client-sdk/validation/parse.ts";
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 
-/** One field of a tool's input: what the model is told of it, and how its value is read. */
-export interface Field<Value> {
-  readonly schema: object;
-  readonly isOptional: boolean;
-  /** Gives nothing for a value that is none. */
-  read(value: unknown): Value | undefined;
-}
+/**
+ * A tool's input fields: any zod schema that JSON Schema can express. These shorthands add the
+ * description for the model, and accept numbers and booleans that a model wrote as strings.
+ */
+export type Fields = z.core.$ZodShape;
+export type InputOf<Shape extends Fields> = z.infer<z.ZodMiniObject<Shape>>;
 
-export type Fields = Readonly<Record<string, Field<unknown>>>;
-export type InputOf<Described extends Fields> = {
-  readonly [Name in keyof Described]: Described[Name] extends Field<infer Value> ? Value : never;
-};
+export const described = <Value>(schema: Schema<Value>, description: string): Schema<Value> =>
+  schema.check(z.describe(description));
 
-export const text = (description: string): Field<string> => ({
-  schema: { type: "string", description },
-  isOptional: false,
-  read: (value) => (typeof value === "string" ? value : undefined),
-});
+const coerced = <Value>(convert: (value: unknown) => unknown, schema: Schema<Value>): Schema<Value> =>
+  z.pipe(z.transform(convert), schema);
 
-/** A whole number from 1. Models like to write them as texts. */
-export const count = (description: string): Field<number> => ({
-  schema: { type: "integer", minimum: 1, description },
-  isOptional: false,
-  read: (value) => (Number.isSafeInteger(Number(value)) && Number(value) >= 1 ? Number(value) : undefined),
-});
+export const text = (description: string) => described(z.string(), description);
 
-export const flag = (description: string): Field<boolean> => ({
-  schema: { type: "boolean", description },
-  isOptional: false,
-  read: (value) => (typeof value === "boolean" ? value : { true: true, false: false }[String(value)]),
-});
+/** A positive integer. */
+export const count = (description: string) =>
+  coerced(
+    (value) => (typeof value === "string" ? Number(value) : value),
+    described(z.int().check(z.gte(1)), description),
+  );
+
+export const flag = (description: string) =>
+  coerced(
+    (value) => (value === "true" || value === "false" ? value === "true" : value),
+    described(z.boolean(), description),
+  );
 
 export const choice = <const Value extends string>(
   values: readonly Value[],
   description: string,
-): Field<Value> => ({
-  schema: { type: "string", enum: values, description },
-  isOptional: false,
-  read: (value) => values.find((allowed) => allowed === value),
-});
+): Schema<Value> => described(z.enum(values), description) as Schema<Value>;
 
-export const record = <const Described extends Fields>(fields: Described): Field<InputOf<Described>> => ({
-  schema: schemaOf(fields),
-  isOptional: false,
-  read: (value) => (isRecord(value) ? tryRead(fields, value) : undefined),
-});
+export const list = <Item>(item: Schema<Item>, description: string, min = 0, max = 1_000) =>
+  described(z.array(item).check(z.minLength(min), z.maxLength(max)), description);
 
-export const list = <Value>(item: Field<Value>, description: string): Field<readonly Value[]> => ({
-  schema: { type: "array", items: item.schema, description },
-  isOptional: false,
-  read(value) {
-    if (!Array.isArray(value)) return undefined;
-    const items = value.map((each) => item.read(each));
-    return items.includes(undefined) ? undefined : (items as Value[]);
-  },
-});
+/** Models write `null` for a field that they mean to omit. */
+export const optional = <Value>(field: Schema<Value>) =>
+  z.optional(coerced((value) => value ?? undefined, z.optional(field)));
 
-export const optional = <Value>(field: Field<Value>): Field<Value | undefined> => ({
-  ...field,
-  isOptional: true,
-});
+export const record = z.object;
 
-export const schemaOf = (fields: Fields): object => ({
-  type: "object",
-  properties: Object.fromEntries(Object.entries(fields).map(([name, { schema }]) => [name, schema])),
-  required: Object.keys(fields).filter((name) => !fields[name]?.isOptional),
-  additionalProperties: false,
-});
-
-/** Reads an input; its failure tells the model what to mend. */
-export function readInput<Described extends Fields>(fields: Described, value: unknown): InputOf<Described> {
-  if (!isRecord(value))
-    throw new Error("The input is no complete JSON object. If it got too long, do it in smaller parts.");
-  const read = Object.entries(fields).map(([name, field]) => {
-    const given = value[name] ?? undefined;
-    if (given === undefined && field.isOptional) return [name, undefined];
-    const result = field.read(given);
-    if (result === undefined)
-      throw new Error(`"${name}" is missing or wrong: ${JSON.stringify(field.schema)}`);
-    return [name, result];
-  });
-  return Object.fromEntries(read) as InputOf<Described>;
+export function jsonSchemaOf(schema: Schema): object {
+  // Some providers reject the `$schema` key.
+  const { $schema: _dialect, ...rest } = z.toJSONSchema(schema);
+  return rest;
 }
 
-function tryRead<Described extends Fields>(fields: Described, value: object): InputOf<Described> | undefined {
-  try {
-    return readInput(fields, value);
-  } catch {
-    return undefined;
+/** The parsed input, or an error that tells the model what to correct. */
+export function parseInput<Input>(
+  schema: Schema<Input>,
+  value: unknown,
+): { input: Input } | { error: string } {
+  if (!isRecord(value)) {
+    return { error: "The input is not a complete JSON object. If it got too long, do it in smaller parts." };
   }
+  const result = schema.safeParse(value);
+  if (result.success) return { input: result.data };
+  const problems = result.error.issues.map(({ path, code }) => `"${path.join(".")}" (${code})`);
+  return { error: `Missing or invalid: ${problems.join(", ")}. Follow the tool's schema.` };
 }

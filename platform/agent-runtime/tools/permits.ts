@@ -4,17 +4,22 @@ import type { Turn } from "../sessions/turn.ts";
 import type { Words } from "../texts/words.ts";
 import { ToolFailure } from "./tool.ts";
 
-/** Why a tool may need the user's word. A change inside the folder is what the agent is there for. */
-export type Concern = "change" | "outside" | "delete" | "command";
+/** Why a tool may need permission. A plain "change" inside the folder needs none unless the policy is "always"; an "action" installs, creates, sends or records in the user's name. */
+export type Concern = "change" | "outside" | "delete" | "command" | "read-only" | "action";
 
 /** So often in a row the user says no before the agent stops bothering them. */
 const REFUSALS_PER_TURN = 3;
 
 /** The user has refused so much that the turn ends. */
-export class RefusedTurn extends Error {}
+export class RefusedTurn extends ToolFailure {
+  constructor() {
+    super("TOOL_PERMISSION_DENIED", "The user stopped the work.");
+  }
+}
 
 export interface Step {
   readonly id: string;
+  readonly name: string;
   readonly title: string;
   readonly kind: ToolKind;
   readonly input: unknown;
@@ -60,14 +65,13 @@ export class Permits {
   }
 
   #refusal(forModel: string): ToolFailure {
-    return new ToolFailure(forModel, this.#words("notAllowed"));
+    return new ToolFailure("TOOL_PERMISSION_DENIED", forModel);
   }
 
   async #ask(title: string): Promise<string> {
-    const { id, kind, input } = this.#step;
     const words = this.#words;
     const answer = await this.#turn.request("session/request_permission", {
-      toolCall: permissionToolCall(id, title, kind, input),
+      toolCall: permissionToolCall(this.#step.id, title, this.#step),
       options: [
         { optionId: "allow_once", name: words("allowOnce"), kind: "allow_once" },
         { optionId: "reject_once", name: words("reject"), kind: "reject_once" },

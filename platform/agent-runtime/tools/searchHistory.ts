@@ -7,7 +7,7 @@ const MAX_MATCHES = 20;
 export const searchHistory = defineTool({
   name: "search_history",
   kind: "search",
-  isReading: true,
+  isReadOnly: true,
   description:
     "Finds passages of the earlier conversation, with all that your tools gave, word for word. Use it when the summary is not enough.",
   fields: { query: text("A word or phrase that stood there.") },

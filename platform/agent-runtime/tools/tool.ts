@@ -1,61 +1,89 @@
-import type { ResourceDelta, ToolKind } from "../protocol/updates.ts";
+import * as z from "zod/mini";
+import type { ToolFailureCode } from "@corvane/client-sdk/workbench/toolFailures.ts";
+import type { ResourceDelta, ToolKind, ToolReport } from "../protocol/updates.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
 import type { Words } from "../texts/words.ts";
+import { jsonSchemaOf, parseInput, type Fields, type InputOf } from "./input.ts";
 import type { Permits } from "./permits.ts";
-import { readInput, schemaOf, type Fields, type InputOf } from "./input.ts";
 
-/** What a tool works with beside its input. */
 export interface ToolContext {
   readonly turn: Turn;
   readonly signal: AbortSignal;
   readonly words: Words;
   readonly permits: Permits;
-  /** Shows what has come so far. */
-  readonly show: (text: string) => void;
+  /** Reports progress while the tool runs. */
+  readonly report: (progress: Pick<ToolReport, "text" | "resources">) => void;
 }
 
 export interface ToolResult {
   /** For the model. */
   readonly text: string;
-  /** Pictures for a model that sees, as data addresses. */
+  /** Data URLs, for a model with vision. */
   readonly images?: readonly string[];
-  /** For the user, where the model's text isn't what they want to see. */
+  /** For the user, instead of `text`. */
   readonly shown?: string;
-  /** For the client, where it wants another form of the input than the model gave. */
+  /** Replaces the model's input in the transcript. */
   readonly shownInput?: unknown;
+  /** Structured output for the transcript, such as `previewPaths`. */
+  readonly output?: object;
   readonly resources?: ResourceDelta;
-  /** The turn ends with this tool, and with these words. */
+  /** Ends the turn, with `closing` as its final answer. */
   readonly end?: TurnEnd;
   readonly closing?: string;
   readonly awaitsUser?: true;
 }
 
-/** A failure that the model can do something about; its text is for the model. */
+/** The message is for the model; the user sees the code's localised text. */
 export class ToolFailure extends Error {
-  /** For the user, where the model's text isn't what they want to see. */
-  readonly shown: string;
+  readonly code: ToolFailureCode;
+  readonly hostCode: string | undefined;
 
-  constructor(message: string, shown = message) {
+  constructor(code: ToolFailureCode, message: string, hostCode?: string) {
     super(message);
-    this.shown = shown;
+    this.code = code;
+    this.hostCode = hostCode;
   }
 }
 
-/** Why a file or folder can't be worked with. */
-export function fileFailure(name: string, failure: unknown): ToolFailure {
-  const { code } = failure as NodeJS.ErrnoException;
-  return new ToolFailure(code === "ENOENT" ? `There is no ${name}.` : `${name}: ${code}`);
+const SYSTEM_FAILURES: Readonly<Record<string, ToolFailureCode>> = {
+  EACCES: "TOOL_ACCESS_DENIED",
+  EDQUOT: "TOOL_DISK_FULL",
+  EISDIR: "TOOL_NOT_A_FILE",
+  ENOENT: "TOOL_FILE_NOT_FOUND",
+  ENOSPC: "TOOL_DISK_FULL",
+  EPERM: "TOOL_ACCESS_DENIED",
+  EROFS: "TOOL_ACCESS_DENIED",
+};
+
+export function toToolFailure(failure: unknown): ToolFailure {
+  if (failure instanceof ToolFailure) return failure;
+  const { code, message } = failure as NodeJS.ErrnoException;
+  return new ToolFailure(
+    SYSTEM_FAILURES[code ?? ""] ?? "TOOL_FAILED",
+    typeof code === "string" ? `It failed: ${code}` : message,
+  );
 }
 
-interface ToolParts<Described extends Fields> {
+export function fileFailure(name: string, failure: unknown): ToolFailure {
+  const { code } = failure as NodeJS.ErrnoException;
+  return new ToolFailure(
+    toToolFailure(failure).code,
+    code === "ENOENT" ? `There is no ${name}.` : `${name}: ${code}`,
+  );
+}
+
+interface ToolHeader {
   readonly name: string;
   readonly kind: ToolKind;
-  /** Whether it only looks. Others aren't there while a plan is made. */
-  readonly isReading: boolean;
+  /** Only read-only tools are offered in mode PLAN. */
+  readonly isReadOnly: boolean;
   readonly description: string;
-  readonly fields: Described;
-  title(input: InputOf<Described>, words: Words): string;
-  run(input: InputOf<Described>, context: ToolContext): Promise<ToolResult>;
+}
+
+interface ToolDefinition<Shape extends Fields> extends ToolHeader {
+  readonly fields: Shape;
+  title(input: InputOf<Shape>, words: Words): string;
+  run(input: InputOf<Shape>, context: ToolContext): Promise<ToolResult>;
 }
 
 interface PreparedTool {
@@ -63,27 +91,30 @@ interface PreparedTool {
   readonly run: (context: ToolContext) => Promise<ToolResult>;
 }
 
-export interface Tool {
-  readonly name: string;
-  readonly kind: ToolKind;
-  readonly isReading: boolean;
-  readonly description: string;
+export interface Tool extends ToolHeader {
+  /** A JSON schema. */
   readonly parameters: object;
-  /** Reads an input and gives what the tool will do with it. */
+  /** Validates the model's input. */
   prepare(input: unknown, words: Words): PreparedTool;
 }
 
-export function defineTool<const Described extends Fields>(parts: ToolParts<Described>): Tool {
-  const { name, kind, isReading, description, fields } = parts;
+export function defineTool<Shape extends Fields>(definition: ToolDefinition<Shape>): Tool {
+  const { name, kind, isReadOnly, description, fields } = definition;
+  const schema = z.object(fields);
+  let parameters: object | undefined;
   return {
     name,
     kind,
-    isReading,
+    isReadOnly,
     description,
-    parameters: schemaOf(fields),
+    get parameters() {
+      return (parameters ??= jsonSchemaOf(schema));
+    },
     prepare(value, words) {
-      const input = readInput(fields, value);
-      return { title: parts.title(input, words), run: (context) => parts.run(input, context) };
+      const parsed = parseInput(schema, value);
+      if ("error" in parsed) throw new ToolFailure("TOOL_INPUT_INVALID", parsed.error);
+      const input = parsed.input as InputOf<Shape>;
+      return { title: definition.title(input, words), run: (context) => definition.run(input, context) };
     },
   };
 }

@@ -8,7 +8,7 @@ const LONGEST_STEP = 2_000;
 export const updatePlan = defineTool({
   name: "update_plan",
   kind: "think",
-  isReading: true,
+  isReadOnly: true,
   description:
     "Shows the user your plan, and how far you are. Use it for work of several steps: give all steps each time, and keep one in progress.",
   fields: {
@@ -28,6 +28,6 @@ export const updatePlan = defineTool({
       status,
     }));
     turn.update(planUpdate(entries));
-    return Promise.resolve({ text: "The plan is shown." });
+    return Promise.resolve({ text: "The plan is shown.", shown: "" });
   },
 });

@@ -23,7 +23,7 @@ const commandSchema = z.lazy(() =>
 );
 
 /** `components` holds the state of the parts that the screen can report on after the command. */
-const resultSchema = z.lazy(() =>
+export const workbenchUiResultSchema = z.lazy(() =>
   z.strictObject({
     status: z.enum(["applied", "unavailable"]),
     components: list(
@@ -34,13 +34,13 @@ const resultSchema = z.lazy(() =>
 );
 
 export type WorkbenchUiCommand = z.infer<typeof commandSchema>;
-export type WorkbenchUiResult = z.infer<typeof resultSchema>;
+export type WorkbenchUiResult = z.infer<typeof workbenchUiResultSchema>;
 
 export const parseWorkbenchUiCommand = (value: unknown): WorkbenchUiCommand =>
   parse(commandSchema, value, "WORKBENCH_UI_INPUT_INVALID");
 
 export const parseWorkbenchUiResult = (value: unknown): WorkbenchUiResult =>
-  parse(resultSchema, value, "WORKBENCH_UI_RESULT_INVALID");
+  parse(workbenchUiResultSchema, value, "WORKBENCH_UI_RESULT_INVALID");
 
 export interface WorkbenchUiRequest {
   readonly id: string;

@@ -34,7 +34,7 @@ const kinds = {
     fields: { command: /command|cmd|script/ },
   },
   finish: {
-    name: /^(?:finish|complete|end)(?:goal|task)$/,
+    name: /^(?:finish|complete|end)(?:goal|task)?$/,
     fields: { outcome: /outcome|status/, text: /summary|text/ },
   },
 } as const satisfies Readonly<

@@ -1,10 +1,10 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { readFile, rm } from "node:fs/promises";
+import { readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, onTestFinished, test } from "vitest";
-import { permit, startConversation } from "../testing/conversation.ts";
+import { permit, startConversation } from "../../testing/conversation.ts";
 
 const isAlive = (pid: number): boolean => {
   try {
@@ -19,11 +19,11 @@ async function untilDead(pid: number): Promise<void> {
 }
 
 const DAEMON = `
-  const options = { detached: true, stdio: "ignore" };
+  const options = { detached: true, stdio: "ignore", env: process.platform === "linux" ? {} : process.env };
   const { pid } = require("child_process").spawn(process.execPath, ["-e", "setInterval(() => 0, 1e6)"], options);
   require("fs").writeFileSync("daemon", String(pid));
   process.exit();`;
-/** Writes process ids to files and doesn't stop when it is asked to; a part of it has left the group. */
+/** Writes process ids to files and doesn't stop when it is asked to; a part of it has left the group and dropped its environment. */
 const STUBBORN = `trap "" TERM; echo $$ > outer; '${process.execPath}' -e '${DAEMON}'; sh -c 'echo $$ > inner; echo up$((1 + 1)); while :; do sleep 0.1; done' & wait`;
 
 const pidsIn = (cwd: string): Promise<number[]> =>
@@ -64,7 +64,7 @@ test.each([
   ["always", { tool: "write_file", input: { path: "made", content: "" } }, 1],
 ])("what the user doesn't allow isn't done (%s)", async (approval, reply, asked) => {
   const { prompt, runtime, toolResults } = await startConversation(
-    [reply, { tool: "list_folder", input: {} }, "Then not."],
+    [reply, { tool: "list_files", input: {} }, "Then not."],
     { answer: permit("reject_once") },
   );
   await prompt("Make it", { approval });
@@ -72,9 +72,29 @@ test.each([
   expect(runtime.requests).toHaveLength(asked);
 });
 
+test("the files that a command changes become outputs of the session", async () => {
+  const command = "mkdir out .cache; echo 1 > out/report.csv; echo 1 > .cache/x; echo more >> changed; rm gone";
+  const { cwd, prompt, runtime } = await startConversation([{ tool: "run_command", input: { command } }, "Done."], {
+    answer: permit("allow_once"),
+  });
+  for (const name of ["changed", "gone", "untouched"]) await writeFile(path.join(cwd, name), "old");
+  await prompt("Run it");
+  expect(runtime.extensions("resourceDelta")).toMatchObject([
+    { processes: [{ status: "running" }] },
+    {
+      processes: [{ status: "completed", exitCode: 0 }],
+      files: [
+        { path: "changed", change: "modified" },
+        { path: "out/report.csv", change: "generated" },
+        { path: "gone", change: "deleted" },
+      ],
+    },
+  ]);
+});
+
 test("a folder that is gone costs only the tools that need it", async () => {
   const { cwd, prompt, toolResults } = await startConversation(
-    [{ tool: "run_command", input: { command: "pwd" } }, { tool: "list_folder", input: {} }, "It is gone."],
+    [{ tool: "run_command", input: { command: "pwd" } }, { tool: "list_files", input: {} }, "It is gone."],
     { answer: permit("allow_once") },
   );
   await rm(cwd, { recursive: true });

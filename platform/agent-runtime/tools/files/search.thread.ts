@@ -6,7 +6,7 @@ import { closeSync, openSync, readdirSync, readSync, statSync, type Dirent } fro
 import path from "node:path";
 import { parentPort, workerData } from "node:worker_threads";
 import type { Locale } from "@corvane/localization/locales.ts";
-import { encodingOf } from "./encoding.ts";
+import { encodingOf } from "../encoding.ts";
 import { visibleName } from "./visibleName.ts";
 
 export interface SearchOrder {

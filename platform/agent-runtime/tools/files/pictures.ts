@@ -1,6 +1,6 @@
 import type { FileHandle } from "node:fs/promises";
-import { askModel } from "../model/ask.ts";
-import { ToolFailure, type ToolContext, type ToolResult } from "./tool.ts";
+import { askModel } from "../../model/ask.ts";
+import { ToolFailure, type ToolContext, type ToolResult } from "../tool.ts";
 
 export const PICTURE_TYPES: Readonly<Record<string, string>> = {
   ".png": "image/png",
@@ -24,10 +24,11 @@ export async function lookAt(
   { turn: { session }, signal }: ToolContext,
 ): Promise<ToolResult> {
   const { size } = await file.stat();
-  if (size > MAX_BYTES) throw new ToolFailure(`${name} is too big to look at: ${size} bytes.`);
+  if (size > MAX_BYTES)
+    throw new ToolFailure("TOOL_FILE_TOO_LARGE", `${name} is too big to look at: ${size} bytes.`);
   const { model } = session.settings;
   if (!model?.vision && !model?.visionProxy) {
-    throw new ToolFailure(`${name} is a picture, and no model here can see.`);
+    throw new ToolFailure("TOOL_VISION_UNAVAILABLE", `${name} is a picture, and no model here can see.`);
   }
   const address = `data:${type};base64,${(await file.readFile()).toString("base64")}`;
   if (model.vision) return { text: `${name} is shown in the next message.`, images: [address] };

@@ -1,14 +1,13 @@
 import path from "node:path";
 import type { FileHandle } from "node:fs/promises";
 import type { Locale } from "@corvane/localization/locales.ts";
-import { localeOf } from "../texts/words.ts";
-import { encodingOf } from "./encoding.ts";
+import { encodingOf } from "../encoding.ts";
 import { openFile } from "./openFile.ts";
-import { count, optional, text } from "./input.ts";
-import { openedFile, reach } from "./places.ts";
+import { count, optional, text } from "../input.ts";
+import { openedFile, previewOf, authorizePath } from "./places.ts";
 import { lookAt, PICTURE_TYPES } from "./pictures.ts";
 import { versionOf } from "./replaceFile.ts";
-import { defineTool, ToolFailure } from "./tool.ts";
+import { defineTool, ToolFailure } from "../tool.ts";
 
 const CHUNK_BYTES = 1 << 18;
 const MAX_LINES = 2_000;
@@ -89,7 +88,11 @@ async function readLines(
     const bytes = buffer.subarray(0, bytesRead);
     if (!decoder) {
       const encoding = encodingOf(bytes, locale);
-      if (!encoding) throw new ToolFailure(`${name} is no text file. A command may be able to read it.`);
+      if (!encoding)
+        throw new ToolFailure(
+          "TOOL_FILE_NOT_TEXT",
+          `${name} is no text file. A command may be able to read it.`,
+        );
       decoder = new TextDecoder(encoding);
     }
     if (!window.take(decoder.decode(bytes, { stream: bytesRead > 0 }))) return window.finish(false);
@@ -100,7 +103,7 @@ async function readLines(
 export const readFile = defineTool({
   name: "read_file",
   kind: "read",
-  isReading: true,
+  isReadOnly: true,
   description:
     "Reads a text file. Each line comes after its number and a tab, which are no part of the file. Long files come in parts: read on from the line that is named at the end. Pictures are shown.",
   fields: {
@@ -110,19 +113,18 @@ export const readFile = defineTool({
   },
   title: ({ path: name }, words) => words("read", { name }),
   async run({ path: given, from = 1, lines = MAX_LINES }, context) {
-    const place = await reach(context, given, "read", "read");
+    const place = await authorizePath(context, given, "read", "read");
     const file = await openFile(place.path, place.name);
     try {
-      const resources = openedFile(place);
+      const reported = { resources: openedFile(place), output: previewOf(place) };
       const type = PICTURE_TYPES[path.extname(place.path).toLowerCase()];
-      if (type) return { ...(await lookAt(file, place.name, type, context)), resources };
-      const { session, prompt } = context.turn;
+      if (type) return { ...(await lookAt(file, place.name, type, context)), ...reported };
+      const { session, locale } = context.turn;
       const version = versionOf(await file.stat());
-      const locale = localeOf(prompt.requester.locale);
       const window = new LineWindow(from, Math.min(lines, MAX_LINES));
       const content = await readLines(file, place.name, window, locale, context.signal);
       session.knownFiles.set(place.path, version);
-      return { text: content, resources };
+      return { text: content, ...reported };
     } finally {
       await file.close();
     }

@@ -1,8 +1,8 @@
 import { lstat, readdir, rmdir, unlink } from "node:fs/promises";
 import path from "node:path";
-import { text } from "./input.ts";
-import { changedFile, reach } from "./places.ts";
-import { defineTool } from "./tool.ts";
+import { text } from "../input.ts";
+import { changedFile, authorizePath } from "./places.ts";
+import { defineTool } from "../tool.ts";
 
 /** One after the other, so that a big folder holds nobody up and can be stopped in its midst. */
 async function remove(file: string, signal: AbortSignal): Promise<void> {
@@ -15,12 +15,12 @@ async function remove(file: string, signal: AbortSignal): Promise<void> {
 export const deleteFile = defineTool({
   name: "delete_file",
   kind: "delete",
-  isReading: false,
+  isReadOnly: false,
   description: "Deletes a file, or a folder with all that is in it. The user is asked first.",
   fields: { path: text("The file or folder, from the working folder.") },
   title: ({ path: name }, words) => words("delete", { name }),
   async run({ path: given }, context) {
-    const place = await reach(context, given, "delete", "delete");
+    const place = await authorizePath(context, given, "delete", "delete");
     await remove(place.path, context.signal);
     return { text: `${place.name} is deleted.`, shown: "", resources: changedFile(place, "deleted") };
   },

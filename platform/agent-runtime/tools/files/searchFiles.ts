@@ -1,11 +1,10 @@
 import { stat } from "node:fs/promises";
 import path from "node:path";
 import { Worker } from "node:worker_threads";
-import { localeOf } from "../texts/words.ts";
-import { choice, flag, optional, text } from "./input.ts";
-import { reach } from "./places.ts";
+import { choice, flag, optional, text } from "../input.ts";
+import { authorizePath } from "./places.ts";
 import type { SearchOrder } from "./search.thread.ts";
-import { defineTool, fileFailure, ToolFailure } from "./tool.ts";
+import { defineTool, fileFailure, ToolFailure } from "../tool.ts";
 
 const MAX_MATCHES = 200;
 const LONGEST_SEARCH_MS = 30_000;
@@ -33,7 +32,7 @@ function search(order: SearchOrder, signal: AbortSignal): Promise<string[]> {
     if (found.length < MAX_MATCHES) found.push(line);
     else if (found.length === MAX_MATCHES) finish("(There is more. Search for something rarer.)");
   });
-  worker.on("error", ({ message }) => reject(new ToolFailure(message)));
+  worker.on("error", ({ message }) => reject(new ToolFailure("TOOL_FAILED", message)));
   worker.on("exit", () => {
     clearTimeout(timer);
     signal.removeEventListener("abort", stop);
@@ -45,7 +44,7 @@ function search(order: SearchOrder, signal: AbortSignal): Promise<string[]> {
 export const searchFiles = defineTool({
   name: "search_files",
   kind: "search",
-  isReading: true,
+  isReadOnly: true,
   description:
     "Searches all files below a folder, by what is in them or by their names. Capital letters don't matter. Folders of others' files, such as .git and node_modules, are only searched when they are named.",
   fields: {
@@ -57,11 +56,11 @@ export const searchFiles = defineTool({
   },
   title: ({ query: name }, words) => words("search", { name }),
   async run({ query, in: where, pattern = false, path: given = ".", files }, context) {
-    const place = await reach(context, given, "read", "search");
+    const place = await authorizePath(context, given, "read", "search");
     await stat(place.path).catch((failure: unknown) => {
       throw fileFailure(place.name, failure);
     });
-    const root = place.isOutside ? place.path : (await reach(context, ".", "read", "search")).path;
+    const root = place.isOutside ? place.path : (await authorizePath(context, ".", "read", "search")).path;
     const order: SearchOrder = {
       root,
       start: place.path,
@@ -69,7 +68,7 @@ export const searchFiles = defineTool({
       isPattern: pattern,
       inNames: where === "names",
       files,
-      locale: localeOf(context.turn.prompt.requester.locale),
+      locale: context.turn.locale,
     };
     const found = await search(order, context.signal);
     context.signal.throwIfAborted();

@@ -1,8 +1,8 @@
-import { flag, optional, text } from "./input.ts";
+import { flag, optional, text } from "../input.ts";
 import { openFile } from "./openFile.ts";
-import { changedFile, reach, type Place } from "./places.ts";
+import { changedFile, previewOf, authorizePath, type Place } from "./places.ts";
 import { replaceFile, versionOf } from "./replaceFile.ts";
-import { defineTool, ToolFailure } from "./tool.ts";
+import { defineTool, ToolFailure } from "../tool.ts";
 
 const MAX_BYTES = 32 << 20;
 
@@ -10,12 +10,12 @@ async function readWhole({ path, name }: Place): Promise<{ content: string; vers
   const file = await openFile(path, name);
   try {
     const found = await file.stat();
-    if (found.size > MAX_BYTES) throw new ToolFailure(`${name} is too big to edit.`);
+    if (found.size > MAX_BYTES) throw new ToolFailure("TOOL_FILE_TOO_LARGE", `${name} is too big to edit.`);
     const decoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
     return { content: decoder.decode(await file.readFile()), version: versionOf(found) };
   } catch (failure) {
     if (failure instanceof ToolFailure) throw failure;
-    throw new ToolFailure(`${name} is no UTF-8 text: editing would damage it.`);
+    throw new ToolFailure("TOOL_FILE_NOT_TEXT", `${name} is no UTF-8 text: editing would damage it.`);
   } finally {
     await file.close();
   }
@@ -24,7 +24,7 @@ async function readWhole({ path, name }: Place): Promise<{ content: string; vers
 export const editFile = defineTool({
   name: "edit_file",
   kind: "edit",
-  isReading: false,
+  isReadOnly: false,
   description:
     "Replaces a passage of a text file. The old passage must stand there exactly as given, and only once unless all are to be replaced.",
   fields: {
@@ -35,16 +35,20 @@ export const editFile = defineTool({
   },
   title: ({ path: name }, words) => words("edit", { name }),
   async run({ path: given, old, new: replacement, all = false }, context) {
-    const place = await reach(context, given, "change", "edit");
+    const place = await authorizePath(context, given, "change", "edit");
     const { content, version } = await readWhole(place);
     // Models write plain line feeds, whatever the file has.
     const fit = (passage: string) =>
       content.includes("\r\n") ? passage.replaceAll(/\r?\n/g, "\r\n") : passage;
     const parts = old ? content.split(fit(old)) : [];
     if (parts.length < 2)
-      throw new ToolFailure(`The old passage is not in ${place.name}. Read the file again.`);
+      throw new ToolFailure(
+        "TOOL_PASSAGE_NOT_FOUND",
+        `The old passage is not in ${place.name}. Read the file again.`,
+      );
     if (parts.length > 2 && !all) {
       throw new ToolFailure(
+        "TOOL_PASSAGE_AMBIGUOUS",
         `The old passage stands there ${parts.length - 1} times. Give more of what is around it.`,
       );
     }
@@ -52,6 +56,7 @@ export const editFile = defineTool({
     return {
       text: `${place.name} is changed in ${parts.length - 1} place(s).`,
       shown: "",
+      output: previewOf(place),
       resources: changedFile(place, "modified"),
     };
   },

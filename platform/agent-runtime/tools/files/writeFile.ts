@@ -1,12 +1,12 @@
-import { text } from "./input.ts";
-import { changedFile, reach } from "./places.ts";
+import { text } from "../input.ts";
+import { changedFile, previewOf, authorizePath } from "./places.ts";
 import { replaceFile } from "./replaceFile.ts";
-import { defineTool } from "./tool.ts";
+import { defineTool } from "../tool.ts";
 
 export const writeFile = defineTool({
   name: "write_file",
   kind: "edit",
-  isReading: false,
+  isReadOnly: false,
   description:
     "Writes a whole text file, with the folders that it needs. What was in it is lost, so you must have read it before. To change a part, use edit_file.",
   fields: {
@@ -16,8 +16,13 @@ export const writeFile = defineTool({
   title: ({ path: name }, words) => words("write", { name }),
   async run({ path: given, content }, context) {
     const { session } = context.turn;
-    const place = await reach(context, given, "change", "write");
+    const place = await authorizePath(context, given, "change", "write");
     const change = await replaceFile(session, place, content, session.knownFiles.get(place.path));
-    return { text: `${place.name} is written.`, shown: "", resources: changedFile(place, change) };
+    return {
+      text: `${place.name} is written.`,
+      shown: "",
+      output: previewOf(place),
+      resources: changedFile(place, change),
+    };
   },
 });

@@ -1,9 +1,9 @@
 import { execFileSync } from "node:child_process";
-import { chmod, readFile, stat, symlink, truncate, writeFile } from "node:fs/promises";
+import { chmod, mkdir, readFile, stat, symlink, truncate, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
-import { permit, startConversation } from "../testing/conversation.ts";
+import { permit, startConversation } from "../../testing/conversation.ts";
 
 test("files are written, read in parts, changed and found", async () => {
   const { cwd, prompt, runtime, toolResults } = await startConversation([
@@ -14,7 +14,7 @@ test("files are written, read in parts, changed and found", async () => {
     { tool: "read_file", input: { path: "notes/plan.md", from: 4, lines: 1 } },
     { tool: "search_files", input: { query: "THREE", files: "*.md" } },
     { tool: "search_files", input: { query: "^plan\\.", pattern: true, in: "names" } },
-    { tool: "list_folder", input: {} },
+    { tool: "list_files", input: {} },
     "Done.",
   ]);
   expect(await prompt("Make a plan")).toEqual({ stopReason: "end_turn" });
@@ -29,6 +29,10 @@ test("files are written, read in parts, changed and found", async () => {
     "notes/plan.md:3: three",
     "notes/plan.md",
     "notes/",
+  ]);
+  expect(runtime.toolCalls.slice(0, 2).map(({ output }) => output)).toEqual([
+    { previewPaths: ["notes/plan.md"] },
+    { errorCode: "TOOL_PASSAGE_AMBIGUOUS" },
   ]);
   const files = [{ op: "upsert", id: expect.any(String), path: "notes/plan.md", change: "created" }];
   expect(runtime.updates).toContainEqual(
@@ -90,11 +94,29 @@ test("nobody's work is lost", async () => {
   ]);
 });
 
+test("a repository's internals under any name, and read-only files, are changed only with permission", async () => {
+  const guarded = ["linked/config", "a/store/config", "bare/hooks/pre-commit", "c/hooks/pre-push", "locked"];
+  const { cwd, prompt, runtime } = await startConversation(
+    [[...guarded, "a/config"].map((file) => ({ tool: "write_file", input: { path: file, content: "x" } })), "Done."],
+    { answer: permit("allow_once") },
+  );
+  for (const folder of ["linked", "a", "bare/objects", "c/.git", "c/hooks"]) await mkdir(path.join(cwd, folder), { recursive: true });
+  await symlink("linked", path.join(cwd, ".git"));
+  await writeFile(path.join(cwd, "a/.git"), "gitdir: store\n");
+  await writeFile(path.join(cwd, "bare/HEAD"), "ref: refs/heads/main\n");
+  await symlink("../hooks", path.join(cwd, "c/.git/hooks"));
+  await writeFile(path.join(cwd, "locked"), "", { mode: 0o444 });
+  await prompt("Write", { requester: { locale: "en-US" } });
+  expect(runtime.requests.map(({ params }) => (params.toolCall as ValueRecord).title)).toEqual(
+    guarded.map((file) => `Write ${file}${file === "locked" ? " (read-only file)" : ""}`),
+  );
+});
+
 test("a hostile folder costs nothing", async () => {
   const { cwd, home, prompt, runtime, session, toolResults } = await startConversation(
     [
       { tool: "search_files", input: { query: "(a+)+$", pattern: true } },
-      { tool: "list_folder", input: {} },
+      { tool: "list_files", input: {} },
       { tool: "read_file", input: { path: "pipe" } },
       { tool: "read_file", input: { path: "huge" } },
       { tool: "read_file", input: { path: "binary" } },

@@ -1,8 +1,8 @@
 import { lstat, opendir } from "node:fs/promises";
 import path from "node:path";
-import { optional, text } from "./input.ts";
-import { reach } from "./places.ts";
-import { defineTool, fileFailure } from "./tool.ts";
+import { optional, text } from "../input.ts";
+import { authorizePath } from "./places.ts";
+import { defineTool, fileFailure } from "../tool.ts";
 import { visibleName } from "./visibleName.ts";
 
 const MAX_ENTRIES = 1_000;
@@ -14,17 +14,17 @@ async function describe(folder: string, name: string): Promise<string> {
   return `${visibleName(name)}${found?.isFile() ? `  ${found.size} bytes` : ""}`;
 }
 
-export const listFolder = defineTool({
-  name: "list_folder",
+export const listFiles = defineTool({
+  name: "list_files",
   kind: "read",
-  isReading: true,
+  isReadOnly: true,
   description: "Lists what is in a folder: files with their sizes, and folders with a slash at the end.",
   fields: {
     path: optional(text("The folder, from the working folder; without it the working folder itself.")),
   },
   title: ({ path: name }, words) => (name ? words("list", { name }) : words("listHere")),
   async run({ path: given = "." }, context) {
-    const place = await reach(context, given, "read", "list");
+    const place = await authorizePath(context, given, "read", "list");
     const names: string[] = [];
     const folder = await opendir(place.path).catch((failure: unknown) => {
       throw fileFailure(place.name, failure);
@@ -34,10 +34,13 @@ export const listFolder = defineTool({
       names.push(name);
       if (names.length > MAX_ENTRIES) break;
     }
-    if (!names.length) return { text: "(The folder is empty.)", shown: context.words("empty") };
+    // The transcript recognises this marker and localises it.
+    if (!names.length) return { text: "(The folder is empty.)", shown: "empty directory" };
     const shown = names.slice(0, MAX_ENTRIES).toSorted();
     const lines = await Promise.all(shown.map((name) => describe(place.path, name)));
+    // The transcript takes each line for a path.
+    const paths = shown.map((name) => visibleName(path.posix.join(place.name, name)));
     if (names.length > MAX_ENTRIES) lines.push("(There is more: search by name.)");
-    return { text: lines.join("\n") };
+    return { text: lines.join("\n"), shown: paths.join("\n") };
   },
 });

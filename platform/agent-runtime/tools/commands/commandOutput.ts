@@ -2,7 +2,7 @@ import { createWriteStream, type WriteStream } from "node:fs";
 import type { Readable } from "node:stream";
 import { stripVTControlCharacters } from "node:util";
 import type { Locale } from "@corvane/localization/locales.ts";
-import { encodingOf } from "./encoding.ts";
+import { encodingOf } from "../encoding.ts";
 
 const KEPT_CHARACTERS = 15_000;
 const SHOWN_CHARACTERS = 4_000;

@@ -2,9 +2,9 @@ import { randomUUID } from "node:crypto";
 import type { Stats } from "node:fs";
 import { chmod, lstat, mkdir, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
-import type { Session } from "../sessions/session.ts";
+import type { Session } from "../../sessions/session.ts";
 import type { Place } from "./places.ts";
-import { fileFailure, ToolFailure } from "./tool.ts";
+import { fileFailure, ToolFailure } from "../tool.ts";
 
 /** Tells a file's content from every other that it has had. */
 export const versionOf = ({ ino, size, mtimeMs }: Stats): string => `${ino} ${size} ${mtimeMs}`;
@@ -27,9 +27,10 @@ export async function replaceFile(
     await mkdir(folder, { recursive: true });
     await writeFile(temporary, content, { flag: "wx", flush: true });
     const old = await statOf(file);
-    if (old && !old.isFile()) throw new ToolFailure(`${name} is not a file.`);
+    if (old && !old.isFile()) throw new ToolFailure("TOOL_NOT_A_FILE", `${name} is not a file.`);
     if (old?.size && versionOf(old) !== version) {
       throw new ToolFailure(
+        "TOOL_FILE_CHANGED",
         `${name} exists, and you haven't read it as it is now. Read it first, or take another name.`,
       );
     }

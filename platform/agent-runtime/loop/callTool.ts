@@ -1,0 +1,77 @@
+import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import type { ToolFailureOutput } from "@corvane/client-sdk/workbench/toolFailures.ts";
+import { formatMessage } from "@corvane/localization/messageFormat.ts";
+import { toolFailureMessages } from "@corvane/localization/messages/toolFailure.ts";
+import { toolCall, toolUpdate, type ToolReport } from "../protocol/updates.ts";
+import type { ToolRequest } from "../sessions/conversation.ts";
+import type { Turn } from "../sessions/turn.ts";
+import type { Words } from "../texts/words.ts";
+import { Permits, RefusedTurn } from "../tools/permits.ts";
+import { ToolFailure, toToolFailure, type Tool, type ToolResult } from "../tools/tool.ts";
+
+/** The transcript shows only the beginning; the model gets all of it. */
+const MAX_SHOWN_LENGTH = 4_000;
+
+const truncate = (text: string): string =>
+  text.length > MAX_SHOWN_LENGTH ? `${text.slice(0, MAX_SHOWN_LENGTH).toWellFormed()}…` : text;
+
+/** Pages translate the code; the text is for readers that do not. */
+function failureReport({ locale }: Turn, { code, hostCode }: ToolFailure): ToolReport {
+  return {
+    status: "failed",
+    text: formatMessage(toolFailureMessages[`toolFailure.${code}`], locale),
+    output: { errorCode: code, hostCode } satisfies ToolFailureOutput,
+  };
+}
+
+/** Runs one tool call of the model, and reports it to the client from start to end. */
+export async function callTool(
+  turn: Turn,
+  tools: readonly Tool[],
+  { id, name, input: json }: ToolRequest,
+  words: Words,
+): Promise<ToolResult> {
+  const { signal } = turn;
+  const tool = tools.find((each) => each.name === name);
+  const input = parseJson(json || "{}");
+  const header = { name: tool?.name, kind: tool?.kind, input };
+  let hasStarted = false;
+  try {
+    if (!tool) {
+      const names = tools.map((each) => each.name).join(", ");
+      throw new ToolFailure("TOOL_UNKNOWN", `There is no tool ${name}. There are: ${names}`);
+    }
+    const { title, run } = tool.prepare(input, words);
+    turn.update(toolCall(id, { title, status: "in_progress", ...header }));
+    hasStarted = true;
+    const result = await run({
+      turn,
+      signal,
+      words,
+      permits: new Permits(turn, words, { id, name, title, kind: tool.kind, input }),
+      report: (progress) => turn.update(toolUpdate(id, progress)),
+    });
+    const { shown = result.text, shownInput, output, awaitsUser, resources } = result;
+    turn.update(
+      toolUpdate(id, {
+        status: "completed",
+        text: truncate(shown),
+        input: shownInput,
+        output,
+        resources,
+        awaitsUser,
+      }),
+    );
+    return result;
+  } catch (thrown) {
+    const failure = signal.aborted ? new ToolFailure("TOOL_CANCELLED", "") : toToolFailure(thrown);
+    const report = failureReport(turn, failure);
+    // Without its name and input: the client would take an invalid question for one that was asked.
+    const title = tool?.name ?? words("unknownTool");
+    turn.update(hasStarted ? toolUpdate(id, report) : toolCall(id, { title, kind: tool?.kind, ...report }));
+    signal.throwIfAborted();
+    if (thrown instanceof RefusedTurn) throw thrown;
+    // A tool's output may read like anything; the prefix tells the model that there is none.
+    return { text: `Failed: ${failure.message}` };
+  }
+}

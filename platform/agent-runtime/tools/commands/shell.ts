@@ -1,0 +1,111 @@
+import { spawn, type ChildProcess } from "node:child_process";
+import { randomInt } from "node:crypto";
+import { once } from "node:events";
+import { existsSync } from "node:fs";
+import { Socket } from "node:net";
+import { setTimeout as delay } from "node:timers/promises";
+
+/**
+ * Runs a command so that nothing of it outlives this program, however that ends. Outside Windows each
+ * command leads a process group, with a guard that reads a pipe whose other end is here. When the pipe
+ * closes, the guard ends the group and every process that has left it, which it recognises by:
+ *
+ * - a mark in the environment;
+ * - on Linux, the same mark as the limit on file locks, which the kernel no longer enforces but which is
+ *   inherited through `setsid` and `env -i`;
+ * - descent from a process of the group or a marked one.
+ *
+ * The guard is not a job of the shell, so a command may `wait` for its own jobs.
+ */
+const MARK = "CORVANE_COMMAND";
+const IS_LINUX = process.platform === "linux";
+const PS = process.platform === "darwin" ? "ps -AEww" : "ps axeww";
+
+const DESCENDANTS = `
+  { parent[$1] = $2; if ($1 == leader || index($0, mark)) found[$1] = 1 }
+  END {
+    do {
+      grown = 0
+      for (pid in parent) if (!(pid in found) && (parent[pid] in found)) grown = found[pid] = 1
+    } while (grown)
+    for (pid in found) print pid
+  }`;
+const BY_ENVIRONMENT = `${PS} -o pid= -o ppid= -o command= | awk -v leader=$$ -v mark="${MARK}=$mark" '${DESCENDANTS}'`;
+const BY_LIMIT = `grep -l "^Max file locks  *$mark " /proc/[0-9]*/limits | cut -d/ -f3`;
+
+const GUARD = `
+  trap "" HUP INT TERM
+  mark=$2
+  members() { ${BY_ENVIRONMENT}; ${IS_LINUX ? BY_LIMIT : ":"}; }
+  any_alive() { for pid in $pids; do kill -0 $pid && return; done; false; }
+  read -r _ <&3
+  pids=$(members)
+  if any_alive; then
+    kill -TERM $pids; kill -TERM -$$
+    for _ in 1 2 3 4 5 6; do sleep 0.05; any_alive || break; done
+    kill -KILL $pids $(members)
+  fi
+  kill -KILL -$$`;
+// bash calls the limit -x, dash -w.
+const SET_LIMIT = IS_LINUX ? `{ ulimit -S -x $2 || ulimit -S -w $2; } 2>/dev/null;` : "";
+const GUARDED = `( (${GUARD}) </dev/null >/dev/null 2>&1 & ); exec 3<&-; ${SET_LIMIT} export ${MARK}="$2"; eval "$1"`;
+const SHELL = existsSync("/bin/bash") ? "/bin/bash" : "/bin/sh";
+
+/** All marks have the same length, so none is the prefix of another. */
+const newMark = (): string => String(randomInt(1e14, 2e14));
+
+const SECRET = /^CORVANE_|_API_KEY$/i;
+
+/** Tools get the user's variables, but not the application's addresses and tokens. */
+function toolEnvironment(): NodeJS.ProcessEnv {
+  const entries = Object.entries(process.env).filter(([name]) => !SECRET.test(name));
+  return { ...Object.fromEntries(entries), GIT_TERMINAL_PROMPT: "0", PAGER: "cat", GIT_PAGER: "cat" };
+}
+
+export const shellName = process.platform === "win32" ? "cmd.exe" : SHELL;
+
+export function startCommand(command: string, cwd: string): ChildProcess {
+  const options = { cwd, env: toolEnvironment(), windowsHide: true } as const;
+  if (process.platform === "win32") {
+    // Otherwise programs write in the encoding of the system's language.
+    return spawn(`chcp 65001>nul & ${command}`, {
+      ...options,
+      shell: true,
+      stdio: ["ignore", "pipe", "pipe"],
+    });
+  }
+  return spawn(SHELL, ["-c", GUARDED, "command", command, newMark()], {
+    ...options,
+    detached: true,
+    stdio: ["ignore", "pipe", "pipe", "pipe"],
+  });
+}
+
+const hasEnded = ({ exitCode, signalCode }: ChildProcess): boolean =>
+  exitCode !== null || signalCode !== null;
+
+const TASKKILL_WAIT_MS = 500;
+
+async function stopOnWindows(child: ChildProcess): Promise<void> {
+  // The id of an ended process may belong to another one by now.
+  if (hasEnded(child)) return;
+  spawn("taskkill", ["/PID", String(child.pid), "/T", "/F"], { stdio: "ignore", windowsHide: true })
+    .on("error", () => child.kill())
+    .on("exit", (code) => code !== 0 && child.kill());
+  await Promise.race([once(child, "exit"), delay(TASKKILL_WAIT_MS)]);
+}
+
+/** Ends a command with all that it has started; what ignores SIGTERM for a moment is killed. */
+export async function stopCommand(child: ChildProcess): Promise<void> {
+  if (child.pid === undefined) return;
+  if (process.platform === "win32") return stopOnWindows(child);
+  const guard = child.stdio[3];
+  if (guard instanceof Socket && !guard.closed) await once(guard.resume().end(), "close");
+  if (hasEnded(child)) return;
+  try {
+    // The command may have killed its guard.
+    process.kill(-child.pid, "SIGKILL");
+  } catch {
+    // It has just ended.
+  }
+}

@@ -1,0 +1,39 @@
+import {
+  WORKBENCH_UI_ACTIONS,
+  WORKBENCH_UI_METHOD,
+  WORKBENCH_UI_TARGETS,
+  workbenchUiResultSchema,
+} from "@corvane/client-sdk/workbench/ui.ts";
+import { callHost } from "./callHost.ts";
+import { choice } from "./input.ts";
+import { defineTool, ToolFailure } from "./tool.ts";
+
+export const controlScreen = defineTool({
+  name: "workbench_ui",
+  kind: "other",
+  isReadOnly: true,
+  description:
+    "Opens or closes a part of the screen on which the user follows this conversation. Use it only when they ask for that.",
+  fields: {
+    action: choice(WORKBENCH_UI_ACTIONS, "What to do."),
+    target: choice(
+      // The workbench screen never navigates home for an agent.
+      WORKBENCH_UI_TARGETS.filter((target) => target !== "home"),
+      "The outputs or preview panel, the sidebar, the share dialog, or meeting_recording (open starts it, close stops it). The views archived, assistant and conversation can only be opened.",
+    ),
+  },
+  title: (_, words) => words("screen"),
+  async run(command, context) {
+    if (command.action === "open" && command.target === "meeting_recording") {
+      await context.permits.require("action", context.words("record"));
+    }
+    const result = await callHost(context, WORKBENCH_UI_METHOD, { command }, workbenchUiResultSchema);
+    if (result.status !== "applied") {
+      throw new ToolFailure(
+        "TOOL_SCREEN_UNAVAILABLE",
+        "The screen did not do it. Go on without, and tell the user.",
+      );
+    }
+    return { text: JSON.stringify(result), shown: "" };
+  },
+});

@@ -1,0 +1,144 @@
+import { createHash } from "node:crypto";
+import { access, constants, lstat, realpath } from "node:fs/promises";
+import { homedir } from "node:os";
+import path from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
+import { hasControlCharacter } from "@corvane/client-sdk/validation/values.ts";
+import type { Session } from "../../sessions/session.ts";
+import type { WordKey } from "../../texts/words.ts";
+import type { Concern } from "../permits.ts";
+import { isGitInternal } from "./gitDirectories.ts";
+import { followLinks, isWithin } from "./paths.ts";
+import { visibleName } from "./visibleName.ts";
+import { ToolFailure, type ToolContext } from "../tool.ts";
+
+/** A file or folder that a tool names: where it really is, whatever links lead there. */
+export interface Place {
+  readonly path: string;
+  /** From the session's folder, with slashes; outside it the whole path. */
+  readonly name: string;
+  readonly isOutside: boolean;
+}
+
+type Purpose = "read" | "change" | "delete";
+
+/** Programs execute what stands here, so a change is as good as a command. */
+async function steersPrograms(folder: string, file: string): Promise<boolean> {
+  const home = homedir();
+  const isSystemFolder = /^(?:\.(?!\.)|Library\b|AppData\b)/i.test(path.relative(home, file));
+  return (isSystemFolder && isWithin(folder, home)) || isGitInternal(folder, file);
+}
+
+/** Replacing a file by renaming would ignore its mode. */
+async function isReadOnlyFile(file: string): Promise<boolean> {
+  const found = await lstat(file).catch(() => undefined);
+  if (!found?.isFile()) return false;
+  return (
+    !(found.mode & 0o200) ||
+    access(file, constants.W_OK).then(
+      () => false,
+      () => true,
+    )
+  );
+}
+
+async function concernOf(folder: string, place: Place, purpose: Purpose): Promise<Concern> {
+  if (purpose === "delete") return "delete";
+  if (place.isOutside) return "outside";
+  if (await steersPrograms(await realpath(folder), place.path)) return "command";
+  return (await isReadOnlyFile(place.path)) ? "read-only" : "change";
+}
+
+/** No agent deletes these, whoever may have agreed without a second look. */
+async function checkDeletion({ path: file, name }: Place, folder: string): Promise<void> {
+  if ([folder, homedir()].some((kept) => isWithin(file, kept))) {
+    throw new ToolFailure(
+      "TOOL_PATH_PROTECTED",
+      `${name} can't be deleted: the working folder or the user's home is in it.`,
+    );
+  }
+  if (!(await lstat(file).catch(() => undefined)))
+    throw new ToolFailure("TOOL_FILE_NOT_FOUND", `There is no ${name}.`);
+}
+
+function pathOf(given: string): string {
+  if (given.includes("\0")) throw new ToolFailure("TOOL_INPUT_INVALID", "A path can't hold a NUL character.");
+  if (!/^file:/i.test(given)) return given.replace(/^~(?=[\\/]|$)/, homedir);
+  try {
+    return fileURLToPath(given);
+  } catch {
+    throw new ToolFailure("TOOL_INPUT_INVALID", `${given} is not the address of a file.`);
+  }
+}
+
+async function findPlace(folder: string, given: string, purpose: Purpose): Promise<Place> {
+  const root = await realpath(folder);
+  const meant = path.resolve(root, pathOf(given));
+  // A link is deleted itself, and not what it leads to.
+  const found =
+    purpose === "delete" && meant !== root
+      ? path.join(await followLinks(path.dirname(meant)), path.basename(meant))
+      : await followLinks(meant);
+  const isOutside = !isWithin(root, found);
+  const name = (isOutside ? found : path.relative(root, found).split(path.sep).join("/")) || ".";
+  const place = { path: found, name, isOutside };
+  if (purpose === "delete") await checkDeletion(place, root);
+  return place;
+}
+
+/** What the user has attached may be read, wherever it lies, and what tools have put aside. */
+async function isGiven({ outputFolder, conversation }: Session, file: string): Promise<boolean> {
+  for (const address of [pathToFileURL(outputFolder), ...conversation.attachments]) {
+    try {
+      if (isWithin(await realpath(fileURLToPath(address)), file)) return true;
+    } catch {
+      // It is gone, or no file.
+    }
+  }
+  return false;
+}
+
+/** Finds a place and makes sure that the tool may do there what it is about to. */
+export async function authorizePath(
+  { turn: { session }, permits, words }: ToolContext,
+  given: string,
+  purpose: Purpose,
+  verb: WordKey,
+): Promise<Place> {
+  const place = await findPlace(session.cwd, given, purpose);
+  if (purpose === "read" && (!place.isOutside || (await isGiven(session, place.path)))) return place;
+  // Links may lead elsewhere than the path says: the user is asked about where they really lead.
+  const concern = await concernOf(session.cwd, place, purpose);
+  const remark = place.isOutside ? words("outside") : concern === "read-only" ? words("readOnly") : "";
+  await permits.require(concern, words(verb, { name: visibleName(place.name) }) + remark);
+  // The user may have taken their time, and has agreed to this place only.
+  const { path: now } = await findPlace(session.cwd, given, purpose);
+  if (now !== place.path) throw new ToolFailure("TOOL_FILE_CHANGED", `${place.name} isn't there any more.`);
+  return place;
+}
+
+/** The client drops a whole resource delta for one path that it cannot take. */
+function resourceEntry(prefix: string, name: string, fields: object): object | undefined {
+  if (hasControlCharacter(name) || name.length > 4096 || /^[a-z]:|\\/i.test(name)) return undefined;
+  const id = `${prefix}:${createHash("sha256").update(name).digest("hex").slice(0, 32)}`;
+  return { op: "upsert", id, ...fields };
+}
+
+export type FileChange = "created" | "modified" | "deleted" | "generated";
+
+export const fileEntry = (name: string, change: FileChange) =>
+  resourceEntry("file", name, { path: name, change });
+
+export function changedFile({ name, isOutside }: Place, change: FileChange) {
+  const entry = isOutside ? undefined : fileEntry(name, change);
+  return entry && { files: [entry] };
+}
+
+export function openedFile({ name, isOutside }: Place) {
+  const fields = { label: name, sourceType: "local_file", reference: name, state: "opened" };
+  const entry = isOutside ? undefined : resourceEntry("source", name, fields);
+  return entry && { sources: [entry] };
+}
+
+/** Lets the transcript offer exactly this file, instead of guessing paths from the call's input. */
+export const previewOf = ({ name }: Place) => ({ previewPaths: [name] });

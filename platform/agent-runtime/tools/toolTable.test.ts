@@ -1,0 +1,74 @@
+import { expect, test } from "vitest";
+import { parseAvailableCommands } from "../../../src/host/acp/updates/commands.ts";
+import { startConversation } from "../testing/conversation.ts";
+
+const announce = (corvane: object) => ({ clientCapabilities: { _meta: { corvane } } });
+
+test("a session is offered a host's tool only if its own channel announced the capability", async () => {
+  const { cwd, runtime, settings, prompt, offeredTools } = await startConversation([]);
+  await runtime.call("initialize", announce({ workbenchUi: { version: 1 } }));
+  const capable = await runtime.open(cwd, settings);
+  await prompt("Hello");
+  expect(offeredTools()).not.toContain("workbench_ui");
+  await runtime.call("initialize", announce({}));
+  await runtime.prompt(capable, "Hello");
+  expect(offeredTools()).toContain("workbench_ui");
+});
+
+test("screen commands reach the host, and a recording needs permission", async () => {
+  const open = (target: string) => ({ tool: "workbench_ui", input: { action: "open", target } });
+  const { cwd, runtime, settings } = await startConversation(
+    [open("outputs"), open("share"), open("sidebar"), open("meeting_recording"), open("settings"), "Done."],
+    {
+      answer(method, { command }) {
+        if (method === "session/request_permission") return { outcome: { outcome: "cancelled" } };
+        const { target } = command as { target: string };
+        if (target === "sidebar") throw new Error("WORKBENCH_UI_UNAVAILABLE");
+        return { status: target === "outputs" ? "applied" : "unavailable", components: [] };
+      },
+    },
+  );
+  await runtime.call("initialize", announce({ workbenchUi: { version: 1 } }));
+  const sessionId = await runtime.open(cwd, settings);
+  await runtime.prompt(sessionId, "Show me", { requester: { locale: "ja-JP" } });
+  expect(runtime.requests[0]).toEqual({
+    method: "corvane/session/workbench_ui",
+    params: { sessionId, command: { action: "open", target: "outputs" } },
+  });
+  expect(runtime.requests).toHaveLength(4);
+  expect(runtime.toolCalls.map(({ status, output }) => output ?? status)).toEqual([
+    "completed",
+    { errorCode: "TOOL_SCREEN_UNAVAILABLE" },
+    { errorCode: "TOOL_FAILED", hostCode: "WORKBENCH_UI_UNAVAILABLE" },
+    { errorCode: "TOOL_PERMISSION_DENIED" },
+    { errorCode: "TOOL_INPUT_INVALID" },
+  ]);
+  expect(runtime.toolCalls[3]?.content).toEqual(["この操作は許可されませんでした。"]);
+});
+
+test("a disabled built-in skill is hidden from the model, but the user can still invoke it", async () => {
+  const read = (name: string) => ({ tool: "skill_read", input: { name } });
+  const { cwd, runtime, model, prompt, toolResults } = await startConversation(
+    [{ tool: "skill_list", input: {} }, read("data-analysis"), read("meeting-minutes"), "Done."],
+    {
+      sessionSettings: {
+        CORVANE_CALLABLE_BUILTIN_SKILLS: '["data-analysis","meeting-minutes"]',
+        CORVANE_DISABLED_BUILTIN_SKILLS: '["meeting-minutes"]',
+      },
+    },
+  );
+  await prompt("Analyse it");
+  expect(toolResults()).toEqual([
+    expect.stringMatching(/^data-analysis: .*$/),
+    expect.stringContaining("Inspect the data"),
+    expect.stringContaining("There is no skill"),
+  ]);
+
+  const { commands } = await runtime.call("corvane/commands/list", { cwd });
+  expect(parseAvailableCommands(commands)).toContainEqual(
+    expect.objectContaining({ name: "meeting-minutes", source: "skill", skillLayer: "builtin" }),
+  );
+  await prompt("/meeting-minutes notes.txt /organize-files");
+  const task = model.requests.at(-1)?.messages.at(-1)?.content;
+  expect(task?.match(/chose the skill [\w-]+/g)).toEqual(["chose the skill meeting-minutes"]);
+});

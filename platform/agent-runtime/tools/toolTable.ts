@@ -1,0 +1,49 @@
+import type { Turn } from "../sessions/turn.ts";
+import { askUser } from "./askUser.ts";
+import { runCommand } from "./commands/runCommand.ts";
+import { controlScreen } from "./controlScreen.ts";
+import { deleteFile } from "./files/deleteFile.ts";
+import { editFile } from "./files/editFile.ts";
+import { listFiles } from "./files/listFiles.ts";
+import { readFile } from "./files/readFile.ts";
+import { searchFiles } from "./files/searchFiles.ts";
+import { writeFile } from "./files/writeFile.ts";
+import { finish } from "./finish.ts";
+import { searchHistory } from "./searchHistory.ts";
+import { hasSkills, skillList, skillRead } from "./skills/skillTools.ts";
+import type { Tool } from "./tool.ts";
+import { updatePlan } from "./updatePlan.ts";
+
+interface ToolRow {
+  /** A function for tools that are known only at run time. It is called before every step. */
+  readonly tools: readonly Tool[] | ((turn: Turn) => Promise<readonly Tool[]>);
+  /** The client capability that the host must have announced, in at least `version` (default 1). */
+  readonly capability?: string;
+  readonly version?: number;
+  /** For conditions that are no capability: a run mode, a session setting, an attachment. */
+  readonly when?: (turn: Turn) => boolean;
+}
+
+const isLocal = ({ session }: Turn): boolean => !session.settings.cloud;
+
+/** Every tool that the model may be offered, and when. */
+const TOOL_TABLE: readonly ToolRow[] = [
+  { tools: [listFiles, readFile, searchFiles, writeFile, editFile, deleteFile, runCommand], when: isLocal },
+  { tools: [updatePlan, askUser, searchHistory] },
+  { tools: [finish], when: ({ prompt }) => prompt.mode === "GOAL" },
+  { tools: [skillList, skillRead], when: hasSkills },
+  { tools: [controlScreen], capability: "workbenchUi" },
+];
+
+function isOffered({ capability, version = 1, when }: ToolRow, turn: Turn): boolean {
+  const isAnnounced = capability === undefined || turn.session.hasCapability(capability, version);
+  return isAnnounced && (when?.(turn) ?? true);
+}
+
+export async function toolsFor(turn: Turn): Promise<readonly Tool[]> {
+  const rows = TOOL_TABLE.filter((row) => isOffered(row, turn));
+  const groups = await Promise.all(
+    rows.map(async ({ tools }) => (typeof tools === "function" ? tools(turn) : tools)),
+  );
+  return groups.flat().filter(({ isReadOnly }) => isReadOnly || turn.prompt.mode !== "PLAN");
+}
