@@ -7,12 +7,20 @@ const question = { tool: "request_user_input", input: { questions: [{ question: 
 const look = { tool: "list_files", input: {} };
 const finish = (status: string) => ({
   tool: "finish",
-  input: { outcome: "reached", summary: "Done.", checks: [{ criterion: "Sum", status, evidence: "It is 3." }] },
+  input: {
+    outcome: "reached",
+    summary: "Done.",
+    checks: [{ criterion: "Sum", status, evidence: "It is 3." }],
+  },
 });
 
 test.each<[string, readonly Reply[], object]>([
   ["a question", [question], { awaitingUserInput: true, goalDisposition: "waiting" }],
-  ["an exhausted quota", [(response) => response.writeHead(402).end("{}")], { goalDisposition: "usage_limited" }],
+  [
+    "an exhausted quota",
+    [(response) => response.writeHead(402).end("{}")],
+    { goalDisposition: "usage_limited" },
+  ],
   ["a model that only talks", ["a", "b", "c", "d"], { goalDisposition: "blocked" }],
   ["the step limit", Array(6).fill(look), { goalDisposition: "paused" }],
 ])("a goal that stops at %s is not reported as reached", async (_, replies, corvane) => {
@@ -23,7 +31,12 @@ test.each<[string, readonly Reply[], object]>([
 });
 
 test("a goal reports its cycles and evidence, and a new objective starts afresh", async () => {
-  const { prompt, runtime, model } = await startConversation([question, question, finish("failed"), finish("passed")]);
+  const { prompt, runtime, model } = await startConversation([
+    question,
+    question,
+    finish("failed"),
+    finish("passed"),
+  ]);
   await prompt("Paint", { ...GOAL, goalObjective: "Paint" });
   await prompt("Add up", { ...GOAL, goalObjective: "Add up" });
   await prompt("These", { ...GOAL, goalObjective: "Add up" });

@@ -164,7 +164,13 @@ test("an answer ends where it grows too large", async () => {
   sizes.push(4, 4);
   expect((await (await ask()).bytes()).length).toBe(8 * 1024 * 1024);
   sizes.push(4, 5);
-  await expect(ask().then((answer) => answer.bytes())).rejects.toThrow();
+  let received = 0;
+  const drain = async () => {
+    for await (const chunk of (await ask()).body ?? []) received += chunk.length;
+  };
+  await expect(drain()).rejects.toThrow();
+  // By this the agent knows not to retry.
+  expect(received).toBeGreaterThan(3.5 * 1024 * 1024);
 });
 
 test("nobody goes on thinking for an agent that has left, or whose lease is closed", async () => {

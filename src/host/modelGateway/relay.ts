@@ -111,7 +111,7 @@ class Exchange {
     if (!response.headersSent) return refuse(response, status, code, this.#requestId);
     // A response that has begun can only break off. The agent tells an oversized one from a lost
     // connection by the bytes it received, so those are flushed first.
-    if (code === RESPONSE_TOO_LARGE) response.socket?.destroySoon();
+    if (code === RESPONSE_TOO_LARGE) setImmediate(() => response.socket?.destroySoon());
     else response.destroy();
   }
 

@@ -73,10 +73,14 @@ test.each([
 });
 
 test("the files that a command changes become outputs of the session", async () => {
-  const command = "mkdir out .cache; echo 1 > out/report.csv; echo 1 > .cache/x; echo more >> changed; rm gone";
-  const { cwd, prompt, runtime } = await startConversation([{ tool: "run_command", input: { command } }, "Done."], {
-    answer: permit("allow_once"),
-  });
+  const command =
+    "mkdir out .cache; echo 1 > out/report.csv; echo 1 > .cache/x; echo more >> changed; rm gone";
+  const { cwd, prompt, runtime } = await startConversation(
+    [{ tool: "run_command", input: { command } }, "Done."],
+    {
+      answer: permit("allow_once"),
+    },
+  );
   for (const name of ["changed", "gone", "untouched"]) await writeFile(path.join(cwd, name), "old");
   await prompt("Run it");
   expect(runtime.extensions("resourceDelta")).toMatchObject([

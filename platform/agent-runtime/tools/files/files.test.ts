@@ -97,10 +97,14 @@ test("nobody's work is lost", async () => {
 test("a repository's internals under any name, and read-only files, are changed only with permission", async () => {
   const guarded = ["linked/config", "a/store/config", "bare/hooks/pre-commit", "c/hooks/pre-push", "locked"];
   const { cwd, prompt, runtime } = await startConversation(
-    [[...guarded, "a/config"].map((file) => ({ tool: "write_file", input: { path: file, content: "x" } })), "Done."],
+    [
+      [...guarded, "a/config"].map((file) => ({ tool: "write_file", input: { path: file, content: "x" } })),
+      "Done.",
+    ],
     { answer: permit("allow_once") },
   );
-  for (const folder of ["linked", "a", "bare/objects", "c/.git", "c/hooks"]) await mkdir(path.join(cwd, folder), { recursive: true });
+  for (const folder of ["linked", "a", "bare/objects", "c/.git", "c/hooks"])
+    await mkdir(path.join(cwd, folder), { recursive: true });
   await symlink("linked", path.join(cwd, ".git"));
   await writeFile(path.join(cwd, "a/.git"), "gitdir: store\n");
   await writeFile(path.join(cwd, "bare/HEAD"), "ref: refs/heads/main\n");
