@@ -39,6 +39,8 @@ export function createInstance(environment: NodeJS.ProcessEnv = {}): Instance {
     userData,
     environment: {
       ...process.env,
+      // Managed conversation folders are created in the home directory.
+      HOME: folder,
       CORVANE_HEADLESS: "1",
       CORVANE_DEV_INSTANCE_ROOT: folder,
       CORVANE_BROWSER: browserWrapper,

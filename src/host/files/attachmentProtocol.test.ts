@@ -40,3 +40,22 @@ test("an uploaded picture is shown until another one takes its place", async () 
   await change("second");
   expect(await ask(address)).toEqual(nothing);
 });
+
+test.each([
+  [
+    "content/w/f%2F1?name=&inline=1&commentId=c",
+    ["w", "f/1", { filename: "", commentId: "c", inline: true, range: "bytes=1-" }],
+  ],
+  ["content/w/f?inline=true", ["w", "f", { inline: false, range: "bytes=1-" }]],
+  ["web-preview/w/f?name=a.html", ["w", "f", "a.html"]],
+  ["squad-member-avatar/w/s/m", ["w", "s", "m"]],
+  ["content/w/f/more", 404],
+  ["content/w/%E0", 404],
+  ["knowledge-image/1", 404],
+])("cvn-file://%s reaches its stream", async (address, expected) => {
+  const echo = async (...values: unknown[]) => Response.json(values);
+  const streams = { streamAttachment: echo, streamAttachmentWebPreview: echo, streamSquadMemberAvatar: echo };
+  const request = new Request(`cvn-file://${address}`, { headers: { Range: "bytes=1-" } });
+  const response = await handleAttachmentProtocol(streams, request);
+  expect(response.ok ? await response.json() : response.status).toEqual(expected);
+});

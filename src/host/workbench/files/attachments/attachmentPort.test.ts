@@ -1,0 +1,173 @@
+import { readdir, readFile, rename, symlink, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { afterEach, expect, test, vi } from "vitest";
+import { configureDesensitizationPreparation } from "../../../../main/desensitization/gateway.ts";
+import { ann, asOwner, bob, testDesktop } from "../testing/desktop.ts";
+import { createWorkbenchFiles } from "../workbenchFiles.ts";
+import { HeldOriginals } from "./heldOriginals.ts";
+
+const UNAVAILABLE = "WORKBENCH_ATTACHMENT_UNAVAILABLE";
+const DENIED = "WORKBENCH_ATTACHMENT_SCOPE_DENIED";
+const RESELECT = "WORKBENCH_ATTACHMENT_RESELECT_REQUIRED";
+
+let isRedacting = false;
+const turnRedactionOn = () => void (isRedacting = true);
+
+const redacted = {
+  fileName: "redacted.md",
+  mediaType: "application/octet-stream",
+  bytes: Buffer.from("***"),
+  desensitization: { warnings: [] },
+};
+
+configureDesensitizationPreparation({
+  requiresOriginals: async () => isRedacting,
+  prepare: async (_workspaceId, file, enabled) => (isRedacting || enabled ? redacted : file),
+});
+
+afterEach(() => {
+  isRedacting = false;
+  vi.useRealTimers();
+});
+
+const byteFile = (relativePath?: string) => ({
+  name: "a.md",
+  mediaType: "text/markdown",
+  bytes: Buffer.from("content"),
+  relativePath,
+});
+
+async function setUp() {
+  const desktop = await testDesktop();
+  const start = () => createWorkbenchFiles(desktop.shell).workbench;
+  const read = (copy: string) => readFile(path.join(desktop.cwd, copy), "utf8");
+  return { ...desktop, ...start(), start, read };
+}
+
+test("picked files are copied apart, for their owner and folder only", async () => {
+  const { attachments, resources, cwd, at, write, read, dialogs, opener } = await setUp();
+  expect(await attachments.pick(cwd)).toEqual([]);
+  dialogs.open.mockResolvedValue([await write("one/a.md", "one"), await write("two/a.md", "two")]);
+  const staged = await asOwner(ann, () => attachments.pick(cwd));
+  const ids = staged.map(({ id }) => id).toReversed();
+
+  await asOwner(ann, async () => {
+    const resolved = await attachments.resolve(cwd, ids);
+    expect(await Promise.all(resolved.map(({ uri }) => readFile(new URL(uri), "utf8")))).toEqual([
+      "two",
+      "one",
+    ]);
+    expect(JSON.stringify([staged, resolved])).not.toContain(at("one"));
+    await resources.reveal(cwd, "", staged[0]!.path);
+    expect(opener.revealPath.mock.calls).toEqual([[at("one/a.md")]]);
+    await expect(attachments.resolve(at("one"), ids)).rejects.toThrow(DENIED);
+
+    await writeFile(path.join(cwd, staged[0]!.path), "resized");
+    await expect(attachments.resolve(cwd, ids)).rejects.toThrow(UNAVAILABLE);
+  });
+  await expect(asOwner(bob, () => attachments.resolve(cwd, ids))).rejects.toThrow(DENIED);
+  expect(await read(staged[1]!.path)).toBe("two");
+});
+
+test.each([{ size: 6 }, { name: "b.md" }, { sourcePath: "a.md" }, { relativePath: "../a.md" }])(
+  "a native file announced with %o is refused",
+  async (changes) => {
+    const { attachments, cwd, write } = await setUp();
+    const file = { sourcePath: await write("a.md"), name: "a.md", size: 7, ...changes };
+    await expect(attachments.stageNative(cwd, file)).rejects.toThrow(UNAVAILABLE);
+    expect(await readdir(cwd)).toEqual([]);
+  },
+);
+
+test("a linked hidden area gets none of the user's files", async () => {
+  const { attachments, cwd, at, write } = await setUp();
+  const sourcePath = await write("outside/a.md");
+  await symlink(at("outside"), at("task/.corvane-agentic"));
+  await expect(attachments.stage(cwd, [byteFile()])).rejects.toThrow(DENIED);
+  await expect(attachments.stageNative(cwd, { sourcePath, name: "a.md", size: 7 })).rejects.toThrow(DENIED);
+  expect(await readdir(at("outside"))).toEqual(["a.md"]);
+});
+
+test("a claimed source is revealed only when it holds the staged bytes", async () => {
+  const { attachments, resources, cwd, write, opener } = await setUp();
+  const sources = [await write("same/a.md"), await write("other/a.md", "CONTENT")];
+  const staged = await attachments.stage(
+    cwd,
+    sources.map((sourcePath) => ({ ...byteFile(), sourcePath })),
+  );
+  for (const { path: copy } of staged) await resources.reveal(cwd, "", copy);
+  expect(opener.revealPath.mock.calls.flat()).toEqual([sources[0], path.join(cwd, staged[1]!.path)]);
+});
+
+test("redaction turned on before submission replaces the copy and hides its folders", async () => {
+  const { attachments, resources, cwd, read } = await setUp();
+  const staged = await attachments.stage(cwd, [byteFile("客户/合同/a.md"), byteFile("客户/a.md")]);
+  turnRedactionOn();
+  const [first, second] = await attachments.resolve(
+    cwd,
+    staged.map(({ id }) => id),
+  );
+
+  expect(first).toMatchObject({ name: "redacted.md", mediaType: "text/markdown", size: 3 });
+  expect(first!.relativePath).toMatch(/^[0-9a-f]{16}\/[0-9a-f]{16}\/redacted\.md$/);
+  expect(second!.relativePath).toBe(`${first!.relativePath!.slice(0, 16)}/redacted.md`);
+  expect(await read(first!.path)).toBe("***");
+  expect(String(await readdir(cwd, { recursive: true }))).not.toMatch(/客户|a\.md/);
+  expect(await resources.resolve(cwd, "", staged[0]!.path)).toBe(path.join(cwd, first!.path));
+  await expect(asOwner(bob, () => resources.resolve(cwd, "", staged[0]!.path))).rejects.toThrow(DENIED);
+});
+
+test("with redaction on, only redacted copies are written", async () => {
+  const { attachments, cwd, write, read, dialogs } = await setUp();
+  const sourcePath = await write("a.md");
+  dialogs.open.mockResolvedValue([sourcePath]);
+  const demanded = await attachments.pick(cwd, true);
+  turnRedactionOn();
+  const native = await attachments.stageNative(cwd, { sourcePath, name: "a.md", size: 7 });
+  for (const [staged] of [demanded, await attachments.pick(cwd), native]) {
+    expect([staged!.size, staged!.sourceSize, await read(staged!.path)]).toEqual([3, 7, "***"]);
+  }
+  dialogs.open.mockResolvedValue([await write("a.exe")]);
+  await expect(attachments.pick(cwd)).rejects.toThrow("DESENSITIZATION_FORMAT_UNSUPPORTED");
+});
+
+test("an attachment whose original is gone is sent only while redaction is off", async () => {
+  const { attachments, cwd } = await setUp();
+  const ids = (await attachments.stage(cwd, [byteFile()])).map(({ id }) => id);
+  vi.setSystemTime(Date.now() + 3_600_000);
+  expect(await attachments.resolve(cwd, ids)).toHaveLength(1);
+  turnRedactionOn();
+  await expect(attachments.resolve(cwd, ids)).rejects.toThrow(RESELECT);
+});
+
+test("held originals are bounded, and dropped with their scope", () => {
+  const originals = new HeldOriginals(20);
+  const file = { lineageId: "", fileName: "a", mediaType: "", bytes: new Uint8Array(10) };
+  const hold = (id: string, scope = "one") => originals.hold(id, { file, scope, relativePath: undefined });
+  const held = () => ["a", "b", "c", "d"].filter((id) => originals.get(id));
+  hold("a");
+  hold("b");
+  originals.touch("a");
+  hold("c");
+  expect(held()).toEqual(["a", "c"]);
+  hold("d", "two");
+  expect(held()).toEqual(["d"]);
+});
+
+test("after a restart an attachment is restored from its copy, never through a link", async () => {
+  const { attachments, start, cwd, at } = await setUp();
+  const stored = (await attachments.stage(cwd, [byteFile("docs/a.md")]))[0]!;
+  const restarted = start().attachments;
+  await expect(restarted.resolve(cwd, [stored.id])).rejects.toThrow(DENIED);
+  await expect(restarted.restore(cwd, [{ ...stored, id: ".." }])).rejects.toThrow(DENIED);
+  await restarted.restore(cwd, [stored]);
+  expect(await restarted.resolve(cwd, [stored.id])).toMatchObject([
+    { path: stored.path, relativePath: "docs/a.md" },
+  ]);
+
+  const folder = path.dirname(path.join(cwd, stored.path));
+  await rename(folder, at("moved"));
+  await symlink(at("moved"), folder);
+  await expect(restarted.restore(cwd, [stored])).rejects.toThrow(DENIED);
+  await expect(restarted.resolve(cwd, [stored.id])).rejects.toThrow(UNAVAILABLE);
+});
