@@ -1,3 +1,4 @@
+import * as z from "zod/mini";
 import { flag, list, optional, record, text } from "./input.ts";
 import { defineTool } from "./tool.ts";
 
@@ -21,8 +22,8 @@ export const askUser = defineTool({
         multiple: optional(flag("Whether several of them may be chosen.")),
       }),
       "One to four questions.",
-      1,
-      4,
+      z.minLength(1),
+      z.maxLength(4),
     ),
   },
   title: (_, words) => words("ask"),

@@ -1,3 +1,4 @@
+import * as z from "zod/mini";
 import { recordGoalEvidence } from "../sessions/goal.ts";
 import type { GoalDisposition } from "../sessions/turn.ts";
 import { choice, list, optional, record, text } from "./input.ts";
@@ -28,7 +29,7 @@ export const finish = defineTool({
       "Reached; blocked when you can't go on; waiting when something outside must happen first.",
     ),
     summary: text("What is done and what is left, for the user and in their language."),
-    checks: optional(list(check, "How you verified the goal.", 0, MAX_CHECKS)),
+    checks: optional(list(check, "How you verified the goal.", z.maxLength(MAX_CHECKS))),
   },
   title: (_, words) => words("finish"),
   async run({ outcome, summary, checks = [] }, { turn }) {

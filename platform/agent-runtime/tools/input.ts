@@ -35,8 +35,8 @@ export const choice = <const Value extends string>(
   description: string,
 ): Schema<Value> => described(z.enum(values), description) as Schema<Value>;
 
-export const list = <Item>(item: Schema<Item>, description: string, min = 0, max = 1_000) =>
-  described(z.array(item).check(z.minLength(min), z.maxLength(max)), description);
+export const list = <Item>(item: Schema<Item>, description: string, ...checks: z.core.$ZodCheck<Item[]>[]) =>
+  described(z.array(item).check(...checks), description);
 
 /** Models write `null` for a field that they mean to omit. */
 export const optional = <Value>(field: Schema<Value>) =>
