@@ -44,7 +44,7 @@ async function createWorld() {
   });
   const token = { name: "Build", scopes: ["REPOSITORY_READ"], expiresAt } as const;
   const { uploadId } = await direct.authorizeAvatarUpload(tenantId, id, picture, accessToken);
-  plane.sql.run`UPDATE files SET content = x'010203', committed = 1 WHERE id = ${uploadId}`;
+  plane.sql.run`UPDATE files SET received = 1, committed = 1 WHERE id = ${uploadId}`;
   return {
     plane,
     client,

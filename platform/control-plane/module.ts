@@ -117,7 +117,7 @@ export type StopHook = () => void | Promise<void>;
 
 export interface ControlPlaneModule {
   readonly name: string;
-  /** Modules to migrate and start first, and to stop later. Accounts and workspaces always come first. */
+  /** Modules to migrate and start first, and to stop later. Accounts, workspaces, files and events always come first. */
   readonly dependsOn?: readonly string[];
   readonly operations?: OperationTable;
   /** By name. Each runs once per database, in this order. Never change or rename a released one. */

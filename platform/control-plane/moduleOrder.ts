@@ -1,7 +1,7 @@
 import type { ControlPlaneModule } from "./module.ts";
 
 /** Nearly every module refers to their tables. */
-const FOUNDATION = ["login", "workspaces"];
+const FOUNDATION = ["login", "workspaces", "files", "events", "idempotency"];
 
 function requireUnique(kind: string, names: readonly string[]): void {
   const seen = new Set<string>();

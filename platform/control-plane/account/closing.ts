@@ -1,6 +1,8 @@
 import { accountOperations } from "@corvane/client-sdk/controlPlane/operations/account.ts";
 import { deleteAccount, disableAccount } from "../login/accounts.ts";
 import { controlPlaneModule, ApiError, type ControlPlane } from "../module.ts";
+import { appendEvent } from "../events/eventLog.ts";
+import { memberEvent, workspaceScopeOf } from "../workspaces/membership.ts";
 import { dropPortraits } from "../files/pictures.ts";
 import { deleteWorkspace } from "../workspaces/workspaces.ts";
 import { requireSelf } from "./profile.ts";
@@ -47,6 +49,14 @@ export const closing = controlPlaneModule({
       plane.transaction(() => {
         requireSelf(plane, caller, tag, userId);
         for (const workspaceId of requireNoDependants(plane, userId)) deleteWorkspace(plane, workspaceId);
+        const memberships = plane.sql
+          .all`SELECT workspace_id, version FROM memberships WHERE actor_id = ${userId}`;
+        for (const row of memberships) {
+          appendEvent(plane, workspaceScopeOf(plane, row["workspace_id"] as string), {
+            ...memberEvent("WorkspaceMemberLeft", userId),
+            aggregateVersion: Number(row["version"]) + 1,
+          });
+        }
         dropPortraits(plane, userId);
         deleteAccount(plane, userId);
         return { id: userId };

@@ -41,7 +41,7 @@ const isChange = (change: object) => Object.values(change).some((value) => value
 
 const readProfile = ({ sql }: ControlPlane, { actorId, locale }: Caller) =>
   withAvatar<ProfileRecord>(sql.get`SELECT actor_id AS id, accounts.tenant_id AS tenantId, display_name AS displayName,
-      ifnull(locale, ${locale}) AS locale, appearance, gender, avatar_preset AS avatarPreset, version,
+      ifnull(locale, ${locale}) AS locale, appearance, gender, avatar_preset AS avatarPreset, profiles.version,
       files.id AS objectId, files.tenant_id AS pictureTenantId
     FROM profiles JOIN accounts ON accounts.id = actor_id LEFT JOIN files ON files.id = avatar_id
     WHERE actor_id = ${actorId}`);

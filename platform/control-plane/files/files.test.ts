@@ -68,7 +68,7 @@ test("a picture that was uploaded is seen by whoever works with the person, and 
   ).rejects.toMatchObject({ code: "FILE_NOT_FOUND" });
 });
 
-test("a signed address is good for one file and for a while", async () => {
+test("a signed URL is good for one file and for a while", async () => {
   const { wait, direct, accessToken, place, put } = await start();
   const one = await direct.authorizeAvatarUpload(...place, picture, accessToken);
   const other = await direct.authorizeAvatarUpload(...place, picture, accessToken);

@@ -21,7 +21,7 @@ export function requireOwnPicture(
   { objectId }: AvatarRecord,
 ): string {
   const isOwn = sql.get`SELECT 1 FROM files
-    WHERE id = ${objectId} AND uploaded_by = ${actorId} AND committed = 1`;
+    WHERE id = ${objectId} AND uploaded_by = ${actorId} AND committed = 1 AND owner_type = 'AVATAR'`;
   if (!isOwn) throw new ApiError(404, "FILE_NOT_FOUND");
   return objectId;
 }
@@ -48,14 +48,27 @@ export function changedPicture(
   return avatarPreset === undefined ? current : { avatarPreset, avatarId: null };
 }
 
-/** Those that were uploaded in a workspace, unless they are shown elsewhere too. */
-export function dropPicturesOf({ sql }: ControlPlane, workspaceId: string): void {
+export const isShown = ({ sql }: ControlPlane, fileId: string): boolean =>
+  sql.get`SELECT 1 FROM shown_pictures WHERE file_id = ${fileId}` !== undefined;
+
+export const isShownIn = ({ sql }: ControlPlane, workspaceId: string, fileId: string): boolean =>
+  sql.get`SELECT 1 FROM shown_pictures WHERE file_id = ${fileId} AND workspace_id = ${workspaceId}` !==
+  undefined;
+
+/** Deletes the pictures that outlived their workspace and are no longer shown anywhere. */
+export function dropUnshownOrphans({ sql }: ControlPlane): void {
+  sql.run`DELETE FROM files WHERE workspace_id IS NULL
+    AND NOT EXISTS (SELECT 1 FROM shown_pictures WHERE file_id = files.id)`;
+}
+
+/** Deletes all files of a workspace, except pictures that are shown elsewhere too. */
+export function dropWorkspaceFiles({ sql }: ControlPlane, workspaceId: string): void {
   sql.run`DELETE FROM files WHERE workspace_id = ${workspaceId} AND NOT EXISTS (
     SELECT 1 FROM shown_pictures AS shown
     WHERE shown.file_id = files.id AND shown.workspace_id IS NOT ${workspaceId})`;
 }
 
-/** Those that show a person. */
+/** Deletes a person's profile pictures. */
 export function dropPortraits({ sql }: ControlPlane, actorId: string): void {
   sql.run`DELETE FROM files WHERE id IN (SELECT file_id FROM shown_pictures WHERE actor_id = ${actorId})`;
 }

@@ -1,7 +1,7 @@
 import type { IncomingHttpHeaders } from "node:http";
 import { matchLocale, type Locale } from "@corvane/localization/locales.ts";
 
-/** What whoever asks speaks, as far as the request tells. */
+/** The caller's locale, from Accept-Language. */
 export function requestLocale(headers: IncomingHttpHeaders): Locale {
   const languages = (headers["accept-language"] ?? "").split(",");
   return matchLocale(languages.map((language) => language.trim().split(";")[0] ?? ""));

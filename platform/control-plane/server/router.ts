@@ -1,14 +1,14 @@
 import { isPathValue } from "@corvane/client-sdk/controlPlane/request.ts";
 
 /**
- * Finds what answers a request, however many operations there are: the path's segments lead through a
- * tree. A segment is a fixed word, or a value that an action may follow, as in "{noteId}:rename".
+ * Matches a request in a tree of path segments, so the number of operations doesn't matter. A segment is a
+ * literal, or a parameter that an action may follow, as in "{noteId}:rename".
  */
 
-interface Place<Target> {
-  readonly fixed: Map<string, Place<Target>>;
+interface RouteNode<Target> {
+  readonly literals: Map<string, RouteNode<Target>>;
   /** By the action that follows the value, with its colon; empty without one. */
-  readonly valued: Map<string, Place<Target>>;
+  readonly parameters: Map<string, RouteNode<Target>>;
   readonly targets: Map<string, { readonly target: Target; readonly names: readonly string[] }>;
 }
 
@@ -17,12 +17,12 @@ export interface Match<Target> {
   readonly values: Readonly<Record<string, string>>;
 }
 
-const VALUE = /^\{(\w+)\}(:[\w-]+)?$/;
+const PARAMETER = /^\{(\w+)\}(:[\w-]+)?$/;
 
-function wayTo<Target>(ways: Map<string, Place<Target>>, key: string): Place<Target> {
-  const place = ways.get(key) ?? { fixed: new Map(), valued: new Map(), targets: new Map() };
-  ways.set(key, place);
-  return place;
+function childAt<Target>(children: Map<string, RouteNode<Target>>, key: string): RouteNode<Target> {
+  const node = children.get(key) ?? { literals: new Map(), parameters: new Map(), targets: new Map() };
+  children.set(key, node);
+  return node;
 }
 
 /** Clients encode the colons of a value, so one that stands in the clear begins the action. */
@@ -41,42 +41,44 @@ function decoded(value: string): string | undefined {
 }
 
 export class Router<Target> {
-  readonly #root: Place<Target> = { fixed: new Map(), valued: new Map(), targets: new Map() };
+  readonly #root: RouteNode<Target> = { literals: new Map(), parameters: new Map(), targets: new Map() };
 
   add(method: string, path: string, target: Target): void {
     const names: string[] = [];
-    let place = this.#root;
+    let node = this.#root;
     for (const segment of path.split("/").slice(1)) {
-      const [, name, action = ""] = VALUE.exec(segment) ?? [];
+      const [, name, action = ""] = PARAMETER.exec(segment) ?? [];
       if (name !== undefined) names.push(name);
-      place = name === undefined ? wayTo(place.fixed, segment) : wayTo(place.valued, action);
+      node = name === undefined ? childAt(node.literals, segment) : childAt(node.parameters, action);
     }
-    if (place.targets.has(method)) throw new Error(`Two operations share the route ${method} ${path}.`);
-    place.targets.set(method, { target, names });
+    if (node.targets.has(method)) throw new Error(`Two operations share the route ${method} ${path}.`);
+    node.targets.set(method, { target, names });
   }
 
   find(method: string, path: string): Match<Target> | undefined {
     const segments = path.split("/").slice(1);
     const walk = (
-      place: Place<Target> | undefined,
+      node: RouteNode<Target> | undefined,
       depth: number,
       found: readonly string[],
     ): Match<Target> | undefined => {
-      if (!place) return undefined;
+      if (!node) return undefined;
       const segment = segments[depth];
       if (segment === undefined) {
-        const end = place.targets.get(method);
+        const end = node.targets.get(method);
         if (!end) return undefined;
         return {
           target: end.target,
           values: Object.fromEntries(end.names.map((name, at) => [name, found[at] ?? ""])),
         };
       }
-      const match = walk(place.fixed.get(segment), depth + 1, found);
+      const match = walk(node.literals.get(segment), depth + 1, found);
       if (match) return match;
       const [raw, action] = splitAction(segment);
       const value = decoded(raw);
-      return value === undefined ? undefined : walk(place.valued.get(action), depth + 1, [...found, value]);
+      return value === undefined
+        ? undefined
+        : walk(node.parameters.get(action), depth + 1, [...found, value]);
     };
     return walk(this.#root, 0, []);
   }

@@ -9,7 +9,7 @@ import { newId } from "../ids.ts";
 import { controlPlaneModule, ApiError, requireVersion, type ControlPlane } from "../module.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { writeVersioned } from "../storage/versioned.ts";
-import { dropPicturesOf, requireOwnPicture, withAvatar } from "../files/pictures.ts";
+import { dropWorkspaceFiles, requireOwnPicture, withAvatar } from "../files/pictures.ts";
 import { hasOpenInvitation } from "../invitations/invitations.ts";
 import {
   hasOtherOwner,
@@ -56,7 +56,7 @@ const selectionMigration = `
 
 const readWorkspace = ({ sql }: ControlPlane, workspaceId: string) =>
   withAvatar<WorkspaceRecord>(sql.get`SELECT workspaces.id, workspaces.tenant_id AS tenantId, name, slug,
-      work_item_prefix AS workItemPrefix, description, agent_context AS agentContext, version,
+      work_item_prefix AS workItemPrefix, description, agent_context AS agentContext, workspaces.version,
       files.id AS objectId, files.tenant_id AS pictureTenantId
     FROM workspaces LEFT JOIN files ON files.id = avatar_id WHERE workspaces.id = ${workspaceId}`);
 
@@ -205,6 +205,6 @@ export function deleteWorkspace(plane: ControlPlane, workspaceId: string): void 
     ...workspaceEvent("WorkspaceDeleted", workspaceId),
     aggregateVersion,
   });
-  dropPicturesOf(plane, workspaceId);
+  dropWorkspaceFiles(plane, workspaceId);
   plane.sql.run`DELETE FROM workspaces WHERE id = ${workspaceId}`;
 }

@@ -1,5 +1,5 @@
-import { createHash } from "node:crypto";
 import { readJsonResponse } from "@corvane/client-sdk/controlPlane/jsonResponse.ts";
+import type { CallOptions } from "@corvane/client-sdk/controlPlane/operation.ts";
 import type { AvatarRecord } from "@corvane/client-sdk/controlPlane/operations/account.ts";
 import {
   CODE_PATTERN,
@@ -11,11 +11,11 @@ import {
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { line, multiline } from "@corvane/client-sdk/validation/schemas.ts";
 import type { DesktopAvatarUpload } from "../../shared/identity/types.ts";
-import { desktopUploadRequest, trustedUploadUrl } from "./upload.ts";
+import { uploadFile } from "./upload.ts";
 
 const MAXIMUM_BYTES = 2 * 1024 * 1024;
-/** For a question and its answer; the picture itself takes as long as it needs. */
-const DEADLINE_MS = 30_000;
+/** For the authorisation and the commit; the whole transfer has a longer deadline. */
+const REQUEST_TIMEOUT_MS = 30_000;
 
 const isCode = textOf(CODE_PATTERN);
 const isBase64 = textOf(/^[A-Za-z0-9+/]*={0,2}$/);
@@ -42,19 +42,19 @@ function readImage({ fileName, mediaType, content }: DesktopAvatarUpload, prefix
   return { name, type, bytes };
 }
 
-/** The answer's record. What a refusal says is passed on only when it is a code. */
-async function answerOf(answer: Promise<Response>, code: string): Promise<ValueRecord> {
+/** The response's record. An error's detail is passed on only when it is a code. */
+async function readRecord(request: Promise<Response>, code: string): Promise<ValueRecord> {
   let response: Response;
   let body: unknown;
   try {
-    response = await answer;
+    response = await request;
     body = await readJsonResponse(response);
   } catch (cause) {
     throw new Error(code, { cause });
   }
-  const told = isRecord(body) ? body : undefined;
-  if (response.ok && told) return told;
-  const detail = told?.["detail"];
+  const record = isRecord(body) ? body : undefined;
+  if (response.ok && record) return record;
+  const detail = record?.["detail"];
   throw new Error(!response.ok && isCode(detail) ? detail : code);
 }
 
@@ -64,36 +64,37 @@ export async function uploadAvatar(
   avatar: DesktopAvatarUpload,
 ): Promise<AvatarRecord> {
   const { name, type, bytes } = readImage(avatar, prefix);
-  const sha256 = createHash("sha256").update(bytes).digest("hex");
   const avatars = `${baseUrl.replace(/\/$/, "")}/v1/tenants/${tenantId}/workspaces/${workspaceId}/files/avatar-uploads`;
-  const ask = (action: string, body: object) =>
+  const post = (action: string, body: object, { signal }: CallOptions) =>
     fetchImpl(avatars + action, {
       method: "POST",
       headers: { Authorization: `Bearer ${bearer}`, "Content-Type": "application/json" },
       body: JSON.stringify(body),
       cache: "no-store",
       redirect: "error",
-      signal: AbortSignal.timeout(DEADLINE_MS),
+      signal: AbortSignal.any([AbortSignal.timeout(REQUEST_TIMEOUT_MS), ...(signal ? [signal] : [])]),
     });
 
   const invalid = `${prefix}_RESPONSE_INVALID`;
-  const upload = await answerOf(
-    ask(":authorize", { fileName: name, mediaType: type, length: bytes.length, sha256 }),
-    `${prefix}_AUTHORIZE_FAILED`,
-  );
-  const uploadId = parse(line(200), upload["uploadId"], invalid);
-  const address = trustedUploadUrl(parse(line(2000), upload["uploadUri"], invalid), baseUrl, invalid);
-  try {
-    const request = desktopUploadRequest(bytes, type, { cache: "no-store", redirect: "error" });
-    const { ok, body } = await fetchImpl(address, request);
-    await body?.cancel();
-    if (!ok) throw new Error("The address refuses the bytes");
-  } catch (cause) {
-    throw new Error(`${prefix}_UPLOAD_FAILED`, { cause });
-  }
-  const stored = await answerOf(
-    ask(`/${encodeURIComponent(uploadId)}:commit`, { sha256 }),
-    `${prefix}_COMMIT_FAILED`,
-  );
+  const transport = {
+    baseUrl,
+    fetchImpl,
+    codes: { uriInvalid: invalid, uploadFailed: `${prefix}_UPLOAD_FAILED` },
+  };
+  const file = { fileName: name, mediaType: type, bytes };
+  const stored = await uploadFile(transport, file, {
+    authorize: async (request, options) => {
+      const upload = await readRecord(post(":authorize", request, options), `${prefix}_AUTHORIZE_FAILED`);
+      return {
+        uploadId: parse(line(200), upload["uploadId"], invalid),
+        uploadUri: parse(line(2000), upload["uploadUri"], invalid),
+      };
+    },
+    commit: ({ uploadId }, { sha256 }, options) =>
+      readRecord(
+        post(`/${encodeURIComponent(uploadId)}:commit`, { sha256 }, options),
+        `${prefix}_COMMIT_FAILED`,
+      ),
+  });
   return stored as unknown as AvatarRecord;
 }

@@ -1,13 +1,20 @@
+import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import type { CallOptions } from "@corvane/client-sdk/controlPlane/operation.ts";
+import type {
+  FileRecord,
+  UploadGrant,
+  UploadRequest,
+} from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import { resolveUploadUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
+import { isString } from "@corvane/client-sdk/validation/values.ts";
+import { runDesensitizationFileTransfer } from "../desensitization/gateway.ts";
+import type { FileTransferControl } from "./transferDeadline.ts";
 
-/**
- * Files reach the control plane in three steps: it says where to put them, the bytes go there, and a
- * commit makes them a stored file. The middle one is the same for every service.
- */
+/** Every file reaches the control plane in three steps: authorise, PUT the bytes to a signed URL, commit. */
 
 type UploadOptions = Pick<RequestInit, "cache" | "redirect" | "signal">;
 
-/** The address tells who uploads. The transport refuses requests that name their own length. */
+/** The signed URL stands in for a token. The transport rejects requests that set their own length. */
 export const desktopUploadRequest = (
   bytes: Uint8Array,
   mediaType: string,
@@ -19,9 +26,98 @@ export const desktopUploadRequest = (
   ...options,
 });
 
-/** The address that an authorisation names, which must be the control plane's own. */
-export function trustedUploadUrl(uploadUri: string, baseUrl: string, code: string): string {
-  const url = resolveUploadUrl(baseUrl, uploadUri);
+/** The URL that an authorisation names, which must be the control plane's own. */
+export function trustedUploadUrl(uploadUri: unknown, baseUrl: string, code: string): string {
+  const url = isString(uploadUri) ? resolveUploadUrl(baseUrl, uploadUri) : undefined;
   if (url === undefined) throw new Error(code);
   return url;
 }
+
+export interface UploadSource {
+  readonly fileName: string;
+  readonly mediaType: string;
+  readonly bytes: Uint8Array;
+}
+
+/** The connection to the control plane, and the service's own failure codes. */
+export interface UploadTransport {
+  readonly baseUrl: string;
+  readonly fetchImpl: typeof fetch;
+  readonly codes: {
+    readonly uriInvalid: string;
+    /** A function picks the code from the response that rejected the bytes; without a response, the network failed. */
+    readonly uploadFailed: string | ((response?: Response) => string | Promise<string>);
+  };
+}
+
+export interface UploadSteps<Grant, Result> {
+  readonly authorize: (request: UploadRequest, options: CallOptions) => Promise<Grant>;
+  readonly commit: (grant: Grant, request: UploadRequest, options: CallOptions) => Promise<Result>;
+}
+
+/** Hashes on the thread pool: a file of 100 MiB would block the event loop. */
+export async function describeUpload({ fileName, mediaType, bytes }: UploadSource): Promise<UploadRequest> {
+  const digest = await crypto.subtle.digest("SHA-256", bytes as Uint8Array<ArrayBuffer>);
+  return { fileName, mediaType, length: bytes.length, sha256: Buffer.from(digest).toString("hex") };
+}
+
+/** The middle step alone, for services that keep authorisations or commits of their own. */
+export async function putUpload(
+  { baseUrl, fetchImpl, codes: { uriInvalid, uploadFailed } }: UploadTransport,
+  uploadUri: string,
+  { bytes, mediaType }: UploadSource,
+  signal: AbortSignal,
+): Promise<void> {
+  const url = trustedUploadUrl(uploadUri, baseUrl, uriInvalid);
+  const failureCode = (response?: Response) =>
+    isString(uploadFailed) ? uploadFailed : uploadFailed(response);
+  signal.throwIfAborted();
+  let response: Response;
+  try {
+    response = await fetchImpl(
+      url,
+      desktopUploadRequest(bytes, mediaType, { cache: "no-store", redirect: "error", signal }),
+    );
+  } catch (cause) {
+    signal.throwIfAborted();
+    throw new Error(await failureCode(), { cause });
+  }
+  try {
+    if (!response.ok) throw new Error(await failureCode(response));
+  } finally {
+    // An unread body would hold the connection.
+    void response.body?.cancel().catch(() => {});
+  }
+}
+
+/**
+ * Uploads a file that has already passed redaction. It runs as a file transfer of its own, with that
+ * deadline and cancellation, unless the caller is inside one and passes its `control`.
+ */
+export function uploadFile<Grant extends { readonly uploadUri: string }, Result>(
+  transport: UploadTransport,
+  file: UploadSource,
+  { authorize, commit }: UploadSteps<Grant, Result>,
+  control?: FileTransferControl,
+): Promise<Result> {
+  const transfer = async ({ signal, committing }: FileTransferControl) => {
+    const request = await describeUpload(file);
+    signal.throwIfAborted();
+    const grant = await authorize(request, { signal });
+    await putUpload(transport, grant.uploadUri, file, signal);
+    committing();
+    return await commit(grant, request, { signal });
+  };
+  return control ? transfer(control) : runDesensitizationFileTransfer(transfer);
+}
+
+/** The steps for a file that belongs to its uploader: attachments of chats, feedback and previews. */
+export const chatFileSteps = (
+  client: Pick<ControlPlaneClient, "authorizeChatFileUploadV1" | "commitWorkItemFileUploadV1">,
+  { tenantId, workspaceId, bearer }: Readonly<Record<"tenantId" | "workspaceId" | "bearer", string>>,
+): UploadSteps<UploadGrant, FileRecord> => ({
+  authorize: (request, options) =>
+    client.authorizeChatFileUploadV1(tenantId, workspaceId, request, bearer, options),
+  commit: ({ uploadId }, { sha256 }, options) =>
+    client.commitWorkItemFileUploadV1(tenantId, workspaceId, uploadId, { sha256 }, bearer, options),
+});

@@ -1,16 +1,5 @@
-import * as z from "zod/mini";
-import { integer, multiline, sha256Hex } from "../../validation/schemas.ts";
 import { body, operation } from "../operation.ts";
-
-const avatarUpload = z.lazy(() =>
-  z.object({
-    fileName: multiline(255),
-    mediaType: z.enum(["image/jpeg", "image/png", "image/webp"]),
-    length: integer(1, 2 * 1024 * 1024),
-    sha256: sha256Hex,
-  }),
-);
-const uploadCommit = z.lazy(() => z.object({ sha256: sha256Hex }));
+import { uploadCommit, uploadRequest, type UploadGrant } from "./files.ts";
 
 /** Operations that the host calls by plain HTTP. The control plane serves them, but they are not in the client. */
 export const directOperations = {
@@ -38,11 +27,11 @@ export const directOperations = {
     "POST /v1/tenants/{tenantId}/workspaces/{workspaceId}/files/avatar-uploads:authorize",
     "tenantId",
     "workspaceId",
-    body(avatarUpload),
+    body(uploadRequest),
   )
     .role("VIEWER")
     .anyTenant()
-    .returns<{ uploadId: string; uploadUri: string }>(),
+    .returns<UploadGrant>(),
   commitAvatarUpload: operation(
     "POST /v1/tenants/{tenantId}/workspaces/{workspaceId}/files/avatar-uploads/{uploadId}:commit",
     "tenantId",

@@ -39,8 +39,8 @@ export interface DesktopAuthCore extends DesktopAuthCollaborators {
   isCurrentLogicalSession(session: LoginSession): Promise<boolean>;
   /** For new logins, in place of whichever was there. */
   saveSession(session: LoginSession): Promise<void>;
-  /** Removes the login, and what was known of it. */
-  clearSession(): Promise<void>;
+  /** Removes the login and its cached state. Returns false if the login is another account's. */
+  clearSessionOfActor(actorId: string): Promise<boolean>;
 
   /** Where this desktop works, which is its own choice and not the account's. */
   desktopWorkspaceId(session: LoginSession): string | undefined;

@@ -27,6 +27,15 @@ export function storedLogin(sessions: DesktopAuthSessionStore, changed: () => vo
 
     clearSession: (): Promise<void> => serialized(clear),
 
+    /** For a closed account. Returns false, and clears nothing, if another account has signed in since. */
+    clearSessionOfActor: (actorId: string): Promise<boolean> =>
+      serialized(async () => {
+        const stored = await readable();
+        if (stored && stored.actorId !== actorId) return false;
+        await clear();
+        return true;
+      }),
+
     /** Answers whether it was still there to clear. */
     clearSessionIfCurrent: (expected: LoginSession): Promise<boolean> =>
       serialized(async () => {

@@ -150,3 +150,15 @@ test("closing the account signs out, unless the control plane names another one"
   expect(await other.disableAccount()).toEqual({ authenticated: false });
   await expect(other.localSessionIdentity()).rejects.toThrow("DESKTOP_AUTH_REQUIRED");
 });
+
+test("a late response to deleting the account leaves the next account signed in", async () => {
+  const { desktop, network, signIn } = await member();
+  const response = network.hold(`/v1/users/${(await desktop.requireSession()).actorId}`);
+  const deletion = desktop.deleteAccount();
+  await response.reached;
+  const next = signIn("wu@example.com");
+  await desktop.saveSession(next);
+  response.release();
+  await expect(deletion).rejects.toThrow("WORKBENCH_IDENTITY_CHANGED");
+  expect(await desktop.localSessionIdentity()).toMatchObject({ actorId: next.actorId });
+});

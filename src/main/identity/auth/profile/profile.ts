@@ -1,6 +1,7 @@
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { count } from "@corvane/client-sdk/validation/schemas.ts";
 import type { DesktopAuthState } from "../../../../shared/identity/authState.ts";
+import { identityChanged } from "../../ownerAccess.ts";
 import type { DesktopAuthCore } from "../core.ts";
 import { profileSummary, versionTag } from "../records.ts";
 import { profileReading } from "./reading.ts";
@@ -18,7 +19,8 @@ export function profileOperations(core: DesktopAuthCore) {
     const tag = versionTag(parse(count, profile.version, RESPONSE_INVALID));
     const { id } = await core.client[operation](tag, actorId, accessToken);
     if (id !== actorId) throw new Error(RESPONSE_INVALID);
-    await core.clearSession();
+    // Reporting "signed out" now would sign out whoever came after.
+    if (!(await core.clearSessionOfActor(actorId))) throw identityChanged();
     return { authenticated: false };
   }
 

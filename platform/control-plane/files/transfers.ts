@@ -1,0 +1,63 @@
+import { open } from "node:fs/promises";
+import { pipeline } from "node:stream/promises";
+import { ApiError, type ControlPlane, type RawRoute } from "../module.ts";
+import { contentPath, removeContent, writeContent, type Digest } from "./contentStore.ts";
+import { findFile } from "./fileStore.ts";
+import { requireSignature } from "./signedUrls.ts";
+
+function signedFileId({ now }: ControlPlane, url: URL): string {
+  requireSignature(url, now());
+  return url.pathname.split("/")[4] ?? "";
+}
+
+export const receiveUpload =
+  (plane: ControlPlane): RawRoute =>
+  async (url, request, response) => {
+    const { sql } = plane;
+    const id = signedFileId(plane, url);
+    const expected = sql.get`SELECT length, sha256 FROM files WHERE id = ${id} AND committed = 0` as
+      | Digest
+      | undefined;
+    if (!expected) throw new ApiError(404, "FILE_NOT_FOUND");
+    // An error response still has to go out over the same connection.
+    await writeContent(plane, id, request.iterator({ destroyOnReturn: false }), expected.length, expected);
+    if (sql.run`UPDATE files SET received = 1 WHERE id = ${id}`.changes === 0) {
+      // Its owner was deleted during the transfer.
+      await removeContent(plane, id);
+      throw new ApiError(404, "FILE_NOT_FOUND");
+    }
+    response.writeHead(204).end();
+  };
+
+/** One range with an inclusive end. HTTP lets a server ignore any other form and send everything. */
+function parseRange(header: string | undefined, length: number) {
+  const [, first = "", last = ""] = /^bytes=(\d*)-(\d*)$/.exec(header ?? "") ?? [];
+  if (first === "")
+    return last === "" ? undefined : { start: Math.max(0, length - Number(last)), end: length - 1 };
+  if (last !== "" && Number(last) < Number(first)) return undefined;
+  return { start: Number(first), end: Math.min(last === "" ? Infinity : Number(last), length - 1) };
+}
+
+export const sendDownload =
+  (plane: ControlPlane): RawRoute =>
+  async (url, request, response) => {
+    const file = findFile(plane, signedFileId(plane, url));
+    if (!file) throw new ApiError(404, "FILE_NOT_FOUND");
+    const range = parseRange(request.headers.range, file.length);
+    if (range && range.start > range.end) {
+      response.setHeader("Content-Range", `bytes */${file.length}`);
+      throw new ApiError(416, "FILE_RANGE_INVALID");
+    }
+    await using handle = await open(contentPath(plane, file.id));
+    response.writeHead(range ? 206 : 200, {
+      "Content-Type": file.mediaType,
+      "Content-Length": range ? range.end - range.start + 1 : file.length,
+      ...(range && { "Content-Range": `bytes ${range.start}-${range.end}/${file.length}` }),
+      "Accept-Ranges": "bytes",
+      "Cache-Control": "private, no-store",
+      "X-Content-Type-Options": "nosniff",
+      // An uploaded page must not run scripts in the control plane's origin.
+      "Content-Security-Policy": "sandbox",
+    });
+    await pipeline(handle.createReadStream(range), response);
+  };

@@ -1,0 +1,54 @@
+import { expect, test, vi } from "vitest";
+import { startTestWorkspace } from "../../../platform/control-plane/testing/controlPlane.ts";
+import { withFileTransferDeadline } from "./transferDeadline.ts";
+import { chatFileSteps, uploadFile } from "./upload.ts";
+
+const codes = { uriInvalid: "URI_INVALID", uploadFailed: "UPLOAD_FAILED" };
+/** A view into a larger buffer. */
+const file = { fileName: "a.txt", mediaType: "text/plain", bytes: Buffer.from("[content]").subarray(1, -1) };
+
+async function start(fetchImpl: typeof fetch = fetch) {
+  const { plane, client, scope } = await startTestWorkspace();
+  const { authorize, commit } = chatFileSteps(client, { ...scope, bearer: scope.accessToken });
+  const transport = { baseUrl: plane.baseUrl(), fetchImpl, codes };
+  return { transport, steps: { authorize, commit: vi.fn(commit) }, scope };
+}
+
+test("a file is authorised, sent and committed", async () => {
+  const { transport, steps, scope } = await start();
+  expect(await uploadFile(transport, file, steps)).toMatchObject({
+    ownerType: "ACTOR",
+    ownerId: scope.actorId,
+    fileName: "a.txt",
+    length: 7,
+  });
+});
+
+test.each([
+  ["https://elsewhere.example/v1/files/uploads/1/content", "URI_INVALID", 0],
+  ["/v1/files/uploads/../../me", "URI_INVALID", 0],
+  ["/v1/files/uploads/unsigned/content", "UPLOAD_FAILED", 1],
+])("nothing is committed for the URL %s", async (uploadUri, code, requests) => {
+  const fetchImpl = vi.fn(fetch);
+  const { transport, steps } = await start(fetchImpl);
+  const authorize: typeof steps.authorize = async (...values) => ({
+    ...(await steps.authorize(...values)),
+    uploadUri,
+  });
+  await expect(uploadFile(transport, file, { ...steps, authorize })).rejects.toThrow(code);
+  expect(fetchImpl).toHaveBeenCalledTimes(requests);
+  expect(steps.commit).not.toHaveBeenCalled();
+});
+
+test("a transfer that is cancelled while its bytes are sent is never committed", async () => {
+  const parent = new AbortController();
+  const { transport, steps } = await start((...request) => fetch(...request).finally(() => parent.abort()));
+  let upload: Promise<unknown> | undefined;
+  const transfer = withFileTransferDeadline(
+    (control) => (upload = uploadFile(transport, file, steps, control)),
+    parent.signal,
+  );
+  await expect(transfer).rejects.toThrow("DESENSITIZATION_PROCESS_CANCELLED");
+  await expect(upload).rejects.toThrow("DESENSITIZATION_PROCESS_CANCELLED");
+  expect(steps.commit).not.toHaveBeenCalled();
+});
