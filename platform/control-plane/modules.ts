@@ -12,6 +12,7 @@ export { login } from "./login/login.ts";
 export { models } from "./models/models.ts";
 export { onboarding } from "./onboarding/onboarding.ts";
 export { organizations } from "./organizations/organizations.ts";
+export { runtimeIdentity } from "./runtimeIdentity/runtimeIdentity.ts";
 export { idempotency } from "./storage/idempotency.ts";
 export { members } from "./workspaces/members.ts";
 export { workspaces } from "./workspaces/workspaces.ts";

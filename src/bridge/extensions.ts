@@ -6,4 +6,5 @@ export { identityBridge } from "./identity/identity.ts";
 export { knowledgeUploadBridge } from "./knowledgeCenter/upload.ts";
 export { nativeAttachmentsBridge } from "./workbench/nativeAttachments.ts";
 export { petDraggingBridge } from "./digitalCompanion/petDragging.ts";
+export { runtimeIdentityBridge } from "./runtimeIdentity/runtimeIdentity.ts";
 export { shellBridge } from "./shell/shell.ts";

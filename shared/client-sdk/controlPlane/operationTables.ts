@@ -6,4 +6,5 @@ export { loginOperations } from "./operations/login.ts";
 export { modelOperations } from "./operations/models.ts";
 export { onboardingOperations } from "./operations/onboarding.ts";
 export { organizationOperations } from "./operations/organizations.ts";
+export { logicalRuntimeOperations } from "./operations/runtimeIdentity.ts";
 export { workspaceOperations } from "./operations/workspaces.ts";

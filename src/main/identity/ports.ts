@@ -62,6 +62,9 @@ export interface HostSupervisorPort extends HostPort {
 export interface RuntimeIdentityPort {
   reconcile(state: DesktopAuthState): Promise<unknown>;
   prepareForSessionEnd?(): Promise<DesktopRuntimeIdentitySnapshot>;
+  snapshot?(): DesktopRuntimeIdentitySnapshot;
+  checkStorage?(): Promise<DesktopRuntimeIdentitySnapshot>;
+  repair?(state: DesktopAuthState): Promise<DesktopRuntimeIdentitySnapshot>;
 }
 
 export interface ChangeSink<Value> {

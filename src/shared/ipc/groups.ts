@@ -7,5 +7,6 @@ export { identityRequests } from "../identity/requests.ts";
 export { membershipsRequests } from "../memberships/requests.ts";
 export { personalPreferencesRequests } from "../productSettings/personalPreferenceRequests.ts";
 export { recoveryRequests } from "../shell/recoveryRequests.ts";
+export { runtimeIdentityRequests } from "../runtimeIdentity/requests.ts";
 export { shellRequests } from "../shell/requests.ts";
 export { windowRequests } from "../shell/requests.ts";

@@ -1,0 +1,135 @@
+import { hash } from "node:crypto";
+import { capabilityAttestationText } from "@corvane/client-sdk/runtimeIdentity/canonical.ts";
+import { isTerminalReadiness } from "@corvane/client-sdk/runtimeIdentity/readiness.ts";
+import type { RegistrationProofResult } from "@corvane/client-sdk/runtimeIdentity/records.ts";
+import type { RegistrationHeartbeatRequest, RegistrationProofRequest } from "@corvane/client-sdk/runtimeIdentity/requests.ts";
+import { newId } from "../ids.ts";
+import { hashOf, newToken } from "../login/secrets.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { requireSignature, type Challenges } from "./challenges.ts";
+import { countActiveLeases, latestRegistration, requireRegistration } from "./registry.ts";
+import type { RuntimeRegistration } from "./services.ts";
+
+/** A registration's way: REGISTERING by proof, READY by heartbeats, then DRAINING and DRAINED, or REVOKED. */
+
+export const VERSION_CONFLICT = "RUNTIME_REGISTRATION_VERSION_CONFLICT";
+
+/** Reads a registration back after a write. */
+function changed(plane: ControlPlane, registrationId: string, _before?: RuntimeRegistration): RuntimeRegistration {
+  return requireRegistration(plane, registrationId);
+}
+
+/** The key makes the logical runtime: the same key is the same desktop. */
+function upsertLogicalRuntime({ sql }: ControlPlane, caller: WorkspaceCaller, proof: RegistrationProofRequest, scopedKeyId: string) {
+  const runtime = sql.get`INSERT INTO logical_runtimes (id, tenant_id, workspace_id, actor_id, display_name,
+      machine_identity_id, machine_installation_id, scoped_key_id, public_key, key_algorithm)
+    VALUES (${newId()}, ${caller.tenantId}, ${caller.workspaceId}, ${caller.actorId}, ${proof.displayName},
+      ${newId()}, ${proof.machineInstallationId}, ${scopedKeyId}, ${proof.publicKey}, ${proof.keyAlgorithm})
+    ON CONFLICT (workspace_id, actor_id, scoped_key_id) DO UPDATE SET display_name = excluded.display_name
+      WHERE machine_installation_id = excluded.machine_installation_id
+    RETURNING id AS logicalRuntimeId, machine_identity_id AS machineIdentityId`;
+  // The key was copied to another installation.
+  if (!runtime) throw new ApiError(409, "RUNTIME_IDENTITY_OWNERSHIP_CONFLICT");
+  return runtime as { logicalRuntimeId: string; machineIdentityId: string };
+}
+
+/** The id under which this boot registers. Any other live registration of the runtime ends. */
+function claimRegistrationId(plane: ControlPlane, logicalRuntimeId: string, processBootId: string): string {
+  const previous = latestRegistration(plane, logicalRuntimeId);
+  if (!previous || isTerminalReadiness(previous.readiness)) return newId();
+  // A repeated proof of the same boot only re-keys.
+  if (previous.processBootId === processBootId && previous.readiness !== "DRAINING") return previous.registrationId;
+  if (countActiveLeases(plane, previous) > 0) throw new ApiError(409, "RUNTIME_REGISTRATION_DRAIN_REQUIRED");
+  revoke(plane, previous);
+  return newId();
+}
+
+export function prove(
+  plane: ControlPlane,
+  challenges: Challenges,
+  caller: WorkspaceCaller,
+  proof: RegistrationProofRequest,
+): RegistrationProofResult {
+  const { scopedKeyId, signingPayload } = challenges.take(caller, proof, "REGISTER");
+  if (hash("sha256", Buffer.from(proof.publicKey, "base64url")) !== scopedKeyId) {
+    throw new ApiError(403, "RUNTIME_IDENTITY_KEY_MISMATCH");
+  }
+  requireSignature(proof, signingPayload, proof.signature);
+  const credential = newToken("");
+  return plane.transaction(() => {
+    const { logicalRuntimeId, machineIdentityId } = upsertLogicalRuntime(plane, caller, proof, scopedKeyId);
+    const registrationId = claimRegistrationId(plane, logicalRuntimeId, proof.processBootId);
+    plane.sql.run`INSERT INTO runtime_registrations (id, logical_runtime_id, process_boot_id, credential_hash,
+        capability_attestation, platform_code, runner_version, agentic_runtime_version, total_slots, registered_at)
+      VALUES (${registrationId}, ${logicalRuntimeId}, ${proof.processBootId}, ${hashOf(credential)},
+        ${proof.capabilityAttestation}, ${proof.platformCode}, ${proof.runnerVersion},
+        ${proof.agenticRuntimeVersion}, ${proof.totalSlots}, ${plane.now()})
+      ON CONFLICT (id) DO UPDATE SET credential_hash = excluded.credential_hash,
+        credential_generation = credential_generation + 1, version = version + 1, readiness = 'REGISTERING',
+        available_slots = 0, registered_at = excluded.registered_at, last_heartbeat_at = NULL`;
+    plane.sql.run`UPDATE logical_runtimes SET latest_registration_id = ${registrationId} WHERE id = ${logicalRuntimeId}`;
+    const { processBootId, credentialGeneration, readiness, resourceVersion, registeredAt } = changed(plane, registrationId);
+    return {
+      logicalRuntimeId,
+      registrationId,
+      machineIdentityId,
+      processBootId,
+      credentialGeneration,
+      readiness,
+      registeredAt: new Date(registeredAt).toISOString(),
+      resourceVersion,
+      credential,
+    };
+  });
+}
+
+export function heartbeat(plane: ControlPlane, before: RuntimeRegistration, beat: RegistrationHeartbeatRequest): RuntimeRegistration {
+  if (
+    beat.machineInstallationId !== before.machineInstallationId ||
+    beat.processBootId !== before.processBootId ||
+    beat.credentialGeneration !== before.credentialGeneration
+  ) {
+    throw new ApiError(403, "RUNTIME_REGISTRATION_PROCESS_CONFLICT");
+  }
+  if (beat.expectedResourceVersion !== before.resourceVersion) throw new ApiError(409, VERSION_CONFLICT);
+  if (hash("sha256", capabilityAttestationText(beat.tools)) !== beat.capabilityAttestation) {
+    throw new ApiError(422, "RUNTIME_REGISTRATION_CAPABILITY_ATTESTATION_MISMATCH");
+  }
+  if (isTerminalReadiness(before.readiness)) return before;
+  const canRun = beat.tools.some(({ protocolFamily, health }) => protocolFamily === "CV_AGENT" && health !== "UNAVAILABLE");
+  // Only a drain request ends a drain: the desktop takes any other answer to these heartbeats for a failure.
+  const readiness = before.readiness === "DRAINING" ? "DRAINING" : canRun ? "READY" : "CAPABILITY_MISSING";
+  const tools = JSON.stringify(beat.tools);
+  return plane.transaction(() => {
+    plane.sql.run`UPDATE runtime_registrations SET readiness = ${readiness}, version = version + 1,
+        capability_revision = capability_revision + (tools <> ${tools}), tools = ${tools},
+        capability_attestation = ${beat.capabilityAttestation}, runner_version = ${beat.runnerVersion},
+        agentic_runtime_version = ${beat.agenticRuntimeVersion}, total_slots = ${beat.totalSlots},
+        available_slots = ${readiness === "READY" ? beat.availableSlots : 0}, last_heartbeat_at = ${plane.now()}
+      WHERE id = ${before.registrationId}`;
+    return changed(plane, before.registrationId, before);
+  });
+}
+
+/** Closes the registration to new claims, and ends it once no lease is active. */
+export function drain(plane: ControlPlane, before: RuntimeRegistration): RuntimeRegistration {
+  const readiness = countActiveLeases(plane, before) > 0 ? "DRAINING" : "DRAINED";
+  if (isTerminalReadiness(before.readiness) || readiness === before.readiness) return before;
+  return plane.transaction(() => {
+    plane.sql.run`UPDATE runtime_registrations SET readiness = ${readiness}, version = version + 1,
+        available_slots = 0, draining_at = coalesce(draining_at, ${plane.now()})
+      WHERE id = ${before.registrationId}`;
+    return changed(plane, before.registrationId, before);
+  });
+}
+
+/** Ends the registration at once. Its leases run out, since its credential no longer renews them. */
+export function revoke(plane: ControlPlane, before: RuntimeRegistration): RuntimeRegistration {
+  if (isTerminalReadiness(before.readiness)) return before;
+  return plane.transaction(() => {
+    plane.sql.run`UPDATE runtime_registrations SET readiness = 'REVOKED', version = version + 1,
+        available_slots = 0, revoked_at = ${plane.now()}
+      WHERE id = ${before.registrationId}`;
+    return changed(plane, before.registrationId, before);
+  });
+}

@@ -1,0 +1,136 @@
+import {
+  logicalRuntimeOperations,
+  registrationOperations,
+  type LogicalRuntimeRecord,
+  type RuntimeRegistrationRecord,
+} from "@corvane/client-sdk/controlPlane/operations/runtimeIdentity.ts";
+import { PROTOCOL_VERSION } from "@corvane/client-sdk/runtimeIdentity/canonical.ts";
+import type { ExecutionLocationPolicy } from "@corvane/client-sdk/runtimeIdentity/records.ts";
+import { ApiError, controlPlaneModule, requireVersion, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { provide } from "../services.ts";
+import { hasRole } from "../workspaces/membership.ts";
+import { assertionsMigration, createOriginAssertions, issueAssertion } from "./assertions.ts";
+import { Challenges } from "./challenges.ts";
+import { drain, heartbeat, prove, revoke, VERSION_CONFLICT } from "./lifecycle.ts";
+import {
+  countActiveLeases,
+  createRuntimeRegistry,
+  registrationNotFound,
+  registryMigration,
+  requireCredential,
+  requireRegistration,
+} from "./registry.ts";
+import { originAssertions, runtimeRegistry, type RuntimeRegistration } from "./services.ts";
+
+/** Every workspace runs its agents on the requester's own desktop. */
+const POLICY: ExecutionLocationPolicy = {
+  mode: "REQUESTER_RUNTIME_CV_AGENT_ONLY",
+  rollout: {
+    identityV2Enabled: true,
+    executionSpecV2Enabled: true,
+    macosDesktopV2Ready: true,
+    windowsDesktopV2Ready: true,
+    unattendedV2Ready: true,
+    inheritedExecutionV2Ready: true,
+    requesterPolicyEnforced: true,
+    version: 1,
+  },
+};
+
+const iso = (time: number) => new Date(time).toISOString();
+
+function toRecord(plane: ControlPlane, registration: RuntimeRegistration): RuntimeRegistrationRecord {
+  const { lastHeartbeatAt, drainingAt, revokedAt } = registration;
+  return {
+    registrationId: registration.registrationId,
+    logicalRuntimeId: registration.logicalRuntimeId,
+    processBootId: registration.processBootId,
+    readiness: registration.readiness,
+    credentialGeneration: registration.credentialGeneration,
+    resourceVersion: registration.resourceVersion,
+    activeLeaseCount: countActiveLeases(plane, registration),
+    capabilityRevision: registration.capabilityRevision,
+    platformCode: registration.platformCode,
+    protocolVersion: PROTOCOL_VERSION,
+    runnerVersion: registration.runnerVersion,
+    agenticRuntimeVersion: registration.agenticRuntimeVersion,
+    totalSlots: registration.totalSlots,
+    availableSlots: registration.availableSlots,
+    tools: registration.tools,
+    registeredAt: iso(registration.registeredAt),
+    ...(lastHeartbeatAt !== null && { lastHeartbeatAt: iso(lastHeartbeatAt) }),
+    ...(drainingAt !== null && { drainingAt: iso(drainingAt) }),
+    ...(revokedAt !== null && { revokedAt: iso(revokedAt) }),
+  };
+}
+
+function toLogicalRuntime(latest: RuntimeRegistration): LogicalRuntimeRecord {
+  const { logicalRuntimeId, displayName, readiness, runnerVersion, lastHeartbeatAt } = latest;
+  return {
+    logicalRuntimeId,
+    displayName,
+    managementMode: "OWNER_MANAGED",
+    readiness,
+    runnerVersion,
+    ...(lastHeartbeatAt !== null && { lastHeartbeatAt: iso(lastHeartbeatAt) }),
+  };
+}
+
+/** A registration exists for its owner and for the workspace's administrators. */
+function requireManaged(plane: ControlPlane, caller: WorkspaceCaller, registrationId: string): RuntimeRegistration {
+  const registration = requireRegistration(plane, registrationId);
+  const mayManage = registration.actorId === caller.actorId || hasRole(caller.role, "ADMIN");
+  if (registration.workspaceId !== caller.workspaceId || !mayManage) throw registrationNotFound();
+  return registration;
+}
+
+export const runtimeIdentity = controlPlaneModule({
+  name: "runtimeIdentity",
+  operations: { ...logicalRuntimeOperations, ...registrationOperations },
+  migrations: { "create-registrations": registryMigration, "create-origin-assertions": assertionsMigration },
+  provides: [provide(runtimeRegistry, createRuntimeRegistry), provide(originAssertions, createOriginAssertions)],
+  handlers: (plane) => {
+    const challenges = new Challenges(plane.now);
+    const requireCurrent = (caller: WorkspaceCaller, registrationId: string, tag: string) => {
+      const registration = requireManaged(plane, caller, registrationId);
+      requireVersion(tag, registration.resourceVersion, VERSION_CONFLICT);
+      return registration;
+    };
+    return {
+      getExecutionLocationPolicyV2: () => POLICY,
+      getRuntimeRegistrationSnapshotV2: (caller, _tenantId, _workspaceId, registrationId) =>
+        toRecord(plane, requireManaged(plane, caller, registrationId)),
+      listOwnLogicalRuntimesV2: ({ workspaceId, actorId }) =>
+        plane.service(runtimeRegistry).list(workspaceId, actorId).map(toLogicalRuntime),
+      getOwnDefaultLogicalRuntimeV2: ({ workspaceId, actorId }) => {
+        const runtime = plane.service(runtimeRegistry).defaultOf(workspaceId, actorId);
+        return runtime ? { defaultLogicalRuntimeId: runtime.logicalRuntimeId } : {};
+      },
+      issueRuntimeIdentityChallengeV2: (caller, _tenantId, _workspaceId, input) => challenges.issue(caller, input),
+      proveRuntimeRegistrationV2: (caller, _tenantId, _workspaceId, proof) => prove(plane, challenges, caller, proof),
+      heartbeatRuntimeRegistrationV2: (_caller, tenantId, workspaceId, logicalRuntimeId, registrationId, credential, beat) => {
+        const before = requireCredential(plane, registrationId, credential);
+        if (before.tenantId !== tenantId || before.workspaceId !== workspaceId || before.logicalRuntimeId !== logicalRuntimeId) {
+          throw new ApiError(403, "RUNTIME_REGISTRATION_SCOPE_CONFLICT");
+        }
+        const { readiness, credentialGeneration, resourceVersion, capabilityRevision } = heartbeat(plane, before, beat);
+        return {
+          registrationId,
+          logicalRuntimeId,
+          readiness,
+          credentialGeneration,
+          resourceVersion,
+          capabilityRevision,
+          acceptedAt: iso(plane.now()),
+        };
+      },
+      drainRuntimeRegistrationV2: (caller, _tenantId, _workspaceId, registrationId, tag) =>
+        toRecord(plane, drain(plane, requireCurrent(caller, registrationId, tag))),
+      forceRevokeRuntimeRegistrationV2: (caller, _tenantId, _workspaceId, registrationId, tag, confirmation) => {
+        if (confirmation.confirmationRegistrationId !== registrationId) throw new ApiError(400, "REQUEST_INVALID");
+        return toRecord(plane, revoke(plane, requireCurrent(caller, registrationId, tag)));
+      },
+      issueOriginAssertionV2: (caller, _tenantId, _workspaceId, request) => issueAssertion(plane, challenges, caller, request),
+    };
+  },
+});
