@@ -22,7 +22,8 @@ export const assertionsMigration = `
 
 /** "OFFLINE" passes: a desktop that has just woken up signs before its next heartbeat is due. */
 function requireServing({ readiness }: RuntimeRegistration): void {
-  if (readiness !== "READY" && readiness !== "OFFLINE") throw new ApiError(422, "DESKTOP_ORIGIN_RUNTIME_NOT_READY");
+  if (readiness !== "READY" && readiness !== "OFFLINE")
+    throw new ApiError(422, "DESKTOP_ORIGIN_RUNTIME_NOT_READY");
 }
 
 export function issueAssertion(
@@ -34,7 +35,8 @@ export function issueAssertion(
   const { registrationId, requestNonce, requestIntentDigest, audience, signature } = request;
   const challenge = challenges.take(caller, request, "ISSUE_ORIGIN_ATTESTATION");
   const registration = requireRegistration(plane, registrationId);
-  const key = plane.sql.get`SELECT public_key AS publicKey, key_algorithm AS keyAlgorithm FROM logical_runtimes
+  const key = plane.sql
+    .get`SELECT public_key AS publicKey, key_algorithm AS keyAlgorithm FROM logical_runtimes
     WHERE id = ${registration.logicalRuntimeId} AND workspace_id = ${caller.workspaceId}
       AND actor_id = ${caller.actorId} AND scoped_key_id = ${challenge.scopedKeyId}`;
   if (!key) throw registrationNotFound();
@@ -43,7 +45,13 @@ export function issueAssertion(
   }
   requireSignature(
     key as unknown as MachineKey,
-    desktopOriginSigningPayload(challenge.signingPayload, registrationId, requestNonce, requestIntentDigest, audience),
+    desktopOriginSigningPayload(
+      challenge.signingPayload,
+      registrationId,
+      requestNonce,
+      requestIntentDigest,
+      audience,
+    ),
     signature,
   );
   requireServing(registration);
@@ -72,7 +80,8 @@ export const createOriginAssertions = (plane: ControlPlane): OriginAssertions =>
       throw new ApiError(403, "DESKTOP_ORIGIN_ASSERTION_INVALID");
     }
     if (row["consumed"] === 1) throw new ApiError(403, "DESKTOP_ORIGIN_ASSERTION_REPLAYED");
-    if ((row["expires_at"] as number) <= plane.now()) throw new ApiError(403, "DESKTOP_ORIGIN_ASSERTION_EXPIRED");
+    if ((row["expires_at"] as number) <= plane.now())
+      throw new ApiError(403, "DESKTOP_ORIGIN_ASSERTION_EXPIRED");
     if (row["intent_digest"] !== intentDigest) throw new ApiError(403, "DESKTOP_ORIGIN_INTENT_MISMATCH");
     requireServing(registration);
     plane.sql.run`UPDATE origin_assertions SET consumed = 1 WHERE id = ${assertion.id}`;

@@ -1,5 +1,9 @@
 import { createPublicKey, verify } from "node:crypto";
-import { desktopOriginAudience, PROTOCOL_VERSION, REGISTRATION_AUDIENCE } from "@corvane/client-sdk/runtimeIdentity/canonical.ts";
+import {
+  desktopOriginAudience,
+  PROTOCOL_VERSION,
+  REGISTRATION_AUDIENCE,
+} from "@corvane/client-sdk/runtimeIdentity/canonical.ts";
 import type { RuntimeIdentityChallenge } from "@corvane/client-sdk/runtimeIdentity/records.ts";
 import type { RuntimeIdentityChallengeInput } from "@corvane/client-sdk/runtimeIdentity/requests.ts";
 import { newId } from "../ids.ts";
@@ -22,7 +26,10 @@ export class Challenges {
     this.#now = now;
   }
 
-  issue({ tenantId, workspaceId, actorId }: WorkspaceCaller, input: RuntimeIdentityChallengeInput): RuntimeIdentityChallenge {
+  issue(
+    { tenantId, workspaceId, actorId }: WorkspaceCaller,
+    input: RuntimeIdentityChallengeInput,
+  ): RuntimeIdentityChallenge {
     this.#dropExpired();
     const { intendedAction, scopedKeyId, logicalRuntimeId = "" } = input;
     const fields = {
@@ -33,8 +40,18 @@ export class Challenges {
       expiresAt: new Date(this.#now() + CHALLENGE_LIFETIME_MS).toISOString(),
       protocolVersion: PROTOCOL_VERSION,
     } as const;
-    const signed = Object.entries({ ...fields, tenantId, workspaceId, actorId, scopedKeyId, logicalRuntimeId });
-    const challenge = { ...fields, signingPayload: signed.map(([name, value]) => `${name}=${value}`).join("\n") };
+    const signed = Object.entries({
+      ...fields,
+      tenantId,
+      workspaceId,
+      actorId,
+      scopedKeyId,
+      logicalRuntimeId,
+    });
+    const challenge = {
+      ...fields,
+      signingPayload: signed.map(([name, value]) => `${name}=${value}`).join("\n"),
+    };
     this.#open.set(challenge.challengeId, { ...challenge, ...input, actorId, workspaceId });
     return challenge;
   }
@@ -73,8 +90,13 @@ function isSignedBy({ publicKey, keyAlgorithm }: MachineKey, payload: string, si
   try {
     const key = createPublicKey({ key: Buffer.from(publicKey, "base64url"), type: "spki", format: "der" });
     const isEd25519 = keyAlgorithm === "ED25519";
-    const fits = isEd25519 ? key.asymmetricKeyType === "ed25519" : key.asymmetricKeyDetails?.namedCurve === "prime256v1";
-    return fits && verify(isEd25519 ? null : "sha256", Buffer.from(payload), key, Buffer.from(signature, "base64url"));
+    const fits = isEd25519
+      ? key.asymmetricKeyType === "ed25519"
+      : key.asymmetricKeyDetails?.namedCurve === "prime256v1";
+    return (
+      fits &&
+      verify(isEd25519 ? null : "sha256", Buffer.from(payload), key, Buffer.from(signature, "base64url"))
+    );
   } catch {
     return false;
   }

@@ -2,25 +2,50 @@ import { hash } from "node:crypto";
 import { capabilityAttestationText } from "@corvane/client-sdk/runtimeIdentity/canonical.ts";
 import { isTerminalReadiness } from "@corvane/client-sdk/runtimeIdentity/readiness.ts";
 import type { RegistrationProofResult } from "@corvane/client-sdk/runtimeIdentity/records.ts";
-import type { RegistrationHeartbeatRequest, RegistrationProofRequest } from "@corvane/client-sdk/runtimeIdentity/requests.ts";
+import type {
+  RegistrationHeartbeatRequest,
+  RegistrationProofRequest,
+} from "@corvane/client-sdk/runtimeIdentity/requests.ts";
 import { newId } from "../ids.ts";
 import { hashOf, newToken } from "../login/secrets.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { requireSignature, type Challenges } from "./challenges.ts";
-import { countActiveLeases, latestRegistration, requireRegistration } from "./registry.ts";
+import {
+  appendRuntimeEvent,
+  countActiveLeases,
+  latestRegistration,
+  requireRegistration,
+} from "./registry.ts";
 import type { RuntimeRegistration } from "./services.ts";
 
-/** A registration's way: REGISTERING by proof, READY by heartbeats, then DRAINING and DRAINED, or REVOKED. */
+/** A registration is REGISTERING by proof, READY by heartbeats, then DRAINING and DRAINED, or REVOKED. */
 
 export const VERSION_CONFLICT = "RUNTIME_REGISTRATION_VERSION_CONFLICT";
 
-/** Reads a registration back after a write. */
-function changed(plane: ControlPlane, registrationId: string, _before?: RuntimeRegistration): RuntimeRegistration {
-  return requireRegistration(plane, registrationId);
+/** Reads a registration back after a write. A heartbeat that changes nothing of note logs no event. */
+function afterWrite(
+  plane: ControlPlane,
+  registrationId: string,
+  before?: RuntimeRegistration,
+): RuntimeRegistration {
+  const after = requireRegistration(plane, registrationId);
+  if (
+    after.readiness !== before?.readiness ||
+    after.availableSlots !== before.availableSlots ||
+    after.capabilityRevision !== before.capabilityRevision
+  ) {
+    appendRuntimeEvent(plane, after, "RUNTIME_REGISTRATION_CHANGED");
+  }
+  return after;
 }
 
 /** The key makes the logical runtime: the same key is the same desktop. */
-function upsertLogicalRuntime({ sql }: ControlPlane, caller: WorkspaceCaller, proof: RegistrationProofRequest, scopedKeyId: string) {
+function upsertLogicalRuntime(
+  { sql }: ControlPlane,
+  caller: WorkspaceCaller,
+  proof: RegistrationProofRequest,
+  scopedKeyId: string,
+) {
   const runtime = sql.get`INSERT INTO logical_runtimes (id, tenant_id, workspace_id, actor_id, display_name,
       machine_identity_id, machine_installation_id, scoped_key_id, public_key, key_algorithm)
     VALUES (${newId()}, ${caller.tenantId}, ${caller.workspaceId}, ${caller.actorId}, ${proof.displayName},
@@ -38,7 +63,8 @@ function claimRegistrationId(plane: ControlPlane, logicalRuntimeId: string, proc
   const previous = latestRegistration(plane, logicalRuntimeId);
   if (!previous || isTerminalReadiness(previous.readiness)) return newId();
   // A repeated proof of the same boot only re-keys.
-  if (previous.processBootId === processBootId && previous.readiness !== "DRAINING") return previous.registrationId;
+  if (previous.processBootId === processBootId && previous.readiness !== "DRAINING")
+    return previous.registrationId;
   if (countActiveLeases(plane, previous) > 0) throw new ApiError(409, "RUNTIME_REGISTRATION_DRAIN_REQUIRED");
   revoke(plane, previous);
   return newId();
@@ -67,8 +93,12 @@ export function prove(
       ON CONFLICT (id) DO UPDATE SET credential_hash = excluded.credential_hash,
         credential_generation = credential_generation + 1, version = version + 1, readiness = 'REGISTERING',
         available_slots = 0, registered_at = excluded.registered_at, last_heartbeat_at = NULL`;
-    plane.sql.run`UPDATE logical_runtimes SET latest_registration_id = ${registrationId} WHERE id = ${logicalRuntimeId}`;
-    const { processBootId, credentialGeneration, readiness, resourceVersion, registeredAt } = changed(plane, registrationId);
+    plane.sql
+      .run`UPDATE logical_runtimes SET latest_registration_id = ${registrationId} WHERE id = ${logicalRuntimeId}`;
+    const { processBootId, credentialGeneration, readiness, resourceVersion, registeredAt } = afterWrite(
+      plane,
+      registrationId,
+    );
     return {
       logicalRuntimeId,
       registrationId,
@@ -83,7 +113,11 @@ export function prove(
   });
 }
 
-export function heartbeat(plane: ControlPlane, before: RuntimeRegistration, beat: RegistrationHeartbeatRequest): RuntimeRegistration {
+export function heartbeat(
+  plane: ControlPlane,
+  before: RuntimeRegistration,
+  beat: RegistrationHeartbeatRequest,
+): RuntimeRegistration {
   if (
     beat.machineInstallationId !== before.machineInstallationId ||
     beat.processBootId !== before.processBootId ||
@@ -96,7 +130,9 @@ export function heartbeat(plane: ControlPlane, before: RuntimeRegistration, beat
     throw new ApiError(422, "RUNTIME_REGISTRATION_CAPABILITY_ATTESTATION_MISMATCH");
   }
   if (isTerminalReadiness(before.readiness)) return before;
-  const canRun = beat.tools.some(({ protocolFamily, health }) => protocolFamily === "CV_AGENT" && health !== "UNAVAILABLE");
+  const canRun = beat.tools.some(
+    ({ protocolFamily, health }) => protocolFamily === "CV_AGENT" && health !== "UNAVAILABLE",
+  );
   // Only a drain request ends a drain: the desktop takes any other answer to these heartbeats for a failure.
   const readiness = before.readiness === "DRAINING" ? "DRAINING" : canRun ? "READY" : "CAPABILITY_MISSING";
   const tools = JSON.stringify(beat.tools);
@@ -107,7 +143,7 @@ export function heartbeat(plane: ControlPlane, before: RuntimeRegistration, beat
         agentic_runtime_version = ${beat.agenticRuntimeVersion}, total_slots = ${beat.totalSlots},
         available_slots = ${readiness === "READY" ? beat.availableSlots : 0}, last_heartbeat_at = ${plane.now()}
       WHERE id = ${before.registrationId}`;
-    return changed(plane, before.registrationId, before);
+    return afterWrite(plane, before.registrationId, before);
   });
 }
 
@@ -119,7 +155,7 @@ export function drain(plane: ControlPlane, before: RuntimeRegistration): Runtime
     plane.sql.run`UPDATE runtime_registrations SET readiness = ${readiness}, version = version + 1,
         available_slots = 0, draining_at = coalesce(draining_at, ${plane.now()})
       WHERE id = ${before.registrationId}`;
-    return changed(plane, before.registrationId, before);
+    return afterWrite(plane, before.registrationId, before);
   });
 }
 
@@ -130,6 +166,6 @@ export function revoke(plane: ControlPlane, before: RuntimeRegistration): Runtim
     plane.sql.run`UPDATE runtime_registrations SET readiness = 'REVOKED', version = version + 1,
         available_slots = 0, revoked_at = ${plane.now()}
       WHERE id = ${before.registrationId}`;
-    return changed(plane, before.registrationId, before);
+    return afterWrite(plane, before.registrationId, before);
   });
 }

@@ -1,4 +1,5 @@
 import { isTerminalReadiness } from "@corvane/client-sdk/runtimeIdentity/readiness.ts";
+import { appendEvent } from "../events/eventLog.ts";
 import { hashOf } from "../login/secrets.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { requireMembership } from "../workspaces/membership.ts";
@@ -20,6 +21,7 @@ export const registryMigration = `
     public_key TEXT NOT NULL,
     key_algorithm TEXT NOT NULL,
     latest_registration_id TEXT,
+    event_version INTEGER NOT NULL DEFAULT 0,
     UNIQUE (workspace_id, actor_id, scoped_key_id),
     FOREIGN KEY (workspace_id, actor_id) REFERENCES memberships ON DELETE CASCADE
   ) STRICT;
@@ -57,7 +59,8 @@ export const registryMigration = `
     last_heartbeat_at AS lastHeartbeatAt, draining_at AS drainingAt, revoked_at AS revokedAt
   FROM runtime_registrations AS registration JOIN logical_runtimes AS runtime ON runtime.id = logical_runtime_id`;
 
-export const lastSeenAt = (registration: RuntimeRegistration): number => registration.lastHeartbeatAt ?? registration.registeredAt;
+export const lastSeenAt = (registration: RuntimeRegistration): number =>
+  registration.lastHeartbeatAt ?? registration.registeredAt;
 
 function toRegistration({ now }: ControlPlane, row: Record<string, unknown>): RuntimeRegistration {
   const stored = { ...row, tools: JSON.parse(row["tools"] as string) as unknown } as RuntimeRegistration;
@@ -81,8 +84,12 @@ export function requireRegistration(plane: ControlPlane, id: string): RuntimeReg
   return registration;
 }
 
-export function latestRegistration(plane: ControlPlane, logicalRuntimeId: string): RuntimeRegistration | undefined {
-  const row = plane.sql.get`SELECT latest_registration_id AS id FROM logical_runtimes WHERE id = ${logicalRuntimeId}`;
+export function latestRegistration(
+  plane: ControlPlane,
+  logicalRuntimeId: string,
+): RuntimeRegistration | undefined {
+  const row = plane.sql
+    .get`SELECT latest_registration_id AS id FROM logical_runtimes WHERE id = ${logicalRuntimeId}`;
   return row && findRegistration(plane, row["id"] as string);
 }
 
@@ -90,7 +97,8 @@ export function latestRegistration(plane: ControlPlane, logicalRuntimeId: string
 export function requireCredential(plane: ControlPlane, id: string, credential: string): RuntimeRegistration {
   if (id === "" || credential === "") throw new ApiError(401, "AUTHENTICATION_REQUIRED");
   const registration = requireRegistration(plane, id);
-  const matches = plane.sql.get`SELECT 1 FROM runtime_registrations WHERE id = ${id} AND credential_hash = ${hashOf(credential)}`;
+  const matches = plane.sql
+    .get`SELECT 1 FROM runtime_registrations WHERE id = ${id} AND credential_hash = ${hashOf(credential)}`;
   if (!matches) throw new ApiError(401, "RUNTIME_REGISTRATION_UNAUTHORIZED");
   if (!plane.sql.get`SELECT 1 FROM accounts WHERE id = ${registration.actorId} AND disabled = 0`) {
     throw new ApiError(401, "RUNTIME_REGISTRATION_REAUTH_REQUIRED");
@@ -99,10 +107,31 @@ export function requireCredential(plane: ControlPlane, id: string, credential: s
   return registration;
 }
 
-export const countActiveLeases = (plane: ControlPlane, { registrationId, readiness }: RuntimeRegistration): number =>
+export const countActiveLeases = (
+  plane: ControlPlane,
+  { registrationId, readiness }: RuntimeRegistration,
+): number =>
   isTerminalReadiness(readiness)
     ? 0
     : plane.services(activeLeaseCounters).reduce((sum, count) => sum + count(registrationId), 0);
+
+/** Events are about the logical runtime, so their versions go on counting across its registrations. */
+export function appendRuntimeEvent(
+  plane: ControlPlane,
+  registration: RuntimeRegistration,
+  eventType: string,
+): void {
+  const { logicalRuntimeId: runtimeId, readiness } = registration;
+  const row = plane.sql.get`UPDATE logical_runtimes SET event_version = event_version + 1
+    WHERE id = ${runtimeId} RETURNING event_version`;
+  appendEvent(plane, registration, {
+    aggregateType: "runtime",
+    aggregateId: runtimeId,
+    aggregateVersion: row?.["event_version"] as number,
+    eventType,
+    payload: { runtimeId, readiness },
+  });
+}
 
 export function createRuntimeRegistry(plane: ControlPlane): RuntimeRegistry {
   const isReady = ({ readiness }: RuntimeRegistration) => Number(readiness === "READY");
@@ -122,6 +151,11 @@ export function createRuntimeRegistry(plane: ControlPlane): RuntimeRegistry {
     latest: (logicalRuntimeId) => latestRegistration(plane, logicalRuntimeId),
     list,
     defaultOf: (workspaceId, actorId) => list(workspaceId, actorId)[0],
-    remove: (logicalRuntimeId) => void plane.sql.run`DELETE FROM logical_runtimes WHERE id = ${logicalRuntimeId}`,
+    remove: (logicalRuntimeId) =>
+      plane.transaction(() => {
+        const latest = latestRegistration(plane, logicalRuntimeId);
+        if (latest) appendRuntimeEvent(plane, latest, "RUNTIME_DELETED");
+        plane.sql.run`DELETE FROM logical_runtimes WHERE id = ${logicalRuntimeId}`;
+      }),
   };
 }

@@ -6,7 +6,13 @@ import {
 } from "@corvane/client-sdk/controlPlane/operations/runtimeIdentity.ts";
 import { PROTOCOL_VERSION } from "@corvane/client-sdk/runtimeIdentity/canonical.ts";
 import type { ExecutionLocationPolicy } from "@corvane/client-sdk/runtimeIdentity/records.ts";
-import { ApiError, controlPlaneModule, requireVersion, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import {
+  ApiError,
+  controlPlaneModule,
+  requireVersion,
+  type ControlPlane,
+  type WorkspaceCaller,
+} from "../module.ts";
 import { provide } from "../services.ts";
 import { hasRole } from "../workspaces/membership.ts";
 import { assertionsMigration, createOriginAssertions, issueAssertion } from "./assertions.ts";
@@ -77,7 +83,11 @@ function toLogicalRuntime(latest: RuntimeRegistration): LogicalRuntimeRecord {
 }
 
 /** A registration exists for its owner and for the workspace's administrators. */
-function requireManaged(plane: ControlPlane, caller: WorkspaceCaller, registrationId: string): RuntimeRegistration {
+function requireManaged(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  registrationId: string,
+): RuntimeRegistration {
   const registration = requireRegistration(plane, registrationId);
   const mayManage = registration.actorId === caller.actorId || hasRole(caller.role, "ADMIN");
   if (registration.workspaceId !== caller.workspaceId || !mayManage) throw registrationNotFound();
@@ -88,7 +98,10 @@ export const runtimeIdentity = controlPlaneModule({
   name: "runtimeIdentity",
   operations: { ...logicalRuntimeOperations, ...registrationOperations },
   migrations: { "create-registrations": registryMigration, "create-origin-assertions": assertionsMigration },
-  provides: [provide(runtimeRegistry, createRuntimeRegistry), provide(originAssertions, createOriginAssertions)],
+  provides: [
+    provide(runtimeRegistry, createRuntimeRegistry),
+    provide(originAssertions, createOriginAssertions),
+  ],
   handlers: (plane) => {
     const challenges = new Challenges(plane.now);
     const requireCurrent = (caller: WorkspaceCaller, registrationId: string, tag: string) => {
@@ -106,14 +119,32 @@ export const runtimeIdentity = controlPlaneModule({
         const runtime = plane.service(runtimeRegistry).defaultOf(workspaceId, actorId);
         return runtime ? { defaultLogicalRuntimeId: runtime.logicalRuntimeId } : {};
       },
-      issueRuntimeIdentityChallengeV2: (caller, _tenantId, _workspaceId, input) => challenges.issue(caller, input),
-      proveRuntimeRegistrationV2: (caller, _tenantId, _workspaceId, proof) => prove(plane, challenges, caller, proof),
-      heartbeatRuntimeRegistrationV2: (_caller, tenantId, workspaceId, logicalRuntimeId, registrationId, credential, beat) => {
+      issueRuntimeIdentityChallengeV2: (caller, _tenantId, _workspaceId, input) =>
+        challenges.issue(caller, input),
+      proveRuntimeRegistrationV2: (caller, _tenantId, _workspaceId, proof) =>
+        prove(plane, challenges, caller, proof),
+      heartbeatRuntimeRegistrationV2: (
+        _caller,
+        tenantId,
+        workspaceId,
+        logicalRuntimeId,
+        registrationId,
+        credential,
+        beat,
+      ) => {
         const before = requireCredential(plane, registrationId, credential);
-        if (before.tenantId !== tenantId || before.workspaceId !== workspaceId || before.logicalRuntimeId !== logicalRuntimeId) {
+        if (
+          before.tenantId !== tenantId ||
+          before.workspaceId !== workspaceId ||
+          before.logicalRuntimeId !== logicalRuntimeId
+        ) {
           throw new ApiError(403, "RUNTIME_REGISTRATION_SCOPE_CONFLICT");
         }
-        const { readiness, credentialGeneration, resourceVersion, capabilityRevision } = heartbeat(plane, before, beat);
+        const { readiness, credentialGeneration, resourceVersion, capabilityRevision } = heartbeat(
+          plane,
+          before,
+          beat,
+        );
         return {
           registrationId,
           logicalRuntimeId,
@@ -126,11 +157,20 @@ export const runtimeIdentity = controlPlaneModule({
       },
       drainRuntimeRegistrationV2: (caller, _tenantId, _workspaceId, registrationId, tag) =>
         toRecord(plane, drain(plane, requireCurrent(caller, registrationId, tag))),
-      forceRevokeRuntimeRegistrationV2: (caller, _tenantId, _workspaceId, registrationId, tag, confirmation) => {
-        if (confirmation.confirmationRegistrationId !== registrationId) throw new ApiError(400, "REQUEST_INVALID");
+      forceRevokeRuntimeRegistrationV2: (
+        caller,
+        _tenantId,
+        _workspaceId,
+        registrationId,
+        tag,
+        confirmation,
+      ) => {
+        if (confirmation.confirmationRegistrationId !== registrationId)
+          throw new ApiError(400, "REQUEST_INVALID");
         return toRecord(plane, revoke(plane, requireCurrent(caller, registrationId, tag)));
       },
-      issueOriginAssertionV2: (caller, _tenantId, _workspaceId, request) => issueAssertion(plane, challenges, caller, request),
+      issueOriginAssertionV2: (caller, _tenantId, _workspaceId, request) =>
+        issueAssertion(plane, challenges, caller, request),
     };
   },
 });

@@ -61,7 +61,11 @@ export interface OriginAssertions {
    * the received request with `digests.ts`. Call it inside the write's transaction, so that a failed write
    * does not spend it, and after any idempotency lookup, since a retry repeats its assertion.
    */
-  consume(claimant: OriginClaimant, assertion: OriginAssertion | undefined, intentDigest: string): RuntimeRegistration;
+  consume(
+    claimant: OriginClaimant,
+    assertion: OriginAssertion | undefined,
+    intentDigest: string,
+  ): RuntimeRegistration;
 }
 
 export const originAssertions = serviceKey<OriginAssertions>("originAssertions");

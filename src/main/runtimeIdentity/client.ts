@@ -1,3 +1,9 @@
+import type { Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
+import {
+  logicalRuntimeOperations,
+  registrationOperations,
+} from "@corvane/client-sdk/controlPlane/operations/runtimeIdentity.ts";
+import { operationPath } from "@corvane/client-sdk/controlPlane/request.ts";
 import { PROTOCOL_VERSION } from "@corvane/client-sdk/runtimeIdentity/canonical.ts";
 import type { RuntimeRegistrationMetadata } from "@corvane/client-sdk/runtimeIdentity/metadata.ts";
 import {
@@ -49,18 +55,29 @@ export interface RuntimeIdentityClientOptions {
   readonly requestTimeoutMs?: number;
 }
 
-interface Exchange {
-  readonly method?: "GET";
-  readonly body?: object;
-  readonly headers?: Readonly<Record<string, string>>;
+interface Route {
+  readonly method: string;
+  readonly path: string;
   /** With "machine" the registration's own headers authenticate, and no session token is sent. */
-  readonly authentication?: "machine";
+  readonly authentication: "session" | "machine";
 }
 
-const tenantPath = (scope: RuntimeIdentityScope) => `/v2/tenants/${validateScope(scope).tenantId}`;
-const workspacePath = (scope: RuntimeIdentityScope) => `${tenantPath(scope)}/workspaces/${scope.workspaceId}`;
-const registrationPath = (scope: RuntimeIdentityScope, id: string) =>
-  `${workspacePath(scope)}/runtime-registrations/${parse(uuid, id, "RUNTIME_REGISTRATION_ID_INVALID")}`;
+interface Exchange {
+  readonly body?: object;
+  readonly headers?: Readonly<Record<string, string>>;
+}
+
+const routeOf = (operation: Operation, scope: RuntimeIdentityScope, ids?: object): Route => ({
+  method: operation.method,
+  path: operationPath(operation, { ...validateScope(scope), ...ids }),
+  authentication: operation.access === "public" ? "machine" : "session",
+});
+
+const registrationRoute = (operation: Operation, scope: RuntimeIdentityScope, id: string) =>
+  routeOf(operation, validateScope(scope), {
+    registrationId: parse(uuid, id, "RUNTIME_REGISTRATION_ID_INVALID"),
+  });
+
 const ifMatch = (version: number) => ({
   "If-Match": strongVersion(version, "RUNTIME_REGISTRATION_VERSION_INVALID"),
 });
@@ -92,12 +109,12 @@ export class RuntimeIdentityClient {
     scope: RuntimeIdentityScope,
     { scopedKeyId, intendedAction, logicalRuntimeId }: RuntimeIdentityChallengeInput,
   ): Promise<RuntimeIdentityChallenge> {
-    const path = `${workspacePath(scope)}/runtime-identity/challenges`;
+    const route = routeOf(registrationOperations.issueRuntimeIdentityChallengeV2, scope);
     parse(sha256Hex, scopedKeyId, "RUNTIME_IDENTITY_SCOPED_KEY_INVALID");
     if (intendedAction === "ISSUE_ORIGIN_ATTESTATION")
       parse(uuid, logicalRuntimeId, "DESKTOP_ORIGIN_RUNTIME_INVALID");
     else if (logicalRuntimeId !== undefined) throw new Error("RUNTIME_IDENTITY_CLIENT_TARGET_FORBIDDEN");
-    const response = await this.#request(path, { body: { scopedKeyId, intendedAction, logicalRuntimeId } });
+    const response = await this.#request(route, { body: { scopedKeyId, intendedAction, logicalRuntimeId } });
     const challenge = parse(challengeSchema, response, "RUNTIME_IDENTITY_CHALLENGE_INVALID");
     if (challenge.intendedAction !== intendedAction) throw new Error("RUNTIME_IDENTITY_CHALLENGE_INVALID");
     return challenge;
@@ -107,11 +124,11 @@ export class RuntimeIdentityClient {
     scope: RuntimeIdentityScope,
     input: RegistrationProofInput,
   ): Promise<RuntimeRegistrationSecret> {
-    const path = `${workspacePath(scope)}/runtime-registrations:prove`;
+    const route = routeOf(registrationOperations.proveRuntimeRegistrationV2, scope);
     parse(proofSchema, input, "RUNTIME_REGISTRATION_PROOF_INVALID");
     validateMetadata(input);
     const { availableSlots: _slots, tools: _tools, ...body } = input;
-    const response = await this.#request(path, { body });
+    const response = await this.#request(route, { body });
     const invalid = "RUNTIME_REGISTRATION_RESPONSE_INVALID";
     if (isRecord(response) && parse(readiness, response["readiness"], invalid) !== "REGISTERING") {
       throw new Error("RUNTIME_REGISTRATION_READY_WITHOUT_HEARTBEAT");
@@ -127,7 +144,7 @@ export class RuntimeIdentityClient {
     metadata: RuntimeRegistrationMetadata,
   ): Promise<RegistrationHeartbeatAck> {
     const { summary } = registration;
-    const path = `${workspacePath(scope)}/logical-runtimes/${summary.logicalRuntimeId}/registration-heartbeats`;
+    const route = routeOf(registrationOperations.heartbeatRuntimeRegistrationV2, scope, summary);
     if (!sameScope(summary, scope) || !machineInstallationId) {
       throw new Error("RUNTIME_REGISTRATION_HEARTBEAT_SCOPE_INVALID");
     }
@@ -141,9 +158,8 @@ export class RuntimeIdentityClient {
       ...announced,
     };
     const response = await registration.useCredential((credential) =>
-      this.#request(path, {
+      this.#request(route, {
         body,
-        authentication: "machine",
         headers: {
           "X-Corvane-Registration-Id": summary.registrationId,
           "X-Corvane-Registration-Credential": credential,
@@ -157,14 +173,19 @@ export class RuntimeIdentityClient {
     scope: RuntimeIdentityScope,
     registrationId: string,
   ): Promise<RuntimeRegistrationSnapshotView> {
-    const response = await this.#request(registrationPath(scope, registrationId), { method: "GET" });
+    const route = registrationRoute(
+      logicalRuntimeOperations.getRuntimeRegistrationSnapshotV2,
+      scope,
+      registrationId,
+    );
+    const response = await this.#request(route);
     return parse(registrationSnapshotSchema, response, "RUNTIME_REGISTRATION_SNAPSHOT_INVALID");
   }
 
   async executionLocationRollout(scope: RuntimeIdentityScope): Promise<ExecutionLocationRollout> {
-    const response = await this.#request(`${workspacePath(scope)}/execution-location-policy`, {
-      method: "GET",
-    });
+    const response = await this.#request(
+      routeOf(logicalRuntimeOperations.getExecutionLocationPolicyV2, scope),
+    );
     const { mode, rollout } = parse(
       executionLocationPolicySchema,
       response,
@@ -177,9 +198,9 @@ export class RuntimeIdentityClient {
     scope: RuntimeIdentityScope,
     input: OriginAssertionRequest,
   ): Promise<OriginAssertionSecret> {
-    const path = `${workspacePath(scope)}/desktop-execution-origin-assertions`;
+    const route = routeOf(registrationOperations.issueOriginAssertionV2, scope);
     const body = parse(assertionRequestSchema, input, "DESKTOP_ORIGIN_PROOF_INVALID");
-    return new OriginAssertionSecret(await this.#request(path, { body }));
+    return new OriginAssertionSecret(await this.#request(route, { body }));
   }
 
   async drain(
@@ -187,8 +208,8 @@ export class RuntimeIdentityClient {
     registrationId: string,
     expectedResourceVersion: number,
   ): Promise<RuntimeRegistrationView> {
-    const path = `${registrationPath(scope, registrationId)}:drain`;
-    const response = await this.#request(path, { headers: ifMatch(expectedResourceVersion) });
+    const route = registrationRoute(registrationOperations.drainRuntimeRegistrationV2, scope, registrationId);
+    const response = await this.#request(route, { headers: ifMatch(expectedResourceVersion) });
     return parse(registrationViewSchema, response, "RUNTIME_REGISTRATION_VIEW_INVALID");
   }
 
@@ -198,7 +219,12 @@ export class RuntimeIdentityClient {
     expectedResourceVersion: number,
     reasonCode: string,
   ): Promise<RuntimeRegistrationView> {
-    const response = await this.#request(`${registrationPath(scope, registrationId)}:force-revoke`, {
+    const route = registrationRoute(
+      registrationOperations.forceRevokeRuntimeRegistrationV2,
+      scope,
+      registrationId,
+    );
+    const response = await this.#request(route, {
       headers: ifMatch(expectedResourceVersion),
       body: parse(
         forceRevokeRequestSchema,
@@ -214,16 +240,17 @@ export class RuntimeIdentityClient {
     { workerId, idempotencyKey, request, agentInvocation }: NormalizedDirectExecution,
     assertion: OriginAssertionSecret,
   ): Promise<DirectExecutionResult> {
+    const path = `/v2/tenants/${validateScope(scope).tenantId}/executions`;
     const response = await assertion.useToken((assertionToken) => {
       const originAssertion = { id: assertion.assertionId, assertionToken };
       const body = { workerId, idempotencyKey, originAssertion, request, agentInvocation };
-      return this.#request(`${tenantPath(scope)}/executions`, { body });
+      return this.#request({ method: "POST", path, authentication: "session" }, { body });
     });
     return parse(directExecutionResultSchema, response, "DESKTOP_EXECUTION_RESPONSE_INVALID");
   }
 
-  async #request(path: string, exchange: Exchange): Promise<unknown> {
-    const response = await this.#send(path, exchange).catch((error: unknown) => {
+  async #request(route: Route, exchange: Exchange = {}): Promise<unknown> {
+    const response = await this.#send(route, exchange).catch((error: unknown) => {
       const code = runtimeIdentityAuthenticationFailureCode(error);
       throw code
         ? new RuntimeIdentityRequestError(code, 401, false)
@@ -240,10 +267,10 @@ export class RuntimeIdentityClient {
     return value;
   }
 
-  async #send(path: string, { method, body, headers, authentication }: Exchange): Promise<Response> {
+  async #send({ method, path, authentication }: Route, { body, headers }: Exchange): Promise<Response> {
     const token = authentication === "machine" ? undefined : await this.#accessTokens.load();
     return (this.#fetch ?? fetch)(this.#baseUrl + path, {
-      method: method ?? "POST",
+      method,
       headers: {
         Accept: "application/json",
         ...(token !== undefined && { Authorization: `Bearer ${token}` }),

@@ -10,7 +10,8 @@ export const runtimeIdentityRows = requestRows(runtimeIdentityRequests, (depende
   },
   repair: (dependencies) => async (workspaceId) => {
     const state = await requireService(dependencies, "identity").status();
-    if (currentWorkspace(state)?.id !== workspaceId) throw new Error("DESKTOP_RUNTIME_IDENTITY_SCOPE_REQUIRED");
+    if (currentWorkspace(state)?.id !== workspaceId)
+      throw new Error("DESKTOP_RUNTIME_IDENTITY_SCOPE_REQUIRED");
     return dependencies.runtimeIdentity?.repair?.(state) ?? unavailable();
   },
 });

@@ -42,9 +42,18 @@ const REGISTRATION = `${WORKSPACE}/runtime-registrations/{registrationId}` as co
 const scope = ["tenantId", "workspaceId"] as const;
 
 export const logicalRuntimeOperations = {
-  getExecutionLocationPolicyV2: operation(`GET ${WORKSPACE}/execution-location-policy`, ...scope).returns<ExecutionLocationPolicy>(),
-  getRuntimeRegistrationSnapshotV2: operation(`GET ${REGISTRATION}`, ...scope, "registrationId").returns<RuntimeRegistrationRecord>(),
-  listOwnLogicalRuntimesV2: operation(`GET ${WORKSPACE}/me/logical-runtimes`, ...scope).returns<readonly LogicalRuntimeRecord[]>(),
+  getExecutionLocationPolicyV2: operation(
+    `GET ${WORKSPACE}/execution-location-policy`,
+    ...scope,
+  ).returns<ExecutionLocationPolicy>(),
+  getRuntimeRegistrationSnapshotV2: operation(
+    `GET ${REGISTRATION}`,
+    ...scope,
+    "registrationId",
+  ).returns<RuntimeRegistrationRecord>(),
+  listOwnLogicalRuntimesV2: operation(`GET ${WORKSPACE}/me/logical-runtimes`, ...scope).returns<
+    readonly LogicalRuntimeRecord[]
+  >(),
   getOwnDefaultLogicalRuntimeV2: operation(`GET ${WORKSPACE}/me/default-logical-runtime`, ...scope).returns<{
     readonly defaultLogicalRuntimeId?: string;
   }>(),
@@ -55,10 +64,18 @@ export const logicalRuntimeOperations = {
  * member may do is checked by the operation that an assertion accompanies.
  */
 export const registrationOperations = {
-  issueRuntimeIdentityChallengeV2: operation(`POST ${WORKSPACE}/runtime-identity/challenges`, ...scope, body(challengeRequestSchema))
+  issueRuntimeIdentityChallengeV2: operation(
+    `POST ${WORKSPACE}/runtime-identity/challenges`,
+    ...scope,
+    body(challengeRequestSchema),
+  )
     .role("VIEWER")
     .returns<RuntimeIdentityChallenge>(),
-  proveRuntimeRegistrationV2: operation(`POST ${WORKSPACE}/runtime-registrations:prove`, ...scope, body(proofRequestSchema))
+  proveRuntimeRegistrationV2: operation(
+    `POST ${WORKSPACE}/runtime-registrations:prove`,
+    ...scope,
+    body(proofRequestSchema),
+  )
     .role("VIEWER")
     .returns<RegistrationProofResult>(),
   heartbeatRuntimeRegistrationV2: operation(
@@ -74,10 +91,20 @@ export const registrationOperations = {
   drainRuntimeRegistrationV2: operation(`POST ${REGISTRATION}:drain`, ...scope, "registrationId", entityTag)
     .role("VIEWER")
     .returns<RuntimeRegistrationView>(),
-  forceRevokeRuntimeRegistrationV2: operation(`POST ${REGISTRATION}:force-revoke`, ...scope, "registrationId", entityTag, body(forceRevokeRequestSchema))
+  forceRevokeRuntimeRegistrationV2: operation(
+    `POST ${REGISTRATION}:force-revoke`,
+    ...scope,
+    "registrationId",
+    entityTag,
+    body(forceRevokeRequestSchema),
+  )
     .role("VIEWER")
     .returns<RuntimeRegistrationView>(),
-  issueOriginAssertionV2: operation(`POST ${WORKSPACE}/desktop-execution-origin-assertions`, ...scope, body(assertionRequestSchema))
+  issueOriginAssertionV2: operation(
+    `POST ${WORKSPACE}/desktop-execution-origin-assertions`,
+    ...scope,
+    body(assertionRequestSchema),
+  )
     .role("VIEWER")
     .returns<IssuedOriginAssertion>(),
 };
