@@ -4,7 +4,7 @@ export { deepLinksBridge } from "./shell/deepLinks.ts";
 export { desensitizationBridge } from "./desensitization/desensitization.ts";
 export { identityBridge } from "./identity/identity.ts";
 export { knowledgeUploadBridge } from "./knowledgeCenter/upload.ts";
-export { nativeAttachmentsBridge } from "./workbench/nativeAttachments.ts";
 export { petDraggingBridge } from "./digitalCompanion/petDragging.ts";
 export { runtimeIdentityBridge } from "./runtimeIdentity/runtimeIdentity.ts";
 export { shellBridge } from "./shell/shell.ts";
+export { workbenchBridge } from "./workbench/workbench.ts";

@@ -1,4 +1,5 @@
 // The request rows of every domain. Sorted, one entry a line.
+export { cloudSandboxRows } from "./workbench/cloudRequests.ts";
 export { desensitizationRows } from "./desensitization/requests.ts";
 export { directoriesRows } from "./directories/requests.ts";
 export { identityRows } from "./identity/requests.ts";
@@ -6,3 +7,4 @@ export { membershipsRows } from "./memberships/requests.ts";
 export { productSettingsRows } from "./productSettings/requests.ts";
 export { runtimeIdentityRows } from "./runtimeIdentity/requests.ts";
 export { shellRows } from "./shell/requests.ts";
+export { workbenchRows } from "./workbench/requests.ts";

@@ -1,4 +1,4 @@
-import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import {
   assertExactKeys,
   assertRequiredAndOptionalKeys,
@@ -108,6 +108,12 @@ export const rawPayload = <Value>(read: (payload: unknown) => Value): Argument<V
   take: read,
 });
 
+/** As `rawPayload`, for a record: members that hold no value are not sent. */
+export const recordPayload = <Value>(read: (payload: unknown) => Value): Argument<Value> => ({
+  put: (_payload, input) => (isRecord(input) ? present(input) : input),
+  take: read,
+});
+
 export type InputOf<Of> = Of extends Argument<infer Input, unknown> ? Input : never;
 export type ParsedOf<Of> = Of extends Argument<never, infer Parsed> ? Parsed : never;
 
@@ -179,6 +185,14 @@ export function wholeRecord<const Fields extends readonly AnyField[]>(
       return inner.take(payload);
     },
   };
+}
+
+/** A parser for a record of exactly these fields. */
+export function recordReader<const Fields extends readonly AnyField[]>(
+  ...fields: Fields
+): (value: unknown) => ParsedRecord<Fields> {
+  const whole = wholeRecord(...fields);
+  return (value) => whole.take(value);
 }
 
 const keysOf = (list: readonly Argument<unknown>[]) => ({

@@ -1,3 +1,4 @@
+import type { WorkbenchByteFile, WorkbenchNativeFile } from "./files.ts";
 import type { WorkbenchModelSelection, WorkbenchReasoningEffort } from "./models.ts";
 import type {
   WorkbenchApprovalPolicy,
@@ -20,6 +21,14 @@ export interface WorkbenchResourceRequest extends WorkbenchDirectoryRequest {
 export interface WorkbenchAttachmentRequest extends WorkbenchDirectoryRequest {
   readonly desensitizationContextId?: string;
   readonly desensitizationEnabled?: boolean;
+}
+
+export interface WorkbenchAttachmentStageRequest extends WorkbenchAttachmentRequest {
+  readonly files: readonly WorkbenchByteFile[];
+}
+
+export interface WorkbenchNativeAttachmentRequest extends WorkbenchAttachmentRequest {
+  readonly file: WorkbenchNativeFile;
 }
 
 /** How a message reaches a turn that is still running. */

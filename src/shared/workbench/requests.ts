@@ -1,0 +1,159 @@
+import type { WorkbenchPromptSuggestionRequest } from "@corvane/client-sdk/workbench/promptSuggestions.ts";
+import type { WorkbenchUiRequest, WorkbenchUiResult } from "@corvane/client-sdk/workbench/ui.ts";
+import {
+  argument,
+  first,
+  flag,
+  integer,
+  notDerived,
+  optional,
+  parsed,
+  rawPayload,
+  recordPayload,
+  request,
+  requestGroup,
+  sentAs,
+  spread,
+  text,
+} from "../ipc/contract.ts";
+import { readStringArrayWithoutCountLimit } from "../ipc/payload.ts";
+import type {
+  AgenticCliDetection,
+  AvailableCommand,
+  RuntimeCapabilities,
+  WorkbenchPermissionRequest,
+} from "./agent.ts";
+import type { StagedWorkbenchAttachment, WorkbenchFileContent, WorkbenchResourcePreview } from "./files.ts";
+import type { StructuredHistoryEntry } from "./history.ts";
+import type { WorkbenchHistoryPage } from "./historyPages.ts";
+import type { WorkbenchOutputSnapshot } from "./outputs.ts";
+import { readWorkbenchApprovalPolicy } from "./payloadFields.ts";
+import {
+  readWorkbenchAttachmentRequest,
+  readWorkbenchAttachmentStageRequest,
+  readWorkbenchGoalControl,
+  readWorkbenchModelSetupRequest,
+  readWorkbenchNativeAttachmentRequest,
+  readWorkbenchPermissionDecision,
+  readWorkbenchRecoveryRequest,
+  readWorkbenchRequest,
+  readWorkbenchResourceRequest,
+} from "./payloads.ts";
+import type { WorkbenchSearchResult } from "./search.ts";
+import type { StoredWorkbenchSession, WorkbenchSessionPage } from "./sessions.ts";
+
+const workspaceId = text("workspaceId");
+const sessionId = text("sessionId");
+const inDirectory = request(recordPayload(readWorkbenchModelSetupRequest));
+const forResource = request(recordPayload(readWorkbenchResourceRequest));
+const sessionIds = argument<"sessionIds", readonly string[]>("sessionIds", readStringArrayWithoutCountLimit);
+
+/** An empty query is not sent. */
+const query = optional(text("query"));
+const listQuery: typeof query = { ...query, put: (payload, input) => query.put(payload, input || undefined) };
+
+export const workbenchRequests = requestGroup("workbench", {
+  detect: request().returns<AgenticCliDetection>(),
+  configureModel: inDirectory,
+  commands: inDirectory.returns<readonly AvailableCommand[]>(),
+  runtimeCapabilities: inDirectory.returns<RuntimeCapabilities>(),
+
+  pickAttachments: request(recordPayload(readWorkbenchAttachmentRequest)).returns<
+    readonly StagedWorkbenchAttachment[]
+  >(),
+  stageNativeAttachment: request(recordPayload(readWorkbenchNativeAttachmentRequest)).returns<
+    readonly StagedWorkbenchAttachment[]
+  >(),
+  stageAttachments: request(recordPayload(readWorkbenchAttachmentStageRequest)).returns<
+    readonly StagedWorkbenchAttachment[]
+  >(),
+
+  openResource: forResource,
+  copyResource: forResource,
+  revealResource: forResource,
+  previewResource: forResource.returns<WorkbenchResourcePreview | null>(),
+  readResource: forResource.returns<WorkbenchFileContent>(),
+  /** False when the user cancels. */
+  saveResource: forResource.returns<boolean>(),
+
+  /** Summaries, without history and outputs. */
+  list: request(workspaceId, optional(sessionId)).returns<readonly StoredWorkbenchSession[]>(),
+  /** Each item's history holds at most its last user message. A query needs `sessionIds`. */
+  listPage: request(
+    workspaceId,
+    integer("page"),
+    integer("pageSize"),
+    optional(sessionIds),
+    listQuery,
+  ).returns<WorkbenchSessionPage>(),
+  deleteProject: inDirectory,
+  search: request(workspaceId, text("query")).returns<readonly WorkbenchSearchResult[]>(),
+
+  history: request(sessionId).returns<readonly StructuredHistoryEntry[]>(),
+  /** The host validates it, which keeps the schema library out of the bridge. */
+  suggestPrompt: request(rawPayload((payload) => payload as WorkbenchPromptSuggestionRequest)).returns<
+    string | null
+  >(),
+  historyPage: request(
+    sessionId,
+    spread(
+      optional(integer("limit")),
+      optional(integer("beforeSequence")),
+      optional(integer("afterSequence")),
+      optional(integer("aroundSequence")),
+      optional(flag("includeNavigation")),
+      optional(flag("completeTurns")),
+    ),
+  ).returns<WorkbenchHistoryPage>(),
+  outputs: request(sessionId).returns<WorkbenchOutputSnapshot>(),
+  permissions: request(sessionId).returns<readonly WorkbenchPermissionRequest[]>(),
+  resolvePermission: request(recordPayload(readWorkbenchPermissionDecision)),
+
+  renameSession: request(sessionId, text("title")).returns<StoredWorkbenchSession>(),
+  saveSessionToProject: request(
+    sessionId,
+    parsed("project", readWorkbenchModelSetupRequest),
+  ).returns<StoredWorkbenchSession>(),
+  deleteSession: request(sessionId),
+  openSessionDirectory: request(sessionId),
+  updateDesensitizationEnabled: request(sessionId, flag("enabled"))
+    .as("update-desensitization")
+    .returns<StoredWorkbenchSession>(),
+  updateApprovalPolicy: request(
+    sessionId,
+    argument("approvalPolicy", readWorkbenchApprovalPolicy),
+  ).returns<StoredWorkbenchSession>(),
+  retryMemoryConsolidation: request(sessionId, integer("sourceSequence")),
+
+  /** Returns once the message is stored; the turn goes on in the background. */
+  run: request(first(recordPayload(readWorkbenchRequest))).returns<StoredWorkbenchSession>(),
+  controlGoal: request(
+    sessionId,
+    parsed("control", readWorkbenchGoalControl),
+  ).returns<StoredWorkbenchSession>(),
+  stop: request(sessionId),
+  recover: request(recordPayload(readWorkbenchRecoveryRequest)).returns<StoredWorkbenchSession>(),
+});
+
+/** `workbench.ui`: screen commands that an agent is waiting on. */
+export const workbenchUiRequests = notDerived(
+  requestGroup(
+    "workbench",
+    {
+      pending: request(sessionId).returns<readonly WorkbenchUiRequest[]>(),
+      resolve: request(
+        sessionId,
+        text("requestId"),
+        sentAs(
+          (result: WorkbenchUiResult): unknown => result,
+          parsed("result", (result) => result),
+        ),
+      ),
+    },
+    "ui-",
+  ),
+);
+
+export const cloudSandboxRequests = requestGroup("workbench", {
+  cloudSandboxAvailable: request(workspaceId).as("cloud-sandbox-capability").returns<boolean>(),
+});
