@@ -5,6 +5,7 @@ export { desensitizationBridge } from "./desensitization/desensitization.ts";
 export { identityBridge } from "./identity/identity.ts";
 export { knowledgeUploadBridge } from "./knowledgeCenter/upload.ts";
 export { petDraggingBridge } from "./digitalCompanion/petDragging.ts";
+export { realtimeBridge } from "./realtime/realtime.ts";
 export { runtimeIdentityBridge } from "./runtimeIdentity/runtimeIdentity.ts";
 export { shellBridge } from "./shell/shell.ts";
 export { workbenchBridge } from "./workbench/workbench.ts";

@@ -5,6 +5,7 @@ export { directoriesRows } from "./directories/requests.ts";
 export { identityRows } from "./identity/requests.ts";
 export { membershipsRows } from "./memberships/requests.ts";
 export { productSettingsRows } from "./productSettings/requests.ts";
+export { realtimeRows } from "./realtime/requests.ts";
 export { runtimeIdentityRows } from "./runtimeIdentity/requests.ts";
 export { shellRows } from "./shell/requests.ts";
 export { workbenchRows } from "./workbench/requests.ts";

@@ -19,5 +19,6 @@ export function createTestHost(answers: Answers): TestHost {
       return () => listeners.delete(channel);
     },
   );
+  globalThis.corvaneDesktop = desktop;
   return { desktop, answers, push: (channel, payload) => listeners.get(channel)?.(payload) };
 }

@@ -7,6 +7,7 @@ export { directoriesRequests } from "../directories/requests.ts";
 export { identityRequests } from "../identity/requests.ts";
 export { membershipsRequests } from "../memberships/requests.ts";
 export { personalPreferencesRequests } from "../productSettings/personalPreferenceRequests.ts";
+export { realtimeRequests } from "../realtime/requests.ts";
 export { recoveryRequests } from "../shell/recoveryRequests.ts";
 export { runtimeIdentityRequests } from "../runtimeIdentity/requests.ts";
 export { shellRequests } from "../shell/requests.ts";

@@ -1,0 +1,46 @@
+import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
+import type { RealtimeScope } from "@corvane/client-sdk/realtime/scopes.ts";
+import { onRealtimeRecovered, subscribeDesktopRealtime } from "./subscriptions.ts";
+
+/**
+ * Keeps a query current:
+ *
+ *     useQuery({ key: ["agents", "list"], load, invalidateOn: [onWorkspaceEvents(workspaceId, ["agent"])] });
+ *     useQuery({ key: ["workItems", id], load, invalidateOn: [onScopeEvents(workspaceId, { type: "work_item", id })] });
+ *
+ * The query also reloads whenever events may have been missed.
+ */
+
+export const REALTIME_RELOAD_INTERVAL_MS = 120;
+
+/** Aggregate types, or a predicate. */
+export type EventFilter = readonly string[] | ((event: EventEnvelopeV1) => boolean);
+
+export const onScopeEvents =
+  (workspaceId: string, scope: RealtimeScope, filter: EventFilter = () => true) =>
+  (invalidate: () => void): (() => void) => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const schedule = () => {
+      timer ??= setTimeout(() => {
+        timer = undefined;
+        invalidate();
+      }, REALTIME_RELOAD_INTERVAL_MS);
+    };
+    const unsubscribe = subscribeDesktopRealtime({
+      workspaceId,
+      scope,
+      onEvent(event) {
+        if (typeof filter === "function" ? filter(event) : filter.includes(event.aggregateType)) schedule();
+      },
+      onGap: schedule,
+      // A workspace scope gets no barrier, and its first load may precede the connection.
+      ...(scope.type === "workspace" && { onState: onRealtimeRecovered(schedule) }),
+    });
+    return () => {
+      clearTimeout(timer);
+      unsubscribe();
+    };
+  };
+
+export const onWorkspaceEvents = (workspaceId: string, filter: EventFilter) =>
+  onScopeEvents(workspaceId, { type: "workspace", id: workspaceId }, filter);
