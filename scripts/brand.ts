@@ -95,6 +95,9 @@ const pngs = render(sizes.map((size) => ({ size, svg: icon(size <= 32 ? 0.78 : 0
 const pictures = sizes.map((size, index) => ({ size, png: pngs[index] as Buffer }));
 
 writeFileSync(path.join(brand, "corvane-logo-dark.svg"), inColours(dark));
+for (const file of ["corvane-logo-light.svg", "corvane-logo-dark.svg"]) {
+  writeFileSync(path.join(root, "src/renderer/public/brand", file), readFileSync(path.join(brand, file)));
+}
 writeFileSync(path.join(brand, "corvane-icon.svg"), icon(0.78));
 writeFileSync(path.join(resources, "icon.png"), pictures.at(-1)?.png as Buffer);
 writeFileSync(path.join(resources, "icon.ico"), icoFile(pictures.slice(0, -1)));

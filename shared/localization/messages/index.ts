@@ -14,6 +14,7 @@ export * from "./members.ts";
 export * from "./native.ts";
 export * from "./onboarding.ts";
 export * from "./personalization.ts";
+export * from "./quickActions.ts";
 export * from "./settings.ts";
 export * from "./shellDialogs.ts";
 export * from "./start.ts";

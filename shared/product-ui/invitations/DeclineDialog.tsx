@@ -1,5 +1,5 @@
 import type { Translate } from "@corvane/localization";
-import { ConfirmDialog } from "../components/ConfirmDialog.tsx";
+import { ConfirmDialog } from "../components/overlays/ConfirmDialog.tsx";
 
 interface DeclineDialogProps {
   /** Whose invitation is in question; nothing as long as none is. */

@@ -1,15 +1,16 @@
 import { productPasswordTooLong } from "@corvane/client-sdk/identity/passwordLength.ts";
-import type { Locale, MessageKey, Translate } from "@corvane/localization";
+import type { MessageKey, Translate } from "@corvane/localization";
 import { useState } from "react";
-import { Button } from "../components/Button.tsx";
-import { Field } from "../components/Field.tsx";
-import { FormError } from "../components/FormError.tsx";
-import { PasswordInput } from "../components/PasswordInput.tsx";
-import { TextButton } from "../components/TextButton.tsx";
+import { Button } from "../components/buttons/Button.tsx";
+import { Field } from "../components/forms/Field.tsx";
+import { FormError } from "../components/forms/FormError.tsx";
+import { PasswordInput } from "../components/forms/PasswordInput.tsx";
+import { TextButton } from "../components/buttons/TextButton.tsx";
+import { useMutation } from "../data/useMutation.ts";
+import { useFormat } from "../i18n/useTranslate.ts";
 import { BackButton } from "../start/BackButton.tsx";
 import { StartLayout } from "../start/StartLayout.tsx";
 import { StartPanel } from "../start/StartPanel.tsx";
-import { useAction } from "../start/useAction.ts";
 import { roleLabel } from "../workspace/roleLabel.ts";
 import { SignedInAs } from "../workspace/SignedInAs.tsx";
 import { DeclineDialog } from "./DeclineDialog.tsx";
@@ -31,7 +32,6 @@ interface ProductInvitationPageProps {
   readonly invitation: ProductInvitation;
   readonly displayName: string;
   readonly accountEmail?: string | undefined;
-  readonly locale: Locale;
   readonly translate: Translate;
   readonly onAccept: (password?: string) => Promise<void>;
   readonly onReject: () => Promise<void>;
@@ -57,7 +57,6 @@ export function ProductInvitationPage({
   invitation: { workspaceName, email, role, loginAccount, status, expiresAt },
   displayName,
   accountEmail,
-  locale,
   translate: t,
   onAccept,
   onReject,
@@ -66,23 +65,26 @@ export function ProductInvitationPage({
   onLogout,
   resolveError,
 }: ProductInvitationPageProps) {
-  const { run, running, failure } = useAction<InvitationAction>();
+  const request = useMutation(
+    (input: { action: InvitationAction; perform: () => Promise<void> }) => input.perform(),
+    { inlineError: true },
+  );
+  const running = request.pendingInputs[0]?.action;
+  const failure = request.failure && resolveError(request.failure.error, request.failure.input.action);
+  const format = useFormat();
   const [password, setPassword] = useState("");
   const [declining, setDeclining] = useState(false);
   const [title, intro] = introductions[status];
   const tooLong = productPasswordTooLong(password);
   const start = (action: InvitationAction, perform: () => Promise<void>) =>
-    void run(action, perform, (reason) => resolveError(reason, action));
+    request.mutate({ action, perform });
   const logout = () => start("logout", onLogout);
 
   const details = [
     [t("invitationLanding.role"), roleLabel(role, t)],
     [t("invitationLanding.email"), email],
     ...(loginAccount === undefined ? [] : [[t("invitationLanding.account"), loginAccount]]),
-    [
-      t("invitationLanding.expires"),
-      new Intl.DateTimeFormat(locale, { dateStyle: "long", timeStyle: "short" }).format(new Date(expiresAt)),
-    ],
+    [t("invitationLanding.expires"), format.date(expiresAt, { dateStyle: "long", timeStyle: "short" })],
   ];
   return (
     <StartLayout

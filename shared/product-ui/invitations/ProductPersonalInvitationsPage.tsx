@@ -5,13 +5,13 @@ import {
 import type { Translate } from "@corvane/localization";
 import RefreshCw from "lucide-react/icons/refresh-cw";
 import { useState } from "react";
-import { Button } from "../components/Button.tsx";
-import { Checkbox } from "../components/Checkbox.tsx";
-import { FormError } from "../components/FormError.tsx";
-import { TextButton } from "../components/TextButton.tsx";
+import { Button } from "../components/buttons/Button.tsx";
+import { Checkbox } from "../components/forms/Checkbox.tsx";
+import { FormError } from "../components/forms/FormError.tsx";
+import { TextButton } from "../components/buttons/TextButton.tsx";
+import { useMutation } from "../data/useMutation.ts";
 import { StartLayout } from "../start/StartLayout.tsx";
 import { StartPanel } from "../start/StartPanel.tsx";
-import { useAction } from "../start/useAction.ts";
 import { roleLabel } from "../workspace/roleLabel.ts";
 import { DeclineDialog } from "./DeclineDialog.tsx";
 import { InvitationBadge } from "./InvitationBadge.tsx";
@@ -46,13 +46,18 @@ export function ProductPersonalInvitationsPage({
   onLogout,
   resolveError,
 }: ProductPersonalInvitationsPageProps) {
-  const { run, running, failure } = useAction<PersonalInvitationsAction>();
+  const request = useMutation(
+    (input: { action: PersonalInvitationsAction; perform: () => Promise<void> }) => input.perform(),
+    { inlineError: true },
+  );
+  const running = request.pendingInputs[0]?.action;
+  const failure = request.failure && resolveError(request.failure.error, request.failure.input.action);
   const [leftOut, setLeftOut] = useState<ReadonlySet<string>>(new Set());
   const [declined, setDeclined] = useState<ProductPersonalInvitation>();
   const busy = running !== undefined;
   const chosen = invitations.filter(({ id }) => !leftOut.has(id)).slice(0, PERSONAL_INVITATIONS_AT_ONCE);
   const start = (action: PersonalInvitationsAction, perform: () => Promise<void>) =>
-    void run(action, perform, (reason) => resolveError(reason, action));
+    request.mutate({ action, perform });
 
   const choose = (id: string, isChosen: boolean) => {
     const next = new Set(leftOut);

@@ -1,6 +1,6 @@
 import type { ComponentProps } from "react";
-import { Field } from "../components/Field.tsx";
-import { Input } from "../components/Input.tsx";
+import { Field } from "../components/forms/Field.tsx";
+import { Input } from "../components/forms/Input.tsx";
 import type { LoginFailure } from "./failures.ts";
 import { useLogin } from "./loginContext.ts";
 

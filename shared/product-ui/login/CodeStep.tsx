@@ -1,8 +1,8 @@
 import { useRef, useState } from "react";
-import { Button } from "../components/Button.tsx";
-import { CodeInput } from "../components/CodeInput.tsx";
-import { Field } from "../components/Field.tsx";
-import { productToast } from "../components/ProductToaster.tsx";
+import { Button } from "../components/buttons/Button.tsx";
+import { CodeInput } from "../components/forms/CodeInput.tsx";
+import { Field } from "../components/forms/Field.tsx";
+import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { useLogin, type Submission } from "./loginContext.ts";
 import { LoginStep } from "./LoginStep.tsx";
 import { ResendCode } from "./ResendCode.tsx";

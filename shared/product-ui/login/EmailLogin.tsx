@@ -1,6 +1,6 @@
 import { useState } from "react";
-import { Field } from "../components/Field.tsx";
-import { Input } from "../components/Input.tsx";
+import { Field } from "../components/forms/Field.tsx";
+import { Input } from "../components/forms/Input.tsx";
 import { CodeStep } from "./CodeStep.tsx";
 import { useSubmission, useLogin } from "./loginContext.ts";
 import { LoginStep, type Notice } from "./LoginStep.tsx";

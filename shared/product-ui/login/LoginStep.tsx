@@ -1,6 +1,6 @@
 import { useEffect, useId, useRef, type ReactNode } from "react";
-import { Button } from "../components/Button.tsx";
-import { FormError } from "../components/FormError.tsx";
+import { Button } from "../components/buttons/Button.tsx";
+import { FormError } from "../components/forms/FormError.tsx";
 import { BackButton } from "../start/BackButton.tsx";
 import type { Submission } from "./loginContext.ts";
 

@@ -1,7 +1,7 @@
 import type { LoginPolicy } from "@corvane/client-sdk/passwordLogin/types.ts";
 import { useState } from "react";
-import { Field } from "../components/Field.tsx";
-import { PasswordInput } from "../components/PasswordInput.tsx";
+import { Field } from "../components/forms/Field.tsx";
+import { PasswordInput } from "../components/forms/PasswordInput.tsx";
 import { useLogin, type Submission } from "./loginContext.ts";
 import { LoginStep } from "./LoginStep.tsx";
 

@@ -1,10 +1,10 @@
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { CodePuzzle, LoginPolicy } from "@corvane/client-sdk/passwordLogin/types.ts";
 import { useState } from "react";
-import { Checkbox } from "../components/Checkbox.tsx";
-import { Field } from "../components/Field.tsx";
-import { PasswordInput } from "../components/PasswordInput.tsx";
-import { TextButton } from "../components/TextButton.tsx";
+import { Checkbox } from "../components/forms/Checkbox.tsx";
+import { Field } from "../components/forms/Field.tsx";
+import { PasswordInput } from "../components/forms/PasswordInput.tsx";
+import { TextButton } from "../components/buttons/TextButton.tsx";
 import { AccountField } from "./AccountField.tsx";
 import { useLogin, useSubmission } from "./loginContext.ts";
 import { LoginStep, type Notice } from "./LoginStep.tsx";

@@ -1,9 +1,9 @@
 import type { CodePuzzle } from "@corvane/client-sdk/passwordLogin/types.ts";
 import RefreshCw from "lucide-react/icons/refresh-cw";
 import { useState } from "react";
-import { Button } from "../components/Button.tsx";
-import { Field } from "../components/Field.tsx";
-import { Input } from "../components/Input.tsx";
+import { Button } from "../components/buttons/Button.tsx";
+import { Field } from "../components/forms/Field.tsx";
+import { Input } from "../components/forms/Input.tsx";
 import { useLogin, type Submission } from "./loginContext.ts";
 import { LoginStep } from "./LoginStep.tsx";
 

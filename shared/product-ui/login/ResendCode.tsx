@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { TextButton } from "../components/TextButton.tsx";
+import { TextButton } from "../components/buttons/TextButton.tsx";
 import { useLogin } from "./loginContext.ts";
 
 /** No service makes anyone wait longer; more than this comes from a clock that is wrong. */

@@ -1,6 +1,6 @@
 import type { Translate } from "@corvane/localization";
-import { createContext, use } from "react";
-import { useAction } from "../start/useAction.ts";
+import { createContext, use, useMemo } from "react";
+import { useMutation } from "../data/useMutation.ts";
 import type { LoginFailure } from "./failures.ts";
 
 interface LoginContextValue {
@@ -19,10 +19,15 @@ export function useLogin(): LoginContextValue {
 /** What the user has sent in a step of the login. */
 export function useSubmission() {
   const { describe } = useLogin();
-  const action = useAction<string, LoginFailure>();
+  const { run, pendingInputs, failure, reset } = useMutation(
+    (input: { name: string; perform: () => Promise<unknown> }) => input.perform(),
+    { inlineError: true },
+  );
   return {
-    ...action,
-    run: (perform: () => Promise<unknown>, name = "submit") => action.run(name, perform, describe),
+    running: pendingInputs[0]?.name,
+    failure: useMemo(() => failure && describe(failure.error), [failure, describe]),
+    run: (perform: () => Promise<unknown>, name = "submit") => run({ name, perform }),
+    reset,
   };
 }
 

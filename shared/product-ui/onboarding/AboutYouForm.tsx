@@ -1,8 +1,8 @@
 import type { Translate } from "@corvane/localization";
 import { useState, type SubmitEvent } from "react";
-import { Button } from "../components/Button.tsx";
-import { Field } from "../components/Field.tsx";
-import { Input, Textarea } from "../components/Input.tsx";
+import { Button } from "../components/buttons/Button.tsx";
+import { Field } from "../components/forms/Field.tsx";
+import { Input, Textarea } from "../components/forms/Input.tsx";
 import { ChoiceField } from "./ChoiceField.tsx";
 import { LONGEST_NAME, LONGEST_TEXT, type DraftStepProps } from "./personalization.ts";
 

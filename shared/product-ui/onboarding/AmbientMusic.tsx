@@ -1,6 +1,6 @@
 import Music from "lucide-react/icons/music";
 import { useEffect, useRef, useState } from "react";
-import { Button } from "../components/Button.tsx";
+import { Button } from "../components/buttons/Button.tsx";
 
 const TRACKS = 3;
 const VOLUME = 0.4;

@@ -1,5 +1,6 @@
 import { useId } from "react";
-import { ChoiceCards, type Choice } from "../components/RadioGroup.tsx";
+import type { Choice } from "../components/forms/choice.tsx";
+import { ChoiceCards } from "../components/forms/RadioGroup.tsx";
 
 interface ChoiceFieldProps<Value extends string> {
   readonly label: string;

@@ -5,9 +5,9 @@ import Brain from "lucide-react/icons/brain";
 import Heart from "lucide-react/icons/heart";
 import Sun from "lucide-react/icons/sun";
 import Waves from "lucide-react/icons/waves";
-import { Button } from "../components/Button.tsx";
-import { Field } from "../components/Field.tsx";
-import { Input, Textarea } from "../components/Input.tsx";
+import { Button } from "../components/buttons/Button.tsx";
+import { Field } from "../components/forms/Field.tsx";
+import { Input, Textarea } from "../components/forms/Input.tsx";
 import { ChoiceField } from "./ChoiceField.tsx";
 import { LONGEST_PARTNER_NAME, LONGEST_TEXT, type DraftStepProps } from "./personalization.ts";
 

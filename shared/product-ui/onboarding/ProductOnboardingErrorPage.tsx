@@ -1,7 +1,7 @@
 import type { Translate } from "@corvane/localization";
 import type { ReactNode } from "react";
-import { Alert } from "../components/Alert.tsx";
-import { Button } from "../components/Button.tsx";
+import { Alert } from "../components/feedback/Alert.tsx";
+import { Button } from "../components/buttons/Button.tsx";
 import { StartLayout } from "../start/StartLayout.tsx";
 
 interface ProductOnboardingErrorPageProps {

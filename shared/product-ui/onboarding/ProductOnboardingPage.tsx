@@ -6,14 +6,14 @@ import {
 } from "@corvane/client-sdk/identity/onboarding.ts";
 import type { Translate } from "@corvane/localization";
 import { useState } from "react";
-import { Button } from "../components/Button.tsx";
-import { Checkbox } from "../components/Checkbox.tsx";
-import { FormError } from "../components/FormError.tsx";
-import { RadioGroup } from "../components/RadioGroup.tsx";
-import { TextButton } from "../components/TextButton.tsx";
+import { Button } from "../components/buttons/Button.tsx";
+import { Checkbox } from "../components/forms/Checkbox.tsx";
+import { FormError } from "../components/forms/FormError.tsx";
+import { RadioGroup } from "../components/forms/RadioGroup.tsx";
+import { TextButton } from "../components/buttons/TextButton.tsx";
+import { useMutation } from "../data/useMutation.ts";
 import { StartLayout } from "../start/StartLayout.tsx";
 import { StartPanel } from "../start/StartPanel.tsx";
-import { useAction } from "../start/useAction.ts";
 
 interface Answers {
   readonly step: OnboardingStep;
@@ -48,7 +48,6 @@ export function ProductOnboardingPage({
   onLogout,
   resolveError,
 }: ProductOnboardingPageProps) {
-  const { run, running, failure } = useAction<OnboardingAnswer["command"] | "logout">();
   const [answers, setAnswers] = useState<Answers>({ step, selection: [], purposes: [] });
   // What was chosen for one question says nothing about the next.
   const chosen = answers.step === step ? answers : { step, selection: [], purposes: [] };
@@ -57,8 +56,15 @@ export function ProductOnboardingPage({
   const choices = options.map(({ value }) => ({ value, label: t(`onboarding.option.${value}`) }));
 
   const choose = (fields: Partial<Answers>) => setAnswers({ ...chosen, ...fields });
-  const answer = (command: OnboardingAnswer["command"]) =>
-    void run(command, () => onAnswer({ ...chosen, command }), resolveError);
+  const {
+    mutate: answer,
+    pendingInputs: [running],
+    failure,
+  } = useMutation(
+    (command: OnboardingAnswer["command"] | "logout") =>
+      command === "logout" ? onLogout() : onAnswer({ ...chosen, command }),
+    { inlineError: true },
+  );
 
   return (
     <StartLayout
@@ -123,11 +129,11 @@ export function ProductOnboardingPage({
               {t(isLast ? "personalization.enter" : "personalization.next")}
             </Button>
           </div>
-          <FormError text={failure} className="mt-3" />
+          <FormError text={failure && resolveError(failure.error)} className="mt-3" />
         </StartPanel>
       }
     >
-      <TextButton className="mt-3" onClick={() => void run("logout", onLogout, resolveError)}>
+      <TextButton className="mt-3" onClick={() => answer("logout")}>
         {t("onboarding.logout")}
       </TextButton>
     </StartLayout>

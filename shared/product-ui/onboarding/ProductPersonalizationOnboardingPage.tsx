@@ -1,9 +1,9 @@
 import type { Translate } from "@corvane/localization";
 import { useState, type ReactNode } from "react";
-import { Button } from "../components/Button.tsx";
-import { FormError } from "../components/FormError.tsx";
+import { Button } from "../components/buttons/Button.tsx";
+import { FormError } from "../components/forms/FormError.tsx";
+import { useMutation } from "../data/useMutation.ts";
 import { StartPanel } from "../start/StartPanel.tsx";
-import { useAction } from "../start/useAction.ts";
 import { AboutYouForm } from "./AboutYouForm.tsx";
 import { AmbientMusic } from "./AmbientMusic.tsx";
 import { PartnerForm } from "./PartnerForm.tsx";
@@ -52,7 +52,6 @@ export function ProductPersonalizationOnboardingPage({
 }: ProductPersonalizationOnboardingPageProps) {
   const [step, setStep] = useState<"you" | "partner" | "ready">("you");
   const [edits, setEdits] = useState<Partial<PersonalizationDraft>>({});
-  const { run, running, failure } = useAction<"finish">();
 
   // What the user has typed stays when the rest is read anew.
   const draft: PersonalizationDraft = {
@@ -71,12 +70,15 @@ export function ProductPersonalizationOnboardingPage({
     translate: t,
   };
 
-  const finish = async () => {
-    const { gender } = draft;
-    if (gender === "") return setStep("you");
-    await onComplete({ ...draft, gender });
-    setStep("ready");
-  };
+  const finishing = useMutation(
+    async () => {
+      const { gender } = draft;
+      if (gender === "") return setStep("you");
+      await onComplete({ ...draft, gender });
+      setStep("ready");
+    },
+    { inlineError: true },
+  );
 
   return (
     <main className="flex h-full flex-col overflow-y-auto px-[max(2rem,9%)]">
@@ -85,7 +87,7 @@ export function ProductPersonalizationOnboardingPage({
         <div className="-mr-4 flex flex-wrap justify-end">
           <AmbientMusic basePath={assetPath} label={t("personalization.music")} />
           {step !== "ready" && (
-            <Button tone="ghost" className="text-muted" disabled={running === "finish"} onClick={onSkip}>
+            <Button tone="ghost" className="text-muted" disabled={finishing.isPending} onClick={onSkip}>
               {t(newWorkspace ? "personalization.skip" : "personalization.close")}
             </Button>
           )}
@@ -114,12 +116,12 @@ export function ProductPersonalizationOnboardingPage({
             ) : (
               <PartnerForm
                 {...editing}
-                finishing={running === "finish"}
+                finishing={finishing.isPending}
                 onBack={() => setStep("you")}
-                onFinish={() => void run("finish", finish, (reason) => (reason as Error).message)}
+                onFinish={() => finishing.mutate()}
               />
             )}
-            <FormError text={failure} className="mt-3" />
+            <FormError text={(finishing.failure?.error as Error | undefined)?.message} className="mt-3" />
           </StartPanel>
         </div>
       )}

@@ -1,5 +1,5 @@
 import type { Translate } from "@corvane/localization";
-import { Button } from "../components/Button.tsx";
+import { Button } from "../components/buttons/Button.tsx";
 import type { PersonalizationDraft } from "./personalization.ts";
 
 interface ReadyProps {

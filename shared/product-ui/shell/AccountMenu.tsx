@@ -1,13 +1,13 @@
 import type { Translate } from "@corvane/localization";
 import LogOut from "lucide-react/icons/log-out";
-import { Avatar } from "../components/Avatar.tsx";
+import { Avatar } from "../components/identity/Avatar.tsx";
 import {
   DropdownMenu,
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuSeparator,
   DropdownMenuTrigger,
-} from "../components/DropdownMenu.tsx";
+} from "../components/overlays/DropdownMenu.tsx";
 
 interface AccountMenuProps {
   readonly name: string;
@@ -29,8 +29,8 @@ export function AccountMenu({
 }: AccountMenuProps) {
   return (
     <DropdownMenu>
-      <DropdownMenuTrigger aria-label={t("desktop.shell.account", { name })} className="rounded-full!">
-        <Avatar name={name} src={avatarUrl} className="size-7!" />
+      <DropdownMenuTrigger aria-label={t("desktop.shell.account", { name })} className="rounded-full">
+        <Avatar name={name} src={avatarUrl} className="size-7" />
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end" className="max-w-72">
         <div className="flex items-center gap-3 px-2.5 py-2">

@@ -2,7 +2,7 @@ import type { MessageKey, Translate } from "@corvane/localization";
 import Layers from "lucide-react/icons/layers";
 import Smile from "lucide-react/icons/smile";
 import { useState, type ReactNode } from "react";
-import { TextButton } from "../components/TextButton.tsx";
+import { TextButton } from "../components/buttons/TextButton.tsx";
 
 interface WelcomeCanvasProps {
   readonly name: string;

@@ -2,11 +2,11 @@ import type { Translate } from "@corvane/localization";
 import ChevronsUpDown from "lucide-react/icons/chevrons-up-down";
 import Plus from "lucide-react/icons/plus";
 import Settings from "lucide-react/icons/settings";
-import * as Popover from "radix-ui/popover";
 import { useState } from "react";
-import { Avatar } from "../components/Avatar.tsx";
-import { Button } from "../components/Button.tsx";
-import { menuItemClass, menuSurfaceClass } from "../components/menuClasses.ts";
+import { Avatar } from "../components/identity/Avatar.tsx";
+import { Button } from "../components/buttons/Button.tsx";
+import { menuItemClass } from "../components/overlays/menuClasses.ts";
+import { Popover, PopoverContent, PopoverTrigger } from "../components/overlays/Popover.tsx";
 import { WorkspaceList, type WorkspaceEntry } from "../workspace/WorkspaceList.tsx";
 
 interface WorkspaceSwitcherProps {
@@ -37,54 +37,49 @@ export function WorkspaceSwitcher({
     action();
   };
   return (
-    <Popover.Root open={open} onOpenChange={setOpen}>
-      <Popover.Trigger asChild>
+    <Popover open={open} onOpenChange={setOpen}>
+      <PopoverTrigger>
         <Button
           tone="ghost"
           busy={busy}
-          className="max-w-64 min-w-0 px-2!"
+          className="max-w-64 min-w-0 px-2"
           aria-label={t("desktop.shell.workspace", { name: current.name })}
         >
           <Avatar name={current.name} src={current.avatarUrl} size="small" shape="square" />
           <span className="truncate">{current.name}</span>
           <ChevronsUpDown aria-hidden="true" className="size-4 shrink-0 text-muted" />
         </Button>
-      </Popover.Trigger>
-      <Popover.Portal>
-        <Popover.Content
-          align="start"
-          sideOffset={4}
-          collisionPadding={8}
-          aria-label={t("desktop.workspace.choose")}
-          className={`flex max-h-[min(28rem,var(--radix-popover-content-available-height,28rem))] w-72 flex-col p-2! ${menuSurfaceClass}`}
-        >
-          <WorkspaceList
-            workspaces={workspaces}
-            currentWorkspaceId={current.id}
-            onSelect={(id) => closeAnd(() => id !== current.id && onSelect(id))()}
-            translate={t}
-          />
-          <div className="-mx-2 my-2 h-px shrink-0 bg-line" />
-          {onCreate && (
-            <button
-              type="button"
-              className={`shrink-0 hover:bg-fill ${menuItemClass}`}
-              onClick={closeAnd(onCreate)}
-            >
-              <Plus aria-hidden="true" className="size-4 text-muted" />
-              {t("desktop.workspace.create")}
-            </button>
-          )}
+      </PopoverTrigger>
+      <PopoverContent
+        aria-label={t("desktop.workspace.choose")}
+        className="flex max-h-[min(28rem,var(--radix-popover-content-available-height,28rem))] flex-col p-2"
+      >
+        <WorkspaceList
+          workspaces={workspaces}
+          currentWorkspaceId={current.id}
+          onSelect={(id) => closeAnd(() => id !== current.id && onSelect(id))()}
+          translate={t}
+        />
+        <div className="-mx-2 my-2 h-px shrink-0 bg-line" />
+        {onCreate && (
           <button
             type="button"
             className={`shrink-0 hover:bg-fill ${menuItemClass}`}
-            onClick={closeAnd(onManage)}
+            onClick={closeAnd(onCreate)}
           >
-            <Settings aria-hidden="true" className="size-4 text-muted" />
-            {t("desktop.workspace.manage")}
+            <Plus aria-hidden="true" className="size-4 text-muted" />
+            {t("desktop.workspace.create")}
           </button>
-        </Popover.Content>
-      </Popover.Portal>
-    </Popover.Root>
+        )}
+        <button
+          type="button"
+          className={`shrink-0 hover:bg-fill ${menuItemClass}`}
+          onClick={closeAnd(onManage)}
+        >
+          <Settings aria-hidden="true" className="size-4 text-muted" />
+          {t("desktop.workspace.manage")}
+        </button>
+      </PopoverContent>
+    </Popover>
   );
 }

@@ -1,5 +1,5 @@
 import ArrowLeft from "lucide-react/icons/arrow-left";
-import { Button } from "../components/Button.tsx";
+import { Button } from "../components/buttons/Button.tsx";
 
 /** Leads out of a panel's step, from above its title. */
 export const BackButton = ({ label, onBack }: { readonly label: string; readonly onBack: () => void }) => (

@@ -1,6 +1,6 @@
 import { createTranslator, type Locale } from "@corvane/localization";
-import { Alert } from "../components/Alert.tsx";
-import { Button } from "../components/Button.tsx";
+import { Alert } from "../components/feedback/Alert.tsx";
+import { Button } from "../components/buttons/Button.tsx";
 import { StartLayout } from "./StartLayout.tsx";
 
 export interface FailurePageProps {

@@ -1,26 +1,20 @@
-import type { Locale } from "@corvane/localization";
 import type { ReactNode } from "react";
-import { ProductToaster } from "../components/ProductToaster.tsx";
+import { ProductToaster } from "../components/feedback/ProductToaster.tsx";
 import { WindowDragStrip } from "./WindowDragStrip.tsx";
 
 interface FullWindowProps {
-  readonly locale: Locale;
   /** Where something below has a toaster too, those sent to this one need its name. */
   readonly toasterId?: string;
   readonly children: ReactNode;
 }
 
 /** A screen over the whole window, with what a window without tabs needs around it. */
-export function FullWindow({ locale, toasterId, children }: FullWindowProps) {
+export function FullWindow({ toasterId, children }: FullWindowProps) {
   return (
     <div className="fixed inset-0 isolate z-40 bg-canvas">
       <WindowDragStrip />
       {children}
-      <ProductToaster
-        locale={locale}
-        position="top-center"
-        {...(toasterId === undefined ? {} : { id: toasterId })}
-      />
+      <ProductToaster position="top-center" {...(toasterId === undefined ? {} : { id: toasterId })} />
     </div>
   );
 }

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { ProgressLine } from "../components/ProgressLine.tsx";
+import { ProgressLine } from "../components/feedback/ProgressLine.tsx";
 import { StartLayout } from "./StartLayout.tsx";
 
 interface WaitingPageProps {

@@ -6,15 +6,15 @@ import {
 } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import type { Translate } from "@corvane/localization";
 import { useState } from "react";
-import { Button } from "../components/Button.tsx";
-import { Field } from "../components/Field.tsx";
-import { FormError } from "../components/FormError.tsx";
-import { Input } from "../components/Input.tsx";
-import { TextButton } from "../components/TextButton.tsx";
+import { Button } from "../components/buttons/Button.tsx";
+import { Field } from "../components/forms/Field.tsx";
+import { FormError } from "../components/forms/FormError.tsx";
+import { Input } from "../components/forms/Input.tsx";
+import { TextButton } from "../components/buttons/TextButton.tsx";
+import { useMutation } from "../data/useMutation.ts";
 import { BackButton } from "../start/BackButton.tsx";
 import { StartLayout } from "../start/StartLayout.tsx";
 import { StartPanel } from "../start/StartPanel.tsx";
-import { useAction } from "../start/useAction.ts";
 import { SignedInAs } from "./SignedInAs.tsx";
 
 interface WorkspaceNames {
@@ -34,17 +34,14 @@ interface ProductWorkspaceCreatePageProps {
 
 const TAKEN = "WORKSPACE_SLUG_TAKEN";
 
-interface CreateFailure {
-  readonly text: string;
-  readonly field: "name" | "slug" | undefined;
-}
-
 /** Where the user can mend it; all other failures stand below the button. */
-const fields: Readonly<Record<string, CreateFailure["field"]>> = {
+const fields: Readonly<Record<string, "name" | "slug">> = {
   DESKTOP_WORKSPACE_NAME_INVALID: "name",
   DESKTOP_WORKSPACE_SLUG_INVALID: "slug",
   [TAKEN]: "slug",
 };
+
+const fieldOf = (error: unknown) => fields[failureCode(error) ?? ""];
 
 /** Asks for a name. The address comes from it, and is only talked of with those who want another. */
 export function ProductWorkspaceCreatePage({
@@ -60,7 +57,6 @@ export function ProductWorkspaceCreatePage({
   const [ending] = useState(chanceEnding);
   /** As the user typed it; undefined as long as it follows the name. */
   const [ownSlug, setOwnSlug] = useState<string>();
-  const { run, running, failure: error } = useAction<"create", CreateFailure>();
   const slug = ownSlug === undefined ? suggestWorkspaceSlug(name, ending) : toWorkspaceSlug(ownSlug);
 
   const create = async () => {
@@ -73,12 +69,12 @@ export function ProductWorkspaceCreatePage({
       await onCreate({ ...names, slug: `${slug}-${chanceEnding()}` });
     }
   };
-  const describe = (failure: unknown): CreateFailure => {
-    const field = fields[failureCode(failure) ?? ""];
-    // It can only be mended where it is seen.
-    if (field === "slug") setOwnSlug(slug);
-    return { text: resolveError(failure), field };
-  };
+  const { mutate, isPending, failure } = useMutation(create, {
+    inlineError: true,
+    // The address can only be corrected where it is shown.
+    onError: (reason) => fieldOf(reason) === "slug" && setOwnSlug(slug),
+  });
+  const error = failure && { text: resolveError(failure.error), field: fieldOf(failure.error) };
 
   return (
     <StartLayout
@@ -88,7 +84,7 @@ export function ProductWorkspaceCreatePage({
             className="flex grow flex-col animate-appear"
             onSubmit={(event) => {
               event.preventDefault();
-              void run("create", create, describe);
+              mutate();
             }}
           >
             {onBack && <BackButton label={t("desktop.workspace.backList")} onBack={onBack} />}
@@ -142,7 +138,7 @@ export function ProductWorkspaceCreatePage({
               type="submit"
               tone="primary"
               size="large"
-              busy={running === "create"}
+              busy={isPending}
               disabled={name.trim() === "" || slug === ""}
               className="mt-1 w-full"
             >

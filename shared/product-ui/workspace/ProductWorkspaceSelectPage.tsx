@@ -2,7 +2,7 @@ import type { Translate } from "@corvane/localization";
 import Plus from "lucide-react/icons/plus";
 import Settings from "lucide-react/icons/settings";
 import { useState } from "react";
-import { Button } from "../components/Button.tsx";
+import { Button } from "../components/buttons/Button.tsx";
 import { BackButton } from "../start/BackButton.tsx";
 import { StartLayout } from "../start/StartLayout.tsx";
 import { StartPanel } from "../start/StartPanel.tsx";
@@ -56,13 +56,13 @@ export function ProductWorkspaceSelectPage({
           />
           <div className="-mx-2.5 mt-4 -mb-2 flex flex-wrap justify-between">
             {onCreate && (
-              <Button tone="ghost" className="px-2.5!" disabled={busy} onClick={onCreate}>
+              <Button tone="ghost" className="px-2.5" disabled={busy} onClick={onCreate}>
                 <Plus aria-hidden="true" className="size-4" />
                 {t("desktop.workspace.create")}
               </Button>
             )}
             {onManage && (
-              <Button tone="ghost" className="px-2.5!" disabled={busy} onClick={onManage}>
+              <Button tone="ghost" className="px-2.5" disabled={busy} onClick={onManage}>
                 <Settings aria-hidden="true" className="size-4" />
                 {t("desktop.workspace.settings")}
               </Button>

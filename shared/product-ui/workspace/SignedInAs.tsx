@@ -1,5 +1,5 @@
 import type { Translate } from "@corvane/localization";
-import { TextButton } from "../components/TextButton.tsx";
+import { TextButton } from "../components/buttons/TextButton.tsx";
 
 interface SignedInAsProps {
   readonly name: string;

@@ -1,10 +1,10 @@
 import type { WorkspaceLifecycleCapabilities } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import type { Translate } from "@corvane/localization";
 import { useState } from "react";
-import { Actions } from "../components/Actions.tsx";
-import { Button } from "../components/Button.tsx";
-import { Field } from "../components/Field.tsx";
-import { Input } from "../components/Input.tsx";
+import { Actions } from "../components/buttons/Actions.tsx";
+import { Button } from "../components/buttons/Button.tsx";
+import { Field } from "../components/forms/Field.tsx";
+import { Input } from "../components/forms/Input.tsx";
 
 export type WorkspaceDanger = "leave" | "delete";
 

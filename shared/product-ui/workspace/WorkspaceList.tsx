@@ -2,9 +2,9 @@ import { nameMatchesQuery, type Translate } from "@corvane/localization";
 import Check from "lucide-react/icons/check";
 import Search from "lucide-react/icons/search";
 import { useEffect, useId, useRef, useState, type KeyboardEvent } from "react";
-import { Avatar } from "../components/Avatar.tsx";
-import { Input } from "../components/Input.tsx";
-import { Spinner } from "../components/Spinner.tsx";
+import { Avatar } from "../components/identity/Avatar.tsx";
+import { Input } from "../components/forms/Input.tsx";
+import { Spinner } from "../components/feedback/Spinner.tsx";
 
 export interface WorkspaceEntry {
   readonly id: string;

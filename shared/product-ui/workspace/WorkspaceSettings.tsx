@@ -1,11 +1,11 @@
 import { toWorkspaceSlug } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import type { Translate } from "@corvane/localization";
 import { useState, type ChangeEvent, type CompositionEvent } from "react";
-import { Actions } from "../components/Actions.tsx";
-import { Button } from "../components/Button.tsx";
-import { Checkbox } from "../components/Checkbox.tsx";
-import { Field } from "../components/Field.tsx";
-import { Input, Textarea } from "../components/Input.tsx";
+import { Actions } from "../components/buttons/Actions.tsx";
+import { Button } from "../components/buttons/Button.tsx";
+import { Checkbox } from "../components/forms/Checkbox.tsx";
+import { Field } from "../components/forms/Field.tsx";
+import { Input, Textarea } from "../components/forms/Input.tsx";
 
 export interface WorkspaceSettingsValues {
   readonly name: string;

@@ -3,13 +3,11 @@ import { act } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { testSignedInState } from "../../shared/testing/authState.ts";
 import { createTestHost } from "../testing/host.ts";
-import { pageText, show, useTestPage } from "../testing/page.tsx";
+import { pageText, show } from "../testing/page.tsx";
 import { DesktopApp } from "./DesktopApp.tsx";
 import { DesktopFrame } from "./desktopFrame.ts";
 import { gateOf } from "./gates.ts";
 import { signOut } from "./signOut.ts";
-
-useTestPage();
 
 const ann = testSignedInState(["design", "sales"]);
 const logout = vi.fn<() => Promise<unknown>>();

@@ -1,6 +1,7 @@
-import { LocaleProvider } from "@corvane/product-ui/i18n/LocaleProvider.tsx";
 import { useEffect, useSyncExternalStore } from "react";
+import { PageProviders } from "../data/PageProviders.tsx";
 import type { DesktopFrame } from "./desktopFrame.ts";
+import { accountOf } from "./frameState.ts";
 import { gateOf } from "./gates.ts";
 import { GateScreen } from "./GateScreen.tsx";
 import { obeyShellCommand } from "./shellCommands.ts";
@@ -18,9 +19,15 @@ export function DesktopApp({ frame }: { readonly frame: DesktopFrame }) {
     shell.setRouteContext(signedOut ? "/login" : "/desktop").catch(() => undefined);
   }, [shell, signedOut]);
 
+  // A gate's key names its account and workspace, so leaving either one discards the cached data.
   return (
-    <LocaleProvider locale={state.locale}>
-      <GateScreen key={gate.key} frame={frame} state={state} gate={gate} />
-    </LocaleProvider>
+    <PageProviders
+      bridge={frame.desktop}
+      account={accountOf(state.auth)}
+      locale={state.locale}
+      scope={gate.key}
+    >
+      <GateScreen frame={frame} state={state} gate={gate} />
+    </PageProviders>
   );
 }

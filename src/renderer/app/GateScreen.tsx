@@ -1,4 +1,4 @@
-import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { WaitingPage } from "@corvane/product-ui/start/WaitingPage.tsx";
 import { useCallback, useMemo, type ReactNode } from "react";
 import { currentWorkspace } from "../../shared/identity/authState.ts";
@@ -23,7 +23,6 @@ interface GateScreenProps {
 
 /** One gate's screen over the whole window, or the workspace when none is left. */
 export function GateScreen({ frame, state, gate }: GateScreenProps) {
-  const locale = useLocale();
   const translate = useTranslate();
   const { identity, memberships, productSettings } = frame.desktop;
   const { loginError } = state;
@@ -47,7 +46,6 @@ export function GateScreen({ frame, state, gate }: GateScreenProps) {
       return withControls(
         <DesktopLoginPage
           controller={identity}
-          locale={locale}
           initialError={loginError && translate(loginError)}
           onAuthenticated={onState}
         />,
@@ -58,7 +56,6 @@ export function GateScreen({ frame, state, gate }: GateScreenProps) {
         <InvitationOverlay
           controller={identity}
           credential={gate.invitationCode}
-          locale={locale}
           state={gate.account}
           onClose={currentWorkspace(gate.account) && onDone}
           onFinished={onDone}
@@ -71,7 +68,6 @@ export function GateScreen({ frame, state, gate }: GateScreenProps) {
         <PersonalInvitationsOverlay
           controller={identity}
           hasWorkspaces={gate.account.workspaces.length > 0}
-          locale={locale}
           onDone={onDone}
           onState={onState}
         />,
@@ -82,7 +78,6 @@ export function GateScreen({ frame, state, gate }: GateScreenProps) {
         <WorkspaceOverlay
           controller={identity}
           membershipController={memberships}
-          locale={locale}
           state={gate.account}
           onState={onState}
           onWorkspaceCreated={frame.workspaceCreated}
@@ -94,7 +89,6 @@ export function GateScreen({ frame, state, gate }: GateScreenProps) {
         <DesktopPersonalizationOverlay
           controller={identity}
           productSettingsController={productSettings}
-          locale={locale}
           workspaceId={gate.workspace.id}
           replay={gate.replay}
           newWorkspace={gate.newWorkspace}

@@ -1,14 +1,13 @@
 import { canCreateWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import type { Translate } from "@corvane/localization";
-import { ProductToaster, productToast } from "@corvane/product-ui/components/ProductToaster.tsx";
-import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { ProductToaster } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { AccountMenu } from "@corvane/product-ui/shell/AccountMenu.tsx";
 import { WelcomeCanvas } from "@corvane/product-ui/shell/WelcomeCanvas.tsx";
 import { WindowBar } from "@corvane/product-ui/shell/WindowBar.tsx";
 import { WorkspaceSwitcher } from "@corvane/product-ui/shell/WorkspaceSwitcher.tsx";
-import { useCallback, useState } from "react";
 import type { DesktopAuthState, SignedInState, SignedInWorkspace } from "../../shared/identity/authState.ts";
-import { useLoaded } from "../useLoaded.ts";
 import { workspaceEntry } from "../workspace/workspaceEntries.ts";
 import { workspaceError } from "../workspace/workspaceError.ts";
 import { desktopProfileAvatarUrl } from "./avatarUrls.ts";
@@ -37,24 +36,19 @@ export function WorkspaceShell({
   translate: t,
 }: WorkspaceShellProps) {
   const { identity, memberships, productSettings } = frame.desktop;
-  const locale = useLocale();
   const { applicationInfo, logoutPending, workspaceOverlay } = state;
-  const [switching, setSwitching] = useState(false);
-  const loadPreferences = useCallback(
-    () => productSettings.getPersonalPreferences(workspace.id),
-    [productSettings, workspace.id],
+  const {
+    data: preferences,
+    error,
+    refetch,
+  } = useQuery({
+    key: ["productSettings", "personalPreferences"],
+    load: () => productSettings.getPersonalPreferences(workspace.id),
+  });
+  const { mutate: switchTo, isPending: switching } = useMutation(
+    (workspaceId: string) => identity.selectWorkspace(workspaceId),
+    { errors: { fallback: "desktop.workspace.switchFailed" }, onSuccess: (next) => onState(next) },
   );
-  const { value: preferences, failure, retry } = useLoaded(loadPreferences);
-
-  const switchTo = async (workspaceId: string) => {
-    setSwitching(true);
-    try {
-      onState(await identity.selectWorkspace(workspaceId));
-    } catch {
-      productToast.error(t("desktop.workspace.switchFailed"));
-    }
-    setSwitching(false);
-  };
   return (
     <>
       <main
@@ -69,7 +63,7 @@ export function WorkspaceShell({
               workspaces={account.workspaces.map((each) => workspaceEntry(each, t))}
               current={workspaceEntry(workspace, t)}
               busy={switching}
-              onSelect={(id) => void switchTo(id)}
+              onSelect={switchTo}
               onManage={() => frame.change({ workspaceOverlay: "select" })}
               onCreate={
                 canCreateWorkspace(workspace.role)
@@ -103,21 +97,20 @@ export function WorkspaceShell({
                 picture: `./assets/digital-companions/${preferences.digitalPartnerAvatar}.png`,
               }
             }
-            failure={failure && { text: workspaceError(failure.reason, t), onRetry: retry }}
+            failure={error === undefined ? undefined : { text: workspaceError(error, t), onRetry: refetch }}
             onWorkspaces={() => frame.change({ workspaceOverlay: "select" })}
             onPersonalize={() => frame.change({ replayingPersonalization: true })}
             translate={t}
           />
         </div>
       </main>
-      <ProductToaster locale={locale} />
+      <ProductToaster />
       {workspaceOverlay && (
         <>
           <WorkspaceOverlay
             controller={identity}
             membershipController={memberships}
             initialMode={workspaceOverlay}
-            locale={locale}
             state={account}
             onState={onState}
             onWorkspaceCreated={frame.workspaceCreated}

@@ -1,3 +1,4 @@
+import { installPointerTracking } from "@corvane/product-ui/components/overlays/pointerEvents.ts";
 import { createRoot } from "react-dom/client";
 import { DesktopApp } from "./DesktopApp.tsx";
 import { DesktopErrorBoundary } from "./DesktopErrorBoundary.tsx";
@@ -6,6 +7,7 @@ import { ignoreStrayClicks } from "./strayClicks.ts";
 
 export function showFrame(frame: DesktopFrame): void {
   ignoreStrayClicks();
+  installPointerTracking();
   createRoot(document.querySelector("#root") as Element).render(
     <DesktopErrorBoundary>
       <DesktopApp frame={frame} />

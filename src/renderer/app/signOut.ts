@@ -1,5 +1,5 @@
 import type { Translate } from "@corvane/localization";
-import { productToast } from "@corvane/product-ui/components/ProductToaster.tsx";
+import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import type { DesktopFrame } from "./desktopFrame.ts";
 
 const TOAST = { id: "desktop-logout", position: "top-right" } as const;

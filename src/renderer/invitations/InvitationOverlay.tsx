@@ -1,21 +1,19 @@
-import { createTranslator, type Locale } from "@corvane/localization";
-import { Button } from "@corvane/product-ui/components/Button.tsx";
-import { productToast } from "@corvane/product-ui/components/ProductToaster.tsx";
+import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
+import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { ProductInvitationPage } from "@corvane/product-ui/invitations/ProductInvitationPage.tsx";
 import { ProductOnboardingErrorPage } from "@corvane/product-ui/onboarding/ProductOnboardingErrorPage.tsx";
 import { FullWindow } from "@corvane/product-ui/start/FullWindow.tsx";
 import { WaitingPage } from "@corvane/product-ui/start/WaitingPage.tsx";
-import { useCallback, useMemo } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import type { DesktopAuthState, SignedInState } from "../../shared/identity/authState.ts";
-import { useLoaded } from "../useLoaded.ts";
 import { invitationError } from "./failures.ts";
 
 interface InvitationOverlayProps {
   readonly controller: DesktopBridgeApi["identity"];
   /** From the link that the user has opened. */
   readonly credential: string;
-  readonly locale: Locale;
   readonly state: SignedInState;
   /** Leaves the invitation unanswered; absent as long as there is nothing behind it. */
   readonly onClose?: (() => void) | undefined;
@@ -26,15 +24,20 @@ interface InvitationOverlayProps {
 export function InvitationOverlay({
   controller,
   credential,
-  locale,
   state: { displayName, workspaces },
   onClose,
   onFinished,
   onState,
 }: InvitationOverlayProps) {
-  const t = useMemo(() => createTranslator(locale), [locale]);
-  const check = useCallback(() => controller.checkInvitation(credential), [controller, credential]);
-  const { value: invitation, failure, retry } = useLoaded(check);
+  const t = useTranslate();
+  const {
+    data: invitation,
+    error,
+    refetch,
+  } = useQuery({
+    key: ["identity", "invitation", credential],
+    load: () => controller.checkInvitation(credential),
+  });
 
   const answer = async (request: Promise<DesktopAuthState>) => {
     onState(await request);
@@ -58,11 +61,11 @@ export function InvitationOverlay({
   );
 
   const page = () => {
-    if (failure) {
+    if (error) {
       return (
         <ProductOnboardingErrorPage
-          error={invitationError(failure.reason, "accept", t)}
-          onRetry={retry}
+          error={invitationError(error, "accept", t)}
+          onRetry={refetch}
           translate={t}
         >
           {waysOut(dismiss)}
@@ -78,7 +81,6 @@ export function InvitationOverlay({
         invitation={{ ...invitation, workspaceName: own?.name ?? t("desktop.invitation.invitedWorkspace") }}
         displayName={displayName}
         accountEmail={displayName.includes("@") ? displayName.trim().toLowerCase() : undefined}
-        locale={locale}
         translate={t}
         onAccept={(password) => answer(controller.acceptInvitation(credential, password))}
         onReject={() => answer(controller.rejectInvitation(credential))}
@@ -89,5 +91,5 @@ export function InvitationOverlay({
       />
     );
   };
-  return <FullWindow locale={locale}>{page()}</FullWindow>;
+  return <FullWindow>{page()}</FullWindow>;
 }

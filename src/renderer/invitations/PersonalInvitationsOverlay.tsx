@@ -1,19 +1,18 @@
 import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
-import { createTranslator, type Locale } from "@corvane/localization";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { ProductPersonalInvitationsPage } from "@corvane/product-ui/invitations/ProductPersonalInvitationsPage.tsx";
 import { FullWindow } from "@corvane/product-ui/start/FullWindow.tsx";
 import { WaitingPage } from "@corvane/product-ui/start/WaitingPage.tsx";
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import type { DesktopAuthState } from "../../shared/identity/authState.ts";
-import { useLoaded } from "../useLoaded.ts";
 import { personalInvitationError } from "./failures.ts";
 
 interface PersonalInvitationsOverlayProps {
   readonly controller: DesktopBridgeApi["identity"];
   /** Whoever has one is only held up when there is something to answer. */
   readonly hasWorkspaces?: boolean;
-  readonly locale: Locale;
   readonly onDone: () => void;
   readonly onState: (state: DesktopAuthState) => void;
 }
@@ -21,15 +20,22 @@ interface PersonalInvitationsOverlayProps {
 export function PersonalInvitationsOverlay({
   controller,
   hasWorkspaces = false,
-  locale,
   onDone,
   onState,
 }: PersonalInvitationsOverlayProps) {
-  const t = useMemo(() => createTranslator(locale), [locale]);
-  const { value, failure, replace } = useLoaded(controller.listPersonalInvitations);
+  const t = useTranslate();
+  const {
+    data: invitations,
+    error,
+    isPending,
+    setData,
+  } = useQuery({
+    key: ["identity", "personalInvitations"],
+    load: () => controller.listPersonalInvitations(),
+  });
   const [rejected, setRejected] = useState(false);
   // Without a network, too, there is work to go on with.
-  const finished = hasWorkspaces && (value?.length === 0 || isNetworkConnectionFailure(failure?.reason));
+  const finished = hasWorkspaces && (invitations?.length === 0 || isNetworkConnectionFailure(error));
 
   useEffect(() => {
     if (finished) onDone();
@@ -38,9 +44,9 @@ export function PersonalInvitationsOverlay({
   const reject = async (invitationId: string) => {
     await controller.rejectPersonalInvitation(invitationId);
     setRejected(true);
-    const others = value?.filter(({ id }) => id !== invitationId) ?? [];
+    const others = invitations?.filter(({ id }) => id !== invitationId) ?? [];
     const left = await controller.listPersonalInvitations().catch(() => others);
-    replace(left);
+    setData(left);
     // Whoever has nowhere to go now may be allowed to make a workspace.
     if (left.length === 0 && !hasWorkspaces) await controller.status().then(onState, () => undefined);
   };
@@ -48,18 +54,18 @@ export function PersonalInvitationsOverlay({
     const state = await controller.status();
     onState(state);
     if (state.authenticated && state.workspaces.length > 0) return onDone();
-    replace(await controller.listPersonalInvitations());
+    setData(await controller.listPersonalInvitations());
   };
 
   return (
-    <FullWindow locale={locale}>
-      {finished || (!value && !failure) ? (
+    <FullWindow>
+      {finished || isPending ? (
         <WaitingPage message={t("common.loading")} />
       ) : (
         <ProductPersonalInvitationsPage
-          invitations={value ?? []}
+          invitations={invitations ?? []}
           translate={t}
-          error={failure && personalInvitationError(failure.reason, "list", t)}
+          error={error === undefined ? undefined : personalInvitationError(error, "list", t)}
           notice={rejected ? "invitation-rejected" : undefined}
           onAccept={async (invitationIds) => {
             onState(await controller.acceptPersonalInvitations(invitationIds));

@@ -1,41 +1,38 @@
-import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
-import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
-import type { MessageKey, Translate } from "@corvane/localization";
+import type { Translate } from "@corvane/localization";
+import { errorMessage, type ErrorTable } from "@corvane/product-ui/data/errorMessage.ts";
 import type { InvitationAction } from "@corvane/product-ui/invitations/ProductInvitationPage.tsx";
 import type { PersonalInvitationsAction } from "@corvane/product-ui/invitations/ProductPersonalInvitationsPage.tsx";
 
-type Sentences = ReadonlyMap<string | undefined, MessageKey>;
-
-const invitationSentences: Sentences = new Map([
-  ["DESKTOP_INVITATION_CREDENTIAL_INVALID", "invitationLanding.error.invalidLink"],
-  ["DESKTOP_INVITATION_MEMBERSHIP_MISSING", "desktop.invitation.error.membershipMissing"],
-  ["IDENTITY_PASSWORD_TOO_SHORT", "login.account.passwordPolicy"],
-  ["IDENTITY_PASSWORD_POLICY_INVALID", "login.account.passwordPolicy"],
-  ["IDENTITY_USERNAME_TAKEN", "members.import.error.MEMBER_IMPORT_ACCOUNT_TAKEN"],
-  ["INVITATION_LOGIN_POLICY_CHANGED", "invitationLanding.error.loginPolicyChanged"],
-  ["DESKTOP_AUTH_REQUIRED", "invitationLanding.error.sessionExpired"],
+const invitationErrors: ErrorTable = {
+  DESKTOP_INVITATION_CREDENTIAL_INVALID: "invitationLanding.error.invalidLink",
+  DESKTOP_INVITATION_MEMBERSHIP_MISSING: "desktop.invitation.error.membershipMissing",
+  IDENTITY_PASSWORD_TOO_SHORT: "login.account.passwordPolicy",
+  IDENTITY_PASSWORD_POLICY_INVALID: "login.account.passwordPolicy",
+  IDENTITY_USERNAME_TAKEN: "members.import.error.MEMBER_IMPORT_ACCOUNT_TAKEN",
+  INVITATION_LOGIN_POLICY_CHANGED: "invitationLanding.error.loginPolicyChanged",
+  DESKTOP_AUTH_REQUIRED: "invitationLanding.error.sessionExpired",
   // Trying again would not help with these.
-  ["INVITATION_ACCOUNT_MISMATCH", "invitationLanding.error.otherAccount"],
-  ["INVITATION_NOT_OPEN", "invitationLanding.error.closed"],
-  ["INVITATION_NOT_FOUND", "invitationLanding.error.closed"],
-]);
+  INVITATION_ACCOUNT_MISMATCH: "invitationLanding.error.otherAccount",
+  INVITATION_NOT_OPEN: "invitationLanding.error.closed",
+  INVITATION_NOT_FOUND: "invitationLanding.error.closed",
+};
 
 export function invitationError(failure: unknown, action: InvitationAction, translate: Translate): string {
-  const otherwise =
+  const fallback =
     action === "reject" ? "desktop.invitation.error.rejectFailed" : "desktop.invitation.error.acceptFailed";
-  return translate(invitationSentences.get(failureCode(failure)) ?? otherwise);
+  return errorMessage(failure, { ...invitationErrors, fallback }, translate);
 }
 
-const personalInvitationSentences: Sentences = new Map([
-  ["DESKTOP_PERSONAL_INVITATION_SELECTION_INVALID", "invitations.error.selectOne"],
-  ["DESKTOP_PERSONAL_INVITATION_ID_INVALID", "invitations.error.invalidId"],
-  ["DESKTOP_PERSONAL_INVITATION_CHANGED", "invitations.error.changed"],
-  ["DESKTOP_PERSONAL_INVITATION_ACCEPT_FAILED", "invitations.error.acceptFailed"],
-  ["DESKTOP_PERSONAL_INVITATION_REJECT_FAILED", "invitations.error.rejectFailed"],
-  ["DESKTOP_PERSONAL_INVITATIONS_LOAD_FAILED", "invitations.error.listUnavailable"],
-  ["DESKTOP_PERSONAL_INVITATION_RESPONSE_INVALID", "invitations.error.listUnavailable"],
-  ["DESKTOP_AUTH_REQUIRED", "onboarding.error.sessionExpired"],
-]);
+const personalInvitationErrors: ErrorTable = {
+  DESKTOP_PERSONAL_INVITATION_SELECTION_INVALID: "invitations.error.selectOne",
+  DESKTOP_PERSONAL_INVITATION_ID_INVALID: "invitations.error.invalidId",
+  DESKTOP_PERSONAL_INVITATION_CHANGED: "invitations.error.changed",
+  DESKTOP_PERSONAL_INVITATION_ACCEPT_FAILED: "invitations.error.acceptFailed",
+  DESKTOP_PERSONAL_INVITATION_REJECT_FAILED: "invitations.error.rejectFailed",
+  DESKTOP_PERSONAL_INVITATIONS_LOAD_FAILED: "invitations.error.listUnavailable",
+  DESKTOP_PERSONAL_INVITATION_RESPONSE_INVALID: "invitations.error.listUnavailable",
+  DESKTOP_AUTH_REQUIRED: "onboarding.error.sessionExpired",
+};
 
 const personalInvitationFallbacks = {
   accept: "invitations.error.acceptFailed",
@@ -50,8 +47,6 @@ export function personalInvitationError(
   action: PersonalInvitationsAction | "list",
   translate: Translate,
 ): string {
-  if (isNetworkConnectionFailure(failure)) return translate("common.error.networkConnection");
-  return translate(
-    personalInvitationSentences.get(failureCode(failure)) ?? personalInvitationFallbacks[action],
-  );
+  const fallback = personalInvitationFallbacks[action];
+  return errorMessage(failure, { ...personalInvitationErrors, fallback }, translate);
 }

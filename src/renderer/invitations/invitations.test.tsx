@@ -2,11 +2,9 @@ import { act } from "react";
 import { beforeEach, expect, test, vi } from "vitest";
 import { testSignedInState } from "../../shared/testing/authState.ts";
 import { createTestHost } from "../testing/host.ts";
-import { button, pageText, press, show, useTestPage } from "../testing/page.tsx";
+import { button, pageText, press, show } from "../testing/page.tsx";
 import { InvitationOverlay } from "./InvitationOverlay.tsx";
 import { PersonalInvitationsOverlay } from "./PersonalInvitationsOverlay.tsx";
-
-useTestPage();
 
 const ann = testSignedInState(["design"]);
 const onFinished = vi.fn<() => void>();
@@ -31,7 +29,6 @@ const openLink = (answer: () => unknown) => {
     <InvitationOverlay
       controller={host.desktop.identity}
       credential="secret"
-      locale="en-US"
       state={testSignedInState([])}
       onFinished={onFinished}
       onState={onState}
@@ -84,7 +81,6 @@ const openPersonal = (ids: readonly string[], hasWorkspaces: boolean) => {
     <PersonalInvitationsOverlay
       controller={host.desktop.identity}
       hasWorkspaces={hasWorkspaces}
-      locale="en-US"
       onDone={onFinished}
       onState={onState}
     />,

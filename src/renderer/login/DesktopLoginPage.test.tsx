@@ -2,10 +2,8 @@ import { act } from "react";
 import { beforeEach, expect, test, vi } from "vitest";
 import { testSignedInState } from "../../shared/testing/authState.ts";
 import { createTestHost } from "../testing/host.ts";
-import { button, field, pageText, press, show, type, useTestPage } from "../testing/page.tsx";
+import { button, field, pageText, press, show, type } from "../testing/page.tsx";
 import { DesktopLoginPage } from "./DesktopLoginPage.tsx";
-
-useTestPage();
 
 const ann = testSignedInState(["design"]);
 const onAuthenticated = vi.fn<(state: typeof ann) => void>();
@@ -32,7 +30,7 @@ beforeEach(() => {
 });
 
 const open = (done = onAuthenticated) =>
-  show(<DesktopLoginPage controller={host.desktop.identity} locale="en-US" onAuthenticated={done} />);
+  show(<DesktopLoginPage controller={host.desktop.identity} onAuthenticated={done} />);
 const openPassword = async () => {
   await open();
   await press("Sign in with a password");
@@ -206,7 +204,7 @@ test("a sign-in under way ends at the newest callback, and one that was lost at 
 
 test("a bridge that remembers no logins, and a service that can't be reached, still show the way in", async () => {
   const { readRememberedLogin: _read, clearRememberedLogin: _clear, ...identity } = host.desktop.identity;
-  await show(<DesktopLoginPage controller={identity} locale="en-US" onAuthenticated={onAuthenticated} />);
+  await show(<DesktopLoginPage controller={identity} onAuthenticated={onAuthenticated} />);
   expect(field("Email address")).toBeDefined();
 
   host.answers["identity:login-policy"] = () => Promise.reject(new Error("IDENTITY_SERVICE_UNAVAILABLE"));

@@ -1,4 +1,4 @@
-import { createTranslator, type Locale } from "@corvane/localization";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { ProductLoginPage } from "@corvane/product-ui/login/ProductLoginPage.tsx";
 import { FullWindow } from "@corvane/product-ui/start/FullWindow.tsx";
 import { useCallback, useLayoutEffect, useMemo, useRef } from "react";
@@ -8,19 +8,13 @@ import { loginPorts, type LoginController } from "./ports.ts";
 
 interface DesktopLoginPageProps {
   readonly controller: LoginController;
-  readonly locale: Locale;
   /** Shown when the page opens, as after the session was lost. */
   readonly initialError?: string | undefined;
   readonly onAuthenticated: (state: SignedInState) => void;
 }
 
-export function DesktopLoginPage({
-  controller,
-  locale,
-  initialError,
-  onAuthenticated,
-}: DesktopLoginPageProps) {
-  const translate = useMemo(() => createTranslator(locale), [locale]);
+export function DesktopLoginPage({ controller, initialError, onAuthenticated }: DesktopLoginPageProps) {
+  const translate = useTranslate();
   const resolveError = useCallback((failure: unknown) => authError(failure, translate), [translate]);
 
   // A sign-in that is under way ends at whoever waits for it by then.
@@ -35,7 +29,7 @@ export function DesktopLoginPage({
   );
 
   return (
-    <FullWindow locale={locale}>
+    <FullWindow>
       <ProductLoginPage
         translate={translate}
         resolveError={resolveError}

@@ -3,10 +3,8 @@ import { beforeEach, expect, test, vi } from "vitest";
 import type { PersonalPreferences } from "../../shared/productSettings/personalPreferences.ts";
 import { testSignedInState } from "../../shared/testing/authState.ts";
 import { createTestHost } from "../testing/host.ts";
-import { field, pageText, press, show, type, useTestPage } from "../testing/page.tsx";
+import { field, pageText, press, show, type } from "../testing/page.tsx";
 import { DesktopPersonalizationOverlay } from "./DesktopPersonalizationOverlay.tsx";
-
-useTestPage();
 
 type State = PersonalPreferences["personalizationOnboardingState"];
 
@@ -54,7 +52,6 @@ const open = (saved: State, run: { replay?: boolean; newWorkspace?: boolean } = 
     <DesktopPersonalizationOverlay
       controller={host.desktop.identity}
       productSettingsController={host.desktop.productSettings}
-      locale="en-US"
       workspaceId="design"
       onFinished={onFinished}
       onState={() => undefined}

@@ -1,15 +1,15 @@
 import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
-import { createTranslator, type Locale } from "@corvane/localization";
 import { DesktopBrandWordmark } from "@corvane/product-ui/brand/DesktopBrandWordmark.tsx";
-import { Button } from "@corvane/product-ui/components/Button.tsx";
+import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import type { Personalization } from "@corvane/product-ui/onboarding/personalization.ts";
 import { ProductOnboardingErrorPage } from "@corvane/product-ui/onboarding/ProductOnboardingErrorPage.tsx";
 import { ProductOnboardingLoadingPage } from "@corvane/product-ui/onboarding/ProductOnboardingLoadingPage.tsx";
 import { ProductPersonalizationOnboardingPage } from "@corvane/product-ui/onboarding/ProductPersonalizationOnboardingPage.tsx";
 import { FullWindow } from "@corvane/product-ui/start/FullWindow.tsx";
-import { useCallback, useEffect, useMemo, type ReactNode } from "react";
+import { useEffect, type ReactNode } from "react";
 import type { DesktopAuthState } from "../../shared/identity/authState.ts";
-import { useLoaded } from "../useLoaded.ts";
 import {
   loadPersonalization,
   savePersonalization,
@@ -22,7 +22,6 @@ import {
 interface DesktopPersonalizationOverlayProps {
   readonly controller: IdentityController;
   readonly productSettingsController: PreferencesController;
-  readonly locale: Locale;
   readonly workspaceId: string;
   /** The user has asked to go through it again. */
   readonly replay?: boolean;
@@ -40,7 +39,6 @@ const genders = { MALE: "male", FEMALE: "female", UNSPECIFIED: "" } as const;
 export function DesktopPersonalizationOverlay({
   controller,
   productSettingsController,
-  locale,
   workspaceId,
   replay = false,
   newWorkspace = false,
@@ -49,13 +47,16 @@ export function DesktopPersonalizationOverlay({
   onFinished,
   onState,
 }: DesktopPersonalizationOverlayProps) {
-  const t = useMemo(() => createTranslator(locale), [locale]);
-  const load = useCallback(
-    () => loadPersonalization(controller, productSettingsController, workspaceId),
-    [controller, productSettingsController, workspaceId],
-  );
-  const { value: snapshot, failure, retry, replace } = useLoaded(load, initialSnapshot);
-  const isOffline = isNetworkConnectionFailure(failure?.reason);
+  const t = useTranslate();
+  const load = () => loadPersonalization(controller, productSettingsController, workspaceId);
+  const {
+    data: snapshot,
+    error,
+    isPending,
+    refetch,
+    setData,
+  } = useQuery({ key: ["personalization", workspaceId], load, initialData: initialSnapshot });
+  const isOffline = isNetworkConnectionFailure(error);
   const isSettled = snapshot && snapshot.preferences.personalizationOnboardingState !== "PENDING";
   // Most have answered long ago. The few others are asked at the next start that has a network.
   const finished = !replay && !newWorkspace && (isSettled || isOffline);
@@ -70,7 +71,7 @@ export function DesktopPersonalizationOverlay({
       onState(await controller.status());
     } catch {
       // What can't be read now leaves the page as it is, with all that the user has typed.
-      await load().then(replace, () => undefined);
+      await load().then(setData, () => undefined);
       throw new Error(t("settings.notice.profilePartialSave"));
     }
   };
@@ -85,14 +86,14 @@ export function DesktopPersonalizationOverlay({
   };
 
   const page = () => {
-    if (finished || (!snapshot && !failure)) {
+    if (finished || isPending) {
       return <ProductOnboardingLoadingPage message={t("desktop.onboarding.restoring")} />;
     }
     if (!snapshot) {
       return (
         <ProductOnboardingErrorPage
           error={t(isOffline ? "common.error.networkConnection" : "onboarding.error.operationFailed")}
-          onRetry={retry}
+          onRetry={refetch}
           translate={t}
         >
           <Button onClick={onFinished}>{t("invitations.continue")}</Button>
@@ -122,7 +123,7 @@ export function DesktopPersonalizationOverlay({
     );
   };
   return (
-    <FullWindow locale={locale}>
+    <FullWindow>
       {page()}
       {windowControls}
     </FullWindow>

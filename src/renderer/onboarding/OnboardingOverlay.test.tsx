@@ -3,10 +3,8 @@ import { act } from "react";
 import { beforeEach, expect, test, vi } from "vitest";
 import { testSignedInState } from "../../shared/testing/authState.ts";
 import { createTestHost } from "../testing/host.ts";
-import { pageText, press, show, useTestPage } from "../testing/page.tsx";
+import { pageText, press, show } from "../testing/page.tsx";
 import { OnboardingOverlay } from "./OnboardingOverlay.tsx";
-
-useTestPage();
 
 const ann = testSignedInState(["design"]);
 const onDone = vi.fn<() => void>();
@@ -29,9 +27,7 @@ const open = (first: OnboardingStep) => {
     "identity:join-cloud-waitlist": joinWaitlist,
     "identity:complete-onboarding": () => ann,
   });
-  return show(
-    <OnboardingOverlay controller={desktop.identity} locale="en-US" onDone={onDone} onState={onState} />,
-  );
+  return show(<OnboardingOverlay controller={desktop.identity} onDone={onDone} onState={onState} />);
 };
 const choose = (label: string) =>
   act(async () => {

@@ -1,5 +1,6 @@
 import { onboardingProgressFromVisible } from "@corvane/client-sdk/identity/onboarding.ts";
-import { createTranslator, type Locale } from "@corvane/localization";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { ProductOnboardingErrorPage } from "@corvane/product-ui/onboarding/ProductOnboardingErrorPage.tsx";
 import { ProductOnboardingLoadingPage } from "@corvane/product-ui/onboarding/ProductOnboardingLoadingPage.tsx";
 import {
@@ -7,23 +8,26 @@ import {
   type OnboardingAnswer,
 } from "@corvane/product-ui/onboarding/ProductOnboardingPage.tsx";
 import { FullWindow } from "@corvane/product-ui/start/FullWindow.tsx";
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import type { DesktopAuthState } from "../../shared/identity/authState.ts";
-import { useLoaded } from "../useLoaded.ts";
 import { onboardingError } from "./failures.ts";
 
 interface OnboardingOverlayProps {
   readonly controller: DesktopBridgeApi["identity"];
-  readonly locale: Locale;
   readonly onDone: () => void;
   readonly onState: (state: DesktopAuthState) => void;
 }
 
 /** Walks the account through its first questions, wherever it stands in them. */
-export function OnboardingOverlay({ controller, locale, onDone, onState }: OnboardingOverlayProps) {
-  const t = useMemo(() => createTranslator(locale), [locale]);
-  const { value: current, failure, retry, replace } = useLoaded(controller.resumeOnboarding);
+export function OnboardingOverlay({ controller, onDone, onState }: OnboardingOverlayProps) {
+  const t = useTranslate();
+  const {
+    data: current,
+    error,
+    refetch,
+    setData,
+  } = useQuery({ key: ["identity", "onboarding"], load: () => controller.resumeOnboarding() });
   const [last, setLast] = useState<OnboardingAnswer["command"]>();
 
   useEffect(() => {
@@ -33,13 +37,13 @@ export function OnboardingOverlay({ controller, locale, onDone, onState }: Onboa
   const answer = async ({ step, command, selection, purposes }: OnboardingAnswer) => {
     const newest = await controller.resumeOnboarding();
     if (newest?.step !== step) {
-      replace(newest);
+      setData(newest);
       if (newest) throw new Error("DESKTOP_ONBOARDING_STEP_STALE");
     } else if (command === "complete") {
       onState(await controller.completeOnboarding());
       onDone();
     } else if (command === "skip") {
-      replace(await controller.skipOnboarding(step));
+      setData(await controller.skipOnboarding(step));
     } else {
       const waits = step === "RUNTIME_BRANCH" && selection.includes("CLOUD_WAITLIST");
       // Said before the answer is sent: afterwards this question would be gone.
@@ -47,15 +51,14 @@ export function OnboardingOverlay({ controller, locale, onDone, onState }: Onboa
         throw new Error("DESKTOP_ONBOARDING_CONSENT_INVALID");
       }
       const next = await controller.answerOnboarding(step, selection);
-      replace(waits ? await controller.joinCloudWaitlist(purposes) : next);
+      setData(waits ? await controller.joinCloudWaitlist(purposes) : next);
     }
     setLast(command);
   };
 
   const page = () => {
-    if (failure) {
-      const error = onboardingError(failure.reason, t);
-      return <ProductOnboardingErrorPage error={error} onRetry={retry} translate={t} />;
+    if (error) {
+      return <ProductOnboardingErrorPage error={onboardingError(error, t)} onRetry={refetch} translate={t} />;
     }
     if (!current) return <ProductOnboardingLoadingPage message={t("desktop.onboarding.restoring")} />;
     return (
@@ -69,5 +72,5 @@ export function OnboardingOverlay({ controller, locale, onDone, onState }: Onboa
       />
     );
   };
-  return <FullWindow locale={locale}>{page()}</FullWindow>;
+  return <FullWindow>{page()}</FullWindow>;
 }

@@ -1,23 +1,60 @@
-import { act, type ReactNode } from "react";
-import { createRoot, type Root } from "react-dom/client";
+/** Renders pages for tests. Query them with Testing Library's `screen`, or with the shortcuts below. */
+import type { Locale } from "@corvane/localization";
+import { ProductToaster, productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { act, cleanup, fireEvent, render, type RenderResult } from "@testing-library/react";
+import { userEvent } from "@testing-library/user-event";
+import type { ReactNode } from "react";
 import { afterEach, beforeEach, vi } from "vitest";
+import type { DesktopBridgeApi } from "../../bridge/api.ts";
+import type { SignedInState } from "../../shared/identity/authState.ts";
+import { testSignedInState } from "../../shared/testing/authState.ts";
+import { PageProviders } from "../data/PageProviders.tsx";
+import { fakeBridge } from "./fakeBridge.ts";
 
-let root: Root | undefined;
+export { screen, waitFor, within } from "@testing-library/react";
 
-/** Gives each test of the file an empty page. */
-export function useTestPage(): void {
-  beforeEach(() => {
-    vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
-    root = createRoot(document.body.appendChild(document.createElement("div")));
-  });
-  afterEach(async () => {
-    await act(async () => root?.unmount());
-    document.body.replaceChildren();
-    vi.unstubAllGlobals();
-  });
+interface PageOptions {
+  readonly bridge?: DesktopBridgeApi;
+  /** By default the owner of one workspace. */
+  readonly account?: SignedInState;
+  readonly locale?: Locale;
+  /** Adds a toaster, for a page that has none of its own. */
+  readonly toasts?: boolean;
 }
 
-export const show = (screen: ReactNode) => act(async () => root?.render(screen));
+let view: RenderResult | undefined;
+
+beforeEach(() => void vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true));
+afterEach(() => {
+  cleanup();
+  productToast.dismiss();
+  view = undefined;
+  vi.unstubAllGlobals();
+});
+
+export const user = userEvent.setup({ delay: null });
+
+/** Renders in English inside the page providers. A second call in a test re-renders the same page. */
+export function show(
+  page: ReactNode,
+  {
+    bridge = fakeBridge().bridge,
+    account = testSignedInState(["design"]),
+    locale = "en-US",
+    toasts = false,
+  }: PageOptions = {},
+): Promise<void> {
+  const tree = (
+    <PageProviders bridge={bridge} account={account} locale={locale}>
+      {page}
+      {toasts && <ProductToaster />}
+    </PageProviders>
+  );
+  return act(async () => {
+    if (view) view.rerender(tree);
+    else view = render(tree);
+  });
+}
 
 export const pageText = () => document.body.textContent;
 
@@ -32,8 +69,4 @@ export const field = (label: string) =>
     ?.control as HTMLInputElement;
 
 export const type = (label: string, value: string) =>
-  act(async () => {
-    const input = field(label);
-    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")?.set?.call(input, value);
-    input.dispatchEvent(new Event("input", { bubbles: true }));
-  });
+  act(async () => void fireEvent.input(field(label), { target: { value } }));

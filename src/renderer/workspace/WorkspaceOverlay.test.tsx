@@ -3,10 +3,9 @@ import { afterEach, expect, test, vi } from "vitest";
 import type { SignedInState } from "../../shared/identity/authState.ts";
 import { testSignedInState, testWorkspace } from "../../shared/testing/authState.ts";
 import { createTestHost } from "../testing/host.ts";
-import { button, field, press, show as render, type, useTestPage } from "../testing/page.tsx";
+import { button, field, press, show as render, type } from "../testing/page.tsx";
 import { WorkspaceOverlay } from "./WorkspaceOverlay.tsx";
 
-useTestPage();
 afterEach(() => vi.clearAllMocks());
 
 const host = createTestHost({
@@ -19,7 +18,6 @@ const show = (state: SignedInState, initialMode: "select" | "create" = "select")
     <WorkspaceOverlay
       controller={host.desktop.identity}
       membershipController={host.desktop.memberships}
-      locale="en-US"
       state={state}
       initialMode={initialMode}
       {...callbacks}

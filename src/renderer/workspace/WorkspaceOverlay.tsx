@@ -1,10 +1,11 @@
 import { canCreateWorkspace, generateWorkspacePrefix } from "@corvane/client-sdk/identity/workspaceRules.ts";
-import { createTranslator, type Locale } from "@corvane/localization";
-import { productToast } from "@corvane/product-ui/components/ProductToaster.tsx";
+import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { FullWindow } from "@corvane/product-ui/start/FullWindow.tsx";
 import { ProductWorkspaceCreatePage } from "@corvane/product-ui/workspace/ProductWorkspaceCreatePage.tsx";
 import { ProductWorkspaceSelectPage } from "@corvane/product-ui/workspace/ProductWorkspaceSelectPage.tsx";
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import {
   currentWorkspace,
@@ -20,7 +21,6 @@ interface WorkspaceOverlayProps {
   readonly controller: DesktopBridgeApi["identity"];
   readonly membershipController: DesktopBridgeApi["memberships"];
   readonly initialMode?: "select" | "create";
-  readonly locale: Locale;
   readonly state: SignedInState;
   readonly onState: (state: DesktopAuthState) => void;
   /** Gets the state after a workspace was made and is the current one. */
@@ -37,13 +37,12 @@ export function WorkspaceOverlay({
   controller,
   membershipController,
   initialMode = "select",
-  locale,
   state,
   onState,
   onWorkspaceCreated,
   onClose,
 }: WorkspaceOverlayProps) {
-  const t = useMemo(() => createTranslator(locale), [locale]);
+  const t = useTranslate();
   const { workspaces, displayName } = state;
   const current = currentWorkspace(state);
   const role = (current ?? workspaces[0])?.role;
@@ -51,7 +50,20 @@ export function WorkspaceOverlay({
   const mayCreate = firstWorkspace || (role !== undefined && canCreateWorkspace(role));
   const [creating, setCreating] = useState(mayCreate && initialMode === "create");
   const [editing, setEditing] = useState(false);
-  const [busy, setBusy] = useState(false);
+  const select = useMutation((workspaceId: string) => controller.selectWorkspace(workspaceId), {
+    inlineError: true,
+    onSuccess(next) {
+      onState(next);
+      onClose?.();
+    },
+    onError: () => productToast.error(t("desktop.workspace.switchFailed"), { toasterId: TOASTER }),
+  });
+  const logout = useMutation(() => controller.logout(), {
+    inlineError: true,
+    onSuccess: (next) => onState(next),
+    onError: (error) => productToast.error(workspaceError(error, t), { toasterId: TOASTER }),
+  });
+  const busy = select.isPending || logout.isPending;
 
   useEffect(() => {
     const leave = ({ key, isComposing }: KeyboardEvent) => {
@@ -64,28 +76,6 @@ export function WorkspaceOverlay({
     return () => removeEventListener("keydown", leave);
   }, [busy, creating, editing, onClose]);
 
-  const attempt = async (action: () => Promise<void>, describe: (failure: unknown) => string) => {
-    setBusy(true);
-    try {
-      await action();
-    } catch (failure) {
-      productToast.error(describe(failure), { toasterId: TOASTER });
-    }
-    setBusy(false);
-  };
-  const select = (workspaceId: string) =>
-    attempt(
-      async () => {
-        onState(await controller.selectWorkspace(workspaceId));
-        onClose?.();
-      },
-      () => t("desktop.workspace.switchFailed"),
-    );
-  const logout = () =>
-    attempt(
-      async () => onState(await controller.logout()),
-      (failure) => workspaceError(failure, t),
-    );
   const create = async ({ name, slug }: { readonly name: string; readonly slug: string }) => {
     if (!mayCreate) return;
     const workItemPrefix = generateWorkspacePrefix(slug);
@@ -95,32 +85,25 @@ export function WorkspaceOverlay({
   };
 
   if (workspaces.length === 0 && !firstWorkspace) {
-    return (
-      <PersonalInvitationsOverlay
-        controller={controller}
-        locale={locale}
-        onState={onState}
-        onDone={onClose ?? stay}
-      />
-    );
+    return <PersonalInvitationsOverlay controller={controller} onState={onState} onDone={onClose ?? stay} />;
   }
   if (firstWorkspace || (mayCreate && creating)) {
     return (
-      <FullWindow locale={locale} toasterId={TOASTER}>
+      <FullWindow toasterId={TOASTER}>
         <ProductWorkspaceCreatePage
           firstWorkspace={workspaces.length === 0}
           displayName={displayName}
           onBack={workspaces.length > 0 ? () => setCreating(false) : undefined}
           onCreate={create}
           resolveError={(failure) => workspaceError(failure, t)}
-          onLogout={() => void logout()}
+          onLogout={() => logout.mutate()}
           translate={t}
         />
       </FullWindow>
     );
   }
   return (
-    <FullWindow locale={locale} toasterId={TOASTER}>
+    <FullWindow toasterId={TOASTER}>
       {editing && current ? (
         <WorkspaceSettingsView
           key={current.id}
@@ -132,7 +115,7 @@ export function WorkspaceOverlay({
           onBack={() => setEditing(false)}
           onClose={onClose}
           loggingOut={busy}
-          onLogout={() => void logout()}
+          onLogout={() => logout.mutate()}
           translate={t}
         />
       ) : (
@@ -141,11 +124,11 @@ export function WorkspaceOverlay({
           currentWorkspaceId={current?.id}
           displayName={displayName}
           busy={busy}
-          onSelect={(workspaceId) => void select(workspaceId)}
+          onSelect={select.mutate}
           onCreate={mayCreate ? () => setCreating(true) : undefined}
           onManage={current && (() => setEditing(true))}
           onClose={onClose}
-          onLogout={() => void logout()}
+          onLogout={() => logout.mutate()}
           translate={t}
         />
       )}

@@ -1,8 +1,10 @@
 import { workspaceLifecycleCapabilities } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import type { Translate } from "@corvane/localization";
 import { DesktopBrandMark } from "@corvane/product-ui/brand/DesktopBrandMark.tsx";
-import { Button } from "@corvane/product-ui/components/Button.tsx";
-import { Card } from "@corvane/product-ui/components/Card.tsx";
+import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
+import { Card } from "@corvane/product-ui/components/layout/Card.tsx";
+import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import {
   WorkspaceDangerZone,
   type WorkspaceDanger,
@@ -11,11 +13,10 @@ import {
   WorkspaceSettings,
   type WorkspaceSettingsValues,
 } from "@corvane/product-ui/workspace/WorkspaceSettings.tsx";
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import type { DesktopAuthState, SignedInWorkspace } from "../../shared/identity/authState.ts";
-import { useLoaded } from "../useLoaded.ts";
-import { workspaceError } from "./workspaceError.ts";
+import { workspaceErrors } from "./workspaceError.ts";
 
 interface WorkspaceSettingsViewProps {
   readonly controller: DesktopBridgeApi["identity"];
@@ -44,42 +45,41 @@ export function WorkspaceSettingsView({
   translate: t,
 }: WorkspaceSettingsViewProps) {
   const isOwner = workspace.role.toUpperCase() === "OWNER";
-  const countOwners = useCallback(async () => {
-    if (!isOwner) return undefined;
-    const { members } = await membershipController.load(workspace.id);
-    return members.filter(({ role }) => role === "OWNER").length;
-  }, [isOwner, membershipController, workspace.id]);
-  const { value: ownerCount } = useLoaded(countOwners);
-  const [working, setWorking] = useState(false);
+  const { data: ownerCount } = useQuery({
+    key: ["memberships", "ownerCount", workspace.id],
+    enabled: isOwner,
+    async load() {
+      const { members } = await membershipController.load(workspace.id);
+      return members.filter(({ role }) => role === "OWNER").length;
+    },
+  });
   const [saved, setSaved] = useState(false);
-  const [failure, setFailure] = useState<unknown>();
   const heading = useRef<HTMLHeadingElement>(null);
   const message = useRef<HTMLParagraphElement>(null);
-  const busy = working || loggingOut;
+  const change = useMutation(
+    (perform: () => Promise<void>) => {
+      setSaved(false);
+      return perform();
+    },
+    {
+      errors: workspaceErrors,
+      inlineError: true,
+      // The button may be far below.
+      onError: () => message.current?.scrollIntoView({ block: "center" }),
+    },
+  );
+  const busy = change.isPending || loggingOut;
 
   // The keyboard and screen readers come along to the new screen.
   useEffect(() => heading.current?.focus(), []);
 
-  const attempt = async (action: () => Promise<void>) => {
-    setWorking(true);
-    setSaved(false);
-    setFailure(undefined);
-    try {
-      await action();
-    } catch (error) {
-      setFailure(error);
-      // The button may be far below.
-      message.current?.scrollIntoView({ block: "center" });
-    }
-    setWorking(false);
-  };
   const save = (values: WorkspaceSettingsValues) =>
-    attempt(async () => {
+    change.mutate(async () => {
       onState(await controller.updateWorkspace(workspace.id, values));
       setSaved(true);
     });
   const part = (danger: WorkspaceDanger) =>
-    attempt(async () => {
+    change.mutate(async () => {
       const end = danger === "leave" ? controller.leaveWorkspace : controller.deleteWorkspace;
       const next = await end(workspace.id);
       onState(next);
@@ -106,12 +106,12 @@ export function WorkspaceSettingsView({
             {t("onboarding.logout")}
           </Button>
         </header>
-        <Card density="none" className="block! p-7">
+        <Card density="none" className="block p-7">
           <h2 ref={heading} tabIndex={-1} className="text-xl font-semibold outline-none">
             {t("desktop.workspace.settings")}
           </h2>
-          <p ref={message} role="status" className={`mt-1 mb-6 ${messageTone(failure, saved)}`}>
-            {failure === undefined ? t(saved ? "desktop.workspace.saved" : hint) : workspaceError(failure, t)}
+          <p ref={message} role="status" className={`mt-1 mb-6 ${messageTone(change.failure, saved)}`}>
+            {change.errorText ?? t(saved ? "desktop.workspace.saved" : hint)}
           </p>
           <WorkspaceSettings
             // What was saved elsewhere takes the form's place; all other news leaves what is being typed.
@@ -119,7 +119,7 @@ export function WorkspaceSettingsView({
             workspace={workspace}
             editable={isOwner}
             busy={busy}
-            onSave={(values) => void save(values)}
+            onSave={save}
             onBack={onBack}
             translate={t}
           />
@@ -128,7 +128,7 @@ export function WorkspaceSettingsView({
             isOwner={isOwner}
             capabilities={workspaceLifecycleCapabilities(workspace.role, ownerCount)}
             busy={busy}
-            onConfirm={(danger) => void part(danger)}
+            onConfirm={part}
             translate={t}
           />
         </Card>

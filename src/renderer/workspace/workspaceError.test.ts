@@ -10,7 +10,7 @@ test.each([
   [`Error: ${wrapped("VERSION_CONFLICT")}`, "desktop.workspace.error.changed"],
   [{ code: "DESKTOP_WORKSPACE_DELETE_DENIED" }, "desktop.workspace.error.deleteDenied"],
   [new Error(wrapped("CONTROL_PLANE_UNREACHABLE")), "common.error.networkConnection"],
-  [new Error("DESKTOP_WORKSPACE_NAME_INVALID:detail"), "desktop.workspace.error.operationFailed"],
+  [new Error("DESKTOP_WORKSPACE_NAME_INVALID:detail"), "desktop.workspace.error.name"],
   [undefined, "desktop.workspace.error.operationFailed"],
 ] as const)("%s has its sentence", (failure, key) => {
   const translate = createTranslator("zh-CN");

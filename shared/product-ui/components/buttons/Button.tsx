@@ -1,0 +1,88 @@
+import * as Slot from "radix-ui/slot";
+import type { ComponentProps } from "react";
+import { cn } from "../cn.ts";
+import { Spinner } from "../feedback/Spinner.tsx";
+import { decorativeIcon, type Icon } from "../icon.tsx";
+
+const tones = {
+  primary: "bg-accent text-on-accent hover:bg-accent-strong",
+  secondary: "border border-edge/50 bg-surface text-ink shadow-raised hover:bg-fill",
+  ghost: "text-ink hover:bg-fill aria-expanded:bg-fill aria-pressed:bg-fill",
+  danger: "border border-danger-ink/50 bg-surface text-danger-ink shadow-raised hover:bg-danger-soft",
+};
+
+const sizes = {
+  compact: "min-h-7 px-2.5 py-0.5 text-sm",
+  default: "min-h-8 px-3 py-1",
+  large: "min-h-10 gap-2 px-5 py-2",
+};
+
+const iconOnlySizes = { compact: "size-7", default: "size-8", large: "size-10" };
+
+export interface ButtonProps extends ComponentProps<"button"> {
+  readonly tone?: keyof typeof tones;
+  readonly size?: keyof typeof sizes;
+  readonly icon?: Icon;
+  /** A square for one icon. Prefer `IconButton`, which adds the name and tooltip. */
+  readonly iconOnly?: boolean;
+  /** The action is running: the button keeps its width and the focus, and ignores clicks. */
+  readonly busy?: boolean;
+  /** Draws the only child, such as a link, as the button. */
+  readonly asChild?: boolean;
+}
+
+export function Button({
+  tone = "secondary",
+  size = "default",
+  icon,
+  iconOnly = false,
+  busy = false,
+  asChild = false,
+  className,
+  onClick,
+  children,
+  ...rest
+}: ButtonProps) {
+  const shared = {
+    "data-slot": "button",
+    "data-tone": tone,
+    className: cn(
+      "inline-flex shrink-0 items-center justify-center gap-1.5 rounded-md font-medium transition-colors disabled:pointer-events-none disabled:opacity-45",
+      tones[tone],
+      iconOnly ? iconOnlySizes[size] : sizes[size],
+      className,
+    ),
+    ...rest,
+  };
+  if (asChild) {
+    return (
+      <Slot.Root onClick={onClick} {...shared}>
+        {children}
+      </Slot.Root>
+    );
+  }
+  const content = (
+    <>
+      {decorativeIcon(icon)}
+      {children}
+    </>
+  );
+  return (
+    <button
+      type="button"
+      aria-disabled={busy || undefined}
+      aria-busy={busy || undefined}
+      onClick={busy ? (event) => event.preventDefault() : onClick}
+      {...shared}
+    >
+      {busy ? (
+        <span className="relative inline-flex items-center gap-[inherit]">
+          <Spinner className="absolute inset-0 m-auto" />
+          <span className="inline-flex items-center gap-[inherit] opacity-0">{content}</span>
+        </span>
+      ) : (
+        content
+      )}
+    </button>
+  );
+}

@@ -1,0 +1,24 @@
+import { cn } from "../cn.ts";
+import type { Icon } from "../icon.tsx";
+import { Tooltip } from "../overlays/Tooltip.tsx";
+import { Button, type ButtonProps } from "./Button.tsx";
+
+export interface IconButtonProps extends Omit<ButtonProps, "children" | "iconOnly" | "asChild"> {
+  readonly icon: Icon;
+  /** The accessible name and the tooltip. */
+  readonly label: string;
+}
+
+export function IconButton({ label, tone = "ghost", className, ...rest }: IconButtonProps) {
+  return (
+    <Tooltip content={label}>
+      <Button
+        iconOnly
+        tone={tone}
+        aria-label={label}
+        className={cn(tone === "ghost" && "text-muted hover:text-ink", className)}
+        {...rest}
+      />
+    </Tooltip>
+  );
+}

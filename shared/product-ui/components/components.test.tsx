@@ -1,0 +1,145 @@
+import { fireEvent } from "@testing-library/react";
+import { act, useRef, useState } from "react";
+import { expect, test, vi } from "vitest";
+import { button, press, screen, show, user, waitFor } from "../../../src/renderer/testing/page.tsx";
+import { KeyedStoreContext, useVisibleStoreValue } from "../data/useVisibleStoreValue.ts";
+import { ProductSearchRouteBridge } from "../quickActions/ProductSearchRouteBridge.tsx";
+import { subscribeProductSearch } from "../quickActions/searchRequests.ts";
+import { Combobox } from "./forms/Combobox.tsx";
+import { Input } from "./forms/Input.tsx";
+import { SearchField } from "./forms/SearchField.tsx";
+import { Select } from "./forms/Select.tsx";
+import { DataTable } from "./lists/DataTable.tsx";
+import { ActionMenu } from "./overlays/ActionMenu.tsx";
+import { DropdownMenuItem } from "./overlays/DropdownMenu.tsx";
+import { FormDialog } from "./overlays/FormDialog.tsx";
+import { useConfirm } from "./overlays/useConfirm.tsx";
+
+test("an input method's Enter and Escape neither submit nor close; a real Escape returns the focus", async () => {
+  const onEnter = vi.fn();
+  function Editor() {
+    const [open, setOpen] = useState(false);
+    return (
+      <>
+        <button onClick={() => setOpen(true)}>Edit</button>
+        {open && (
+          <FormDialog title="Rename" onSubmit={() => undefined} onClose={() => setOpen(false)}>
+            <Input autoFocus aria-label="Name" onEnter={onEnter} />
+          </FormDialog>
+        )}
+      </>
+    );
+  }
+  await show(<Editor />);
+  await user.click(screen.getByText("Edit"));
+  for (const key of ["Enter", "Escape"])
+    fireEvent.keyDown(screen.getByLabelText("Name"), { key, isComposing: true });
+  await user.keyboard("{Enter}");
+  expect(onEnter).toHaveBeenCalledOnce();
+  await user.keyboard("{Escape}");
+  await waitFor(() => expect(document.activeElement).toBe(button("Edit")));
+});
+
+test("a search waits for the input method to finish", async ({ onTestFinished }) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const search = vi.fn();
+  await show(<SearchField value="" onValueChange={search} />);
+  const input = screen.getByRole("searchbox");
+  fireEvent.compositionStart(input);
+  fireEvent.input(input, { target: { value: "wang" } });
+  await act(() => vi.advanceTimersByTimeAsync(1000));
+  fireEvent.input(input, { target: { value: "王" } });
+  fireEvent.compositionEnd(input);
+  await act(() => vi.advanceTimersByTimeAsync(1000));
+  expect(search.mock.calls).toEqual([["王"]]);
+});
+
+test("a select can choose the empty value, and a combobox finds names by pinyin initials", async () => {
+  const choices = [
+    { value: "", label: "All" },
+    { value: "w", label: "王小明" },
+  ];
+  const onValueChange = vi.fn();
+  await show(
+    <>
+      <Select aria-label="Owner" value="w" {...{ choices, onValueChange }} />
+      <Combobox multiple aria-label="Members" value={["x"]} {...{ choices, onValueChange }} />
+    </>,
+  );
+  await user.click(screen.getByLabelText("Owner"));
+  await user.click(screen.getByRole("option", { name: "All" }));
+  await user.click(screen.getByLabelText("Members"));
+  await user.keyboard("xm{Enter}");
+  expect(onValueChange.mock.calls).toEqual([[""], [["x", "w"]]]);
+});
+
+test("a table sorts naturally, and a row's menu and confirmation do not open the row", async () => {
+  const [onOpen, remove] = [vi.fn(), vi.fn()];
+  function Actions({ name }: { readonly name: string }) {
+    const confirm = useConfirm();
+    return (
+      <ActionMenu label={`Actions for ${name}`}>
+        <DropdownMenuItem onSelect={() => void confirm({ title: "Delete?" }).then(remove)}>
+          Delete
+        </DropdownMenuItem>
+      </ActionMenu>
+    );
+  }
+  await show(
+    <DataTable
+      aria-label="Files"
+      rows={["v10", "v9"]}
+      rowKey={String}
+      onOpen={onOpen}
+      columns={[
+        { id: "name", header: "Name", cell: String, sortBy: String },
+        { id: "actions", header: "Actions", cell: (name) => <Actions name={name} /> },
+      ]}
+    />,
+  );
+  await press("Name");
+  expect(document.querySelector("tbody")?.textContent).toBe("v9v10");
+  for (const answer of ["Cancel", "Confirm"]) {
+    await user.click(screen.getByLabelText("Actions for v9"));
+    await user.click(screen.getByRole("menuitem"));
+    await press(answer);
+  }
+  await user.click(screen.getByText("v10"));
+  expect([remove.mock.calls, onOpen.mock.calls]).toEqual([[[false], [true]], [["v10"]]]);
+});
+
+test("a store value is followed only while its element is on screen", async () => {
+  let report: (entries: { isIntersecting: boolean }[]) => void = () => undefined;
+  vi.stubGlobal("IntersectionObserver", function (callback: typeof report) {
+    report = callback;
+    return { observe: vi.fn(), disconnect: vi.fn() };
+  });
+  const unsubscribe = vi.fn();
+  const store = { get: (key: string) => `${key}!`, subscribe: vi.fn(() => unsubscribe) };
+  function Value() {
+    const element = useRef(null);
+    return <p ref={element}>{useVisibleStoreValue<string>("a", element)}</p>;
+  }
+  await show(
+    <KeyedStoreContext value={store}>
+      <Value />
+    </KeyedStoreContext>,
+  );
+  expect([document.body.textContent, store.subscribe.mock.calls.length]).toEqual(["a!", 0]);
+  for (const isIntersecting of [true, false]) act(() => report([{ isIntersecting }]));
+  expect([store.subscribe.mock.calls.length, unsubscribe.mock.calls.length]).toEqual([1, 1]);
+});
+
+test("the search route opens the palette and navigates once, however often it renders", async ({
+  onTestFinished,
+}) => {
+  const events: string[] = [];
+  onTestFinished(subscribeProductSearch(() => events.push("search")));
+  const route = () => (
+    <ProductSearchRouteBridge workspaceSlug="design" onNavigate={(href) => events.push(href)} />
+  );
+  await show(route());
+  await show(route());
+  expect(events).toEqual(["search", "/design/inbox"]);
+});

@@ -1,0 +1,173 @@
+import { nameMatchesQuery } from "@corvane/localization/nameSearch.ts";
+import { Command } from "cmdk";
+import Check from "lucide-react/icons/check";
+import ChevronsUpDown from "lucide-react/icons/chevrons-up-down";
+import Search from "lucide-react/icons/search";
+import { useState, type ReactNode } from "react";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { cn } from "../cn.ts";
+import { Spinner } from "../feedback/Spinner.tsx";
+import { menuItemClass } from "../overlays/menuClasses.ts";
+import { Popover, PopoverContent, PopoverTrigger } from "../overlays/Popover.tsx";
+import { ChoiceRow, type Choice } from "./choice.tsx";
+import { useFieldControl } from "./Field.tsx";
+import { pickerTriggerClass, type PickerProps } from "./Select.tsx";
+
+/** Nobody scrolls further; typing finds the rest. */
+const MAX_SHOWN_CHOICES = 200;
+
+interface ComboboxChoice<Value extends string> extends Choice<Value> {
+  /** The heading that it is listed under. */
+  readonly group?: string;
+}
+
+interface ChoiceListProps<Value extends string> {
+  readonly choices: readonly ComboboxChoice<Value>[];
+  /** Given when the server searches. `choices` is then shown unfiltered, and must keep the selected ones. */
+  readonly onSearch?: (query: string) => void;
+  readonly loading?: boolean;
+  /** Below the list, such as a button that creates a choice. */
+  readonly footer?: ReactNode;
+}
+
+function ChoiceList<Value extends string>({
+  choices,
+  onSearch,
+  loading = false,
+  footer,
+  selected,
+  onPick,
+}: ChoiceListProps<Value> & {
+  readonly selected: readonly Value[];
+  readonly onPick: (value: Value) => void;
+}) {
+  const t = useTranslate();
+  const [text, setText] = useState("");
+  const query = onSearch ? "" : text.trim().toLowerCase();
+  const matches = choices.filter(({ label, description = "" }) =>
+    nameMatchesQuery(`${label} ${description}`.toLowerCase(), query),
+  );
+  const groups = Map.groupBy(matches.slice(0, MAX_SHOWN_CHOICES), (choice) => choice.group);
+  return (
+    <Command loop shouldFilter={false} label={t("common.search")} className="flex min-h-0 flex-col">
+      <div className="flex shrink-0 items-center gap-2 border-b border-line px-3 text-muted">
+        {loading ? <Spinner /> : <Search aria-hidden="true" className="size-4 shrink-0" />}
+        <Command.Input
+          placeholder={t("common.search")}
+          maxLength={200}
+          className="h-9 w-full text-ink outline-none placeholder:text-muted/80"
+          value={text}
+          onValueChange={setText}
+          onInput={({ currentTarget, nativeEvent }) =>
+            nativeEvent.isComposing || onSearch?.(currentTarget.value)
+          }
+          onCompositionEnd={({ currentTarget }) => onSearch?.(currentTarget.value)}
+        />
+      </div>
+      <Command.List label={t("common.select")} className="max-h-72 scroll-py-1 overflow-y-auto p-1">
+        {matches.length === 0 && (
+          <p className="py-6 text-center text-muted">{t(loading ? "common.loading" : "common.noResults")}</p>
+        )}
+        {[...groups].map(([group, members]) => (
+          <Command.Group
+            key={group ?? ""}
+            heading={group && <div className="px-2.5 pt-2 pb-1 text-xs text-muted">{group}</div>}
+          >
+            {members.map((choice) => (
+              <Command.Item
+                key={choice.value}
+                value={`:${choice.value}`}
+                disabled={choice.disabled}
+                aria-checked={selected.includes(choice.value)}
+                className={cn(menuItemClass, "data-[selected=true]:bg-fill")}
+                onSelect={() => onPick(choice.value)}
+              >
+                <ChoiceRow choice={choice} />
+                {selected.includes(choice.value) && (
+                  <Check aria-hidden="true" className="size-3.5 shrink-0 text-accent-ink" />
+                )}
+              </Command.Item>
+            ))}
+          </Command.Group>
+        ))}
+      </Command.List>
+      {footer && <div className="shrink-0 border-t border-line p-1">{footer}</div>}
+    </Command>
+  );
+}
+
+type Selection<Value> =
+  | {
+      readonly multiple?: false;
+      readonly value: Value | undefined;
+      readonly onValueChange: (value: Value) => void;
+    }
+  | {
+      readonly multiple: true;
+      readonly value: readonly Value[];
+      readonly onValueChange: (value: Value[]) => void;
+    };
+
+type ComboboxProps<Value extends string> = PickerProps &
+  ChoiceListProps<Value> &
+  Selection<Value> & {
+    /** A button to open it with, in place of the field. */
+    readonly trigger?: ReactNode;
+  };
+
+/** Picks one or several of many choices, by any part of a name or its pinyin initials. */
+export function Combobox<Value extends string>(props: ComboboxProps<Value>) {
+  const { choices, onSearch, loading, footer, trigger, placeholder, size, disabled, className } = props;
+  const t = useTranslate();
+  const format = useFormat();
+  const field = useFieldControl();
+  const [open, setOpen] = useState(false);
+  const values = props.multiple ? props.value : props.value === undefined ? [] : [props.value];
+  const selected = choices.filter((choice) => values.includes(choice.value));
+
+  const changeOpen = (next: boolean) => {
+    setOpen(next);
+    if (!next) onSearch?.("");
+  };
+  const pick = (value: Value) => {
+    if (props.multiple) {
+      props.onValueChange(
+        values.includes(value) ? values.filter((each) => each !== value) : [...values, value],
+      );
+    } else {
+      props.onValueChange(value);
+      changeOpen(false);
+    }
+  };
+  return (
+    // Modal, or a surrounding dialog's scroll lock would swallow the wheel.
+    <Popover modal open={open} onOpenChange={changeOpen}>
+      <PopoverTrigger disabled={disabled}>
+        {trigger ?? (
+          <button
+            type="button"
+            role="combobox"
+            aria-expanded={open}
+            aria-label={props["aria-label"]}
+            data-slot="combobox-trigger"
+            {...field}
+            className={cn(pickerTriggerClass(size), className)}
+          >
+            {selected.length === 1 && selected[0]?.icon}
+            <span className={cn("grow truncate", selected.length === 0 && "text-muted")}>
+              {format.list(selected.map(({ label }) => label)) || (placeholder ?? t("common.select"))}
+            </span>
+            {selected.length > 1 && <span className="shrink-0 text-xs text-muted">{selected.length}</span>}
+            <ChevronsUpDown aria-hidden="true" className="size-4 shrink-0 text-muted" />
+          </button>
+        )}
+      </PopoverTrigger>
+      <PopoverContent
+        aria-label={props["aria-label"] ?? placeholder ?? t("common.select")}
+        className="flex w-(--radix-popover-trigger-width) min-w-64 flex-col p-0"
+      >
+        <ChoiceList {...{ choices, onSearch, loading, footer }} selected={values} onPick={pick} />
+      </PopoverContent>
+    </Popover>
+  );
+}

@@ -1,0 +1,68 @@
+import { createContext, use, useId, type ComponentProps, type ReactNode } from "react";
+import { cn } from "../cn.ts";
+
+interface FieldControl {
+  readonly id: string;
+  readonly "aria-describedby": string;
+  readonly "aria-invalid": boolean;
+}
+
+export const FieldContext = createContext<FieldControl | undefined>(undefined);
+
+/** What ties a control to the label and the texts of the field that it stands in. */
+export const useFieldControl = () => use(FieldContext);
+
+/** A control's hint or error. Screen readers announce its changes. */
+export function FieldMessage({
+  invalid = false,
+  className,
+  ...rest
+}: ComponentProps<"p"> & { readonly invalid?: boolean }) {
+  return (
+    <p
+      aria-live="polite"
+      data-slot="field-message"
+      className={cn("text-sm", invalid ? "text-danger-ink" : "text-muted", className)}
+      {...rest}
+    />
+  );
+}
+
+interface FieldProps {
+  readonly label: string;
+  /** Beside the label, like a link for those who forgot what belongs here. */
+  readonly aside?: ReactNode;
+  readonly description?: ReactNode;
+  /** Takes the description's place. */
+  readonly error?: string | undefined;
+  readonly className?: string;
+  readonly children: ReactNode;
+}
+
+/**
+ * A control with its label, and a line below for its description or error. The line is there also when
+ * empty: it is the room between two fields, and nothing moves when an error comes.
+ */
+export function Field({ label, aside, description, error, className, children }: FieldProps) {
+  const id = useId();
+  const control = { id, "aria-describedby": `${id}-text`, "aria-invalid": error !== undefined };
+  return (
+    <div
+      data-slot="field"
+      data-invalid={error !== undefined || undefined}
+      className={cn("grid grid-cols-[1fr_auto] gap-x-4", className)}
+    >
+      <label htmlFor={id} className="mb-1.5 font-medium">
+        {label}
+      </label>
+      <div className="col-span-2 row-start-2 min-w-0">
+        <FieldContext value={control}>{children}</FieldContext>
+      </div>
+      {/* After the control for the keyboard: from the field above, Tab leads to this field's own. */}
+      {aside !== undefined && <div className="col-start-2 row-start-1">{aside}</div>}
+      <FieldMessage id={`${id}-text`} invalid={error !== undefined} className="col-span-2 my-0.5 min-h-5">
+        {error ?? description}
+      </FieldMessage>
+    </div>
+  );
+}

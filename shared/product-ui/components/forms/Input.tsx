@@ -1,0 +1,81 @@
+import type { ChangeEvent, ComponentProps, KeyboardEvent } from "react";
+import { cn } from "../cn.ts";
+import { isComposing } from "./composition.ts";
+import { useFieldControl } from "./Field.tsx";
+
+/** The look of every control that takes text or a choice. */
+export const controlClass =
+  "w-full min-h-8 rounded-md border border-edge bg-surface px-2.5 py-1 text-ink transition-colors placeholder:text-muted/80 hover:border-ink/60 not-aria-invalid:focus-visible:border-accent-ink focus-visible:outline-1 focus-visible:outline-offset-0 aria-invalid:border-danger-ink aria-invalid:outline-danger-ink disabled:opacity-45";
+
+/** A whole document pasted by mistake would freeze the page. */
+const MAX_LINE_LENGTH = 1000;
+
+interface TextHandlers<Element> {
+  readonly onValueChange?: (value: string) => void;
+  /** Enter without Shift, and never the one that confirms an input method's candidate. */
+  readonly onEnter?: (event: KeyboardEvent<Element>) => void;
+  readonly onChange?: (event: ChangeEvent<Element>) => void;
+  readonly onKeyDown?: (event: KeyboardEvent<Element>) => void;
+}
+
+function withTextHandlers<Element extends HTMLInputElement | HTMLTextAreaElement, Props>({
+  onValueChange,
+  onEnter,
+  onChange,
+  onKeyDown,
+  ...rest
+}: TextHandlers<Element> & Props) {
+  return {
+    ...rest,
+    onChange(event: ChangeEvent<Element>) {
+      onChange?.(event);
+      onValueChange?.(event.currentTarget.value);
+    },
+    onKeyDown(event: KeyboardEvent<Element>) {
+      // Neither this control's handlers nor shortcuts further up see an input method's keys.
+      if (isComposing(event)) return event.stopPropagation();
+      onKeyDown?.(event);
+      if (!onEnter || event.key !== "Enter" || event.shiftKey || event.defaultPrevented) return;
+      event.preventDefault();
+      onEnter(event);
+    },
+  };
+}
+
+export type InputProps = ComponentProps<"input"> & TextHandlers<HTMLInputElement>;
+
+/** A line of text. Inside a `Field` it has that field's label and error. */
+export function Input({ className, ...rest }: InputProps) {
+  return (
+    <input
+      data-slot="input"
+      maxLength={MAX_LINE_LENGTH}
+      {...useFieldControl()}
+      className={cn(controlClass, className)}
+      {...withTextHandlers<HTMLInputElement, typeof rest>(rest)}
+    />
+  );
+}
+
+export type TextareaProps = ComponentProps<"textarea"> &
+  TextHandlers<HTMLTextAreaElement> & {
+    /** Grows with its text, up to `max-h-*`. */
+    readonly autoGrow?: boolean;
+  };
+
+export function Textarea({ autoGrow = false, className, ...rest }: TextareaProps) {
+  return (
+    <textarea
+      data-slot="textarea"
+      rows={3}
+      {...useFieldControl()}
+      className={cn(
+        controlClass,
+        "block py-1.5",
+        autoGrow ? "field-sizing-content max-h-64 resize-none" : "resize-y",
+        className,
+      )}
+      {...withTextHandlers<HTMLTextAreaElement, typeof rest>(rest)}
+    />
+  );
+}

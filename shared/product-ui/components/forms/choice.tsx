@@ -1,0 +1,26 @@
+import type { ReactNode } from "react";
+
+/** One option of a select, combobox, radio group or segmented control. */
+export interface Choice<Value extends string = string> {
+  readonly value: Value;
+  readonly label: string;
+  readonly description?: string;
+  /** An icon or avatar element. */
+  readonly icon?: ReactNode;
+  readonly disabled?: boolean;
+}
+
+/** A choice as a row of a list. */
+export function ChoiceRow({ choice }: { readonly choice: Choice }) {
+  return (
+    <>
+      {choice.icon}
+      <span className="min-w-0 grow text-left">
+        <span className="block truncate">{choice.label}</span>
+        {choice.description && (
+          <span className="block truncate text-xs text-muted">{choice.description}</span>
+        )}
+      </span>
+    </>
+  );
+}

@@ -1,0 +1,49 @@
+import * as AvatarPrimitive from "radix-ui/avatar";
+import type { ReactNode } from "react";
+import { cn } from "../cn.ts";
+
+const sizes = {
+  tiny: "size-5 text-xs",
+  small: "size-6 text-xs",
+  default: "size-8 text-sm",
+  large: "size-12 text-lg",
+  huge: "size-20 text-2xl",
+};
+
+export interface AvatarProps {
+  readonly name: string;
+  readonly src?: string | undefined;
+  /** Shown without a picture, in place of the initial. */
+  readonly fallback?: ReactNode;
+  readonly size?: keyof typeof sizes;
+  /** People are round, workspaces and teams are not. */
+  readonly shape?: "round" | "square";
+  readonly className?: string;
+}
+
+const segments = new Intl.Segmenter();
+
+/** A picture, or the name's first character. Decorative: the name itself stands beside it. */
+export function Avatar({ name, src, fallback, size = "default", shape = "round", className }: AvatarProps) {
+  const [initial] = segments.segment(name.trim());
+  return (
+    <AvatarPrimitive.Root
+      aria-hidden="true"
+      data-slot="avatar"
+      className={cn(
+        "inline-flex shrink-0 overflow-clip bg-accent-soft align-middle font-semibold text-accent-ink not-italic select-none",
+        shape === "round" ? "rounded-full" : "rounded-[25%]",
+        sizes[size],
+        className,
+      )}
+    >
+      {src && <AvatarPrimitive.Image src={src} alt="" draggable={false} className="size-full object-cover" />}
+      <AvatarPrimitive.Fallback
+        delayMs={src ? 300 : undefined}
+        className="flex size-full items-center justify-center"
+      >
+        {fallback ?? initial?.segment.toLocaleUpperCase()}
+      </AvatarPrimitive.Fallback>
+    </AvatarPrimitive.Root>
+  );
+}

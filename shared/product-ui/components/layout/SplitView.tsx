@@ -1,0 +1,30 @@
+import type { ReactNode } from "react";
+import { Group, Panel, Separator } from "react-resizable-panels";
+
+interface SplitViewProps {
+  /** The list. */
+  readonly start: ReactNode;
+  /** Its initial width in pixels. */
+  readonly startWidth?: number;
+  /** The detail. */
+  readonly children: ReactNode;
+}
+
+/** A list beside its detail, with a draggable divider. */
+export function SplitView({ start, startWidth = 320, children }: SplitViewProps) {
+  return (
+    <Group className="min-h-0 grow">
+      <Panel
+        defaultSize={startWidth}
+        minSize={Math.min(220, startWidth)}
+        maxSize="60%"
+        groupResizeBehavior="preserve-pixel-size"
+        className="flex h-full flex-col"
+      >
+        {start}
+      </Panel>
+      <Separator className="w-px bg-line transition-colors outline-none focus-visible:bg-accent-ink data-[separator=active]:bg-accent-ink data-[separator=hover]:bg-edge" />
+      <Panel className="flex h-full flex-col">{children}</Panel>
+    </Group>
+  );
+}

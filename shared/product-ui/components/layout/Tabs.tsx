@@ -1,0 +1,73 @@
+import * as TabsPrimitive from "radix-ui/tabs";
+import type { ReactNode } from "react";
+import { cn } from "../cn.ts";
+import { decorativeIcon, type Icon } from "../icon.tsx";
+
+export interface TabItem<Value extends string> {
+  readonly value: Value;
+  readonly label: string;
+  readonly icon?: Icon;
+  readonly count?: number | undefined;
+  readonly disabled?: boolean;
+}
+
+interface TabsProps<Value extends string> {
+  readonly "aria-label": string;
+  readonly value: Value;
+  readonly onValueChange: (value: Value) => void;
+  readonly tabs: readonly TabItem<Value>[];
+  readonly className?: string;
+  /** The tab row is inset like a page's header; `px-0` removes that. */
+  readonly listClassName?: string;
+  /** The content of the current tab. */
+  readonly children: ReactNode;
+}
+
+export function Tabs<Value extends string>({
+  "aria-label": label,
+  value,
+  onValueChange,
+  tabs,
+  className,
+  listClassName,
+  children,
+}: TabsProps<Value>) {
+  return (
+    <TabsPrimitive.Root
+      data-slot="tabs"
+      value={value}
+      onValueChange={(next) => onValueChange(next as Value)}
+      className={cn("flex min-h-0 grow flex-col", className)}
+    >
+      <TabsPrimitive.List
+        aria-label={label}
+        className={cn(
+          "flex shrink-0 gap-5 overflow-x-auto px-6 [scrollbar-width:none] [box-shadow:inset_0_-1px_var(--color-line)]",
+          listClassName,
+        )}
+      >
+        {tabs.map((tab) => (
+          <TabsPrimitive.Trigger
+            key={tab.value}
+            value={tab.value}
+            disabled={tab.disabled}
+            className="flex h-9 shrink-0 items-center gap-1.5 border-b-2 border-transparent font-medium whitespace-nowrap text-muted transition-colors hover:text-ink focus-visible:-outline-offset-2 disabled:opacity-45 aria-selected:border-accent-ink aria-selected:text-ink"
+          >
+            {decorativeIcon(tab.icon)}
+            {tab.label}
+            {tab.count !== undefined && (
+              <span className="rounded-full bg-fill px-1.5 text-xs text-muted tabular-nums">{tab.count}</span>
+            )}
+          </TabsPrimitive.Trigger>
+        ))}
+      </TabsPrimitive.List>
+      <TabsPrimitive.Content
+        value={value}
+        tabIndex={-1}
+        className="flex min-h-0 grow flex-col pt-2 outline-none"
+      >
+        {children}
+      </TabsPrimitive.Content>
+    </TabsPrimitive.Root>
+  );
+}

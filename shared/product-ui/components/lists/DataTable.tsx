@@ -1,0 +1,273 @@
+import { useVirtualizer } from "@tanstack/react-virtual";
+import ArrowDown from "lucide-react/icons/arrow-down";
+import ArrowUp from "lucide-react/icons/arrow-up";
+import ChevronsUpDown from "lucide-react/icons/chevrons-up-down";
+import { useLayoutEffect, useRef, useState, type ReactNode, type SyntheticEvent } from "react";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { cn } from "../cn.ts";
+import { Skeleton, skeletonLineWidth } from "../feedback/Skeleton.tsx";
+import { Checkbox } from "../forms/Checkbox.tsx";
+import { decorativeIcon } from "../icon.tsx";
+import { NumberedPagination, type NumberedPaginationProps } from "./NumberedPagination.tsx";
+import { nextSort, sortRows, type Sort } from "./sorting.ts";
+
+const ROW_HEIGHT = 40;
+const MAX_UNVIRTUALIZED_ROWS = 100;
+const MIN_FLEXIBLE_COLUMN_WIDTH = 160;
+const SELECTION_COLUMN_WIDTH = 40;
+const SKELETON_ROWS = 8;
+
+export interface Column<Row> {
+  readonly id: string;
+  readonly header: string;
+  /** Keeps the header for screen readers only, as above row actions. */
+  readonly hideHeader?: boolean;
+  readonly cell: (row: Row) => ReactNode;
+  /** In pixels. Columns without a width share the rest. */
+  readonly width?: number;
+  readonly align?: "start" | "end";
+  /** Makes the column sortable in the page. */
+  readonly sortBy?: (row: Row) => string | number | undefined;
+  /** Makes the column sortable by the server, through the table's `sort` and `onSortChange`. */
+  readonly sortable?: boolean;
+  readonly className?: string;
+}
+
+interface DataTableProps<Row> {
+  readonly "aria-label": string;
+  readonly columns: readonly Column<Row>[];
+  /** Undefined shows skeleton rows. */
+  readonly rows: readonly Row[] | undefined;
+  readonly rowKey: (row: Row) => string;
+  /** A click on the row or Enter; controls inside the row are excepted. */
+  readonly onOpen?: (row: Row) => void;
+  /** The row whose detail is shown. */
+  readonly activeKey?: string | undefined;
+  readonly selection?: { readonly keys: ReadonlySet<string>; readonly onChange: (keys: Set<string>) => void };
+  readonly sort?: Sort | undefined;
+  readonly onSortChange?: (sort: Sort | undefined) => void;
+  readonly pagination?: NumberedPaginationProps;
+  /** Below the last row, such as `LoadMore` or an `EmptyState`. */
+  readonly footer?: ReactNode;
+  readonly className?: string;
+}
+
+const cellClass = (column: Pick<Column<never>, "align">) =>
+  cn("truncate border-b border-line px-3", column.align === "end" ? "text-right tabular-nums" : "text-left");
+
+/** React events also bubble out of the menus and dialogs that a cell renders into portals. */
+function isOnRowItself({ target, currentTarget }: SyntheticEvent): boolean {
+  const element = target as Element;
+  return currentTarget.contains(element) && !element.closest("a, button, input, label, textarea");
+}
+
+function HeaderCell<Row>({
+  column,
+  sort,
+  onSort,
+}: {
+  readonly column: Column<Row>;
+  readonly sort: Sort | undefined;
+  readonly onSort: (sort: Sort | undefined) => void;
+}) {
+  const direction = sort?.columnId === column.id ? sort.direction : undefined;
+  const arrow = direction ? { ascending: ArrowUp, descending: ArrowDown }[direction] : ChevronsUpDown;
+  return (
+    <th
+      scope="col"
+      aria-sort={direction}
+      style={{ width: column.width }}
+      className={cn(cellClass(column), "h-9 text-sm font-medium text-muted")}
+    >
+      {column.sortBy || column.sortable ? (
+        <button
+          type="button"
+          className={cn(
+            "group inline-flex items-center gap-1 rounded-sm hover:text-ink",
+            column.align === "end" && "flex-row-reverse",
+            direction && "text-ink",
+          )}
+          onClick={() => onSort(nextSort(sort, column.id))}
+        >
+          {column.header}
+          {decorativeIcon(arrow, cn("size-3.5", !direction && "opacity-40 group-hover:opacity-100"))}
+        </button>
+      ) : (
+        <span className={cn(column.hideHeader && "sr-only")}>{column.header}</span>
+      )}
+    </th>
+  );
+}
+
+/** Rows of records with a sticky header. Long tables render only the visible rows, given a bounded height. */
+export function DataTable<Row>({
+  "aria-label": label,
+  columns,
+  rows,
+  rowKey,
+  onOpen,
+  activeKey,
+  selection,
+  pagination,
+  footer,
+  className,
+  ...sorting
+}: DataTableProps<Row>) {
+  const t = useTranslate();
+  const format = useFormat();
+  const scroller = useRef<HTMLDivElement>(null);
+  const [ownSort, setOwnSort] = useState(sorting.sort);
+  const sort = sorting.onSortChange ? sorting.sort : ownSort;
+  const sortBy = columns.find(({ id }) => id === sort?.columnId)?.sortBy;
+  const sorted =
+    rows && sort && sortBy ? sortRows(rows, sortBy, sort.direction, format.compare) : (rows ?? []);
+
+  const page = pagination?.page;
+  useLayoutEffect(() => {
+    if (page !== undefined) scroller.current?.scrollTo({ top: 0 });
+  }, [page]);
+
+  const setSelected = (changed: readonly Row[], checked: boolean) => {
+    const keys = new Set(selection?.keys);
+    for (const row of changed) keys[checked ? "add" : "delete"](rowKey(row));
+    selection?.onChange(keys);
+  };
+  const selectedCount = selection ? sorted.filter((row) => selection.keys.has(rowKey(row))).length : 0;
+
+  const renderRow: RenderRow<Row> = (row, index, measure) => {
+    const key = rowKey(row);
+    return (
+      <tr
+        key={key}
+        ref={measure}
+        data-index={index}
+        aria-current={key === activeKey || undefined}
+        tabIndex={onOpen && 0}
+        className={cn(
+          "h-10 hover:bg-fill/50 focus-visible:-outline-offset-2",
+          onOpen && "cursor-pointer",
+          (key === activeKey || selection?.keys.has(key)) && "bg-accent-soft hover:bg-accent-soft",
+        )}
+        onClick={(event) => isOnRowItself(event) && onOpen?.(row)}
+        onKeyDown={(event) => {
+          if (event.target !== event.currentTarget) return;
+          const { nextElementSibling, previousElementSibling } = event.currentTarget;
+          if (event.key === "Enter") onOpen?.(row);
+          else if (event.key === "ArrowDown") (nextElementSibling as HTMLElement | null)?.focus();
+          else if (event.key === "ArrowUp") (previousElementSibling as HTMLElement | null)?.focus();
+          else return;
+          event.preventDefault();
+        }}
+      >
+        {selection && (
+          <td className={cellClass({})}>
+            <Checkbox
+              aria-label={t("common.selectRow")}
+              checked={selection.keys.has(key)}
+              onCheckedChange={(checked) => setSelected([row], checked)}
+            />
+          </td>
+        )}
+        {columns.map((column) => (
+          <td key={column.id} className={cn(cellClass(column), "py-1", column.className)}>
+            {column.cell(row)}
+          </td>
+        ))}
+      </tr>
+    );
+  };
+
+  const minWidth = columns.reduce(
+    (sum, { width = MIN_FLEXIBLE_COLUMN_WIDTH }) => sum + width,
+    selection ? SELECTION_COLUMN_WIDTH : 0,
+  );
+  const body = () => {
+    if (!rows) return <SkeletonBody columnCount={columns.length + (selection ? 1 : 0)} />;
+    if (sorted.length > MAX_UNVIRTUALIZED_ROWS) return <VirtualBody rows={sorted} renderRow={renderRow} />;
+    return <tbody>{sorted.map((row, index) => renderRow(row, index))}</tbody>;
+  };
+  return (
+    <div data-slot="data-table" className={cn("flex min-h-0 grow flex-col", className)}>
+      <div
+        ref={scroller}
+        data-slot="data-table-scroller"
+        className="relative min-h-0 grow scroll-pt-9 overflow-auto"
+      >
+        <table
+          aria-label={label}
+          aria-busy={!rows}
+          style={{ minWidth }}
+          className="w-full table-fixed border-separate border-spacing-0"
+        >
+          <thead className="sticky top-0 z-10 bg-surface in-[[role=dialog]]:bg-raised">
+            <tr>
+              {selection && (
+                <th scope="col" className={cellClass({})} style={{ width: SELECTION_COLUMN_WIDTH }}>
+                  <Checkbox
+                    aria-label={t("common.selectAll")}
+                    checked={selectedCount > 0 && (selectedCount === sorted.length || "indeterminate")}
+                    onCheckedChange={(checked) => setSelected(sorted, checked)}
+                  />
+                </th>
+              )}
+              {columns.map((column) => (
+                <HeaderCell
+                  key={column.id}
+                  column={column}
+                  sort={sort}
+                  onSort={sorting.onSortChange ?? setOwnSort}
+                />
+              ))}
+            </tr>
+          </thead>
+          {body()}
+        </table>
+        {footer}
+      </div>
+      {pagination && <NumberedPagination className="pt-3" {...pagination} />}
+    </div>
+  );
+}
+
+type RenderRow<Row> = (row: Row, index: number, measure?: (element: Element | null) => void) => ReactNode;
+
+/** Its own component, so that scrolling does not sort the rows again. */
+function VirtualBody<Row>({
+  rows,
+  renderRow,
+}: {
+  readonly rows: readonly Row[];
+  readonly renderRow: RenderRow<Row>;
+}) {
+  const body = useRef<HTMLTableSectionElement>(null);
+  const virtualizer = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => body.current?.closest('[data-slot="data-table-scroller"]') ?? null,
+    estimateSize: () => ROW_HEIGHT,
+    overscan: 10,
+  });
+  const items = virtualizer.getVirtualItems();
+  return (
+    <tbody ref={body}>
+      <tr aria-hidden="true" style={{ height: items[0]?.start ?? 0 }} />
+      {items.map(({ index }) => renderRow(rows[index] as Row, index, virtualizer.measureElement))}
+      <tr aria-hidden="true" style={{ height: virtualizer.getTotalSize() - (items.at(-1)?.end ?? 0) }} />
+    </tbody>
+  );
+}
+
+function SkeletonBody({ columnCount }: { readonly columnCount: number }) {
+  return (
+    <tbody>
+      {Array.from({ length: SKELETON_ROWS }, (_, row) => (
+        <tr key={row} className="h-10">
+          {Array.from({ length: columnCount }, (_, column) => (
+            <td key={column} className={cellClass({})}>
+              <Skeleton className={cn("min-w-4", skeletonLineWidth(row + column))} />
+            </td>
+          ))}
+        </tr>
+      ))}
+    </tbody>
+  );
+}

@@ -1,6 +1,0 @@
-/** What opens over the page to choose from: menus and lists look alike. */
-export const menuSurfaceClass =
-  "z-50 overflow-y-auto rounded-lg border border-line bg-raised p-1 text-ink shadow-overlay animate-appear";
-
-export const menuItemClass =
-  "relative flex min-h-8 w-full items-center gap-2.5 rounded-md px-2.5 py-1 outline-none select-none data-highlighted:bg-fill data-disabled:pointer-events-none data-disabled:opacity-45";

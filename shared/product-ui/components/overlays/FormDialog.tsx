@@ -1,0 +1,80 @@
+import type { ReactNode } from "react";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { Button } from "../buttons/Button.tsx";
+import { FormError } from "../forms/FormError.tsx";
+import {
+  Dialog,
+  DialogBody,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  type DialogContentProps,
+} from "./Dialog.tsx";
+
+interface FormDialogProps {
+  readonly title: string;
+  readonly description?: ReactNode;
+  readonly size?: DialogContentProps["size"];
+  readonly submitLabel?: string;
+  readonly submitDisabled?: boolean;
+  readonly dangerous?: boolean;
+  readonly busy?: boolean;
+  readonly error?: string | undefined;
+  readonly onSubmit: () => void;
+  readonly onClose: () => void;
+  readonly children: ReactNode;
+}
+
+/** A short edit, open while it is mounted. A click outside does not discard what has been typed. */
+export function FormDialog({
+  title,
+  description,
+  size,
+  submitLabel,
+  submitDisabled = false,
+  dangerous = false,
+  busy = false,
+  error,
+  onSubmit,
+  onClose,
+  children,
+}: FormDialogProps) {
+  const t = useTranslate();
+  return (
+    <Dialog open onOpenChange={() => busy || onClose()}>
+      <DialogContent size={size} onInteractOutside={(event) => event.preventDefault()}>
+        <form
+          className="flex min-h-0 grow flex-col"
+          onSubmit={(event) => {
+            event.preventDefault();
+            // React events cross portals, and this dialog may be rendered inside another form.
+            event.stopPropagation();
+            if (!busy && !submitDisabled) onSubmit();
+          }}
+        >
+          <DialogHeader>
+            <DialogTitle>{title}</DialogTitle>
+            {description && <DialogDescription>{description}</DialogDescription>}
+          </DialogHeader>
+          <DialogBody>{children}</DialogBody>
+          <FormError text={error} className="px-6 pt-1" />
+          <DialogFooter>
+            <Button disabled={busy} onClick={onClose}>
+              {t("common.cancel")}
+            </Button>
+            <Button
+              type="submit"
+              tone={dangerous ? "danger" : "primary"}
+              busy={busy}
+              disabled={submitDisabled}
+            >
+              {submitLabel ?? t("common.save")}
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,32 @@
+import * as PopoverPrimitive from "radix-ui/popover";
+import { cn } from "../cn.ts";
+import { keepOpenWhileComposing } from "../forms/composition.ts";
+import { menuSurfaceClass } from "./menuClasses.ts";
+
+export const Popover = PopoverPrimitive.Root;
+export const PopoverAnchor = PopoverPrimitive.Anchor;
+
+/** Makes its only child, a button, open the popover. */
+export const PopoverTrigger = (props: PopoverPrimitive.PopoverTriggerProps) => (
+  <PopoverPrimitive.Trigger asChild {...props} />
+);
+
+export function PopoverContent({ className, ...rest }: PopoverPrimitive.PopoverContentProps) {
+  return (
+    <PopoverPrimitive.Portal>
+      <PopoverPrimitive.Content
+        data-slot="popover-content"
+        align="start"
+        sideOffset={4}
+        collisionPadding={8}
+        onEscapeKeyDown={keepOpenWhileComposing}
+        className={cn(
+          menuSurfaceClass,
+          "max-h-(--radix-popover-content-available-height) w-72 p-3",
+          className,
+        )}
+        {...rest}
+      />
+    </PopoverPrimitive.Portal>
+  );
+}

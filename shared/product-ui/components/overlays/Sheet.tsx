@@ -1,0 +1,55 @@
+import type { ReactNode } from "react";
+import { cn } from "../cn.ts";
+import {
+  Dialog,
+  DialogBody,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from "./Dialog.tsx";
+
+const widths = { default: "max-w-120", large: "max-w-180", wide: "max-w-250" };
+
+interface SheetProps {
+  readonly open?: boolean;
+  readonly title: ReactNode;
+  readonly description?: ReactNode;
+  readonly size?: keyof typeof widths;
+  readonly footer?: ReactNode;
+  readonly bodyClassName?: string;
+  readonly onClose: () => void;
+  readonly children: ReactNode;
+}
+
+/** A panel over the window's right side, for details and edits too long for a dialog. */
+export function Sheet({
+  open = true,
+  title,
+  description,
+  size = "default",
+  footer,
+  bodyClassName,
+  onClose,
+  children,
+}: SheetProps) {
+  return (
+    <Dialog open={open} onOpenChange={onClose}>
+      <DialogContent
+        data-variant="sheet"
+        className={cn(
+          "mr-0 h-full max-h-none rounded-none border-y-0 border-r-0 animate-slide-in",
+          widths[size],
+        )}
+      >
+        <DialogHeader className="border-b border-line pb-4">
+          <DialogTitle>{title}</DialogTitle>
+          {description && <DialogDescription>{description}</DialogDescription>}
+        </DialogHeader>
+        <DialogBody className={cn("py-5", bodyClassName)}>{children}</DialogBody>
+        {footer && <DialogFooter className="border-t border-line py-3">{footer}</DialogFooter>}
+      </DialogContent>
+    </Dialog>
+  );
+}

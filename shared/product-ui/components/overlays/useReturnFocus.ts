@@ -1,0 +1,20 @@
+import { useState } from "react";
+
+function findOpener(): HTMLElement | null {
+  const focused = document.activeElement as HTMLElement | null;
+  // A menu item is gone by the time the dialog closes; its menu's trigger is not.
+  const triggerId = focused?.closest("[role=menu]")?.getAttribute("aria-labelledby");
+  return triggerId ? document.getElementById(triggerId) : focused;
+}
+
+/**
+ * An `onCloseAutoFocus` handler that returns the focus to where it was when the calling component mounted.
+ * The primitives do that only for their own trigger, and most dialogs are opened by state.
+ */
+export function useReturnFocus(): (event: Event) => void {
+  const [opener] = useState(findOpener);
+  return (event) => {
+    event.preventDefault();
+    opener?.focus();
+  };
+}

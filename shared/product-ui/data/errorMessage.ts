@@ -1,0 +1,23 @@
+import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
+import { failureCode, failureText } from "@corvane/client-sdk/errors/failures.ts";
+import type { MessageKey, Translate } from "@corvane/localization";
+
+/** Messages by error code, or by "CODE:detail". `fallback` covers every other error. */
+export type ErrorTable = Readonly<Record<string, MessageKey>> & { readonly fallback?: MessageKey };
+
+const COMMON_ERRORS: readonly (readonly [RegExp, MessageKey])[] = [
+  [/^DESKTOP_AUTH_(?:REQUIRED|EXPIRED)$/, "common.error.sessionExpired"],
+  [/VERSION_CONFLICT$/, "common.error.versionConflict"],
+  [/_(?:DENIED|FORBIDDEN)$/, "common.error.denied"],
+  [/_NOT_FOUND$/, "common.error.notFound"],
+];
+
+/** The sentence to show for an error. The error's own text is never shown. */
+export function errorMessage(error: unknown, table: ErrorTable | undefined, translate: Translate): string {
+  const code = failureCode(error) ?? "";
+  const listed = code === "" ? undefined : (table?.[failureText(error)] ?? table?.[code]);
+  if (listed) return translate(listed);
+  if (isNetworkConnectionFailure(error)) return translate("common.error.networkConnection");
+  const common = COMMON_ERRORS.find(([pattern]) => pattern.test(code))?.[1];
+  return translate(table?.fallback ?? common ?? "common.error.unknown");
+}

@@ -1,0 +1,93 @@
+import { useCallback, useLayoutEffect, useRef, useState } from "react";
+import { productToast } from "../components/feedback/ProductToaster.tsx";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import { errorMessage, type ErrorTable } from "./errorMessage.ts";
+import { useInvalidate, type QueryKey } from "./invalidation.ts";
+
+interface MutationOptions<Input, Result> {
+  /** Key prefixes to reload afterwards, also after a failure: a conflict means that they are out of date. */
+  readonly invalidates?: readonly QueryKey[];
+  readonly errors?: ErrorTable;
+  /** The caller shows `errorText` itself, as forms do. Otherwise a failure is shown as a toast. */
+  readonly inlineError?: boolean;
+  readonly successMessage?: string;
+  /** Lets calls overlap, as for one action on several rows. Otherwise a call during another is ignored. */
+  readonly concurrent?: boolean;
+  readonly onSuccess?: (result: Result, input: Input) => void;
+  readonly onError?: (error: unknown, input: Input) => void;
+}
+
+export interface Mutation<Input = void> {
+  readonly mutate: (input: Input) => void;
+  /** Like `mutate`, and resolves to whether the write succeeded. Never rejects. */
+  readonly run: (input: Input) => Promise<boolean>;
+  /** True until the invalidated queries have reloaded too. */
+  readonly isPending: boolean;
+  readonly pendingInputs: readonly Input[];
+  /** The last call's failure, until the next call starts. */
+  readonly failure: { readonly error: unknown; readonly input: Input } | undefined;
+  readonly errorText: string | undefined;
+  /** Clears the failure and ignores the outcome of calls in flight. */
+  readonly reset: () => void;
+}
+
+/** A write with its busy and error state. `mutate`, `run` and `reset` keep their identity. */
+export function useMutation<Input = void, Result = unknown>(
+  perform: (input: Input) => Promise<Result>,
+  options: MutationOptions<Input, Result> = {},
+): Mutation<Input> {
+  const t = useTranslate();
+  const invalidate = useInvalidate();
+  const calls = useRef(new Set<{ readonly input: Input }>());
+  const [pendingInputs, setPendingInputs] = useState<readonly Input[]>([]);
+  const [failure, setFailure] = useState<Mutation<Input>["failure"]>();
+  const latest = useRef({ perform, options, t });
+  useLayoutEffect(() => {
+    latest.current = { perform, options, t };
+  });
+
+  const run = useCallback(
+    async (input: Input) => {
+      const { perform, options, t } = latest.current;
+      const active = calls.current;
+      if (active.size > 0 && !options.concurrent) return false;
+      const call = { input };
+      const publish = () => setPendingInputs([...active].map((each) => each.input));
+      active.add(call);
+      publish();
+      setFailure(undefined);
+      try {
+        const result = await perform(input);
+        if (!active.has(call)) return false;
+        if (options.successMessage) productToast.success(options.successMessage);
+        options.onSuccess?.(result, input);
+        return true;
+      } catch (error) {
+        if (!active.has(call)) return false;
+        setFailure({ error, input });
+        if (!options.inlineError) productToast.error(errorMessage(error, options.errors, t));
+        options.onError?.(error, input);
+        return false;
+      } finally {
+        if (options.invalidates) await invalidate(...options.invalidates);
+        active.delete(call);
+        publish();
+      }
+    },
+    [invalidate],
+  );
+
+  return {
+    mutate: useCallback((input: Input) => void run(input), [run]),
+    run,
+    isPending: pendingInputs.length > 0,
+    pendingInputs,
+    failure,
+    errorText: failure && errorMessage(failure.error, options.errors, t),
+    reset: useCallback(() => {
+      calls.current.clear();
+      setPendingInputs([]);
+      setFailure(undefined);
+    }, []),
+  };
+}

@@ -1,0 +1,119 @@
+import {
+  keepPreviousData,
+  useInfiniteQuery,
+  useQuery as useCachedQuery,
+  useQueryClient,
+} from "@tanstack/react-query";
+import { useMemo } from "react";
+import {
+  useInvalidate,
+  usePushInvalidation,
+  type InvalidationSource,
+  type QueryKey,
+} from "./invalidation.ts";
+
+interface QueryOptions {
+  /** Loads again when the key changes, never because `load` is another function. */
+  readonly key: QueryKey;
+  readonly enabled?: boolean;
+  readonly invalidateOn?: readonly InvalidationSource[];
+  /** Keeps the previous key's data on screen while the next loads: for paging, search and filters. */
+  readonly keepPrevious?: boolean;
+  /** Polls while the window is visible. */
+  readonly pollMs?: number | false;
+  /** How long cached data is reused by a newly mounted component without reloading. */
+  readonly staleMs?: number;
+}
+
+/** What a screen needs to show loading, failure and data. Adapters pass it to screens as one prop. */
+export interface AsyncState<Data> {
+  /** Stays while reloading, and after a failed reload. */
+  readonly data: Data | undefined;
+  readonly error: unknown;
+  /** There is neither a result nor an error yet. */
+  readonly isPending: boolean;
+  readonly isFetching: boolean;
+  readonly refetch: () => void;
+}
+
+export interface Query<Data> extends AsyncState<Data> {
+  /** Replaces the cached data, as with the result of a write; a load in flight is dropped. */
+  readonly setData: (data: Data) => void;
+}
+
+function useCacheOptions({ key, enabled = true, invalidateOn, keepPrevious, pollMs, staleMs }: QueryOptions) {
+  usePushInvalidation(key, invalidateOn, enabled);
+  return {
+    queryKey: key,
+    enabled,
+    refetchInterval: pollMs,
+    staleTime: staleMs,
+    placeholderData: keepPrevious ? keepPreviousData : undefined,
+  };
+}
+
+export function useQuery<Data>(
+  options: QueryOptions & {
+    readonly load: () => Promise<Data>;
+    /** Already known, which saves the first load. */
+    readonly initialData?: Data;
+  },
+): Query<Data> {
+  const { key, load, initialData } = options;
+  const client = useQueryClient();
+  const invalidate = useInvalidate();
+  // Boxed, because the cache treats an undefined result as an error.
+  const { data, error, isPending, isFetching } = useCachedQuery({
+    ...useCacheOptions(options),
+    queryFn: async (): Promise<{ value: Data }> => ({ value: await load() }),
+    ...(initialData !== undefined && { initialData: { value: initialData }, refetchOnMount: false }),
+  });
+  return {
+    data: data?.value,
+    error: error ?? undefined,
+    isPending,
+    isFetching,
+    refetch: () => void invalidate(key),
+    setData(value) {
+      void client.cancelQueries({ queryKey: key, exact: true });
+      client.setQueryData(key, { value });
+    },
+  };
+}
+
+export interface CursorQuery<Item> extends AsyncState<readonly Item[]> {
+  readonly hasMore: boolean;
+  readonly isLoadingMore: boolean;
+  readonly loadMore: () => void;
+}
+
+interface CursorPage<Item, Cursor> {
+  readonly items: readonly Item[];
+  readonly nextCursor?: Cursor | null | undefined;
+}
+
+/** A list that grows page by page. A reload reads all loaded pages again. */
+export function useCursorQuery<Item, Cursor = string>(
+  options: QueryOptions & {
+    readonly load: (cursor: Cursor | undefined) => Promise<CursorPage<Item, Cursor>>;
+  },
+): CursorQuery<Item> {
+  const invalidate = useInvalidate();
+  const { data, error, isPending, isFetching, hasNextPage, isFetchingNextPage, fetchNextPage } =
+    useInfiniteQuery({
+      ...useCacheOptions(options),
+      queryFn: ({ pageParam }) => options.load(pageParam as Cursor | undefined),
+      initialPageParam: undefined as Cursor | undefined,
+      getNextPageParam: (page: CursorPage<Item, Cursor>) => page.nextCursor,
+    });
+  return {
+    data: useMemo(() => data?.pages.flatMap((page) => page.items), [data]),
+    error: error ?? undefined,
+    isPending,
+    isFetching,
+    refetch: () => void invalidate(options.key),
+    hasMore: hasNextPage,
+    isLoadingMore: isFetchingNextPage,
+    loadMore: () => void fetchNextPage({ cancelRefetch: false }),
+  };
+}
