@@ -11,7 +11,7 @@ export const LoadingLogoContext = createContext<LogoSources>({});
 export function LoadingLogo({ lightSrc, darkSrc }: LogoSources) {
   const provided = use(LoadingLogoContext);
   return (
-    <span aria-hidden="true" className="cvn-loading-logo inline-block size-10 animate-shimmer">
+    <span aria-hidden="true" className="cvn-loading-logo inline-block size-10 shrink-0 animate-shimmer">
       <img
         alt=""
         className="brand-logo-light size-full dark:hidden"

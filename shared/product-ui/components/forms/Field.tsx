@@ -60,7 +60,11 @@ export function Field({ label, aside, description, error, className, children }:
       </div>
       {/* After the control for the keyboard: from the field above, Tab leads to this field's own. */}
       {aside !== undefined && <div className="col-start-2 row-start-1">{aside}</div>}
-      <FieldMessage id={`${id}-text`} invalid={error !== undefined} className="col-span-2 my-0.5 min-h-5">
+      <FieldMessage
+        id={`${id}-text`}
+        invalid={error !== undefined}
+        className={cn("col-span-2 my-0.5 min-h-5", Boolean(description) && "mb-3")}
+      >
         {error ?? description}
       </FieldMessage>
     </div>

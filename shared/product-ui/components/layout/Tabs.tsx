@@ -42,7 +42,7 @@ export function Tabs<Value extends string>({
       <TabsPrimitive.List
         aria-label={label}
         className={cn(
-          "flex shrink-0 gap-5 overflow-x-auto px-6 [scrollbar-width:none] [box-shadow:inset_0_-1px_var(--color-line)]",
+          "flex shrink-0 gap-1 overflow-x-auto px-4 [scrollbar-width:none] [box-shadow:inset_0_-1px_var(--color-line)]",
           listClassName,
         )}
       >
@@ -51,7 +51,7 @@ export function Tabs<Value extends string>({
             key={tab.value}
             value={tab.value}
             disabled={tab.disabled}
-            className="flex h-9 shrink-0 items-center gap-1.5 border-b-2 border-transparent font-medium whitespace-nowrap text-muted transition-colors hover:text-ink focus-visible:-outline-offset-2 disabled:opacity-45 aria-selected:border-accent-ink aria-selected:text-ink"
+            className="flex h-9 shrink-0 items-center gap-1.5 border-b-2 border-transparent px-2 font-medium whitespace-nowrap text-muted transition-colors hover:text-ink focus-visible:-outline-offset-2 disabled:opacity-45 aria-selected:border-accent-ink aria-selected:text-ink"
           >
             {decorativeIcon(tab.icon)}
             {tab.label}

@@ -1,5 +1,11 @@
-const UNCLAMPED =
-  { display: "block", height: "auto", maxHeight: "none", overflow: "visible", webkitLineClamp: "initial", webkitBoxOrient: "initial" };
+const UNCLAMPED = {
+  display: "block",
+  height: "auto",
+  maxHeight: "none",
+  overflow: "visible",
+  webkitLineClamp: "initial",
+  webkitBoxOrient: "initial",
+};
 
 /** Whether truncation or a line clamp hides some of the element's text. */
 export function isLineClampOverflowing(element: HTMLElement): boolean {
