@@ -1,7 +1,8 @@
-import { readFile, stat } from "node:fs/promises";
+import { access, constants, readFile, stat } from "node:fs/promises";
 import { tryParse, type Schema } from "@corvane/client-sdk/validation/parse.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { sha256 } from "../files/digests.ts";
+import { isCleanAbsolutePath } from "../processes/searchPath.ts";
 
 /** Nothing for a file that is missing, unreadable or of another shape. */
 export async function readJsonFile<Value>(file: string, schema: Schema<Value>): Promise<Value | undefined> {
@@ -33,3 +34,12 @@ export const hasDigest = (file: string, expected: string): Promise<boolean> =>
     (actual) => actual === expected.toLowerCase(),
     () => false,
   );
+
+/** Windows has no execute permission: there the file only has to exist. */
+export async function executableExists(file: string, platform: NodeJS.Platform): Promise<boolean> {
+  if (!isCleanAbsolutePath(file, platform)) return false;
+  return access(file, platform === "win32" ? constants.F_OK : constants.X_OK).then(
+    () => true,
+    () => false,
+  );
+}

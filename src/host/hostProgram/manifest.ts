@@ -1,4 +1,3 @@
-import { readFileSync } from "node:fs";
 import {
   agentRuntimeEntry,
   hostManifest,
@@ -15,14 +14,6 @@ export const parseBundledManifest = (value: unknown): DesktopHostManifest | unde
 
 export const readBundledManifest = (path: string): Promise<DesktopHostManifest | undefined> =>
   readJsonFile(path, hostManifest);
-
-export function readBundledManifestSync(path: string): DesktopHostManifest | undefined {
-  try {
-    return parseBundledManifest(JSON.parse(readFileSync(path, "utf8")));
-  } catch {
-    return undefined;
-  }
-}
 
 export async function readAgenticRuntimeMirrorManifest(
   path: string,

@@ -10,12 +10,13 @@ export interface LoopbackServer {
   close(): Promise<void>;
 }
 
-/** On a port that the system chooses; the code is for the case that it names none. */
+/** By default on a port that the system chooses; the code is for the case that it names none. */
 export async function openLoopbackServer(
   listener: RequestListener,
   failureCode: string,
+  port = 0,
 ): Promise<LoopbackServer> {
-  const server = createServer(listener).listen(0, "127.0.0.1");
+  const server = createServer(listener).listen(port, "127.0.0.1");
   await once(server, "listening");
   const address = server.address();
   if (typeof address !== "object" || !address) {

@@ -15,6 +15,9 @@ import {
 
 const DEFAULT_PATHEXT = ".COM;.EXE;.BAT;.CMD";
 
+/** Tells the platform's own programs that the desktop, and no person at a terminal, reads their output. */
+export const LAUNCH_VARIABLES = { CORVANE_LAUNCHED_BY: "desktop", NO_COLOR: "1", FORCE_COLOR: "0" } as const;
+
 function managedToolDirectories(environment: Environment, platform: NodeJS.Platform): string[] {
   const locations = desktopToolLocations(environment, platform);
   return locations ? [locations.nodeBin, locations.npmBin] : [];
@@ -105,10 +108,5 @@ export function createAgenticChildEnvironment(
     if (/^LC_[A-Z0-9_]+$/.test(key) && value !== undefined) environment[key] = value;
   }
   ensureAgenticToolPath(environment, platform);
-  return Object.assign(environment, {
-    CORVANE_AGENTIC_NODE_PATH: agenticNodePath,
-    CORVANE_LAUNCHED_BY: "desktop",
-    NO_COLOR: "1",
-    FORCE_COLOR: "0",
-  });
+  return Object.assign(environment, { CORVANE_AGENTIC_NODE_PATH: agenticNodePath }, LAUNCH_VARIABLES);
 }

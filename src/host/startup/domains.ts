@@ -1,6 +1,8 @@
 // The start step of every domain. Sorted, one entry a line; a step's `after` decides the order.
+export { controlPlaneBridge } from "../controlPlaneBridge/start.ts";
 export { desensitization } from "../desensitization/start.ts";
 export { fileScheme } from "../files/fileScheme.ts";
+export { hostSupervision } from "../hostProgram/start.ts";
 export { memberships } from "../memberships/start.ts";
 export { modelGateway } from "../modelGateway/modelGateway.ts";
 export { productSettings } from "../productSettings/start.ts";

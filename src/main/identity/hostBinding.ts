@@ -1,7 +1,7 @@
 import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import type { DesktopManagedHostSnapshot } from "../../shared/hostProgram/managedHost.ts";
 import type { DesktopShellDependencies } from "../dependencies.ts";
-import type { DesktopHostSnapshot } from "./ports.ts";
+import type { DesktopHostSnapshot } from "../hostProgram/snapshot.ts";
 
 /**
  * Keeps the local host bound to whoever is signed in, where they work now. The host supervisor sees to

@@ -2,6 +2,7 @@ import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import type { DesktopManagedHostSnapshot } from "../../shared/hostProgram/managedHost.ts";
 import type { identityRequests } from "../../shared/identity/requests.ts";
 import type { DesktopRuntimeIdentitySnapshot } from "../../shared/runtimeIdentity/snapshot.ts";
+import type { DesktopHostSnapshot } from "../hostProgram/snapshot.ts";
 import type { DesktopAuthService } from "./auth/authService.ts";
 import type { LogicalSession } from "./auth/records.ts";
 
@@ -38,10 +39,6 @@ export interface IdentityPort {
 /** What pages ask of the account goes to it as well. */
 export type IdentityService = IdentityPort &
   Pick<DesktopAuthService, keyof (typeof identityRequests)["requests"]>;
-
-export interface DesktopHostSnapshot extends Omit<DesktopManagedHostSnapshot, "workspaceId"> {
-  readonly binding?: { readonly actorId: string; readonly workspaceId: string };
-}
 
 interface HostPort {
   snapshot?(): DesktopHostSnapshot;

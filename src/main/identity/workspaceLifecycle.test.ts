@@ -5,7 +5,8 @@ import type { DesktopShellDependencies } from "../dependencies.ts";
 import { testSignedInState as signedIn } from "../../shared/testing/authState.ts";
 import { endDesktopIdentitySession, finishDesktopIdentitySession } from "./accountSession.ts";
 import { reconcileDesktopHostInBackground } from "./hostBinding.ts";
-import type { DesktopHostSnapshot, IdentityPort, IdentityService } from "./ports.ts";
+import type { IdentityPort, IdentityService } from "./ports.ts";
+import type { DesktopHostSnapshot } from "../hostProgram/snapshot.ts";
 import { requireCurrentWorkspaceAccess, withProjectDirectoryAccess } from "./workspaceAccess.ts";
 import {
   createDesktopWorkspace,

@@ -1,0 +1,91 @@
+import { withoutWorkbenchAccess } from "../../main/identity/ownerAccess.ts";
+import { lazy } from "../../shared/async/lazy.ts";
+import { currentWorkspace } from "../../shared/identity/authState.ts";
+import { DESKTOP_MANAGED_HOST_CHANGED_CHANNEL } from "../../shared/ipc/channels.ts";
+import { controlPlaneBridge } from "../controlPlaneBridge/start.ts";
+import { recordDesktopError } from "../diagnostics/log.ts";
+import { desktopAuth } from "../identity/authRuntime.ts";
+import type { DesktopHost, StartStep } from "../lifecycle/host.ts";
+import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
+import { resolveSharedCliConfigRoot } from "./storage/configRoots.ts";
+import { resolveDesktopHostStorageRoot } from "./storage/root.ts";
+import { executionOrigin, hostProgramResources, hostSupervisor, restartRunningHost } from "./tokens.ts";
+
+const STOPPED = { state: "stopped" } as const;
+
+/** Until somebody works in a workspace there is nothing to supervise, and none of its code is loaded. */
+function connectRequests(host: DesktopHost): void {
+  const supervisor = host.use(hostSupervisor);
+  host.services.hostSupervisor = {
+    snapshot: () => supervisor.current?.snapshot() ?? STOPPED,
+    async reconcile(state) {
+      const isNeeded = currentWorkspace(state) !== undefined && !host.quitRequested;
+      // Either way through `ifLoaded`, so that calls reach the supervisor in their order of arrival.
+      const [, snapshot] = await Promise.all([
+        isNeeded && supervisor.load(),
+        supervisor.ifLoaded((loaded) => loaded.reconcile(state)),
+      ]);
+      return snapshot ?? STOPPED;
+    },
+    prepareForSessionEnd: () => supervisor.ifLoaded((loaded) => loaded.prepareForSessionEnd()),
+  };
+  const identity = async () => (await supervisor.load()).runtimeIdentity;
+  host.services.runtimeIdentity = {
+    reconcile: async (state) => (await identity()).reconcile(state),
+    checkStorage: async () => (await identity()).checkStorage(),
+    repair: async (state) => (await identity()).repair(state),
+  };
+  host.services.desktopHostEvents = {
+    changed(snapshot) {
+      // No late snapshot of the quit's drain reaches a page.
+      if (!host.quitRequested)
+        sendToLiveWindow(host.mainWindow, DESKTOP_MANAGED_HOST_CHANGED_CHANNEL, snapshot);
+    },
+  };
+}
+
+function connectLifecycle(host: DesktopHost): void {
+  const supervisor = host.use(hostSupervisor);
+  const removeResumeListener = host.shell.application.on("resume", () => {
+    supervisor
+      .ifLoaded((loaded) => loaded.wake())
+      .catch((failure: unknown) => recordDesktopError("DESKTOP_HOST_RESUME_FAILED", failure));
+  });
+  host.quit.host.push(() => supervisor.ifLoaded((loaded) => loaded.prepareForQuit()));
+  host.quit.cleanup.push(removeResumeListener);
+
+  const restart = () =>
+    supervisor.ifLoaded(async (loaded) => {
+      if (loaded.snapshot().state !== "running") return;
+      const state = await host.use(desktopAuth).service.status();
+      if (!host.quitRequested) await loaded.restart(state);
+    });
+  host.provide(restartRunningHost, () => withoutWorkbenchAccess(restart).catch(() => undefined));
+}
+
+export const hostSupervision: StartStep = {
+  name: "host supervision",
+  after: [controlPlaneBridge],
+  async run(host) {
+    const { environment, identity, platform } = host;
+    const { paths, packaged } = host.shell.application;
+    const storageRoot = await resolveDesktopHostStorageRoot(paths.userData, platform);
+    const sharedCliConfigRoot = resolveSharedCliConfigRoot(platform, environment, paths.home, identity);
+    const resources = lazy(async () => {
+      const { loadHostProgramResources } = await import("./resources/resources.ts");
+      return loadHostProgramResources({ paths, packaged, platform, environment, storageRoot });
+    });
+    const supervisor = lazy(async () => {
+      const { createHostSupervision } = await import("./supervision.ts");
+      return createHostSupervision(host, { storageRoot, sharedCliConfigRoot });
+    });
+    host.provide(hostProgramResources, resources);
+    host.provide(hostSupervisor, supervisor);
+    host.provide(executionOrigin, {
+      withOriginAssertion: async (workspaceId, requestIntentDigest, consume) =>
+        (await supervisor.load()).withOriginAssertion(workspaceId, requestIntentDigest, consume),
+    });
+    connectRequests(host);
+    connectLifecycle(host);
+  },
+};

@@ -1,0 +1,52 @@
+import { appendFile, chmod, mkdir, rename, stat } from "node:fs/promises";
+import path from "node:path";
+import { hasOnlyKeys, isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import {
+  DESKTOP_HOST_SUPERVISOR_LOG_KEYS,
+  type DesktopHostLogSink,
+} from "../../../main/hostProgram/supervisor/structuredLog.ts";
+import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
+
+const MAX_LINE_LENGTH = 16_384;
+const DEFAULT_FILE_BYTES = 2 * 1024 * 1024;
+const MAX_FILE_BYTES = 64 * 1024 * 1024;
+
+/** The allow-list is what keeps actor ids, credentials and tokens out of the file. */
+export function safeDesktopHostSupervisorLogLine(line: string): boolean {
+  if (line.length > MAX_LINE_LENGTH || line.indexOf("\n") !== line.length - 1) return false;
+  const event = parseJson(line);
+  return isRecord(event) && hasOnlyKeys(event, DESKTOP_HOST_SUPERVISOR_LOG_KEYS);
+}
+
+/** All host contexts share one sink, so that a full file is rotated once. */
+export class JsonlDesktopHostStructuredLogSink implements DesktopHostLogSink {
+  readonly #file: string;
+  readonly #maxBytes: number;
+  readonly #writes = createSerialQueue();
+
+  constructor(file: string, maxBytes = DEFAULT_FILE_BYTES) {
+    if (!Number.isInteger(maxBytes) || maxBytes < MAX_LINE_LENGTH || maxBytes > MAX_FILE_BYTES) {
+      throw new Error("DESKTOP_HOST_SUPERVISOR_LOG_SIZE_INVALID");
+    }
+    this.#file = file;
+    this.#maxBytes = maxBytes;
+  }
+
+  /** Trouble with the log never delays or fails a host operation: the line is lost. */
+  append(line: string): void {
+    if (safeDesktopHostSupervisorLogLine(line)) this.#writes(() => this.#write(line)).catch(() => undefined);
+  }
+
+  flush(): Promise<void> {
+    return this.#writes(() => undefined);
+  }
+
+  async #write(line: string): Promise<void> {
+    const file = this.#file;
+    await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
+    const status = await stat(file).catch(() => undefined);
+    if (status && status.size + Buffer.byteLength(line) > this.#maxBytes) await rename(file, `${file}.1`);
+    await appendFile(file, line, { mode: 0o600 });
+    await chmod(file, 0o600);
+  }
+}

@@ -1,0 +1,100 @@
+import path from "node:path";
+import { isLoopback, present } from "@corvane/client-sdk/validation/values.ts";
+import { DesktopWorkspaceHostSupervisor } from "../../main/hostProgram/workspaces/workspaceHostSupervisor.ts";
+import { managedHostSnapshot } from "../../main/identity/hostBinding.ts";
+import { runtimeScopeFromAuthState } from "../../main/runtimeIdentity/scope.ts";
+import { DESKTOP_RUNTIME_IDENTITY_CHANGED_CHANNEL } from "../../shared/ipc/channels.ts";
+import { applicationEndpoints } from "../configuration/configuration.ts";
+import { requesterRuntimeBridge } from "../controlPlaneBridge/start.ts";
+import { desktopAuth } from "../identity/authRuntime.ts";
+import type { DesktopHost } from "../lifecycle/host.ts";
+import { isolatedControlPlaneFetch } from "../network/mainProcessFetch.ts";
+import { proxyFor } from "../network/proxyRules.ts";
+import { readProxySettings } from "../network/systemProxy.ts";
+import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
+import { createWorkspaceHostContext, type HostContextOptions } from "./context.ts";
+import { resolveDesktopSystemProxyEnvironment } from "./port/proxyEnvironment.ts";
+import { resolveDesktopExecutionSigningKeyFile } from "./storage/configRoots.ts";
+import { JsonlDesktopHostStructuredLogSink } from "./storage/logSink.ts";
+import { JsonDesktopHostPreferencesStore } from "./storage/preferencesStore.ts";
+import { hostProgramResources, workerWebSearchCredentials } from "./tokens.ts";
+
+/** The system's decision for a URL, as a proxy auto-configuration result. */
+async function resolveProxy({ environment, shell }: DesktopHost, address: string): Promise<string> {
+  const url = new URL(address);
+  const proxy =
+    !isLoopback(url) && proxyFor(url, await readProxySettings(environment, shell.application.platform));
+  if (!proxy) return "DIRECT";
+  const { protocol, hostname, port } = new URL(proxy);
+  return `${protocol.slice(0, -1).toUpperCase()} ${hostname}:${port || (protocol === "https:" ? 443 : 80)}`;
+}
+
+interface SupervisionRoots {
+  readonly storageRoot: string;
+  readonly sharedCliConfigRoot: string;
+}
+
+async function contextOptions(
+  host: DesktopHost,
+  { storageRoot, sharedCliConfigRoot }: SupervisionRoots,
+): Promise<HostContextOptions> {
+  const { environment, shell } = host;
+  const { version, paths, packaged } = shell.application;
+  const { apiUrl, appUrl } = host.use(applicationEndpoints);
+  return {
+    platform: host.platform,
+    version,
+    userData: paths.userData,
+    endpoints: { serverUrl: apiUrl, appUrl },
+    session: host.use(desktopAuth).service,
+    fetch: host.use(isolatedControlPlaneFetch)("runtime-identity"),
+    resources: await host.use(hostProgramResources).load(),
+    preferences: new JsonDesktopHostPreferencesStore(storageRoot),
+    logSink: new JsonlDesktopHostStructuredLogSink(path.join(storageRoot, "host-supervisor.jsonl")),
+    port: {
+      environment,
+      legacyConfigRoot: sharedCliConfigRoot,
+      executionSigningKeyFile: resolveDesktopExecutionSigningKeyFile(
+        apiUrl,
+        environment,
+        packaged,
+        paths.temporary,
+        process.getuid?.(),
+      ),
+      requesterRuntimeBridge: host.use(requesterRuntimeBridge),
+      workspaceWebSearchCredential: host.find(workerWebSearchCredentials),
+      async resolveProxyEnvironment(serverUrl) {
+        // This precedes every start of a worker, which must inherit the user's own PATH.
+        await host.searchPath;
+        return resolveDesktopSystemProxyEnvironment(serverUrl, environment, (url) => resolveProxy(host, url));
+      },
+      openPath: (file) => shell.opener.openPath(file).then(() => "", String),
+    },
+  };
+}
+
+/** Builds the workspace host supervisor and connects it to the pages. */
+export async function createHostSupervision(
+  host: DesktopHost,
+  roots: SupervisionRoots,
+): Promise<DesktopWorkspaceHostSupervisor> {
+  const options = await contextOptions(host, roots);
+  const initial = createWorkspaceHostContext(options, roots.storageRoot);
+  const supervisor = new DesktopWorkspaceHostSupervisor(initial, (state) => {
+    const scope = runtimeScopeFromAuthState(state);
+    if (!scope) throw new Error("DESKTOP_RUNTIME_IDENTITY_SCOPE_REQUIRED");
+    const root = path.join(roots.storageRoot, "workspaces", scope.actorId, scope.workspaceId);
+    return createWorkspaceHostContext(options, root, scope.actorId);
+  });
+
+  supervisor.subscribe((snapshot) =>
+    host.services.desktopHostEvents?.changed(
+      present({ ...managedHostSnapshot(snapshot), message: snapshot.message }),
+    ),
+  );
+  supervisor.runtimeIdentity.subscribe((snapshot) => {
+    if (!host.quitRequested)
+      sendToLiveWindow(host.mainWindow, DESKTOP_RUNTIME_IDENTITY_CHANGED_CHANNEL, snapshot);
+  });
+  return supervisor;
+}
