@@ -13,6 +13,8 @@ export { models } from "./models/models.ts";
 export { onboarding } from "./onboarding/onboarding.ts";
 export { organizations } from "./organizations/organizations.ts";
 export { runtimeIdentity } from "./runtimeIdentity/runtimeIdentity.ts";
+export { builtinSkills } from "./skills/builtinSkills.ts";
 export { idempotency } from "./storage/idempotency.ts";
+export { workbench } from "./workbench/workbench.ts";
 export { members } from "./workspaces/members.ts";
 export { workspaces } from "./workspaces/workspaces.ts";

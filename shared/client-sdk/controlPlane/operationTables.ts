@@ -1,5 +1,6 @@
 // The tables that make up the control-plane client: one line each, sorted.
 export { accountOperations } from "./operations/account.ts";
+export { builtinSkillOperations } from "./operations/builtinSkills.ts";
 export { desensitizationOperations } from "./operations/desensitization.ts";
 export { fileOperations } from "./operations/files.ts";
 export { loginOperations } from "./operations/login.ts";
@@ -7,4 +8,5 @@ export { modelOperations } from "./operations/models.ts";
 export { onboardingOperations } from "./operations/onboarding.ts";
 export { organizationOperations } from "./operations/organizations.ts";
 export { logicalRuntimeOperations } from "./operations/runtimeIdentity.ts";
+export { workbenchOperations } from "./operations/workbench.ts";
 export { workspaceOperations } from "./operations/workspaces.ts";

@@ -20,7 +20,7 @@ import {
   WORKBENCH_SESSION_TEMPORARY_STALE_MS,
 } from "./names.ts";
 
-const BACKUPS = "legacy-backups-v1";
+export const LEGACY_BACKUPS_DIRECTORY = "legacy-backups-v1";
 const READ_RETRY_DELAYS_MS = [50, 100, 200, 400];
 
 const READ_FAILED = "WORKBENCH_SESSION_READ_FAILED";
@@ -46,7 +46,7 @@ function stateOf(file: string): Pick<ReadFile, "version" | "modifiedAt"> {
 
 /** Keeps a copy of a snapshot before anything is made of it; the first copy stays. */
 function backUp(directory: string, name: string, text: string): void {
-  const backup = path.join(directory, BACKUPS, name);
+  const backup = path.join(directory, LEGACY_BACKUPS_DIRECTORY, name);
   if (unlessMissing(() => statSync(backup))) return;
   makeDirectory(path.dirname(backup));
   const temporary = temporaryName(backup);
@@ -111,7 +111,7 @@ export function cleanupLegacyTemporarySnapshots(directory: string, startedAt: nu
 
 /** Removes all that older releases kept of a deleted conversation. */
 export function removeLegacySnapshots(root: string, sessionId: string): void {
-  for (const directory of [root, path.join(root, BACKUPS)]) {
+  for (const directory of [root, path.join(root, LEGACY_BACKUPS_DIRECTORY)]) {
     for (const name of legacySnapshotNames(directory)) {
       if (legacySessionIdFromFilename(name) === sessionId)
         rmSync(path.join(directory, name), { force: true });

@@ -1,0 +1,127 @@
+import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import { modelGatewayUrl } from "@corvane/client-sdk/controlPlane/operations/models.ts";
+import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import {
+  availableWorkbenchModelOptions,
+  type WorkbenchModelOption,
+} from "@corvane/client-sdk/modelProviders/options.ts";
+import { isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { DesktopAuthService } from "../../identity/auth/authService.ts";
+import { currentWorkbenchAccess, identityChanged } from "../../identity/ownerAccess.ts";
+
+export type UtilityClient = Pick<
+  ControlPlaneClient,
+  "desensitizationGovernanceV1" | "listAvailableModelsV1" | "resolveModelPurposeV1"
+>;
+export type UtilityIdentity = Pick<DesktopAuthService, "status" | "loadAccessToken" | "localSessionIdentity">;
+
+export interface UtilityScope extends WorkbenchOwnerScope {
+  readonly bearer: string;
+  readonly loginSessionId: string;
+}
+
+interface ModelChoice {
+  readonly provider: string;
+  readonly model: string;
+}
+
+const PROVIDER_PATTERN = /^[a-z0-9_-]{1,64}$/i;
+const CHEAP_EFFORTS = ["none", "minimal", "low"];
+
+const asRecord = (value: unknown): ValueRecord => (isRecord(value) ? value : {});
+
+/** The reply's text, if the model finished it normally and neither refused nor asked for tools. */
+export function completionText(completion: unknown): string | undefined {
+  const { choices } = asRecord(completion);
+  const choice = asRecord(Array.isArray(choices) ? choices[0] : undefined);
+  const { content, refusal, tool_calls: toolCalls } = asRecord(choice["message"]);
+  const usesTools = Array.isArray(toolCalls) ? toolCalls.length > 0 : (toolCalls ?? null) !== null;
+  return choice["finish_reason"] === "stop" && !usesTools && !refusal && isString(content)
+    ? content
+    : undefined;
+}
+
+/** Single questions to a workspace's model, without an agent session and without tools. */
+export class UtilityModel {
+  readonly #client: UtilityClient;
+  readonly #identity: UtilityIdentity;
+  readonly #baseUrl: string;
+
+  constructor(client: UtilityClient, identity: UtilityIdentity, baseUrl: string) {
+    this.#client = client;
+    this.#identity = identity;
+    this.#baseUrl = baseUrl;
+  }
+
+  async scope(workspaceId: string): Promise<UtilityScope> {
+    const state = await this.#identity.status();
+    const workspace = state.authenticated && state.workspaces.find(({ id }) => id === workspaceId);
+    if (!workspace) throw new Error("WORKBENCH_OWNER_SCOPE_DENIED");
+    const owner = { tenantId: workspace.tenantId, workspaceId, actorId: state.actorId };
+    if (!sameWorkbenchOwner(owner, currentWorkbenchAccess()?.owner ?? owner)) throw identityChanged();
+    const login = await this.#identity.localSessionIdentity();
+    if (login.actorId !== owner.actorId) throw identityChanged();
+    const bearer = await this.#identity.loadAccessToken();
+    const after = await this.#identity.localSessionIdentity();
+    if (after.actorId !== login.actorId || after.sessionId !== login.sessionId) throw identityChanged();
+    return { ...owner, bearer, loginSessionId: login.sessionId };
+  }
+
+  /** The scope with a fresh token, or nothing when it is no longer the same owner's and login's. */
+  async renew(scope: UtilityScope): Promise<UtilityScope | undefined> {
+    const next = await this.scope(scope.workspaceId);
+    return next.loginSessionId === scope.loginSessionId && sameWorkbenchOwner(next, scope) ? next : undefined;
+  }
+
+  /** A session's text goes to a model only while redaction is known to be off for it. */
+  async isContextUnprotected({ workspaceId, bearer }: UtilityScope, sessionId: string): Promise<boolean> {
+    const request = { operation: "resolve", contextId: `session:${sessionId}` } as const;
+    const governance = await this.#client.desensitizationGovernanceV1(workspaceId, request, bearer);
+    return asRecord(asRecord(governance)["preference"])["enabled"] === false;
+  }
+
+  /** The wanted model, or else the workspace's utility model, provided that the workspace offers it. */
+  async choose(
+    { tenantId, workspaceId, bearer }: UtilityScope,
+    wanted: ModelChoice | undefined,
+  ): Promise<WorkbenchModelOption | undefined> {
+    const [{ provider, model }, providers] = await Promise.all([
+      wanted ?? this.#client.resolveModelPurposeV1(tenantId, workspaceId, "WORKSPACE_UTILITY", bearer),
+      this.#client.listAvailableModelsV1(tenantId, workspaceId, bearer),
+    ]);
+    if (!PROVIDER_PATTERN.test(provider)) return undefined;
+    return availableWorkbenchModelOptions(providers).find(
+      (option) => option.provider === provider && option.model === model,
+    );
+  }
+
+  ask(
+    { tenantId, workspaceId, bearer }: UtilityScope,
+    { provider, model, reasoningEfforts }: WorkbenchModelOption,
+    prompt: string,
+    signal: AbortSignal,
+    outputLimit?: Readonly<Record<string, number | undefined>>,
+  ): Promise<Response> {
+    const effort = CHEAP_EFFORTS.find((each) => reasoningEfforts.includes(each));
+    const switchesThinking = effort !== undefined && provider.toUpperCase() === "DEEPSEEK";
+    return fetch(modelGatewayUrl(this.#baseUrl, { tenantId, workspaceId, provider }), {
+      method: "POST",
+      cache: "no-store",
+      redirect: "error",
+      signal,
+      headers: {
+        Authorization: `Bearer ${bearer}`,
+        "Content-Type": "application/json",
+        Accept: "application/json",
+      },
+      body: JSON.stringify({
+        model,
+        stream: false,
+        messages: [{ role: "user", content: prompt }],
+        ...outputLimit,
+        reasoning_effort: effort,
+        ...(switchesThinking && { thinking: { type: effort === "none" ? "disabled" : "enabled" } }),
+      }),
+    });
+  }
+}
