@@ -40,7 +40,10 @@ export class ControlPlaneWorkbenchFollowupService implements WorkbenchFollowupPo
 
     const prompt = workbenchFollowupPrompt(input);
     const response = await utility.ask(scope, option, prompt, signal, outputLimit(option));
-    if (!response.ok) return void (await response.body?.cancel());
+    if (!response.ok) {
+      await response.body?.cancel();
+      return undefined;
+    }
     const text = completionText(await response.json());
     const isSameLogin = (await utility.renew(first)) !== undefined;
     signal.throwIfAborted();
