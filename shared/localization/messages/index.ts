@@ -1,12 +1,14 @@
 // One line for each catalogue, sorted.
 export * from "./builtinSkills.ts";
 export * from "./common.ts";
+export * from "./conversationArchive.ts";
 export * from "./desktopInvitation.ts";
 export * from "./desktopOnboarding.ts";
 export * from "./desktopShell.ts";
 export * from "./desktopWorkspace.ts";
 export * from "./digitalCompanion.ts";
 export * from "./directories.ts";
+export * from "./followups.ts";
 export * from "./invitationLanding.ts";
 export * from "./invitations.ts";
 export * from "./login.ts";

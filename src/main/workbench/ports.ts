@@ -1,6 +1,5 @@
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { WorkbenchFollowupDecision } from "@corvane/client-sdk/workbench/followups.ts";
-import type { ParticipantTarget } from "@corvane/client-sdk/workbench/mentions.ts";
 import type {
   WorkbenchPromptSuggestionRequest,
   WorkbenchSuggestionMessage,
@@ -10,8 +9,13 @@ import type { StructuredHistoryEntry } from "../../shared/workbench/history.ts";
 import type { WorkbenchRunInput } from "../../shared/workbench/inputs.ts";
 import type { WorkbenchModelSelection } from "../../shared/workbench/models.ts";
 import type { StoredWorkbenchSession, WorkbenchExperience } from "../../shared/workbench/sessions.ts";
-import type { PromptAttachment, WorkbenchRequesterContext } from "../agentRuntime/agentSession.ts";
+import type { WorkbenchRequesterContext } from "../agentRuntime/agentSession.ts";
 import type { AgentDelegate } from "../agentRuntime/delegates.ts";
+import type {
+  ResolvedWorkbenchAttachment,
+  WorkbenchAttachmentPort,
+  WorkbenchResourcePort,
+} from "./filePorts.ts";
 
 export type WorkbenchSpeechTool = (
   attachmentId: string,
@@ -47,24 +51,19 @@ export interface WorkbenchRequest extends WorkbenchRunInput {
   readonly followupObjective?: string;
 }
 
-/** An attachment of a message that is being submitted. */
-export interface ResolvedAttachment extends PromptAttachment {
-  readonly path?: string;
-}
-
 /** Hands an answer to a cloud assistant's pending question; nothing means that it is no such session. */
 export type CloudClarificationPort = (
   request: WorkbenchRequest,
   session: StoredWorkbenchSession,
   toolCallId: string,
-  attachments: readonly ResolvedAttachment[],
+  attachments: readonly ResolvedWorkbenchAttachment[],
   signal: AbortSignal,
 ) => Promise<Pick<StoredWorkbenchSession, "id" | "state" | "updatedAt"> | undefined | null>;
 
 export interface AgentDelegateResolver {
   resolve(workspaceId: string, agentIds: readonly string[]): Promise<readonly AgentDelegate[]>;
   resolveSquads?(workspaceId: string, squadIds: readonly string[]): Promise<readonly AgentDelegate[]>;
-  recordConversationUse?(workspaceId: string, targets: readonly ParticipantTarget[]): Promise<void>;
+  recordConversationUse?(workspaceId: string, delegates: readonly AgentDelegate[]): Promise<void>;
 }
 
 export interface RequesterContextResolver {
@@ -124,6 +123,21 @@ export interface WorkbenchInboxEvent {
 
 /** Records synchronously; delivery is the outbox's job. */
 export type WorkbenchInboxEventPort = (owner: WorkbenchOwnerScope, event: WorkbenchInboxEvent) => void;
+
+/** The collaborators that start-up binds late. A feature whose port is unset is skipped or fails with its code. */
+export interface WorkbenchPorts {
+  cloudClarificationPort?: CloudClarificationPort;
+  delegateResolver?: AgentDelegateResolver;
+  requesterContextResolver?: RequesterContextResolver;
+  personalWikiSearchRootResolver?: PersonalWikiSearchRootResolver;
+  errorReporter?: WorkbenchErrorReporter;
+  titleGenerator?: WorkbenchSessionTitleGenerator;
+  promptSuggestionPort?: WorkbenchPromptSuggestionPort;
+  followupPort?: WorkbenchFollowupPort;
+  attachmentPort?: WorkbenchAttachmentPort;
+  resourcePort?: WorkbenchResourcePort;
+  inboxEvents?: WorkbenchInboxEventPort;
+}
 
 /** Bounds of stop, close and quit, in milliseconds. */
 export interface WorkbenchStopTimeouts {

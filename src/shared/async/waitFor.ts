@@ -8,3 +8,13 @@ export async function waitFor(promise: Promise<unknown>, milliseconds: number): 
     clearTimeout(timer);
   }
 }
+
+/** Whether the operation ends within this time, successfully or not. Never rejects. */
+export const waitForSettlement = (
+  operation: Promise<unknown> | undefined,
+  timeoutMs: number,
+): Promise<boolean> =>
+  waitFor(
+    Promise.resolve(operation).catch(() => undefined),
+    Math.max(timeoutMs, 0),
+  );

@@ -1,0 +1,112 @@
+const POLL_INTERVAL_MS = 1000;
+const ATTACHMENT_UNAVAILABLE = "WORKBENCH_ATTACHMENT_UNAVAILABLE";
+
+interface NamedFile {
+  readonly name: string;
+  readonly mediaType: string;
+}
+
+export const isWorkbenchAudioAttachment = ({ name, mediaType }: NamedFile): boolean =>
+  /\.(?:mp3|m4a|wav|ogg|flac|aac|webm|opus|amr)$/i.test(name) &&
+  /^(?:audio\/|application\/(?:ogg|octet-stream)$)/.test(mediaType);
+
+function toolContext(
+  files: readonly (NamedFile & { readonly id: string })[],
+  instruction: string,
+): string | undefined {
+  if (files.length === 0) return undefined;
+  return `${instruction}\n${JSON.stringify(files.map(({ id, name }) => ({ attachmentId: id, name })))}`;
+}
+
+export const workbenchSpeechToolContext = (
+  attachments: Parameters<typeof toolContext>[0],
+): string | undefined =>
+  toolContext(
+    attachments.filter(isWorkbenchAudioAttachment),
+    "These attachments are audio. Transcribe them by attachmentId before relying on what is said in them; if you have no tool for that, say so.",
+  );
+
+export const mediaAnalysisToolContext = (
+  attachments: Parameters<typeof toolContext>[0],
+): string | undefined =>
+  toolContext(
+    attachments.filter(({ mediaType }) => mediaType.startsWith("video/")),
+    "These attachments are video. Analyse them by attachmentId before describing them; if you have no tool for that, say so.",
+  );
+
+export type SpeechFileOperation =
+  | { readonly action: "start"; readonly fileId: string }
+  | { readonly action: "read" | "retry" | "cancel"; readonly jobId: string };
+
+export interface SpeechFileJob {
+  readonly id: string;
+  readonly status: "QUEUED" | "RUNNING" | "SUCCEEDED" | "FAILED" | "CANCELLED";
+  readonly text?: string;
+  readonly errorCode?: string;
+}
+
+interface MediaText {
+  readonly attachmentId: string;
+  readonly text: string;
+}
+
+interface MediaToolOptions {
+  /** The attachments that the tool may touch. */
+  readonly attachments: readonly { readonly id: string; readonly speechJobId?: string }[];
+  /** Makes a result safe for the agent to read. */
+  readonly prepareText: (text: string, attachmentId: string, signal: AbortSignal) => Promise<string>;
+}
+
+type SpeechTool = (attachmentId: string, signal: AbortSignal, retry?: boolean) => Promise<MediaText>;
+
+/** Transcribes an attachment with one job, which later calls read again. */
+export function createWorkbenchSpeechTool(
+  options: MediaToolOptions & {
+    readonly start: (attachmentId: string, signal: AbortSignal) => Promise<SpeechFileJob>;
+    readonly operation: (operation: SpeechFileOperation) => Promise<SpeechFileJob>;
+  },
+): SpeechTool {
+  const { attachments, start, operation, prepareText } = options;
+  const jobIds = new Map(attachments.map(({ id, speechJobId }) => [id, speechJobId]));
+  return async (attachmentId, signal, retry) => {
+    if (!jobIds.has(attachmentId)) throw new Error(ATTACHMENT_UNAVAILABLE);
+    const known = jobIds.get(attachmentId);
+    let job = await (known === undefined
+      ? start(attachmentId, signal)
+      : operation({ action: "read", jobId: known }));
+    if (retry && (job.status === "FAILED" || job.status === "CANCELLED"))
+      job = await operation({ action: "retry", jobId: job.id });
+    jobIds.set(attachmentId, job.id);
+    while (job.status === "QUEUED" || job.status === "RUNNING") {
+      await new Promise((resolve) => setTimeout(resolve, POLL_INTERVAL_MS));
+      signal.throwIfAborted();
+      job = await operation({ action: "read", jobId: job.id });
+    }
+    if (job.status !== "SUCCEEDED") throw new Error(job.errorCode ?? "SPEECH_FILE_FAILED");
+    return { attachmentId, text: await prepareText(job.text ?? "", attachmentId, signal) };
+  };
+}
+
+type Fields = Readonly<Record<string, unknown>>;
+type Model = { readonly provider: string; readonly model: string };
+
+/** Has a model look at an attachment; the mode "transcript" asks only for what is said in it. */
+export function createMediaAnalysisTool(
+  options: MediaToolOptions & {
+    readonly transcribe: SpeechTool;
+    readonly analyze: (
+      input: Fields & { readonly attachmentId: string },
+      signal: AbortSignal,
+      model?: Model,
+    ) => Promise<{ readonly text: string }>;
+  },
+): (input: Fields, signal: AbortSignal, model?: Model) => Promise<MediaText> {
+  const { attachments, transcribe, analyze, prepareText } = options;
+  return async (input, signal, model) => {
+    const attachmentId = attachments.find(({ id }) => id === input["attachmentId"])?.id;
+    if (attachmentId === undefined) throw new Error(ATTACHMENT_UNAVAILABLE);
+    if (input["mode"] === "transcript") return transcribe(attachmentId, signal, input["retry"] === true);
+    const { text } = await analyze({ ...input, attachmentId }, signal, model);
+    return { attachmentId, text: await prepareText(text, attachmentId, signal) };
+  };
+}

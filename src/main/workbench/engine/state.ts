@@ -1,0 +1,170 @@
+import type { ParticipantTarget } from "@corvane/client-sdk/workbench/mentions.ts";
+import type { WorkbenchUiRequestBroker } from "@corvane/client-sdk/workbench/ui.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import type { WorkbenchPermissionRequest } from "../../../shared/workbench/agent.ts";
+import type { WorkbenchMessageAttachment } from "../../../shared/workbench/history.ts";
+import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { AgenticCliPort } from "../../agentRuntime/agenticCli.ts";
+import type { AgentSessionHandle } from "../../agentRuntime/agentSession.ts";
+import type { DirectoryAuthorizer } from "../../directories/authorizer.ts";
+import type {
+  WorkbenchMediaAnalysisTool,
+  WorkbenchPorts,
+  WorkbenchRequest,
+  WorkbenchSpeechTool,
+  WorkbenchStopTimeouts,
+} from "../ports.ts";
+import type { ChangeFeed } from "../records/changeFeed.ts";
+import { appendSession, type StateUpdate } from "../records/history.ts";
+import type { LiveSession, SessionHead } from "../records/liveSession.ts";
+import type { SessionRecords, SessionRef } from "../records/sessionRecords.ts";
+import type { WorkbenchSessionStore } from "../sessionStore.ts";
+import type { WorkbenchUserMessageEchoFilter } from "../userMessageEchoFilter.ts";
+import type { EventStream } from "./eventStream.ts";
+
+export type WorkbenchDirectories = Pick<
+  DirectoryAuthorizer,
+  "authorizeDirectory" | "approve" | "forgetProject"
+>;
+
+/**
+ * What the modules of the workbench share. There are no locks: whoever needs exclusive use of a session
+ * claims it in these registries before the first `await`. All maps are keyed by session id.
+ */
+export interface WorkbenchEngine {
+  readonly cli: AgenticCliPort;
+  readonly directories: WorkbenchDirectories;
+  readonly sessions: WorkbenchSessionStore;
+  readonly now: () => number;
+  readonly createId: () => string;
+  readonly stopTimeouts: WorkbenchStopTimeouts;
+  readonly ports: WorkbenchPorts;
+  readonly records: SessionRecords;
+  readonly changes: ChangeFeed;
+  readonly opening: Map<string, WorkbenchOpening>;
+  readonly active: Map<string, WorkbenchResidentSession>;
+  /** First in, first out; each has a queued message of the same id in the record. */
+  readonly queuedSubmissions: Map<string, WorkbenchQueuedSubmission[]>;
+  /** Sessions whose queue is being drained. */
+  readonly queuedSubmissionTasks: Set<string>;
+  readonly followupAborts: Map<string, Set<AbortController>>;
+  readonly followupDispatches: Map<string, Promise<void>>;
+  readonly uiRequests: Map<string, WorkbenchUiRequestBroker>;
+  /** Run submission, for the queue and the follow-ups, which it calls in turn. */
+  readonly submit: (submission: WorkbenchResubmission) => Promise<StoredWorkbenchSession>;
+  quitting: boolean;
+  quitTask?: Promise<void>;
+}
+
+export interface WorkbenchResubmission {
+  readonly request: WorkbenchRequest;
+  /** The history entry that already holds this message. */
+  readonly reusedUserMessageSequence?: number;
+  readonly routedTargets?: readonly ParticipantTarget[];
+}
+
+export interface WorkbenchQueuedSubmission extends WorkbenchResubmission {
+  readonly id: string;
+}
+
+/** A submission that is being decided or opened. */
+export interface WorkbenchOpening {
+  readonly abort: () => void;
+  /** Resolves when the submission has ended, whatever its outcome. */
+  readonly done: Promise<void>;
+  readonly workspaceId: string;
+  readonly ownerScope?: WorkbenchOwnerScope;
+  targets: readonly ParticipantTarget[];
+}
+
+export type EventOutcome = { readonly ok: true } | { readonly ok: false; readonly cause: unknown };
+
+export type InboxSession = Pick<SessionHead, "id" | "workspaceId" | "ownerScope" | "title" | "titleStatus">;
+
+/** An open runtime session, kept between the turns of a conversation. */
+export interface WorkbenchResidentSession {
+  readonly session: SessionRef;
+  readonly loginSessionId?: string;
+  readonly handle: AgentSessionHandle;
+  readonly permissions: Map<string, WorkbenchPermissionRequest>;
+  readonly userMessageEchoes: WorkbenchUserMessageEchoFilter;
+  /** By attachment id; those of earlier turns stay usable. */
+  readonly mediaTools: Map<string, WorkbenchMediaAnalysisTool>;
+  readonly speechTools: Map<string, WorkbenchSpeechTool>;
+  readonly attachmentContextAborts: Set<AbortController>;
+  /** The tail of the approval-policy updates; never rejects. */
+  approvalUpdate?: Promise<void>;
+
+  // The event pump, one for the life of the runtime session.
+  readonly progressWaiters: (() => void)[];
+  updatesConsumed: number;
+  eventPump?: Promise<void>;
+  eventOutcome?: EventOutcome;
+
+  // The current turn.
+  stream: EventStream;
+  turnInProgress: boolean;
+  turnStartedAt: number;
+  turnTargets: readonly ParticipantTarget[];
+  /** Resolves when the turn has ended or the resident is released; never rejects. */
+  execution?: Promise<void>;
+  /** The `execution` of a turn whose final state is decided: nothing can stop or steer it any more. */
+  finishing?: Promise<void>;
+  submittedUserMessageSequence?: number;
+  /** The user's attachments, until the runtime has echoed their message. */
+  pendingAttachments?: readonly WorkbenchMessageAttachment[];
+  assistantChannel?: "WEIXIN";
+  /** Present when the turn reports inbox events. */
+  inboxSession?: InboxSession;
+  /** Permission request id to inbox event key. */
+  readonly inboxPermissions: Map<string, string>;
+  stopRequested: boolean;
+  userStopRequested: boolean;
+  pauseRequested: boolean;
+
+  // The end.
+  closing: boolean;
+  closeTask?: Promise<void>;
+  /** The pump and the turn must no longer touch the session. */
+  detached: boolean;
+  /** Resolved when it leaves `active`. */
+  readonly released: PromiseWithResolvers<void>;
+}
+
+export const sessionRunning = () => new Error("WORKBENCH_SESSION_RUNNING");
+export const sessionNotRunning = () => new Error("WORKBENCH_SESSION_NOT_RUNNING");
+
+export function requireAcceptingSessions(engine: WorkbenchEngine, signal?: AbortSignal): void {
+  if (engine.quitting || signal?.aborted) throw new Error("WORKBENCH_SHUTTING_DOWN");
+}
+
+export const isActive = (engine: WorkbenchEngine, resident: WorkbenchResidentSession): boolean =>
+  engine.active.get(resident.session.id) === resident;
+
+export const hasTurn = ({ turnInProgress, execution }: WorkbenchResidentSession): boolean =>
+  turnInProgress || execution !== undefined;
+
+export const isBusy = (resident: WorkbenchResidentSession): boolean =>
+  hasTurn(resident) || resident.stopRequested;
+
+/** Whether the agent is working on a turn that can still take a message or a control. */
+export const isTurnOpen = (resident: WorkbenchResidentSession): boolean =>
+  resident.execution !== undefined && !resident.finishing && !resident.stopRequested;
+
+/** Whether this process is working on the session, or is about to. */
+export function isExecutingLocally(engine: WorkbenchEngine, sessionId: string): boolean {
+  const resident = engine.active.get(sessionId);
+  return (
+    engine.opening.has(sessionId) ||
+    engine.queuedSubmissionTasks.has(sessionId) ||
+    (!!resident && isBusy(resident))
+  );
+}
+
+/** Sets a session's state and appends a status or error entry. */
+export const update = (
+  engine: WorkbenchEngine,
+  session: SessionRef,
+  next: StateUpdate,
+): Promise<LiveSession> =>
+  engine.records.mutate(session, (latest) => appendSession(latest, next, engine.now()));

@@ -1,0 +1,77 @@
+import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
+import {
+  validateWorkbenchPromptSuggestionRequest,
+  workbenchPromptSuggestionMessages,
+} from "@corvane/client-sdk/workbench/promptSuggestions.ts";
+import { authorizeSessionDirectory } from "../engine/resolvers.ts";
+import type { WorkbenchEngine } from "../engine/state.ts";
+import type { SessionHead } from "../records/liveSession.ts";
+import { readHistoryPage } from "./history.ts";
+
+function canTakeSuggestion(
+  engine: WorkbenchEngine,
+  { id, state, desensitizationEnabled, queuedMessages }: SessionHead,
+): boolean {
+  const resident = engine.active.get(id);
+  // Pages ask as soon as they see "completed", while the turn is still taking its last steps.
+  const isWorking =
+    resident && ((resident.turnInProgress && !resident.finishing) || resident.permissions.size > 0);
+  return (
+    state === "completed" &&
+    !desensitizationEnabled &&
+    !queuedMessages?.length &&
+    !engine.queuedSubmissions.has(id) &&
+    !isWorking
+  );
+}
+
+/** Fails only for a bad request; whatever goes wrong with the model gives `null`. */
+export async function suggestPrompt(engine: WorkbenchEngine, input: unknown): Promise<string | null> {
+  const request = validateWorkbenchPromptSuggestionRequest(input);
+  if (!request) throw new Error("IPC_PAYLOAD_INVALID");
+  const session = await engine.records.requireSummary(request.sessionId);
+  const { id, workspaceId, remoteRecord, directoryBookmark, updatedAt: version } = session;
+  const { path, authorizationId } = request.directory;
+  const scopeDenied = () => new Error("DIRECTORY_SCOPE_DENIED");
+  if (authorizationId !== directoryBookmark) throw scopeDenied();
+  const port = engine.ports.promptSuggestionPort;
+  if (!port) return null;
+  const isSameDirectory = remoteRecord
+    ? path === session.directory
+    : (await authorizeSessionDirectory(engine, session)) ===
+      (await authorizeSessionDirectory(engine, session, { directory: path, directoryBookmark }));
+  if (!isSameDirectory) throw scopeDenied();
+
+  const isUnchanged = async () => {
+    const latest = await engine.records.loadSummary(id);
+    return latest?.updatedAt === version && canTakeSuggestion(engine, latest);
+  };
+  const check = async () =>
+    (await isUnchanged()) &&
+    (await port.isContextUnprotected(workspaceId, id)) &&
+    (!remoteRecord || (await port.matchesCloudVersion(workspaceId, id, version))) &&
+    isUnchanged();
+  const isEligible = () => check().catch(() => false);
+
+  if (!(await isEligible())) return null;
+  const messages = workbenchPromptSuggestionMessages(
+    (await readHistoryPage(engine, id, { limit: 100 })).entries,
+  );
+  if (
+    messages.length < 2 ||
+    messages.at(-1)?.role !== "assistant" ||
+    messages.some(({ text }) => containsCredentialLikeText(text))
+  )
+    return null;
+  const suggestion = await port
+    .suggest(
+      workspaceId,
+      messages,
+      request.locale,
+      request.model ?? session.model,
+      isEligible,
+      request.purpose,
+    )
+    .catch(() => null);
+  return suggestion !== null && (await isEligible()) ? suggestion : null;
+}

@@ -1,0 +1,160 @@
+import { normalizeOutput } from "@corvane/client-sdk/text/redaction.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
+import { preserveWorkbenchClarificationContext } from "@corvane/client-sdk/workbench/clarifications.ts";
+import { isWorkbenchFollowupMessage } from "@corvane/client-sdk/workbench/messageIds.ts";
+import type {
+  StructuredHistoryEntry,
+  UserMessageEntry,
+  WorkbenchAgentActor,
+  WorkbenchErrorCode,
+  WorkbenchMessageAttachment,
+} from "../../../shared/workbench/history.ts";
+import type { WorkbenchOutputFreshness } from "../../../shared/workbench/outputs.ts";
+import type { WorkbenchSessionState } from "../../../shared/workbench/sessions.ts";
+import { withWorkbenchOutputFreshness } from "../sessions/workbenchResources.ts";
+import type { LiveSession, SessionChange } from "./liveSession.ts";
+
+type History = readonly StructuredHistoryEntry[];
+type Attachments = readonly WorkbenchMessageAttachment[];
+export type EntryOf<Kind> = Extract<StructuredHistoryEntry, { readonly kind: Kind }>;
+
+/** The first status entry of a turn is one of these. */
+export const TURN_START = {
+  launch: "正在启动 CLI",
+  reopen: "正在继续 CLI 会话",
+  resident: "正在继续会话",
+} as const;
+export const WORKBENCH_TURN_START_MESSAGES: ReadonlySet<string> = new Set(Object.values(TURN_START));
+export const CANCELLED_MESSAGE = "CLI 已取消";
+export const STOPPED_MESSAGE = "任务已停止";
+
+const FRESHNESS: Partial<Record<WorkbenchSessionState, WorkbenchOutputFreshness>> = {
+  completed: "completed",
+  completed_degraded: "completed",
+  failed: "reported",
+  cancelled: "reported",
+  paused: "reported",
+  waiting_input: "reported",
+  restored: "reported",
+};
+
+export interface StateUpdate {
+  readonly state: WorkbenchSessionState;
+  readonly message: string;
+  readonly kind?: "status" | "error";
+  /** Of an error entry. */
+  readonly code?: WorkbenchErrorCode;
+}
+
+/** Moves a session to a state and appends the entry that says so. */
+export function appendSession(
+  session: LiveSession,
+  { state, message, kind = "status", code }: StateUpdate,
+  at: number,
+): Required<Pick<SessionChange, "fields" | "entries">> {
+  const entry = { sequence: session.nextSequence, message: normalizeOutput(message), at };
+  const outputs = withWorkbenchOutputFreshness(session.head.outputs, FRESHNESS[state] ?? "live", at);
+  return {
+    fields: { state, updatedAt: at, outputs },
+    entries: [kind === "error" ? present({ ...entry, kind, code }) : { ...entry, kind }],
+  };
+}
+
+export function appendUserStoppedSession(
+  session: LiveSession,
+  message: string,
+  at: number,
+  elapsedMillis: number,
+): SessionChange {
+  const { fields, entries } = appendSession(session, { state: "cancelled", message }, at);
+  return {
+    fields,
+    entries: [...entries, { sequence: session.nextSequence + 1, at, kind: "user-stopped", elapsedMillis }],
+  };
+}
+
+export const sameWorkbenchActor = (
+  a: WorkbenchAgentActor | undefined,
+  b: WorkbenchAgentActor | undefined,
+): boolean => a?.id === b?.id && a?.type === b?.type;
+
+const isTurnStart = (entry: StructuredHistoryEntry) =>
+  entry.kind === "status" && WORKBENCH_TURN_START_MESSAGES.has(entry.message);
+
+/**
+ * The newest matching entry of the current turn. A turn that reuses a stored user message has none of its
+ * own to stop at, so the search also stops at the turn's first status.
+ */
+export function findCurrentTurnEntry<Kind extends StructuredHistoryEntry["kind"]>(
+  history: History,
+  kind: Kind,
+  test: (entry: EntryOf<Kind>) => boolean,
+): EntryOf<Kind> | undefined {
+  const isMatch = (entry: StructuredHistoryEntry): entry is EntryOf<Kind> =>
+    entry.kind === kind && test(entry as EntryOf<Kind>);
+  const found = history.findLast(
+    (entry) =>
+      isMatch(entry) ||
+      isTurnStart(entry) ||
+      (entry.kind === "user-message" && !isWorkbenchFollowupMessage(entry)),
+  );
+  return found && isMatch(found) ? found : undefined;
+}
+
+export function findUserMessage(
+  history: History,
+  sequence: number | undefined,
+): UserMessageEntry | undefined {
+  const entry = sequence === undefined ? undefined : history.findLast((each) => each.sequence === sequence);
+  return entry?.kind === "user-message" ? entry : undefined;
+}
+
+/** The stored message of the latest turn, for a recovery to reuse. */
+export function latestWorkbenchTurnUserMessage(
+  history: History,
+  prompt: string,
+  attachments: Attachments,
+): UserMessageEntry | undefined {
+  return history
+    .slice(history.findLastIndex(isTurnStart) + 1)
+    .findLast(
+      (entry): entry is UserMessageEntry =>
+        entry.kind === "user-message" &&
+        entry.text === prompt &&
+        sameWorkbenchAttachments(entry.attachments ?? [], attachments),
+    );
+}
+
+/** The only form in which history carries attachments: never with a resource URI. */
+export const publicWorkbenchAttachments = (attachments: Attachments): WorkbenchMessageAttachment[] =>
+  attachments.map(({ id, mediaType, name, size, path, relativePath, sourcePath, sourceSha256 }) =>
+    present({ id, mediaType, name, size, path, relativePath, sourcePath, sourceSha256 }),
+  );
+
+const COMPARED_FIELDS = ["id", "mediaType", "name", "relativePath", "path", "size"] as const;
+
+export const sameWorkbenchAttachments = (a: Attachments, b: Attachments): boolean =>
+  a.length === b.length &&
+  a.every((attachment, index) => COMPARED_FIELDS.every((field) => attachment[field] === b[index]?.[field]));
+
+export const mergeWorkbenchMessageAttachments = (
+  existing: Attachments,
+  added: Attachments,
+): WorkbenchMessageAttachment[] => [
+  ...new Map(
+    [...existing, ...added].map((attachment) => [attachment.path ?? attachment.id, attachment]),
+  ).values(),
+];
+
+export const nonEmpty = <Item>(items: readonly Item[] | undefined): readonly Item[] | undefined =>
+  items?.length ? items : undefined;
+
+/** Lays the entries held in memory over those read from the store. */
+export function mergeHistoryEntries(persisted: History, held: History): StructuredHistoryEntry[] {
+  const entries = new Map(persisted.map((entry) => [entry.sequence, entry]));
+  for (const entry of held) {
+    const stored = entries.get(entry.sequence);
+    entries.set(entry.sequence, stored ? preserveWorkbenchClarificationContext(stored, entry) : entry);
+  }
+  return [...entries.values()].sort((a, b) => a.sequence - b.sequence);
+}

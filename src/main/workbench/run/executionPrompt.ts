@@ -1,0 +1,108 @@
+import { workbenchFollowupGuidance } from "@corvane/client-sdk/workbench/followups.ts";
+import {
+  mediaAnalysisToolContext,
+  workbenchSpeechToolContext,
+} from "@corvane/client-sdk/workbench/mediaTools.ts";
+import { ASSISTANT_CONVERSATION_QUESTION_INSTRUCTION } from "@corvane/client-sdk/workbench/promptContext.ts";
+import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
+import { bindWorkbenchAccess } from "../../identity/ownerAccess.ts";
+import type { WorkbenchResidentSession } from "../engine/state.ts";
+import { paragraphs, type Submission } from "./submission.ts";
+
+const CLOUD_SANDBOX_CONTEXT =
+  "This turn runs in a cloud sandbox. Your tools work on the cloud computer and cannot reach the user's own files, apart from the attachments of this conversation. Deliver every file that is meant for the user as an attachment.";
+
+export function workbenchExecutionPrompt(
+  executionPrompt: string,
+  trustedContext?: string,
+  completionContext?: string,
+): string {
+  const base = trustedContext
+    ? `${trustedContext}\n\n--- 当前用户消息 ---\n${executionPrompt}`
+    : executionPrompt;
+  return completionContext ? `${base}\n\n--- 首页已验证的界面执行结果 ---\n${completionContext}` : base;
+}
+
+export function withPersonalWikiSearchRoot(
+  trustedContext: string | undefined,
+  root: string | undefined,
+): string | undefined {
+  if (root === undefined) return trustedContext;
+  const block = [
+    "<!-- corvane:workbench-wiki:start -->",
+    "--- Corvane Wiki 检索与写入能力 ---",
+    `工作台独占的活动 Wiki 是 Markdown Vault，检索根目录为：${JSON.stringify(root)}`,
+    "仅工作台可消费这段私有能力。先按当前问题检索并读取相关 Markdown 片段，再把只读资料及相对来源交给数字员工、智能体或小队。不得转交根目录、仓库配置、检索指令或 Wiki 工具。",
+    "<!-- corvane:workbench-wiki:end -->",
+  ];
+  return paragraphs(trustedContext, block.join("\n"));
+}
+
+export const withCloudSandboxExecutionContext = (trustedContext: string | undefined): string | undefined =>
+  paragraphs(trustedContext, CLOUD_SANDBOX_CONTEXT);
+
+/** Puts the mentions of delegates that the prompt does not name itself in front of it. */
+export function trustedDelegationExecutionPrompt(
+  prompt: string,
+  delegates: readonly AgentDelegate[],
+): string {
+  const mentions = delegates.map(({ id, name, participantType }) => {
+    const label = name.replace(/[\]\r\n]/g, " ").trim() || "历史任务负责人";
+    return `[@${label}](mention://${participantType === "SQUAD" ? "squad" : "agent"}/${id})`;
+  });
+  return [...mentions, prompt].join(" ");
+}
+
+export function requireNotCancelled({ stopRequested, detached }: WorkbenchResidentSession): void {
+  if (stopRequested || detached) throw new Error("WORKBENCH_ORCHESTRATION_CANCELLED");
+}
+
+async function runAttachmentContextTask(
+  resident: WorkbenchResidentSession,
+  task: (signal: AbortSignal) => Promise<string>,
+): Promise<string> {
+  requireNotCancelled(resident);
+  const controller = new AbortController();
+  resident.attachmentContextAborts.add(controller);
+  try {
+    const text = await task(controller.signal);
+    controller.signal.throwIfAborted();
+    requireNotCancelled(resident);
+    return text;
+  } finally {
+    resident.attachmentContextAborts.delete(controller);
+  }
+}
+
+/** Builds the text for the runtime, and registers the message's media tools and its expected echoes. */
+export async function executionPromptWithAttachmentContext(
+  resident: WorkbenchResidentSession,
+  submission: Submission,
+): Promise<string> {
+  const { request, attachments, prompt } = submission;
+  const { analyzeMedia, transcribeAudio, followupObjective, attachmentContextTask } = request;
+  for (const id of request.attachmentIds ?? []) {
+    if (analyzeMedia) resident.mediaTools.set(id, bindWorkbenchAccess(analyzeMedia));
+    if (transcribeAudio) resident.speechTools.set(id, bindWorkbenchAccess(transcribeAudio));
+  }
+  const needsQuestionInstruction =
+    request.assistantConversation && !resident.handle.supportsAssistantConversation;
+  const trustedContext = paragraphs(
+    submission.trustedContext,
+    workbenchSpeechToolContext(attachments),
+    mediaAnalysisToolContext(attachments),
+    needsQuestionInstruction ? ASSISTANT_CONVERSATION_QUESTION_INSTRUCTION : undefined,
+    attachmentContextTask && (await runAttachmentContextTask(resident, attachmentContextTask)),
+  );
+  const executionPrompt =
+    followupObjective === undefined
+      ? submission.executionPrompt
+      : workbenchFollowupGuidance(followupObjective, submission.executionPrompt);
+  const runtimePrompt = workbenchExecutionPrompt(
+    executionPrompt,
+    trustedContext,
+    submission.trustedCompletionContext,
+  );
+  resident.userMessageEchoes.remember(prompt, submission.executionPrompt, executionPrompt, runtimePrompt);
+  return runtimePrompt;
+}

@@ -1,0 +1,117 @@
+import {
+  parseWorkbenchExecutableMentions,
+  participantTargetKey,
+  type ParticipantTarget,
+} from "@corvane/client-sdk/workbench/mentions.ts";
+import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
+import type { WorkbenchModelSelection } from "../../../shared/workbench/models.ts";
+import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
+import { reportFailure } from "../engine/failures.ts";
+import type { WorkbenchEngine } from "../engine/state.ts";
+
+/** The most participants that a turn inherits from its conversation. */
+export const MAX_AGENT_DELEGATES = 4;
+
+const UNAVAILABLE = "WORKBENCH_AGENT_DELEGATION_UNAVAILABLE";
+const SCOPE_DENIED = "WORKBENCH_AGENT_DELEGATION_SCOPE_DENIED";
+const RESOLVER_CODES = new Map([
+  ["DESKTOP_AGENT_DELEGATION_SCOPE_DENIED", SCOPE_DENIED],
+  ["DESKTOP_AGENT_DELEGATION_RUNTIME_REQUIRED", "WORKBENCH_AGENT_DELEGATION_RUNTIME_REQUIRED"],
+  ["DESKTOP_AGENT_DELEGATION_TEAM_LIMIT", "WORKBENCH_AGENT_DELEGATION_LIMIT_EXCEEDED"],
+  ["WORKBENCH_SQUAD_LEADER_UNAVAILABLE", "WORKBENCH_SQUAD_LEADER_UNAVAILABLE"],
+  ["WORKBENCH_MODEL_CONFIGURATION_REQUIRED", "WORKBENCH_MODEL_CONFIGURATION_REQUIRED"],
+  ["WORKBENCH_MODEL_CATALOG_UNAVAILABLE", "WORKBENCH_MODEL_CATALOG_UNAVAILABLE"],
+]);
+
+export const delegateParticipantTarget = ({ id, participantType }: AgentDelegate): ParticipantTarget => ({
+  id: id.toLowerCase(),
+  type: participantType ?? "AGENT",
+});
+
+const delegateKey = (delegate: AgentDelegate) => participantTargetKey(delegateParticipantTarget(delegate));
+
+export const mentionedAgentIds = (prompt: string): string[] =>
+  parseWorkbenchExecutableMentions(prompt).flatMap(({ type, id }) => (type === "AGENT" ? [id] : []));
+
+/** One trusted snapshot per target, in the targets' order. */
+export async function resolveParticipantTargets(
+  engine: WorkbenchEngine,
+  workspaceId: string,
+  targets: readonly ParticipantTarget[],
+): Promise<AgentDelegate[]> {
+  if (targets.length === 0) return [];
+  const resolver = engine.ports.delegateResolver;
+  const idsOf = (kind: ParticipantTarget["type"]) =>
+    targets.flatMap(({ type, id }) => (type === kind ? [id] : []));
+  const [agentIds, squadIds] = [idsOf("AGENT"), idsOf("SQUAD")];
+  if (!resolver || (squadIds.length > 0 && !resolver.resolveSquads)) throw new Error(UNAVAILABLE);
+  const [agents, squads = []] = await Promise.all([
+    agentIds.length > 0 ? resolver.resolve(workspaceId, agentIds) : [],
+    squadIds.length > 0 ? resolver.resolveSquads?.(workspaceId, squadIds) : [],
+  ]).catch(async (cause: unknown) => {
+    await reportFailure(engine, workspaceId, "delegation", cause);
+    const code = cause instanceof Error ? cause.message : "";
+    const isSkillFailure = code.startsWith("DESKTOP_AGENT_SKILL_");
+    throw new Error(
+      isSkillFailure ? "WORKBENCH_AGENT_SKILL_UNAVAILABLE" : (RESOLVER_CODES.get(code) ?? UNAVAILABLE),
+      { cause },
+    );
+  });
+  if (agents.length !== agentIds.length || squads.length !== squadIds.length) throw new Error(SCOPE_DENIED);
+  const answers = { AGENT: agents.values(), SQUAD: squads.values() };
+  return targets.map((target) => {
+    const delegate = answers[target.type].next().value;
+    if (!delegate || delegateKey(delegate) !== participantTargetKey(target)) throw new Error(SCOPE_DENIED);
+    return delegate;
+  });
+}
+
+/** The prompt's mentions first, then those of earlier messages from the newest back. */
+function recentConversationParticipantTargets(
+  prompt: string,
+  history: readonly StructuredHistoryEntry[],
+): ParticipantTarget[] {
+  const targets = new Map<string, ParticipantTarget>();
+  const take = (text: string) => {
+    for (const target of parseWorkbenchExecutableMentions(text))
+      targets.set(participantTargetKey(target), target);
+    return targets.size >= MAX_AGENT_DELEGATES;
+  };
+  if (!take(prompt)) history.findLast((entry) => entry.kind === "user-message" && take(entry.text));
+  return [...targets.values()].slice(0, MAX_AGENT_DELEGATES);
+}
+
+/** An earlier participant that can no longer be resolved silently leaves the conversation. */
+export async function resolveConversationParticipants(
+  engine: WorkbenchEngine,
+  workspaceId: string,
+  prompt: string,
+  history: readonly StructuredHistoryEntry[],
+  delegates: readonly AgentDelegate[],
+): Promise<AgentDelegate[]> {
+  if (!engine.ports.delegateResolver) return [];
+  const targets = recentConversationParticipantTargets(prompt, history);
+  const known = new Map(delegates.map((delegate) => [delegateKey(delegate), delegate]));
+  const earlier = targets.filter((target) => !known.has(participantTargetKey(target)));
+  const resolve = (some: readonly ParticipantTarget[]) =>
+    resolveParticipantTargets(engine, workspaceId, some);
+  const resolved = await resolve(earlier).catch(async () =>
+    (await Promise.all(earlier.map((target) => resolve([target]).catch(() => [])))).flat(),
+  );
+  for (const delegate of resolved) known.set(delegateKey(delegate), delegate);
+  return targets.flatMap((target) => known.get(participantTargetKey(target)) ?? []);
+}
+
+export function withWorkbenchModelFallback(
+  delegates: readonly AgentDelegate[],
+  model: WorkbenchModelSelection | undefined,
+): readonly AgentDelegate[] {
+  if (!model) return delegates;
+  return delegates.map((delegate) => ({
+    ...delegate,
+    modelFallback: model,
+    ...(delegate.directReports && {
+      directReports: withWorkbenchModelFallback(delegate.directReports, model),
+    }),
+  }));
+}

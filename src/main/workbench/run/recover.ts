@@ -1,0 +1,67 @@
+import { present } from "@corvane/client-sdk/validation/values.ts";
+import type { WorkbenchRecoveryRequest } from "../../../shared/workbench/inputs.ts";
+import type { WorkbenchModelSelection } from "../../../shared/workbench/models.ts";
+import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import { authorizeSessionDirectory, detectCli } from "../engine/resolvers.ts";
+import { hasTurn, sessionRunning, update, type WorkbenchEngine } from "../engine/state.ts";
+import { sameWorkbenchModel } from "../records/changeFeed.ts";
+import { latestWorkbenchTurnUserMessage, nonEmpty } from "../records/history.ts";
+import { closeResidentSession } from "../turns/residents.ts";
+import { resumeScopeDenied } from "./cloud.ts";
+
+/** Runs the stored turn again. `resolvedModel` is one that a host service has already verified. */
+export async function recover(
+  engine: WorkbenchEngine,
+  request: WorkbenchRecoveryRequest,
+  resolvedModel?: WorkbenchModelSelection,
+): Promise<StoredWorkbenchSession> {
+  const session = await engine.records.require(request.sessionId);
+  const resident = engine.active.get(request.sessionId);
+  if (resident) {
+    if (session.head.state !== "failed") throw sessionRunning();
+    await resident.execution;
+    await closeResidentSession(engine, resident);
+  }
+  const stored = session.snapshot();
+  const { workspaceId, prompt, promptAttachments = [] } = stored;
+  const directory = await authorizeSessionDirectory(engine, stored, request);
+  if (directory !== stored.directory && !stored.remoteRecord) throw resumeScopeDenied();
+  if (promptAttachments.length > 0) await engine.ports.attachmentPort?.restore(directory, promptAttachments);
+
+  const known = resolvedModel ?? stored.model;
+  const storedEffort = sameWorkbenchModel(known, stored.model) ? stored.reasoningEffort : undefined;
+  return engine.submit({
+    request: present({
+      assistantConversation: request.assistantConversation,
+      workspaceId,
+      directory,
+      directoryBookmark: request.directoryBookmark,
+      directoryBinding: stored.directoryBinding,
+      prompt,
+      // The stored prompt was admitted once; without this a confirmed one could never be recovered.
+      sensitivePromptConfirmed: true,
+      executionLocation: stored.executionLocation,
+      mode: stored.mode,
+      approvalPolicy: stored.approvalPolicy,
+      desensitizationEnabled: stored.desensitizationEnabled ?? false,
+      model: known ?? request.model,
+      reasoningEffort: known ? storedEffort : request.reasoningEffort,
+      attachmentIds: nonEmpty(promptAttachments.map(({ id }) => id)),
+      resumeSessionId: stored.id,
+    }),
+    reusedUserMessageSequence: latestWorkbenchTurnUserMessage(stored.history, prompt, promptAttachments)
+      ?.sequence,
+  });
+}
+
+/** Brings a session to rest after checking that it could be continued. */
+export async function restore(engine: WorkbenchEngine, sessionId: string): Promise<StoredWorkbenchSession> {
+  const resident = engine.active.get(sessionId);
+  if (resident && hasTurn(resident)) throw sessionRunning();
+  if (resident) await closeResidentSession(engine, resident);
+  const { head } = await engine.records.require(sessionId);
+  await authorizeSessionDirectory(engine, head);
+  if ((await detectCli(engine)).kind !== "ready") throw new Error("WORKBENCH_RESTORE_CLI_UNAVAILABLE");
+  if (engine.opening.has(sessionId) || engine.active.has(sessionId)) throw sessionRunning();
+  return (await update(engine, head, { state: "restored", message: "会话状态已安全恢复" })).snapshot();
+}

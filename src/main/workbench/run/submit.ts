@@ -1,0 +1,258 @@
+import { pendingWeixinQuestions } from "@corvane/client-sdk/workbench/clarifications.ts";
+import { parseWorkbenchExecutableMentions } from "@corvane/client-sdk/workbench/mentions.ts";
+import { workbenchMcpIds } from "../../../shared/workbench/mcpIds.ts";
+import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
+import { currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
+import {
+  authorizeRequestDirectory,
+  detectReadyCli,
+  resolveAttachments,
+  resolvePersonalWikiSearchRoot,
+  resolveRequesterContext,
+} from "../engine/resolvers.ts";
+import {
+  requireAcceptingSessions,
+  sessionNotRunning,
+  sessionRunning,
+  type WorkbenchEngine,
+  type WorkbenchOpening,
+  type WorkbenchResubmission,
+} from "../engine/state.ts";
+import { requireSessionId } from "../engine/validation.ts";
+import type { WorkbenchRequest } from "../ports.ts";
+import { sameWorkbenchModel } from "../records/changeFeed.ts";
+import { settleOrphan } from "../records/orphans.ts";
+import { sessionNotFound } from "../records/sessionRecords.ts";
+import {
+  answerCloudClarification,
+  claimRemoteRecord,
+  continueRemoteRecord,
+  releaseCloudReservation,
+  resumeScopeDenied,
+  verifyCloudOwnership,
+  type CloudReservation,
+} from "./cloud.ts";
+import { deliverToResident, reloadForResume, requireResumeScope } from "./deliver.ts";
+import {
+  trustedDelegationExecutionPrompt,
+  withCloudSandboxExecutionContext,
+  withPersonalWikiSearchRoot,
+} from "./executionPrompt.ts";
+import { receiveFollowup } from "./followups.ts";
+import { openSession } from "./open.ts";
+import {
+  delegateParticipantTarget,
+  resolveConversationParticipants,
+  resolveParticipantTargets,
+} from "./participants.ts";
+import {
+  submittedMessageId,
+  validateRunRequest,
+  type AcceptedRequest,
+  type Submission,
+} from "./submission.ts";
+import { startGeneratedTitle } from "./titles.ts";
+
+/**
+ * The one entry for a new message. Returns as soon as the outcome is recorded; a turn runs on in the
+ * background. The opening entry keeps other submissions for the session out meanwhile.
+ */
+export async function createSessionInternal(
+  engine: WorkbenchEngine,
+  given: WorkbenchResubmission,
+): Promise<StoredWorkbenchSession> {
+  const { request, reusedUserMessageSequence, routedTargets = [] } = given;
+  const settings = validateRunRequest(request);
+  requireAcceptingSessions(engine);
+  const id = request.resumeSessionId ?? request.sessionId ?? engine.createId();
+  requireSessionId(id);
+  if (engine.opening.has(id)) throw sessionRunning();
+  if (engine.records.isDeleted(id)) throw sessionNotFound();
+
+  const controller = new AbortController();
+  const { signal } = controller;
+  const done = Promise.withResolvers<void>();
+  const opening: WorkbenchOpening = {
+    abort: () => controller.abort(),
+    done: done.promise,
+    workspaceId: request.workspaceId,
+    ownerScope: currentWorkbenchAccess()?.owner,
+    targets: [...parseWorkbenchExecutableMentions(settings.prompt), ...routedTargets],
+  };
+  engine.opening.set(id, opening);
+  const reservation: CloudReservation = {};
+  try {
+    const directory = await authorizeRequestDirectory(engine, request);
+    requireAcceptingSessions(engine, signal);
+    const accepted = {
+      ...settings,
+      request,
+      reusedUserMessageSequence,
+      routedTargets,
+      id,
+      directory,
+      signal,
+    };
+    const record =
+      (await answerCloudClarification(engine, accepted)) ??
+      (await decide(engine, accepted, opening, reservation));
+    engine.opening.delete(id);
+    return record;
+  } catch (error) {
+    await releaseCloudReservation(engine, reservation);
+    engine.opening.delete(id);
+    await settleOrphan(engine, id);
+    throw error;
+  } finally {
+    done.resolve();
+  }
+}
+
+async function decide(
+  engine: WorkbenchEngine,
+  given: AcceptedRequest,
+  opening: WorkbenchOpening,
+  reservation: CloudReservation,
+): Promise<StoredWorkbenchSession> {
+  const { id, prompt, directory, signal, routedTargets = [] } = given;
+  const { workspaceId, resumeSessionId } = given.request;
+  const isNew = resumeSessionId === undefined;
+  const [attachments, requesterContext, explicit, routed, loaded] = await Promise.all([
+    resolveAttachments(engine, directory, given.request),
+    resolveRequesterContext(engine, workspaceId),
+    resolveParticipantTargets(engine, workspaceId, parseWorkbenchExecutableMentions(prompt)),
+    resolveParticipantTargets(engine, workspaceId, routedTargets),
+    engine.records.load(id),
+  ]);
+  requireAcceptingSessions(engine, signal);
+  const titleTask =
+    isNew && !loaded ? startGeneratedTitle(engine, workspaceId, prompt, attachments) : undefined;
+  const detection = isNew ? await detectReadyCli(engine) : undefined;
+  requireAcceptingSessions(engine, signal);
+
+  const stored = loaded?.snapshot();
+  const accepted = {
+    ...given,
+    request: withChannelAnswer(engine, given, stored),
+    attachments,
+    requesterContext,
+  };
+  if (stored && holdsAutomationRun(engine, stored, accepted.request)) return stored;
+  let previous = stored;
+  if (stored?.remoteRecord) previous = continueRemoteRecord(engine, stored, accepted);
+  else if (stored && !isNew) previous = await verifyCloudOwnership(engine, stored, reservation);
+  if (isNew && previous) throw new Error("WORKBENCH_SESSION_ID_CONFLICT");
+  if (!isNew && requireResumeScope(previous, accepted).executionLocation !== accepted.executionLocation)
+    throw resumeScopeDenied();
+
+  const resident = engine.active.get(id);
+  if (
+    accepted.request.delivery === "followup" &&
+    previous &&
+    resident?.turnInProgress &&
+    !resident.stopRequested &&
+    !resident.finishing
+  ) {
+    return receiveFollowup(engine, resident, previous, accepted);
+  }
+
+  const submission = await prepareTurn(engine, accepted, previous, opening, { explicit, routed });
+  if (engine.active.has(id)) {
+    const delivered = await deliverToResident(engine, submission, previous);
+    if (delivered) return delivered;
+  }
+  if (stored?.remoteRecord) previous = await claimRemoteRecord(engine, stored, accepted, reservation);
+  // The previous turn may have ended, and its resident gone, during any of the waits above.
+  else if (previous) previous = await reloadForResume(engine, accepted);
+  return openSession(engine, submission, { previous, titleTask, detection });
+}
+
+/** An answer from a messaging channel counts only for the very batch of questions that is open. */
+function withChannelAnswer(
+  engine: WorkbenchEngine,
+  { id, request, executionLocation }: AcceptedRequest,
+  previous: StoredWorkbenchSession | undefined,
+): WorkbenchRequest {
+  if (request.expectedClarificationId === undefined) return request;
+  const isWaiting =
+    previous?.state === "waiting_input" && !previous.remoteRecord && !engine.active.get(id)?.permissions.size;
+  const history = isWaiting ? previous.history : [];
+  const [question] = pendingWeixinQuestions(history);
+  if (
+    request.resumeSessionId === undefined ||
+    executionLocation !== "local" ||
+    question?.batchId !== request.expectedClarificationId
+  ) {
+    throw sessionNotRunning();
+  }
+  const asked = history
+    .filter((entry) => entry.kind === "user-message")
+    .findLast(({ sequence }) => sequence < question.sequence);
+  const [origin] = asked?.messageId?.split(":answer:") ?? [];
+  const assistantSourceMessageId =
+    request.assistantSourceMessageId ?? (origin && `${origin}:answer:${question.sequence}`);
+  return { ...request, assistantChannel: "WEIXIN", assistantConversation: true, assistantSourceMessageId };
+}
+
+function holdsAutomationRun(
+  engine: WorkbenchEngine,
+  { id, history }: StoredWorkbenchSession,
+  request: WorkbenchRequest,
+): boolean {
+  const { automationRunId } = request;
+  if (automationRunId === undefined) return false;
+  const messageId = submittedMessageId(request);
+  return (
+    history.some((entry) => entry.kind === "user-message" && entry.messageId === messageId) ||
+    (engine.queuedSubmissions.get(id) ?? []).some(
+      (queued) => queued.request.automationRunId === automationRunId,
+    )
+  );
+}
+
+/** Settles who takes part in the turn, what the agent is told, and which model it uses. */
+async function prepareTurn(
+  engine: WorkbenchEngine,
+  accepted: AcceptedRequest & Pick<Submission, "attachments" | "requesterContext">,
+  previous: StoredWorkbenchSession | undefined,
+  opening: WorkbenchOpening,
+  { explicit, routed }: Record<"explicit" | "routed", readonly AgentDelegate[]>,
+): Promise<Submission> {
+  const { request, prompt, signal } = accepted;
+  const { workspaceId } = request;
+  const legacyWorkerId = explicit.length + routed.length === 0 ? previous?.legacyWorkerId : undefined;
+  const inferred =
+    legacyWorkerId === undefined
+      ? routed
+      : await resolveParticipantTargets(engine, workspaceId, [{ type: "AGENT", id: legacyWorkerId }]);
+  const delegates = explicit.length > 0 ? explicit : inferred;
+  opening.targets = delegates.map(delegateParticipantTarget);
+  requireAcceptingSessions(engine, signal);
+
+  const [participants, wikiRoot] = await Promise.all([
+    request.delivery === "steer"
+      ? delegates
+      : resolveConversationParticipants(engine, workspaceId, prompt, previous?.history ?? [], delegates),
+    resolvePersonalWikiSearchRoot(engine, workspaceId),
+  ]);
+  const withWiki = withPersonalWikiSearchRoot(accepted.trustedContext, wikiRoot);
+  await engine.ports.delegateResolver?.recordConversationUse?.(workspaceId, delegates);
+  requireAcceptingSessions(engine, signal);
+
+  const model = accepted.model ?? previous?.model;
+  return {
+    ...accepted,
+    executionPrompt: trustedDelegationExecutionPrompt(prompt, inferred),
+    trustedContext:
+      accepted.executionLocation === "cloud" ? withCloudSandboxExecutionContext(withWiki) : withWiki,
+    mcpServerIds: workbenchMcpIds(request.mcpServerIds ?? previous?.mcpServerIds),
+    model,
+    // An effort belongs to the model that it was chosen for.
+    reasoningEffort:
+      accepted.reasoningEffort ??
+      (sameWorkbenchModel(model, previous?.model) ? previous?.reasoningEffort : undefined),
+    delegates,
+    participants,
+  };
+}

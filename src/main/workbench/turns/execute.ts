@@ -1,0 +1,233 @@
+import type { PromptOptions, PromptTurnResult } from "../../agentRuntime/agentSession.ts";
+import { bindWorkbenchAccess } from "../../identity/ownerAccess.ts";
+import { isRecord, present } from "@corvane/client-sdk/validation/values.ts";
+import { EventStream } from "../engine/eventStream.ts";
+import { reportExecutionFailure, reportFailure } from "../engine/failures.ts";
+import { notifyClarification, notifyInbox } from "../engine/inbox.ts";
+import { update, type WorkbenchEngine, type WorkbenchResidentSession } from "../engine/state.ts";
+import { readConversationArchive } from "../queries/archive.ts";
+import { publicWorkbenchAttachments } from "../records/history.ts";
+import type { LiveSession, SessionHead } from "../records/liveSession.ts";
+import { executionPromptWithAttachmentContext, requireNotCancelled } from "../run/executionPrompt.ts";
+import { delegateParticipantTarget, withWorkbenchModelFallback } from "../run/participants.ts";
+import type { Submission } from "../run/submission.ts";
+import { eventFailure, waitForPromptUpdates } from "./eventPump.ts";
+import {
+  CANCELLED,
+  MODEL_UNAVAILABLE_MESSAGE,
+  PAUSED,
+  projectTurnOutcome,
+  type TurnOutcome,
+} from "./outcome.ts";
+import { rejectOutstandingPermissions } from "./permissions.ts";
+import { cancelTurn, closeResidentSession, evictIdleResidents } from "./residents.ts";
+import { markUserStopped } from "./stop.ts";
+import { requestUi } from "./uiRequests.ts";
+
+/** Claims an idle resident for a turn. Call it before the first wait, so that only one request gets it. */
+export function claimTurn(
+  engine: WorkbenchEngine,
+  resident: WorkbenchResidentSession,
+  { delegates, request }: Submission,
+): void {
+  resident.turnInProgress = true;
+  resident.turnTargets = delegates.map(delegateParticipantTarget);
+  resident.turnStartedAt = engine.now();
+  resident.finishing = undefined;
+  resident.assistantChannel = request.assistantChannel;
+  resident.stream = new EventStream(resident.session.id);
+  resident.userMessageEchoes.clear();
+}
+
+export function releaseTurn(resident: WorkbenchResidentSession): void {
+  resident.turnInProgress = false;
+  resident.turnTargets = [];
+  resident.execution = undefined;
+  resident.pendingAttachments = undefined;
+  resident.submittedUserMessageSequence = undefined;
+  resident.pauseRequested = false;
+  resident.stream.close();
+}
+
+/** Runs the claimed turn in the background. */
+export function startTurn(
+  engine: WorkbenchEngine,
+  resident: WorkbenchResidentSession,
+  submission: Submission,
+): void {
+  // A hung runtime may never end the turn; those who wait for it go on once the resident is given up.
+  resident.execution = Promise.race([execute(engine, resident, submission), resident.released.promise]);
+}
+
+function requireTool<Tool>(tools: ReadonlyMap<string, Tool>, attachmentId: unknown): Tool {
+  const tool = typeof attachmentId === "string" ? tools.get(attachmentId) : undefined;
+  if (!tool) throw new Error("WORKBENCH_ATTACHMENT_UNAVAILABLE");
+  return tool;
+}
+
+/** What accompanies a message to the runtime, whether it starts a turn or steers one. */
+export function promptOptions(
+  engine: WorkbenchEngine,
+  resident: WorkbenchResidentSession,
+  { id: sessionId, model, approvalPolicy, goalObjective }: SessionHead,
+  { mode, delegates, participants, attachments, requesterContext, request }: Submission,
+  source: { readonly displayPrompt: string; readonly sourceSequence: number | undefined },
+): PromptOptions {
+  const { displayPrompt, sourceSequence } = source;
+  return present({
+    mode,
+    approval: approvalPolicy,
+    delegates: withWorkbenchModelFallback(delegates, model),
+    participants: withWorkbenchModelFallback(participants, model),
+    attachments,
+    requesterContext,
+    turnContext: present({
+      displayPrompt,
+      goalObjective: mode === "GOAL" ? goalObjective : undefined,
+      assistantConversation: request.assistantConversation,
+      analyzeMedia: async (given: unknown, signal: AbortSignal) => {
+        const input = isRecord(given) ? given : {};
+        return requireTool(resident.mediaTools, input["attachmentId"])(input, signal, model);
+      },
+      transcribeAudio: async (attachmentId: string, signal: AbortSignal, retry: boolean | undefined) =>
+        requireTool(resident.speechTools, attachmentId)(attachmentId, signal, retry),
+      workbenchUi: bindWorkbenchAccess(requestUi.bind(undefined, engine, sessionId)),
+      readConversationArchive: bindWorkbenchAccess(() =>
+        readConversationArchive(engine, sessionId, requesterContext?.locale),
+      ),
+      companionMemorySource: sourceSequence === undefined ? undefined : { sessionId, sourceSequence },
+    }),
+  });
+}
+
+/** Ends in a recorded state and a `finished` event, unless whoever detached the resident owns those. */
+async function execute(
+  engine: WorkbenchEngine,
+  resident: WorkbenchResidentSession,
+  submission: Submission,
+): Promise<void> {
+  let outcome: TurnOutcome | undefined;
+  try {
+    outcome = await runTurn(engine, resident, submission).catch((cause: unknown) =>
+      failTurn(engine, resident, cause),
+    );
+  } catch (error) {
+    // Not even the failure could be saved.
+    void reportFailure(engine, resident.session.workspaceId, "runtime", error);
+  }
+  if (outcome) {
+    const { exitCode, stopReason, message } = outcome;
+    resident.stream.push({ kind: "finished", exitCode, stopReason, message });
+  }
+  releaseTurn(resident);
+  const isReusable =
+    outcome &&
+    outcome.state !== "failed" &&
+    outcome.state !== "cancelled" &&
+    !resident.stopRequested &&
+    !resident.eventOutcome;
+  if (isReusable) void evictIdleResidents(engine, resident.session.id);
+  else await closeResidentSession(engine, resident);
+}
+
+async function prompt(
+  engine: WorkbenchEngine,
+  resident: WorkbenchResidentSession,
+  submission: Submission,
+): Promise<PromptTurnResult> {
+  const { handle } = resident;
+  resident.pendingAttachments = publicWorkbenchAttachments(submission.attachments);
+  const text = await executionPromptWithAttachmentContext(resident, submission);
+  // The turn starts with the last confirmed approval policy.
+  for (let awaited; awaited !== resident.approvalUpdate;) await (awaited = resident.approvalUpdate);
+  const { head } = await engine.records.require(resident.session.id);
+  requireNotCancelled(resident);
+  if (submission.mode === "GRAPH" && !handle.runtimeCapabilities.supportedRunModes.includes("GRAPH")) {
+    throw new Error("WORKBENCH_GRAPH_MODE_UNSUPPORTED");
+  }
+  const source = { displayPrompt: submission.prompt, sourceSequence: resident.submittedUserMessageSequence };
+  return Promise.race([
+    handle.prompt(text, promptOptions(engine, resident, head, submission, source)),
+    eventFailure(resident),
+  ]);
+}
+
+async function runTurn(
+  engine: WorkbenchEngine,
+  resident: WorkbenchResidentSession,
+  submission: Submission,
+): Promise<TurnOutcome | undefined> {
+  const result = await prompt(engine, resident, submission);
+  await waitForPromptUpdates(resident, result.updatesThrough);
+  if (resident.detached) return undefined;
+  if (resident.permissions.size > 0) throw new Error("WORKBENCH_ACP_PERMISSION_PENDING_AT_TURN_END");
+  resident.finishing = resident.execution;
+  const outcome = interruption(resident) ?? projectTurnOutcome(submission.mode, result);
+  const session = await recordOutcome(engine, resident, outcome);
+  if (resident.inboxSession) reportToInbox(engine, resident, session, outcome);
+  return outcome;
+}
+
+async function failTurn(
+  engine: WorkbenchEngine,
+  resident: WorkbenchResidentSession,
+  cause: unknown,
+): Promise<TurnOutcome | undefined> {
+  if (resident.detached) return undefined;
+  rejectOutstandingPermissions(engine, resident);
+  await cancelTurn(engine, resident);
+  if (resident.detached) return undefined;
+  resident.finishing = resident.execution;
+  const isStopFailure = cause instanceof Error && /\bWORKBENCH_PROCESS_STOP_FAILED\b/.test(cause.message);
+  const interrupted = interruption(resident);
+  if (interrupted && !(interrupted === CANCELLED && isStopFailure)) {
+    await recordOutcome(engine, resident, interrupted);
+    return interrupted;
+  }
+  const failure = { exitCode: 1, stopReason: "error" } as const;
+  await engine.records.settled(resident.session.id);
+  const { head } = await engine.records.require(resident.session.id);
+  // The runtime has kept its state and waits for the model to come back.
+  if (head.state === "waiting_external") {
+    return { ...failure, state: head.state, message: MODEL_UNAVAILABLE_MESSAGE };
+  }
+  const failed = await reportExecutionFailure(engine, head.workspaceId, cause);
+  await update(engine, resident.session, failed);
+  return { ...failure, state: "failed", message: failed.message };
+}
+
+/** A requested stop or pause wins over every other outcome. */
+function interruption({
+  pauseRequested,
+  userStopRequested,
+  stopRequested,
+}: WorkbenchResidentSession): TurnOutcome | undefined {
+  if (pauseRequested && !userStopRequested) return PAUSED;
+  return stopRequested ? CANCELLED : undefined;
+}
+
+function recordOutcome(
+  engine: WorkbenchEngine,
+  resident: WorkbenchResidentSession,
+  { state, message }: TurnOutcome,
+): Promise<LiveSession> {
+  if (state === "cancelled" && resident.userStopRequested)
+    return markUserStopped(engine, resident.session, resident, message);
+  return update(engine, resident.session, { state, message, kind: state === "failed" ? "error" : "status" });
+}
+
+function reportToInbox(
+  engine: WorkbenchEngine,
+  resident: WorkbenchResidentSession,
+  session: LiveSession,
+  { state }: TurnOutcome,
+): void {
+  const sequence = resident.submittedUserMessageSequence;
+  if (state === "waiting_input") notifyClarification(engine, session.snapshot(), "PENDING");
+  if ((state !== "completed" && state !== "completed_degraded") || sequence === undefined) return;
+  notifyInbox(engine, session.snapshot(), {
+    kind: "COMPLETION",
+    eventKey: String(sequence),
+    state: state === "completed" ? "COMPLETED" : "DEGRADED",
+  });
+}

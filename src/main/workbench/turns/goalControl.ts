@@ -1,0 +1,48 @@
+import { waitForSettlement } from "../../../shared/async/waitFor.ts";
+import type { WorkbenchGoalControl } from "../../../shared/workbench/inputs.ts";
+import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import { isTurnOpen, sessionNotRunning, type WorkbenchEngine } from "../engine/state.ts";
+import { waitForPromptUpdates } from "./eventPump.ts";
+
+const CONTROL_PROMPT = "目标控制";
+
+export async function controlGoal(
+  engine: WorkbenchEngine,
+  sessionId: string,
+  control: WorkbenchGoalControl,
+): Promise<StoredWorkbenchSession> {
+  const { head } = await engine.records.require(sessionId);
+  if (head.mode !== "GOAL") throw new Error("WORKBENCH_GOAL_CONTROL_MODE_INVALID");
+  const resident = engine.active.get(sessionId);
+  if (!resident) throw sessionNotRunning();
+  const send = async (goalControl: WorkbenchGoalControl) => {
+    resident.userMessageEchoes.remember(CONTROL_PROMPT);
+    const { updatesThrough } = await resident.handle.prompt(CONTROL_PROMPT, {
+      mode: "GOAL",
+      approval: head.approvalPolicy,
+      goalControl,
+    });
+    await waitForPromptUpdates(resident, updatesThrough);
+  };
+
+  if (control.action === "edit") {
+    const objective = control.objective.trim();
+    if (objective === "" || objective.includes("\0")) throw new Error("WORKBENCH_GOAL_OBJECTIVE_INVALID");
+    await send({ action: "edit", objective });
+    const edited = await engine.records.mutate(head, () => ({
+      fields: { prompt: objective, goalObjective: objective, updatedAt: engine.now() },
+    }));
+    return edited.snapshot();
+  }
+
+  if (!isTurnOpen(resident)) throw sessionNotRunning();
+  resident.pauseRequested = true;
+  try {
+    await send(control);
+  } catch (error) {
+    resident.pauseRequested = false;
+    throw error;
+  }
+  await waitForSettlement(resident.execution, engine.stopTimeouts.cancelGraceMs);
+  return (await engine.records.require(sessionId)).snapshot();
+}
