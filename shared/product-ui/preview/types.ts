@@ -1,0 +1,92 @@
+import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
+import type { ReactNode } from "react";
+
+export interface AttachmentMetadata {
+  readonly id: string;
+  readonly name: string;
+}
+
+/** A file of a conversation. */
+export interface FileTarget {
+  readonly path: string;
+  readonly attachment?: AttachmentMetadata | undefined;
+}
+
+/** What the preview pane shows: a file, or a web page in the guest view. */
+export type PreviewTarget = FileTarget | { readonly url: string };
+
+export interface ReadyResourcePreview {
+  readonly status: "ready";
+  readonly kind:
+    | "WEB_APP"
+    | "IMAGE"
+    | "PDF"
+    | "VIDEO"
+    | "AUDIO"
+    | "TEXT"
+    | "DOWNLOAD"
+    | "SPREADSHEET"
+    | "OFFICE"
+    | "HTML_SANDBOX"
+    | "DOCUMENT";
+  /** Text for text-like kinds, a URL for "WEB_APP", otherwise the bytes. */
+  readonly content: string | Blob;
+  readonly contentOnly?: true;
+  readonly annotationSource?: Blob | (() => Promise<Blob>);
+  readonly textPreview?: string;
+  readonly frameUrl?: string;
+}
+
+/** Null when there is no readable file; "pending" while the platform still converts it. */
+export type ResourcePreview =
+  | ReadyResourcePreview
+  | { readonly status: "pending" | "failed" | "unsupported" }
+  | null;
+
+type FileAction = (directory: WorkbenchDirectory, path: string) => Promise<unknown>;
+
+/** The file operations among the workbench's actions. A missing one hides its control. */
+export interface ResourceActions {
+  readonly previewResource?:
+    | ((
+        directory: WorkbenchDirectory,
+        path: string,
+        metadata?: AttachmentMetadata,
+        signal?: AbortSignal,
+      ) => Promise<ResourcePreview>)
+    | undefined;
+  /** Also opens a web URL in the system's browser. */
+  readonly openResource?:
+    | ((directory: WorkbenchDirectory, path: string, metadata?: AttachmentMetadata) => Promise<unknown>)
+    | undefined;
+  readonly openMarkdownResource?: FileAction | undefined;
+  readonly saveResource?: FileAction | undefined;
+  readonly copyResource?: FileAction | undefined;
+  readonly revealResource?: FileAction | undefined;
+  readonly resourceRevealTarget?: "finder" | "explorer" | "file-manager" | undefined;
+  readonly errorMessage?: ((error: unknown) => string) | undefined;
+}
+
+/** Whose files a view shows. Keep `actions` and `onPreview` stable: every file control depends on them. */
+export interface ResourceProps {
+  readonly actions: ResourceActions;
+  readonly directory: WorkbenchDirectory | undefined;
+  /** Shows the target in the preview pane. */
+  readonly onPreview?: ((target: PreviewTarget) => void) | undefined;
+}
+
+export interface BrowserPageProps {
+  readonly url: string;
+  readonly title: string;
+  /** A new key creates a new guest. */
+  readonly reloadKey: number;
+  readonly onNavigate: (url: string) => void;
+}
+
+export interface PreviewPaneProps extends ResourceProps {
+  readonly target: PreviewTarget;
+  /** The file is read again when this changes: pass its `updatedAt` from the outputs. */
+  readonly revision?: number | undefined;
+  readonly renderBrowserPage?: ((props: BrowserPageProps) => ReactNode) | undefined;
+  readonly onClose: () => void;
+}
