@@ -4,6 +4,7 @@ export { desensitizationRows } from "./desensitization/requests.ts";
 export { directoriesRows } from "./directories/requests.ts";
 export { identityRows } from "./identity/requests.ts";
 export { membershipsRows } from "./memberships/requests.ts";
+export { modelProvidersRows } from "./modelProviders/requests.ts";
 export { productSettingsRows } from "./productSettings/requests.ts";
 export { realtimeRows } from "./realtime/requests.ts";
 export { runtimeIdentityRows } from "./runtimeIdentity/requests.ts";

@@ -4,6 +4,8 @@ export { builtinSkillOperations } from "./operations/builtinSkills.ts";
 export { desensitizationOperations } from "./operations/desensitization.ts";
 export { fileOperations } from "./operations/files.ts";
 export { loginOperations } from "./operations/login.ts";
+export { mediaOperations } from "./operations/media.ts";
+export { modelProviderOperations } from "./operations/modelProviders.ts";
 export { modelOperations } from "./operations/models.ts";
 export { onboardingOperations } from "./operations/onboarding.ts";
 export { organizationOperations } from "./operations/organizations.ts";

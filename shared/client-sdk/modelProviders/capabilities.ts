@@ -67,6 +67,14 @@ const readSettings = (settings: ValueRecord): ModelRuntimeSettings => {
 export const parseModelRuntimeSettings = (text: string): Readonly<Record<string, ModelRuntimeSettings>> =>
   mapRecords(parseRecord(text), readSettings);
 
+/** Equal settings give the same text. */
+export const serializeModelRuntimeSettings = (settings: Readonly<Record<string, ModelRuntimeSettings>>): string =>
+  JSON.stringify(
+    Object.fromEntries(
+      Object.keys(settings).toSorted().map((model) => [model, readSettings({ ...settings[model] })]),
+    ),
+  );
+
 /** What the workspace has set goes before what the platform knows, and that before what is usual. */
 export function modelRuntimeParameters(
   settings: Readonly<Record<string, ModelRuntimeSettings>>,

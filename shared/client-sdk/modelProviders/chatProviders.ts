@@ -33,6 +33,13 @@ export const MODEL_COMPATIBILITY_PROFILES = [
   "KIMI",
   "GLM",
 ] as const;
+export type ModelCompatibilityProfile = (typeof MODEL_COMPATIBILITY_PROFILES)[number];
+
+/** Only the custom provider chooses a profile. */
+export function parseCompatibilityProfile(provider: string, value: string | undefined): ModelCompatibilityProfile {
+  const profile = value?.trim().toUpperCase();
+  return provider === "CUSTOM" && isOneOf(profile, MODEL_COMPATIBILITY_PROFILES) ? profile : "CONSERVATIVE";
+}
 
 /** The known providers are spoken to in their own way, whatever a record says. */
 export function desktopModelCompatibilityProfile(provider: WorkspaceModelProvider, profile: unknown): string {

@@ -1,8 +1,58 @@
+import { isOneOf, isRecord, isString, parseJson } from "../validation/values.ts";
+import { FIXED_BASE_URLS } from "./catalog.ts";
+
 /** The search services that agents know, each with the variable that brings them a workspace's key. */
 export const WEB_SEARCH_PROVIDERS = {
-  BOCHA: { environmentKey: "BOCHA_API_KEY" },
-  DEEPSEEK: { environmentKey: "DEEPSEEK_SEARCH_API_KEY" },
-  BRAVE: { environmentKey: "BRAVE_SEARCH_API_KEY" },
+  BOCHA: { backend: "bocha", environmentKey: "BOCHA_API_KEY", baseUrl: FIXED_BASE_URLS.BOCHA },
+  DEEPSEEK: { backend: "deepseek", environmentKey: "DEEPSEEK_SEARCH_API_KEY", baseUrl: FIXED_BASE_URLS.DEEPSEEK },
+  BRAVE: { backend: "brave", environmentKey: "BRAVE_SEARCH_API_KEY", baseUrl: FIXED_BASE_URLS.BRAVE },
 } as const;
 
 export type WebSearchProvider = keyof typeof WEB_SEARCH_PROVIDERS;
+
+export const isWebSearchProvider = (provider: string): provider is WebSearchProvider =>
+  Object.hasOwn(WEB_SEARCH_PROVIDERS, provider);
+
+export const WEB_SEARCH_PROTOCOLS = ["TAVILY", "BOCHA", "BRAVE", "EXA", "DEEPSEEK", "DASHSCOPE"] as const;
+export type WebSearchProtocol = (typeof WEB_SEARCH_PROTOCOLS)[number];
+
+export interface CustomWebSearchConnection {
+  readonly id: string;
+  readonly name: string;
+  readonly baseUrl: string;
+  readonly protocol: WebSearchProtocol;
+  readonly logo: string;
+  readonly enabled: boolean;
+  readonly modelId?: string;
+  readonly credentialReference: string;
+  readonly credentialHint?: string;
+}
+
+const INVALID = "MODEL_PROVIDER_WEB_SEARCH_CONFIGURATION_INVALID";
+
+function parseConnection(entry: unknown): CustomWebSearchConnection {
+  if (!isRecord(entry)) throw new Error(INVALID);
+  const { id, name, baseUrl, protocol, logo = "", enabled, modelId, credentialReference = "", credentialHint } = entry;
+  if (
+    !isString(id) || !isString(name) || !isString(baseUrl) || !isString(logo) || !isString(credentialReference) ||
+    !isOneOf(protocol, WEB_SEARCH_PROTOCOLS) || typeof enabled !== "boolean"
+  ) {
+    throw new Error(INVALID);
+  }
+  return {
+    id, name, baseUrl, protocol, logo, enabled,
+    ...(isString(modelId) && modelId !== "" && { modelId }),
+    credentialReference,
+    ...(isString(credentialHint) && { credentialHint }),
+  };
+}
+
+export function parseCustomWebSearchConnections(setting: unknown): CustomWebSearchConnection[] {
+  if (setting === undefined || setting === "") return [];
+  const entries = isString(setting) ? parseJson(setting) : undefined;
+  if (!Array.isArray(entries)) throw new Error(INVALID);
+  return entries.map(parseConnection);
+}
+
+/** The HTTP status in the message of a failed connection test. */
+export const webSearchFailureStatus = (message: string): string | undefined => /\bHTTP (\d{3})\b/.exec(message)?.[1];

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { currentWorkbenchAccess, runWithWorkbenchAccess } from "../../main/identity/ownerAccess.ts";
-import type { WorkspaceModelResolver } from "../../main/models/gatewayResolver.ts";
+import type { WorkspaceModelResolver } from "../../main/modelProviders/gatewayResolver.ts";
 import { runWithWorkbenchUsageSource } from "../../main/workbench/usageSource.ts";
 import type { Fetch } from "../network/proxiedFetch.ts";
 import { serve, type Answer } from "../testing/httpServer.ts";

@@ -1,4 +1,4 @@
-import { createWorkspaceModelResolver } from "../../main/models/gatewayResolver.ts";
+import { createWorkspaceModelResolver } from "../../main/modelProviders/gatewayResolver.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import { isolatedControlPlaneFetch } from "../network/mainProcessFetch.ts";
 import { serviceToken, type StartStep } from "../lifecycle/host.ts";

@@ -9,7 +9,7 @@ import type {
   WorkspaceModelRequest,
   WorkspaceModelResolution,
   WorkspaceModelResolver,
-} from "../../main/models/gatewayResolver.ts";
+} from "../../main/modelProviders/gatewayResolver.ts";
 import type { recordDesktopError } from "../diagnostics/log.ts";
 import type { Fetch } from "../network/proxiedFetch.ts";
 import { workspaceModelGatewayFailure, type GatewayPhase } from "./failures.ts";

@@ -5,5 +5,6 @@ export { fileScheme } from "../files/fileScheme.ts";
 export { hostSupervision } from "../hostProgram/start.ts";
 export { memberships } from "../memberships/start.ts";
 export { modelGateway } from "../modelGateway/modelGateway.ts";
+export { modelProviders } from "../modelProviders/start.ts";
 export { productSettings } from "../productSettings/start.ts";
 export { workbenchFileServices } from "../workbench/files/start.ts";

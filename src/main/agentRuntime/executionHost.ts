@@ -1,4 +1,5 @@
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import type { MediaGenerationOperation } from "@corvane/client-sdk/media/clients.ts";
 
 /** An operation that a session only looks for here; the tool that calls it tells its values. */
 type Operation = (...values: never[]) => unknown;
@@ -9,6 +10,10 @@ type Offers<Name extends string> = { readonly [Each in Name]?: Operation };
 export interface CloudSandboxConnection extends Offers<"deliverAttachments" | "materializeSkill"> {
   readonly workingDirectory: string;
   ensureReady(): Promise<void>;
+}
+
+export interface MediaGenerationTool {
+  invoke(workspaceId: string, actorId: string, operation: MediaGenerationOperation, signal: AbortSignal): Promise<unknown>;
 }
 
 /** The turns of the home page; one belongs to a workspace and a directory. */
@@ -69,7 +74,7 @@ export interface AgentExecutionHost {
     "searchWorkbenchMemories" | "addWorkbenchMemory" | "deleteWorkbenchMemory"
   >;
   readonly knowledgeTool?: object;
-  readonly mediaGenerationTool?: object;
+  readonly mediaGenerationTool?: MediaGenerationTool;
   readonly keltTool?: Offers<"invoke" | "importProfile">;
   readonly todayHomeTool?: TodayHomeTool;
   readonly todayHomeTurnToken?: string;

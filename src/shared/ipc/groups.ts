@@ -6,6 +6,7 @@ export { desensitizationRequests } from "../desensitization/requests.ts";
 export { directoriesRequests } from "../directories/requests.ts";
 export { identityRequests } from "../identity/requests.ts";
 export { membershipsRequests } from "../memberships/requests.ts";
+export { modelProvidersRequests } from "../modelProviders/requests.ts";
 export { personalPreferencesRequests } from "../productSettings/personalPreferenceRequests.ts";
 export { realtimeRequests } from "../realtime/requests.ts";
 export { recoveryRequests } from "../shell/recoveryRequests.ts";

@@ -19,6 +19,10 @@ export interface AvailableModelProviderRecord {
   readonly compatibilityProfile?: string;
   readonly streamIdleTimeoutMs?: number | null;
   readonly displayName?: string;
+  readonly configurationId?: string;
+  /** The custom provider has one entry for each of its connections. */
+  readonly connectionId?: string;
+  readonly connectionLogo?: string;
 }
 
 export interface ModelPurposeSelectionRecord {

@@ -1,0 +1,210 @@
+import { homedir } from "node:os";
+import path from "node:path";
+import { agentBaseUrl, DISPLAY_NAMES, OPENAI_COMPATIBLE_PROVIDERS, type ModelProviderId } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import { WEB_SEARCH_PROVIDERS, type CustomWebSearchConnection, type WebSearchProvider } from "@corvane/client-sdk/modelProviders/webSearch.ts";
+import { isFilledText, isRecord, isString, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type {
+  LocalAgentModelInput, LocalAgentModels, LocalCustomWebSearchInput, LocalWebSearchInput,
+} from "../../main/modelProviders/localMirror.ts";
+import { createSerialQueue } from "../../shared/async/serialQueue.ts";
+import { writeFileAtomically } from "../files/atomicWrite.ts";
+import { readTextIfPresent } from "../files/readText.ts";
+
+const CREDENTIAL_INVALID = "DESKTOP_WEB_SEARCH_CREDENTIAL_INVALID";
+const CONNECTIONS_INVALID = "DESKTOP_WEB_SEARCH_CONFIGURATION_INVALID";
+const CUSTOM_FILE = "web-search-custom.json";
+
+const SEARCH_KEYS = Object.values(WEB_SEARCH_PROVIDERS).map(({ environmentKey }) => environmentKey);
+const LEGACY_LINE = new RegExp(`^\\s*(?:export\\s+)?(?:${SEARCH_KEYS.join("|")})\\s*=`);
+
+type LocalConnection = Omit<CustomWebSearchConnection, "credentialReference" | "credentialHint"> & { readonly credential: string };
+
+const recordOf = (value: unknown): ValueRecord => (isRecord(value) ? value : {});
+const isCleanCredential = (value: unknown): value is string => isString(value) && !["\0", "\r", "\n"].some((each) => value.includes(each));
+const isLocalConnection = (entry: unknown): entry is LocalConnection =>
+  isRecord(entry) && isString(entry["id"]) && isString(entry["baseUrl"]) && isCleanCredential(entry["credential"]);
+
+/** Older versions stored Bocha's key without naming the provider. */
+const credentialFileName = (provider: WebSearchProvider) =>
+  provider === "BOCHA" ? "web-search.json" : `web-search-${provider.toLowerCase()}.json`;
+
+export const agentHomeDirectory = (environment: NodeJS.ProcessEnv): string =>
+  environment["CORVANE_AGENTIC_HOME"] || path.join(homedir(), ".corvane-agentic-cli");
+
+export interface LocalAgentModelStoreOptions {
+  /** Holds `config.json`, `.env` and `workspaces`. */
+  readonly home: string;
+  /** The live table, from which legacy keys are removed. */
+  readonly environment: NodeJS.ProcessEnv;
+  /** Lets running programs see new search keys. Never awaited. */
+  readonly refreshRuntimeEnvironment?: () => unknown;
+  readonly onUnreadableFile?: (code: string) => void;
+}
+
+/** Keeps the agent runtime's own model and search configuration in step with what is saved on this desktop. */
+export class DesktopLocalAgentModelStore implements LocalAgentModels {
+  readonly #options: LocalAgentModelStoreOptions;
+  /** Chat and search saves both rewrite `config.json`, so they share one queue. */
+  readonly #enqueue = createSerialQueue();
+
+  constructor(options: LocalAgentModelStoreOptions) {
+    this.#options = options;
+  }
+
+  async listConfigured(): Promise<ReadonlySet<ModelProviderId>> {
+    const providers = recordOf((await this.#readConfig())["providers"]);
+    return new Set(
+      [...OPENAI_COMPATIBLE_PROVIDERS].filter((provider) => {
+        const entry = recordOf(providers[provider.toLowerCase()]);
+        return isFilledText(entry["baseUrl"]) && isFilledText(entry["defaultModel"]) && this.#hasKey(entry);
+      }),
+    );
+  }
+
+  async synchronize(input: LocalAgentModelInput): Promise<boolean> {
+    const { provider, contextWindowTokens, autoCompact, autoCompactThresholdPercent, reasoningEffort } = input;
+    const model = input.modelId.trim();
+    const baseUrl = agentBaseUrl(provider, input.baseUrl);
+    if (!OPENAI_COMPATIBLE_PROVIDERS.has(provider) || model === "" || baseUrl === "") return false;
+    return this.#enqueue(async () => {
+      const config = await this.#readConfig();
+      const key = provider.toLowerCase();
+      const providers = recordOf(config["providers"]);
+      const current = recordOf(providers[key]);
+      const credential = input.credential.trim();
+      // A stored key must never follow the entry to another server.
+      const isSameServer = !isFilledText(current["baseUrl"]) || agentBaseUrl(provider, current["baseUrl"]) === baseUrl;
+      if (credential === "" && !(isSameServer && this.#hasKey(current))) return false;
+      const excluded = new Set(["", model, ...input.disabledModels.map((name) => name.trim())]);
+      // Keys that hold `undefined` are left out of the file.
+      const entry = {
+        ...current,
+        type: "openai-compatible",
+        baseUrl,
+        defaultModel: model,
+        displayName: DISPLAY_NAMES[provider],
+        fallbackModels: [...new Set(input.models.map((name) => name.trim())).difference(excluded)],
+        contextWindowTokens,
+        autoCompact,
+        autoCompactThresholdPercent,
+        providerKind: provider === "CUSTOM" ? input.compatibilityProfile : provider,
+        ...(credential !== "" && { apiKey: credential, apiKeyEnv: undefined }),
+      };
+      await this.#writeConfig({
+        ...config,
+        defaultProvider: input.isDefault || !isFilledText(config["defaultProvider"]) ? key : config["defaultProvider"],
+        providers: { ...providers, [key]: entry },
+        modelDefaults: { ...recordOf(config["modelDefaults"]), [key]: model },
+        ...(input.isDefault && { modelOptions: { ...recordOf(config["modelOptions"]), reasoningEffort } }),
+      });
+      return true;
+    });
+  }
+
+  async synchronizeWebSearch(input: LocalWebSearchInput): Promise<boolean> {
+    const { workspaceId, provider = "BOCHA", enabled = true } = input;
+    const file = this.#workspaceFile(workspaceId, credentialFileName(provider));
+    const typed = input.credential.trim();
+    if (!isCleanCredential(typed)) throw new Error(CREDENTIAL_INVALID);
+    const hasCredential = await this.#enqueue(async () => {
+      const credential = typed || recordOf(JSON.parse((await readTextIfPresent(file)) ?? "{}"))["credential"];
+      if (!isFilledText(credential)) return false;
+      await this.#updateWebSettings(({ extractBackend }) => ({
+        ...(enabled && { searchBackend: WEB_SEARCH_PROVIDERS[provider].backend }),
+        extractBackend: isFilledText(extractBackend) ? extractBackend.trim() : "local",
+      }));
+      await writeFileAtomically(file, `${JSON.stringify({ credential, enabled })}\n`);
+      await this.#removeLegacyEnvironmentCredential();
+      return true;
+    });
+    this.#refresh();
+    return hasCredential;
+  }
+
+  async synchronizeCustomWebSearch(input: LocalCustomWebSearchInput): Promise<void> {
+    const file = this.#workspaceFile(input.workspaceId, CUSTOM_FILE);
+    const typed = input.credential?.trim() ?? "";
+    if (!isCleanCredential(typed)) throw new Error(CREDENTIAL_INVALID);
+    await this.#enqueue(async () => {
+      const stored = await this.#readConnections(file);
+      const connections = input.connections.map(({ id, name, baseUrl, protocol, logo, enabled, modelId }) => {
+        const credential = (id === input.connectionId && typed) || (stored.find((each) => each.id === id)?.credential ?? "");
+        return { id, name, baseUrl, protocol, logo, enabled, modelId, credential };
+      });
+      await writeFileAtomically(file, `${JSON.stringify(connections)}\n`);
+      if (connections.some(({ enabled, credential }) => enabled && credential !== "")) {
+        await this.#updateWebSettings(() => ({ searchBackend: "custom" }));
+      }
+    });
+    this.#refresh();
+  }
+
+  async resolveWebSearchCredential(workspaceId: string, provider: WebSearchProvider = "BOCHA"): Promise<string | undefined> {
+    const file = this.#workspaceFile(workspaceId, credentialFileName(provider));
+    await this.#enqueue(() => undefined);
+    await this.#removeLegacyEnvironmentCredential();
+    const text = await readTextIfPresent(file);
+    if (text === undefined) return undefined;
+    // A syntax error's message would quote the key.
+    const stored = recordOf(parseJson(text));
+    if (stored["enabled"] === false) return undefined;
+    const credential = isString(stored["credential"]) ? stored["credential"].trim() : "";
+    if (credential === "" || !isCleanCredential(credential)) throw new Error(CREDENTIAL_INVALID);
+    return credential;
+  }
+
+  async resolveCustomWebSearchConnections(workspaceId: string): Promise<LocalConnection[]> {
+    const file = this.#workspaceFile(workspaceId, CUSTOM_FILE);
+    await this.#enqueue(() => undefined);
+    return (await this.#readConnections(file)).filter(({ enabled, credential }) => enabled && credential !== "");
+  }
+
+  /** A damaged file must block neither conversations nor the save that replaces it. */
+  async #readConnections(file: string): Promise<LocalConnection[]> {
+    const entries = parseJson((await readTextIfPresent(file)) ?? "[]");
+    if (Array.isArray(entries) && entries.every(isLocalConnection)) return entries;
+    this.#options.onUnreadableFile?.(CONNECTIONS_INVALID);
+    return [];
+  }
+
+  #hasKey({ apiKey, apiKeyEnv }: ValueRecord): boolean {
+    return isFilledText(apiKey) || (isFilledText(apiKeyEnv) && isFilledText(this.#options.environment[apiKeyEnv.trim()]));
+  }
+
+  #workspaceFile(workspaceId: string, name: string): string {
+    const id = workspaceId.trim();
+    if (!/^[A-Za-z0-9][A-Za-z0-9._-]{0,127}$/.test(id)) throw new Error("DESKTOP_WEB_SEARCH_WORKSPACE_ID_INVALID");
+    return path.join(this.#options.home, "workspaces", id, name);
+  }
+
+  async #readConfig(): Promise<ValueRecord> {
+    const config = parseJson((await readTextIfPresent(path.join(this.#options.home, "config.json"))) ?? "{}");
+    if (!isRecord(config)) throw new Error("DESKTOP_LOCAL_AGENT_MODEL_CONFIG_INVALID");
+    return config;
+  }
+
+  #writeConfig(config: ValueRecord): Promise<void> {
+    return writeFileAtomically(path.join(this.#options.home, "config.json"), `${JSON.stringify(config, null, 2)}\n`);
+  }
+
+  async #updateWebSettings(change: (web: ValueRecord) => ValueRecord): Promise<void> {
+    const config = await this.#readConfig();
+    const web = recordOf(config["web"]);
+    await this.#writeConfig({ ...config, web: { ...web, ...change(web) } });
+  }
+
+  /** Older versions kept search keys for all workspaces at once. */
+  async #removeLegacyEnvironmentCredential(): Promise<void> {
+    for (const key of SEARCH_KEYS) delete this.#options.environment[key];
+    const file = path.join(this.#options.home, ".env");
+    const lines = ((await readTextIfPresent(file)) ?? "").split(/\r\n?|\n/);
+    const kept = lines.filter((line) => !LEGACY_LINE.test(line));
+    if (kept.length === lines.length) return;
+    while (kept.at(-1) === "") kept.pop();
+    await writeFileAtomically(file, kept.map((line) => `${line}\n`).join(""));
+  }
+
+  #refresh(): void {
+    Promise.resolve().then(this.#options.refreshRuntimeEnvironment).catch(() => undefined);
+  }
+}

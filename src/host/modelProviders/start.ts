@@ -1,0 +1,49 @@
+import path from "node:path";
+import type { MediaGenerationTool } from "../../main/agentRuntime/executionHost.ts";
+import { lazy } from "../../shared/async/lazy.ts";
+import { recordDesktopError } from "../diagnostics/log.ts";
+import { desktopAuth } from "../identity/authRuntime.ts";
+import { serviceToken, type StartStep } from "../lifecycle/host.ts";
+import type { WebSearchCredentialResolver } from "../modelGateway/webSearchEnvironment.ts";
+
+/** The workspace's search keys, for the environment of agent sessions and of the host program. */
+export const webSearchCredentials = serviceToken<WebSearchCredentialResolver>("IPC_CAPABILITY_UNAVAILABLE");
+export const mediaGenerationTool = serviceToken<MediaGenerationTool>("MEDIA_GENERATION_ACCESS_DENIED");
+/** Provided by whoever runs a program that reads the search keys only when it starts. */
+export const refreshRuntimeEnvironment = serviceToken<() => unknown>("IPC_CAPABILITY_UNAVAILABLE");
+
+export const modelProviders: StartStep = {
+  name: "model providers",
+  run(host) {
+    const { client, service, baseUrl } = host.use(desktopAuth);
+    const store = lazy(async () => {
+      const { agentHomeDirectory, DesktopLocalAgentModelStore } = await import("./localAgentModels.ts");
+      return new DesktopLocalAgentModelStore({
+        home: agentHomeDirectory(host.environment),
+        environment: host.environment,
+        refreshRuntimeEnvironment: () => host.find(refreshRuntimeEnvironment)?.(),
+        onUnreadableFile: (code) => recordDesktopError(code, new Error(code)),
+      });
+    });
+    const providers = lazy(async () => {
+      const { createDesktopModelProviderService } = await import("../../main/modelProviders/service.ts");
+      return createDesktopModelProviderService(client, service, await store.load(), baseUrl);
+    });
+    const generation = lazy(async () => {
+      const { DesktopMediaGenerationService } = await import("./mediaGeneration.ts");
+      const cacheRoot = path.join(host.shell.application.paths.userData, "media-generation");
+      return new DesktopMediaGenerationService(baseUrl, service, cacheRoot);
+    });
+
+    host.services.modelProviders = providers;
+    host.identityFollowers.push({
+      failureCode: "DESKTOP_SPEECH_STREAM_CLOSE_FAILED",
+      reconcile: (state) => providers.current?.closeForeignSpeechStreams(state),
+    });
+    host.provide(webSearchCredentials, {
+      resolveWebSearchCredential: async (...values) => (await store.load()).resolveWebSearchCredential(...values),
+      resolveCustomWebSearchConnections: async (id) => (await store.load()).resolveCustomWebSearchConnections(id),
+    });
+    host.provide(mediaGenerationTool, { invoke: async (...values) => (await generation.load()).invoke(...values) });
+  },
+};
