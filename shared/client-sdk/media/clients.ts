@@ -1,7 +1,10 @@
 import { createOperationClient } from "../controlPlane/client.ts";
 import {
-  mediaGenerationRequest, mediaOperations,
-  type MediaAnalysisRequest, type MediaGenerationJob, type SpeechFileJob,
+  mediaGenerationRequest,
+  mediaOperations,
+  type MediaAnalysisRequest,
+  type MediaGenerationJob,
+  type SpeechFileJob,
 } from "../controlPlane/operations/media.ts";
 import { parse } from "../validation/parse.ts";
 import { uuid } from "../validation/schemas.ts";
@@ -15,12 +18,25 @@ export type MediaGenerationOperation =
   | { readonly action: "read" | "content"; readonly jobId?: unknown };
 
 const mediaClient = (baseUrl: string, fetchImpl?: typeof fetch) =>
-  createOperationClient(mediaOperations, { baseUrl, surface: "desktop", ...(fetchImpl && { fetch: fetchImpl }) });
+  createOperationClient(mediaOperations, {
+    baseUrl,
+    surface: "desktop",
+    ...(fetchImpl && { fetch: fetchImpl }),
+  });
 
 export function createSpeechFileClient(baseUrl: string) {
   const client = mediaClient(baseUrl);
-  const byAction = { read: client.getSpeechFileJobV1, cancel: client.cancelSpeechFileJobV1, retry: client.retrySpeechFileJobV1 };
-  return (tenantId: string, workspaceId: string, bearer: string, operation: SpeechFileOperation): Promise<SpeechFileJob> =>
+  const byAction = {
+    read: client.getSpeechFileJobV1,
+    cancel: client.cancelSpeechFileJobV1,
+    retry: client.retrySpeechFileJobV1,
+  };
+  return (
+    tenantId: string,
+    workspaceId: string,
+    bearer: string,
+    operation: SpeechFileOperation,
+  ): Promise<SpeechFileJob> =>
     operation.action === "start"
       ? client.startSpeechFileJobV1(tenantId, workspaceId, { fileId: operation.fileId }, bearer)
       : byAction[operation.action](tenantId, workspaceId, operation.jobId, bearer);
@@ -28,8 +44,13 @@ export function createSpeechFileClient(baseUrl: string) {
 
 export function createMediaAnalysisClient(baseUrl: string) {
   const client = mediaClient(baseUrl);
-  return (tenantId: string, workspaceId: string, bearer: string, request: MediaAnalysisRequest, signal?: AbortSignal) =>
-    client.analyzeMediaV1(tenantId, workspaceId, request, bearer, { signal });
+  return (
+    tenantId: string,
+    workspaceId: string,
+    bearer: string,
+    request: MediaAnalysisRequest,
+    signal?: AbortSignal,
+  ) => client.analyzeMediaV1(tenantId, workspaceId, request, bearer, { signal });
 }
 
 export interface MediaGenerationClientOptions {
@@ -46,7 +67,10 @@ export function createMediaGenerationClient(options: MediaGenerationClientOption
   const client = mediaClient(baseUrl, options.fetch);
   const bearer = options.authorization.replace(/^Bearer /, "");
   const INVALID = "MEDIA_GENERATION_INPUT_INVALID";
-  return async (operation: MediaGenerationOperation, signal: AbortSignal): Promise<MediaGenerationJob | Uint8Array> => {
+  return async (
+    operation: MediaGenerationOperation,
+    signal: AbortSignal,
+  ): Promise<MediaGenerationJob | Uint8Array> => {
     if (operation.action === "start") {
       const request = parse(mediaGenerationRequest, operation.request, INVALID);
       return client.startMediaGenerationJobV1(tenantId, workspaceId, request, bearer, { signal });

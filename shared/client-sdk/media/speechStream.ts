@@ -1,5 +1,8 @@
 import {
-  SPEECH_STREAM_PATH, type SpeechChunk, type SpeechOpening, type WorkspaceSpeechTranscription,
+  SPEECH_STREAM_PATH,
+  type SpeechChunk,
+  type SpeechOpening,
+  type WorkspaceSpeechTranscription,
 } from "../controlPlane/operations/media.ts";
 import { isBoundedErrorCode, isRecord, parseJson } from "../validation/values.ts";
 

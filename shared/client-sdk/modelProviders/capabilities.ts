@@ -68,10 +68,14 @@ export const parseModelRuntimeSettings = (text: string): Readonly<Record<string,
   mapRecords(parseRecord(text), readSettings);
 
 /** Equal settings give the same text. */
-export const serializeModelRuntimeSettings = (settings: Readonly<Record<string, ModelRuntimeSettings>>): string =>
+export const serializeModelRuntimeSettings = (
+  settings: Readonly<Record<string, ModelRuntimeSettings>>,
+): string =>
   JSON.stringify(
     Object.fromEntries(
-      Object.keys(settings).toSorted().map((model) => [model, readSettings({ ...settings[model] })]),
+      Object.keys(settings)
+        .toSorted()
+        .map((model) => [model, readSettings({ ...settings[model] })]),
     ),
   );
 

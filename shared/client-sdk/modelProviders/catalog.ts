@@ -2,14 +2,42 @@ import { isOneOf, textOf } from "../validation/values.ts";
 
 /** In catalogue order, by which lists of configured providers are sorted. */
 export const PROVIDERS = [
-  "OPENAI", "ANTHROPIC", "GOOGLE", "KIMI", "DEEPSEEK", "MINIMAX", "GLM", "QWEN", "BYTEDANCE", "STEPFUN",
-  "COHERE", "VOYAGE", "JINA", "SILICONFLOW", "BOCHA", "BRAVE", "CUSTOM", "IFLYTEK", "TENCENT", "SONIOX",
-  "DEEPGRAM", "JEV", "LAYA", "STABILITY",
+  "OPENAI",
+  "ANTHROPIC",
+  "GOOGLE",
+  "KIMI",
+  "DEEPSEEK",
+  "MINIMAX",
+  "GLM",
+  "QWEN",
+  "BYTEDANCE",
+  "STEPFUN",
+  "COHERE",
+  "VOYAGE",
+  "JINA",
+  "SILICONFLOW",
+  "BOCHA",
+  "BRAVE",
+  "CUSTOM",
+  "IFLYTEK",
+  "TENCENT",
+  "SONIOX",
+  "DEEPGRAM",
+  "JEV",
+  "LAYA",
+  "STABILITY",
 ] as const;
 export type ModelProviderId = (typeof PROVIDERS)[number];
 
 export const MODEL_CAPABILITIES = [
-  "CHAT", "EMBEDDING", "RERANK", "WEB_SEARCH", "SPEECH", "DECISION", "MODERATION", "VISUAL",
+  "CHAT",
+  "EMBEDDING",
+  "RERANK",
+  "WEB_SEARCH",
+  "SPEECH",
+  "DECISION",
+  "MODERATION",
+  "VISUAL",
 ] as const;
 export type ModelCapability = (typeof MODEL_CAPABILITIES)[number];
 
@@ -28,11 +56,30 @@ export const purposeSettingKeys = (purpose: ModelPurpose) =>
   [`${MODEL_PURPOSE_SETTINGS[purpose]}Provider`, `${MODEL_PURPOSE_SETTINGS[purpose]}Model`] as const;
 
 export const DISPLAY_NAMES: Readonly<Record<ModelProviderId, string>> = {
-  OPENAI: "OpenAI", ANTHROPIC: "Anthropic", GOOGLE: "Google", KIMI: "Kimi", DEEPSEEK: "DeepSeek",
-  MINIMAX: "MiniMax", GLM: "GLM", QWEN: "Qwen", BYTEDANCE: "ByteDance", STEPFUN: "StepFun", COHERE: "Cohere",
-  VOYAGE: "Voyage AI", JINA: "Jina AI", SILICONFLOW: "SiliconFlow", BOCHA: "Bocha AI Search",
-  BRAVE: "Brave Search", CUSTOM: "Custom", IFLYTEK: "iFLYTEK", TENCENT: "Tencent Cloud", SONIOX: "Soniox",
-  DEEPGRAM: "Deepgram", JEV: "Jev", LAYA: "Laya", STABILITY: "Stability AI",
+  OPENAI: "OpenAI",
+  ANTHROPIC: "Anthropic",
+  GOOGLE: "Google",
+  KIMI: "Kimi",
+  DEEPSEEK: "DeepSeek",
+  MINIMAX: "MiniMax",
+  GLM: "GLM",
+  QWEN: "Qwen",
+  BYTEDANCE: "ByteDance",
+  STEPFUN: "StepFun",
+  COHERE: "Cohere",
+  VOYAGE: "Voyage AI",
+  JINA: "Jina AI",
+  SILICONFLOW: "SiliconFlow",
+  BOCHA: "Bocha AI Search",
+  BRAVE: "Brave Search",
+  CUSTOM: "Custom",
+  IFLYTEK: "iFLYTEK",
+  TENCENT: "Tencent Cloud",
+  SONIOX: "Soniox",
+  DEEPGRAM: "Deepgram",
+  JEV: "Jev",
+  LAYA: "Laya",
+  STABILITY: "Stability AI",
 };
 
 type BaseUrls = Readonly<Partial<Record<ModelProviderId, string>>>;
@@ -65,11 +112,22 @@ export const VISUAL_BASE_URLS = {
   STABILITY: "https://api.stability.ai/v1",
 } as const satisfies BaseUrls;
 
-export const LEGACY_MINIMAX_BASE_URLS: readonly string[] = ["https://api.minimax.io/v1", VISUAL_BASE_URLS.MINIMAX];
+export const LEGACY_MINIMAX_BASE_URLS: readonly string[] = [
+  "https://api.minimax.io/v1",
+  VISUAL_BASE_URLS.MINIMAX,
+];
 
 /** The providers that are mirrored into the agent runtime's configuration. */
 export const OPENAI_COMPATIBLE_PROVIDERS: ReadonlySet<ModelProviderId> = new Set([
-  "OPENAI", "GOOGLE", "KIMI", "DEEPSEEK", "GLM", "QWEN", "BYTEDANCE", "STEPFUN", "CUSTOM",
+  "OPENAI",
+  "GOOGLE",
+  "KIMI",
+  "DEEPSEEK",
+  "GLM",
+  "QWEN",
+  "BYTEDANCE",
+  "STEPFUN",
+  "CUSTOM",
 ]);
 
 /** How a stored credential is referred to; the credential itself is never read back. */
@@ -102,12 +160,17 @@ export function normalizedSavedBaseUrl(provider: ModelProviderId, value: string)
 /** Where a provider's OpenAI-compatible routes begin. */
 export function agentBaseUrl(provider: ModelProviderId, baseUrl: string): string {
   const url = trimUrl(baseUrl);
-  const isBareOrigin = (provider === "OPENAI" || provider === "DEEPSEEK") && url === FIXED_BASE_URLS[provider];
+  const isBareOrigin =
+    (provider === "OPENAI" || provider === "DEEPSEEK") && url === FIXED_BASE_URLS[provider];
   return isBareOrigin ? `${url}/v1` : url;
 }
 
 /** Returns the address to store, possibly empty. */
-export function validateBaseUrl(provider: ModelProviderId, value: string, capability: ModelCapability = "CHAT"): string {
+export function validateBaseUrl(
+  provider: ModelProviderId,
+  value: string,
+  capability: ModelCapability = "CHAT",
+): string {
   if (capability === "MODERATION") return "";
   // A custom search address is the endpoint itself, so its last slash may matter.
   const keepsSlash = capability === "WEB_SEARCH" && provider === "CUSTOM";
@@ -115,7 +178,8 @@ export function validateBaseUrl(provider: ModelProviderId, value: string, capabi
   const fixed = fixedBaseUrl(provider, capability);
   if (fixed !== undefined && text !== fixed) throw new Error("DESKTOP_MODEL_PROVIDER_BASE_URL_DENIED");
   if (text === "") {
-    if (isOneOf(provider, ["CUSTOM", "QWEN", "LAYA"])) throw new Error("DESKTOP_MODEL_PROVIDER_BASE_URL_REQUIRED");
+    if (isOneOf(provider, ["CUSTOM", "QWEN", "LAYA"]))
+      throw new Error("DESKTOP_MODEL_PROVIDER_BASE_URL_REQUIRED");
     return "";
   }
   const url = URL.parse(text);
@@ -129,4 +193,7 @@ export function validateBaseUrl(provider: ModelProviderId, value: string, capabi
 
 /** Settings carry a list as one string. */
 export const splitListSetting = (text: string): string[] =>
-  text.split(/[,\n]/).map((piece) => piece.trim()).filter((piece) => piece !== "");
+  text
+    .split(/[,\n]/)
+    .map((piece) => piece.trim())
+    .filter((piece) => piece !== "");

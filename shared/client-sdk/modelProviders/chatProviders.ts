@@ -36,7 +36,10 @@ export const MODEL_COMPATIBILITY_PROFILES = [
 export type ModelCompatibilityProfile = (typeof MODEL_COMPATIBILITY_PROFILES)[number];
 
 /** Only the custom provider chooses a profile. */
-export function parseCompatibilityProfile(provider: string, value: string | undefined): ModelCompatibilityProfile {
+export function parseCompatibilityProfile(
+  provider: string,
+  value: string | undefined,
+): ModelCompatibilityProfile {
   const profile = value?.trim().toUpperCase();
   return provider === "CUSTOM" && isOneOf(profile, MODEL_COMPATIBILITY_PROFILES) ? profile : "CONSERVATIVE";
 }

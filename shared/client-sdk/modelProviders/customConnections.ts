@@ -27,7 +27,8 @@ export function parseCustomConnections(setting: string | undefined): readonly Cu
 }
 
 /** The name of a connection's model within the whole provider. */
-export const customModelRoute = (connectionId: string, model: string): string => `cvn-custom@${connectionId}@${model}`;
+export const customModelRoute = (connectionId: string, model: string): string =>
+  `cvn-custom@${connectionId}@${model}`;
 
 export function parseCustomModelRoute(name: string): { connectionId: string; model: string } | undefined {
   const [, connectionId, model] = /^cvn-custom@([^@]*)@(.+)$/.exec(name) ?? [];

@@ -1,8 +1,10 @@
 import { failureField, failureText } from "../errors/failures.ts";
 
 /** The message key of the first rule whose code the text contains. */
-const firstKey = <const Key extends string>(text: string, rules: readonly (readonly [code: string, key: Key])[]) =>
-  rules.find(([code]) => text.includes(code))?.[1];
+const firstKey = <const Key extends string>(
+  text: string,
+  rules: readonly (readonly [code: string, key: Key])[],
+) => rules.find(([code]) => text.includes(code))?.[1];
 
 export function visualGenerationErrorKey(failure: unknown) {
   const code = failureField(failureField(failure, "problem"), "code");
@@ -35,7 +37,8 @@ export const providerFailureKey = (failure: unknown) =>
     ["MODEL_PROVIDER_REQUEST_REJECTED", "models.failure.rejected"],
   ]);
 
-export const moderationTestErrorKey = (message: string) => providerFailureKey(message) ?? "models.notice.testFailed";
+export const moderationTestErrorKey = (message: string) =>
+  providerFailureKey(message) ?? "models.notice.testFailed";
 
 export const modelUsagePermissionErrorKey = (failure: unknown) =>
   firstKey(failureText(failure), [

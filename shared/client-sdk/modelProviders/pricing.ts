@@ -3,7 +3,12 @@ import { isOneOf, isRecord, parseJson } from "../validation/values.ts";
 export const MODEL_PRICING_MODES = ["PRICED", "FREE", "TOKENS_ONLY"] as const;
 
 /** US dollars per million tokens. */
-export const MODEL_PRICE_FIELDS = ["inputPerMillion", "outputPerMillion", "cacheReadPerMillion", "cacheWritePerMillion"] as const;
+export const MODEL_PRICE_FIELDS = [
+  "inputPerMillion",
+  "outputPerMillion",
+  "cacheReadPerMillion",
+  "cacheWritePerMillion",
+] as const;
 
 export type ModelPricing = { readonly mode: string } & {
   readonly [Field in (typeof MODEL_PRICE_FIELDS)[number]]?: number;

@@ -4,8 +4,14 @@ import { isRecord, isString, parseJson } from "../validation/values.ts";
 export const MODEL_REFERENCE_CONFLICT = "MODEL_REFERENCE_CONFLICT";
 
 export type ModelReferenceConflictType =
-  | "PROVIDER_DELETE" | "PROVIDER_DISABLE" | "CONNECTION_DELETE" | "CONNECTION_DISABLE"
-  | "MODEL_DELETE" | "MODEL_DISABLE" | "MODEL_SYNC" | "USAGE_PERMISSION";
+  | "PROVIDER_DELETE"
+  | "PROVIDER_DISABLE"
+  | "CONNECTION_DELETE"
+  | "CONNECTION_DISABLE"
+  | "MODEL_DELETE"
+  | "MODEL_DISABLE"
+  | "MODEL_SYNC"
+  | "USAGE_PERMISSION";
 
 /** Something in the workspace that uses a model. */
 export interface ModelReferenceSummary {
@@ -50,6 +56,7 @@ export function parseModelReferenceConflict(failure: unknown): ModelReferenceCon
   const source = text.startsWith(ENCODED_PREFIX) ? decode(text) : failure;
   const code = failureField(source, "code");
   const details = failureField(source, "details");
-  if (code !== MODEL_REFERENCE_CONFLICT || !isRecord(details) || !isString(details["conflictType"])) return undefined;
+  if (code !== MODEL_REFERENCE_CONFLICT || !isRecord(details) || !isString(details["conflictType"]))
+    return undefined;
   return { ...details, code, conflictType: details["conflictType"] };
 }

@@ -43,8 +43,10 @@ const isBound = (value: unknown) => value === null || Number.isFinite(value);
 const isDescriptor = (value: unknown) =>
   isRecord(value) &&
   isOneOf(value["status"], SUPPORT_STATUSES) &&
-  isBound(value["minimum"]) && isBound(value["maximum"]) &&
-  isBoolean(value["minimumExclusive"]) && isBoolean(value["maximumExclusive"]);
+  isBound(value["minimum"]) &&
+  isBound(value["maximum"]) &&
+  isBoolean(value["minimumExclusive"]) &&
+  isBoolean(value["maximumExclusive"]);
 
 export const isModelSamplingCapabilities = (value: unknown): value is ModelSamplingCapabilities =>
   isRecord(value) &&

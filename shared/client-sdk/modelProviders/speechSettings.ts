@@ -1,4 +1,11 @@
-import { hasControlCharacter, hasExactKeys, isOneOf, isRecord, isString, parseJson } from "../validation/values.ts";
+import {
+  hasControlCharacter,
+  hasExactKeys,
+  isOneOf,
+  isRecord,
+  isString,
+  parseJson,
+} from "../validation/values.ts";
 
 export const SPEECH_MODES = ["STREAMING", "BATCH"] as const;
 export type SpeechMode = (typeof SPEECH_MODES)[number];
@@ -35,7 +42,10 @@ export function parseSpeechModeConfigurations(text: unknown): SpeechModeConfigur
       if (!isOneOf(mode, SPEECH_MODES) || !isRecord(entry)) return invalid();
       const { enabled, modelId, baseUrl, language } = entry;
       if (typeof enabled !== "boolean") return invalid();
-      return [mode, { enabled, modelId: line(modelId, 300), baseUrl: line(baseUrl, 2000), language: line(language, 20) }];
+      return [
+        mode,
+        { enabled, modelId: line(modelId, 300), baseUrl: line(baseUrl, 2000), language: line(language, 20) },
+      ];
     }),
   );
 }

@@ -12,7 +12,11 @@ export interface ModelUsagePermission {
 }
 
 /** What a model has until somebody restricts it. */
-export const DEFAULT_MODEL_USAGE_PERMISSION: ModelUsagePermission = { scope: "WORKSPACE", memberIds: [], version: 0 };
+export const DEFAULT_MODEL_USAGE_PERMISSION: ModelUsagePermission = {
+  scope: "WORKSPACE",
+  memberIds: [],
+  version: 0,
+};
 
 /** The references that a proposed permission affects, less the excluded ones. */
 export interface ModelReferenceAffectedSelection {
@@ -21,12 +25,16 @@ export interface ModelReferenceAffectedSelection {
 }
 
 const isUuidSet = (value: unknown): value is string[] =>
-  Array.isArray(value) && value.every(isUuid) && new Set(value.map((id) => id.toLowerCase())).size === value.length;
+  Array.isArray(value) &&
+  value.every(isUuid) &&
+  new Set(value.map((id) => id.toLowerCase())).size === value.length;
 
 export function parseModelUsagePermission(value: unknown): ModelUsagePermission {
   const { scope, memberIds, version } = isRecord(value) ? value : {};
   if (
-    !isOneOf(scope, MODEL_USAGE_SCOPES) || !isUuidSet(memberIds) || !isCount(version) ||
+    !isOneOf(scope, MODEL_USAGE_SCOPES) ||
+    !isUuidSet(memberIds) ||
+    !isCount(version) ||
     (scope === "MEMBERS") !== memberIds.length > 0
   ) {
     throw new Error("MODEL_USAGE_PERMISSION_INVALID");

@@ -4,7 +4,11 @@ import { FIXED_BASE_URLS } from "./catalog.ts";
 /** The search services that agents know, each with the variable that brings them a workspace's key. */
 export const WEB_SEARCH_PROVIDERS = {
   BOCHA: { backend: "bocha", environmentKey: "BOCHA_API_KEY", baseUrl: FIXED_BASE_URLS.BOCHA },
-  DEEPSEEK: { backend: "deepseek", environmentKey: "DEEPSEEK_SEARCH_API_KEY", baseUrl: FIXED_BASE_URLS.DEEPSEEK },
+  DEEPSEEK: {
+    backend: "deepseek",
+    environmentKey: "DEEPSEEK_SEARCH_API_KEY",
+    baseUrl: FIXED_BASE_URLS.DEEPSEEK,
+  },
   BRAVE: { backend: "brave", environmentKey: "BRAVE_SEARCH_API_KEY", baseUrl: FIXED_BASE_URLS.BRAVE },
 } as const;
 
@@ -32,15 +36,35 @@ const INVALID = "MODEL_PROVIDER_WEB_SEARCH_CONFIGURATION_INVALID";
 
 function parseConnection(entry: unknown): CustomWebSearchConnection {
   if (!isRecord(entry)) throw new Error(INVALID);
-  const { id, name, baseUrl, protocol, logo = "", enabled, modelId, credentialReference = "", credentialHint } = entry;
+  const {
+    id,
+    name,
+    baseUrl,
+    protocol,
+    logo = "",
+    enabled,
+    modelId,
+    credentialReference = "",
+    credentialHint,
+  } = entry;
   if (
-    !isString(id) || !isString(name) || !isString(baseUrl) || !isString(logo) || !isString(credentialReference) ||
-    !isOneOf(protocol, WEB_SEARCH_PROTOCOLS) || typeof enabled !== "boolean"
+    !isString(id) ||
+    !isString(name) ||
+    !isString(baseUrl) ||
+    !isString(logo) ||
+    !isString(credentialReference) ||
+    !isOneOf(protocol, WEB_SEARCH_PROTOCOLS) ||
+    typeof enabled !== "boolean"
   ) {
     throw new Error(INVALID);
   }
   return {
-    id, name, baseUrl, protocol, logo, enabled,
+    id,
+    name,
+    baseUrl,
+    protocol,
+    logo,
+    enabled,
     ...(isString(modelId) && modelId !== "" && { modelId }),
     credentialReference,
     ...(isString(credentialHint) && { credentialHint }),
@@ -55,4 +79,5 @@ export function parseCustomWebSearchConnections(setting: unknown): CustomWebSear
 }
 
 /** The HTTP status in the message of a failed connection test. */
-export const webSearchFailureStatus = (message: string): string | undefined => /\bHTTP (\d{3})\b/.exec(message)?.[1];
+export const webSearchFailureStatus = (message: string): string | undefined =>
+  /\bHTTP (\d{3})\b/.exec(message)?.[1];

@@ -1,3 +1,6 @@
+import type { SpeechFileJob as StoredJob } from "../controlPlane/operations/media.ts";
+import type { SpeechFileOperation } from "../media/clients.ts";
+
 const POLL_INTERVAL_MS = 1000;
 const ATTACHMENT_UNAVAILABLE = "WORKBENCH_ATTACHMENT_UNAVAILABLE";
 
@@ -34,16 +37,7 @@ export const mediaAnalysisToolContext = (
     "These attachments are video. Analyse them by attachmentId before describing them; if you have no tool for that, say so.",
   );
 
-export type SpeechFileOperation =
-  | { readonly action: "start"; readonly fileId: string }
-  | { readonly action: "read" | "retry" | "cancel"; readonly jobId: string };
-
-export interface SpeechFileJob {
-  readonly id: string;
-  readonly status: "QUEUED" | "RUNNING" | "SUCCEEDED" | "FAILED" | "CANCELLED";
-  readonly text?: string;
-  readonly errorCode?: string;
-}
+export type SpeechFileJob = Pick<StoredJob, "id" | "status" | "text" | "errorCode">;
 
 interface MediaText {
   readonly attachmentId: string;

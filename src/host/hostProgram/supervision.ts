@@ -17,7 +17,8 @@ import { resolveDesktopSystemProxyEnvironment } from "./port/proxyEnvironment.ts
 import { resolveDesktopExecutionSigningKeyFile } from "./storage/configRoots.ts";
 import { JsonlDesktopHostStructuredLogSink } from "./storage/logSink.ts";
 import { JsonDesktopHostPreferencesStore } from "./storage/preferencesStore.ts";
-import { hostProgramResources, workerWebSearchCredentials } from "./tokens.ts";
+import { webSearchCredentials } from "../modelGateway/webSearchEnvironment.ts";
+import { hostProgramResources } from "./tokens.ts";
 
 /** The system's decision for a URL, as a proxy auto-configuration result. */
 async function resolveProxy({ environment, shell }: DesktopHost, address: string): Promise<string> {
@@ -62,7 +63,7 @@ async function contextOptions(
         process.getuid?.(),
       ),
       requesterRuntimeBridge: host.use(requesterRuntimeBridge),
-      workspaceWebSearchCredential: host.find(workerWebSearchCredentials),
+      workspaceWebSearchCredential: host.find(webSearchCredentials),
       async resolveProxyEnvironment(serverUrl) {
         // This precedes every start of a worker, which must inherit the user's own PATH.
         await host.searchPath;

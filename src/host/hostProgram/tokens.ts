@@ -2,7 +2,6 @@ import type { ExecutionOrigin } from "../../main/hostProgram/executionOrigin.ts"
 import type { DesktopWorkspaceHostSupervisor } from "../../main/hostProgram/workspaces/workspaceHostSupervisor.ts";
 import type { Lazy } from "../../shared/async/lazy.ts";
 import { serviceToken } from "../lifecycle/host.ts";
-import type { WebSearchCredentialResolver } from "../modelGateway/webSearchEnvironment.ts";
 import type { HostProgramResources } from "./resources/resources.ts";
 
 const NOT_READY = "DESKTOP_HOST_SUPERVISOR_NOT_READY";
@@ -16,6 +15,3 @@ export const executionOrigin = serviceToken<ExecutionOrigin>(NOT_READY);
 
 /** A worker reads its web-search keys at its start; whoever saves new ones calls this. Never fails. */
 export const restartRunningHost = serviceToken<() => Promise<void>>(NOT_READY);
-
-/** Provided by the store of the local agent models. Without it workers get no web-search keys. */
-export const workerWebSearchCredentials = serviceToken<WebSearchCredentialResolver>(NOT_READY);

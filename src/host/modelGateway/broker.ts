@@ -1,7 +1,10 @@
 import { randomBytes } from "node:crypto";
 import type { ModelRuntimeBudget } from "@corvane/client-sdk/modelProviders/runtimeDefaults.ts";
 import { bindWorkbenchAccess } from "../../main/identity/ownerAccess.ts";
-import type { WorkspaceModelRequest, WorkspaceModelResolver } from "../../main/modelProviders/gatewayResolver.ts";
+import type {
+  WorkspaceModelRequest,
+  WorkspaceModelResolver,
+} from "../../main/modelProviders/gatewayResolver.ts";
 import { currentWorkbenchUsageSource } from "../../main/workbench/usageSource.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
 import { openLoopbackServer } from "../network/loopbackServer.ts";

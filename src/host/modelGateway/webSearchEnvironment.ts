@@ -2,6 +2,7 @@ import {
   WEB_SEARCH_PROVIDERS,
   type WebSearchProvider,
 } from "@corvane/client-sdk/modelProviders/webSearch.ts";
+import { serviceToken } from "../lifecycle/host.ts";
 
 /** Who knows a workspace's keys for searching the web. */
 export interface WebSearchCredentialResolver {
@@ -9,6 +10,9 @@ export interface WebSearchCredentialResolver {
   /** Search services of the workspace's own, with their keys. */
   resolveCustomWebSearchConnections?(workspaceId: string): Promise<readonly object[] | undefined>;
 }
+
+/** For the environment of agent sessions and of the host program. */
+export const webSearchCredentials = serviceToken<WebSearchCredentialResolver>("IPC_CAPABILITY_UNAVAILABLE");
 
 /**
  * Always sets every variable, so that no process inherits one that belongs to another workspace, or to

@@ -1,10 +1,28 @@
 import { homedir } from "node:os";
 import path from "node:path";
-import { agentBaseUrl, DISPLAY_NAMES, OPENAI_COMPATIBLE_PROVIDERS, type ModelProviderId } from "@corvane/client-sdk/modelProviders/catalog.ts";
-import { WEB_SEARCH_PROVIDERS, type CustomWebSearchConnection, type WebSearchProvider } from "@corvane/client-sdk/modelProviders/webSearch.ts";
-import { isFilledText, isRecord, isString, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  agentBaseUrl,
+  DISPLAY_NAMES,
+  OPENAI_COMPATIBLE_PROVIDERS,
+  type ModelProviderId,
+} from "@corvane/client-sdk/modelProviders/catalog.ts";
+import {
+  WEB_SEARCH_PROVIDERS,
+  type CustomWebSearchConnection,
+  type WebSearchProvider,
+} from "@corvane/client-sdk/modelProviders/webSearch.ts";
+import {
+  isFilledText,
+  isRecord,
+  isString,
+  parseJson,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import type {
-  LocalAgentModelInput, LocalAgentModels, LocalCustomWebSearchInput, LocalWebSearchInput,
+  LocalAgentModelInput,
+  LocalAgentModels,
+  LocalCustomWebSearchInput,
+  LocalWebSearchInput,
 } from "../../main/modelProviders/localMirror.ts";
 import { createSerialQueue } from "../../shared/async/serialQueue.ts";
 import { writeFileAtomically } from "../files/atomicWrite.ts";
@@ -17,12 +35,18 @@ const CUSTOM_FILE = "web-search-custom.json";
 const SEARCH_KEYS = Object.values(WEB_SEARCH_PROVIDERS).map(({ environmentKey }) => environmentKey);
 const LEGACY_LINE = new RegExp(`^\\s*(?:export\\s+)?(?:${SEARCH_KEYS.join("|")})\\s*=`);
 
-type LocalConnection = Omit<CustomWebSearchConnection, "credentialReference" | "credentialHint"> & { readonly credential: string };
+type LocalConnection = Omit<CustomWebSearchConnection, "credentialReference" | "credentialHint"> & {
+  readonly credential: string;
+};
 
 const recordOf = (value: unknown): ValueRecord => (isRecord(value) ? value : {});
-const isCleanCredential = (value: unknown): value is string => isString(value) && !["\0", "\r", "\n"].some((each) => value.includes(each));
+const isCleanCredential = (value: unknown): value is string =>
+  isString(value) && !["\0", "\r", "\n"].some((each) => value.includes(each));
 const isLocalConnection = (entry: unknown): entry is LocalConnection =>
-  isRecord(entry) && isString(entry["id"]) && isString(entry["baseUrl"]) && isCleanCredential(entry["credential"]);
+  isRecord(entry) &&
+  isString(entry["id"]) &&
+  isString(entry["baseUrl"]) &&
+  isCleanCredential(entry["credential"]);
 
 /** Older versions stored Bocha's key without naming the provider. */
 const credentialFileName = (provider: WebSearchProvider) =>
@@ -62,7 +86,8 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
   }
 
   async synchronize(input: LocalAgentModelInput): Promise<boolean> {
-    const { provider, contextWindowTokens, autoCompact, autoCompactThresholdPercent, reasoningEffort } = input;
+    const { provider, contextWindowTokens, autoCompact, autoCompactThresholdPercent, reasoningEffort } =
+      input;
     const model = input.modelId.trim();
     const baseUrl = agentBaseUrl(provider, input.baseUrl);
     if (!OPENAI_COMPATIBLE_PROVIDERS.has(provider) || model === "" || baseUrl === "") return false;
@@ -73,7 +98,8 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
       const current = recordOf(providers[key]);
       const credential = input.credential.trim();
       // A stored key must never follow the entry to another server.
-      const isSameServer = !isFilledText(current["baseUrl"]) || agentBaseUrl(provider, current["baseUrl"]) === baseUrl;
+      const isSameServer =
+        !isFilledText(current["baseUrl"]) || agentBaseUrl(provider, current["baseUrl"]) === baseUrl;
       if (credential === "" && !(isSameServer && this.#hasKey(current))) return false;
       const excluded = new Set(["", model, ...input.disabledModels.map((name) => name.trim())]);
       // Keys that hold `undefined` are left out of the file.
@@ -83,7 +109,9 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
         baseUrl,
         defaultModel: model,
         displayName: DISPLAY_NAMES[provider],
-        fallbackModels: [...new Set(input.models.map((name) => name.trim())).difference(excluded)],
+        fallbackModels: [...new Set(input.models.map((name) => name.trim()))].filter(
+          (name) => !excluded.has(name),
+        ),
         contextWindowTokens,
         autoCompact,
         autoCompactThresholdPercent,
@@ -92,7 +120,8 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
       };
       await this.#writeConfig({
         ...config,
-        defaultProvider: input.isDefault || !isFilledText(config["defaultProvider"]) ? key : config["defaultProvider"],
+        defaultProvider:
+          input.isDefault || !isFilledText(config["defaultProvider"]) ? key : config["defaultProvider"],
         providers: { ...providers, [key]: entry },
         modelDefaults: { ...recordOf(config["modelDefaults"]), [key]: model },
         ...(input.isDefault && { modelOptions: { ...recordOf(config["modelOptions"]), reasoningEffort } }),
@@ -128,7 +157,8 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
     await this.#enqueue(async () => {
       const stored = await this.#readConnections(file);
       const connections = input.connections.map(({ id, name, baseUrl, protocol, logo, enabled, modelId }) => {
-        const credential = (id === input.connectionId && typed) || (stored.find((each) => each.id === id)?.credential ?? "");
+        const credential =
+          (id === input.connectionId && typed) || (stored.find((each) => each.id === id)?.credential ?? "");
         return { id, name, baseUrl, protocol, logo, enabled, modelId, credential };
       });
       await writeFileAtomically(file, `${JSON.stringify(connections)}\n`);
@@ -139,7 +169,10 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
     this.#refresh();
   }
 
-  async resolveWebSearchCredential(workspaceId: string, provider: WebSearchProvider = "BOCHA"): Promise<string | undefined> {
+  async resolveWebSearchCredential(
+    workspaceId: string,
+    provider: WebSearchProvider = "BOCHA",
+  ): Promise<string | undefined> {
     const file = this.#workspaceFile(workspaceId, credentialFileName(provider));
     await this.#enqueue(() => undefined);
     await this.#removeLegacyEnvironmentCredential();
@@ -156,7 +189,9 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
   async resolveCustomWebSearchConnections(workspaceId: string): Promise<LocalConnection[]> {
     const file = this.#workspaceFile(workspaceId, CUSTOM_FILE);
     await this.#enqueue(() => undefined);
-    return (await this.#readConnections(file)).filter(({ enabled, credential }) => enabled && credential !== "");
+    return (await this.#readConnections(file)).filter(
+      ({ enabled, credential }) => enabled && credential !== "",
+    );
   }
 
   /** A damaged file must block neither conversations nor the save that replaces it. */
@@ -168,12 +203,16 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
   }
 
   #hasKey({ apiKey, apiKeyEnv }: ValueRecord): boolean {
-    return isFilledText(apiKey) || (isFilledText(apiKeyEnv) && isFilledText(this.#options.environment[apiKeyEnv.trim()]));
+    return (
+      isFilledText(apiKey) ||
+      (isFilledText(apiKeyEnv) && isFilledText(this.#options.environment[apiKeyEnv.trim()]))
+    );
   }
 
   #workspaceFile(workspaceId: string, name: string): string {
     const id = workspaceId.trim();
-    if (!/^[A-Za-z0-9][A-Za-z0-9._-]{0,127}$/.test(id)) throw new Error("DESKTOP_WEB_SEARCH_WORKSPACE_ID_INVALID");
+    if (!/^[A-Za-z0-9][A-Za-z0-9._-]{0,127}$/.test(id))
+      throw new Error("DESKTOP_WEB_SEARCH_WORKSPACE_ID_INVALID");
     return path.join(this.#options.home, "workspaces", id, name);
   }
 
@@ -184,7 +223,10 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
   }
 
   #writeConfig(config: ValueRecord): Promise<void> {
-    return writeFileAtomically(path.join(this.#options.home, "config.json"), `${JSON.stringify(config, null, 2)}\n`);
+    return writeFileAtomically(
+      path.join(this.#options.home, "config.json"),
+      `${JSON.stringify(config, null, 2)}\n`,
+    );
   }
 
   async #updateWebSettings(change: (web: ValueRecord) => ValueRecord): Promise<void> {
@@ -205,6 +247,8 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
   }
 
   #refresh(): void {
-    Promise.resolve().then(this.#options.refreshRuntimeEnvironment).catch(() => undefined);
+    Promise.resolve()
+      .then(this.#options.refreshRuntimeEnvironment)
+      .catch(() => undefined);
   }
 }

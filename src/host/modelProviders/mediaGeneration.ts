@@ -1,7 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { link, mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { createMediaGenerationClient, type MediaGenerationOperation } from "@corvane/client-sdk/media/clients.ts";
+import {
+  createMediaGenerationClient,
+  type MediaGenerationOperation,
+} from "@corvane/client-sdk/media/clients.ts";
 import type { MediaGenerationTool } from "../../main/agentRuntime/executionHost.ts";
 import type { DesktopAuthService } from "../../main/identity/auth/authService.ts";
 
@@ -13,7 +16,8 @@ async function cacheContent(file: string, content: Uint8Array): Promise<void> {
     await writeFile(temporary, content, { mode: 0o600, flag: "wx", flush: true });
     await link(temporary, file);
   } catch (failure) {
-    const isCached = (failure as NodeJS.ErrnoException).code === "EEXIST" && (await readFile(file)).equals(content);
+    const isCached =
+      (failure as NodeJS.ErrnoException).code === "EEXIST" && (await readFile(file)).equals(content);
     if (!isCached) throw failure;
   } finally {
     await rm(temporary, { force: true });
@@ -29,24 +33,40 @@ export class DesktopMediaGenerationService implements MediaGenerationTool {
   readonly #cacheRoot: string;
   readonly #fetch: typeof fetch;
 
-  constructor(baseUrl: string, identity: Identity, cacheRoot: string, fetchImpl: typeof fetch = (...request) => fetch(...request)) {
+  constructor(
+    baseUrl: string,
+    identity: Identity,
+    cacheRoot: string,
+    fetchImpl: typeof fetch = (...request) => fetch(...request),
+  ) {
     this.#baseUrl = baseUrl;
     this.#identity = identity;
     this.#cacheRoot = cacheRoot;
     this.#fetch = fetchImpl;
   }
 
-  async invoke(workspaceId: string, actorId: string, operation: MediaGenerationOperation, signal: AbortSignal) {
+  async invoke(
+    workspaceId: string,
+    actorId: string,
+    operation: MediaGenerationOperation,
+    signal: AbortSignal,
+  ) {
     const { tenantId, token } = await this.#authorize(workspaceId, actorId);
     const run = createMediaGenerationClient({
-      baseUrl: this.#baseUrl, tenantId, workspaceId, authorization: `Bearer ${token}`, fetch: this.#fetch,
+      baseUrl: this.#baseUrl,
+      tenantId,
+      workspaceId,
+      authorization: `Bearer ${token}`,
+      fetch: this.#fetch,
     });
     const result = await run(operation, signal);
     signal.throwIfAborted();
-    if ((await this.#authorize(workspaceId, actorId)).token !== token) throw new Error("MEDIA_GENERATION_ACCESS_DENIED");
+    if ((await this.#authorize(workspaceId, actorId)).token !== token)
+      throw new Error("MEDIA_GENERATION_ACCESS_DENIED");
     if (!(result instanceof Uint8Array)) return result;
     const jobId = operation.action === "content" ? operation.jobId : undefined;
-    if (typeof jobId !== "string" || !/^[0-9a-f-]{36}$/i.test(jobId)) throw new Error("MEDIA_GENERATION_INPUT_INVALID");
+    if (typeof jobId !== "string" || !/^[0-9a-f-]{36}$/i.test(jobId))
+      throw new Error("MEDIA_GENERATION_INPUT_INVALID");
     const file = path.join(this.#cacheRoot, tenantId, actorId, `${jobId}.bin`);
     await cacheContent(file, result);
     return { path: file };

@@ -2,15 +2,12 @@ import path from "node:path";
 import type { MediaGenerationTool } from "../../main/agentRuntime/executionHost.ts";
 import { lazy } from "../../shared/async/lazy.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
+import { restartRunningHost } from "../hostProgram/tokens.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import { serviceToken, type StartStep } from "../lifecycle/host.ts";
-import type { WebSearchCredentialResolver } from "../modelGateway/webSearchEnvironment.ts";
+import { webSearchCredentials } from "../modelGateway/webSearchEnvironment.ts";
 
-/** The workspace's search keys, for the environment of agent sessions and of the host program. */
-export const webSearchCredentials = serviceToken<WebSearchCredentialResolver>("IPC_CAPABILITY_UNAVAILABLE");
 export const mediaGenerationTool = serviceToken<MediaGenerationTool>("MEDIA_GENERATION_ACCESS_DENIED");
-/** Provided by whoever runs a program that reads the search keys only when it starts. */
-export const refreshRuntimeEnvironment = serviceToken<() => unknown>("IPC_CAPABILITY_UNAVAILABLE");
 
 export const modelProviders: StartStep = {
   name: "model providers",
@@ -21,7 +18,7 @@ export const modelProviders: StartStep = {
       return new DesktopLocalAgentModelStore({
         home: agentHomeDirectory(host.environment),
         environment: host.environment,
-        refreshRuntimeEnvironment: () => host.find(refreshRuntimeEnvironment)?.(),
+        refreshRuntimeEnvironment: () => host.find(restartRunningHost)?.(),
         onUnreadableFile: (code) => recordDesktopError(code, new Error(code)),
       });
     });
@@ -41,9 +38,13 @@ export const modelProviders: StartStep = {
       reconcile: (state) => providers.current?.closeForeignSpeechStreams(state),
     });
     host.provide(webSearchCredentials, {
-      resolveWebSearchCredential: async (...values) => (await store.load()).resolveWebSearchCredential(...values),
-      resolveCustomWebSearchConnections: async (id) => (await store.load()).resolveCustomWebSearchConnections(id),
+      resolveWebSearchCredential: async (...values) =>
+        (await store.load()).resolveWebSearchCredential(...values),
+      resolveCustomWebSearchConnections: async (id) =>
+        (await store.load()).resolveCustomWebSearchConnections(id),
     });
-    host.provide(mediaGenerationTool, { invoke: async (...values) => (await generation.load()).invoke(...values) });
+    host.provide(mediaGenerationTool, {
+      invoke: async (...values) => (await generation.load()).invoke(...values),
+    });
   },
 };

@@ -13,7 +13,12 @@ export interface CloudSandboxConnection extends Offers<"deliverAttachments" | "m
 }
 
 export interface MediaGenerationTool {
-  invoke(workspaceId: string, actorId: string, operation: MediaGenerationOperation, signal: AbortSignal): Promise<unknown>;
+  invoke(
+    workspaceId: string,
+    actorId: string,
+    operation: MediaGenerationOperation,
+    signal: AbortSignal,
+  ): Promise<unknown>;
 }
 
 /** The turns of the home page; one belongs to a workspace and a directory. */

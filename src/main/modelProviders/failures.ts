@@ -1,5 +1,8 @@
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
-import { encodeModelReferenceConflict, parseModelReferenceConflict } from "@corvane/client-sdk/modelProviders/references.ts";
+import {
+  encodeModelReferenceConflict,
+  parseModelReferenceConflict,
+} from "@corvane/client-sdk/modelProviders/references.ts";
 import type { ModelProviderOutcome } from "../../shared/modelProviders/types.ts";
 
 const OWN_CODES = /^(?:MODEL_PURPOSE_[A-Z_]+|MODEL_PROVIDER_(?:VERSION|ACTIVE_EXECUTION)_CONFLICT)$/;
@@ -17,7 +20,9 @@ export function rethrowTranslated(failure: unknown): never {
 }
 
 /** For operations that report a reference conflict as their result. */
-export async function outcomeOf<Success extends object | void>(call: Promise<Success>): Promise<ModelProviderOutcome<Success>> {
+export async function outcomeOf<Success extends object | void>(
+  call: Promise<Success>,
+): Promise<ModelProviderOutcome<Success>> {
   try {
     return { kind: "success", ...(await call) } as ModelProviderOutcome<Success>;
   } catch (failure) {

@@ -1,16 +1,27 @@
 import {
-  modelCapabilityProfile, modelReasoningEffort, modelRuntimeParameters, parseModelCapabilityMatrix, parseModelRuntimeSettings,
+  modelCapabilityProfile,
+  modelReasoningEffort,
+  modelRuntimeParameters,
+  parseModelCapabilityMatrix,
+  parseModelRuntimeSettings,
 } from "@corvane/client-sdk/modelProviders/capabilities.ts";
 import { isSecretReference, type ModelProviderId } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import type { ModelRuntimeBudget } from "@corvane/client-sdk/modelProviders/runtimeDefaults.ts";
 import {
-  isWebSearchProvider, parseCustomWebSearchConnections, type CustomWebSearchConnection, type WebSearchProvider,
+  isWebSearchProvider,
+  parseCustomWebSearchConnections,
+  type CustomWebSearchConnection,
+  type WebSearchProvider,
 } from "@corvane/client-sdk/modelProviders/webSearch.ts";
 import type { ModelProviderRecord } from "../../shared/modelProviders/types.ts";
 
 export interface LocalAgentModelInput
-  extends Partial<ModelRuntimeBudget>,
-    Pick<ModelProviderRecord, "provider" | "baseUrl" | "modelId" | "models" | "disabledModels" | "compatibilityProfile" | "isDefault"> {
+  extends
+    Partial<ModelRuntimeBudget>,
+    Pick<
+      ModelProviderRecord,
+      "provider" | "baseUrl" | "modelId" | "models" | "disabledModels" | "compatibilityProfile" | "isDefault"
+    > {
   /** The key typed in this save, possibly empty. */
   readonly credential: string;
   readonly reasoningEffort?: string | undefined;
@@ -48,7 +59,17 @@ export async function mirrorLocally(
   typedCredential: string,
   connectionId: string | undefined,
 ): Promise<boolean> {
-  const { provider, capability, baseUrl, modelId, models, disabledModels, compatibilityProfile, isDefault, enabled } = saved;
+  const {
+    provider,
+    capability,
+    baseUrl,
+    modelId,
+    models,
+    disabledModels,
+    compatibilityProfile,
+    isDefault,
+    enabled,
+  } = saved;
   const isReference = isSecretReference(typedCredential);
   const credential = isReference ? "" : typedCredential;
   if (capability === "WEB_SEARCH" && isWebSearchProvider(provider)) {
@@ -60,11 +81,23 @@ export async function mirrorLocally(
   if (capability !== "CHAT" || connectionId !== undefined || isReference) return false;
 
   const matrix = parseModelCapabilityMatrix(saved.modelCapabilityMatrix);
-  const parameters = modelRuntimeParameters(parseModelRuntimeSettings(saved.modelRuntimeSettings), modelId, provider, matrix);
+  const parameters = modelRuntimeParameters(
+    parseModelRuntimeSettings(saved.modelRuntimeSettings),
+    modelId,
+    provider,
+    matrix,
+  );
   const effort = modelReasoningEffort(parameters, modelCapabilityProfile(matrix, provider, modelId));
   return store
     .synchronize({
-      provider, credential, baseUrl, modelId, models, disabledModels, compatibilityProfile, isDefault,
+      provider,
+      credential,
+      baseUrl,
+      modelId,
+      models,
+      disabledModels,
+      compatibilityProfile,
+      isDefault,
       ...parameters,
       ...(effort !== undefined && { reasoningEffort: effort }),
     })

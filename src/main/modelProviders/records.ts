@@ -1,22 +1,60 @@
-import type { WorkspaceSpeechAvailability, WorkspaceSpeechTranscription } from "@corvane/client-sdk/controlPlane/operations/media.ts";
+import type {
+  WorkspaceSpeechAvailability,
+  WorkspaceSpeechTranscription,
+} from "@corvane/client-sdk/controlPlane/operations/media.ts";
 import type { ModelProviderTestResult } from "@corvane/client-sdk/controlPlane/operations/modelProviders.ts";
 import type { ModelPurposeSelectionRecord } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import {
-  isSecretReference, MODEL_PURPOSES, normalizedSavedBaseUrl, purposeSettingKeys, requireProvider, splitListSetting,
-  validateBaseUrl, type ModelCapability, type ModelProviderId, type ModelPurposeSetting,
+  isSecretReference,
+  MODEL_PURPOSES,
+  normalizedSavedBaseUrl,
+  purposeSettingKeys,
+  requireProvider,
+  splitListSetting,
+  validateBaseUrl,
+  type ModelCapability,
+  type ModelProviderId,
+  type ModelPurposeSetting,
 } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { parseCompatibilityProfile } from "@corvane/client-sdk/modelProviders/chatProviders.ts";
-import { MAX_CONNECTION_LOGO_LENGTH, MAX_CUSTOM_CONNECTIONS } from "@corvane/client-sdk/modelProviders/customConnections.ts";
-import { parseSpeechMode, parseSpeechModeConfigurations, parseSpeechPurposeSelection } from "@corvane/client-sdk/modelProviders/speechSettings.ts";
-import { parseCustomWebSearchConnections } from "@corvane/client-sdk/modelProviders/webSearch.ts";
-import { hasOnlyKeys, isBoolean, isCount, isDateString, isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import {
-  MODERATION_KEYS, SPEECH_KEYS, type AvailableModelProvider, type ModelProviderRecord, type ModelReferenceReplacement,
-  type ModerationSettings, type SyncedModelList,
+  MAX_CONNECTION_LOGO_LENGTH,
+  MAX_CUSTOM_CONNECTIONS,
+} from "@corvane/client-sdk/modelProviders/customConnections.ts";
+import {
+  parseSpeechMode,
+  parseSpeechModeConfigurations,
+  parseSpeechPurposeSelection,
+} from "@corvane/client-sdk/modelProviders/speechSettings.ts";
+import { parseCustomWebSearchConnections } from "@corvane/client-sdk/modelProviders/webSearch.ts";
+import {
+  hasOnlyKeys,
+  isBoolean,
+  isCount,
+  isDateString,
+  isRecord,
+  isString,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
+import {
+  MODERATION_KEYS,
+  SPEECH_KEYS,
+  type AvailableModelProvider,
+  type ModelProviderRecord,
+  type ModelReferenceReplacement,
+  type ModerationSettings,
+  type SyncedModelList,
 } from "../../shared/modelProviders/types.ts";
 import {
-  fail, normalizeModels, optionalMultilineSetting, optionalResponseText, optionalSetting, responseText,
-  validatedModelCapabilityMatrix, validatedModelPricing, validatedModelRuntimeSettings,
+  fail,
+  normalizeModels,
+  optionalMultilineSetting,
+  optionalResponseText,
+  optionalSetting,
+  responseText,
+  validatedModelCapabilityMatrix,
+  validatedModelPricing,
+  validatedModelRuntimeSettings,
 } from "./fields.ts";
 
 export const AVAILABLE_MODELS_INVALID = "DESKTOP_AVAILABLE_MODELS_RESPONSE_INVALID";
@@ -26,19 +64,64 @@ const MAX_MODEL_LIST_SETTING_LENGTH = 301_000;
 const MAX_CUSTOM_CONNECTIONS_LENGTH = MAX_CUSTOM_CONNECTIONS * MAX_CONNECTION_LOGO_LENGTH + 500_000;
 const MAX_TIMER_MS = 2_147_483_647;
 
-const PROVIDER_KEYS = ["provider", "credentialReference", "settings", "models", "isDefault", "enabled", "version", "updatedAt"];
+const PROVIDER_KEYS = [
+  "provider",
+  "credentialReference",
+  "settings",
+  "models",
+  "isDefault",
+  "enabled",
+  "version",
+  "updatedAt",
+];
 const SETTING_KEYS = [
-  "visualModels", "displayName", "visualGenerationCapabilities", "baseUrl", "modelId", "disabledModels", "visionModels",
-  "visionEnabledModels", "visionDisabledModels", "modelRuntimeSettings", "modelPricing", "modelUsagePermissions",
-  "modelOrigins", "modelCapabilityMatrix", "compatibilityProfile", "credentialHint", "dimensions", "embeddingPath",
-  "rerankPath", "speechMode", "speechModeConfigurations", "speechPurposeSelection", "companionImageProvider",
-  "companionImageModel", "customConnections", "customSearchConnections", "webSearchProtocol", "customConnectionId",
-  ...SPEECH_KEYS, ...MODERATION_KEYS, ...MODEL_PURPOSES.flatMap(purposeSettingKeys),
+  "visualModels",
+  "displayName",
+  "visualGenerationCapabilities",
+  "baseUrl",
+  "modelId",
+  "disabledModels",
+  "visionModels",
+  "visionEnabledModels",
+  "visionDisabledModels",
+  "modelRuntimeSettings",
+  "modelPricing",
+  "modelUsagePermissions",
+  "modelOrigins",
+  "modelCapabilityMatrix",
+  "compatibilityProfile",
+  "credentialHint",
+  "dimensions",
+  "embeddingPath",
+  "rerankPath",
+  "speechMode",
+  "speechModeConfigurations",
+  "speechPurposeSelection",
+  "companionImageProvider",
+  "companionImageModel",
+  "customConnections",
+  "customSearchConnections",
+  "webSearchProtocol",
+  "customConnectionId",
+  ...SPEECH_KEYS,
+  ...MODERATION_KEYS,
+  ...MODEL_PURPOSES.flatMap(purposeSettingKeys),
 ];
 const AVAILABLE_KEYS = [
-  "provider", "models", "visionModels", "modelRuntimeSettings", "modelCapabilityMatrix", "compatibilityProfile",
-  "defaultModel", "isDefault", "configurationId", "connectionId", "displayName", "connectionLogo",
-  "streamIdleTimeoutMs", "modelDisplayNames",
+  "provider",
+  "models",
+  "visionModels",
+  "modelRuntimeSettings",
+  "modelCapabilityMatrix",
+  "compatibilityProfile",
+  "defaultModel",
+  "isDefault",
+  "configurationId",
+  "connectionId",
+  "displayName",
+  "connectionLogo",
+  "streamIdleTimeoutMs",
+  "modelDisplayNames",
 ];
 
 export const record = (value: unknown, allowedKeys?: readonly string[]): ValueRecord =>
@@ -47,7 +130,8 @@ export const array = (value: unknown): readonly unknown[] => (Array.isArray(valu
 const responseBoolean = (value: unknown) => (isBoolean(value) ? value : fail());
 const responseVersion = (value: unknown) => (isCount(value) ? value : fail());
 
-export const providerValueOf = (raw: unknown): ModelProviderId => requireProvider(responseText(record(raw)["provider"], 40));
+export const providerValueOf = (raw: unknown): ModelProviderId =>
+  requireProvider(responseText(record(raw)["provider"], 40));
 
 export function credentialReferenceOf(raw: unknown): string {
   if (raw === undefined) fail("DESKTOP_MODEL_PROVIDER_CREDENTIAL_REQUIRED");
@@ -64,12 +148,17 @@ function parseConfiguredModels(list: readonly unknown[], models: readonly string
 
 function optionalSettingList(value: unknown): readonly unknown[] {
   if (value === undefined) return [];
-  return isString(value) && value.length <= MAX_MODEL_LIST_SETTING_LENGTH ? splitListSetting(value) : array(value);
+  return isString(value) && value.length <= MAX_MODEL_LIST_SETTING_LENGTH
+    ? splitListSetting(value)
+    : array(value);
 }
 
 const visualFields = (settings: ValueRecord) => ({
   displayName: optionalSetting(settings["displayName"], 200),
-  visualGenerationCapabilities: optionalMultilineSetting(settings["visualGenerationCapabilities"], MAX_MODEL_LIST_SETTING_LENGTH),
+  visualGenerationCapabilities: optionalMultilineSetting(
+    settings["visualGenerationCapabilities"],
+    MAX_MODEL_LIST_SETTING_LENGTH,
+  ),
   visualModels:
     settings["visualModels"] === undefined
       ? optionalSetting(settings["modelId"], 300)
@@ -77,7 +166,9 @@ const visualFields = (settings: ValueRecord) => ({
 });
 
 export const moderationFields = (settings: Readonly<ValueRecord> | undefined) =>
-  Object.fromEntries(MODERATION_KEYS.map((key) => [key, optionalMultilineSetting(settings?.[key], 300_000)])) as ModerationSettings;
+  Object.fromEntries(
+    MODERATION_KEYS.map((key) => [key, optionalMultilineSetting(settings?.[key], 300_000)]),
+  ) as ModerationSettings;
 
 const purposeFields = (settings: ValueRecord) =>
   Object.fromEntries(
@@ -93,7 +184,9 @@ export function parseProvider(response: unknown, capability: ModelCapability = "
   const reference = optionalResponseText(raw["credentialReference"], 4096);
   const settings = record(raw["settings"], SETTING_KEYS);
   // Each connection of a group has its own key, and the group has none.
-  const isGroup = provider === "CUSTOM" && (isString(settings["customConnections"]) || isString(settings["customSearchConnections"]));
+  const isGroup =
+    provider === "CUSTOM" &&
+    (isString(settings["customConnections"]) || isString(settings["customSearchConnections"]));
   if (!isSecretReference(reference) && !(isGroup && reference === "")) fail();
 
   const line = (key: string, max: number) => optionalSetting(settings[key], max);
@@ -106,7 +199,10 @@ export function parseProvider(response: unknown, capability: ModelCapability = "
   const models = normalizeModels(array(raw["models"]));
   const subList = (key: string) => parseConfiguredModels(optionalSettingList(settings[key]), models);
   const lists = {
-    disabledModels: parseConfiguredModels(splitListSetting(lines("disabledModels", MAX_MODEL_LIST_SETTING_LENGTH)), models),
+    disabledModels: parseConfiguredModels(
+      splitListSetting(lines("disabledModels", MAX_MODEL_LIST_SETTING_LENGTH)),
+      models,
+    ),
     visionModels: subList("visionModels"),
     visionEnabledModels: subList("visionEnabledModels"),
     visionDisabledModels: subList("visionDisabledModels"),
@@ -133,7 +229,9 @@ export function parseProvider(response: unknown, capability: ModelCapability = "
     ...ifPresent("modelOrigins", (value) => optionalMultilineSetting(value, MAX_MODEL_LIST_SETTING_LENGTH)),
     compatibilityProfile: parseCompatibilityProfile(provider, line("compatibilityProfile", 40)),
     ...(customConnections !== "" && { customConnections }),
-    ...ifPresent("customSearchConnections", (value) => JSON.stringify(parseCustomWebSearchConnections(value))),
+    ...ifPresent("customSearchConnections", (value) =>
+      JSON.stringify(parseCustomWebSearchConnections(value)),
+    ),
     embeddingPath: line("embeddingPath", 500),
     rerankPath: line("rerankPath", 500),
     speechMode: parseSpeechMode(line("speechMode", 20)),
@@ -178,7 +276,9 @@ export function parseAvailableProvider(entry: unknown): AvailableModelProvider {
     ...settings,
     defaultModel,
     ...(names.length > 0 && { modelDisplayNames: Object.fromEntries(names) }),
-    ...(timeout !== null && { streamIdleTimeoutMs: isCount(timeout) && timeout >= 1 && timeout <= MAX_TIMER_MS ? timeout : fail() }),
+    ...(timeout !== null && {
+      streamIdleTimeoutMs: isCount(timeout) && timeout >= 1 && timeout <= MAX_TIMER_MS ? timeout : fail(),
+    }),
     isDefault: responseBoolean(raw["isDefault"]),
     ...ifFilled("configurationId", 64),
     ...ifFilled("connectionId", 64),
@@ -204,7 +304,8 @@ export function parseTest(response: unknown): ModelProviderTestResult {
 export function parseModelList(response: unknown, capability: ModelCapability): SyncedModelList {
   const raw = record(response, ["models", "visionModels", "configuration"]);
   const models = normalizeModels(array(raw["models"]));
-  const configuration = raw["configuration"] === undefined ? undefined : parseProvider(raw["configuration"], capability);
+  const configuration =
+    raw["configuration"] === undefined ? undefined : parseProvider(raw["configuration"], capability);
   // The configuration covers every custom connection; a sync returns the models of one.
   const known = configuration?.models ?? models;
   return {

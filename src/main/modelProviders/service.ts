@@ -1,28 +1,54 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import {
-  byCatalogOrder, MODEL_PURPOSES, requireProvider, type ModelCapability, type ModelProviderId,
+  byCatalogOrder,
+  MODEL_PURPOSES,
+  requireProvider,
+  type ModelCapability,
+  type ModelProviderId,
 } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { parseModelReferenceConflict } from "@corvane/client-sdk/modelProviders/references.ts";
 import {
-  MODEL_USAGE_INTENTS, parseModelReferenceAffectedSelection, parseModelUsagePermission,
-  type ModelReferenceAffectedSelection, type ModelUsagePermission,
+  MODEL_USAGE_INTENTS,
+  parseModelReferenceAffectedSelection,
+  parseModelUsagePermission,
+  type ModelReferenceAffectedSelection,
+  type ModelUsagePermission,
 } from "@corvane/client-sdk/modelProviders/usagePermission.ts";
 import { parseCustomWebSearchConnections } from "@corvane/client-sdk/modelProviders/webSearch.ts";
 import { strongVersion } from "@corvane/client-sdk/validation/entityTag.ts";
 import { isOneOf, isString, isUuid } from "@corvane/client-sdk/validation/values.ts";
 import type {
-  ModelProviderConfigurationInput, ModelProviderDraftInput, ModelProviderRecord, ModelUsagePermissionOutcome,
+  ModelProviderConfigurationInput,
+  ModelProviderDraftInput,
+  ModelProviderRecord,
+  ModelUsagePermissionOutcome,
 } from "../../shared/modelProviders/types.ts";
 import { requireWorkspaceAdmin, workspaceScope, type ScopeIdentity } from "../identity/workspaceScope.ts";
 import { outcomeOf, rethrowTranslated } from "./failures.ts";
 import {
-  boundedCredential, boundedText, CONNECTION_INVALID, fail, MODEL_INVALID, optionalInput, REQUEST_INVALID, RESPONSE_INVALID,
+  boundedCredential,
+  boundedText,
+  CONNECTION_INVALID,
+  fail,
+  MODEL_INVALID,
+  optionalInput,
+  REQUEST_INVALID,
+  RESPONSE_INVALID,
 } from "./fields.ts";
 import { mirrorLocally, type LocalAgentModels } from "./localMirror.ts";
 import {
-  array, AVAILABLE_MODELS_INVALID, credentialReferenceOf, parseAvailableProvider, parseModelList, parseProvider,
-  parsePurposeSelection, parseReferenceReplacement, parseTest, providerValueOf, record,
+  array,
+  AVAILABLE_MODELS_INVALID,
+  credentialReferenceOf,
+  parseAvailableProvider,
+  parseModelList,
+  parseProvider,
+  parsePurposeSelection,
+  parseReferenceReplacement,
+  parseTest,
+  providerValueOf,
+  record,
 } from "./records.ts";
 import { draftSettings, providerSettings } from "./settings.ts";
 import { createSpeechOperations } from "./speech.ts";
@@ -32,10 +58,17 @@ const MAX_AVAILABLE_PROVIDERS = 100;
 const versionTag = (version = 0) => strongVersion(version, RESPONSE_INVALID);
 
 /** The reference to send when no key was typed. */
-function storedCredential(raw: unknown, provider: ModelProviderId, capability: ModelCapability, connectionId?: string): string {
+function storedCredential(
+  raw: unknown,
+  provider: ModelProviderId,
+  capability: ModelCapability,
+  connectionId?: string,
+): string {
   if (capability !== "WEB_SEARCH" || provider !== "CUSTOM") return credentialReferenceOf(raw);
   const setting = raw === undefined ? undefined : record(record(raw)["settings"])["customSearchConnections"];
-  return parseCustomWebSearchConnections(setting).find(({ id }) => id === connectionId)?.credentialReference ?? "";
+  return (
+    parseCustomWebSearchConnections(setting).find(({ id }) => id === connectionId)?.credentialReference ?? ""
+  );
 }
 
 export type DesktopModelProviderService = ReturnType<typeof createDesktopModelProviderService>;
@@ -65,13 +98,19 @@ export function createDesktopModelProviderService(
     const load = async () => {
       const entries = array(await client.listModelProvidersByCapabilityV1(...ids, capability, bearer));
       const raw = entries.find((entry) => providerValueOf(entry) === provider);
-      const current = entries.map((entry) => parseProvider(entry, capability)).find((each) => each.provider === provider);
+      const current = entries
+        .map((entry) => parseProvider(entry, capability))
+        .find((each) => each.provider === provider);
       return { raw, current };
     };
     return {
-      provider, ids, bearer, load,
+      provider,
+      ids,
+      bearer,
+      load,
       path: [...ids, capability, provider] as const,
-      requireTag: async () => versionTag(((await load()).current ?? fail("DESKTOP_MODEL_PROVIDER_NOT_CONFIGURED")).version),
+      requireTag: async () =>
+        versionTag(((await load()).current ?? fail("DESKTOP_MODEL_PROVIDER_NOT_CONFIGURED")).version),
     };
   }
 
@@ -85,7 +124,8 @@ export function createDesktopModelProviderService(
     async list(workspaceId: string, capability: ModelCapability = "CHAT"): Promise<ModelProviderRecord[]> {
       const { ids, bearer } = await adminScope(workspaceId);
       const entries = array(await client.listModelProvidersByCapabilityV1(...ids, capability, bearer));
-      const local = capability === "CHAT" ? await localModels?.listConfigured().catch(() => undefined) : undefined;
+      const local =
+        capability === "CHAT" ? await localModels?.listConfigured().catch(() => undefined) : undefined;
       return entries
         .map((entry) => parseProvider(entry, capability))
         .map((each) => ({ ...each, locallyConfigured: local?.has(each.provider) ?? false }))
@@ -102,11 +142,16 @@ export function createDesktopModelProviderService(
     async resolvePurpose(workspaceId: string, purpose: string) {
       if (!isOneOf(purpose, MODEL_PURPOSES)) fail("DESKTOP_MODEL_PROVIDER_PURPOSE_INVALID");
       const { tenantId, bearer } = await memberScope(workspaceId);
-      return client.resolveModelPurposeV1(tenantId, workspaceId, purpose, bearer).then(parsePurposeSelection, rethrowTranslated);
+      return client
+        .resolveModelPurposeV1(tenantId, workspaceId, purpose, bearer)
+        .then(parsePurposeSelection, rethrowTranslated);
     },
 
     async configure(
-      workspaceId: string, name: string, input: ModelProviderConfigurationInput, capability: ModelCapability = "CHAT",
+      workspaceId: string,
+      name: string,
+      input: ModelProviderConfigurationInput,
+      capability: ModelCapability = "CHAT",
     ): Promise<ModelProviderRecord> {
       const { provider, path, bearer, load } = await providerScope(workspaceId, name, capability);
       const { raw, current } = await load();
@@ -114,7 +159,13 @@ export function createDesktopModelProviderService(
       const request = {
         credentialReference: typed || storedCredential(raw, provider, capability, input.customConnectionId),
         settings: {
-          ...providerSettings(provider, input, current?.credentialHint ?? "", capability, current?.models ?? []),
+          ...providerSettings(
+            provider,
+            input,
+            current?.credentialHint ?? "",
+            capability,
+            current?.models ?? [],
+          ),
           ...confirmation(optionalInput(input.impactConfirmation, 64, REQUEST_INVALID)),
         },
         isDefault: input.isDefault,
@@ -125,19 +176,34 @@ export function createDesktopModelProviderService(
         .catch(rethrowTranslated);
       const saved = parseProvider(response, capability);
       const locallyConfigured =
-        localModels !== undefined && (await mirrorLocally(localModels, workspaceId, saved, typed, input.customConnectionId));
+        localModels !== undefined &&
+        (await mirrorLocally(localModels, workspaceId, saved, typed, input.customConnectionId));
       return { ...saved, locallyConfigured };
     },
 
-    async setEnabled(workspaceId: string, name: string, enabled: boolean, capability: ModelCapability = "CHAT", impact = "") {
+    async setEnabled(
+      workspaceId: string,
+      name: string,
+      enabled: boolean,
+      capability: ModelCapability = "CHAT",
+      impact = "",
+    ) {
       const { path, bearer, requireTag } = await providerScope(workspaceId, name, capability);
       const tag = await requireTag();
       const request = { enabled, ...confirmation(impact) };
-      return providerOutcome(client.setModelProviderCapabilityEnabledV1(...path, tag, request, bearer), capability);
+      return providerOutcome(
+        client.setModelProviderCapabilityEnabledV1(...path, tag, request, bearer),
+        capability,
+      );
     },
 
     async setModelEnabled(
-      workspaceId: string, name: string, model: string, enabled: boolean, capability: ModelCapability = "CHAT", impact = "",
+      workspaceId: string,
+      name: string,
+      model: string,
+      enabled: boolean,
+      capability: ModelCapability = "CHAT",
+      impact = "",
     ) {
       const { path, bearer, requireTag } = await providerScope(workspaceId, name, capability);
       const tag = await requireTag();
@@ -146,11 +212,18 @@ export function createDesktopModelProviderService(
     },
 
     async checkDeletion(
-      workspaceId: string, name: string, connectionId = "", conflictType = "", modelId = "", modelIds: readonly string[] = [],
-      capability: ModelCapability = "CHAT", impactConfirmation = "",
+      workspaceId: string,
+      name: string,
+      connectionId = "",
+      conflictType = "",
+      modelId = "",
+      modelIds: readonly string[] = [],
+      capability: ModelCapability = "CHAT",
+      impactConfirmation = "",
     ) {
       const { provider, ids, path, bearer } = await providerScope(workspaceId, name, capability);
-      if (capability !== "CHAT") return outcomeOf(client.checkModelCapabilityDeletionV1(...path, { impactConfirmation }, bearer));
+      if (capability !== "CHAT")
+        return outcomeOf(client.checkModelCapabilityDeletionV1(...path, { impactConfirmation }, bearer));
       const request = {
         connectionId: connectionId && boundedText(connectionId, 200, CONNECTION_INVALID),
         ...(conflictType !== "" && { conflictType: boundedText(conflictType, 40, REQUEST_INVALID) }),
@@ -160,7 +233,12 @@ export function createDesktopModelProviderService(
       return outcomeOf(client.checkModelProviderDeletionV1(...ids, provider, request, bearer));
     },
 
-    async deleteProvider(workspaceId: string, name: string, capability: ModelCapability = "CHAT", impactConfirmation = "") {
+    async deleteProvider(
+      workspaceId: string,
+      name: string,
+      capability: ModelCapability = "CHAT",
+      impactConfirmation = "",
+    ) {
       const { provider, ids, path, bearer } = await providerScope(workspaceId, name, capability);
       return outcomeOf(
         capability === "CHAT"
@@ -170,8 +248,13 @@ export function createDesktopModelProviderService(
     },
 
     async replaceReferences(
-      workspaceId: string, sourceConfigurationId: string, sourceModel: string, targetProvider: string, targetModel: string,
-      referenceIds?: readonly string[], affectedSelection?: ModelReferenceAffectedSelection,
+      workspaceId: string,
+      sourceConfigurationId: string,
+      sourceModel: string,
+      targetProvider: string,
+      targetModel: string,
+      referenceIds?: readonly string[],
+      affectedSelection?: ModelReferenceAffectedSelection,
     ) {
       const { ids, bearer } = await adminScope(workspaceId);
       if (!isUuid(sourceConfigurationId)) fail(REQUEST_INVALID);
@@ -184,12 +267,21 @@ export function createDesktopModelProviderService(
           ? { referenceIds: [], affectedSelection: parseModelReferenceAffectedSelection(affectedSelection) }
           : referenceIds && { referenceIds }),
       };
-      return client.replaceModelReferencesV1(...ids, request, bearer).then(parseReferenceReplacement, rethrowTranslated);
+      return client
+        .replaceModelReferencesV1(...ids, request, bearer)
+        .then(parseReferenceReplacement, rethrowTranslated);
     },
 
     async usagePermission(
-      workspaceId: string, name: string, capability: ModelCapability, modelId: string, intent: string,
-      permission: ModelUsagePermission, page = 1, limit = 10, locale = "zh-CN",
+      workspaceId: string,
+      name: string,
+      capability: ModelCapability,
+      modelId: string,
+      intent: string,
+      permission: ModelUsagePermission,
+      page = 1,
+      limit = 10,
+      locale = "zh-CN",
     ): Promise<ModelUsagePermissionOutcome> {
       const { ids, bearer } = await adminScope(workspaceId);
       const path = [...ids, capability, requireProvider(name)] as const;
@@ -197,7 +289,8 @@ export function createDesktopModelProviderService(
       const send = () => {
         if (intent === "get") return client.getModelUsagePermissionV1(...path, modelId, bearer);
         const { version, ...proposed } = parseModelUsagePermission(permission);
-        const operation = intent === "check" ? client.checkModelUsagePermissionV1 : client.saveModelUsagePermissionV1;
+        const operation =
+          intent === "check" ? client.checkModelUsagePermissionV1 : client.saveModelUsagePermissionV1;
         return operation(...path, versionTag(version), { modelId, ...proposed, page, limit, locale }, bearer);
       };
       try {
@@ -215,26 +308,47 @@ export function createDesktopModelProviderService(
       return parseTest(await client.testModelProviderCapabilityV1(...path, bearer));
     },
 
-    async testDraft(workspaceId: string, name: string, input: ModelProviderDraftInput, capability: ModelCapability = "CHAT") {
+    async testDraft(
+      workspaceId: string,
+      name: string,
+      input: ModelProviderDraftInput,
+      capability: ModelCapability = "CHAT",
+    ) {
       const { provider, path, bearer, load } = await providerScope(workspaceId, name, capability);
       const { raw } = await load();
       const typed = boundedCredential(input.credential);
       const credentialReference =
-        typed !== "" || capability === "MODERATION" ? typed : storedCredential(raw, provider, capability, input.customConnectionId);
+        typed !== "" || capability === "MODERATION"
+          ? typed
+          : storedCredential(raw, provider, capability, input.customConnectionId);
       const request = { credentialReference, settings: draftSettings(provider, input, capability) };
       return parseTest(await client.testModelProviderCapabilityDraftV1(...path, request, bearer));
     },
 
     /** The control plane asks the provider itself, so the caller's list is not sent. */
     async syncModels(
-      workspaceId: string, name: string, _models: readonly string[], connectionId = "", confirmationToken = "",
-      retainMissingModels = false, capability: ModelCapability = "CHAT",
+      workspaceId: string,
+      name: string,
+      _models: readonly string[],
+      connectionId = "",
+      confirmationToken = "",
+      retainMissingModels = false,
+      capability: ModelCapability = "CHAT",
     ) {
       if (capability === "VISUAL") fail("MODEL_PROVIDER_SYNC_UNSUPPORTED");
       const { provider, ids, bearer, requireTag } = await providerScope(workspaceId, name, capability);
       await requireTag();
-      const request = { capability, models: [], confirmationToken, retainMissingModels, ...(connectionId !== "" && { connectionId }) };
-      return parseModelList(await client.syncModelProviderModelsV1(...ids, provider, request, bearer).catch(rethrowTranslated), capability);
+      const request = {
+        capability,
+        models: [],
+        confirmationToken,
+        retainMissingModels,
+        ...(connectionId !== "" && { connectionId }),
+      };
+      return parseModelList(
+        await client.syncModelProviderModelsV1(...ids, provider, request, bearer).catch(rethrowTranslated),
+        capability,
+      );
     },
   };
 }

@@ -1,14 +1,35 @@
 import { parseModelRuntimeSettings } from "@corvane/client-sdk/modelProviders/capabilities.ts";
 import {
-  MODEL_PURPOSES, purposeSettingKeys, validateBaseUrl, type ModelCapability, type ModelProviderId,
+  MODEL_PURPOSES,
+  purposeSettingKeys,
+  validateBaseUrl,
+  type ModelCapability,
+  type ModelProviderId,
 } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { parseCompatibilityProfile } from "@corvane/client-sdk/modelProviders/chatProviders.ts";
-import { customModelRoute, MAX_CONNECTION_LOGO_LENGTH } from "@corvane/client-sdk/modelProviders/customConnections.ts";
-import { parseSpeechMode, parseSpeechModeConfigurations, parseSpeechPurposeSelection } from "@corvane/client-sdk/modelProviders/speechSettings.ts";
-import type { ModelProviderConfigurationInput, ModelProviderDraftInput } from "../../shared/modelProviders/types.ts";
 import {
-  CONNECTION_INVALID, fail, MODEL_INVALID, normalizeModels, optionalInput, REQUEST_INVALID, RUNTIME_SETTINGS_INVALID,
-  validatedModelPricing, validatedModelRuntimeSettings,
+  customModelRoute,
+  MAX_CONNECTION_LOGO_LENGTH,
+} from "@corvane/client-sdk/modelProviders/customConnections.ts";
+import {
+  parseSpeechMode,
+  parseSpeechModeConfigurations,
+  parseSpeechPurposeSelection,
+} from "@corvane/client-sdk/modelProviders/speechSettings.ts";
+import type {
+  ModelProviderConfigurationInput,
+  ModelProviderDraftInput,
+} from "../../shared/modelProviders/types.ts";
+import {
+  CONNECTION_INVALID,
+  fail,
+  MODEL_INVALID,
+  normalizeModels,
+  optionalInput,
+  REQUEST_INVALID,
+  RUNTIME_SETTINGS_INVALID,
+  validatedModelPricing,
+  validatedModelRuntimeSettings,
 } from "./fields.ts";
 import { moderationFields } from "./records.ts";
 
@@ -17,7 +38,11 @@ export type ModelProviderSettings = Readonly<Record<string, string>>;
 
 const searchSettings = ({ webSearchProtocol }: ModelProviderDraftInput) =>
   webSearchProtocol !== undefined && {
-    webSearchProtocol: optionalInput(webSearchProtocol, 20, "MODEL_PROVIDER_WEB_SEARCH_CONFIGURATION_INVALID"),
+    webSearchProtocol: optionalInput(
+      webSearchProtocol,
+      20,
+      "MODEL_PROVIDER_WEB_SEARCH_CONFIGURATION_INVALID",
+    ),
   };
 
 const pathSettings = (input: ModelProviderDraftInput) => ({
@@ -27,7 +52,9 @@ const pathSettings = (input: ModelProviderDraftInput) => ({
 
 const speechSettings = (input: ModelProviderDraftInput, selection?: string) => ({
   speechMode: parseSpeechMode(input.speechMode),
-  ...(selection !== undefined && { speechPurposeSelection: JSON.stringify(parseSpeechPurposeSelection(selection)) }),
+  ...(selection !== undefined && {
+    speechPurposeSelection: JSON.stringify(parseSpeechPurposeSelection(selection)),
+  }),
   speechProtocol: optionalInput(input.speechProtocol, 40, REQUEST_INVALID),
   speechLanguage: optionalInput(input.speechLanguage, 20, REQUEST_INVALID),
   speechWorkspaceId: optionalInput(input.speechWorkspaceId, 200, REQUEST_INVALID),
@@ -41,7 +68,11 @@ const connectionSettings = (input: ModelProviderConfigurationInput, customConnec
   customConnectionId,
   customConnectionName: optionalInput(input.customConnectionName, 80, CONNECTION_INVALID),
   ...(input.customConnectionLogo !== undefined && {
-    customConnectionLogo: optionalInput(input.customConnectionLogo, MAX_CONNECTION_LOGO_LENGTH, "MODEL_PROVIDER_LOGO_INVALID"),
+    customConnectionLogo: optionalInput(
+      input.customConnectionLogo,
+      MAX_CONNECTION_LOGO_LENGTH,
+      "MODEL_PROVIDER_LOGO_INVALID",
+    ),
   }),
   customConnectionOperation: input.customConnectionOperation ?? "UPSERT",
   customConnectionEnabled: String(input.customConnectionEnabled !== false),
@@ -74,21 +105,28 @@ export function providerSettings(
   const isCustom = provider === "CUSTOM";
   const isGrouped = isCustom && input.customConnectionId !== undefined;
   // Disabled, vision and runtime settings of the custom provider cover all of its connections.
-  const routes = [...models, input.customModelId?.trim() ?? ""].filter(Boolean).map((model) => customModelRoute(connectionId, model));
+  const routes = [...models, input.customModelId?.trim() ?? ""]
+    .filter(Boolean)
+    .map((model) => customModelRoute(connectionId, model));
   const settingModels = new Set(isGrouped ? [...currentModels, ...routes] : models);
-  const known = (list: readonly string[] = []) => normalizeModels(list).filter((model) => settingModels.has(model));
+  const known = (list: readonly string[] = []) =>
+    normalizeModels(list).filter((model) => settingModels.has(model));
   const disabled = known(input.disabledModels);
   const visionEnabled = known(input.visionEnabledModels);
   const visionDisabled = known(input.visionDisabledModels);
   const modelRuntimeSettings = validatedModelRuntimeSettings(input.modelRuntimeSettings ?? "");
   const modelPricing = validatedModelPricing(input.modelPricing ?? "");
-  if (Object.keys(parseModelRuntimeSettings(modelRuntimeSettings)).some((model) => !settingModels.has(model))) {
+  if (
+    Object.keys(parseModelRuntimeSettings(modelRuntimeSettings)).some((model) => !settingModels.has(model))
+  ) {
     fail(RUNTIME_SETTINGS_INVALID);
   }
-  if (visionEnabled.some((model) => visionDisabled.includes(model))) fail("DESKTOP_MODEL_PROVIDER_CAPABILITY_CONFLICT");
+  if (visionEnabled.some((model) => visionDisabled.includes(model)))
+    fail("DESKTOP_MODEL_PROVIDER_CAPABILITY_CONFLICT");
   const modelId = optionalInput(input.modelId, 300, MODEL_INVALID);
   if (capability === "VISUAL" && models.some((model) => /\s/.test(model))) fail(MODEL_INVALID);
-  if (capability === "CHAT" && modelId !== "" && models.length > 0 && !models.includes(modelId)) fail(MODEL_INVALID);
+  if (capability === "CHAT" && modelId !== "" && models.length > 0 && !models.includes(modelId))
+    fail(MODEL_INVALID);
 
   return {
     baseUrl: validateBaseUrl(provider, input.baseUrl, capability),
@@ -99,7 +137,10 @@ export function providerSettings(
     visionEnabledModels: visionEnabled.join("\n"),
     visionDisabledModels: visionDisabled.join("\n"),
     modelRuntimeSettings,
-    ...(isCustom && { modelPricing, compatibilityProfile: parseCompatibilityProfile(provider, input.compatibilityProfile) }),
+    ...(isCustom && {
+      modelPricing,
+      compatibilityProfile: parseCompatibilityProfile(provider, input.compatibilityProfile),
+    }),
     ...(isGrouped && connectionSettings(input, connectionId)),
     ...pathSettings(input),
     ...(capability === "SPEECH" && speechSettings(input, input.speechPurposeSelection)),
@@ -115,7 +156,9 @@ export const draftSettings = (
   capability: ModelCapability,
 ): ModelProviderSettings => ({
   ...searchSettings(input),
-  ...(input.customConnectionId !== undefined && { customConnectionId: optionalInput(input.customConnectionId, 64, CONNECTION_INVALID) }),
+  ...(input.customConnectionId !== undefined && {
+    customConnectionId: optionalInput(input.customConnectionId, 64, CONNECTION_INVALID),
+  }),
   ...(capability === "VISUAL" && input.models && { visualModels: normalizeModels(input.models).join("\n") }),
   ...(capability === "MODERATION" && {
     moderationRegion: optionalInput(input.moderationSettings?.moderationRegion, 200, REQUEST_INVALID),
@@ -125,5 +168,7 @@ export const draftSettings = (
   modelId: optionalInput(input.modelId, 300, MODEL_INVALID),
   ...pathSettings(input),
   ...(capability === "SPEECH" && speechSettings(input)),
-  ...(provider === "CUSTOM" && { compatibilityProfile: parseCompatibilityProfile(provider, input.compatibilityProfile) }),
+  ...(provider === "CUSTOM" && {
+    compatibilityProfile: parseCompatibilityProfile(provider, input.compatibilityProfile),
+  }),
 });

@@ -1,9 +1,17 @@
 import { randomUUID } from "node:crypto";
 import {
-  speechOpening, speechRequest, speechStreamChunk, type MediaAnalysisRequest, type SpeechChunk, type SpeechOpening,
+  speechOpening,
+  speechRequest,
+  speechStreamChunk,
+  type MediaAnalysisRequest,
+  type SpeechChunk,
+  type SpeechOpening,
 } from "@corvane/client-sdk/controlPlane/operations/media.ts";
 import type { SpeechFileOperation } from "@corvane/client-sdk/media/clients.ts";
-import { WorkspaceSpeechWebSocketClient, workspaceSpeechWebSocketUrl } from "@corvane/client-sdk/media/speechStream.ts";
+import {
+  WorkspaceSpeechWebSocketClient,
+  workspaceSpeechWebSocketUrl,
+} from "@corvane/client-sdk/media/speechStream.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { DesktopAuthState } from "../../shared/identity/authState.ts";
@@ -38,7 +46,9 @@ export function createSpeechOperations(
   return {
     async speechAvailability(workspaceId: string) {
       const { tenantId, bearer } = await memberScope(workspaceId);
-      return parseSpeechAvailability(await client.getWorkspaceSpeechAvailabilityV1(tenantId, workspaceId, bearer));
+      return parseSpeechAvailability(
+        await client.getWorkspaceSpeechAvailabilityV1(tenantId, workspaceId, bearer),
+      );
     },
 
     async speechFile(workspaceId: string, operation: SpeechFileOperation) {
@@ -56,21 +66,20 @@ export function createSpeechOperations(
     async transcribeSpeech(workspaceId: string, chunk: SpeechOpening & SpeechChunk) {
       const { tenantId, bearer } = await memberScope(workspaceId);
       const request = parse(speechRequest, chunk, "DESKTOP_SPEECH_TRANSCRIPTION_INPUT_INVALID");
-      return parseSpeechTranscription(await client.transcribeWorkspaceSpeechV1(tenantId, workspaceId, request, bearer));
+      return parseSpeechTranscription(
+        await client.transcribeWorkspaceSpeechV1(tenantId, workspaceId, request, bearer),
+      );
     },
 
     async openSpeechStream(workspaceId: string, input: SpeechOpening) {
-      const { tenantId, actorId, bearer, verify } = await memberScope(workspaceId);
+      const { actorId, verify } = await memberScope(workspaceId);
       const opening = parse(speechOpening, input, STREAM_INPUT_INVALID);
       if (apiBaseUrl === "") throw new Error("DESKTOP_SPEECH_STREAM_UNAVAILABLE");
       const stream = new WorkspaceSpeechWebSocketClient({
         ...opening,
         workspaceId,
         url: workspaceSpeechWebSocketUrl(apiBaseUrl),
-        issueTicket: async () => {
-          const request = { targetUserId: actorId, protocolVersion: "2.0.0" };
-          return (await client.issueRealtimeTicketV1(tenantId, request, bearer)).ticket;
-        },
+        issueTicket: () => Promise.reject(new Error("DESKTOP_SPEECH_STREAM_UNAVAILABLE")),
       });
       try {
         await stream.connect();
@@ -87,7 +96,8 @@ export function createSpeechOperations(
     async transcribeSpeechStream(workspaceId: string, streamId: string, input: SpeechChunk) {
       const { actorId } = await memberScope(workspaceId);
       const stream = streams.get(streamId);
-      if (stream?.workspaceId !== workspaceId || stream.actorId !== actorId) throw new Error("DESKTOP_SPEECH_STREAM_NOT_FOUND");
+      if (stream?.workspaceId !== workspaceId || stream.actorId !== actorId)
+        throw new Error("DESKTOP_SPEECH_STREAM_NOT_FOUND");
       const chunk = parse(speechStreamChunk, input, STREAM_INPUT_INVALID);
       try {
         return await stream.client.transcribe(chunk);
@@ -101,7 +111,8 @@ export function createSpeechOperations(
     /** A stream is authenticated as whoever opened it, so it must not outlive their login. */
     closeForeignSpeechStreams(state: DesktopAuthState): void {
       for (const [streamId, { workspaceId, actorId }] of streams) {
-        const isCurrent = state.authenticated && state.actorId === actorId && state.currentWorkspaceId === workspaceId;
+        const isCurrent =
+          state.authenticated && state.actorId === actorId && state.currentWorkspaceId === workspaceId;
         if (!isCurrent) closeSpeechStream(workspaceId, streamId);
       }
     },

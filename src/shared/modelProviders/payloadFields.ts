@@ -5,19 +5,33 @@ import { WEB_SEARCH_PROTOCOLS } from "@corvane/client-sdk/modelProviders/webSear
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Argument } from "../ipc/fields.ts";
 import {
-  choiceReader, readBoolean, readField, readOneOf, readRecord, readString, readStringArrayAllowEmpty,
-  readTextRecord, refusePayload,
+  choiceReader,
+  readBoolean,
+  readField,
+  readOneOf,
+  readRecord,
+  readString,
+  readStringArrayAllowEmpty,
+  readTextRecord,
+  refusePayload,
 } from "../ipc/payload.ts";
 import {
-  MODERATION_DRAFT_KEYS, MODERATION_KEYS, SPEECH_KEYS,
-  type ModelProviderConfigurationInput, type ModelProviderDraftInput,
+  MODERATION_DRAFT_KEYS,
+  MODERATION_KEYS,
+  SPEECH_KEYS,
+  type ModelProviderConfigurationInput,
+  type ModelProviderDraftInput,
 } from "./types.ts";
 
 export const readSpeechMode = choiceReader("speechMode", SPEECH_MODES);
 
-export const readModelCompatibilityProfile = choiceReader("compatibilityProfile", MODEL_COMPATIBILITY_PROFILES);
+export const readModelCompatibilityProfile = choiceReader(
+  "compatibilityProfile",
+  MODEL_COMPATIBILITY_PROFILES,
+);
 
-export const readModelList = (payload: unknown, key = "models") => readStringArrayAllowEmpty(payload, key, 1000);
+export const readModelList = (payload: unknown, key = "models") =>
+  readStringArrayAllowEmpty(payload, key, 1000);
 
 type Reader = (payload: ValueRecord, key: string) => unknown;
 
@@ -41,7 +55,9 @@ const optionalString = { read: readString, optional: true } as const;
 const moderation = (keys: readonly string[]): InputField => ({
   optional: true,
   read: (payload, key) =>
-    payload["capability"] === "MODERATION" ? readTextRecord(readField(payload, key), ...keys) : refusePayload(),
+    payload["capability"] === "MODERATION"
+      ? readTextRecord(readField(payload, key), ...keys)
+      : refusePayload(),
 });
 
 const readCustomWebSearchProtocol: Reader = (payload, key) =>
@@ -62,13 +78,17 @@ const connectionFields: InputFields = {
 const purposeFields = MODEL_PURPOSES.flatMap((purpose): [string, InputField][] => {
   const [provider, model] = purposeSettingKeys(purpose);
   const fallback = purpose === "EMPLOYEE_REPLY_EVALUATION" ? undefined : "";
-  return [[provider, optionalString], [model, { ...string, with: provider, fallback }]];
+  return [
+    [provider, optionalString],
+    [model, { ...string, with: provider, fallback }],
+  ];
 });
 
 /** A record that is spread into the payload, and whose keys depend on each other. */
 function input<Input extends object>(fields: InputFields): Argument<Input> {
   const entries = Object.entries(fields);
-  const applies = (payload: ValueRecord, field: InputField) => field.with === undefined || Object.hasOwn(payload, field.with);
+  const applies = (payload: ValueRecord, field: InputField) =>
+    field.with === undefined || Object.hasOwn(payload, field.with);
   const isAlways = (field: InputField) => field.with === undefined && !field.optional;
   return {
     required: entries.filter(([, field]) => isAlways(field)).map(([key]) => key),
@@ -118,7 +138,10 @@ export const modelProviderConfiguration = input<ModelProviderConfigurationInput>
     read: (payload, key) => (readString(payload, key) === "DELETE" ? "DELETE" : "UPSERT"),
     with: "customConnectionId",
   },
-  ...each(["customConnectionEnabled", "customMakeDefault"], { read: readBoolean, with: "customConnectionId" }),
+  ...each(["customConnectionEnabled", "customMakeDefault"], {
+    read: readBoolean,
+    with: "customConnectionId",
+  }),
   customModelDisplayName: { ...string, with: "customModelId" },
   ...Object.fromEntries(purposeFields),
 });

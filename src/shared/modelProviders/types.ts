@@ -1,5 +1,9 @@
 import type { AvailableModelProviderRecord } from "@corvane/client-sdk/controlPlane/operations/models.ts";
-import type { ModelCapability, ModelProviderId, ModelPurposeSetting } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import type {
+  ModelCapability,
+  ModelProviderId,
+  ModelPurposeSetting,
+} from "@corvane/client-sdk/modelProviders/catalog.ts";
 import type { ModelCompatibilityProfile } from "@corvane/client-sdk/modelProviders/chatProviders.ts";
 import type { ModelReferenceConflict } from "@corvane/client-sdk/modelProviders/references.ts";
 import type { SpeechMode } from "@corvane/client-sdk/modelProviders/speechSettings.ts";
@@ -7,8 +11,17 @@ import type { ModelUsagePermission } from "@corvane/client-sdk/modelProviders/us
 import type { WebSearchProtocol } from "@corvane/client-sdk/modelProviders/webSearch.ts";
 
 export const MODERATION_DRAFT_KEYS = ["moderationRegion", "moderationAppId"] as const;
-export const MODERATION_KEYS = [...MODERATION_DRAFT_KEYS, "moderationDomesticModels", "moderationForeignModels"] as const;
-export const SPEECH_KEYS = ["speechProtocol", "speechLanguage", "speechWorkspaceId", "speechResourceId"] as const;
+export const MODERATION_KEYS = [
+  ...MODERATION_DRAFT_KEYS,
+  "moderationDomesticModels",
+  "moderationForeignModels",
+] as const;
+export const SPEECH_KEYS = [
+  "speechProtocol",
+  "speechLanguage",
+  "speechWorkspaceId",
+  "speechResourceId",
+] as const;
 
 type Strings<Key extends string> = Readonly<Record<Key, string>>;
 export type ModerationSettings = Strings<(typeof MODERATION_KEYS)[number]>;
@@ -99,7 +112,8 @@ export interface ModelProviderDraftInput extends ConnectionInput {
   readonly moderationSettings?: Strings<(typeof MODERATION_DRAFT_KEYS)[number]>;
 }
 
-export interface ModelProviderConfigurationInput extends ConnectionInput, Partial<Strings<ModelPurposeSetting>> {
+export interface ModelProviderConfigurationInput
+  extends ConnectionInput, Partial<Strings<ModelPurposeSetting>> {
   readonly displayName?: string;
   readonly impactConfirmation?: string;
   readonly models: readonly string[];

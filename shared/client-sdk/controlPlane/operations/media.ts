@@ -21,7 +21,7 @@ export interface WorkspaceSpeechTranscription {
 
 export interface MediaJob {
   readonly id: string;
-  readonly state: "RUNNING" | "SUCCEEDED" | "FAILED" | "CANCELLED";
+  readonly status: "QUEUED" | "RUNNING" | "SUCCEEDED" | "FAILED" | "CANCELLED";
   readonly provider: string;
   readonly model: string;
   readonly errorCode?: string;
@@ -53,12 +53,18 @@ export const speechOpening = z.lazy(() =>
 
 /** Audio is 16-bit little-endian mono PCM. Only the final chunk may be empty. */
 export const speechChunk = (maxLength: number) =>
-  z.object({ audioBase64: boundedString(maxLength), final: z.boolean() }).check(
-    z.refine(({ audioBase64, final }) => (audioBase64 === "" ? final : /^[A-Za-z0-9+/]+={0,2}$/.test(audioBase64))),
-  );
+  z
+    .object({ audioBase64: boundedString(maxLength), final: z.boolean() })
+    .check(
+      z.refine(({ audioBase64, final }) =>
+        audioBase64 === "" ? final : /^[A-Za-z0-9+/]+={0,2}$/.test(audioBase64),
+      ),
+    );
 
 export const speechStreamChunk = z.lazy(() => speechChunk(MAX_SPEECH_STREAM_AUDIO_LENGTH));
-export const speechRequest = z.lazy(() => z.intersection(speechOpening, speechChunk(MAX_SPEECH_AUDIO_LENGTH)));
+export const speechRequest = z.lazy(() =>
+  z.intersection(speechOpening, speechChunk(MAX_SPEECH_AUDIO_LENGTH)),
+);
 
 const analysisRequest = z.lazy(() =>
   z.object({
@@ -87,21 +93,48 @@ const MODEL_TIMEOUT_MS = 5 * 60_000;
 
 export const SPEECH_STREAM_PATH = "/v1/speech/ws";
 
-/** Speech and media through the workspace's providers. Reading a running job waits a while for its end. */
+/** Speech and media through the workspace's providers. */
 export const mediaOperations = {
-  getWorkspaceSpeechAvailabilityV1: operation(`GET ${WORKSPACE}/speech/availability`, ...ids).returns<WorkspaceSpeechAvailability>(),
-  transcribeWorkspaceSpeechV1: operation(`POST ${WORKSPACE}/speech/transcriptions`, ...ids, body(speechRequest))
-    .role("VIEWER").timeout(MODEL_TIMEOUT_MS).maxBody(MAX_SPEECH_AUDIO_LENGTH + 1024).returns<WorkspaceSpeechTranscription>(),
-  startSpeechFileJobV1: operation(`POST ${SPEECH_JOBS}`, ...ids, body(z.lazy(() => z.object({ fileId: uuid }))))
-    .role("VIEWER").returns<SpeechFileJob>(),
+  getWorkspaceSpeechAvailabilityV1: operation(
+    `GET ${WORKSPACE}/speech/availability`,
+    ...ids,
+  ).returns<WorkspaceSpeechAvailability>(),
+  transcribeWorkspaceSpeechV1: operation(
+    `POST ${WORKSPACE}/speech/transcriptions`,
+    ...ids,
+    body(speechRequest),
+  )
+    .role("VIEWER")
+    .timeout(MODEL_TIMEOUT_MS)
+    .maxBody(MAX_SPEECH_AUDIO_LENGTH + 1024)
+    .returns<WorkspaceSpeechTranscription>(),
+  startSpeechFileJobV1: operation(
+    `POST ${SPEECH_JOBS}`,
+    ...ids,
+    body(z.lazy(() => z.object({ fileId: uuid }))),
+  )
+    .role("VIEWER")
+    .returns<SpeechFileJob>(),
   getSpeechFileJobV1: operation(`GET ${SPEECH_JOBS}/{jobId}`, ...ids, "jobId").returns<SpeechFileJob>(),
-  cancelSpeechFileJobV1: operation(`POST ${SPEECH_JOBS}/{jobId}:cancel`, ...ids, "jobId").role("VIEWER").returns<SpeechFileJob>(),
-  retrySpeechFileJobV1: operation(`POST ${SPEECH_JOBS}/{jobId}:retry`, ...ids, "jobId").role("VIEWER").returns<SpeechFileJob>(),
+  cancelSpeechFileJobV1: operation(`POST ${SPEECH_JOBS}/{jobId}:cancel`, ...ids, "jobId")
+    .role("VIEWER")
+    .returns<SpeechFileJob>(),
+  retrySpeechFileJobV1: operation(`POST ${SPEECH_JOBS}/{jobId}:retry`, ...ids, "jobId")
+    .role("VIEWER")
+    .returns<SpeechFileJob>(),
   analyzeMediaV1: operation(`POST ${WORKSPACE}/media/analyses`, ...ids, body(analysisRequest))
-    .role("VIEWER").timeout(MODEL_TIMEOUT_MS).returns<MediaAnalysisResult>(),
+    .role("VIEWER")
+    .timeout(MODEL_TIMEOUT_MS)
+    .returns<MediaAnalysisResult>(),
   startMediaGenerationJobV1: operation(`POST ${GENERATION_JOBS}`, ...ids, body(mediaGenerationRequest))
-    .role("VIEWER").returns<MediaGenerationJob>(),
-  getMediaGenerationJobV1: operation(`GET ${GENERATION_JOBS}/{jobId}`, ...ids, "jobId").returns<MediaGenerationJob>(),
-  getMediaGenerationContentV1: operation(`GET ${GENERATION_JOBS}/{jobId}/content`, ...ids, "jobId")
-    .returns<{ readonly contentUri: string }>(),
+    .role("VIEWER")
+    .returns<MediaGenerationJob>(),
+  getMediaGenerationJobV1: operation(
+    `GET ${GENERATION_JOBS}/{jobId}`,
+    ...ids,
+    "jobId",
+  ).returns<MediaGenerationJob>(),
+  getMediaGenerationContentV1: operation(`GET ${GENERATION_JOBS}/{jobId}/content`, ...ids, "jobId").returns<{
+    readonly contentUri: string;
+  }>(),
 };

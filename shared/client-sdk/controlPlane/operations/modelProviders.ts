@@ -39,7 +39,9 @@ const draftFields = () => ({
   settings: z.record(z.string(), z.string()),
 });
 const draft = z.lazy(() => z.object(draftFields()));
-const saveRequest = z.lazy(() => z.object({ ...draftFields(), isDefault: z.boolean(), enabled: z.boolean() }));
+const saveRequest = z.lazy(() =>
+  z.object({ ...draftFields(), isDefault: z.boolean(), enabled: z.boolean() }),
+);
 const impactFields = () => ({ impactConfirmation: z.optional(boundedString(64)) });
 const impact = z.lazy(() => z.object(impactFields()));
 const permissionRequest = z.lazy(() =>
@@ -91,35 +93,101 @@ export type ModelSyncRequest = z.infer<typeof syncRequest>;
 /** What administrators do with a workspace's providers. */
 export const modelProviderOperations = {
   listModelProvidersByCapabilityV1: operation(`GET ${CAPABILITY}`, ...ids, "capability")
-    .role("ADMIN").returns<readonly ModelProviderResource[]>(),
-  configureModelProviderCapabilityV1: operation(`PUT ${CONFIGURATION}`, ...configuration, entityTag, body(saveRequest))
-    .role("ADMIN").timeout(PROVIDER_TIMEOUT_MS).maxBody(MAX_SETTINGS_BYTES).returns<ModelProviderResource>(),
+    .role("ADMIN")
+    .returns<readonly ModelProviderResource[]>(),
+  configureModelProviderCapabilityV1: operation(
+    `PUT ${CONFIGURATION}`,
+    ...configuration,
+    entityTag,
+    body(saveRequest),
+  )
+    .role("ADMIN")
+    .timeout(PROVIDER_TIMEOUT_MS)
+    .maxBody(MAX_SETTINGS_BYTES)
+    .returns<ModelProviderResource>(),
   setModelProviderCapabilityEnabledV1: operation(
-    `PUT ${CONFIGURATION}/enabled`, ...configuration, entityTag,
+    `PUT ${CONFIGURATION}/enabled`,
+    ...configuration,
+    entityTag,
     body(z.lazy(() => z.object({ enabled: z.boolean(), ...impactFields() }))),
-  ).role("ADMIN").returns<ModelProviderResource>(),
+  )
+    .role("ADMIN")
+    .returns<ModelProviderResource>(),
   setModelEnabledV1: operation(
-    `PUT ${CONFIGURATION}/model-enabled`, ...configuration, entityTag,
+    `PUT ${CONFIGURATION}/model-enabled`,
+    ...configuration,
+    entityTag,
     body(z.lazy(() => z.object({ model: line(300), enabled: z.boolean(), ...impactFields() }))),
-  ).role("ADMIN").returns<ModelProviderResource>(),
-  checkModelProviderDeletionV1: operation(`POST ${CHAT_PROVIDER}/deletion-check`, ...ids, "provider", body(deletionCheck)).role("ADMIN"),
-  checkModelCapabilityDeletionV1: operation(`POST ${CONFIGURATION}/deletion-check`, ...configuration, body(impact)).role("ADMIN"),
+  )
+    .role("ADMIN")
+    .returns<ModelProviderResource>(),
+  checkModelProviderDeletionV1: operation(
+    `POST ${CHAT_PROVIDER}/deletion-check`,
+    ...ids,
+    "provider",
+    body(deletionCheck),
+  ).role("ADMIN"),
+  checkModelCapabilityDeletionV1: operation(
+    `POST ${CONFIGURATION}/deletion-check`,
+    ...configuration,
+    body(impact),
+  ).role("ADMIN"),
   deleteModelProviderV1: operation(`DELETE ${CHAT_PROVIDER}`, ...ids, "provider").role("ADMIN"),
-  deleteModelCapabilityProviderV1: operation(`POST ${CONFIGURATION}/deletion`, ...configuration, body(impact)).role("ADMIN"),
-  replaceModelReferencesV1: operation(`POST ${WORKSPACE}/model-references/replacements`, ...ids, body(replacement))
-    .role("ADMIN").returns<{ readonly updatedCount: number }>(),
-  getModelUsagePermissionV1: operation(`GET ${CONFIGURATION}/usage-permissions/{modelId}`, ...configuration, "modelId")
-    .role("ADMIN").returns<ModelUsagePermission>(),
-  checkModelUsagePermissionV1: operation(`POST ${CONFIGURATION}/usage-permission-check`, ...configuration, entityTag, body(permissionRequest))
-    .role("ADMIN").returns<ModelUsagePermission>(),
-  saveModelUsagePermissionV1: operation(`PUT ${CONFIGURATION}/usage-permissions`, ...configuration, entityTag, body(permissionRequest))
-    .role("ADMIN").returns<ModelUsagePermission>(),
+  deleteModelCapabilityProviderV1: operation(
+    `POST ${CONFIGURATION}/deletion`,
+    ...configuration,
+    body(impact),
+  ).role("ADMIN"),
+  replaceModelReferencesV1: operation(
+    `POST ${WORKSPACE}/model-references/replacements`,
+    ...ids,
+    body(replacement),
+  )
+    .role("ADMIN")
+    .returns<{ readonly updatedCount: number }>(),
+  getModelUsagePermissionV1: operation(
+    `GET ${CONFIGURATION}/usage-permissions/{modelId}`,
+    ...configuration,
+    "modelId",
+  )
+    .role("ADMIN")
+    .returns<ModelUsagePermission>(),
+  checkModelUsagePermissionV1: operation(
+    `POST ${CONFIGURATION}/usage-permission-check`,
+    ...configuration,
+    entityTag,
+    body(permissionRequest),
+  )
+    .role("ADMIN")
+    .returns<ModelUsagePermission>(),
+  saveModelUsagePermissionV1: operation(
+    `PUT ${CONFIGURATION}/usage-permissions`,
+    ...configuration,
+    entityTag,
+    body(permissionRequest),
+  )
+    .role("ADMIN")
+    .returns<ModelUsagePermission>(),
   testModelProviderCapabilityV1: operation(`POST ${CONFIGURATION}/test`, ...configuration)
-    .role("ADMIN").timeout(PROVIDER_TIMEOUT_MS).returns<ModelProviderTestResult>(),
-  testModelProviderCapabilityDraftV1: operation(`POST ${CONFIGURATION}/draft-test`, ...configuration, body(draft))
-    .role("ADMIN").timeout(PROVIDER_TIMEOUT_MS).returns<ModelProviderTestResult>(),
-  syncModelProviderModelsV1: operation(`POST ${CHAT_PROVIDER}/model-sync`, ...ids, "provider", body(syncRequest))
-    .role("ADMIN").timeout(PROVIDER_TIMEOUT_MS)
+    .role("ADMIN")
+    .timeout(PROVIDER_TIMEOUT_MS)
+    .returns<ModelProviderTestResult>(),
+  testModelProviderCapabilityDraftV1: operation(
+    `POST ${CONFIGURATION}/draft-test`,
+    ...configuration,
+    body(draft),
+  )
+    .role("ADMIN")
+    .timeout(PROVIDER_TIMEOUT_MS)
+    .returns<ModelProviderTestResult>(),
+  syncModelProviderModelsV1: operation(
+    `POST ${CHAT_PROVIDER}/model-sync`,
+    ...ids,
+    "provider",
+    body(syncRequest),
+  )
+    .role("ADMIN")
+    .timeout(PROVIDER_TIMEOUT_MS)
     .returns<{
       readonly models: readonly string[];
       readonly visionModels: readonly string[];

@@ -1,10 +1,10 @@
 import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
+import type { SpeechFileOperation } from "@corvane/client-sdk/media/clients.ts";
 import {
   createMediaAnalysisTool,
   createWorkbenchSpeechTool,
   type SpeechFileJob,
-  type SpeechFileOperation,
 } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import { hasExplicitWorkbenchDelegate } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { WorkbenchRunInput } from "../../../shared/workbench/inputs.ts";
