@@ -31,6 +31,8 @@ import type { Transactions } from "./storage/transactions.ts";
 export interface Principal {
   readonly actorId: string;
   readonly sessionId: string;
+  /** Set for a token that is valid in one workspace only. */
+  readonly onlyWorkspaceId?: string;
 }
 
 export interface Caller extends Principal {
@@ -51,6 +53,7 @@ export interface WorkspaceCaller extends Caller {
 /** The caller of a public operation. The address serves for rate limits. */
 export interface AnonymousCaller {
   readonly address: string;
+  readonly signal: AbortSignal;
 }
 
 interface CallerByAccess {

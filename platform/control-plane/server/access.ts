@@ -55,6 +55,7 @@ export function authorize(
 ): Caller | WorkspaceCaller {
   if (operation.access !== "workspace") return caller;
   const workspaceId = requestedWorkspace(operation, input);
+  if (workspaceId !== (caller.onlyWorkspaceId ?? workspaceId)) throw new ApiError(404, "WORKSPACE_NOT_FOUND");
   const { tenantId, role } = requireMembership(plane, caller, workspaceId, operation.minimumRole);
   if (operation.checksTenant && namedValue(input, "tenantId") !== tenantId) {
     throw new ApiError(404, "WORKSPACE_NOT_FOUND");

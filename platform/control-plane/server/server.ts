@@ -46,10 +46,10 @@ function invoke(
   endpoint: Endpoint,
   caller: Caller | undefined,
   input: RequestInput,
-  address: string,
+  anonymous: AnonymousCaller,
 ) {
   const { name, operation, handler, parseArguments } = endpoint;
-  if (!caller) return handler({ address }, ...parseArguments(input));
+  if (!caller) return handler(anonymous, ...parseArguments(input));
   // No wait lies between this check and the handler, so the membership can't change in between.
   const authorized = authorize(plane, caller, operation, input);
   const values = parseArguments(input);
@@ -93,7 +93,10 @@ export function createControlPlaneServer(
         : { ...authenticate(authenticators, request, operation), locale: requestLocale(headers), signal };
     const body = await readJsonBody(operation, request);
     const input = { headers, path: match.values, query: new URLSearchParams(url.slice(path.length)), body };
-    const result = await invoke(plane, match.target, caller, input, request.socket.remoteAddress ?? "");
+    const result = await invoke(plane, match.target, caller, input, {
+      address: request.socket.remoteAddress ?? "",
+      signal,
+    });
     await sendResult(response, result, signal);
   };
 

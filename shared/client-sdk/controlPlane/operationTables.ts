@@ -2,6 +2,7 @@
 export { accountOperations } from "./operations/account.ts";
 export { builtinSkillOperations } from "./operations/builtinSkills.ts";
 export { desensitizationOperations } from "./operations/desensitization.ts";
+export { executionOperations, executionRequestOperations } from "./operations/executions.ts";
 export { fileOperations } from "./operations/files.ts";
 export { loginOperations } from "./operations/login.ts";
 export { mediaOperations } from "./operations/media.ts";

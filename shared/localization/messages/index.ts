@@ -8,6 +8,7 @@ export * from "./desktopShell.ts";
 export * from "./desktopWorkspace.ts";
 export * from "./digitalCompanion.ts";
 export * from "./directories.ts";
+export * from "./executionStatus.ts";
 export * from "./followups.ts";
 export * from "./invitationLanding.ts";
 export * from "./invitations.ts";

@@ -1,0 +1,83 @@
+import type { DirectExecutionRequestBody } from "@corvane/client-sdk/controlPlane/operations/executions.ts";
+import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { ApiError, type Caller, type ControlPlane } from "../module.ts";
+import { directExecutionDigest } from "../runtimeIdentity/digests.ts";
+import { originAssertions } from "../runtimeIdentity/services.ts";
+import { idempotent } from "../storage/idempotency.ts";
+import { actAs } from "./queue.ts";
+import { executionQueue, executionWorkers } from "./services.ts";
+
+const DURATION = /^PT(?:(\d+)H)?(?:(\d+)M)?(?:(\d+(?:\.\d{1,3})?)S)?$/;
+const MAX_DURATION_MS = 7 * 24 * 60 * 60_000;
+
+const invalid = (field: string) => new ApiError(400, "REQUEST_INVALID", { field });
+
+function parseDuration(duration: string, field: string): number {
+  const [, hours = 0, minutes = 0, seconds = 0] = DURATION.exec(duration) ?? [];
+  const milliseconds = Math.round((Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds)) * 1000);
+  if (milliseconds < 1000 || milliseconds > MAX_DURATION_MS) throw invalid(field);
+  return milliseconds;
+}
+
+function enqueue(
+  plane: ControlPlane,
+  account: Caller,
+  tenantId: string,
+  { originAssertion, agentInvocation: invocation, ...fields }: DirectExecutionRequestBody,
+): ExecutionRecord {
+  const direct = { ...fields, ...(invocation && { agentInvocation: invocation }) };
+  const { workerId, request } = direct;
+  const [workers] = plane.services(executionWorkers);
+  const workspaceId = workers?.workspaceOf(workerId);
+  const caller = workspaceId === undefined ? undefined : actAs(plane, { ...account, workspaceId });
+  if (!workers || caller?.tenantId !== tenantId) throw new ApiError(404, "WORKER_NOT_FOUND");
+  const desktop =
+    originAssertion &&
+    plane.service(originAssertions).consume(caller, originAssertion, directExecutionDigest(direct));
+  // Every execution works in a fresh folder of its own.
+  if (request.repository !== "" || request.workingDirectory !== "workspace") {
+    throw new ApiError(422, "EXECUTION_WORKING_DIRECTORY_UNSUPPORTED");
+  }
+  if (request.requiredCapabilities.some((capability) => capability !== "CV_AGENT")) {
+    throw new ApiError(422, "EXECUTION_CAPABILITY_UNAVAILABLE");
+  }
+  const prompt = invocation?.prompt ?? request.taskBrief;
+  if (prompt.trim() === "") throw invalid("request.taskBrief");
+  const worker = workers.profile(caller, workerId, direct);
+  if (invocation && invocation.expectedWorkerVersion !== worker.version) {
+    throw new ApiError(
+      409,
+      invocation.agentTestRun ? "AGENT_TEST_VERSION_CHANGED" : "AGENT_RUN_VERSION_CHANGED",
+    );
+  }
+  const skillIds = new Set([...(worker.skillIds ?? []), ...request.knowledge.map(({ skillId }) => skillId)]);
+  return plane.service(executionQueue).enqueue(caller, {
+    // The assertion of an invocation covers nothing of `request` that could change what the agent does.
+    ...(invocation
+      ? { worker: { ...worker, model: invocation.modelSelection }, inputFileIds: invocation.attachmentIds }
+      : { worker: { ...worker, skillIds: [...skillIds] }, workItemId: request.workItemId }),
+    prompt,
+    source: { type: invocation?.agentTestRun ? "AGENT_TEST" : "DIRECT" },
+    runtimeId: desktop?.logicalRuntimeId,
+    priority: request.priority,
+    timeoutMs: parseDuration(request.timeout, "request.timeout"),
+    queueTimeoutMs: parseDuration(request.queueTimeout, "request.queueTimeout"),
+  });
+}
+
+export const enqueueDirect = (
+  plane: ControlPlane,
+  caller: Caller,
+  tenantId: string,
+  body: DirectExecutionRequestBody,
+): ExecutionRecord =>
+  idempotent(
+    plane,
+    {
+      actorId: caller.actorId,
+      operation: "enqueueExecutionV2",
+      key: body.idempotencyKey,
+      input: [tenantId, body.workerId, body.request, body.agentInvocation],
+    },
+    () => enqueue(plane, caller, tenantId, body),
+  );

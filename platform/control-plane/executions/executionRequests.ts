@@ -1,0 +1,119 @@
+import { executionRequestOperations } from "@corvane/client-sdk/controlPlane/operations/executions.ts";
+import { authorizeUpload, listFiles } from "../files/fileStore.ts";
+import { fileOwnerKinds } from "../files/owners.ts";
+import { ApiError, controlPlaneModule, type ControlPlane, type Principal } from "../module.ts";
+import { provide } from "../services.ts";
+import { fragment } from "../storage/fragments.ts";
+import { displayNameOf, isVisible, requireOwn, requireVisible, visibleInTenant } from "./access.ts";
+import { decideApproval, requireApproval, type Decision } from "./approvals.ts";
+import {
+  closeHumanRequest,
+  draftOf,
+  listHumanRequests,
+  requireHumanRequest,
+  saveDraft,
+} from "./humanRequests.ts";
+import { executionNotFound, REPLY_OWNER, requireExecution, selectExecutions } from "./store.ts";
+import { requeue } from "./transitions.ts";
+
+const MAX_REPLY_FILE_BYTES = 200 * 1024 * 1024;
+
+/** The execution that waits for the caller's answer to this request. */
+function requirePending(plane: ControlPlane, caller: Principal, tenantId: string, requestId: string) {
+  const { attemptId, status } = requireHumanRequest(plane, requestId);
+  const execution = requireOwn(plane, caller, tenantId, attemptId);
+  if (status !== "PENDING") throw new ApiError(409, "EXECUTION_HUMAN_REQUEST_NOT_PENDING");
+  return execution;
+}
+
+/** Approvals and questions: what executions ask of their requesters. */
+export const executionRequests = controlPlaneModule({
+  name: "execution-requests",
+  dependsOn: ["executions"],
+  operations: executionRequestOperations,
+  provides: [
+    provide(fileOwnerKinds, (plane) => ({
+      type: REPLY_OWNER,
+      maxBytes: MAX_REPLY_FILE_BYTES,
+      canRead: ({ actorId }, { ownerId }) =>
+        isVisible(requireExecution(plane, requireHumanRequest(plane, ownerId).attemptId).record, actorId),
+      onCommit: (caller, { ownerId }) => void requirePending(plane, caller, caller.tenantId, ownerId),
+    })),
+  ],
+  handlers: (plane) => {
+    const answerable = <Request extends { attemptId: string }>(
+      caller: Principal,
+      tenantId: string,
+      request: Request,
+    ) => {
+      const { record } = requireVisible(plane, caller, tenantId, request.attemptId);
+      return { ...request, viewerCanRespond: record.requesterId === caller.actorId };
+    };
+
+    const decide = (caller: Principal, tenantId: string, approvalId: string, decision: Decision) =>
+      plane.transaction(() => {
+        const { attemptId, workspaceId, status } = requireApproval(plane, approvalId);
+        const execution = requireOwn(plane, caller, tenantId, attemptId);
+        if (status !== "PENDING") throw new ApiError(409, "EXECUTION_APPROVAL_NOT_PENDING");
+        const reviewer = displayNameOf(plane, workspaceId, caller.actorId);
+        decideApproval(plane, execution, { ...decision, reviewer });
+      });
+
+    return {
+      getExecutionApprovalV1: (caller, tenantId, id) =>
+        answerable(caller, tenantId, requireApproval(plane, id)),
+      approveExecutionV1: (caller, tenantId, id) =>
+        decide(caller, tenantId, id, { status: "APPROVED", scope: "ONCE" }),
+      approveExecutionTaskScopeV1: (caller, tenantId, id) =>
+        decide(caller, tenantId, id, { status: "APPROVED", scope: "TASK" }),
+      denyExecutionV1: (caller, tenantId, id, { reason }) =>
+        decide(caller, tenantId, id, { status: "DENIED", reason }),
+      returnExecutionForRevisionV1: (caller, tenantId, id, { reason }) =>
+        decide(caller, tenantId, id, { status: "REVISION_REQUESTED", reason }),
+
+      getExecutionHumanRequestV1: (caller, tenantId, id) =>
+        answerable(caller, tenantId, requireHumanRequest(plane, id)),
+
+      listWorkItemExecutionHumanRequestsV1: (caller, tenantId, workItemId) =>
+        selectExecutions(
+          plane,
+          fragment`work_item_id = ${workItemId} AND ${visibleInTenant(caller, tenantId)} ORDER BY position`,
+        )
+          .flatMap(({ record }) => listHumanRequests(plane, record.id))
+          .map((request) => answerable(caller, tenantId, request)),
+
+      resolveExecutionHumanRequestV1: (caller, tenantId, id, { response }) =>
+        plane.transaction(() => {
+          const execution = requirePending(plane, caller, tenantId, id);
+          const { record, control } = execution;
+          for (const file of listFiles(plane, record, { type: REPLY_OWNER, id })) {
+            plane.sql.run`INSERT INTO execution_inputs VALUES (${record.id}, ${file.id})`;
+          }
+          control.resume &&= { ...control.resume, response };
+          closeHumanRequest(plane, execution, { status: "RESOLVED", response });
+          requeue(plane, execution);
+        }),
+
+      getExecutionHumanRequestDraftV1: (caller, tenantId, id) => {
+        requireOwn(plane, caller, tenantId, requireHumanRequest(plane, id).attemptId);
+        return draftOf(plane, id);
+      },
+
+      saveExecutionHumanRequestDraftV1: (caller, tenantId, id, draft) => {
+        requirePending(plane, caller, tenantId, id);
+        return saveDraft(plane, id, draft);
+      },
+
+      listHumanReplyFilesV1: (caller, tenantId, _workspaceId, id) => {
+        requireVisible(plane, caller, tenantId, requireHumanRequest(plane, id).attemptId);
+        return listFiles(plane, caller, { type: REPLY_OWNER, id });
+      },
+
+      authorizeHumanReplyFileUploadV1: (caller, tenantId, workspaceId, id, request) => {
+        if (requirePending(plane, caller, tenantId, id).record.workspaceId !== workspaceId)
+          throw executionNotFound();
+        return authorizeUpload(plane, caller, { type: REPLY_OWNER, id }, request);
+      },
+    };
+  },
+});

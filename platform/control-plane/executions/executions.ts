@@ -1,0 +1,137 @@
+import { executionOperations } from "@corvane/client-sdk/controlPlane/operations/executions.ts";
+import { MAX_OUTPUT_FILE_BYTES } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { fileOwnerKinds, fileReferences } from "../files/owners.ts";
+import { ApiError, controlPlaneModule, type ControlPlane } from "../module.ts";
+import { runPeriodically } from "../periodic.ts";
+import { requestIntentDigest } from "../runtimeIdentity/digests.ts";
+import { originAssertions } from "../runtimeIdentity/services.ts";
+import { provide } from "../services.ts";
+import { fragment } from "../storage/fragments.ts";
+import { pageByCursor, parseCount } from "../storage/paging.ts";
+import { isVisible, requireOwn, requireVisible, visibleInTenant } from "./access.ts";
+import { enqueueDirect } from "./directExecution.ts";
+import { listMessages } from "./messages.ts";
+import { executionMigrations } from "./migrations.ts";
+import { createExecutionQueue } from "./queue.ts";
+import { executionQueue } from "./services.ts";
+import {
+  filterCondition,
+  IS_UNFINISHED,
+  OUTPUT_OWNER,
+  recordOf,
+  requireExecution,
+  selectExecutions,
+} from "./store.ts";
+import { extendLeases, timeOutOverdue } from "./transitions.ts";
+
+const SWEEP_INTERVAL_MS = 1000;
+/** A longer gap between sweeps means that the control plane was not running. */
+const MAX_SWEEP_GAP_MS = 10_000;
+const MAX_LISTED = 1000;
+
+function startSweeping(plane: ControlPlane) {
+  let lastSweepAt = 0;
+  return runPeriodically(SWEEP_INTERVAL_MS, () => {
+    if (Date.now() - lastSweepAt > MAX_SWEEP_GAP_MS) extendLeases(plane);
+    lastSweepAt = Date.now();
+    timeOutOverdue(plane);
+  });
+}
+
+export const executions = controlPlaneModule({
+  name: "executions",
+  operations: executionOperations,
+  migrations: executionMigrations,
+  provides: [
+    provide(executionQueue, createExecutionQueue),
+    provide(fileOwnerKinds, (plane) => ({
+      type: OUTPUT_OWNER,
+      maxBytes: MAX_OUTPUT_FILE_BYTES,
+      canRead: ({ actorId }, { ownerId }) => isVisible(requireExecution(plane, ownerId).record, actorId),
+    })),
+    provide(fileReferences, (plane) => ({
+      isInUse: ({ id }) =>
+        selectExecutions(
+          plane,
+          fragment`id IN (SELECT attempt_id FROM execution_inputs WHERE file_id = ${id}) AND ${IS_UNFINISHED} LIMIT 1`,
+        ).length > 0,
+    })),
+  ],
+  start: startSweeping,
+  handlers: (plane) => {
+    const queue = () => plane.service(executionQueue);
+    return {
+      enqueueExecutionV2: (caller, tenantId, body) => enqueueDirect(plane, caller, tenantId, body),
+
+      listExecutionsV1: (caller, tenantId) =>
+        selectExecutions(
+          plane,
+          fragment`${visibleInTenant(caller, tenantId)} ORDER BY ${IS_UNFINISHED} DESC, position DESC LIMIT ${MAX_LISTED}`,
+        ).map(({ record }) => record),
+
+      pageExecutionsV1: ({ actorId }, _tenantId, workspaceId, { cursor, limit, states, ...ids }) => {
+        const { workItemId, workerId, runtimeId } = ids;
+        const filter = { workspaceId, workItemId, workerId, runtimeId, visibleTo: actorId };
+        const condition = filterCondition({ ...filter, states: states ? states.split(",") : undefined });
+        const select = fragment`SELECT position, record FROM executions WHERE ${condition}`;
+        const page = pageByCursor(plane, select, { keys: ["position"], descending: true }, { cursor, limit });
+        return { ...page, items: page.items.map((row) => recordOf(row)) };
+      },
+
+      getExecutionV1: (caller, tenantId, attemptId) =>
+        requireVisible(plane, caller, tenantId, attemptId).record,
+
+      listExecutionMessagesV1: (caller, tenantId, attemptId, afterSeq) => {
+        const { record } = requireVisible(plane, caller, tenantId, attemptId);
+        return listMessages(plane, record, parseCount(afterSeq, "afterSeq"), caller.actorId);
+      },
+
+      listExecutionFilesV1: (caller, tenantId, attemptId) => {
+        requireVisible(plane, caller, tenantId, attemptId);
+        return queue().result(attemptId).files;
+      },
+
+      cancelExecutionV1: (caller, tenantId, attemptId, { reason }) => {
+        requireVisible(plane, caller, tenantId, attemptId, "MEMBER");
+        return queue().cancel(attemptId, reason);
+      },
+
+      pauseExecutionV1: (caller, tenantId, attemptId) => {
+        requireVisible(plane, caller, tenantId, attemptId, "MEMBER");
+        return queue().pause(attemptId);
+      },
+
+      resumeExecutionV1: (caller, tenantId, attemptId) => {
+        requireOwn(plane, caller, tenantId, attemptId);
+        return queue().resume(attemptId);
+      },
+
+      retryExecutionV1: (caller, tenantId, attemptId, body) =>
+        plane.transaction(() => {
+          const { reason, resultsReviewed, executionLocationOverride, originAssertion } = body;
+          const { record } = requireVisible(plane, caller, tenantId, attemptId, "MEMBER");
+          if (record.failureOperatorAction === "REVIEW_RESULTS" && !resultsReviewed) {
+            throw new ApiError(409, "EXECUTION_RESULTS_REVIEW_REQUIRED");
+          }
+          const intent = ["EXECUTION_RETRY", attemptId, reason, executionLocationOverride];
+          const digest = requestIntentDigest(resultsReviewed ? [...intent, true] : intent);
+          const requester = { ...caller, tenantId, workspaceId: record.workspaceId };
+          const desktop = plane
+            .service(originAssertions)
+            .consume(requester, originAssertion, requestIntentDigest([tenantId, digest]));
+          return queue().retry(requester, attemptId, desktop.logicalRuntimeId);
+        }),
+
+      stopWorkItemExecutionsV1: (caller, tenantId, workItemId, { reason }) =>
+        plane.transaction(() => ({
+          cancelledAttemptIds: selectExecutions(
+            plane,
+            fragment`work_item_id = ${workItemId} AND ${IS_UNFINISHED} AND ${visibleInTenant(caller, tenantId)}`,
+          ).map(({ record }) => {
+            requireVisible(plane, caller, tenantId, record.id, "MEMBER");
+            return queue().cancel(record.id, reason).id;
+          }),
+        })),
+    };
+  },
+});

@@ -1,0 +1,73 @@
+import type { HumanRequestDraft, HumanRequestRecord } from "@corvane/client-sdk/executions/records.ts";
+import { newId } from "../ids.ts";
+import { ApiError, type ControlPlane } from "../module.ts";
+import { appendMessages } from "./messages.ts";
+import { enterState, isoTime, recordOf, type Execution } from "./store.ts";
+
+/** The execution holds no lease while it waits, so it can wait long. */
+const ANSWER_WAIT_MS = 7 * 24 * 60 * 60_000;
+
+export function requireHumanRequest({ sql }: ControlPlane, requestId: string): HumanRequestRecord {
+  const row = sql.get`SELECT record FROM execution_human_requests WHERE id = ${requestId}`;
+  if (!row) throw new ApiError(404, "EXECUTION_HUMAN_REQUEST_NOT_FOUND");
+  return recordOf(row);
+}
+
+export const listHumanRequests = ({ sql }: ControlPlane, attemptId: string): HumanRequestRecord[] =>
+  sql.all`SELECT record FROM execution_human_requests WHERE attempt_id = ${attemptId} ORDER BY rowid`.map(
+    recordOf<HumanRequestRecord>,
+  );
+
+export function askHuman(
+  plane: ControlPlane,
+  execution: Execution,
+  { kind, prompt, questions }: Pick<HumanRequestRecord, "kind" | "prompt" | "questions">,
+): void {
+  const { record, control } = execution;
+  const asked = { requestId: newId(), kind, prompt, questions };
+  control.deadline = plane.now() + ANSWER_WAIT_MS;
+  const request: HumanRequestRecord = {
+    ...asked,
+    attemptId: record.id,
+    workspaceId: record.workspaceId,
+    workItemId: record.workItemId,
+    status: "PENDING",
+    createdAt: isoTime(plane.now()),
+    expiresAt: isoTime(control.deadline),
+  };
+  plane.sql.run`INSERT INTO execution_human_requests (id, attempt_id, record)
+    VALUES (${asked.requestId}, ${record.id}, ${JSON.stringify(request)})`;
+  appendMessages(plane, execution, [{ kind: "HUMAN_REQUEST", content: JSON.stringify(asked) }]);
+  enterState(plane, execution, kind === "CLARIFICATION" ? "AWAITING_INPUT" : "AWAITING_INTERVENTION");
+}
+
+/** Closes the execution's pending request, if it has one. Leaves its state to the caller. */
+export function closeHumanRequest(
+  plane: ControlPlane,
+  execution: Execution,
+  answer: Pick<HumanRequestRecord, "status" | "response">,
+): void {
+  const pending = listHumanRequests(plane, execution.record.id).find(({ status }) => status === "PENDING");
+  if (!pending) return;
+  const { requestId, kind } = pending;
+  const closed = JSON.stringify({ ...pending, ...answer, resolvedAt: isoTime(plane.now()) });
+  plane.sql.run`UPDATE execution_human_requests SET record = ${closed}, draft = NULL WHERE id = ${requestId}`;
+  const content = JSON.stringify({ requestId, kind, ...answer });
+  appendMessages(plane, execution, [{ kind: "HUMAN_RESOLVED", content }]);
+}
+
+export function draftOf({ sql }: ControlPlane, requestId: string): HumanRequestDraft {
+  const stored = sql.get`SELECT draft FROM execution_human_requests WHERE id = ${requestId}`?.["draft"];
+  return stored ? (JSON.parse(stored as string) as HumanRequestDraft) : { answers: "{}", version: 0 };
+}
+
+export function saveDraft(
+  plane: ControlPlane,
+  requestId: string,
+  { expectedVersion, ...content }: Omit<HumanRequestDraft, "version"> & { readonly expectedVersion: number },
+): HumanRequestDraft {
+  if (draftOf(plane, requestId).version !== expectedVersion) throw new ApiError(409, "VERSION_CONFLICT");
+  const draft = { ...content, version: expectedVersion + 1 };
+  plane.sql.run`UPDATE execution_human_requests SET draft = ${JSON.stringify(draft)} WHERE id = ${requestId}`;
+  return draft;
+}

@@ -1,0 +1,204 @@
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import type { ExecutionUsage } from "@corvane/client-sdk/executions/records.ts";
+import {
+  LEASE_DURATION_MS,
+  LEASE_LOST,
+  type ExecutionAssignment,
+  type ExecutionInput,
+  type LeaseOutcome,
+  type ModelSelection,
+  type StatusReport,
+} from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { TASK_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
+import { findFile, listFiles } from "../files/fileStore.ts";
+import { newId } from "../ids.ts";
+import { hashOf, newToken } from "../login/secrets.ts";
+import { ApiError, type ControlPlane } from "../module.ts";
+import type { RuntimeRegistration } from "../runtimeIdentity/services.ts";
+import { fragment } from "../storage/fragments.ts";
+import { displayNameOf } from "./access.ts";
+import { requestApproval } from "./approvals.ts";
+import { askHuman, listHumanRequests } from "./humanRequests.ts";
+import { appendMessages } from "./messages.ts";
+import { executionResources } from "./services.ts";
+import {
+  enterState,
+  OUTPUT_OWNER,
+  isoTime,
+  save,
+  selectExecutions,
+  taskOf,
+  write,
+  type Execution,
+  type Lease,
+} from "./store.ts";
+import { endLease, fail, finish, recoverLostLease, requeue } from "./transitions.ts";
+
+/** The queue's side of the runner protocol. Each function runs inside the caller's transaction. */
+
+const RESULT_SUMMARY_LENGTH = 2000;
+
+export const countLeases = ({ sql }: ControlPlane, registrationId: string): number =>
+  Number(
+    sql.get`SELECT count(*) AS leases FROM executions WHERE registration_id = ${registrationId}`?.["leases"],
+  );
+
+export interface LeaseReference {
+  readonly leaseId: string;
+  readonly fencingToken: number;
+  readonly attemptId?: string;
+}
+
+/** The fence: only the holder of the current lease and token gets any further. */
+export function requireLease(
+  plane: ControlPlane,
+  { registrationId }: RuntimeRegistration,
+  { leaseId, fencingToken, attemptId }: LeaseReference,
+): Execution & { readonly lease: Lease } {
+  const [execution] = selectExecutions(plane, fragment`lease_id = ${leaseId}`);
+  const lease = execution?.control.lease;
+  if (!execution || lease?.registrationId !== registrationId) throw new ApiError(409, LEASE_LOST);
+  const { id, fencingToken: current } = execution.record;
+  if (current !== fencingToken || id !== (attemptId ?? id)) throw new ApiError(409, LEASE_LOST);
+  return { ...execution, lease };
+}
+
+export function recoverUnheldLeases(
+  plane: ControlPlane,
+  { registrationId }: RuntimeRegistration,
+  heldLeaseIds: readonly string[],
+): void {
+  const unheld = fragment`registration_id = ${registrationId}
+    AND lease_id NOT IN (SELECT value FROM json_each(${JSON.stringify(heldLeaseIds)})) LIMIT 1`;
+  for (let lost; (lost = selectExecutions(plane, unheld)[0]);) recoverLostLease(plane, lost);
+}
+
+function inputsOf(plane: ControlPlane, attemptId: string): ExecutionInput[] {
+  const rows = plane.sql
+    .all`SELECT file_id FROM execution_inputs WHERE attempt_id = ${attemptId} ORDER BY rowid`;
+  return rows.map((row) => {
+    const file = findFile(plane, row["file_id"] as string);
+    if (!file) throw new ApiError(404, "FILE_NOT_FOUND");
+    return { fileId: file.id, fileName: file.fileName, mediaType: file.mediaType, sha256: file.sha256 };
+  });
+}
+
+function describeWork(plane: ControlPlane, { record, control }: Execution) {
+  const { worker, prompt } = taskOf(plane, record.id);
+  const resources = plane.services(executionResources).map((resolve) => resolve(record, worker));
+  const delivered = listFiles(plane, record, { type: OUTPUT_OWNER, id: record.id });
+  return {
+    locale: control.locale,
+    requesterName: displayNameOf(plane, record.workspaceId, record.requesterId),
+    prompt,
+    instructions: worker.instructions,
+    model: worker.model,
+    reasoningEffort: worker.reasoningEffort,
+    approvalPolicy: worker.approvalPolicy ?? "on-request",
+    inputs: inputsOf(plane, record.id),
+    deliveredDigests: delivered.map(({ sha256 }) => sha256),
+    skills: resources.flatMap(({ skills = [] }) => skills),
+    mcpServers: resources.flatMap(({ mcpServers = [] }) => mcpServers),
+    runtimeEnvironment: Object.fromEntries(
+      resources.flatMap(({ runtimeEnvironment = {} }) => Object.entries(runtimeEnvironment)),
+    ),
+    answers: listHumanRequests(plane, record.id).flatMap(({ prompt: asked, response }) =>
+      response === undefined ? [] : [{ prompt: asked, response }],
+    ),
+    resume: control.resume,
+  };
+}
+
+export function claimNext(
+  plane: ControlPlane,
+  { registrationId, logicalRuntimeId, readiness, totalSlots }: RuntimeRegistration,
+): ExecutionAssignment | undefined {
+  if (readiness !== "READY" || countLeases(plane, registrationId) >= totalSlots) return undefined;
+  const next = fragment`runtime_id = ${logicalRuntimeId} AND state = 'QUEUED'
+    ORDER BY record ->> 'priority' DESC, position LIMIT 1`;
+  for (let execution; (execution = selectExecutions(plane, next)[0]);) {
+    let work: ReturnType<typeof describeWork>;
+    try {
+      work = describeWork(plane, execution);
+    } catch (failure) {
+      fail(plane, execution, "EXECUTION_PREPARATION_FAILED", { detail: failureCode(failure) });
+      continue;
+    }
+    const { record, control } = execution;
+    const [leaseId, taskToken] = [newId(), newToken(TASK_TOKEN_PREFIX)];
+    // A resumed session stays in its generation's folder; the new lease id fences its previous holder.
+    if (!control.resume) record.fencingToken += 1;
+    control.hasEffects ||= work.mcpServers.length > 0;
+    control.deadline = plane.now() + control.timeoutMs;
+    control.lease = {
+      id: leaseId,
+      registrationId,
+      tokenHash: hashOf(taskToken),
+      expiresAt: plane.now() + LEASE_DURATION_MS,
+      sequence: 0,
+      directives: { revision: 0, pause: false },
+    };
+    enterState(plane, execution, "LEASED");
+    return { attemptId: record.id, leaseId, fencingToken: record.fencingToken, taskToken, ...work };
+  }
+  return undefined;
+}
+
+export function start(plane: ControlPlane, execution: Execution, { provider, model }: ModelSelection): void {
+  const { record } = execution;
+  if (record.state !== "LEASED") return;
+  record.modelProvider = provider;
+  record.model = model;
+  record.startedAt ??= isoTime(plane.now());
+  enterState(plane, execution, "RUNNING");
+}
+
+const addUsage = (total: ExecutionUsage, added: ExecutionUsage): ExecutionUsage => ({
+  inputTokens: total.inputTokens + added.inputTokens,
+  outputTokens: total.outputTokens + added.outputTokens,
+  modelCalls: total.modelCalls + added.modelCalls,
+  toolCalls: total.toolCalls + added.toolCalls,
+  estimated: total.estimated || added.estimated,
+});
+
+function conclude(plane: ControlPlane, execution: Execution, outcome: LeaseOutcome): void {
+  const { record, control } = execution;
+  switch (outcome.type) {
+    case "SUCCEEDED":
+      record.resultSummary = outcome.response.slice(0, RESULT_SUMMARY_LENGTH).toWellFormed();
+      appendMessages(plane, execution, [{ kind: "FINAL_RESPONSE", content: outcome.response }]);
+      return finish(plane, execution, "SUCCEEDED");
+    case "FAILED":
+      return fail(plane, execution, outcome.code, { detail: outcome.detail });
+    case "ASKED":
+      control.resume = { sessionId: outcome.sessionId };
+      endLease(plane, execution);
+      return askHuman(plane, execution, outcome);
+    case "SUSPENDED":
+      if (outcome.sessionId !== undefined) control.resume = { sessionId: outcome.sessionId };
+      return requeue(plane, execution);
+    case "ABANDONED":
+      return recoverLostLease(plane, execution);
+  }
+}
+
+export function applyReport(
+  plane: ControlPlane,
+  execution: Execution & { readonly lease: Lease },
+  { sequence, messages, progressSummary, usage, approval, outcome }: StatusReport,
+): void {
+  const { record, lease } = execution;
+  if (sequence <= lease.sequence) return;
+  if (sequence !== lease.sequence + 1) throw new ApiError(409, "EXECUTION_REPORT_OUT_OF_ORDER");
+  lease.sequence = sequence;
+  lease.expiresAt = plane.now() + LEASE_DURATION_MS;
+  if (usage) record.usage = addUsage(record.usage, usage);
+  appendMessages(plane, execution, messages);
+  if (progressSummary === undefined) write(plane, execution);
+  else {
+    record.progressSummary = progressSummary;
+    save(plane, execution, "EXECUTION_PROGRESS_REPORTED", { progressSummary });
+  }
+  if (outcome) conclude(plane, execution, outcome);
+  else if (approval) requestApproval(plane, execution, approval);
+}

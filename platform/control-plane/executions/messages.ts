@@ -1,0 +1,52 @@
+import type {
+  ExecutionMessage,
+  ExecutionMessagePage,
+  ExecutionRecord,
+} from "@corvane/client-sdk/executions/records.ts";
+import type { ControlPlane } from "../module.ts";
+import { isoTime, save, type Execution } from "./store.ts";
+
+const PAGE_SIZE = 500;
+/** Larger batches don't travel in an event. */
+const MAX_EVENT_CONTENT_LENGTH = 16_000;
+
+export function appendMessages(
+  plane: ControlPlane,
+  execution: Execution,
+  added: readonly Omit<ExecutionMessage, "seq" | "occurredAt">[],
+): void {
+  if (added.length === 0) return;
+  const { record } = execution;
+  const occurredAt = isoTime(plane.now());
+  const messages = added.map((message) => ({ seq: (record.logVersion += 1), ...message, occurredAt }));
+  for (const { seq, kind, tool, content } of messages) {
+    plane.sql.run`INSERT INTO execution_messages
+      VALUES (${record.id}, ${seq}, ${kind}, ${tool ?? null}, ${content}, ${occurredAt})`;
+  }
+  const length = messages.reduce((sum, { content }) => sum + content.length, 0);
+  // Pages reload on an event type that they don't know.
+  if (length > MAX_EVENT_CONTENT_LENGTH) save(plane, execution, "EXECUTION_LOG_CHANGED");
+  else save(plane, execution, "EXECUTION_MESSAGES_APPENDED", { messages });
+}
+
+export function listMessages(
+  { sql }: ControlPlane,
+  execution: ExecutionRecord,
+  afterSeq: number,
+  viewerId: string,
+): ExecutionMessagePage {
+  const rows = sql.all`SELECT seq, kind, tool, content, occurred_at AS occurredAt FROM execution_messages
+    WHERE attempt_id = ${execution.id} AND seq > ${afterSeq} ORDER BY seq LIMIT ${PAGE_SIZE}`;
+  const messages = rows.map((row) => {
+    const message = { ...row, tool: row["tool"] ?? undefined } as ExecutionMessage;
+    if (message.kind !== "APPROVAL_REQUEST" || viewerId === execution.requesterId) return message;
+    const content = JSON.stringify({ ...(JSON.parse(message.content) as object), viewerCanRespond: false });
+    return { ...message, content };
+  });
+  return { messages, hasMore: (messages.at(-1)?.seq ?? Infinity) < execution.logVersion };
+}
+
+export const finalResponseOf = ({ sql }: ControlPlane, attemptId: string): string =>
+  (sql.get`SELECT content FROM execution_messages
+    WHERE attempt_id = ${attemptId} AND kind = 'FINAL_RESPONSE' ORDER BY seq DESC`?.["content"] ??
+    "") as string;

@@ -1,0 +1,61 @@
+/** `record` is what clients see and `control` what only the queue does; the other columns derive from them. */
+export const executionMigrations = {
+  "create-executions": `
+    CREATE TABLE executions (
+      position INTEGER PRIMARY KEY,
+      id TEXT NOT NULL UNIQUE,
+      workspace_id TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE,
+      record TEXT NOT NULL,
+      control TEXT NOT NULL,
+      state TEXT AS (record ->> 'state'),
+      runtime_id TEXT AS (record ->> 'runtimeId'),
+      worker_id TEXT AS (record ->> 'workerId'),
+      work_item_id TEXT AS (record ->> 'workItemId'),
+      source_id TEXT AS (record ->> '$.source.id'),
+      due_at INTEGER AS (control ->> 'dueAt'),
+      lease_id TEXT AS (control ->> '$.lease.id'),
+      registration_id TEXT AS (control ->> '$.lease.registrationId'),
+      token_hash TEXT AS (control ->> '$.lease.tokenHash')
+    ) STRICT;
+    CREATE INDEX executions_of_workspace ON executions (workspace_id);
+    CREATE INDEX executions_of_runtime ON executions (runtime_id, state);
+    CREATE INDEX executions_of_worker ON executions (worker_id);
+    CREATE INDEX executions_of_work_item ON executions (work_item_id) WHERE work_item_id IS NOT NULL;
+    CREATE INDEX executions_of_source ON executions (source_id) WHERE source_id IS NOT NULL;
+    CREATE INDEX executions_due ON executions (due_at) WHERE due_at IS NOT NULL;
+    CREATE INDEX executions_of_lease ON executions (lease_id) WHERE lease_id IS NOT NULL;
+    CREATE INDEX executions_of_registration ON executions (registration_id) WHERE registration_id IS NOT NULL;
+    CREATE INDEX executions_of_token ON executions (token_hash) WHERE token_hash IS NOT NULL;
+    CREATE TABLE execution_tasks (
+      attempt_id TEXT PRIMARY KEY REFERENCES executions (id) ON DELETE CASCADE,
+      task TEXT NOT NULL
+    ) STRICT;
+    CREATE TABLE execution_inputs (
+      attempt_id TEXT NOT NULL REFERENCES executions (id) ON DELETE CASCADE,
+      file_id TEXT NOT NULL,
+      PRIMARY KEY (attempt_id, file_id)
+    ) STRICT;
+    CREATE INDEX execution_inputs_of_file ON execution_inputs (file_id);
+    CREATE TABLE execution_messages (
+      attempt_id TEXT NOT NULL REFERENCES executions (id) ON DELETE CASCADE,
+      seq INTEGER NOT NULL,
+      kind TEXT NOT NULL,
+      tool TEXT,
+      content TEXT NOT NULL,
+      occurred_at TEXT NOT NULL,
+      PRIMARY KEY (attempt_id, seq)
+    ) STRICT;
+    CREATE TABLE execution_human_requests (
+      id TEXT PRIMARY KEY,
+      attempt_id TEXT NOT NULL REFERENCES executions (id) ON DELETE CASCADE,
+      record TEXT NOT NULL,
+      draft TEXT
+    ) STRICT;
+    CREATE INDEX execution_human_requests_of_attempt ON execution_human_requests (attempt_id);
+    CREATE TABLE execution_approvals (
+      id TEXT PRIMARY KEY,
+      attempt_id TEXT NOT NULL REFERENCES executions (id) ON DELETE CASCADE,
+      record TEXT NOT NULL
+    ) STRICT;
+    CREATE INDEX execution_approvals_of_attempt ON execution_approvals (attempt_id)`,
+};

@@ -1,0 +1,169 @@
+import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { listFiles, requireReadableFile } from "../files/fileStore.ts";
+import { newId } from "../ids.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { runtimeRegistry } from "../runtimeIdentity/services.ts";
+import { fragment } from "../storage/fragments.ts";
+import { requireMembership } from "../workspaces/membership.ts";
+import { finalResponseOf } from "./messages.ts";
+import { executionObservers, type ExecutionQueue, type ExecutionTask, type Requester } from "./services.ts";
+import {
+  direct,
+  filterCondition,
+  findExecution,
+  isoTime,
+  OUTPUT_OWNER,
+  requireExecution,
+  save,
+  selectExecutions,
+  taskOf,
+  type Execution,
+} from "./store.ts";
+import { finish, requeue } from "./transitions.ts";
+
+const DEFAULT_TIMEOUT_MS = 30 * 60_000;
+const DEFAULT_QUEUE_TIMEOUT_MS = 2 * 60 * 60_000;
+const TASK_BRIEF_LENGTH = 500;
+const DEFAULT_LIST_LIMIT = 1000;
+
+const stateConflict = () => new ApiError(409, "EXECUTION_STATE_CONFLICT");
+
+/** The requester as the caller of a workspace operation, for work that is done in their name. */
+export function actAs(plane: ControlPlane, { actorId, workspaceId, locale }: Requester): WorkspaceCaller {
+  const { tenantId, role } = requireMembership(plane, { actorId }, workspaceId, "MEMBER");
+  return {
+    actorId,
+    workspaceId,
+    locale,
+    tenantId,
+    role,
+    sessionId: "",
+    signal: new AbortController().signal,
+  };
+}
+
+/** Work runs only on its requester's own computers. */
+function chooseRuntime(plane: ControlPlane, { workspaceId, actorId }: Requester, runtimeId?: string): string {
+  const registry = plane.service(runtimeRegistry);
+  const runtime = runtimeId ? registry.latest(runtimeId) : registry.defaultOf(workspaceId, actorId);
+  if (runtime?.workspaceId === workspaceId && runtime.actorId === actorId) return runtime.logicalRuntimeId;
+  throw runtimeId
+    ? new ApiError(404, "EXECUTION_RUNTIME_NOT_FOUND")
+    : new ApiError(422, "EXECUTION_PRINCIPAL_DEFAULT_RUNTIME_REQUIRED");
+}
+
+function enqueue(
+  plane: ControlPlane,
+  requester: Requester,
+  task: ExecutionTask,
+  retryOf: string | null,
+): ExecutionRecord {
+  const caller = actAs(plane, requester);
+  const { worker, workItemId = null, inputFileIds = [] } = task;
+  const { timeoutMs = DEFAULT_TIMEOUT_MS, queueTimeoutMs = DEFAULT_QUEUE_TIMEOUT_MS } = task;
+  const now = plane.now();
+  const record: ExecutionRecord = {
+    id: newId(),
+    tenantId: caller.tenantId,
+    workspaceId: caller.workspaceId,
+    requesterId: caller.actorId,
+    workerId: worker.id,
+    workerName: worker.name,
+    workerKind: worker.kind,
+    configurationVersion: worker.version,
+    workItemId,
+    source: task.source,
+    orchestrationChild: task.orchestrationChild ?? false,
+    visibility: task.visibility ?? (workItemId ? "WORKSPACE" : "PRIVATE"),
+    taskBrief: task.prompt.slice(0, TASK_BRIEF_LENGTH).toWellFormed(),
+    executionBackend: "LOCAL_RUNTIME",
+    runtimeId: chooseRuntime(plane, caller, task.runtimeId),
+    provider: "CV_AGENT",
+    modelProvider: worker.model?.provider,
+    model: worker.model?.model,
+    priority: task.priority ?? 0,
+    state: "QUEUED",
+    pauseRequested: false,
+    fencingToken: 0,
+    retryOf,
+    usage: { inputTokens: 0, outputTokens: 0, modelCalls: 0, toolCalls: 0, estimated: false },
+    logVersion: 0,
+    version: 0,
+    createdAt: isoTime(now),
+    lastActivityAt: isoTime(now),
+  };
+  const limits = { timeoutMs, queueTimeoutMs, deadline: now + queueTimeoutMs };
+  const control = { locale: caller.locale, ...limits, lostLeases: 0, hasEffects: false };
+  save(plane, { record, control }, "EXECUTION_QUEUED");
+  plane.sql.run`INSERT INTO execution_tasks VALUES (${record.id}, ${JSON.stringify(task)})`;
+  for (const fileId of new Set(inputFileIds)) {
+    requireReadableFile(plane, caller, fileId);
+    plane.sql.run`INSERT INTO execution_inputs VALUES (${record.id}, ${fileId})`;
+  }
+  for (const observe of plane.services(executionObservers)) observe(record, undefined);
+  return record;
+}
+
+function requestPause(plane: ControlPlane, execution: Execution, pause: boolean): void {
+  execution.record.pauseRequested = pause;
+  direct(execution, { pause });
+  save(plane, execution, pause ? "EXECUTION_PAUSE_REQUESTED" : "EXECUTION_PAUSE_WITHDRAWN");
+}
+
+export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
+  const change = (attemptId: string, action: (execution: Execution) => void): ExecutionRecord =>
+    plane.transaction(() => {
+      const execution = requireExecution(plane, attemptId);
+      action(execution);
+      return execution.record;
+    });
+
+  return {
+    enqueue: (requester, task) => plane.transaction(() => enqueue(plane, requester, task, null)),
+    find: (attemptId) => findExecution(plane, attemptId)?.record,
+    list: (filter, limit = DEFAULT_LIST_LIMIT) =>
+      selectExecutions(plane, fragment`${filterCondition(filter)} ORDER BY position DESC LIMIT ${limit}`).map(
+        ({ record }) => record,
+      ),
+
+    cancel: (attemptId, reason) =>
+      change(attemptId, (execution) => {
+        if (isTerminalExecutionState(execution.record.state)) return;
+        execution.record.cancelReason = reason;
+        finish(plane, execution, "CANCELLED");
+      }),
+
+    pause: (attemptId) =>
+      change(attemptId, (execution) => {
+        const { record, control } = execution;
+        if (record.state === "PAUSED" || record.pauseRequested) return;
+        if (control.lease) return requestPause(plane, execution, true);
+        if (record.state !== "QUEUED") throw stateConflict();
+        record.pauseRequested = true;
+        requeue(plane, execution);
+      }),
+
+    resume: (attemptId) =>
+      change(attemptId, (execution) => {
+        const { state, pauseRequested } = execution.record;
+        if (isTerminalExecutionState(state)) throw stateConflict();
+        if (pauseRequested) requestPause(plane, execution, false);
+        else if (state === "PAUSED") requeue(plane, execution);
+      }),
+
+    retry: (requester, attemptId, runtimeId) =>
+      plane.transaction(() => {
+        const { record } = requireExecution(plane, attemptId);
+        if (!isTerminalExecutionState(record.state)) throw stateConflict();
+        return enqueue(plane, requester, { ...taskOf(plane, attemptId), runtimeId }, attemptId);
+      }),
+
+    result: (attemptId) => ({
+      response: finalResponseOf(plane, attemptId),
+      files: listFiles(plane, requireExecution(plane, attemptId).record, {
+        type: OUTPUT_OWNER,
+        id: attemptId,
+      }),
+    }),
+  };
+}

@@ -1,0 +1,180 @@
+import {
+  modelGatewayOperations,
+  modelOperations,
+} from "@corvane/client-sdk/controlPlane/operations/models.ts";
+import { runnerOperations } from "@corvane/client-sdk/controlPlane/operations/runner.ts";
+import {
+  LEASE_DURATION_MS,
+  RUNNER_PROTOCOL_INCOMPATIBLE,
+  RUNNER_PROTOCOL_VERSION,
+} from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
+import { TASK_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
+import { subscribeToEvents } from "../events/eventLog.ts";
+import { authorizeUpload, commitUpload, contentGrant, findFile } from "../files/fileStore.ts";
+import { hashOf } from "../login/secrets.ts";
+import { ApiError, controlPlaneModule, type Authenticator, type ControlPlane } from "../module.ts";
+import { activeLeaseCounters, runtimeRegistry } from "../runtimeIdentity/services.ts";
+import { provide } from "../services.ts";
+import { fragment } from "../storage/fragments.ts";
+import { applyReport, claimNext, countLeases, recoverUnheldLeases, requireLease, start } from "./leases.ts";
+import { actAs } from "./queue.ts";
+import { taskTokenOperations } from "./services.ts";
+import { OUTPUT_OWNER, selectExecutions, write, type Execution } from "./store.ts";
+
+/** The first arguments of every runner operation. */
+type Credentials = readonly [tenantId: string, runnerId: string, registrationId: string, credential: string];
+
+/** Repeats the attempt after each relevant event, until it has a result or the wait is over. */
+async function longPoll<Result>(
+  plane: ControlPlane,
+  wait: { readonly waitMs: number; readonly signal: AbortSignal },
+  isRelevant: (event: EventEnvelopeV1) => boolean,
+  attempt: () => Result | undefined,
+): Promise<Result | undefined> {
+  let wake = () => {};
+  let isOver = wait.waitMs === 0;
+  const end = () => {
+    isOver = true;
+    wake();
+  };
+  const timer = setTimeout(end, wait.waitMs).unref();
+  const unsubscribe = subscribeToEvents(plane, ({ envelope }) => isRelevant(envelope) && wake());
+  wait.signal.addEventListener("abort", end);
+  try {
+    while (!wait.signal.aborted) {
+      const result = attempt();
+      if (result !== undefined || isOver) return result;
+      await new Promise<void>((resolve) => (wake = resolve));
+    }
+    return undefined;
+  } finally {
+    clearTimeout(timer);
+    unsubscribe();
+    wait.signal.removeEventListener("abort", end);
+  }
+}
+
+const authenticateTask =
+  (plane: ControlPlane): Authenticator =>
+  (token, operation) => {
+    if (!token.startsWith(TASK_TOKEN_PREFIX)) return undefined;
+    if (!plane.services(taskTokenOperations).some((allowed) => allowed.includes(operation))) return undefined;
+    const record = selectExecutions(plane, fragment`token_hash = ${hashOf(token)}`)[0]?.record;
+    return (
+      record && { actorId: record.requesterId, sessionId: record.id, onlyWorkspaceId: record.workspaceId }
+    );
+  };
+
+/** What runtimes' workers call. */
+export const runners = controlPlaneModule({
+  name: "runners",
+  dependsOn: ["executions"],
+  operations: runnerOperations,
+  authenticate: authenticateTask,
+  provides: [
+    provide(activeLeaseCounters, (plane) => (registrationId) => countLeases(plane, registrationId)),
+    provide(taskTokenOperations, () => [
+      modelOperations.listAvailableModelsV1,
+      modelGatewayOperations.completeChatV1,
+    ]),
+  ],
+  handlers: (plane) => {
+    /** A registration has one worker, so an earlier claim that still waits has nobody behind it. */
+    const waitingClaims = new Map<string, AbortController>();
+
+    function authenticate([tenantId, runnerId, registrationId, credential]: Credentials) {
+      const registration = plane.service(runtimeRegistry).authenticate(registrationId, credential);
+      if (registration.tenantId !== tenantId || registration.logicalRuntimeId !== runnerId) {
+        throw new ApiError(401, "RUNTIME_REGISTRATION_UNAUTHORIZED");
+      }
+      return registration;
+    }
+
+    const requesterOf = ({ record, control }: Execution) =>
+      actAs(plane, { actorId: record.requesterId, workspaceId: record.workspaceId, locale: control.locale });
+
+    return {
+      async claimExecutionLeaseV2(caller, tenantId, runnerId, id, credential, request) {
+        const credentials: Credentials = [tenantId, runnerId, id, credential];
+        const registration = authenticate(credentials);
+        if (request.protocolVersion !== RUNNER_PROTOCOL_VERSION)
+          throw new ApiError(426, RUNNER_PROTOCOL_INCOMPATIBLE);
+        const waiting = new AbortController();
+        waitingClaims.get(id)?.abort();
+        waitingClaims.set(id, waiting);
+        try {
+          plane.transaction(() => recoverUnheldLeases(plane, registration, request.heldLeaseIds));
+          const assignment = await longPoll(
+            plane,
+            { waitMs: request.waitMs, signal: AbortSignal.any([caller.signal, waiting.signal]) },
+            ({ payload }) => payload?.["runtimeId"] === runnerId && payload["state"] !== "RUNNING",
+            () => plane.transaction(() => claimNext(plane, authenticate(credentials))),
+          );
+          return assignment ? { assignment } : {};
+        } finally {
+          if (waitingClaims.get(id) === waiting) waitingClaims.delete(id);
+        }
+      },
+
+      startExecutionLeaseV2(_caller, tenantId, runnerId, id, credential, leaseId, { fencingToken, model }) {
+        const registration = authenticate([tenantId, runnerId, id, credential]);
+        plane.transaction(() =>
+          start(plane, requireLease(plane, registration, { leaseId, fencingToken }), model),
+        );
+      },
+
+      async keepExecutionLeaseAliveV2({ signal }, tenantId, runnerId, id, credential, leaseId, request) {
+        const registration = authenticate([tenantId, runnerId, id, credential]);
+        const held = () => requireLease(plane, registration, { leaseId, fencingToken: request.fencingToken });
+        const execution = held();
+        execution.lease.expiresAt = plane.now() + LEASE_DURATION_MS;
+        write(plane, execution);
+        const changed = await longPoll(
+          plane,
+          { waitMs: request.waitMs, signal },
+          ({ aggregateId, eventType }) =>
+            aggregateId === execution.record.id && eventType !== "EXECUTION_MESSAGES_APPENDED",
+          () => {
+            const { directives } = held().lease;
+            return directives.revision === request.revision ? undefined : directives;
+          },
+        );
+        return changed ?? execution.lease.directives;
+      },
+
+      reportExecutionStatusV2(_caller, tenantId, runnerId, id, credential, attemptId, report) {
+        const registration = authenticate([tenantId, runnerId, id, credential]);
+        plane.transaction(() =>
+          applyReport(plane, requireLease(plane, registration, { ...report, attemptId }), report),
+        );
+      },
+
+      grantExecutionInputV2(_caller, tenantId, runnerId, id, credential, attemptId, fileId, lease) {
+        requireLease(plane, authenticate([tenantId, runnerId, id, credential]), { ...lease, attemptId });
+        const file =
+          plane.sql
+            .get`SELECT 1 FROM execution_inputs WHERE attempt_id = ${attemptId} AND file_id = ${fileId}` &&
+          findFile(plane, fileId);
+        if (!file) throw new ApiError(404, "FILE_NOT_FOUND");
+        return contentGrant(plane, file);
+      },
+
+      authorizeExecutionOutputV2(_caller, tenantId, runnerId, id, credential, attemptId, request) {
+        const registration = authenticate([tenantId, runnerId, id, credential]);
+        const execution = requireLease(plane, registration, { ...request, attemptId });
+        return authorizeUpload(plane, requesterOf(execution), { type: OUTPUT_OWNER, id: attemptId }, request);
+      },
+
+      commitExecutionOutputV2(_caller, tenantId, runnerId, id, credential, attemptId, uploadId, request) {
+        const registration = authenticate([tenantId, runnerId, id, credential]);
+        const execution = requireLease(plane, registration, { ...request, attemptId });
+        return plane.transaction(() => {
+          const file = commitUpload(plane, requesterOf(execution), uploadId, request.sha256);
+          if (file.ownerId !== attemptId) throw new ApiError(409, "FILE_UPLOAD_INCOMPLETE");
+          return file;
+        });
+      },
+    };
+  },
+});

@@ -1,0 +1,119 @@
+import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
+import type { ExecutionRecord, ExecutionState } from "@corvane/client-sdk/executions/records.ts";
+import type {
+  ExecutionAssignment,
+  ExecutionResources,
+  ModelSelection,
+} from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import type { DirectExecutionBody } from "@corvane/client-sdk/runtimeIdentity/directExecution.ts";
+import type { Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
+import type { WorkspaceCaller } from "../module.ts";
+import { serviceKey } from "../services.ts";
+
+/**
+ * The one queue through which all domains have agents work on members' runtimes.
+ *
+ *     const desktop = plane.service(originAssertions).consume(caller, body.originAssertion, digest);
+ *     plane.service(executionQueue).enqueue(caller, {
+ *       worker: plane.service(executionWorkers).profile(caller, agentId),
+ *       prompt, source: { type: "WORK_ITEM_COMMENT", id }, workItemId, runtimeId: desktop.logicalRuntimeId,
+ *     });
+ *
+ * Learn of its progress with `executionObservers`.
+ */
+
+/** An agent as it is when the execution is enqueued. It is stored, so it must hold no secret. */
+export interface WorkerProfile {
+  readonly id: string;
+  readonly name: string;
+  readonly kind: ExecutionRecord["workerKind"];
+  readonly version: number;
+  readonly instructions: string;
+  /** The workspace's default model when absent. */
+  readonly model?: ModelSelection | undefined;
+  readonly reasoningEffort?: string | undefined;
+  /** By default "on-request": commands, deletions and whatever lies outside its folder need approval. */
+  readonly approvalPolicy?: ExecutionAssignment["approvalPolicy"];
+  /** For `executionResources` to resolve. */
+  readonly skillIds?: readonly string[];
+  readonly mcpServerIds?: readonly string[];
+}
+
+export interface ExecutionTask {
+  readonly worker: WorkerProfile;
+  readonly prompt: string;
+  readonly source: ExecutionRecord["source"];
+  readonly workItemId?: string | null;
+  readonly orchestrationChild?: boolean;
+  /** By default "WORKSPACE" with a work item, else "PRIVATE". */
+  readonly visibility?: ExecutionRecord["visibility"];
+  /** One of the requester's logical runtimes; by default the one that they last used. */
+  readonly runtimeId?: string | undefined;
+  /** Files that the requester can read. They are put into the execution's folder. */
+  readonly inputFileIds?: readonly string[];
+  /** Higher first. */
+  readonly priority?: number;
+  /** For each stretch of work, without the waits for people. Half an hour by default. */
+  readonly timeoutMs?: number;
+  /** Two hours by default. */
+  readonly queueTimeoutMs?: number;
+}
+
+export type Requester = Pick<WorkspaceCaller, "actorId" | "workspaceId" | "locale">;
+
+export interface ExecutionFilter {
+  readonly workspaceId: string;
+  readonly workItemId?: string | undefined;
+  readonly workerId?: string | undefined;
+  readonly runtimeId?: string | undefined;
+  readonly source?: Required<ExecutionRecord["source"]>;
+  readonly states?: readonly string[] | undefined;
+  readonly unfinished?: true;
+  /** Leaves out other members' private executions. */
+  readonly visibleTo?: string;
+  /** In milliseconds. */
+  readonly createdSince?: number;
+}
+
+/** Only `enqueue` checks rights. Every method joins the caller's transaction. */
+export interface ExecutionQueue {
+  enqueue(requester: Requester, task: ExecutionTask): ExecutionRecord;
+  find(attemptId: string): ExecutionRecord | undefined;
+  /** Newest first. */
+  list(filter: ExecutionFilter, limit?: number): ExecutionRecord[];
+  /** Leaves a finished execution as it is. */
+  cancel(attemptId: string, reason: string): ExecutionRecord;
+  pause(attemptId: string): ExecutionRecord;
+  resume(attemptId: string): ExecutionRecord;
+  /** A new attempt at the task of a finished one. */
+  retry(requester: Requester, attemptId: string, runtimeId?: string): ExecutionRecord;
+  /** What the agent finally said, in full, and the files that it delivered. */
+  result(attemptId: string): { readonly response: string; readonly files: readonly FileRecord[] };
+}
+
+export const executionQueue = serviceKey<ExecutionQueue>("executionQueue");
+
+/**
+ * Called inside the transaction of each change of state; `previous` is absent for a new execution. Throwing
+ * rejects a new execution, as a budget might. Later failures are logged and undo only the observer's writes.
+ */
+export const executionObservers =
+  serviceKey<(execution: ExecutionRecord, previous: ExecutionState | undefined) => void>(
+    "executionObservers",
+  );
+
+/** Provided by the domain that owns agents. Until it is, no worker exists for a direct execution. */
+export interface ExecutionWorkers {
+  workspaceOf(workerId: string): string | undefined;
+  /** Throws unless the caller may run the worker now. `direct` is the request of a direct execution. */
+  profile(caller: WorkspaceCaller, workerId: string, direct?: DirectExecutionBody): WorkerProfile;
+}
+
+export const executionWorkers = serviceKey<ExecutionWorkers>("executionWorkers");
+
+/** Called at each claim; the results are merged. Throwing fails the execution. */
+export const executionResources =
+  serviceKey<(execution: ExecutionRecord, worker: WorkerProfile) => ExecutionResources>("executionResources");
+
+/** The operations that an execution's task token may call. Their caller's `sessionId` is the attempt id. */
+export const taskTokenOperations = serviceKey<readonly Operation[]>("taskTokenOperations");

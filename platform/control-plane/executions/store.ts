@@ -1,0 +1,148 @@
+import {
+  isTerminalExecutionState,
+  type ExecutionRecord,
+  type ExecutionState,
+} from "@corvane/client-sdk/executions/records.ts";
+import type { ExecutionAssignment, LeaseDirectives } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { appendEvent } from "../events/eventLog.ts";
+import { ApiError, type ControlPlane } from "../module.ts";
+import { allRows, fragment, joinFragments, type Fragment, type Row } from "../storage/fragments.ts";
+import { executionObservers, type ExecutionFilter, type ExecutionTask } from "./services.ts";
+
+export interface Lease {
+  readonly id: string;
+  readonly registrationId: string;
+  readonly tokenHash: string;
+  expiresAt: number;
+  /** Of the last report that was applied. */
+  sequence: number;
+  directives: LeaseDirectives;
+}
+
+export interface Control {
+  readonly locale: Locale;
+  readonly timeoutMs: number;
+  readonly queueTimeoutMs: number;
+  /** When the present state has lasted too long. */
+  deadline?: number | undefined;
+  /** The running time that was left when the wait for an approval began. */
+  remainingMs?: number | undefined;
+  lease?: Lease | undefined;
+  resume?: ExecutionAssignment["resume"];
+  lostLeases: number;
+  /** It may have acted outside its folder, so it is never restarted by itself. */
+  hasEffects: boolean;
+}
+
+/** Loaded, changed and saved within one transaction. */
+export interface Execution {
+  readonly record: { -readonly [Key in keyof ExecutionRecord]: ExecutionRecord[Key] };
+  readonly control: Control;
+}
+
+export const OUTPUT_OWNER = "EXECUTION";
+export const REPLY_OWNER = "HUMAN_REQUEST";
+
+export const isoTime = (milliseconds: number): string => new Date(milliseconds).toISOString();
+
+export const recordOf = <Parsed = ExecutionRecord>(row: Row): Parsed =>
+  JSON.parse(row["record"] as string) as Parsed;
+
+/** `clauses` is what follows WHERE. */
+export const selectExecutions = (plane: ControlPlane, clauses: Fragment): Execution[] =>
+  allRows(plane, fragment`SELECT record, control FROM executions WHERE ${clauses}`).map((row) => ({
+    record: recordOf(row),
+    control: JSON.parse(row["control"] as string) as Control,
+  }));
+
+export const findExecution = (plane: ControlPlane, attemptId: string): Execution | undefined =>
+  selectExecutions(plane, fragment`id = ${attemptId}`)[0];
+
+export const executionNotFound = () => new ApiError(404, "EXECUTION_NOT_FOUND");
+
+export function requireExecution(plane: ControlPlane, attemptId: string): Execution {
+  const execution = findExecution(plane, attemptId);
+  if (!execution) throw executionNotFound();
+  return execution;
+}
+
+export const taskOf = ({ sql }: ControlPlane, attemptId: string): ExecutionTask =>
+  JSON.parse(
+    sql.get`SELECT task FROM execution_tasks WHERE attempt_id = ${attemptId}`?.["task"] as string,
+  ) as ExecutionTask;
+
+export const IS_UNFINISHED = fragment`record ->> 'finishedAt' IS NULL`;
+
+export const visibleTo = (actorId: string): Fragment =>
+  fragment`(record ->> 'visibility' = 'WORKSPACE' OR record ->> 'requesterId' = ${actorId})`;
+
+export function filterCondition(filter: ExecutionFilter): Fragment {
+  const { workspaceId, workItemId, workerId, runtimeId, source, states, createdSince } = filter;
+  const conditions = [
+    fragment`workspace_id = ${workspaceId}`,
+    workItemId && fragment`work_item_id = ${workItemId}`,
+    workerId && fragment`worker_id = ${workerId}`,
+    runtimeId && fragment`runtime_id = ${runtimeId}`,
+    source && fragment`source_id = ${source.id} AND record ->> '$.source.type' = ${source.type}`,
+    states && fragment`state IN (SELECT value FROM json_each(${JSON.stringify(states)}))`,
+    filter.unfinished && IS_UNFINISHED,
+    filter.visibleTo && visibleTo(filter.visibleTo),
+    createdSince && fragment`record ->> 'createdAt' >= ${isoTime(createdSince)}`,
+  ];
+  return joinFragments(
+    conditions.filter((condition) => typeof condition === "object"),
+    " AND ",
+  );
+}
+
+/** Writes without an event, for what no client needs to hear of. */
+export function write({ sql }: ControlPlane, { record, control }: Execution): void {
+  const dueAt = Math.min(control.deadline ?? Infinity, control.lease?.expiresAt ?? Infinity);
+  // JSON has null for Infinity.
+  sql.run`INSERT INTO executions (id, workspace_id, record, control)
+    VALUES (${record.id}, ${record.workspaceId}, ${JSON.stringify(record)}, ${JSON.stringify({ ...control, dueAt })})
+    ON CONFLICT (id) DO UPDATE SET record = excluded.record, control = excluded.control`;
+}
+
+export function save(plane: ControlPlane, execution: Execution, eventType: string, details?: object): void {
+  const { record } = execution;
+  record.version += 1;
+  record.lastActivityAt = isoTime(plane.now());
+  write(plane, execution);
+  const { id, tenantId, workspaceId, workItemId, workerId, runtimeId, state, logVersion } = record;
+  appendEvent(
+    plane,
+    { tenantId, workspaceId, targetUserId: record.visibility === "PRIVATE" ? record.requesterId : undefined },
+    {
+      aggregateType: "execution",
+      aggregateId: id,
+      aggregateVersion: record.version,
+      eventType,
+      payload: { attemptId: id, workItemId, workerId, runtimeId, state, logVersion, ...details },
+    },
+  );
+}
+
+/** Logs "EXECUTION_" and the state. Observers may change the execution in turn, so do this last. */
+export function enterState(plane: ControlPlane, execution: Execution, state: ExecutionState): void {
+  const { record } = execution;
+  const previous = record.state;
+  if (isTerminalExecutionState(previous)) throw new ApiError(409, "EXECUTION_STATE_CONFLICT");
+  record.state = state;
+  save(plane, execution, `EXECUTION_${state}`);
+  for (const observe of plane.services(executionObservers)) {
+    try {
+      plane.transaction(() => observe({ ...record }, previous));
+    } catch (failure) {
+      console.error("[control-plane] An execution observer failed.", failure);
+    }
+  }
+}
+
+/** Wakes the worker's keep-alive once the execution is saved. */
+export function direct({ control }: Execution, change: Partial<LeaseDirectives>): void {
+  if (!control.lease) return;
+  const { directives } = control.lease;
+  control.lease.directives = { ...directives, ...change, revision: directives.revision + 1 };
+}

@@ -1,0 +1,116 @@
+import type { ExecutionFailureCode } from "@corvane/client-sdk/executions/records.ts";
+import { LEASE_DURATION_MS } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { formatMessage } from "@corvane/localization/messageFormat.ts";
+import { executionStatusMessages } from "@corvane/localization/messages/executionStatus.ts";
+import { deleteFilesOf } from "../files/fileStore.ts";
+import type { ControlPlane } from "../module.ts";
+import { fragment } from "../storage/fragments.ts";
+import { closeApproval, decideApproval } from "./approvals.ts";
+import { closeHumanRequest } from "./humanRequests.ts";
+import { appendMessages } from "./messages.ts";
+import {
+  enterState,
+  isoTime,
+  OUTPUT_OWNER,
+  requireExecution,
+  selectExecutions,
+  write,
+  type Execution,
+} from "./store.ts";
+
+/** The ways out of a state. Each runs inside the caller's transaction. */
+
+const MAX_LOST_LEASES = 3;
+
+const statusText = ({ control }: Execution, key: ExecutionFailureCode | "restarted"): string =>
+  formatMessage(executionStatusMessages[`executionStatus.${key}`], control.locale);
+
+export function endLease(plane: ControlPlane, execution: Execution): void {
+  execution.control.lease = undefined;
+  closeApproval(plane, execution, { status: "EXPIRED" });
+}
+
+/** Back into the queue, or aside if somebody has asked for a pause. */
+export function requeue(plane: ControlPlane, execution: Execution): void {
+  const { record, control } = execution;
+  const { pauseRequested } = record;
+  endLease(plane, execution);
+  record.pauseRequested = false;
+  control.deadline = pauseRequested ? undefined : plane.now() + control.queueTimeoutMs;
+  enterState(plane, execution, pauseRequested ? "PAUSED" : "QUEUED");
+}
+
+export function finish(
+  plane: ControlPlane,
+  execution: Execution,
+  state: "SUCCEEDED" | "FAILED" | "CANCELLED" | "EXPIRED",
+): void {
+  const { record, control } = execution;
+  endLease(plane, execution);
+  closeHumanRequest(plane, execution, { status: state === "EXPIRED" ? "EXPIRED" : "CANCELLED" });
+  control.deadline = control.resume = undefined;
+  record.pauseRequested = false;
+  record.finishedAt = isoTime(plane.now());
+  enterState(plane, execution, state);
+}
+
+export function fail(
+  plane: ControlPlane,
+  execution: Execution,
+  code: ExecutionFailureCode,
+  {
+    detail,
+    state = "FAILED",
+  }: { readonly detail?: string | undefined; readonly state?: "FAILED" | "EXPIRED" } = {},
+): void {
+  const { record, control } = execution;
+  const text = statusText(execution, code);
+  const content = !detail ? text : code === "TASK_BLOCKED" ? detail : `${text}\n${detail}`;
+  record.failureCode = code;
+  record.failureSafeMessage = content;
+  if (code === "EXECUTION_LEASE_LOST" && control.hasEffects) record.failureOperatorAction = "REVIEW_RESULTS";
+  appendMessages(plane, execution, [{ kind: "ERROR", content }]);
+  finish(plane, execution, state);
+}
+
+/** Its worker is gone. Work that stayed inside its folder starts over in a new one, under a new token. */
+export function recoverLostLease(plane: ControlPlane, execution: Execution): void {
+  const { record, control } = execution;
+  const hasStarted = record.state !== "LEASED";
+  control.lostLeases += 1;
+  if (control.lostLeases > MAX_LOST_LEASES || (hasStarted && control.hasEffects)) {
+    return fail(plane, execution, "EXECUTION_LEASE_LOST");
+  }
+  if (hasStarted) {
+    control.resume = undefined;
+    deleteFilesOf(plane, record, { type: OUTPUT_OWNER, id: record.id });
+    appendMessages(plane, execution, [{ kind: "PROGRESS", content: statusText(execution, "restarted") }]);
+  }
+  requeue(plane, execution);
+}
+
+function timeOut(plane: ControlPlane, execution: Execution): void {
+  const { record, control } = execution;
+  const isPast = (time = Infinity) => time <= plane.now();
+  if (isPast(control.lease?.expiresAt)) return recoverLostLease(plane, execution);
+  if (!isPast(control.deadline)) return;
+  if (record.state === "AWAITING_APPROVAL") return decideApproval(plane, execution, { status: "EXPIRED" });
+  if (control.lease) return fail(plane, execution, "EXECUTION_TIMEOUT");
+  const code = record.state === "QUEUED" ? "EXECUTION_QUEUE_TIMEOUT" : "EXECUTION_RESPONSE_TIMEOUT";
+  fail(plane, execution, code, { state: "EXPIRED" });
+}
+
+export function timeOutOverdue(plane: ControlPlane): void {
+  for (const { id } of plane.sql.all`SELECT id FROM executions WHERE due_at <= ${plane.now()}`) {
+    // Loaded only now: an observer of the previous one may have changed it.
+    plane.transaction(() => timeOut(plane, requireExecution(plane, id as string)));
+  }
+}
+
+/** No worker could renew its lease while the control plane was down or the computer asleep. */
+export function extendLeases(plane: ControlPlane): void {
+  for (const execution of selectExecutions(plane, fragment`lease_id IS NOT NULL`)) {
+    if (execution.control.lease) execution.control.lease.expiresAt = plane.now() + LEASE_DURATION_MS;
+    write(plane, execution);
+  }
+}

@@ -1,0 +1,193 @@
+/** An execution, or attempt, is one run of an agent on a member's runtime. Times are ISO 8601. */
+
+export const TERMINAL_EXECUTION_STATES = ["SUCCEEDED", "FAILED", "CANCELLED", "EXPIRED"] as const;
+
+export const EXECUTION_STATES = [
+  "QUEUED",
+  // Claimed by a runtime, which has not started it yet.
+  "LEASED",
+  "RUNNING",
+  "AWAITING_APPROVAL",
+  "AWAITING_INPUT",
+  "AWAITING_INTERVENTION",
+  "PAUSED",
+  ...TERMINAL_EXECUTION_STATES,
+] as const;
+
+export type ExecutionState = (typeof EXECUTION_STATES)[number];
+
+export const isTerminalExecutionState = (state: string): boolean =>
+  (TERMINAL_EXECUTION_STATES as readonly string[]).includes(state);
+
+export const EXECUTION_MESSAGE_KINDS = [
+  "PLAN",
+  "PROGRESS",
+  "THINKING",
+  "TOOL_CALL",
+  "TOOL_RESULT",
+  "TEXT",
+  "FINAL_RESPONSE",
+  "ERROR",
+  "APPROVAL_REQUEST",
+  "APPROVAL_RESOLVED",
+  "HUMAN_REQUEST",
+  "HUMAN_RESOLVED",
+] as const;
+
+export type ExecutionMessageKind = (typeof EXECUTION_MESSAGE_KINDS)[number];
+
+/**
+ * TEXT and THINKING are chunks of a stream. These kinds have JSON as their content:
+ *
+ * - PLAN: `{entries: [{content, status}]}`
+ * - TOOL_CALL: the tool's input
+ * - APPROVAL_REQUEST: `{approvalId, action, target, expiresAt}`, and `viewerCanRespond: false` when listed
+ *   for anybody but the requester
+ * - APPROVAL_RESOLVED: `{approvalId, status, reviewer?, reason?}`
+ * - HUMAN_REQUEST: `{requestId, kind, prompt, questions}`
+ * - HUMAN_RESOLVED: `{requestId, kind, status, response?}`
+ */
+export interface ExecutionMessage {
+  /** From 1, without gaps. */
+  readonly seq: number;
+  readonly kind: ExecutionMessageKind;
+  readonly tool?: string | undefined;
+  readonly content: string;
+  readonly occurredAt: string;
+}
+
+export interface ExecutionMessagePage {
+  readonly messages: readonly ExecutionMessage[];
+  readonly hasMore: boolean;
+}
+
+export interface ExecutionUsage {
+  readonly inputTokens: number;
+  readonly outputTokens: number;
+  readonly modelCalls: number;
+  readonly toolCalls: number;
+  /** The provider left some call uncounted. */
+  readonly estimated: boolean;
+}
+
+export type ExecutionFailureCode =
+  | "TASK_BLOCKED"
+  | "EXECUTION_AGENT_FAILED"
+  | "EXECUTION_LEASE_LOST"
+  | "EXECUTION_MODEL_UNAVAILABLE"
+  | "EXECUTION_OUTPUT_DELIVERY_FAILED"
+  | "EXECUTION_PREPARATION_FAILED"
+  | "EXECUTION_QUEUE_TIMEOUT"
+  | "EXECUTION_RESPONSE_TIMEOUT"
+  | "EXECUTION_TIMEOUT";
+
+export interface ExecutionRecord {
+  readonly id: string;
+  readonly tenantId: string;
+  readonly workspaceId: string;
+  /** The member in whose name, and on whose runtime, it runs. */
+  readonly requesterId: string;
+  readonly workerId: string;
+  readonly workerName: string;
+  readonly workerKind: "AGENT" | "DIGITAL_EMPLOYEE";
+  readonly configurationVersion: number;
+  readonly workItemId: string | null;
+  /** What enqueued it: "DIRECT", "AGENT_TEST", or a domain's own type with the id of its record. */
+  readonly source: { readonly type: string; readonly id?: string };
+  readonly orchestrationChild: boolean;
+  /** Only its requester sees a private execution and its events. */
+  readonly visibility: "WORKSPACE" | "PRIVATE";
+  /** The beginning of the prompt. */
+  readonly taskBrief: string;
+  readonly executionBackend: "LOCAL_RUNTIME";
+  /** The logical runtime. */
+  readonly runtimeId: string;
+  readonly provider: "CV_AGENT";
+  /** Absent until it starts, if it follows the workspace's default model. */
+  readonly modelProvider?: string | undefined;
+  readonly model?: string | undefined;
+  readonly priority: number;
+  readonly state: ExecutionState;
+  /** A running execution pauses once its runtime has stopped the agent. */
+  readonly pauseRequested: boolean;
+  /** The generation of its lease and of its folder: 0 before the first claim, higher with each restart. */
+  readonly fencingToken: number;
+  readonly retryOf: string | null;
+  readonly progressSummary?: string | undefined;
+  /** The beginning of the final response. */
+  readonly resultSummary?: string | undefined;
+  readonly failureCode?: ExecutionFailureCode | undefined;
+  /** In the requester's language. */
+  readonly failureSafeMessage?: string | undefined;
+  /** "REVIEW_RESULTS": it may have had effects outside its folder, so a retry needs `resultsReviewed`. */
+  readonly failureOperatorAction?: "REVIEW_RESULTS" | undefined;
+  readonly cancelReason?: string | undefined;
+  readonly usage: ExecutionUsage;
+  /** The `seq` of its last message. */
+  readonly logVersion: number;
+  readonly version: number;
+  readonly createdAt: string;
+  readonly startedAt?: string | undefined;
+  readonly lastActivityAt: string;
+  readonly finishedAt?: string | undefined;
+}
+
+export interface HumanQuestion {
+  readonly id: string;
+  readonly question: string;
+  readonly options: readonly {
+    readonly label: string;
+    readonly value: string;
+    readonly description?: string | undefined;
+  }[];
+  readonly allowCustom: boolean;
+  readonly multiple: boolean;
+}
+
+export interface HumanRequestRecord {
+  readonly requestId: string;
+  readonly attemptId: string;
+  readonly workspaceId: string;
+  readonly workItemId: string | null;
+  /** An intervention asks the requester to mend something, or to confirm that the work should go on. */
+  readonly kind: "CLARIFICATION" | "INTERVENTION";
+  readonly status: "PENDING" | "RESOLVED" | "EXPIRED" | "CANCELLED";
+  readonly prompt: string;
+  readonly questions: readonly HumanQuestion[];
+  readonly response?: string;
+  readonly createdAt: string;
+  readonly expiresAt: string;
+  readonly resolvedAt?: string;
+}
+
+export interface HumanRequestDraft {
+  /** JSON text. */
+  readonly answers: string;
+  readonly activeQuestionId?: string | undefined;
+  /** 0 before the first save. */
+  readonly version: number;
+}
+
+export type ApprovalStatus = "PENDING" | "APPROVED" | "DENIED" | "EXPIRED" | "REVISION_REQUESTED";
+
+export interface ApprovalRecord {
+  readonly approvalId: string;
+  readonly attemptId: string;
+  readonly workspaceId: string;
+  readonly workItemId: string | null;
+  /** The tool's name. An approval for the whole task covers its later calls. */
+  readonly action: string;
+  /** What exactly the tool would do. */
+  readonly target: string;
+  readonly status: ApprovalStatus;
+  readonly scope?: "ONCE" | "TASK";
+  /** The display name of who decided. */
+  readonly reviewer?: string | undefined;
+  readonly reason?: string;
+  readonly createdAt: string;
+  readonly expiresAt: string;
+  readonly resolvedAt?: string;
+}
+
+/** Whose answer the request waits for: only the requester, on whose computer the agent works, may give it. */
+export type Answerable<Request> = Request & { readonly viewerCanRespond: boolean };

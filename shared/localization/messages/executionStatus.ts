@@ -1,0 +1,71 @@
+import { defineMessages } from "./define.ts";
+
+/** What an execution's own log says about failures and interruptions. */
+export const executionStatusMessages = defineMessages({
+  "executionStatus.EXECUTION_AGENT_FAILED": [
+    "智能体未能完成任务。",
+    "The agent could not finish the task.",
+    "エージェントはタスクを完了できませんでした。",
+    "에이전트가 작업을 완료하지 못했습니다.",
+  ],
+  "executionStatus.EXECUTION_LEASE_LOST": [
+    "执行被中断。重试前请检查已完成的内容。",
+    "The execution was interrupted. Check what it has already done before you retry.",
+    "実行が中断されました。再試行の前に、実行済みの内容を確認してください。",
+    "실행이 중단되었습니다. 다시 시도하기 전에 이미 수행된 내용을 확인하세요.",
+  ],
+  "executionStatus.EXECUTION_MODEL_UNAVAILABLE": [
+    "所选模型在此工作区不可用。",
+    "The selected model is not available in this workspace.",
+    "選択したモデルはこのワークスペースでは利用できません。",
+    "선택한 모델은 이 워크스페이스에서 사용할 수 없습니다.",
+  ],
+  "executionStatus.EXECUTION_OUTPUT_DELIVERY_FAILED": [
+    "结果文件未能上传。",
+    "The resulting files could not be uploaded.",
+    "成果物のファイルをアップロードできませんでした。",
+    "결과 파일을 업로드하지 못했습니다.",
+  ],
+  "executionStatus.EXECUTION_PREPARATION_FAILED": [
+    "未能准备任务所需的文件或工具。",
+    "The task's files or tools could not be prepared.",
+    "タスクに必要なファイルまたはツールを準備できませんでした。",
+    "작업에 필요한 파일 또는 도구를 준비하지 못했습니다.",
+  ],
+  "executionStatus.EXECUTION_QUEUE_TIMEOUT": [
+    "没有电脑及时接手此任务。请确认桌面端已运行。",
+    "No computer picked up the task in time. Make sure the desktop app is running.",
+    "時間内にタスクを引き受けるコンピューターがありませんでした。デスクトップアプリが起動しているか確認してください。",
+    "제시간에 작업을 맡은 컴퓨터가 없습니다. 데스크톱 앱이 실행 중인지 확인하세요.",
+  ],
+  "executionStatus.EXECUTION_RESPONSE_TIMEOUT": [
+    "智能体的问题未及时得到回复。",
+    "The agent's question was not answered in time.",
+    "エージェントの質問に期限内の回答がありませんでした。",
+    "에이전트의 질문에 제때 답변하지 않았습니다.",
+  ],
+  "executionStatus.EXECUTION_TIMEOUT": [
+    "执行超出了时间限制。",
+    "The execution exceeded its time limit.",
+    "実行が制限時間を超えました。",
+    "실행이 제한 시간을 초과했습니다.",
+  ],
+  "executionStatus.TASK_BLOCKED": [
+    "任务受阻。",
+    "The task is blocked.",
+    "タスクを続行できません。",
+    "작업을 계속할 수 없습니다.",
+  ],
+  "executionStatus.restarted": [
+    "执行被中断，正在重新开始。",
+    "The execution was interrupted and is starting over.",
+    "実行が中断されたため、最初からやり直します。",
+    "실행이 중단되어 처음부터 다시 시작합니다.",
+  ],
+  "executionStatus.undelivered": [
+    "以下文件因数量或大小超限未上传，仍保留在 {folder}：{names}",
+    "These files exceeded the upload limits and remain in {folder}: {names}",
+    "次のファイルは上限を超えたためアップロードされず、{folder} に残っています：{names}",
+    "다음 파일은 한도를 초과하여 업로드되지 않았으며 {folder}에 남아 있습니다: {names}",
+  ],
+});
