@@ -1,5 +1,5 @@
 /**
- * Talks with an agent that works in a folder, over the application's own host and agent runtime:
+ * Talks with an agent that works in a folder, over the application's own workbench and agent runtime:
  *
  *   node tests/tools/chat.ts FOLDER
  *
@@ -14,7 +14,7 @@ import { bindWorkbenchAccess, runWithWorkbenchAccess } from "../../src/main/iden
 import type { AgentPermissionRequest } from "../../src/shared/workbench/agent.ts";
 import type { StoredWorkbenchSession } from "../../src/shared/workbench/sessions.ts";
 import { openChatHost } from "./chat/chatHost.ts";
-import { Conversation, newConversation } from "./chat/conversation.ts";
+import { Conversation } from "./chat/conversation.ts";
 import { Screen } from "./chat/screen.ts";
 
 const directory = await realpath(process.argv[2] ?? "").catch(() => undefined);
@@ -22,11 +22,10 @@ if (directory === undefined) {
   console.error("Name the folder that the agent is to work in");
   process.exit(2);
 }
-const host = await openChatHost();
+const host = await openChatHost(directory);
 const earlier: StoredWorkbenchSession[] = [];
-for (const { id } of await host.store.list(host.access.owner.workspaceId)) {
-  const stored = await host.store.load(id);
-  if (stored?.directory === directory) earlier.push(stored);
+for (const summary of await host.workbench.listSessions(host.access.owner.workspaceId)) {
+  if (summary.directory === directory) earlier.push(await host.workbench.getSession(summary.id));
 }
 const screen = new Screen();
 const terminal = createInterface({ input: process.stdin, output: process.stdout, prompt: "> " });
@@ -42,7 +41,7 @@ let current: Conversation;
 let isInterrupted = false;
 let isClosed = false;
 
-function add(stored: StoredWorkbenchSession): Conversation {
+function add(stored?: StoredWorkbenchSession): Conversation {
   const conversation = new Conversation(host, stored, (update) => {
     if (update.kind === "permission-request") ask({ ...update.request, conversation });
     else if (update.kind === "permission-resolved")
@@ -59,7 +58,7 @@ function invite(): void {
 }
 
 function titleOf({ stored }: Conversation): string {
-  const first = stored.history.find((entry) => entry.kind === "user-message");
+  const first = stored?.history.find((entry) => entry.kind === "user-message");
   return first?.text.slice(0, 60) ?? "(new)";
 }
 
@@ -74,7 +73,7 @@ function showQuestion(): void {
 
 function ask(question: Question): void {
   // Nobody is there any more to answer.
-  if (isClosed) return void question.conversation.stop();
+  if (isClosed) return void question.conversation.stop().catch(complain);
   questions = [...questions, question];
   if (questions.length === 1) showQuestion();
 }
@@ -94,7 +93,7 @@ async function decide({ conversation, requestId, options }: Question, answer: st
 function switchTo(conversation: Conversation): void {
   current = conversation;
   screen.quiet(`— ${titleOf(conversation)}${conversation.isWorking ? " (at work)" : ""}`);
-  for (const entry of conversation.stored.history.slice(-6)) {
+  for (const entry of conversation.stored?.history.slice(-6) ?? []) {
     if (entry.kind === "user-message") screen.line(`> ${entry.text}`);
     else if (entry.kind === "agent-message") screen.line(entry.text);
   }
@@ -104,7 +103,7 @@ const complain = (failure: Error): void => screen.line(`! ${failure.message}`);
 
 async function say(conversation: Conversation, text: string): Promise<void> {
   await conversation.say(text).catch(complain);
-  // A turn that was stopped leaves its question open.
+  // A turn that has ended asks nothing any more.
   if (!conversation.isWorking) withdraw((question) => question.conversation === conversation);
   if (conversation !== current) screen.quiet(`“${titleOf(conversation)}” has ended its turn`);
   else if (!conversation.isWorking) screen.line();
@@ -112,7 +111,7 @@ async function say(conversation: Conversation, text: string): Promise<void> {
 }
 
 const commands: Record<string, (argument: string) => unknown> = {
-  new: () => switchTo(add(newConversation(host, directory))),
+  new: () => switchTo(add()),
   list: () =>
     conversations.forEach((conversation, index) =>
       screen.line(`${conversation === current ? "*" : " "} ${index + 1}  ${titleOf(conversation)}`),
@@ -145,16 +144,15 @@ async function take(line: string): Promise<void> {
 /** What was written into the program by another one is carried out to its end. */
 async function end(): Promise<void> {
   isClosed = true;
-  for (const { conversation } of questions) void conversation.stop();
+  for (const { conversation } of questions) void conversation.stop().catch(complain);
   if (!process.stdin.isTTY) await Promise.all(turns);
-  await Promise.all(conversations.map((conversation) => conversation.close()));
   await host.end();
 }
 
 runWithWorkbenchAccess(host.access, () => {
   earlier.forEach(add);
   screen.quiet(`${host.modelName} works in ${directory}`);
-  switchTo(conversations[0] ?? add(newConversation(host, directory)));
+  switchTo(conversations[0] ?? add());
   terminal.on(
     "line",
     bindWorkbenchAccess((line: string) => void take(line).catch(complain)),
@@ -162,7 +160,7 @@ runWithWorkbenchAccess(host.access, () => {
   terminal.on("SIGINT", () => {
     if (!current.isWorking || isInterrupted) return terminal.close();
     isInterrupted = true;
-    void current.stop();
+    void current.stop().catch(complain);
   });
   terminal.on("close", () => void end());
   invite();

@@ -24,18 +24,21 @@ import type { DesktopAuthService } from "../../../src/main/identity/auth/authSer
 import type { WorkbenchRequesterContext } from "../../../src/main/agentRuntime/agentSession.ts";
 import type { WorkbenchAccessContext } from "../../../src/main/identity/ownerAccess.ts";
 import { resolveDevelopmentUserDataPath } from "../../../src/main/shell/applicationIdentity.ts";
+import { DesktopWorkbench } from "../../../src/main/workbench/desktopWorkbench.ts";
+import type { WorkbenchDirectories } from "../../../src/main/workbench/engine/state.ts";
 import type { WorkbenchModelSelection } from "../../../src/shared/workbench/models.ts";
 
 const CHECKOUT = path.join(import.meta.dirname, "../../..");
 const RUNTIME = path.join(CHECKOUT, "platform/agent-runtime/main.ts");
 
+export const CHAT_BOOKMARK = "selection:chat";
+
 export interface ChatHost {
-  readonly port: VerifiedAgenticCliPort;
-  readonly store: SqliteJsonlWorkbenchSessionStore;
+  readonly workbench: DesktopWorkbench;
+  readonly directory: string;
   readonly access: WorkbenchAccessContext;
   readonly model: WorkbenchModelSelection;
   readonly modelName: string;
-  readonly requester: WorkbenchRequesterContext;
   end(): Promise<void>;
 }
 
@@ -51,7 +54,9 @@ function chooseData(environment: NodeJS.ProcessEnv): void {
 }
 
 /** A control plane on this machine tells its codes, so that a person for the chat can sign in by itself. */
-async function signIn(service: DesktopAuthService): Promise<Pick<ChatHost, "access" | "requester">> {
+async function signIn(
+  service: DesktopAuthService,
+): Promise<{ access: WorkbenchAccessContext; requester: WorkbenchRequesterContext }> {
   if (!(await service.status()).authenticated) {
     const { challengeId, developmentCode } = await service.requestCode("chat@example.com");
     if (!developmentCode) throw new Error("Nobody is signed in. Sign in with the application first.");
@@ -73,7 +78,7 @@ async function signIn(service: DesktopAuthService): Promise<Pick<ChatHost, "acce
 }
 
 /** The host's side of the product as far as a conversation needs it, without a window. */
-export async function openChatHost(): Promise<ChatHost> {
+export async function openChatHost(directory: string): Promise<ChatHost> {
   const environment = process.env;
   environment.CORVANE_HEADLESS = "1";
   chooseData(environment);
@@ -116,20 +121,30 @@ export async function openChatHost(): Promise<ChatHost> {
     environment: createAgenticChildEnvironment(environment, nodePath, platform),
   });
   const store = new SqliteJsonlWorkbenchSessionStore(path.join(userData, "chat"));
+  const cli = new VerifiedAgenticCliPort({
+    application: { version: application.version, platform, environment, home, userData },
+    runtimeHost,
+    nodePath,
+    agenticRuntimePath: RUNTIME,
+    workspaceModelGateway: host.use(workspaceModelGateway),
+  });
+  // Naming the folder on the command line is the grant.
+  const directories: WorkbenchDirectories = {
+    authorizeDirectory: async (wanted) =>
+      wanted === directory ? directory : Promise.reject(new Error("DIRECTORY_SCOPE_DENIED")),
+    approve: () => undefined,
+    forgetProject: async () => undefined,
+  };
+  const workbench = new DesktopWorkbench(cli, directories, store);
+  workbench.setRequesterContextResolver({ resolve: async () => requester });
   return {
-    port: new VerifiedAgenticCliPort({
-      application: { version: application.version, platform, environment, home, userData },
-      runtimeHost,
-      nodePath,
-      agenticRuntimePath: RUNTIME,
-      workspaceModelGateway: host.use(workspaceModelGateway),
-    }),
-    store,
+    workbench,
+    directory,
     access,
-    requester,
     model: { provider: model.provider as WorkbenchModelSelection["provider"], model: model.model },
     modelName: model.displayName,
     async end() {
+      await workbench.prepareForQuit();
       await runtimeHost.stop();
       await store.close();
       await plane?.close();

@@ -1,5 +1,5 @@
 import { styleText } from "node:util";
-import type { SessionUpdate } from "../../../src/main/agentRuntime/sessionUpdate.ts";
+import type { WorkbenchStreamEvent } from "../../../src/main/workbench/engine/eventStream.ts";
 import type { WorkbenchToolCall } from "../../../src/shared/workbench/history.ts";
 
 const SHOWN_LINES = 6;
@@ -23,7 +23,7 @@ export class Screen {
     this.line(styleText("dim", text));
   }
 
-  show(update: SessionUpdate): void {
+  show(update: WorkbenchStreamEvent): void {
     const { kind } = update;
     if (kind === "agent-message") this.#write(kind, update.text);
     else if (kind === "thought") this.#write(kind, styleText("dim", update.text));
@@ -31,6 +31,7 @@ export class Screen {
     else if (kind === "plan") {
       for (const { status, content } of update.entries) this.quiet(`  ${marks[status]} ${content}`);
     } else if (kind === "diagnostic") this.quiet(update.message.trimEnd());
+    else if (kind === "finished" && update.exitCode === 1) this.line(`! ${update.message}`);
   }
 
   #write(kind: string, text: string): void {

@@ -1,0 +1,153 @@
+import { randomUUID } from "node:crypto";
+import { cloudWorkbenchSessionDirectory } from "@corvane/client-sdk/workbench/cloudSessions.ts";
+import { expect, test, vi } from "vitest";
+import { conversation, messages } from "../../../shared/testing/conversations.ts";
+import type { AvailableCommand } from "../../../shared/workbench/agent.ts";
+import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { WorkbenchResourcePort } from "../filePorts.ts";
+import { asOwner, chunk, createWorkbench, owner, place } from "../testing/workbench.ts";
+import { mergeWorkbenchCommands } from "./commands.ts";
+
+function withStored(fields: Partial<StoredWorkbenchSession>, resources: Partial<WorkbenchResourcePort> = {}) {
+  const session = conversation({
+    ownerScope: owner,
+    directoryBookmark: "grant",
+    state: "completed",
+    ...fields,
+  });
+  const w = createWorkbench(new Map([[session.id, session]]));
+  w.workbench.setResourcePort(resources as WorkbenchResourcePort);
+  return { ...w, session };
+}
+
+const file = (name: string, mediaType: string) => ({
+  id: randomUUID(),
+  name,
+  mediaType,
+  size: 1,
+  path: `in/${name}`,
+});
+
+test("pages and lists show what is not saved yet", async () => {
+  const w = withStored({ history: messages(1, 100) });
+  await w.send("more");
+  (await w.prompts.next()).agent.emit(chunk("unsaved"));
+  await w.settle();
+  for (const includeNavigation of [false, true]) {
+    const page = await w.workbench.historyPage("s1", { limit: 4, includeNavigation, completeTurns: true });
+    expect(page).toMatchObject({
+      total: 104,
+      oldestSequence: 96,
+      newestSequence: 104,
+      hasMoreBefore: true,
+      hasMoreAfter: false,
+    });
+    expect(page.navigation !== undefined).toBe(includeNavigation);
+  }
+  expect(await w.workbench.historyPage("s1", { afterSequence: 101 })).toMatchObject({ hasMoreAfter: true });
+  expect((await asOwner(() => w.workbench.listSessionsPage("w1", 1, 10))).items).toMatchObject([
+    { state: "running" },
+  ]);
+  await expect(w.workbench.listSessionsPage("w1", 1, 101)).rejects.toThrow("WORKBENCH_PAGE_INVALID");
+});
+
+test("a deleted output file is dropped, but not while the whole directory is unreachable", async () => {
+  const files = ["kept.md", "gone.md"].map((path) => ({
+    id: path,
+    path,
+    change: "created" as const,
+    updatedAt: 1,
+  }));
+  const outputs = {
+    revision: 3,
+    capturedAt: 1,
+    freshness: "completed" as const,
+    files,
+    subagents: [],
+    processes: [],
+    browsers: [],
+    sources: [],
+  };
+  const w = withStored({ outputs }, { exists: async (_cwd, _bookmark, path) => path === "kept.md" });
+  vi.spyOn(w.directories, "authorizeDirectory").mockRejectedValueOnce(new Error("DIRECTORY_UNAVAILABLE"));
+  expect(await w.workbench.outputs("s1")).toEqual(outputs);
+  await w.workbench.outputs("s1");
+  expect(await w.workbench.outputs("s1")).toMatchObject({ revision: 4, files: [{ path: "kept.md" }] });
+});
+
+test("a suggestion is dropped when the conversation has moved on meanwhile", async () => {
+  const w = withStored({ history: messages(1, 2) });
+  const suggest = vi.fn(async () => "next?");
+  w.workbench.setPromptSuggestionPort({
+    suggest,
+    isContextUnprotected: async () => true,
+    matchesCloudVersion: async () => true,
+  });
+  const ask = (authorizationId = "grant") =>
+    w.workbench.suggestPrompt({
+      sessionId: "s1",
+      directory: { path: "/work", authorizationId },
+      locale: "en-US",
+    });
+  await expect(ask("other")).rejects.toThrow("DIRECTORY_SCOPE_DENIED");
+  expect(await ask()).toBe("next?");
+  suggest.mockImplementation(() => w.send("more").then(() => "stale"));
+  expect(await ask()).toBeNull();
+});
+
+test("a cloud session reaches only the files that its local copy records", async () => {
+  const attachment = file("a.png", "image/png");
+  const open = vi.fn(async () => undefined);
+  const w = withStored({ id: randomUUID(), promptAttachments: [attachment] }, { open });
+  w.store.loadLocalResourceSession = async () => w.session;
+  const request = (path: string, id = w.session.id) => ({
+    ...place,
+    directory: cloudWorkbenchSessionDirectory(id),
+    directoryBookmark: `cloud-workbench-remote:${id}`,
+    path,
+  });
+  await asOwner(async () => {
+    await expect(w.workbench.openResource(request("in/a.png", "x"))).rejects.toThrow(
+      "WORKBENCH_RESOURCE_SCOPE_DENIED",
+    );
+    await expect(w.workbench.openResource(request("secret.txt"))).rejects.toThrow(
+      "WORKBENCH_RESOURCE_UNAVAILABLE",
+    );
+    await w.workbench.openResource(request(`.corvane-agentic\\attachments\\${attachment.id}\\a.png`));
+  });
+  expect(open.mock.calls).toEqual([["/work", "grant", "in/a.png"]]);
+});
+
+test("the agent's archive holds the conversation and numbers its assets", async () => {
+  const attachments = [file("a.PNG", "image/png"), file("b.mp3", "audio/mpeg"), file("notes", "text/plain")];
+  const w = withStored(
+    { history: [{ sequence: 1, at: 0, kind: "user-message", text: "look", attachments }] },
+    { resolve: async (cwd, _, path) => `${cwd}/${path}` },
+  );
+  await w.send("archive this");
+  expect(await (await w.prompts.next()).options.turnContext?.readConversationArchive?.()).toMatchObject({
+    bodyMarkdown: expect.stringMatching(
+      /look\n\n- !\[a\.PNG\]\(_conversation-assets-[\w-]+\/image-1\.png\)[^]*archive this/,
+    ),
+    assets: [
+      { name: "image-1.png", sourcePath: "/work/in/a.PNG" },
+      { name: "audio-2.mp3" },
+      { name: "file-3.bin" },
+    ],
+  });
+});
+
+test("the command list holds each selectable skill once, personal ones first", () => {
+  const skill = (name: string): AvailableCommand => ({
+    name,
+    description: "",
+    source: "personal-skill",
+    skillLayer: "personal",
+  });
+  const many = Array.from({ length: 250 }, (_, index) => skill(`s${index}`));
+  const commands = mergeWorkbenchCommands(
+    [skill("S0")],
+    [{ name: "help", description: "", source: "builtin" }, ...many],
+  );
+  expect([commands.length, commands[0]?.name, commands[1]?.name]).toEqual([200, "S0", "s1"]);
+});

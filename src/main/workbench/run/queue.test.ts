@@ -1,0 +1,127 @@
+import { expect, test, vi } from "vitest";
+import type { WorkbenchFollowupDecision } from "@corvane/client-sdk/workbench/followups.ts";
+import { chunk, createWorkbench, lines } from "../testing/workbench.ts";
+
+const said = (history: Parameters<typeof lines>[0]) =>
+  lines(history).filter((line) => line.includes("-message"));
+
+test("queued messages are stored at once and run in order", async () => {
+  const w = createWorkbench();
+  let turn = await w.start();
+  for (const prompt of ["one", "two"]) await w.send(prompt, { delivery: "queue" });
+  expect(w.saved.get("s1")?.queuedMessages?.map(({ prompt }) => prompt)).toEqual(["one", "two"]);
+  for (const prompt of ["one", "two"]) {
+    turn.end();
+    turn = await w.prompts.next();
+    expect(turn.text).toBe(prompt);
+  }
+  turn.end();
+  expect((await w.until("completed")).queuedMessages).toBeUndefined();
+});
+
+test("a queued message whose run fails stays in the history with the reason", async () => {
+  const w = createWorkbench();
+  const turn = await w.start();
+  for (const prompt of ["one", "two"]) await w.send(prompt, { delivery: "queue" });
+  vi.spyOn(w.directories, "authorizeDirectory").mockRejectedValueOnce(new Error("DIRECTORY_UNAVAILABLE"));
+  turn.end();
+  const session = await w.until("completed");
+  expect(lines(session.history).slice(-2)).toEqual(["user-message one", "error DIRECTORY_UNAVAILABLE"]);
+  expect(session.queuedMessages).toMatchObject([{ prompt: "two" }]);
+  expect(w.reports).toEqual(["WORKBENCH_RUNTIME_FAILED"]);
+});
+
+test("a steering message is stored before it is sent, and stays when the reply is lost", async () => {
+  const w = createWorkbench();
+  await w.start();
+  const steered = w.send("faster", { delivery: "steer" });
+  const steering = await w.prompts.next();
+  expect(steering.options.delivery).toBe("steer");
+  expect(lines(w.saved.get("s1")?.history ?? []).at(-1)).toBe("user-message faster");
+  steering.fail(new Error("lost"));
+  await expect(steered).rejects.toThrow("WORKBENCH_STEERING_UNCONFIRMED");
+  expect((await w.workbench.getSession("s1")).state).toBe("running");
+});
+
+test("a deferred steering message becomes the next turn, which leaves the entries of the last one alone", async () => {
+  const w = createWorkbench();
+  const turn = await w.start();
+  turn.agent.emit(chunk("first"));
+  await w.settle();
+  const steered = w.send("also this", { delivery: "steer" });
+  (await w.prompts.next()).end({ steeringDeferred: true });
+  await steered;
+  turn.end();
+  const next = await w.prompts.next();
+  next.agent.emit(chunk("second"));
+  next.end();
+  expect(said((await w.until("completed")).history)).toEqual([
+    "user-message hello",
+    "agent-message first",
+    "user-message also this",
+    "agent-message also this",
+    "agent-message second",
+  ]);
+});
+
+test("steering with another model ends the turn and loads the runtime session again", async () => {
+  const w = createWorkbench();
+  const turn = await w.start();
+  const model = { provider: "GLM", model: "g" } as const;
+  const { history } = await w.send("switch", { delivery: "steer", model });
+  expect(turn.agent.isClosed).toBe(true);
+  expect(w.agents[1]?.request).toMatchObject({ loadSessionId: "agent-1", model });
+  expect(lines(history).slice(3)).toEqual([
+    "status CLI 已取消",
+    "status 正在继续 CLI 会话",
+    "user-message switch",
+    "status CLI 已启动",
+  ]);
+});
+
+async function followUp(
+  decision: WorkbenchFollowupDecision | undefined | Promise<never>,
+  desensitizationEnabled = false,
+) {
+  const w = createWorkbench();
+  const resolve = vi.fn(async () => decision);
+  w.workbench.setFollowupPort({ resolve });
+  const turn = await w.start({ desensitizationEnabled });
+  await w.send("by the way", { delivery: "followup" });
+  await w.settle();
+  return { w, turn, resolve, session: await w.workbench.getSession("s1") };
+}
+
+test.each<[WorkbenchFollowupDecision | undefined, string, string]>([
+  [{ kind: "question", reply: "Nearly done" }, "Nearly done", "running"],
+  [{ kind: "queue" }, "当前任务完成后", "running"],
+  [{ kind: "stop" }, "已停止当前任务", "cancelled"],
+  [undefined, "没能处理", "running"],
+])("a follow-up classified as %o is answered with “%s”", async (decision, reply, state) => {
+  const { session } = await followUp(decision);
+  expect(session.state).toBe(state);
+  expect(said(session.history)).toEqual([
+    "user-message hello",
+    "user-message by the way",
+    expect.stringContaining(reply),
+  ]);
+});
+
+test("a follow-up that steers carries the turn's objective and is stored once", async () => {
+  const { w, session } = await followUp({ kind: "steer" });
+  expect((await w.prompts.next()).text).toMatch(/"hello"[^]*by the way$/);
+  expect(session.history.slice(3)).toMatchObject([{ text: "by the way", messageId: "workbench:steer:s1:4" }]);
+});
+
+test("the classifier never sees a desensitised session", async () => {
+  expect((await followUp({ kind: "stop" }, true)).resolve).not.toHaveBeenCalled();
+});
+
+test("a follow-up that a crash left unanswered gets one failure reply", async () => {
+  const { w } = await followUp(new Promise(() => undefined));
+  const { workbench } = createWorkbench(new Map(w.saved));
+  await Promise.all([workbench.getSession("s1"), workbench.getSession("s1")]);
+  expect(said((await workbench.getSession("s1")).history).slice(2)).toEqual([
+    expect.stringContaining("没能处理"),
+  ]);
+});

@@ -1,0 +1,71 @@
+import { expect, test, vi } from "vitest";
+import { conversation } from "../../../shared/testing/conversations.ts";
+import type { WorkbenchRunInput } from "../../../shared/workbench/inputs.ts";
+import type { WorkbenchRequest } from "../ports.ts";
+import { place } from "../testing/workbench.ts";
+import { runWorkbenchRequest, type WorkbenchRunServices } from "./runRequest.ts";
+
+const { signal } = new AbortController();
+
+/** Returns the request that reaches the workbench. */
+async function run(services: Omit<WorkbenchRunServices, "workbench">, input: Partial<WorkbenchRunInput>) {
+  const createSession = vi.fn(async (_: WorkbenchRequest) => conversation());
+  const workbench = {
+    createSession,
+    getSession: async () => conversation(),
+    history: async () => [
+      { sequence: 1, at: 1, kind: "user-message", text: "[@S](mention://squad/s)" } as const,
+    ],
+    prepareOrchestrationAttachments: async () => [],
+  };
+  await runWorkbenchRequest({ ...services, workbench }, { ...place, prompt: "hello", ...input });
+  return createSession.mock.calls[0]?.[0];
+}
+
+test.each<[Partial<WorkbenchRunInput>, string | undefined]>([
+  [{}, "persona"],
+  [{ assistantConversation: true }, undefined],
+  [{ prompt: "[@A](mention://agent/a)" }, undefined],
+  [{ resumeSessionId: "s1" }, undefined],
+])("the companion's persona for %o is %s, and its failure to track is ignored", async (input, persona) => {
+  const digitalCompanion = {
+    workbenchRuntimeContext: async () => "persona",
+    trackWorkbenchSession: () => Promise.reject(new Error("down")),
+  };
+  expect((await run({ digitalCompanion }, input))?.trustedContext).toBe(persona);
+});
+
+test("an attachment is uploaded once for all media tools, and again after a bad upload", async () => {
+  const uploadWorkbenchAttachments = vi.fn(async () => ["f1"]).mockResolvedValueOnce(["f1", "f2"]);
+  const modelProviders: WorkbenchRunServices["modelProviders"] = {
+    speechFile: async () => ({ id: "j", status: "SUCCEEDED", text: "said" }),
+    analyzeMedia: async (_, options) => ({ text: JSON.stringify(options) }),
+  };
+  const request = await run(
+    { agents: { uploadWorkbenchAttachments }, modelProviders },
+    { attachmentIds: ["a1"] },
+  );
+  await expect(request?.transcribeAudio?.("other", signal)).rejects.toThrow(
+    "WORKBENCH_ATTACHMENT_UNAVAILABLE",
+  );
+  await expect(request?.transcribeAudio?.("a1", signal)).rejects.toThrow("WORKBENCH_ATTACHMENT_UNAVAILABLE");
+  const results = await Promise.all([
+    request?.transcribeAudio?.("a1", signal),
+    request?.analyzeMedia?.({ attachmentId: "a1", fileId: "forged" }, signal),
+  ]);
+  expect(results).toMatchObject([{ text: "said" }, { text: '{"fileId":"f1"}' }]);
+  expect(uploadWorkbenchAttachments).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  ["agreed", /\n"agreed"$/],
+  ["token=abc", /未能读取/],
+])("meeting evidence “%s” reaches the agent only without credentials", async (evidence, expected) => {
+  const meetings = {
+    isWorkbenchMeetingQuestion: () => true,
+    readWorkbenchMeetingContext: async () => evidence,
+  };
+  expect(await (await run({ meetings }, { meetingId: "m" }))?.attachmentContextTask?.(signal)).toMatch(
+    expected,
+  );
+});

@@ -1,0 +1,229 @@
+import { describe, expect, test, vi } from "vitest";
+import { conversation } from "../../../shared/testing/conversations.ts";
+import {
+  isWorkbenchChangeNotification,
+  isWorkbenchHistoryDeltaNotification,
+} from "../../../shared/workbench/notifications.ts";
+import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
+import type { WorkbenchRequest } from "../ports.ts";
+import { asOwner, chunk, createWorkbench, lines, owner, place } from "../testing/workbench.ts";
+
+const model = { provider: "KIMI", model: "k1" } as const;
+
+test("a prompt runs end to end, and the next one continues on the same runtime session", async () => {
+  const w = createWorkbench();
+  w.workbench.setSessionTitleGenerator({ generate: async () => "“Greeting”" });
+  const turn = await w.start({ prompt: " hello ", trustedContext: "persona" });
+  expect(turn.text).toBe("persona\n\n--- 当前用户消息 ---\nhello");
+  turn.agent.emit({ kind: "user-message", messageId: "echo", text: turn.text }, chunk("Hi "), chunk("there"));
+  turn.end();
+  await w.until("completed");
+  expect(w.saved.get("s1")).toMatchObject({
+    state: "completed",
+    title: "Greeting",
+    titleStatus: "generated",
+    ownerScope: owner,
+  });
+  expect(lines(w.saved.get("s1")?.history ?? [])).toEqual([
+    "status 正在启动 CLI",
+    "user-message hello",
+    "status CLI 已启动",
+    "agent-message Hi there",
+    "status CLI 已完成",
+  ]);
+  expect(w.inbox).toEqual([
+    { sessionId: "s1", kind: "COMPLETION", eventKey: "2", state: "COMPLETED", sessionTitle: "Greeting" },
+  ]);
+
+  await w.send("again");
+  // Already on disk, although the session is running.
+  expect(lines(w.saved.get("s1")?.history ?? []).slice(-2)).toEqual([
+    "status 正在继续会话",
+    "user-message again",
+  ]);
+  expect((await w.prompts.next()).agent).toBe(turn.agent);
+  expect(
+    w.notifications.filter(
+      (each) => !isWorkbenchChangeNotification(each) && !isWorkbenchHistoryDeltaNotification(each),
+    ),
+  ).toEqual([]);
+});
+
+test.each<[string, Record<string, unknown>]>([
+  ["WORKBENCH_WORKSPACE_ID_INVALID", { workspaceId: ".w", mode: "goal" }],
+  ["WORKBENCH_DIRECTORY_BINDING_INVALID", { directoryBinding: "x" }],
+  ["WORKBENCH_TRUSTED_CONTEXT_INVALID", { trustedContext: " " }],
+  ["WORKBENCH_RUN_MODE_INVALID", { mode: "goal", prompt: "" }],
+  ["WORKBENCH_MODEL_INVALID", { model: { provider: "other", model: "m" } }],
+  ["WORKBENCH_MCP_SELECTION_INVALID", { mcpServerIds: ["x"] }],
+  ["WORKBENCH_PROMPT_INVALID", { prompt: "  " }],
+  ["WORKBENCH_PROMPT_INVALID", { prompt: "a\0b" }],
+  ["WORKBENCH_PROMPT_SECRET_DENIED", { prompt: "password: hunter2" }],
+  ["WORKBENCH_SESSION_ID_INVALID", { sessionId: "a", resumeSessionId: "b" }],
+  ["DIRECTORY_SCOPE_DENIED", { directory: "/etc" }],
+  ["WORKBENCH_ATTACHMENT_INVALID", { attachmentIds: ["x"] }],
+  ["WORKBENCH_AGENT_DELEGATION_UNAVAILABLE", { prompt: "[@A](mention://agent/a) go" }],
+  ["WORKBENCH_RESUME_SCOPE_DENIED", { resumeSessionId: "unknown" }],
+])("refuses with %s and stores nothing", async (code, request) => {
+  const w = createWorkbench();
+  await expect(w.submit(request as Partial<WorkbenchRequest>)).rejects.toThrow(code);
+  expect(w.saved.size).toBe(0);
+});
+
+test("an existing session is neither overwritten, resumed as something else, nor reached by another account", async () => {
+  const w = createWorkbench();
+  const first = w.submit({ sessionId: "s1", automationRunId: "r1" });
+  await expect(w.submit({ sessionId: "s1" })).rejects.toThrow("WORKBENCH_SESSION_RUNNING");
+  await first;
+  await expect(w.send("more")).rejects.toThrow("WORKBENCH_SESSION_RUNNING");
+  (await w.prompts.next()).end();
+  const done = await w.until("completed");
+  await expect(w.submit({ sessionId: "s1" })).rejects.toThrow("WORKBENCH_SESSION_ID_CONFLICT");
+  expect(await w.submit({ sessionId: "s1", automationRunId: "r1" })).toEqual(done);
+  for (const other of [
+    { directoryBinding: "conversation" },
+    { executionLocation: "cloud" },
+    { experience: "digital-companion" },
+  ] as const) {
+    await expect(w.send("more", other)).rejects.toThrow("WORKBENCH_RESUME_SCOPE_DENIED");
+  }
+  await asOwner(async () => {
+    await expect(w.workbench.assertSessionAccess("s1")).rejects.toThrow("WORKBENCH_SESSION_NOT_FOUND");
+    await expect(w.workbench.createSession({ ...place, prompt: "mine", sessionId: "s1" })).rejects.toThrow();
+    expect(await w.workbench.listSessions("w1")).toEqual([]);
+  }, "a2");
+  expect(await w.workbench.getSession("s1")).toEqual(done);
+});
+
+test("after a crash the session is cancelled once, and resumes with its stored grant and context", async () => {
+  const crashed = createWorkbench();
+  await crashed.start({ model, reasoningEffort: "high" });
+  const w = createWorkbench(new Map(crashed.saved), new Set());
+  await w.workbench.listSessions("w1");
+  expect(lines((await w.workbench.getSession("s1")).history).slice(-2)).toEqual([
+    "user-message hello",
+    "status CLI 已取消",
+  ]);
+  await expect(w.send("go on", { directoryBookmark: "forged" })).rejects.toThrow("DIRECTORY_SCOPE_DENIED");
+  await w.send("go on");
+  expect(w.agents[0]?.request).toMatchObject({ loadSessionId: "agent-1", model, reasoningEffort: "high" });
+});
+
+test.each([
+  ["spawn failed", "WORKBENCH_LAUNCH_FAILED: spawn failed", "launch"],
+  ["missing API key", "WORKBENCH_MODEL_CONFIGURATION_REQUIRED: missing API key", "model_configuration"],
+  ["AGENTIC_SESSION_UNAVAILABLE: gone", "WORKBENCH_CONTEXT_RECOVERY_REQUIRED", "launch"],
+])(
+  "a launch that fails with “%s” keeps the message, which a recovery reuses",
+  async (reason, message, code) => {
+    const w = createWorkbench();
+    vi.spyOn(w.cli, "open").mockRejectedValueOnce(new Error(reason));
+    await expect(w.start()).rejects.toThrow(message);
+    expect(w.saved.get("s1")).toMatchObject({
+      state: "failed",
+      history: [{}, { text: "hello" }, { kind: "error", code }],
+    });
+    expect(w.reports).toHaveLength(1);
+    const recovered = await asOwner(() => w.workbench.recover({ ...place, sessionId: "s1" }));
+    expect(recovered.state).toBe("running");
+    expect(recovered.history.filter(({ kind }) => kind === "user-message")).toHaveLength(1);
+  },
+);
+
+test("a message sent the moment a turn's end is announced starts the next turn", async () => {
+  const w = createWorkbench();
+  const turn = await w.start();
+  const saving = Promise.withResolvers<void>();
+  const save = vi.spyOn(w.store, "save").mockReturnValueOnce(saving.promise);
+  turn.end({ awaitingUserInput: true });
+  await vi.waitFor(() => expect(save).toHaveBeenCalled());
+  const answer = w.send("blue");
+  await w.settle();
+  saving.resolve();
+  expect((await answer).state).toBe("running");
+});
+
+test("participants come from this and earlier mentions; one that is gone drops out", async () => {
+  const w = createWorkbench();
+  const archived = new Set<string>();
+  w.workbench.setAgentDelegateResolver({
+    resolve: async (_, ids) =>
+      ids.map((id): AgentDelegate => {
+        if (archived.has(id)) throw new Error("DESKTOP_AGENT_DELEGATION_SCOPE_DENIED");
+        return { id, name: id, workerKind: "AGENT" };
+      }),
+  });
+  (await w.start({ model, prompt: "[@A](mention://agent/A) [@B](mention://digital_employee/b)" })).end();
+  await w.until("completed");
+  archived.add("a");
+  await expect(w.send("[@A](mention://agent/a)")).rejects.toThrow("WORKBENCH_AGENT_DELEGATION_SCOPE_DENIED");
+  await w.send("[@C](mention://agent/c)");
+  expect((await w.prompts.next()).options).toMatchObject({
+    delegates: [{ id: "c", modelFallback: model }],
+    participants: [{ id: "c" }, { id: "b" }],
+  });
+});
+
+test("a channel's answer is taken only for the open batch of questions", async () => {
+  const w = createWorkbench();
+  const turn = await w.start({ assistantChannel: "WEIXIN", assistantSourceMessageId: "wx1" });
+  turn.agent.emit({
+    kind: "tool-call",
+    toolCall: { id: "q1", name: "request_user_input", title: "Ask", kind: "other", status: "completed" },
+  });
+  turn.end({ awaitingUserInput: true });
+  await w.until("waiting_input");
+  await expect(w.send("1A", { expectedClarificationId: "q0" })).rejects.toThrow(
+    "WORKBENCH_SESSION_NOT_RUNNING",
+  );
+  const { history } = await w.send("1A", { expectedClarificationId: "q1" });
+  expect(history.at(-1)).toMatchObject({ messageId: "wx1:answer:4", clarificationContext: { sequence: 4 } });
+  expect(w.inbox.map(({ kind, eventKey, state }) => `${kind} ${eventKey} ${state}`)).toEqual([
+    "CLARIFICATION q1 PENDING",
+    "CLARIFICATION q1 HANDLED",
+  ]);
+});
+
+describe("a session that only the cloud holds", () => {
+  function withRemote() {
+    const remote = conversation({
+      ownerScope: owner,
+      remoteRecord: true,
+      state: "completed",
+      directory: "/cloud",
+      executionLocation: "cloud",
+    });
+    const w = createWorkbench(new Map([["s1", remote]]));
+    w.store.claimRemoteSession = async ({ remoteRecord: _remote, ...session }, { path }) => ({
+      ...session,
+      directory: path,
+      state: "starting",
+    });
+    return {
+      w,
+      release: (w.store.releaseCloudSessionReservation = vi.fn(() => Promise.reject(new Error("offline")))),
+    };
+  }
+
+  test("is claimed for a cloud turn, and written no more once another client takes it", async () => {
+    const { w, release } = withRemote();
+    await expect(w.send("go")).rejects.toThrow("WORKBENCH_RESUME_SCOPE_DENIED");
+    await w.send("go", { executionLocation: "cloud" });
+    const turn = await w.prompts.next();
+    expect(turn.agent.request).toMatchObject({ cloudSessionId: "s1", cwd: "/work" });
+    const before = w.saved.get("s1");
+    await w.workbench.detachCloudSession("s1");
+    await expect(w.workbench.renameSession("s1", "x")).rejects.toThrow(
+      "WORKBENCH_CLOUD_SESSION_WRITE_CONFLICT",
+    );
+    await w.workbench.flushSessionPersistence();
+    expect([w.saved.get("s1"), turn.agent.isClosed, release.mock.calls]).toEqual([before, true, []]);
+  });
+
+  test("is released when no turn comes of the claim, and the first failure is the one reported", async () => {
+    const { w, release } = withRemote();
+    vi.spyOn(w.cli, "detect").mockResolvedValue({ kind: "missing", message: "" });
+    await expect(w.send("go", { executionLocation: "cloud" })).rejects.toThrow("WORKBENCH_CLI_MISSING");
+    expect(release).toHaveBeenCalledOnce();
+  });
+});
