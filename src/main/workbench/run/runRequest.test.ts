@@ -9,7 +9,7 @@ const { signal } = new AbortController();
 
 /** Returns the request that reaches the workbench. */
 async function run(services: Omit<WorkbenchRunServices, "workbench">, input: Partial<WorkbenchRunInput>) {
-  const createSession = vi.fn(async (_: WorkbenchRequest) => conversation());
+  const createSession = vi.fn(async (_request: WorkbenchRequest) => conversation());
   const workbench = {
     createSession,
     getSession: async () => conversation(),
