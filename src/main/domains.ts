@@ -9,4 +9,5 @@ export { productSettingsRows } from "./productSettings/requests.ts";
 export { realtimeRows } from "./realtime/requests.ts";
 export { runtimeIdentityRows } from "./runtimeIdentity/requests.ts";
 export { shellRows } from "./shell/requests.ts";
+export { tabsRows } from "./tabs/requests.ts";
 export { workbenchRows } from "./workbench/requests.ts";

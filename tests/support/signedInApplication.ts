@@ -14,6 +14,7 @@ import { createAccount } from "../../platform/control-plane/login/accounts.ts";
 import { openLoginSession } from "../../platform/control-plane/login/sessions.ts";
 import { createDesktopAuthSessionStore } from "../../src/host/identity/sessionStore.ts";
 import { parsePersonalPreferences } from "../../src/main/productSettings/personalPreferences.ts";
+import type { TabCommand, WorkspaceTabsSnapshot } from "../../src/shared/tabs/types.ts";
 import { createInstance } from "./application.ts";
 
 interface Options {
@@ -73,7 +74,10 @@ export async function startSignedInApplication({
   const workspace = await createWorkspace(workspaceName);
   await createDesktopAuthSessionStore(instance.userData).save(openLoginSession(plane, actorId));
   let hostProcess = instance.start();
-  const workspaceShown = () => app.page.getByText(app.workspace.name).first().waitFor();
+  async function workspaceShown(): Promise<void> {
+    await app.page.getByRole("button", { name: app.workspace.name }).first().waitFor();
+    await app.page.locator("main[aria-busy=false] [data-tab-active]:not(:has(> .loading-state))").waitFor();
+  }
 
   const app = {
     instance,
@@ -88,6 +92,19 @@ export async function startSignedInApplication({
     /** Calls a bridge method as a page would: `app.invoke("memberships.load", app.workspace.id)`. */
     invoke: <Result = unknown>(method: string, ...values: unknown[]): Promise<Result> =>
       app.page.evaluate(`corvaneDesktop.${method}(...${JSON.stringify(values)})`),
+
+    /** Shows a route in a tab, as a reloaded window would. */
+    async open(route: string): Promise<void> {
+      const { id } = app.workspace;
+      const { activeTabId } = await app.invoke<WorkspaceTabsSnapshot>("tabs.load", id);
+      const target = { route, title: route.slice(0, 200) };
+      const command: TabCommand = activeTabId
+        ? { kind: "navigate", tabId: activeTabId, ...target }
+        : { kind: "add", tab: { id: "tab-first", ...target } };
+      await app.invoke("tabs.apply", id, command);
+      await app.page.reload();
+      await workspaceShown();
+    },
 
     /** Moves to a new, empty workspace, with a freshly loaded page. */
     async enterNewWorkspace(name = `${workspaceName} ${workspaceCount + 1}`): Promise<void> {

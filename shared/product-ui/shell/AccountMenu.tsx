@@ -1,5 +1,6 @@
 import type { Translate } from "@corvane/localization";
 import LogOut from "lucide-react/icons/log-out";
+import type { ReactNode } from "react";
 import { Avatar } from "../components/identity/Avatar.tsx";
 import {
   DropdownMenu,
@@ -17,6 +18,8 @@ interface AccountMenuProps {
   readonly logoutPending: boolean;
   readonly onLogout: () => void;
   readonly translate: Translate;
+  /** Further items, above signing out. */
+  readonly children?: ReactNode;
 }
 
 export function AccountMenu({
@@ -26,13 +29,14 @@ export function AccountMenu({
   logoutPending,
   onLogout,
   translate: t,
+  children,
 }: AccountMenuProps) {
   return (
     <DropdownMenu>
       <DropdownMenuTrigger aria-label={t("desktop.shell.account", { name })} className="rounded-full">
         <Avatar name={name} src={avatarUrl} className="size-7" />
       </DropdownMenuTrigger>
-      <DropdownMenuContent align="end" className="max-w-72">
+      <DropdownMenuContent side="right" align="end" className="max-w-72">
         <div className="flex items-center gap-3 px-2.5 py-2">
           <Avatar name={name} src={avatarUrl} />
           <div className="min-w-0">
@@ -41,6 +45,7 @@ export function AccountMenu({
           </div>
         </div>
         <DropdownMenuSeparator />
+        {children}
         <DropdownMenuItem disabled={logoutPending} onSelect={onLogout}>
           <LogOut aria-hidden="true" className="size-4 text-muted" />
           {t("onboarding.logout")}

@@ -14,7 +14,8 @@ interface WindowsWindowControlsProps {
   readonly translate: Translate;
 }
 
-const buttonClass = "grid h-8 w-11 place-items-center hover:bg-fill focus-visible:-outline-offset-2";
+const buttonClass =
+  "window-control windows-window-control grid h-8 w-11 place-items-center hover:bg-fill focus-visible:-outline-offset-2";
 
 /** What a window's frame offers on Windows, for a window without one. */
 export function WindowsWindowControls({
@@ -35,6 +36,7 @@ export function WindowsWindowControls({
         type="button"
         className={buttonClass}
         aria-label={t("desktop.shell.minimizeWindow")}
+        title={t("desktop.shell.minimizeWindow")}
         onClick={onMinimize}
       >
         <Minus aria-hidden="true" className="size-4" />
@@ -43,14 +45,16 @@ export function WindowsWindowControls({
         type="button"
         className={buttonClass}
         aria-label={t(maximized ? "desktop.shell.restoreWindow" : "desktop.shell.maximizeWindow")}
+        title={t(maximized ? "desktop.shell.restoreWindow" : "desktop.shell.maximizeWindow")}
         onClick={onToggleMaximize}
       >
         <Size aria-hidden="true" className={`size-3.5 ${maximized ? "-scale-x-100" : ""}`} />
       </button>
       <button
         type="button"
-        className={`${buttonClass} hover:bg-danger-soft hover:text-danger-ink`}
+        className={`${buttonClass} windows-window-close hover:bg-danger-soft hover:text-danger-ink`}
         aria-label={t("desktop.shell.closeWindow")}
+        title={t("desktop.shell.closeWindow")}
         onClick={onClose}
       >
         <X aria-hidden="true" className="size-4" />

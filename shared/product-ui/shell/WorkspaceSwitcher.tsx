@@ -1,5 +1,4 @@
 import type { Translate } from "@corvane/localization";
-import ChevronsUpDown from "lucide-react/icons/chevrons-up-down";
 import Plus from "lucide-react/icons/plus";
 import Settings from "lucide-react/icons/settings";
 import { useState } from "react";
@@ -42,15 +41,17 @@ export function WorkspaceSwitcher({
         <Button
           tone="ghost"
           busy={busy}
-          className="max-w-64 min-w-0 px-2"
+          iconOnly
+          size="large"
+          title={current.name}
           aria-label={t("desktop.shell.workspace", { name: current.name })}
         >
-          <Avatar name={current.name} src={current.avatarUrl} size="small" shape="square" />
-          <span className="truncate">{current.name}</span>
-          <ChevronsUpDown aria-hidden="true" className="size-4 shrink-0 text-muted" />
+          <Avatar name={current.name} src={current.avatarUrl} shape="square" />
         </Button>
       </PopoverTrigger>
       <PopoverContent
+        side="right"
+        align="start"
         aria-label={t("desktop.workspace.choose")}
         className="flex max-h-[min(28rem,var(--radix-popover-content-available-height,28rem))] flex-col p-2"
       >

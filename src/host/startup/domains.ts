@@ -7,4 +7,5 @@ export { memberships } from "../memberships/start.ts";
 export { modelGateway } from "../modelGateway/modelGateway.ts";
 export { modelProviders } from "../modelProviders/start.ts";
 export { productSettings } from "../productSettings/start.ts";
+export { tabs } from "../tabs/start.ts";
 export { workbenchFileServices } from "../workbench/files/start.ts";

@@ -17,6 +17,7 @@ const host = createTestHost({
   "identity:restore": () => ann,
   "identity:logout": logout,
   "shell:close-window": closeWindow,
+  "tabs:load": () => Promise.reject(new Error("OFFLINE")),
   "shell:window-state": () => ({ maximized: false }),
 });
 

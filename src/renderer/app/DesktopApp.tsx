@@ -4,7 +4,6 @@ import type { DesktopFrame } from "./desktopFrame.ts";
 import { accountOf } from "./frameState.ts";
 import { gateOf } from "./gates.ts";
 import { GateScreen } from "./GateScreen.tsx";
-import { obeyShellCommand } from "./shellCommands.ts";
 
 /** The root of the main window's page: shows what the frame's state asks for. */
 export function DesktopApp({ frame }: { readonly frame: DesktopFrame }) {
@@ -12,12 +11,17 @@ export function DesktopApp({ frame }: { readonly frame: DesktopFrame }) {
   const state = useSyncExternalStore(frame.subscribe, frame.state);
   const gate = gateOf(state);
   const signedOut = state.auth?.authenticated === false;
+  const atGate = gate.shows !== "shell";
 
-  useEffect(() => shell.onCommand((command) => obeyShellCommand(frame, command)), [shell, frame]);
+  // Past the gates, the workspace shell takes over both commands and the route.
   useEffect(() => {
+    if (!atGate) return undefined;
     // Only crash reports need it.
     shell.setRouteContext(signedOut ? "/login" : "/desktop").catch(() => undefined);
-  }, [shell, signedOut]);
+    return shell.onCommand((command) => {
+      if (command === "tab.close") shell.closeWindow().catch(() => undefined);
+    });
+  }, [shell, signedOut, atGate]);
 
   // A gate's key names its account and workspace, so leaving either one discards the cached data.
   return (

@@ -2,6 +2,7 @@ import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { WaitingPage } from "@corvane/product-ui/start/WaitingPage.tsx";
 import { useCallback, useMemo, type ReactNode } from "react";
 import { currentWorkspace } from "../../shared/identity/authState.ts";
+import { WorkspaceShell } from "../shell/WorkspaceShell.tsx";
 import type { DesktopFrame } from "./desktopFrame.ts";
 import { accountOf, type FrameState } from "./frameState.ts";
 import type { Gate } from "./gates.ts";
@@ -13,7 +14,6 @@ import {
   WorkspaceOverlay,
 } from "./screens.ts";
 import { WindowControls } from "./WindowControls.tsx";
-import { WorkspaceShell } from "./WorkspaceShell.tsx";
 
 interface GateScreenProps {
   readonly frame: DesktopFrame;
@@ -99,15 +99,6 @@ export function GateScreen({ frame, state, gate }: GateScreenProps) {
       );
 
     case "shell":
-      return (
-        <WorkspaceShell
-          frame={frame}
-          state={state}
-          account={gate.account}
-          workspace={gate.workspace}
-          onState={onState}
-          translate={translate}
-        />
-      );
+      return <WorkspaceShell frame={frame} state={state} onState={onState} />;
   }
 }

@@ -9,6 +9,8 @@ const framed = matchMedia("(display-mode: standalone)");
 const isWindows = ({ applicationInfo }: FrameState) =>
   applicationInfo ? applicationInfo.os === "windows" : /windows/i.test(navigator.userAgent);
 
+export const hasWindowControls = (state: FrameState): boolean => !framed.matches && isWindows(state);
+
 interface WindowControlsProps {
   readonly frame: DesktopFrame;
   readonly state: FrameState;
@@ -19,7 +21,7 @@ interface WindowControlsProps {
 /** The buttons of a window that has none of its own, which there is on Windows only. */
 export function WindowControls({ frame, state, floating, translate }: WindowControlsProps) {
   const { shell } = frame.desktop;
-  if (framed.matches || !isWindows(state)) return undefined;
+  if (!hasWindowControls(state)) return undefined;
   return (
     <WindowsWindowControls
       floating={floating}

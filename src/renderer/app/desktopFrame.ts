@@ -18,6 +18,10 @@ const SIGNED_OUT: DesktopAuthState = { authenticated: false };
  */
 export class DesktopFrame {
   readonly desktop: DesktopBridgeApi;
+  /** By scope, the route that the window showed when it last left that account and workspace. */
+  readonly accountReturnRoutes = new Map<string, string>();
+  /** How the page was opened, such as "reload"; forgotten once it has decided what shows first. */
+  navigationType = (performance.getEntriesByType("navigation")[0] as { type?: string } | undefined)?.type;
   readonly #listeners = new Set<() => void>();
   readonly #stops: readonly (() => void)[];
   #state: FrameState = {
@@ -71,7 +75,10 @@ export class DesktopFrame {
   /** The only way in for a signed-in state, whoever has obtained it. */
   readonly updateAuth = (next: DesktopAuthState): void => {
     this.change(withAuth(this.#state, next));
-    if (!next.authenticated) return;
+    if (!next.authenticated) {
+      this.navigationType = undefined;
+      return;
+    }
     this.updateAppearance(next.appearance);
     this.updateLocale(next.locale);
   };

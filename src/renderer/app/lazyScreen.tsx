@@ -1,19 +1,20 @@
 import { WaitingPage } from "@corvane/product-ui/start/WaitingPage.tsx";
-import { useEffect, useState, type FunctionComponent } from "react";
+import { useEffect, useState, type FunctionComponent, type ReactNode } from "react";
 
 /**
- * A screen whose code is read when it is first shown. Until then the window keeps its waiting picture.
+ * A screen whose code is read when it is first shown. Until then `fallback` stands in for it.
  * React's own `lazy` would hold back what is ready for up to 300 ms.
  */
 export function lazyScreen<Props extends object>(
   load: () => Promise<FunctionComponent<Props>>,
+  fallback: ReactNode = <WaitingPage />,
 ): FunctionComponent<Props> {
   let Screen: FunctionComponent<Props> | undefined;
   return function LazyScreen(props) {
-    const [, setLoaded] = useState(Screen !== undefined);
+    const [loaded, setLoaded] = useState(Screen !== undefined);
     const [failure, setFailure] = useState<{ readonly reason: unknown }>();
     useEffect(() => {
-      if (Screen) return;
+      if (loaded) return;
       load().then(
         (screen) => {
           Screen = screen;
@@ -21,8 +22,8 @@ export function lazyScreen<Props extends object>(
         },
         (reason: unknown) => setFailure({ reason }),
       );
-    }, []);
+    }, [loaded]);
     if (failure) throw failure.reason;
-    return Screen ? <Screen {...props} /> : <WaitingPage />;
+    return Screen ? <Screen {...props} /> : fallback;
   };
 }

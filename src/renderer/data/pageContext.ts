@@ -9,7 +9,7 @@ import {
 export const BridgeContext = createContext<DesktopBridgeApi | undefined>(undefined);
 export const AccountContext = createContext<SignedInState | undefined>(undefined);
 
-function required<Value>(value: Value | undefined, code: string): Value {
+export function required<Value>(value: Value | undefined, code: string): Value {
   if (value === undefined) throw new Error(code);
   return value;
 }

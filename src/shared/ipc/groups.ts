@@ -12,6 +12,7 @@ export { realtimeRequests } from "../realtime/requests.ts";
 export { recoveryRequests } from "../shell/recoveryRequests.ts";
 export { runtimeIdentityRequests } from "../runtimeIdentity/requests.ts";
 export { shellRequests } from "../shell/requests.ts";
+export { tabsRequests } from "../tabs/requests.ts";
 export { windowRequests } from "../shell/requests.ts";
 export { workbenchRequests } from "../workbench/requests.ts";
 export { workbenchUiRequests } from "../workbench/requests.ts";

@@ -1,0 +1,74 @@
+import { useId, type ComponentProps, type ReactNode } from "react";
+import { cn } from "../components/cn.ts";
+import { decorativeIcon, type Icon } from "../components/icon.tsx";
+
+const MAX_COUNT = 99;
+
+export const CountBadge = ({ count, className }: { readonly count?: number; readonly className?: string }) =>
+  count ? (
+    <span
+      className={cn(
+        "min-w-4.5 shrink-0 rounded-full bg-accent px-1.25 text-center text-xs font-medium text-on-accent tabular-nums",
+        className,
+      )}
+    >
+      {count > MAX_COUNT ? `${MAX_COUNT}+` : count}
+    </span>
+  ) : undefined;
+
+interface SidebarItemProps extends ComponentProps<"button"> {
+  readonly icon: Icon;
+  readonly label: string;
+  readonly active?: boolean;
+  readonly count?: number;
+  /** At the right end, such as a shortcut. */
+  readonly trailing?: ReactNode;
+}
+
+export function SidebarItem({
+  icon,
+  label,
+  active = false,
+  count,
+  trailing,
+  className,
+  ...rest
+}: SidebarItemProps) {
+  return (
+    <button
+      type="button"
+      aria-current={active ? "page" : undefined}
+      className={cn(
+        "flex h-8 w-full shrink-0 items-center gap-2.5 rounded-md px-2.5 text-left transition-colors hover:bg-fill focus-visible:-outline-offset-2",
+        active && "bg-fill font-medium",
+        className,
+      )}
+      {...rest}
+    >
+      {decorativeIcon(icon, active ? "text-accent-ink" : "text-muted")}
+      <span className="grow truncate">{label}</span>
+      <CountBadge count={count} />
+      {trailing}
+    </button>
+  );
+}
+
+export function SidebarSection({
+  title,
+  children,
+}: {
+  readonly title?: string;
+  readonly children: ReactNode;
+}) {
+  const id = useId();
+  return (
+    <div role="group" aria-labelledby={title && id} className="flex shrink-0 flex-col gap-px empty:hidden">
+      {title && (
+        <p id={id} className="truncate px-2.5 pb-1 text-xs font-medium text-muted">
+          {title}
+        </p>
+      )}
+      {children}
+    </div>
+  );
+}

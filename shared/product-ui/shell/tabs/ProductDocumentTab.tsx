@@ -1,0 +1,53 @@
+import { Activity, useMemo, useState, type ReactNode } from "react";
+import {
+  DocumentTabContext,
+  DocumentTabVisibleContext,
+  registerCloseGuard,
+  type DocumentTab,
+} from "./documentTab.ts";
+
+interface ProductDocumentTabProps {
+  readonly id: string;
+  readonly active: boolean;
+  /** Keeps the page running while it is hidden. Other pages keep their state, but their effects stop. */
+  readonly retained: boolean;
+  readonly onReplaceRoute: DocumentTab["replaceRoute"];
+  readonly children: ReactNode;
+}
+
+/** The life of one tab's page. It is first rendered when the tab is first shown. */
+export function ProductDocumentTab({
+  id,
+  active,
+  retained,
+  onReplaceRoute,
+  children,
+}: ProductDocumentTabProps) {
+  const [visited, setVisited] = useState(active);
+  const [guardCount, setGuardCount] = useState(0);
+  const tab = useMemo<DocumentTab>(
+    () => ({
+      replaceRoute: onReplaceRoute,
+      addCloseGuard(guard) {
+        const unregister = registerCloseGuard(id, guard);
+        setGuardCount((count) => count + 1);
+        return () => {
+          unregister();
+          setGuardCount((count) => count - 1);
+        };
+      },
+    }),
+    [id, onReplaceRoute],
+  );
+  if (active && !visited) setVisited(true);
+  if (!visited) return undefined;
+  // A guard is an effect, and has to outlast a switch to another tab.
+  const running = active || retained || guardCount > 0;
+  return (
+    <DocumentTabContext value={tab}>
+      <DocumentTabVisibleContext value={active}>
+        <Activity mode={running ? "visible" : "hidden"}>{children}</Activity>
+      </DocumentTabVisibleContext>
+    </DocumentTabContext>
+  );
+}

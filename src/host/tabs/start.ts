@@ -1,0 +1,40 @@
+import path from "node:path";
+import { lazy } from "../../shared/async/lazy.ts";
+import { currentWorkspace } from "../../shared/identity/authState.ts";
+import { desktopAuth } from "../identity/authRuntime.ts";
+import { serviceToken, type StartStep } from "../lifecycle/host.ts";
+
+/** Whether a tab may show this work item: false when it is gone or out of reach; other failures reject. */
+export const workItemAvailability = serviceToken<
+  (workspaceId: string, workItemId: string) => Promise<boolean>
+>("DESKTOP_WORK_ITEMS_UNAVAILABLE");
+
+export const tabs: StartStep = {
+  name: "tabs",
+  run(host) {
+    const { baseUrl, service } = host.use(desktopAuth);
+    const root = path.join(host.shell.application.paths.userData, "tabs");
+
+    async function resolveScope(workspaceId: string): Promise<string> {
+      const state = await service.status();
+      const workspace = currentWorkspace(state);
+      if (!state.authenticated || workspace?.id !== workspaceId)
+        throw new Error("WORKBENCH_OWNER_SCOPE_DENIED");
+      return JSON.stringify([baseUrl, workspace.tenantId, state.actorId]);
+    }
+
+    host.services.tabs = lazy(async () => {
+      const [{ createAccountWorkspaceTabs, workItemIdForTabRoute }, { JsonTabStore, tabScopeDirectory }] =
+        await Promise.all([import("../../main/tabs/accountTabs.ts"), import("./jsonTabStore.ts")]);
+      return createAccountWorkspaceTabs(
+        (scope) => new JsonTabStore(tabScopeDirectory(root, scope)),
+        resolveScope,
+        async (workspaceId, route) => {
+          const workItemId = workItemIdForTabRoute(route);
+          const isAvailable = host.find(workItemAvailability);
+          return workItemId === undefined || !isAvailable || isAvailable(workspaceId, workItemId);
+        },
+      );
+    });
+  },
+};

@@ -1,0 +1,3 @@
+import { pageDomain } from "../routes/pageDomain.ts";
+
+export const shellDomain = pageDomain({});

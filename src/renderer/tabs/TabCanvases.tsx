@@ -1,0 +1,87 @@
+import { isDocumentTabRoute } from "@corvane/client-sdk/navigation/knowledgeRoutes.ts";
+import {
+  DEFAULT_ROUTE,
+  HOME_ROUTE,
+  isLocalWorkbenchRoute,
+  isProductHomeRoute,
+} from "@corvane/client-sdk/navigation/routes.ts";
+import { productWorkspaceTabs } from "@corvane/client-sdk/navigation/tabs.ts";
+import { PageErrorState } from "@corvane/product-ui/shell/statusPages.tsx";
+import { ProductDocumentTab } from "@corvane/product-ui/shell/tabs/ProductDocumentTab.tsx";
+import { memo, useCallback } from "react";
+import { TabPage } from "../routes/TabPage.tsx";
+import { useNavigation } from "../shell/context.ts";
+import { DesktopPageErrorBoundary } from "./DesktopPageErrorBoundary.tsx";
+import { DesktopTabContent } from "./DesktopTabContent.tsx";
+import { shownTab, type TabsState, type TabStore } from "./tabStore.ts";
+
+const MemoizedTabPage = memo(TabPage);
+
+interface TabCanvasProps {
+  readonly store: TabStore;
+  readonly id: string;
+  readonly route: string;
+  readonly title: string;
+  readonly active: boolean;
+  readonly canClose: boolean;
+}
+
+const TabCanvas = memo(function TabCanvas({ store, id, route, title, active, canClose }: TabCanvasProps) {
+  const { open } = useNavigation();
+  const replaceRoute = useCallback(
+    (next: string) => store.replaceDocumentTab(id, route, next),
+    [store, id, route],
+  );
+  const retained = isDocumentTabRoute(route) || isLocalWorkbenchRoute(route) || isProductHomeRoute(route);
+  return (
+    <ProductDocumentTab id={id} active={active} retained={retained} onReplaceRoute={replaceRoute}>
+      <DesktopTabContent active={active} route={route}>
+        <DesktopPageErrorBoundary
+          route={route}
+          fallback={(retry) => (
+            <PageErrorState
+              tabTitle={title}
+              canClose={canClose}
+              onRetry={retry}
+              onClose={() => void store.closeTab(id)}
+              onGoToWorkItems={() => void open(DEFAULT_ROUTE.route)}
+            />
+          )}
+        >
+          <MemoizedTabPage tabId={id} route={route} />
+        </DesktopPageErrorBoundary>
+      </DesktopTabContent>
+    </ProductDocumentTab>
+  );
+});
+
+/** One canvas per tab, and the home canvas, which has no stored tab. */
+export function TabCanvases({ store, state }: { readonly store: TabStore; readonly state: TabsState }) {
+  const tabs = state.snapshot?.tabs ?? [];
+  const shown = shownTab(state);
+  // Not in display order: moving an element would reset its scroll offsets and reload its frames.
+  const canvases = productWorkspaceTabs(tabs).sort((a, b) => (a.id < b.id ? -1 : 1));
+  return (
+    <>
+      {canvases.map(({ id, route, title, pinned }) => (
+        <TabCanvas
+          key={id}
+          store={store}
+          id={id}
+          route={route}
+          title={title}
+          active={id === shown?.id}
+          canClose={!pinned && tabs.length > 1}
+        />
+      ))}
+      <TabCanvas
+        store={store}
+        id={`home-canvas-${store.ports.workspaceId}`}
+        route={state.homeRoute ?? HOME_ROUTE}
+        title={store.titleOf(HOME_ROUTE)}
+        active={!shown}
+        canClose={false}
+      />
+    </>
+  );
+}

@@ -1,0 +1,274 @@
+import {
+  attachmentPreviewWithReturnPath,
+  attachmentReturnTabId,
+  executionTabWithSource,
+  isAttachmentPreviewRoute,
+} from "@corvane/client-sdk/navigation/returnRoutes.ts";
+import {
+  DEFAULT_ROUTE,
+  desktopWorkspaceRoute,
+  isLocalWorkbenchRoute,
+  isProductHomeRoute,
+  routeParameter,
+  routePath,
+  withRouteParameters,
+  WORKBENCH_ROUTE,
+  workspaceHref,
+  type PrimaryDestination,
+} from "@corvane/client-sdk/navigation/routes.ts";
+import type { SignedInWorkspace } from "../../shared/identity/authState.ts";
+import { closeDeletedWorkItemTabs, returnFromRun, routeForRole } from "./hrefs.ts";
+import {
+  activeTabOf,
+  desktopCollaborationReturnRoute,
+  desktopHomeNavigationIntent,
+  desktopInfiniteModeExitIntent,
+  desktopPrimaryNavigationIntent,
+  desktopTabNavigationIntent,
+  knowledgeTabNavigationIntent,
+  productWorkspaceMenuTab,
+} from "./intents.ts";
+import { createPrimaryNavigationCreations } from "./persistence.ts";
+import { createTabId, shownHomeRoute, shownTab, type TabStore } from "./tabStore.ts";
+
+const SWITCH_BURST_MS = 320;
+const WORKBENCH_EXIT_MS = 700;
+
+export const desktopTransitionDelay = (milliseconds: number): Promise<void> =>
+  new Promise((resolve) => setTimeout(resolve, milliseconds));
+
+export interface NavigationPorts {
+  readonly workspace: () => Pick<SignedInWorkspace, "id" | "slug" | "role">;
+  readonly workspaces: () => readonly Pick<SignedInWorkspace, "id" | "slug">[];
+  readonly selectWorkspace: (workspaceId: string) => Promise<void>;
+  readonly openWorkspaceOverlay: (mode: "select" | "create") => void;
+  /** "my-work" while the first-run guide hands over from the workbench. */
+  readonly workbenchExitDestination: () => "previous" | "my-work";
+}
+
+const isAttachmentPreviewVisible = () =>
+  [...document.querySelectorAll('[data-slot="task-attachment-preview"]')].some(
+    (element) => element.getClientRects().length > 0,
+  );
+
+/** Every way to go somewhere in one workspace. A title may be left out: the route's label is used. */
+export function createTabNavigation(store: TabStore, ports: NavigationPorts) {
+  const creations = createPrimaryNavigationCreations();
+  const pendingMenuRoutes = new Set<string>();
+  let lastPrimaryNavigation = -Infinity;
+
+  const toRoute = (href: string) => desktopWorkspaceRoute(href, ports.workspace().slug);
+  const activate = async (tabId: string) => (await store.apply({ kind: "activate", tabId })) !== undefined;
+
+  function showHome(route: string): void {
+    store.beginNavigation();
+    store.change({ homeRoute: route });
+  }
+
+  /** Shows a route in the active tab, or where pinning and document tabs send it instead. */
+  async function navigateActiveTab(route: string, title?: string): Promise<boolean> {
+    const onHome = shownHomeRoute(store.state()) !== undefined;
+    const intent = (onHome ? desktopHomeNavigationIntent : desktopTabNavigationIntent)(store.snapshot, route);
+    // One workbench tab serves every session, so from home it has to be told which one is meant.
+    const workbench = store.snapshot?.tabs.find((tab) => isLocalWorkbenchRoute(tab.route));
+    if (
+      onHome &&
+      workbench &&
+      isLocalWorkbenchRoute(route) &&
+      ![WORKBENCH_ROUTE, workbench.route].includes(route)
+    ) {
+      return store.navigateTab(workbench.id, route, title);
+    }
+    switch (intent.kind) {
+      case "home":
+        showHome(route);
+        return true;
+      case "unchanged":
+        store.change({ homeRoute: undefined });
+        return true;
+      case "activate":
+        return activate(intent.tabId);
+      case "add":
+        return (await store.addTab(route, title)) !== undefined;
+      case "navigate":
+        return store.navigateTab(intent.tabId, route, title);
+    }
+  }
+
+  /** Switches to the tab that a destination already has, at once, or gives it one. */
+  async function navigatePrimaryRoute(route: string, title?: string): Promise<void> {
+    const { snapshot } = store;
+    if (!snapshot) return;
+    const now = performance.now();
+    store.change({ switchBurst: now - lastPrimaryNavigation < SWITCH_BURST_MS });
+    lastPrimaryNavigation = now;
+
+    const intent = desktopPrimaryNavigationIntent(snapshot, route);
+    if (intent.kind === "home") return showHome(route);
+    if (intent.kind !== "add")
+      return store.activateTab("tabId" in intent ? intent.tabId : (snapshot.activeTabId ?? ""));
+    store.beginNavigation();
+    const creation = creations.request(
+      isLocalWorkbenchRoute(route) ? WORKBENCH_ROUTE : routePath(route),
+      () => {
+        const tabId = createTabId();
+        return { tabId, promise: store.addTab(route, title, tabId) };
+      },
+    );
+    const { revision } = store;
+    if ((await creation.promise) && revision === store.revision) store.activateTab(creation.tabId);
+  }
+
+  function openDestination(destination: PrimaryDestination): Promise<void> {
+    if (destination === "workbench") return navigatePrimaryRoute(WORKBENCH_ROUTE);
+    if (destination !== "collaboration") return navigatePrimaryRoute(`/${destination}`);
+    return navigatePrimaryRoute(desktopCollaborationReturnRoute(store.snapshot, ports.workspace().role));
+  }
+
+  function withSource(route: string): string {
+    const source = activeTabOf(store.snapshot);
+    if (!source) return route;
+    const { slug } = ports.workspace();
+    if (!isAttachmentPreviewRoute(route)) return executionTabWithSource(route, source, slug);
+    const preview = attachmentPreviewWithReturnPath(route, slug, workspaceHref(slug, source.route));
+    return withRouteParameters(preview, { returnTabId: source.id });
+  }
+
+  /** Takes an href or a route. */
+  async function openNewTab(href: string, title?: string): Promise<void> {
+    const route = withSource(toRoute(href));
+    if (isProductHomeRoute(route)) return navigatePrimaryRoute(route, title);
+    const { tabs = [], activeTabId = null } = store.snapshot ?? {};
+    const intent = knowledgeTabNavigationIntent(tabs, activeTabId, route, true);
+    if (intent?.kind === "activate") return store.activateTab(intent.tabId);
+
+    const path = routePath(route);
+    const samePath = tabs.filter((tab) => routePath(tab.route) === path);
+    const sameRun = samePath.find(
+      (tab) => routeParameter(tab.route, "runId") === routeParameter(route, "runId"),
+    );
+    if (path === "/mcp-hub" && samePath[0]) {
+      await store.apply({
+        kind: "navigate",
+        tabId: samePath[0].id,
+        route,
+        title: store.titleOf(route, title),
+      });
+    } else if (path.startsWith("/orchestrations/") && sameRun) {
+      if (!(await activate(sameRun.id))) return;
+      const detail = { orchestrationId: path.split("/")[2] };
+      window.dispatchEvent(new CustomEvent("corvane-orchestration-reopen", { detail }));
+    } else {
+      await store.addTab(route, title);
+    }
+  }
+
+  /** Follows a link: an href or a route. An href of another workspace switches to that workspace. */
+  async function navigateProduct(href: string): Promise<void> {
+    if (!store.isCurrent()) return;
+    const path = routePath(href);
+    if (path === "/workspaces/new") {
+      return ports.openWorkspaceOverlay(routeParameter(href, "intent") === "create" ? "create" : "select");
+    }
+    const { id, slug, role } = ports.workspace();
+    const firstSegment = path.split("/").find(Boolean);
+    const target = ports.workspaces().find((workspace) => workspace.slug === firstSegment);
+    if (target && target.id !== id && firstSegment !== slug) return ports.selectWorkspace(target.id);
+    const route = routeForRole(toRoute(href), role);
+    if ((await returnFromRun(store, route, slug)) || (await closeDeletedWorkItemTabs(store, route))) return;
+    await navigateActiveTab(route);
+  }
+
+  /** A sidebar entry: prefers a tab that already shows it. */
+  async function navigateWorkspaceMenu(entryRoute: string): Promise<void> {
+    const { snapshot } = store;
+    const open = snapshot && productWorkspaceMenuTab(snapshot.tabs, snapshot.activeTabId, entryRoute);
+    if (open) return store.activateTab(open.id);
+    if (pendingMenuRoutes.has(entryRoute)) return;
+    pendingMenuRoutes.add(entryRoute);
+    try {
+      if (snapshot && isAttachmentPreviewVisible()) await store.addTab(entryRoute);
+      else await navigateProduct(workspaceHref(ports.workspace().slug, entryRoute));
+    } finally {
+      pendingMenuRoutes.delete(entryRoute);
+    }
+  }
+
+  async function closeAndActivate(tabId: string, returnTabId: string): Promise<boolean> {
+    const result = await store.apply({ kind: "close", tabId });
+    return result !== undefined && (result.activeTabId === returnTabId || activate(returnTabId));
+  }
+
+  async function returnFromAttachment(previewTabId: string, href: string): Promise<void> {
+    const preview = activeTabOf(store.snapshot);
+    if (preview?.id !== previewTabId) return;
+    if (preview.pinned) return store.refuse("desktop.shell.unpinBeforeClose");
+    const route = toRoute(href);
+    const returnTabId =
+      attachmentReturnTabId(store.snapshot?.tabs ?? [], previewTabId, route) ??
+      (await store.addTab(route))?.activeTabId;
+    if (returnTabId) await closeAndActivate(previewTabId, returnTabId);
+  }
+
+  async function navigateWorkbenchSession(sessionId: string): Promise<boolean> {
+    const route = `${WORKBENCH_ROUTE}/${encodeURIComponent(sessionId)}`;
+    const active = activeTabOf(store.snapshot);
+    if (active && !isLocalWorkbenchRoute(active.route)) store.returnTabId = active.id;
+    const workbench = store.snapshot?.tabs.find((tab) => isLocalWorkbenchRoute(tab.route));
+    if (!workbench) return navigateActiveTab(route);
+    return workbench.route === route ? activate(workbench.id) : store.navigateTab(workbench.id, route);
+  }
+
+  function openRecordingDetail(meetingId: string): void {
+    const route = `/meetings?meeting=${encodeURIComponent(meetingId)}`;
+    const open = store.snapshot?.tabs.find((tab) => tab.route === route);
+    if (open) store.activateTab(open.id);
+    else if (routePath(shownTab(store.state())?.route ?? "") === "/meetings") void navigateActiveTab(route);
+    else void openNewTab(route);
+  }
+
+  function leaveWorkbench(): Promise<boolean> {
+    const { snapshot, returnTabId } = store;
+    const backRoute = store.historyOf(snapshot?.activeTabId).back.at(-1)?.route;
+    const intent = desktopInfiniteModeExitIntent(
+      snapshot,
+      returnTabId,
+      backRoute,
+      ports.workbenchExitDestination(),
+    );
+    switch (intent.kind) {
+      case "close-and-activate":
+        return closeAndActivate(intent.tabId, intent.returnTabId);
+      case "activate":
+        return activate(intent.tabId);
+      case "back":
+        return store.navigateTabHistory("back");
+      case "default":
+        return navigateActiveTab(DEFAULT_ROUTE.route);
+    }
+  }
+
+  /** Leaves the full-window workbench, after its transition, for where the user came from. */
+  async function exitInfiniteMode(): Promise<void> {
+    if (store.state().exiting) return;
+    store.change({ exiting: true });
+    await desktopTransitionDelay(WORKBENCH_EXIT_MS);
+    if (store.isCurrent() && (await leaveWorkbench())) store.returnTabId = undefined;
+    store.change({ exiting: false });
+  }
+
+  return {
+    navigate: navigateProduct,
+    open: navigateActiveTab,
+    openNewTab,
+    navigatePrimaryRoute,
+    openDestination,
+    navigateWorkspaceMenu,
+    returnFromAttachment,
+    navigateWorkbenchSession,
+    openRecordingDetail,
+    exitInfiniteMode,
+  };
+}
+
+export type TabNavigation = ReturnType<typeof createTabNavigation>;

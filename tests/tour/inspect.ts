@@ -1,0 +1,46 @@
+import axe from "axe-core";
+import type { Page } from "playwright-core";
+
+const BUSY = '[data-tab-active] :is(.loading-state, [aria-busy="true"], [data-slot="skeleton"])';
+
+/** Waits until the page has loaded its code and data, and has stopped fading in. */
+export async function settle(page: Page): Promise<void> {
+  await page.waitForFunction(
+    (busy) =>
+      document.querySelector(busy) === null &&
+      document
+        .getAnimations()
+        .every(
+          ({ effect, playState }) => playState !== "running" || effect?.getTiming().iterations === Infinity,
+        ),
+    BUSY,
+  );
+}
+
+/** What is wrong with what the window shows. `keyPrefixes` are the first words of all message keys. */
+export async function problemsOnScreen(page: Page, keyPrefixes: ReadonlySet<string>): Promise<string[]> {
+  const problems: string[] = [];
+  if (await page.locator(".page-error-state").count()) problems.push("the error boundary is shown");
+
+  const texts = await page.evaluate(() => [
+    document.body.innerText,
+    ...[...document.querySelectorAll("[aria-label], [placeholder]")].map(
+      (element) => element.getAttribute("aria-label") ?? element.getAttribute("placeholder") ?? "",
+    ),
+  ]);
+  // An untranslated key stands on a line of its own; a file name such as "settings.json" is none.
+  for (const line of texts.flatMap((text) => text.split(/[\n\t]/))) {
+    const prefix = /^([a-z][A-Za-z]*)\.(?:\w+\.[\w.]+|\w*[A-Z]\w*|\w{5,})$/.exec(line.trim())?.[1];
+    if (prefix && keyPrefixes.has(prefix)) problems.push(`missing message ${line.trim()}`);
+  }
+
+  await page.evaluate(axe.source);
+  const { violations } = await page.evaluate<axe.AxeResults>(
+    'axe.run({ resultTypes: ["violations"], iframes: false })',
+  );
+  for (const { id, impact, nodes } of violations) {
+    if (impact === "serious" || impact === "critical")
+      problems.push(`${id}: ${nodes[0]?.html.slice(0, 200)}`);
+  }
+  return problems;
+}

@@ -1,0 +1,61 @@
+/**
+ * Visits every route in a workspace with realistic data.
+ *
+ *     CORVANE_TOUR=projects,agents/detail    only these files of `domains/`, or one stop of a file
+ *     CORVANE_TOUR_SHOTS=FOLDER              saves each stop in zh-CN light and in en-US dark
+ */
+import path from "node:path";
+import { loadMessages, messageTable } from "@corvane/localization/messageTables.ts";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { startSignedInApplication, type SignedInApplication } from "../support/signedInApplication.ts";
+import { problemsOnScreen, settle } from "./inspect.ts";
+import { loadTour, tourDomains } from "./tour.ts";
+
+const TIMEOUT_MS = 180_000;
+const shots = process.env["CORVANE_TOUR_SHOTS"];
+const selection = process.env["CORVANE_TOUR"]?.split(",");
+const domains = tourDomains().filter(
+  (domain) => selection?.some((each) => each.split("/")[0] === domain) ?? true,
+);
+const isSelected = (domain: string, stop: string) =>
+  selection?.some((each) => each === domain || each === `${domain}/${stop}`) ?? true;
+
+const looks = [
+  { locale: "zh-CN", colorScheme: "light" },
+  { locale: "en-US", colorScheme: "dark" },
+] as const;
+
+await loadMessages("en-US");
+const keyPrefixes = new Set(Object.keys(messageTable("en-US")).map((key) => key.replace(/\..*/, "")));
+
+describe.each(shots ? looks : looks.slice(0, 1))("the route tour in $locale", ({ locale, colorScheme }) => {
+  let app: SignedInApplication;
+  const errors: string[] = [];
+
+  beforeAll(async () => {
+    app = await startSignedInApplication({ locale });
+    await app.page.setViewportSize({ width: 1280, height: 820 });
+    await app.page.emulateMedia({ colorScheme });
+    app.page.on("pageerror", (error) => errors.push(`page error: ${error.message}`));
+    app.page.on("console", (message) => {
+      if (message.text().startsWith("DESKTOP_PAGE_RENDER_FAILED")) errors.push(message.text().slice(0, 400));
+    });
+  });
+  afterAll(() => app[Symbol.asyncDispose]());
+
+  test.each(domains)(
+    "%s",
+    async (domain) => {
+      const stops = await (await loadTour(domain))(app);
+      for (const { name, route, prepare } of stops.filter((stop) => isSelected(domain, stop.name))) {
+        await app.open(route);
+        await prepare?.(app.page);
+        await settle(app.page);
+        if (shots) await app.screenshot(path.join(shots, `${domain}-${name}.${locale}.png`), { colorScheme });
+        const problems = [...(await problemsOnScreen(app.page, keyPrefixes)), ...errors.splice(0)];
+        expect.soft({ name, problems }).toEqual({ name, problems: [] });
+      }
+    },
+    TIMEOUT_MS,
+  );
+});
