@@ -5,16 +5,10 @@ const BUSY = '[data-tab-active] :is(.loading-state, [aria-busy="true"], [data-sl
 
 /** Waits until the page has loaded its code and data, and has stopped fading in. */
 export async function settle(page: Page): Promise<void> {
-  await page.waitForFunction(
-    (busy) =>
-      document.querySelector(busy) === null &&
-      document
-        .getAnimations()
-        .every(
-          ({ effect, playState }) => playState !== "running" || effect?.getTiming().iterations === Infinity,
-        ),
-    BUSY,
-  );
+  await page.locator(BUSY).first().waitFor({ state: "hidden" });
+  await page.waitForFunction(`document.getAnimations().every(
+    ({ effect, playState }) => playState !== "running" || effect.getTiming().iterations === Infinity,
+  )`);
 }
 
 /** What is wrong with what the window shows. `keyPrefixes` are the first words of all message keys. */
@@ -22,12 +16,10 @@ export async function problemsOnScreen(page: Page, keyPrefixes: ReadonlySet<stri
   const problems: string[] = [];
   if (await page.locator(".page-error-state").count()) problems.push("the error boundary is shown");
 
-  const texts = await page.evaluate(() => [
+  const texts = await page.evaluate<string[]>(`[
     document.body.innerText,
-    ...[...document.querySelectorAll("[aria-label], [placeholder]")].map(
-      (element) => element.getAttribute("aria-label") ?? element.getAttribute("placeholder") ?? "",
-    ),
-  ]);
+    ...[...document.querySelectorAll("[aria-label], [placeholder]")].map((each) => each.ariaLabel ?? each.getAttribute("placeholder")),
+  ]`);
   // An untranslated key stands on a line of its own; a file name such as "settings.json" is none.
   for (const line of texts.flatMap((text) => text.split(/[\n\t]/))) {
     const prefix = /^([a-z][A-Za-z]*)\.(?:\w+\.[\w.]+|\w*[A-Z]\w*|\w{5,})$/.exec(line.trim())?.[1];
