@@ -8,4 +8,5 @@ export { modelGateway } from "../modelGateway/modelGateway.ts";
 export { modelProviders } from "../modelProviders/start.ts";
 export { productSettings } from "../productSettings/start.ts";
 export { tabs } from "../tabs/start.ts";
+export { workbench } from "../workbench/start.ts";
 export { workbenchFileServices } from "../workbench/files/start.ts";

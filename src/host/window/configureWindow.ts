@@ -2,6 +2,7 @@ import type { ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import { ExternalUrlPolicy } from "../../main/shell/externalUrls.ts";
 import { DESKTOP_WINDOW_STATE_CHANGED_CHANNEL } from "../../shared/ipc/channels.ts";
 import { applicationEndpoints } from "../configuration/configuration.ts";
+import { recordDesktopError } from "../diagnostics/log.ts";
 import { serviceToken, type DesktopHost } from "../lifecycle/host.ts";
 import { installWindowsTray } from "./tray.ts";
 import { workbenchFiles } from "../workbench/files/start.ts";
@@ -35,6 +36,15 @@ function closeToTray(host: DesktopHost, window: ShellWindow): void {
   });
 }
 
+/** Closing may only hide the window, so the sessions keep running. */
+function flushSessionsOnClose(host: DesktopHost, window: ShellWindow): void {
+  window.on("close", () => {
+    host.services.workbench?.current
+      ?.flushSessionPersistence()
+      .catch((failure: unknown) => recordDesktopError("WORKBENCH_SESSION_FLUSH_FAILED", failure));
+  });
+}
+
 function tellWindowState(_host: DesktopHost, window: ShellWindow): void {
   const tell = (maximized: boolean) => () =>
     void sendToLiveWindow(window, DESKTOP_WINDOW_STATE_CHANGED_CHANNEL, { maximized });
@@ -57,6 +67,7 @@ function nativeShell(host: DesktopHost, window: ShellWindow): void {
 const bindings: readonly ((host: DesktopHost, window: ShellWindow) => void)[] = [
   keepBadgeClear,
   closeToTray,
+  flushSessionsOnClose,
   installWindowsTray,
   tellWindowState,
   nativeShell,

@@ -1,8 +1,52 @@
+import { validateWorkbenchPromptSuggestionRequest } from "@corvane/client-sdk/workbench/promptSuggestions.ts";
+import { parseWorkbenchUiResult } from "@corvane/client-sdk/workbench/ui.ts";
+import type { Lazy } from "../../shared/async/lazy.ts";
+import { refusePayload } from "../../shared/ipc/payload.ts";
+import type { WorkbenchRunInput } from "../../shared/workbench/inputs.ts";
 import { workbenchRequests, workbenchUiRequests } from "../../shared/workbench/requests.ts";
-import { requestRows, unavailable } from "../requestRows.ts";
-import type { GroupService } from "../../shared/ipc/contract.ts";
+import { workbenchHomeConversationHistory } from "../../shared/workbench/rules.ts";
+import { WORKBENCH_SEARCH_QUERY_MAX_LENGTH } from "../../shared/workbench/search.ts";
+import type { StoredWorkbenchSession } from "../../shared/workbench/sessions.ts";
+import { requestRows, requireService } from "../requestRows.ts";
+import type { DesktopWorkbench } from "./desktopWorkbench.ts";
+
+declare module "../dependencies.ts" {
+  interface DesktopShellDependencies {
+    /** Behind `protectWorkbench`, which makes every owner and session check for these rows. */
+    readonly workbench?: Lazy<DesktopWorkbench>;
+    readonly workbenchRun?: (input: WorkbenchRunInput) => Promise<StoredWorkbenchSession>;
+  }
+}
+
+const summaryOf = (
+  { outputs: _outputs, ...session }: StoredWorkbenchSession,
+  history: StoredWorkbenchSession["history"],
+): StoredWorkbenchSession => ({ ...session, history });
 
 export const workbenchRows = [
-  ...requestRows(workbenchRequests, (): GroupService<typeof workbenchRequests> => unavailable()),
-  ...requestRows(workbenchUiRequests, (): GroupService<typeof workbenchUiRequests> => unavailable()),
+  ...requestRows(workbenchRequests, "workbench", {
+    detect: "detectCli",
+    commands: "listCommands",
+    search: "searchSessions",
+    permissions: "pendingPermissions",
+    retryMemoryConsolidation: "retryDigitalEmployeeMemory",
+    run: (_workbench, { dependencies }) => requireService(dependencies, "workbenchRun"),
+    list: (workbench) => async (workspaceId, sessionId) =>
+      (await workbench.listSessions(workspaceId, sessionId)).map((session) => summaryOf(session, [])),
+    listPage: (workbench) => async (workspaceId, page, pageSize, sessionIds, query) => {
+      if (query !== undefined && (!sessionIds || query.length > WORKBENCH_SEARCH_QUERY_MAX_LENGTH)) {
+        refusePayload();
+      }
+      const found = await workbench.listSessionsPage(workspaceId, page, pageSize, sessionIds, query);
+      const items = found.items.map((item) => summaryOf(item, workbenchHomeConversationHistory(item.history)));
+      return { ...found, items };
+    },
+    suggestPrompt: (workbench) => (request) =>
+      workbench.suggestPrompt(validateWorkbenchPromptSuggestionRequest(request) ?? refusePayload()),
+  }),
+  ...requestRows(workbenchUiRequests, "workbench", {
+    pending: "pendingUiRequests",
+    resolve: (workbench) => (sessionId, requestId, result) =>
+      workbench.resolveUiRequest(sessionId, requestId, parseWorkbenchUiResult(result)),
+  }),
 ];
