@@ -64,7 +64,6 @@ async function createAgentCli(host: DesktopHost, runtimeHost: RuntimeHost, ports
       userData: paths.userData,
     },
     runtimeHost,
-    desktopCli: resources.desktopHostCli,
     nodePath: resources.agenticNodePath,
     nodeVersion: resources.requesterV2AgenticNode?.version,
     agenticRuntimePath: resources.agenticRuntimePath,

@@ -23,6 +23,16 @@ const summaryOf = (
   history: StoredWorkbenchSession["history"],
 ): StoredWorkbenchSession => ({ ...session, history });
 
+/** One page of history: a long conversation must not cross to the page with every change of it. */
+const RECENT_ENTRIES = 30;
+
+const withRecentHistory =
+  <Values extends unknown[]>(change: (...values: Values) => Promise<StoredWorkbenchSession>) =>
+  async (...values: Values): Promise<StoredWorkbenchSession> => {
+    const session = await change(...values);
+    return { ...session, history: session.history.slice(-RECENT_ENTRIES) };
+  };
+
 export const workbenchRows = [
   ...requestRows(workbenchRequests, "workbench", {
     detect: "detectCli",
@@ -30,7 +40,14 @@ export const workbenchRows = [
     search: "searchSessions",
     permissions: "pendingPermissions",
     retryMemoryConsolidation: "retryDigitalEmployeeMemory",
-    run: (_workbench, { dependencies }) => requireService(dependencies, "workbenchRun"),
+    run: (_workbench, { dependencies }) => withRecentHistory(requireService(dependencies, "workbenchRun")),
+    recover: (workbench) => withRecentHistory((request) => workbench.recover(request)),
+    controlGoal: (workbench) => withRecentHistory((sessionId, control) => workbench.controlGoal(sessionId, control)),
+    renameSession: (workbench) => withRecentHistory((sessionId, title) => workbench.renameSession(sessionId, title)),
+    saveSessionToProject: (workbench) => withRecentHistory((sessionId, project) => workbench.saveSessionToProject(sessionId, project)),
+    updateApprovalPolicy: (workbench) => withRecentHistory((sessionId, policy) => workbench.updateApprovalPolicy(sessionId, policy)),
+    updateDesensitizationEnabled: (workbench) => withRecentHistory((sessionId, enabled) => workbench.updateDesensitizationEnabled(sessionId, enabled)),
+
     list: (workbench) => async (workspaceId, sessionId) =>
       (await workbench.listSessions(workspaceId, sessionId)).map((session) => summaryOf(session, [])),
     listPage: (workbench) => async (workspaceId, page, pageSize, sessionIds, query) => {

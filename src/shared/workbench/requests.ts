@@ -52,6 +52,7 @@ const sessionIds = argument<"sessionIds", readonly string[]>("sessionIds", readS
 const query = optional(text("query"));
 const listQuery: typeof query = { ...query, put: (payload, input) => query.put(payload, input || undefined) };
 
+/** A session that a request returns holds only its newest history entries; `historyPage` reads the rest. */
 export const workbenchRequests = requestGroup("workbench", {
   detect: request().returns<AgenticCliDetection>(),
   configureModel: inDirectory,
