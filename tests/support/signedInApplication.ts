@@ -114,10 +114,14 @@ export async function startSignedInApplication({
       await workspaceShown();
     },
 
+    /** Ends the host process; "SIGKILL" is a crash. */
+    async quit(signal: NodeJS.Signals = "SIGTERM"): Promise<void> {
+      if (hostProcess.kill(signal)) await once(hostProcess, "exit");
+    },
+
     /** Quits and starts again with the same data; `page` is a new one afterwards. */
     async restart(): Promise<void> {
-      hostProcess.kill("SIGTERM");
-      await once(hostProcess, "exit");
+      await app.quit();
       hostProcess = instance.start();
       app.page = await instance.window();
       await workspaceShown();

@@ -42,11 +42,16 @@ export const workbenchRows = [
     retryMemoryConsolidation: "retryDigitalEmployeeMemory",
     run: (_workbench, { dependencies }) => withRecentHistory(requireService(dependencies, "workbenchRun")),
     recover: (workbench) => withRecentHistory((request) => workbench.recover(request)),
-    controlGoal: (workbench) => withRecentHistory((sessionId, control) => workbench.controlGoal(sessionId, control)),
-    renameSession: (workbench) => withRecentHistory((sessionId, title) => workbench.renameSession(sessionId, title)),
-    saveSessionToProject: (workbench) => withRecentHistory((sessionId, project) => workbench.saveSessionToProject(sessionId, project)),
-    updateApprovalPolicy: (workbench) => withRecentHistory((sessionId, policy) => workbench.updateApprovalPolicy(sessionId, policy)),
-    updateDesensitizationEnabled: (workbench) => withRecentHistory((sessionId, enabled) => workbench.updateDesensitizationEnabled(sessionId, enabled)),
+    controlGoal: (workbench) =>
+      withRecentHistory((sessionId, control) => workbench.controlGoal(sessionId, control)),
+    renameSession: (workbench) =>
+      withRecentHistory((sessionId, title) => workbench.renameSession(sessionId, title)),
+    saveSessionToProject: (workbench) =>
+      withRecentHistory((sessionId, project) => workbench.saveSessionToProject(sessionId, project)),
+    updateApprovalPolicy: (workbench) =>
+      withRecentHistory((sessionId, policy) => workbench.updateApprovalPolicy(sessionId, policy)),
+    updateDesensitizationEnabled: (workbench) =>
+      withRecentHistory((sessionId, enabled) => workbench.updateDesensitizationEnabled(sessionId, enabled)),
 
     list: (workbench) => async (workspaceId, sessionId) =>
       (await workbench.listSessions(workspaceId, sessionId)).map((session) => summaryOf(session, [])),
@@ -55,7 +60,9 @@ export const workbenchRows = [
         refusePayload();
       }
       const found = await workbench.listSessionsPage(workspaceId, page, pageSize, sessionIds, query);
-      const items = found.items.map((item) => summaryOf(item, workbenchHomeConversationHistory(item.history)));
+      const items = found.items.map((item) =>
+        summaryOf(item, workbenchHomeConversationHistory(item.history)),
+      );
       return { ...found, items };
     },
     suggestPrompt: (workbench) => (request) =>

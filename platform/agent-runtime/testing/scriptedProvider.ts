@@ -1,0 +1,82 @@
+import { once } from "node:events";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { json } from "node:stream/consumers";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+
+export interface ChatMessage {
+  readonly role: string;
+  readonly content: string;
+  readonly tool_calls?: readonly { readonly id: string }[];
+}
+
+export interface ChatRequest {
+  readonly model: string;
+  readonly stream?: boolean;
+  readonly messages: readonly ChatMessage[];
+  readonly tools?: readonly ValueRecord[];
+}
+
+/** A text is given as the input as it stands. */
+export interface ToolUse {
+  readonly tool: string;
+  readonly input: object | string;
+}
+
+/** An answer in words, the use of tools, or something that the test does with the connection itself. */
+export type Reply =
+  | string
+  | ToolUse
+  | readonly ToolUse[]
+  | ((response: ServerResponse, request: IncomingMessage) => void);
+
+const chunk = (delta: object, finish_reason: string | null = null): string =>
+  `data: ${JSON.stringify({ choices: [{ index: 0, delta, finish_reason }] })}\n\n`;
+
+export const streamHeaders = { "content-type": "text/event-stream" };
+export const words = (text: string): string => chunk({ content: text });
+
+export function streamReply(response: ServerResponse, reply: Exclude<Reply, Function>): void {
+  response.writeHead(200, streamHeaders);
+  if (typeof reply === "string") {
+    for (const character of reply) response.write(words(character));
+    response.write(chunk({}, "stop"));
+  } else {
+    const calls = [reply].flat().map(({ tool, input }, index) => ({
+      index,
+      id: `call_${index}`,
+      function: { name: tool, arguments: typeof input === "string" ? input : JSON.stringify(input) },
+    }));
+    response.write(chunk({ tool_calls: calls }));
+    response.write(chunk({}, "tool_calls"));
+  }
+  response.end("data: [DONE]\n\n");
+}
+
+/** A chat-completions server that replies as the script says, and remembers what it was asked. */
+export async function startScriptedProvider(script: (request: ChatRequest) => Reply | Promise<Reply>) {
+  const requests: ChatRequest[] = [];
+  async function respond(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const chat = (await json(request)) as ChatRequest;
+    requests.push(chat);
+    const reply = await script(chat);
+    if (typeof reply === "function") return reply(response, request);
+    if (chat.stream !== false) return streamReply(response, reply);
+    const choices = [{ message: { role: "assistant", content: reply }, finish_reason: "stop" }];
+    response.writeHead(200, { "content-type": "application/json" }).end(JSON.stringify({ choices }));
+  }
+  const server = createServer((request, response) => {
+    respond(request, response).catch(() => response.destroy());
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  return {
+    baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    requests,
+    /** Breaks every open response, as a crash would. */
+    dropConnections: () => server.closeAllConnections(),
+    [Symbol.dispose]() {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}

@@ -1,0 +1,58 @@
+import { writeFile } from "node:fs/promises";
+import { setTimeout as delay } from "node:timers/promises";
+import { modelProvidersFile } from "../../platform/control-plane/models/providers.ts";
+import type { DirectorySelection } from "../../src/shared/directories/types.ts";
+import type { WorkbenchRunInput } from "../../src/shared/workbench/inputs.ts";
+import type { StoredWorkbenchSession } from "../../src/shared/workbench/sessions.ts";
+import { processesWith } from "./application.ts";
+import type { SignedInApplication } from "./signedInApplication.ts";
+
+export const SCRIPTED_MODEL = { provider: "CUSTOM", model: "scripted" } as const;
+
+/** Polls until `read` returns something other than false or undefined. */
+export async function until<Value>(
+  what: string,
+  read: () => Value | false | undefined | Promise<Value | false | undefined>,
+  timeoutMs = 30_000,
+): Promise<Value> {
+  for (const deadline = Date.now() + timeoutMs; Date.now() < deadline; await delay(20)) {
+    const value = await read();
+    if (value !== undefined && value !== false) return value;
+  }
+  throw new Error(`Timed out waiting until ${what}`);
+}
+
+/** Makes a scripted provider the only model of the application's control plane. */
+export const connectProvider = ({ plane }: SignedInApplication, { baseUrl }: { baseUrl: string }) =>
+  writeFile(
+    modelProvidersFile(plane.dataRoot),
+    JSON.stringify([{ baseUrl, models: [SCRIPTED_MODEL.model] }]),
+  );
+
+export const agentRuntimePids = ({ instance }: SignedInApplication): number[] =>
+  processesWith(`acp --cwd ${instance.userData}`);
+
+/** A new managed folder, and the workbench's requests for it as a page makes them. */
+export async function openWorkbenchFolder(app: SignedInApplication) {
+  const { path, bookmark } = await app.invoke<DirectorySelection>("directories.createManaged");
+  const folder = { workspaceId: app.workspace.id, directory: path, directoryBookmark: bookmark };
+  const runInput = (prompt: string, more?: Partial<WorkbenchRunInput>): WorkbenchRunInput => ({
+    ...folder,
+    directoryBinding: "conversation",
+    model: SCRIPTED_MODEL,
+    prompt,
+    ...more,
+  });
+  const summary = async (id: string) =>
+    (await app.invoke<StoredWorkbenchSession[]>("workbench.list", folder.workspaceId, id))[0];
+  return {
+    folder,
+    runInput,
+    summary,
+    run: (prompt: string, more?: Partial<WorkbenchRunInput>) =>
+      app.invoke<StoredWorkbenchSession>("workbench.run", runInput(prompt, more)),
+    history: (id: string) => app.invoke<StoredWorkbenchSession["history"]>("workbench.history", id),
+    untilState: (id: string, state: StoredWorkbenchSession["state"]) =>
+      until(`the session is ${state}`, async () => (await summary(id))?.state === state),
+  };
+}

@@ -1,0 +1,118 @@
+/**
+ * `node tests/torture/workbench.ts [TURNS] [SEED]`, after a build: the host, the agent runtime and the model
+ * provider are killed in rotation, each at a random moment of a turn. Every acknowledged message must still
+ * be there, no session may stay busy, and no process may be left.
+ */
+import assert from "node:assert/strict";
+import { randomUUID } from "node:crypto";
+import { setTimeout as delay } from "node:timers/promises";
+import {
+  startScriptedProvider,
+  streamHeaders,
+  words,
+  type ChatRequest,
+  type Reply,
+} from "../../platform/agent-runtime/testing/scriptedProvider.ts";
+import { createRandom } from "../../src/host/testing/random.ts";
+import {
+  TRANSIENT_WORKBENCH_SESSION_STATES,
+  type StoredWorkbenchSession,
+} from "../../src/shared/workbench/sessions.ts";
+import { processesWith } from "../support/application.ts";
+import { startSignedInApplication } from "../support/signedInApplication.ts";
+import { agentRuntimePids, connectProvider, openWorkbenchFolder, until } from "../support/workbench.ts";
+
+const VICTIMS = ["host", "runtime", "provider"] as const;
+/** About as long as an undisturbed turn. */
+const MAX_KILL_DELAY_MS = 600;
+
+/** Runs a command that leaves a process in the background, then streams an answer. */
+const script =
+  (background: string) =>
+  ({ messages }: ChatRequest): Reply => {
+    if (messages.at(-1)?.role !== "tool") {
+      return { tool: "run_command", input: { command: `${background} > /dev/null 2>&1 &` } };
+    }
+    return async (response) => {
+      response.writeHead(200, streamHeaders);
+      for (let count = 0; count < 20 && !response.destroyed; count += 1) {
+        response.write(words("More words. "));
+        await delay(15);
+      }
+      response.end(`data: {"choices":[{"delta":{},"finish_reason":"stop"}]}\n\ndata: [DONE]\n\n`);
+    };
+  };
+
+export async function killDuringTurns({ turns, seed }: { turns: number; seed: number }) {
+  const { below } = createRandom(seed);
+  const background = `sleep 987.${process.pid}`;
+  using provider = await startScriptedProvider(script(background));
+  await using app = await startSignedInApplication();
+  await connectProvider(app, provider);
+  const { folder, run, history, untilState } = await openWorkbenchFolder(app);
+  const list = () => app.invoke<StoredWorkbenchSession[]>("workbench.list", folder.workspaceId);
+  const noProcessLeft = (...more: (() => number[])[]) =>
+    until("no process is left", () =>
+      [() => processesWith(background), ...more].every((find) => !find().length),
+    );
+  const acknowledged = new Map<string, string[]>();
+  const approvalPolicy = "never";
+
+  async function kill(victim: (typeof VICTIMS)[number]): Promise<void> {
+    if (victim === "provider") return provider.dropConnections();
+    if (victim === "runtime") return agentRuntimePids(app).forEach((pid) => process.kill(pid, "SIGKILL"));
+    await app.quit("SIGKILL");
+    await noProcessLeft(() => app.instance.leftovers());
+    await app.restart();
+  }
+
+  async function verify(): Promise<void> {
+    await until("no session is busy", async () =>
+      (await list()).every(({ state }) => !TRANSIENT_WORKBENCH_SESSION_STATES.has(state)),
+    );
+    for (const [id, prompts] of acknowledged) {
+      const stored = (await history(id)).flatMap((entry) =>
+        entry.kind === "user-message" ? entry.text : [],
+      );
+      assert.deepEqual(
+        stored.filter((text) => prompts.includes(text)),
+        prompts,
+      );
+    }
+    await noProcessLeft();
+    assert.ok(agentRuntimePids(app).length <= 1, "More than one runtime is running");
+  }
+
+  for (let turn = 0; turn < turns; turn += 1) {
+    const known = [...acknowledged.keys()];
+    const resumeSessionId = below(4) === 0 ? undefined : known[below(known.length)];
+    const id = resumeSessionId ?? randomUUID();
+    const prompt = `Task number ${turn}`;
+    const target = resumeSessionId ? { resumeSessionId } : { sessionId: id };
+    const submitted = run(prompt, { ...target, approvalPolicy }).then(
+      () => acknowledged.set(id, [...(acknowledged.get(id) ?? []), prompt]),
+      () => undefined,
+    );
+    // Half of the kills come after the acknowledgement, however slow the machine is.
+    if (turn % 2 === 0) await submitted;
+    await delay(below(2) === 0 ? below(MAX_KILL_DELAY_MS) : below(MAX_KILL_DELAY_MS / 10));
+    await kill(VICTIMS[turn % VICTIMS.length] ?? "host");
+    await submitted;
+    await verify();
+  }
+
+  // Whatever they went through, all conversations go on.
+  for (const id of acknowledged.keys()) {
+    await run("One more", { resumeSessionId: id, approvalPolicy });
+    await untilState(id, "completed");
+  }
+  await app.quit();
+  await noProcessLeft(() => app.instance.leftovers());
+  return { acknowledged: [...acknowledged.values()].flat().length, conversations: acknowledged.size };
+}
+
+if (import.meta.main) {
+  const [turns = 100, seed = Date.now() % 1_000_000] = process.argv.slice(2).map(Number);
+  console.log(`${turns} turns, seed ${seed}`);
+  console.log(await killDuringTurns({ turns, seed }));
+}
