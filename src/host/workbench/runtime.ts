@@ -17,10 +17,11 @@ import type { StoredWorkbenchSession } from "../../shared/workbench/sessions.ts"
 import type { AgenticCliOptions } from "../agentRuntime/cliPort/cliOptions.ts";
 import { VerifiedAgenticCliPort } from "../agentRuntime/cliPort/verifiedAgenticCliPort.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
-import { hostProgramResources, workerWebSearchCredentials } from "../hostProgram/tokens.ts";
+import { hostProgramResources } from "../hostProgram/tokens.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost } from "../lifecycle/host.ts";
 import { workspaceModelGateway } from "../modelGateway/modelGateway.ts";
+import { webSearchCredentials } from "../modelGateway/webSearchEnvironment.ts";
 import { workbenchFiles } from "./files/start.ts";
 import type { WorkbenchFilePorts } from "./files/workbenchFiles.ts";
 import { loadWorkbenchPorts, type LoadedWorkbenchPorts } from "./ports.ts";
@@ -69,7 +70,7 @@ async function createAgentCli(host: DesktopHost, runtimeHost: RuntimeHost, ports
     agenticRuntimePath: resources.agenticRuntimePath,
     developmentStartupPolicy: packaged ? undefined : DEVELOPMENT_STARTUP_POLICY,
     workspaceModelGateway: host.use(workspaceModelGateway),
-    workspaceWebSearchCredential: host.find(workerWebSearchCredentials),
+    workspaceWebSearchCredential: host.find(webSearchCredentials),
     ...workspaceAgentPolicies(client, service),
     cloudSandbox: ports.cloudSandbox,
     mcpResolver: ports.mcpResolver,

@@ -1,3 +1,4 @@
+import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import type { WorkbenchModelOption } from "@corvane/client-sdk/modelProviders/options.ts";
 import {
   parseWorkbenchFollowupDecision,
@@ -11,7 +12,7 @@ import { completionText, type UtilityModel } from "./utilityModel.ts";
 const REASONING_MODEL = /^(?:gpt-[5-9]|o[1-9](?:-|$))/i;
 
 const outputLimit = ({ provider, model, maxOutputTokens }: WorkbenchModelOption) =>
-  provider.toUpperCase() === "OPENAI" || REASONING_MODEL.test(model)
+  provider.toUpperCase() === "OPENAI" || REASONING_MODEL.test(plainModelName(model))
     ? { max_completion_tokens: maxOutputTokens }
     : { max_tokens: maxOutputTokens };
 
