@@ -28,7 +28,7 @@ export type Reply =
   | string
   | ToolUse
   | readonly ToolUse[]
-  | ((response: ServerResponse, request: IncomingMessage) => void);
+  | ((response: ServerResponse, request: IncomingMessage) => unknown);
 
 const chunk = (delta: object, finish_reason: string | null = null): string =>
   `data: ${JSON.stringify({ choices: [{ index: 0, delta, finish_reason }] })}\n\n`;
@@ -60,7 +60,7 @@ export async function startScriptedProvider(script: (request: ChatRequest) => Re
     const chat = (await json(request)) as ChatRequest;
     requests.push(chat);
     const reply = await script(chat);
-    if (typeof reply === "function") return reply(response, request);
+    if (typeof reply === "function") return void (await reply(response, request));
     if (chat.stream !== false) return streamReply(response, reply);
     const choices = [{ message: { role: "assistant", content: reply }, finish_reason: "stop" }];
     response.writeHead(200, { "content-type": "application/json" }).end(JSON.stringify({ choices }));
