@@ -56,14 +56,14 @@ export function streamReply(response: ServerResponse, reply: Exclude<Reply, Func
 /** A chat-completions server that replies as the script says, and remembers what it was asked. */
 export async function startScriptedProvider(script: (request: ChatRequest) => Reply | Promise<Reply>) {
   const requests: ChatRequest[] = [];
-  async function respond(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  async function respond(request: IncomingMessage, response: ServerResponse): Promise<unknown> {
     const chat = (await json(request)) as ChatRequest;
     requests.push(chat);
     const reply = await script(chat);
-    if (typeof reply === "function") return void (await reply(response, request));
+    if (typeof reply === "function") return reply(response, request);
     if (chat.stream !== false) return streamReply(response, reply);
     const choices = [{ message: { role: "assistant", content: reply }, finish_reason: "stop" }];
-    response.writeHead(200, { "content-type": "application/json" }).end(JSON.stringify({ choices }));
+    return response.writeHead(200, { "content-type": "application/json" }).end(JSON.stringify({ choices }));
   }
   const server = createServer((request, response) => {
     respond(request, response).catch(() => response.destroy());

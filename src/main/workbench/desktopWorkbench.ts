@@ -307,7 +307,7 @@ export class DesktopWorkbench {
   // Reading
 
   async getSession(sessionId: string) {
-    return reconcileOrphanedSession(this.#engine, (await this.#engine.records.require(sessionId)).snapshot());
+    return reconcileOrphanedSession(this.#engine, await this.#engine.records.read(sessionId));
   }
 
   listSessions(workspaceId: string, sessionId?: string) {

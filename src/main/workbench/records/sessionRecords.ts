@@ -76,6 +76,17 @@ export class SessionRecords {
     return session;
   }
 
+  /** The whole record. Never fills the cache: background readers go through all of an owner's sessions. */
+  async read(sessionId: string): Promise<StoredWorkbenchSession> {
+    requireSessionId(sessionId);
+    const stored = this.#cache.has(sessionId) ? null : await this.#store.load(sessionId);
+    const record = this.#cache.get(sessionId)?.snapshot() ?? stored;
+    if (!record || !canReadWorkbenchSession(record) || (record === stored && this.isDeleted(sessionId))) {
+      throw sessionNotFound();
+    }
+    return record;
+  }
+
   /** The session's fields without loading its history. Never fills the cache. */
   async loadSummary(sessionId: string): Promise<SessionHead | undefined> {
     if (this.#cache.has(sessionId)) return this.cached(sessionId)?.head;
