@@ -8,6 +8,7 @@ import type { ControlPlane, ControlPlaneModule, StopHook } from "./module.ts";
 import { orderModules } from "./moduleOrder.ts";
 import * as registeredModules from "./modules.ts";
 import { createControlPlaneServer } from "./server/server.ts";
+import { serveWebSockets } from "./server/webSockets.ts";
 import { createServiceLookup } from "./services.ts";
 import { openDatabase } from "./storage/database.ts";
 import { migrate } from "./storage/migrations.ts";
@@ -61,6 +62,7 @@ export function createControlPlane(options: ControlPlaneOptions = {}): RunningCo
     throw failure;
   }
 
+  const closeWebSockets = serveWebSockets(server, plane, modules);
   const notStarted = [...modules];
   const stopHooks: StopHook[] = [];
   const startModules = () => {
@@ -73,6 +75,7 @@ export function createControlPlane(options: ControlPlaneOptions = {}): RunningCo
     const closed = Promise.withResolvers<void>();
     server.close(() => closed.resolve());
     server.closeAllConnections();
+    await closeWebSockets();
     for (const stop of stopHooks) {
       try {
         await stop();

@@ -7,6 +7,7 @@ import type {
   WorkspaceRole,
 } from "@corvane/client-sdk/controlPlane/operation.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
+import type { WebSocket } from "ws";
 import type { Provider, ServiceLookup } from "./services.ts";
 import type { Transactions } from "./storage/transactions.ts";
 
@@ -127,6 +128,8 @@ export interface ControlPlaneModule {
   readonly migrations?: Readonly<Record<string, Migration>>;
   readonly handlers?: (plane: ControlPlane) => Readonly<Record<string, (...values: never[]) => unknown>>;
   readonly rawRoutes?: (plane: ControlPlane) => RawRoutes;
+  /** By exact path. The server checks Host and Origin; the route authenticates its first message. */
+  readonly webSockets?: (plane: ControlPlane) => Readonly<Record<string, (socket: WebSocket) => void>>;
   /** For modules that issue access tokens. */
   readonly authenticate?: (plane: ControlPlane) => Authenticator;
   /** What the module offers to others: see `services.ts`. */

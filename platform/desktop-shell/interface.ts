@@ -198,6 +198,8 @@ export interface LoadFailure {
 }
 
 export interface PageEvents {
+  /** A new document has replaced the old one, as on a reload. */
+  navigated: [];
   loaded: [];
   "load-failed": [failure: LoadFailure];
   /** Levels: 0 verbose, 1 information, 2 warning, 3 error. */

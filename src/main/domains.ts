@@ -3,6 +3,7 @@ export { cloudSandboxRows } from "./workbench/cloudRequests.ts";
 export { desensitizationRows } from "./desensitization/requests.ts";
 export { directoriesRows } from "./directories/requests.ts";
 export { identityRows } from "./identity/requests.ts";
+export { inboxRows } from "./inbox/requests.ts";
 export { membershipsRows } from "./memberships/requests.ts";
 export { modelProvidersRows } from "./modelProviders/requests.ts";
 export { productSettingsRows } from "./productSettings/requests.ts";

@@ -66,6 +66,7 @@ export async function startSignedInApplication({
   const language = locale.replace("-", "_");
   const instance = createInstance({
     CORVANE_DEV_API_URL: baseUrl,
+    CORVANE_DEV_APP_URL: baseUrl,
     LANGUAGE: language,
     LANG: `${language}.UTF-8`,
     ...environment,

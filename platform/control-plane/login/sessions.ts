@@ -75,6 +75,9 @@ export function bindToDesktop({ sql, now }: ControlPlane, sessionId: string): vo
   sql.run`UPDATE login_sessions SET desktop_bound_at = ${now()} WHERE id = ${sessionId}`;
 }
 
+export const isLoginSessionOpen = ({ sql }: ControlPlane, sessionId: string): boolean =>
+  sql.get`SELECT 1 FROM login_sessions WHERE id = ${sessionId}` !== undefined;
+
 export function endLoginSession({ sql }: ControlPlane, sessionId: string): void {
   sql.run`DELETE FROM login_sessions WHERE id = ${sessionId}`;
 }

@@ -25,13 +25,18 @@ export function rejectWebPages({ headers, socket }: IncomingMessage): void {
   }
 }
 
-export function authenticate(
-  authenticators: readonly Authenticator[],
-  { headers }: IncomingMessage,
-  operation: Operation,
-): Principal {
+export function bearerToken({ headers }: IncomingMessage): string {
   const token = /^Bearer (\S+)$/i.exec(headers.authorization ?? "")?.[1];
   if (token === undefined) throw new ApiError(401, "AUTHENTICATION_REQUIRED");
+  return token;
+}
+
+export function authenticate(
+  authenticators: readonly Authenticator[],
+  request: IncomingMessage,
+  operation: Operation,
+): Principal {
+  const token = bearerToken(request);
   for (const authenticator of authenticators) {
     const principal = authenticator(token, operation);
     if (principal) return principal;

@@ -199,6 +199,7 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
       if (frame.id !== this.frames.mainId) return;
       this.url = frame.url + (frame.urlFragment ?? "");
       this.#crashed = false;
+      this.emit("navigated");
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId === this.frames.mainId) this.url = url;

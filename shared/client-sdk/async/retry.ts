@@ -21,7 +21,7 @@ export function isTransientReadFailure(failure: unknown): boolean {
 }
 
 /** Resolves after the delay, or fails with the signal's reason. */
-function wait(delayMs: number, signal: AbortSignal | undefined): Promise<void> {
+export function wait(delayMs: number, signal: AbortSignal | undefined): Promise<void> {
   return new Promise((resolve, reject) => {
     const stop = () => {
       clearTimeout(timer);

@@ -164,7 +164,8 @@ export type DesktopRealtimeMessage = Addressed &
     | { readonly kind: "state"; readonly state: RealtimeConnectionState }
   );
 
-const identifier =
+/** A test for strings that are not blank, bounded and on one line. */
+export const isSafeIdentifier =
   (maximum: number): ValueTest =>
   (value) =>
     isFilledText(value) && value.length <= maximum && !/[\0\r\n]/.test(value);
@@ -213,9 +214,9 @@ const stateFields = {
   kind: oneOf(realtimeStateKinds),
   transport: oneOf(realtimeTransports),
   attempt: isCount,
-  cursor: absentOr(identifier(512)),
-  connectionId: absentOr(identifier(256)),
-  reason: absentOr(identifier(256)),
+  cursor: absentOr(isSafeIdentifier(512)),
+  connectionId: absentOr(isSafeIdentifier(256)),
+  reason: absentOr(isSafeIdentifier(256)),
   diagnostic: absentOr(isRealtimeFailureDiagnostic),
   initialDiagnostic: absentOr(isRealtimeFailureDiagnostic),
 };
@@ -284,7 +285,7 @@ export function isDesktopRealtimeMessage(input: unknown): input is DesktopRealti
     return false;
   return hasFields(input, {
     kind: () => true,
-    workspaceId: identifier(256),
+    workspaceId: isSafeIdentifier(256),
     subscriptionId: isUuid,
     ...kindFields[input["kind"]],
   });

@@ -123,3 +123,7 @@ export function present<Members extends object>(members: Members): Members {
   }
   return kept;
 }
+
+/** Compares ids without regard to letter case. */
+export const isSameId = (one: string | undefined, other: string): boolean =>
+  one?.toLowerCase() === other.toLowerCase();

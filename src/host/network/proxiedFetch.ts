@@ -8,7 +8,7 @@ export type Fetch = typeof fetch;
 export const addressOf = (input: Parameters<Fetch>[0]): URL | null =>
   URL.parse(typeof input === "object" && "url" in input ? input.url : input);
 
-type Dispatcher = NonNullable<RequestInit["dispatcher"]>;
+export type Dispatcher = NonNullable<RequestInit["dispatcher"]>;
 
 /** Under this name Node's client keeps what carries its requests. */
 const GLOBAL_DISPATCHER = Symbol.for("undici.globalDispatcher.2");
@@ -43,17 +43,8 @@ const isUnreachable = (failure: unknown) =>
 /** People change networks, and their proxy with them; a failure is the moment to look again. */
 const SETTINGS_AGE_MS = 10_000;
 
-/**
- * Sends through the proxy that the settings name. They are read when the first request leaves this computer.
- *
- * Long-lived requests have no time limit and connections of their own. Many share one, and there an answer
- * that isn't read holds up all others.
- */
-export function createProxiedFetch(
-  send: Fetch,
-  readSettings: () => Promise<ProxySettings>,
-  isLongLived = false,
-): Fetch {
+/** Finds the way to an address. The settings are read when the first request leaves this computer. */
+export function createProxyRouter(readSettings: () => Promise<ProxySettings>, isLongLived: boolean) {
   const dispatchers = new Map<string | undefined, Dispatcher>();
   let settings: Promise<ProxySettings> | undefined;
   let readAt = 0;
@@ -71,21 +62,46 @@ export function createProxiedFetch(
     return dispatcher;
   }
 
+  return {
+    async route(url: URL): Promise<{ dispatcher: Dispatcher; isProxied: boolean }> {
+      const current = isLoopback(url) ? NO_PROXY : await currentSettings();
+      // A redirect may lead to where another proxy, or none, is right.
+      const dispatch: Dispatcher["dispatch"] = (options, handler) =>
+        dispatcherTo(proxyFor(new URL(options.origin ?? url), current)).dispatch(
+          isLongLived ? { ...options, headersTimeout: 0, bodyTimeout: 0 } : options,
+          handler,
+        );
+      return { dispatcher: { dispatch } as Dispatcher, isProxied: Boolean(proxyFor(url, current)) };
+    },
+    reportFailure(): void {
+      if (performance.now() - readAt > SETTINGS_AGE_MS) settings = undefined;
+    },
+  };
+}
+
+export type ProxyRouter = ReturnType<typeof createProxyRouter>;
+
+/**
+ * Sends through the proxy that the settings name.
+ *
+ * Long-lived requests have no time limit and connections of their own. Many share one, and there an answer
+ * that isn't read holds up all others.
+ */
+export function createProxiedFetch(
+  send: Fetch,
+  readSettings: () => Promise<ProxySettings>,
+  isLongLived = false,
+): Fetch {
+  const router = createProxyRouter(readSettings, isLongLived);
   return async (input, init) => {
     const url = addressOf(input);
     if (!url || (isLoopback(url) && !isLongLived)) return send(input, init);
-    const current = isLoopback(url) ? NO_PROXY : await currentSettings();
-    // A redirect may lead to where another proxy, or none, is right.
-    const dispatch: Dispatcher["dispatch"] = (options, handler) =>
-      dispatcherTo(proxyFor(new URL(options.origin ?? url), current)).dispatch(
-        isLongLived ? { ...options, headersTimeout: 0, bodyTimeout: 0 } : options,
-        handler,
-      );
+    const { dispatcher, isProxied } = await router.route(url);
     try {
-      return await send(input, { ...init, dispatcher: { dispatch } as Dispatcher });
+      return await send(input, { ...init, dispatcher });
     } catch (failure) {
-      if (performance.now() - readAt > SETTINGS_AGE_MS) settings = undefined;
-      if (!proxyFor(url, current) || !isUnreachable(failure)) throw failure;
+      router.reportFailure();
+      if (!isProxied || !isUnreachable(failure)) throw failure;
       throw new TypeError("net::ERR_PROXY_CONNECTION_FAILED", { cause: failure });
     }
   };

@@ -1,8 +1,7 @@
 import type { Lazy } from "../../shared/async/lazy.ts";
 import type { GroupService } from "../../shared/ipc/contract.ts";
 import { realtimeRequests } from "../../shared/realtime/requests.ts";
-import type { DesktopShellDependencies } from "../dependencies.ts";
-import { requestRows, requireService } from "../requestRows.ts";
+import { requestRows } from "../requestRows.ts";
 
 declare module "../dependencies.ts" {
   interface DesktopShellDependencies {
@@ -10,6 +9,4 @@ declare module "../dependencies.ts" {
   }
 }
 
-export const realtimeRows = requestRows(realtimeRequests, (all: DesktopShellDependencies) =>
-  requireService(all, "realtime"),
-);
+export const realtimeRows = requestRows(realtimeRequests, "realtime");

@@ -17,8 +17,6 @@ export const DESKTOP_AUTH_STATE_CHANGED_CHANNEL = "identity:state-changed";
 export const DESKTOP_RUNTIME_IDENTITY_CHANGED_CHANNEL = "runtimeIdentity:changed";
 export const DESKTOP_WORKFLOW_RECORDER_CONTROL_COMMAND_CHANNEL = "workflowRecorderControl:command-event";
 export const DESKTOP_WORKFLOW_RECORDER_DESKTOP_CLICK_CHANNEL = "workflowRecorderControl:desktop-click";
-/** Carries one message port, over which the page relays the realtime connection. */
-export const DESKTOP_REALTIME_WEBSOCKET_CONNECT_CHANNEL = "realtime:websocket-connect";
 /** Also to the meeting window that holds the subscription. */
 export const DESKTOP_REALTIME_MESSAGE_CHANNEL = "realtime:message";
 

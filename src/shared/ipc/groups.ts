@@ -5,6 +5,7 @@ export { deepLinksRequests } from "../shell/deepLinkRequests.ts";
 export { desensitizationRequests } from "../desensitization/requests.ts";
 export { directoriesRequests } from "../directories/requests.ts";
 export { identityRequests } from "../identity/requests.ts";
+export { inboxRequests } from "../inbox/requests.ts";
 export { membershipsRequests } from "../memberships/requests.ts";
 export { modelProvidersRequests } from "../modelProviders/requests.ts";
 export { personalPreferencesRequests } from "../productSettings/personalPreferenceRequests.ts";

@@ -1,0 +1,42 @@
+import type { NotificationKind, NotificationSource } from "@corvane/client-sdk/inbox/types.ts";
+import type { WorkInboxQuery } from "@corvane/client-sdk/inbox/workInboxQuery.ts";
+import type { Translator } from "@corvane/localization";
+import type { Locale } from "@corvane/localization/locales.ts";
+import type { WorkspaceCaller } from "../module.ts";
+import { serviceKey } from "../services.ts";
+
+/** A function is called with each recipient's translator. */
+type Text = string | ((translate: Translator) => string);
+
+export interface NewNotification {
+  readonly workspaceId: string;
+  /** Skipped are non-members, and those who have turned the kind off. Leave out whoever caused it. */
+  readonly recipientIds: Iterable<string>;
+  readonly kind: NotificationKind;
+  readonly source: NotificationSource;
+  readonly title: Text;
+  readonly body?: Text;
+  /** For recipients who haven't chosen a language; usually the caller's. */
+  readonly fallbackLocale?: Locale;
+  /** What a click opens, such as a "WORK_ITEM". */
+  readonly target?: { readonly type: string; readonly id?: string | undefined };
+  /** A "SUBSCRIPTION" becomes a system notification only with `desktopEligible: true`. */
+  readonly context?: Readonly<Record<string, unknown>>;
+  /** Names the occasion: a recipient gets one notification for it, and `complete` finds it. */
+  readonly key?: string;
+  /** It only reports something and asks for no action. */
+  readonly completed?: boolean;
+}
+
+/** Call it inside the transaction of the write: `plane.service(notifier).notify({ … })`. */
+export interface Notifier {
+  notify(notification: NewNotification): void;
+  /** What was asked for has been dealt with, so the notifications no longer count as unread. */
+  complete(workspaceId: string, key: string, context?: Readonly<Record<string, unknown>>): void;
+}
+
+export const notifier = serviceKey<Notifier>("notifier");
+
+/** The module that owns the work items provides the page that `loadWorkInboxPage` reads. */
+export const workInboxSource =
+  serviceKey<(caller: WorkspaceCaller, query: WorkInboxQuery) => unknown>("work inbox source");

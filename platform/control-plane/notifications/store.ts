@@ -1,0 +1,123 @@
+import { MAX_NOTIFICATION_BODY, MAX_NOTIFICATION_TITLE, type InboxMutationResult, type InboxNotification } from "@corvane/client-sdk/inbox/types.ts";
+import { NOTIFICATION_AGGREGATE } from "@corvane/client-sdk/realtime/events.ts";
+import { isUuid, toPlainText } from "@corvane/client-sdk/validation/values.ts";
+import { createTranslator } from "@corvane/localization";
+import { DEFAULT_LOCALE, type Locale } from "@corvane/localization/locales.ts";
+import { appendEvent } from "../events/eventLog.ts";
+import { newId } from "../ids.ts";
+import type { ControlPlane, WorkspaceCaller } from "../module.ts";
+import { fragment, runStatement, type Fragment, type Row } from "../storage/fragments.ts";
+import { workspaceScopeOf } from "../workspaces/membership.ts";
+import { readPreferences } from "./preferences.ts";
+import type { NewNotification, Notifier } from "./services.ts";
+
+export const notificationsMigration = `
+  CREATE TABLE notifications (
+    id TEXT PRIMARY KEY,
+    workspace_id TEXT NOT NULL,
+    actor_id TEXT NOT NULL,
+    source_event_id TEXT NOT NULL,
+    occasion TEXT,
+    kind TEXT NOT NULL,
+    source TEXT NOT NULL,
+    title TEXT NOT NULL,
+    body TEXT NOT NULL,
+    target_type TEXT NOT NULL,
+    target_id TEXT,
+    context TEXT,
+    occurred_at TEXT NOT NULL,
+    completed INTEGER NOT NULL,
+    read INTEGER NOT NULL DEFAULT 0,
+    archived INTEGER NOT NULL DEFAULT 0,
+    UNIQUE (workspace_id, occasion, actor_id),
+    FOREIGN KEY (workspace_id, actor_id) REFERENCES memberships ON DELETE CASCADE
+  ) STRICT;
+  CREATE INDEX notifications_in_order ON notifications (workspace_id, actor_id, archived, occurred_at, id);
+  CREATE INDEX notifications_unread ON notifications (workspace_id, actor_id, occurred_at, id)
+    WHERE read = 0 AND archived = 0`;
+
+export const toNotification = (row: Row) =>
+  ({
+    id: row["id"],
+    sourceEventId: row["source_event_id"],
+    kind: row["kind"],
+    title: row["title"],
+    body: row["body"],
+    targetType: row["target_type"],
+    targetId: row["target_id"] ?? undefined,
+    completed: row["completed"] === 1,
+    read: row["read"] === 1,
+    archived: row["archived"] === 1,
+    occurredAt: row["occurred_at"],
+    context: JSON.parse((row["context"] as string | null) ?? "null") ?? undefined,
+  }) as InboxNotification;
+
+export const countUnread = ({ sql }: ControlPlane, { workspaceId, actorId }: WorkspaceCaller): number =>
+  sql.get`SELECT count(*) AS unread FROM notifications
+    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND read = 0 AND archived = 0`?.["unread"] as number;
+
+function announce(plane: ControlPlane, workspaceId: string, actorId: string, eventType: string): void {
+  appendEvent(
+    plane,
+    { ...workspaceScopeOf(plane, workspaceId), targetUserId: actorId },
+    { aggregateType: NOTIFICATION_AGGREGATE, aggregateId: actorId, aggregateVersion: 0, eventType },
+  );
+}
+
+/** Changes those of the caller's notifications that meet the condition. */
+export function updateNotifications(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  assignment: Fragment,
+  condition: Fragment,
+): InboxMutationResult {
+  const { workspaceId, actorId } = caller;
+  return plane.transaction(() => {
+    const { changes } = runStatement(
+      plane,
+      fragment`UPDATE notifications SET ${assignment}
+        WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND ${condition}`,
+    );
+    if (changes > 0) announce(plane, workspaceId, actorId, "NOTIFICATIONS_UPDATED");
+    return { changed: Number(changes), unreadCount: countUnread(plane, caller) };
+  });
+}
+
+function notifyOne(plane: ControlPlane, notification: NewNotification, actorId: string, sourceEventId: string): void {
+  const { workspaceId, kind, source, title, body = "", target, context, key, completed = false } = notification;
+  const member = plane.sql.get`SELECT locale FROM memberships LEFT JOIN profiles USING (actor_id)
+    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
+  if (!member) return;
+  const channels = readPreferences(plane, workspaceId, actorId).enabledChannels[kind];
+  if (!channels.includes("IN_APP") && !channels.includes("DESKTOP")) return;
+  const locale = (member["locale"] as Locale | null) ?? notification.fallbackLocale ?? DEFAULT_LOCALE;
+  // Clients refuse a whole list for one item that is too long, holds a control character or has an odd id.
+  const render = (text: NewNotification["title"], maxLength: number) =>
+    toPlainText(typeof text === "string" ? text : text(createTranslator(locale)))
+      .slice(0, maxLength)
+      .toWellFormed();
+  const { changes } = plane.sql.run`INSERT INTO notifications
+      (id, workspace_id, actor_id, source_event_id, occasion, kind, source, title, body,
+       target_type, target_id, context, occurred_at, completed)
+    VALUES (${newId()}, ${workspaceId}, ${actorId}, ${sourceEventId}, ${key ?? null}, ${kind}, ${source},
+      ${render(title, MAX_NOTIFICATION_TITLE)}, ${render(body, MAX_NOTIFICATION_BODY)},
+      ${target?.type ?? ""}, ${isUuid(target?.id) ? target.id : null}, ${context ? JSON.stringify(context) : null},
+      ${new Date(plane.now()).toISOString()}, ${Number(completed)})
+    ON CONFLICT DO NOTHING`;
+  if (changes > 0) announce(plane, workspaceId, actorId, "NOTIFICATION_CREATED");
+}
+
+export const createNotifier = (plane: ControlPlane): Notifier => ({
+  notify: (notification) =>
+    plane.transaction(() => {
+      const sourceEventId = newId();
+      for (const actorId of new Set(notification.recipientIds)) notifyOne(plane, notification, actorId, sourceEventId);
+    }),
+  complete: (workspaceId, key, context = {}) =>
+    plane.transaction(() => {
+      const rows = plane.sql.all`UPDATE notifications
+        SET completed = 1, read = 1, context = json_patch(ifnull(context, '{}'), ${JSON.stringify(context)})
+        WHERE workspace_id = ${workspaceId} AND occasion = ${key} AND completed = 0 RETURNING actor_id`;
+      for (const row of rows) announce(plane, workspaceId, row["actor_id"] as string, "NOTIFICATIONS_UPDATED");
+    }),
+});

@@ -1,0 +1,5 @@
+import { defineMessages } from "./define.ts";
+
+export const taskCompletionMessages = defineMessages({
+  "taskCompletion.unread": ["新完成", "Newly completed", "新たに完了", "새로 완료됨"],
+});

@@ -1,0 +1,45 @@
+import type { InboxNotification } from "@corvane/client-sdk/inbox/types.ts";
+
+/** Screens mark what they show with `data-notification-*` attributes. Hidden tabs stay mounted. */
+export function isNotificationTargetVisible(
+  { targetType, targetId, context }: InboxNotification,
+  workspaceId: string,
+): boolean {
+  const shown = (attribute: string) =>
+    [...document.querySelectorAll(`[${attribute}]`)].filter(
+      (element) => element.getAttribute(attribute) === targetId && element.checkVisibility({ visibilityProperty: true }),
+    );
+  if (targetType === "KNOWLEDGE_DOCUMENT") {
+    return shown("data-notification-knowledge-document").some(
+      (element) => element.getAttribute("data-notification-workspace-id") === context?.["workspaceId"],
+    );
+  }
+  return (
+    targetType === "WORK_ITEM" &&
+    shown("data-notification-work-item").some(
+      (element) =>
+        element.getAttribute("data-notification-workspace") === workspaceId &&
+        !element.closest('[data-notification-preview="true"]'),
+    )
+  );
+}
+
+/** Calls back whenever the window becomes both visible and focused. */
+export function subscribeAttentionRegained(view: Window, page: Document, callback: () => void): () => void {
+  const hasAttention = () => page.visibilityState === "visible" && page.hasFocus();
+  let hadAttention = hasAttention();
+  const update = () => {
+    const regained = !hadAttention && hasAttention();
+    hadAttention = hasAttention();
+    if (regained) callback();
+  };
+  const lose = () => void (hadAttention = false);
+  view.addEventListener("focus", update);
+  view.addEventListener("blur", lose);
+  page.addEventListener("visibilitychange", update);
+  return () => {
+    view.removeEventListener("focus", update);
+    view.removeEventListener("blur", lose);
+    page.removeEventListener("visibilitychange", update);
+  };
+}

@@ -1,0 +1,60 @@
+import path from "node:path";
+import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { lazy, type Lazy } from "../../shared/async/lazy.ts";
+import type { DesktopAuthState } from "../../shared/identity/authState.ts";
+import { recordDesktopError } from "../diagnostics/log.ts";
+import { desktopAuth } from "../identity/authRuntime.ts";
+import { serviceToken, type StartStep } from "../lifecycle/host.ts";
+import { hostRealtime, realtime } from "../realtime/start.ts";
+import type { WorkbenchInboxEvents } from "./inboxEvents.ts";
+
+const FAILURE_CODE = "WORKBENCH_INBOX_EVENT_FAILED";
+
+export const workbenchInboxEvents = serviceToken<Lazy<WorkbenchInboxEvents>>("IPC_CAPABILITY_UNAVAILABLE");
+
+function currentOwner(state: DesktopAuthState): WorkbenchOwnerScope | undefined {
+  if (!state.authenticated) return undefined;
+  const workspace = state.workspaces.find(({ id }) => id === state.currentWorkspaceId);
+  return workspace && { tenantId: workspace.tenantId, workspaceId: workspace.id, actorId: state.actorId };
+}
+
+export const inbox: StartStep = {
+  name: "inbox",
+  after: [realtime],
+  run(host) {
+    const { client, service: auth, workspaceClient } = host.use(desktopAuth);
+    host.services.inbox = lazy(async () => {
+      const { createDesktopInboxService } = await import("../../main/inbox/service.ts");
+      return createDesktopInboxService(client, auth, workspaceClient);
+    });
+
+    const recordFailure = (failure: unknown) => recordDesktopError(FAILURE_CODE, failure);
+    const outbox = lazy(async () => {
+      const { WorkbenchInboxEvents: Outbox } = await import("./inboxEvents.ts");
+      const { workbenchInboxBearer } = await import("../../main/inbox/inboxBearer.ts");
+      return new Outbox(
+        path.join(host.shell.application.paths.userData, "workbench-inbox-events.sqlite3"),
+        async (owner, event) =>
+          client.recordWorkbenchNotificationV1(owner.workspaceId, event, await workbenchInboxBearer(auth, owner)),
+        recordFailure,
+      );
+    });
+    host.provide(workbenchInboxEvents, outbox);
+
+    // There is no timer: a new owner, a live connection and the next event are the retries.
+    let inboxOwner: WorkbenchOwnerScope | undefined;
+    const flush = (owner: WorkbenchOwnerScope) =>
+      void outbox.load().then((events) => events.flush(owner), recordFailure);
+    host.identityFollowers.push({
+      failureCode: FAILURE_CODE,
+      reconcile(state) {
+        const next = currentOwner(state);
+        if (next && !sameWorkbenchOwner(next, inboxOwner)) flush(next);
+        inboxOwner = next;
+      },
+    });
+    host.use(hostRealtime).onlineListeners.push((workspaceId) => {
+      if (inboxOwner?.workspaceId === workspaceId) flush(inboxOwner);
+    });
+  },
+};

@@ -1,0 +1,55 @@
+import path from "node:path";
+import { createEventStreamProxy } from "../../main/realtime/eventStreamProxy.ts";
+import { DesktopRealtimeHubService } from "../../main/realtime/hubService.ts";
+import { desktopRealtimeWebSocketUrl } from "../../main/realtime/validation.ts";
+import { DESKTOP_REALTIME_MESSAGE_CHANNEL } from "../../shared/ipc/channels.ts";
+import { applicationEndpoints } from "../configuration/configuration.ts";
+import { recordDesktopRealtimeFailure } from "../diagnostics/log.ts";
+import { desktopAuth } from "../identity/authRuntime.ts";
+import type { DesktopHost } from "../lifecycle/host.ts";
+import { isolatedControlPlaneFetch } from "../network/mainProcessFetch.ts";
+import { createProxyRouter } from "../network/proxiedFetch.ts";
+import { readProxySettings } from "../network/systemProxy.ts";
+import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
+import { JsonDesktopRealtimeCursorStore } from "./cursorStore.ts";
+import { createHostWebSocketFactory } from "./socketRelay.ts";
+import type { HostRealtime } from "./start.ts";
+
+export function createRealtimeHub(
+  host: DesktopHost,
+  { interceptors, onlineListeners }: Omit<HostRealtime, "hub">,
+): DesktopRealtimeHubService {
+  const { client, service: identity, baseUrl } = host.use(desktopAuth);
+  const { paths, platform } = host.shell.application;
+  const streamFetch = host.use(isolatedControlPlaneFetch)("realtime");
+  /** An outage repeats its state with every retry, and one record of it is enough. */
+  const lastRecorded = new Map<string, string>();
+
+  return new DesktopRealtimeHubService({
+    client,
+    identity,
+    baseUrl,
+    cursorStore: new JsonDesktopRealtimeCursorStore(path.join(paths.userData, "realtime", "cursors")),
+    streams: { stream: createEventStreamProxy(client, identity, baseUrl, streamFetch) },
+    webSocketFactory: createHostWebSocketFactory(
+      desktopRealtimeWebSocketUrl(baseUrl),
+      host.use(applicationEndpoints).appUrl,
+      createProxyRouter(() => readProxySettings(host.environment, platform), true),
+    ),
+    publish(message) {
+      if (interceptors.some((claims) => claims(message))) return;
+      sendToLiveWindow(host.mainWindow, DESKTOP_REALTIME_MESSAGE_CHANNEL, message);
+    },
+    onConnectionState(workspaceId, state) {
+      const key = `${state.kind}:${state.reason}`;
+      if (lastRecorded.get(workspaceId) !== key) void recordDesktopRealtimeFailure(workspaceId, state);
+      lastRecorded.set(workspaceId, key);
+      if (state.kind !== "online" && state.kind !== "fallback") return;
+      for (const listener of onlineListeners) listener(workspaceId);
+    },
+    onEventDropped(workspaceId, diagnostic) {
+      const { transport } = diagnostic;
+      void recordDesktopRealtimeFailure(workspaceId, { kind: "degraded", transport, attempt: 0, diagnostic });
+    },
+  });
+}

@@ -1,0 +1,76 @@
+import type { InboxNotification, NotificationChannel, NotificationPreferences } from "@corvane/client-sdk/inbox/types.ts";
+
+/** Tells news from what was there when the window opened. One for each account and workspace. */
+export class InboxSystemNotificationState {
+  readonly #seenIds = new Set<string>();
+  readonly #seenEvents = new Set<string>();
+  #initialized = false;
+  #baseline: number;
+
+  constructor(startedAt: number) {
+    this.#baseline = startedAt;
+  }
+
+  /** The items to announce. Nothing of the first snapshot is, and nothing twice. */
+  observe(items: readonly InboxNotification[]): InboxNotification[] {
+    const newer = items.filter(({ occurredAt }) => Date.parse(occurredAt) > this.#baseline);
+    if (!this.#initialized) {
+      this.#initialized = true;
+      this.#baseline = Math.max(this.#baseline, ...newer.map(({ occurredAt }) => Date.parse(occurredAt)));
+      return [];
+    }
+    return newer.filter(({ id, sourceEventId, read, archived }) => {
+      if (this.#seenIds.has(id) || this.#seenEvents.has(sourceEventId)) return false;
+      this.#seenIds.add(id);
+      this.#seenEvents.add(sourceEventId);
+      return !read && !archived;
+    });
+  }
+}
+
+/** The user asked for a reminder, so either channel of this computer will do. */
+export const scheduledReminderSystemNotificationsEnabled = (
+  channels: readonly NotificationChannel[],
+  nativeNotifications: boolean,
+): boolean => nativeNotifications && (channels.includes("IN_APP") || channels.includes("DESKTOP"));
+
+const isKnowledgeInvitation = ({ kind, targetType }: InboxNotification) =>
+  kind === "INVITATION" && targetType === "KNOWLEDGE_DOCUMENT";
+
+export function shouldShowInboxSystemNotification(
+  item: InboxNotification,
+  { enabledChannels }: NotificationPreferences,
+  foreground: boolean,
+): boolean {
+  const { kind, targetType, context } = item;
+  const desktopEligible = context?.["desktopEligible"];
+  if (context?.["type"] === "WORKBENCH_SESSION" && desktopEligible === false) return false;
+  const qualifies = ["MENTION", "EXECUTION", "SUBSCRIPTION", "INTEGRATION"].includes(kind);
+  if (!qualifies && !isKnowledgeInvitation(item)) return false;
+  const channels = enabledChannels[kind];
+  if (!channels.includes("IN_APP") && !channels.includes("DESKTOP")) return false;
+  if (kind === "SUBSCRIPTION" && targetType === "TODAY_REMINDER") {
+    return desktopEligible === true && scheduledReminderSystemNotificationsEnabled(channels, true);
+  }
+  if (foreground && kind !== "INTEGRATION") return false;
+  return kind !== "SUBSCRIPTION" || (channels.includes("DESKTOP") && desktopEligible === true);
+}
+
+export function inboxNotificationCategoryKey({ kind, targetType }: InboxNotification) {
+  if (targetType === "KNOWLEDGE_DOCUMENT") return "knowledgeCenter.personalSharedWithMe";
+  if (targetType === "TODAY_REMINDER") return "todayHome.remindersTab";
+  if (kind === "SUBSCRIPTION") return "inbox.kind.subscription";
+  if (kind === "MENTION") return "settings.notifications.mentionCategory";
+  if (kind === "INTEGRATION") return "settings.notifications.unifiedTodoCategory";
+  return "settings.notifications.executionCategory";
+}
+
+/** What a click opens. The host accepts a document as the target of an invitation only. */
+export function inboxNotificationTarget(item: InboxNotification) {
+  const { id, kind, targetType, targetId } = item;
+  if (targetId && isKnowledgeInvitation(item)) return { type: "KNOWLEDGE_DOCUMENT", id: targetId } as const;
+  if (targetId && kind === "INTEGRATION" && targetType === "EXTERNAL_TODO") {
+    return { type: "EXTERNAL_TODO", id: targetId } as const;
+  }
+  return { type: "INBOX_ITEM", id } as const;
+}

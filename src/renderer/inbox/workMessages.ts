@@ -1,0 +1,67 @@
+import { payloadString } from "@corvane/client-sdk/realtime/events.ts";
+import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
+import { isSameId, isUuid } from "@corvane/client-sdk/validation/values.ts";
+import { createTranslator } from "@corvane/localization";
+import type { Locale } from "@corvane/localization/locales.ts";
+
+export interface GroupMessageReference {
+  readonly eventId: string;
+  readonly messageId: string;
+  readonly roomId: string;
+}
+
+interface GroupMessage {
+  readonly id: string;
+  readonly senderId?: string | undefined;
+  readonly content: string;
+  /** Present on the message that announces new members. */
+  readonly invitation?: { readonly inviterName: string; readonly invitedMemberIds: readonly string[] } | undefined;
+}
+
+interface GroupRoom {
+  readonly id: string;
+  readonly kind: string;
+  readonly title: string;
+  readonly muted?: boolean | undefined;
+}
+
+/** What is read of a loaded room. */
+export interface GroupChatView {
+  readonly messages: readonly GroupMessage[];
+  readonly activeRoom?: GroupRoom | undefined;
+  readonly rooms: readonly GroupRoom[];
+}
+
+export function desktopGroupMessageEventReference(
+  event: EventEnvelopeV1,
+  workspaceId: string,
+  sessionStartedAt: number,
+): GroupMessageReference | undefined {
+  const { aggregateType, aggregateId: roomId, eventType, eventId, occurredAt } = event;
+  if (aggregateType !== "group_chat" || eventType.toUpperCase() !== "GROUPCHAT_MESSAGE_ADDED") return undefined;
+  const messageId = payloadString(event, "messageId");
+  const isNews = isSameId(payloadString(event, "workspaceId"), workspaceId) && Date.parse(occurredAt) > sessionStartedAt;
+  return isNews && isUuid(roomId) && isUuid(messageId) ? { eventId, messageId, roomId } : undefined;
+}
+
+export function groupChatInvitationNotificationBody(
+  { invitation }: GroupMessage,
+  actorId: string,
+  locale: Locale,
+): string | undefined {
+  if (!invitation?.invitedMemberIds.some((id) => isSameId(id, actorId))) return undefined;
+  return createTranslator(locale)("groupInvitation.invitedYou", { name: invitation.inviterName });
+}
+
+export function desktopWorkMessageFromGroupData(
+  reference: GroupMessageReference,
+  { messages, activeRoom, rooms }: GroupChatView,
+  actorId: string,
+  locale: Locale,
+) {
+  const message = messages.find(({ id }) => isSameId(id, reference.messageId));
+  const room = [activeRoom, ...rooms].find((each) => isSameId(each?.id, reference.roomId));
+  if (!message || !room || room.muted === true || isSameId(message.senderId, actorId)) return undefined;
+  const body = groupChatInvitationNotificationBody(message, actorId, locale) ?? message.content;
+  return { ...reference, channel: "GROUP", roomKind: room.kind, title: room.title, body } as const;
+}
