@@ -2,7 +2,7 @@ import { MAX_NOTIFICATION_BODY, MAX_NOTIFICATION_TITLE, type InboxMutationResult
 import { NOTIFICATION_AGGREGATE } from "@corvane/client-sdk/realtime/events.ts";
 import { isUuid, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
-import { DEFAULT_LOCALE, type Locale } from "@corvane/localization/locales.ts";
+import { defaultLocale, type Locale } from "@corvane/localization/locales.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { newId } from "../ids.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
@@ -90,7 +90,7 @@ function notifyOne(plane: ControlPlane, notification: NewNotification, actorId: 
   if (!member) return;
   const channels = readPreferences(plane, workspaceId, actorId).enabledChannels[kind];
   if (!channels.includes("IN_APP") && !channels.includes("DESKTOP")) return;
-  const locale = (member["locale"] as Locale | null) ?? notification.fallbackLocale ?? DEFAULT_LOCALE;
+  const locale = (member["locale"] as Locale | null) ?? notification.fallbackLocale ?? defaultLocale;
   // Clients refuse a whole list for one item that is too long, holds a control character or has an odd id.
   const render = (text: NewNotification["title"], maxLength: number) =>
     toPlainText(typeof text === "string" ? text : text(createTranslator(locale)))

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { realtimeEvent, testId } from "../../shared/testing/realtimeEvent.ts";
+import { realtimeEvent, testId } from "@corvane/client-sdk/realtime/testing/events.ts";
 import { createTestHost } from "../testing/host.ts";
 import { onWorkspaceEvents, REALTIME_RELOAD_INTERVAL_MS } from "./invalidation.ts";
 import { subscribeDesktopWorkItem, subscribeDesktopWorkspace } from "./subscriptions.ts";

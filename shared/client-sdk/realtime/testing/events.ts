@@ -1,4 +1,4 @@
-import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
+import type { EventEnvelopeV1 } from "../realtimeMessage.ts";
 
 /** A version 7 UUID that ends in the number. */
 export const testId = (number: number): string =>
