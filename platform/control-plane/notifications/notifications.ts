@@ -7,7 +7,13 @@ import { allRows, fragment, joinFragments, type Fragment } from "../storage/frag
 import { pageByNumber, parsePageSize } from "../storage/paging.ts";
 import { preferencesMigration, readPreferences, updatePreferences } from "./preferences.ts";
 import { notifier, workInboxSource } from "./services.ts";
-import { countUnread, createNotifier, notificationsMigration, toNotification, updateNotifications } from "./store.ts";
+import {
+  countUnread,
+  createNotifier,
+  notificationsMigration,
+  toNotification,
+  updateNotifications,
+} from "./store.ts";
 import { recordWorkbenchEvent } from "./workbenchEvents.ts";
 
 interface Filter {
@@ -32,7 +38,8 @@ function select({ workspaceId, actorId }: WorkspaceCaller, filter: Filter, ...mo
 
 function before(occurredAt: string, id: string): Fragment[] {
   if (!occurredAt && !id) return [];
-  if (!isDateString(occurredAt) || !id) throw new ApiError(400, "REQUEST_INVALID", { field: "beforeOccurredAt" });
+  if (!isDateString(occurredAt) || !id)
+    throw new ApiError(400, "REQUEST_INVALID", { field: "beforeOccurredAt" });
   return [fragment`(occurred_at, id) < (${new Date(occurredAt).toISOString()}, ${id})`];
 }
 
@@ -66,7 +73,10 @@ export const notifications = controlPlaneModule({
         const query = select(caller, { kind, unreadOnly, archivedOnly }, ...before(occurredAt, id));
         const found = allRows(plane, fragment`${query} LIMIT ${size + 1}`).map(toNotification);
         const last = found.length > size ? found[size - 1] : undefined;
-        return { items: found.slice(0, size), ...(last && { next: { occurredAt: last.occurredAt, id: last.id } }) };
+        return {
+          items: found.slice(0, size),
+          ...(last && { next: { occurredAt: last.occurredAt, id: last.id } }),
+        };
       },
       listNotificationPageV1: (caller, _workspaceId, query) => {
         const page = pageByNumber(plane, select(caller, query), query);
@@ -81,10 +91,12 @@ export const notifications = controlPlaneModule({
       archiveAllNotificationsV1: (caller) => archive(caller, fragment`TRUE`),
       archiveReadNotificationsV1: (caller) => archive(caller, fragment`read = 1`),
       archiveCompletedNotificationsV1: (caller) => archive(caller, fragment`completed = 1`),
-      getNotificationPreferencesV1: ({ workspaceId, actorId }) => readPreferences(plane, workspaceId, actorId),
+      getNotificationPreferencesV1: ({ workspaceId, actorId }) =>
+        readPreferences(plane, workspaceId, actorId),
       updateNotificationPreferencesV1: (caller, _workspaceId, { enabledChannels, expectedVersion }) =>
         updatePreferences(plane, caller, enabledChannels, expectedVersion),
-      recordWorkbenchNotificationV1: (caller, _workspaceId, event) => recordWorkbenchEvent(plane, caller, event),
+      recordWorkbenchNotificationV1: (caller, _workspaceId, event) =>
+        recordWorkbenchEvent(plane, caller, event),
       listWorkInboxV1: (caller, body) => {
         const [listWork] = plane.services(workInboxSource);
         if (!listWork) throw new ApiError(503, "WORK_INBOX_UNAVAILABLE");

@@ -1,5 +1,9 @@
 import { sortedChannels } from "@corvane/client-sdk/inbox/notifications.ts";
-import { byNotificationKind, type EnabledChannels, type NotificationPreferences } from "@corvane/client-sdk/inbox/types.ts";
+import {
+  byNotificationKind,
+  type EnabledChannels,
+  type NotificationPreferences,
+} from "@corvane/client-sdk/inbox/types.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 
@@ -15,7 +19,11 @@ export const preferencesMigration = `
 
 const DEFAULT_CHANNELS: EnabledChannels = byNotificationKind(() => ["DESKTOP", "IN_APP"]);
 
-export function readPreferences({ sql }: ControlPlane, workspaceId: string, actorId: string): NotificationPreferences {
+export function readPreferences(
+  { sql }: ControlPlane,
+  workspaceId: string,
+  actorId: string,
+): NotificationPreferences {
   const row = sql.get`SELECT enabled_channels, version FROM notification_preferences
     WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
   if (!row) return { enabledChannels: DEFAULT_CHANNELS, version: 0 };

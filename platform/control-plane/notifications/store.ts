@@ -1,4 +1,9 @@
-import { MAX_NOTIFICATION_BODY, MAX_NOTIFICATION_TITLE, type InboxMutationResult, type InboxNotification } from "@corvane/client-sdk/inbox/types.ts";
+import {
+  MAX_NOTIFICATION_BODY,
+  MAX_NOTIFICATION_TITLE,
+  type InboxMutationResult,
+  type InboxNotification,
+} from "@corvane/client-sdk/inbox/types.ts";
 import { NOTIFICATION_AGGREGATE } from "@corvane/client-sdk/realtime/events.ts";
 import { isUuid, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
@@ -54,7 +59,9 @@ export const toNotification = (row: Row) =>
 
 export const countUnread = ({ sql }: ControlPlane, { workspaceId, actorId }: WorkspaceCaller): number =>
   sql.get`SELECT count(*) AS unread FROM notifications
-    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND read = 0 AND archived = 0`?.["unread"] as number;
+    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND read = 0 AND archived = 0`?.[
+    "unread"
+  ] as number;
 
 function announce(plane: ControlPlane, workspaceId: string, actorId: string, eventType: string): void {
   appendEvent(
@@ -83,8 +90,23 @@ export function updateNotifications(
   });
 }
 
-function notifyOne(plane: ControlPlane, notification: NewNotification, actorId: string, sourceEventId: string): void {
-  const { workspaceId, kind, source, title, body = "", target, context, key, completed = false } = notification;
+function notifyOne(
+  plane: ControlPlane,
+  notification: NewNotification,
+  actorId: string,
+  sourceEventId: string,
+): void {
+  const {
+    workspaceId,
+    kind,
+    source,
+    title,
+    body = "",
+    target,
+    context,
+    key,
+    completed = false,
+  } = notification;
   const member = plane.sql.get`SELECT locale FROM memberships LEFT JOIN profiles USING (actor_id)
     WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
   if (!member) return;
@@ -111,13 +133,15 @@ export const createNotifier = (plane: ControlPlane): Notifier => ({
   notify: (notification) =>
     plane.transaction(() => {
       const sourceEventId = newId();
-      for (const actorId of new Set(notification.recipientIds)) notifyOne(plane, notification, actorId, sourceEventId);
+      for (const actorId of new Set(notification.recipientIds))
+        notifyOne(plane, notification, actorId, sourceEventId);
     }),
   complete: (workspaceId, key, context = {}) =>
     plane.transaction(() => {
       const rows = plane.sql.all`UPDATE notifications
         SET completed = 1, read = 1, context = json_patch(ifnull(context, '{}'), ${JSON.stringify(context)})
         WHERE workspace_id = ${workspaceId} AND occasion = ${key} AND completed = 0 RETURNING actor_id`;
-      for (const row of rows) announce(plane, workspaceId, row["actor_id"] as string, "NOTIFICATIONS_UPDATED");
+      for (const row of rows)
+        announce(plane, workspaceId, row["actor_id"] as string, "NOTIFICATIONS_UPDATED");
     }),
 });

@@ -24,7 +24,11 @@ export interface RealtimeAccessRules {
 
 export const realtimeAccessRules = serviceKey<RealtimeAccessRules>("realtime access rules");
 
-export function canSubscribe(plane: ControlPlane, reader: RealtimeReader, { type, id }: RealtimeScope): boolean {
+export function canSubscribe(
+  plane: ControlPlane,
+  reader: RealtimeReader,
+  { type, id }: RealtimeScope,
+): boolean {
   if (type.startsWith("workspace") && id !== reader.workspaceId) return false;
   return plane.services(realtimeAccessRules).every(({ scopes }) => scopes?.[type]?.(reader, id) ?? true);
 }

@@ -20,6 +20,8 @@ export const WRITE_TIMEOUT_MS = 15_000;
 export interface FrameSink {
   /** Settles once the network has taken the frame. */
   write(frame: string): Promise<void>;
+  /** False as soon as the connection is cut, which the signal reports only later. */
+  isOpen(): boolean;
   destroy(): void;
 }
 
@@ -62,7 +64,8 @@ export class EventStream {
   }
 
   subscribe(scope: RealtimeScope): void {
-    if (this.#pendingScopes.push(scope) > MAX_PENDING_SCOPES) throw new ApiError(429, "REALTIME_TOO_MANY_SCOPES");
+    if (this.#pendingScopes.push(scope) > MAX_PENDING_SCOPES)
+      throw new ApiError(429, "REALTIME_TOO_MANY_SCOPES");
     this.#wake?.();
   }
 
@@ -87,7 +90,7 @@ export class EventStream {
     signal.addEventListener("abort", wake);
     try {
       await write({ type: "ready", connectionId: newId(), cursor: this.#cursor });
-      while (!signal.aborted) {
+      while (!signal.aborted && sink.isOpen()) {
         const frame = this.#nextFrame();
         await (frame ? write(frame) : new Promise<void>((resolve) => (this.#wake = resolve)));
       }

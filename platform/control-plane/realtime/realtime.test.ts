@@ -1,5 +1,8 @@
 import { on, once } from "node:events";
-import { REALTIME_PROTOCOL_VERSION, realtimeCursorRejectionHeader } from "@corvane/client-sdk/realtime/protocol.ts";
+import {
+  REALTIME_PROTOCOL_VERSION,
+  realtimeCursorRejectionHeader,
+} from "@corvane/client-sdk/realtime/protocol.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket, type ClientOptions } from "ws";
 import { appendEvent } from "../events/eventLog.ts";
@@ -36,11 +39,17 @@ async function start() {
     const messages = on(socket, "message");
     await once(socket, "open");
     socket.send(JSON.stringify(request));
-    const next = async (): Promise<unknown> => JSON.parse(String((await messages.next()).value));
+    const next = async (): Promise<unknown> => JSON.parse(String((await messages.next()).value[0]));
     return { socket, next, first: await next() };
   }
   const append = (aggregateType: string, audience: Parameters<typeof appendEvent>[1] = scope, payload = {}) =>
-    appendEvent(plane, audience, { aggregateType, aggregateId: newId(), aggregateVersion: 1, eventType: "CHANGED", payload });
+    appendEvent(plane, audience, {
+      aggregateType,
+      aggregateId: newId(),
+      aggregateVersion: 1,
+      eventType: "CHANGED",
+      payload,
+    });
   return { ...started, openRequest, dial, connect, append };
 }
 
@@ -57,7 +66,9 @@ test("a ticket opens one connection, in time, to a workspace of its holder", asy
   const intruder = await openRequest({ ...addMember("MEMBER"), workspaceId });
   expect(await verdict(intruder)).toMatchObject({ code: "REALTIME_ACCESS_DENIED" });
   expect(await verdict({ ticket: 7 })).toMatchObject({ code: "REALTIME_FRAME_INVALID" });
-  await expect(openRequest({ ...scope, ...signIn("stranger@example.com") })).rejects.toThrow("REALTIME_TICKET_DENIED");
+  await expect(openRequest({ ...scope, ...signIn("stranger@example.com") })).rejects.toThrow(
+    "REALTIME_TICKET_DENIED",
+  );
 });
 
 test.each([
@@ -94,7 +105,10 @@ test("the stream names a cursor that it can't resume from", async () => {
     headers: { Authorization: `Bearer ${scope.accessToken}` },
     body: JSON.stringify({ ...(await openRequest()), cursor: "999999" }),
   });
-  expect([response.status, response.headers.get(realtimeCursorRejectionHeader)]).toEqual([409, "REALTIME_CURSOR_EXPIRED"]);
+  expect([response.status, response.headers.get(realtimeCursorRejectionHeader)]).toEqual([
+    409,
+    "REALTIME_CURSOR_EXPIRED",
+  ]);
 });
 
 test("a client that stops reading is disconnected, and the server buffers one frame for it", async () => {

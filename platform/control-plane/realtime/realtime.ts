@@ -34,9 +34,10 @@ function serveSocket(plane: ControlPlane, socket: WebSocket): void {
   const closed = new AbortController();
   const sink: FrameSink = {
     write: (frame) => new Promise((resolve) => socket.send(frame, () => resolve())),
+    isOpen: () => socket.readyState === socket.OPEN,
     destroy: () => socket.terminate(),
   };
-  const deadline = setTimeout(sink.destroy, AUTHENTICATION_TIMEOUT_MS).unref();
+  const deadline = setTimeout(() => socket.terminate(), AUTHENTICATION_TIMEOUT_MS).unref();
   let stream: EventStream | undefined;
   socket.on("close", () => {
     clearTimeout(deadline);
@@ -71,7 +72,10 @@ async function serveStream(plane: ControlPlane, request: IncomingMessage, respon
     if (rejection) response.setHeader(realtimeCursorRejectionHeader, rejection);
     throw failure;
   }
-  response.writeHead(200, { "Cache-Control": "no-store", "Content-Type": "text/event-stream; charset=utf-8" });
+  response.writeHead(200, {
+    "Cache-Control": "no-store",
+    "Content-Type": "text/event-stream; charset=utf-8",
+  });
   const write = (frame: string) =>
     new Promise<void>((resolve) => {
       // Node may drop the callback of a write to a connection that has just gone.
@@ -82,7 +86,10 @@ async function serveStream(plane: ControlPlane, request: IncomingMessage, respon
       signal.addEventListener("abort", done);
       response.write(`data: ${frame}\n\n`, done);
     });
-  await stream.serve({ write, destroy: () => response.destroy() }, signal);
+  await stream.serve(
+    { write, isOpen: () => !request.socket.destroyed, destroy: () => response.destroy() },
+    signal,
+  );
   response.end();
 }
 

@@ -22,7 +22,8 @@ export function createTickets({ sql, now }: ControlPlane) {
   return {
     issue({ actorId, sessionId }: Principal, claims: TicketClaims): RealtimeTicket {
       const { tenantId, targetUserId, protocolVersion } = claims;
-      if (protocolVersion !== REALTIME_PROTOCOL_VERSION) throw new ApiError(400, "REALTIME_PROTOCOL_UNSUPPORTED");
+      if (protocolVersion !== REALTIME_PROTOCOL_VERSION)
+        throw new ApiError(400, "REALTIME_PROTOCOL_UNSUPPORTED");
       const membership = sql.get`SELECT 1 FROM memberships JOIN workspaces ON id = workspace_id
         WHERE actor_id = ${actorId} AND tenant_id = ${tenantId}`;
       if (targetUserId !== actorId || !membership) throw new ApiError(403, "REALTIME_TICKET_DENIED");

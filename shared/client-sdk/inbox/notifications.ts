@@ -1,7 +1,15 @@
 import * as z from "zod/mini";
 import type { ControlPlaneClient } from "../controlPlane/client.ts";
 import { parse, type Schema } from "../validation/parse.ts";
-import { boundedString, compact, count, emptyAsAbsent, mapped, timestamp, uuid } from "../validation/schemas.ts";
+import {
+  boundedString,
+  compact,
+  count,
+  emptyAsAbsent,
+  mapped,
+  timestamp,
+  uuid,
+} from "../validation/schemas.ts";
 import { isOneOf, isPlainText, isRecord, isTextList } from "../validation/values.ts";
 import {
   byNotificationKind,
@@ -35,13 +43,21 @@ export const notificationSchema = z.lazy(() =>
       read: z.boolean(),
       archived: z.boolean(),
       occurredAt: timestamp,
-      context: z.optional(mapped(z.unknown(), (value) => (isRecord(value) ? value : value === null ? undefined : {}))),
+      context: z.optional(
+        mapped(z.unknown(), (value) => (isRecord(value) ? value : value === null ? undefined : {})),
+      ),
     }),
   ),
 ) as Schema<InboxNotification>;
 
 const pageSchema = z.lazy(() =>
-  z.object({ items: z.array(notificationSchema), page: count, pageSize: count, total: count, unreadCount: count }),
+  z.object({
+    items: z.array(notificationSchema),
+    page: count,
+    pageSize: count,
+    total: count,
+    unreadCount: count,
+  }),
 );
 
 export async function loadNotificationPage(
@@ -50,7 +66,11 @@ export async function loadNotificationPage(
   bearer: string,
   query: NotificationPageQuery,
 ): Promise<NotificationPage> {
-  return parse(pageSchema, await client.listNotificationPageV1(workspaceId, query, bearer), INBOX_RESPONSE_INVALID);
+  return parse(
+    pageSchema,
+    await client.listNotificationPageV1(workspaceId, query, bearer),
+    INBOX_RESPONSE_INVALID,
+  );
 }
 
 export const sortedChannels = (channels: readonly NotificationChannel[]) => [...new Set(channels)].toSorted();

@@ -74,7 +74,10 @@ export interface NotificationPreferences {
 
 /** A map with an entry for every kind, in their order. */
 export const byNotificationKind = <Value>(valueOf: (kind: NotificationKind) => Value) =>
-  Object.fromEntries(NOTIFICATION_EVENTS.map((kind) => [kind, valueOf(kind)])) as Record<NotificationKind, Value>;
+  Object.fromEntries(NOTIFICATION_EVENTS.map((kind) => [kind, valueOf(kind)])) as Record<
+    NotificationKind,
+    Value
+  >;
 
 export const NOTIFICATION_PAGE_SIZES: readonly number[] = [10, 20, 50, 100];
 export const MAX_NOTIFICATION_SELECTION = 200;

@@ -1,6 +1,21 @@
-import { absentOr, hasFields, isBoolean, isCount, isIdentifier, isOneOf, isString } from "../validation/values.ts";
+import {
+  absentOr,
+  hasFields,
+  isBoolean,
+  isCount,
+  isIdentifier,
+  isOneOf,
+  isString,
+} from "../validation/values.ts";
 
-export const WORK_INBOX_SCOPES = ["all", "mentioned", "created", "approval", "clarification", "shared"] as const;
+export const WORK_INBOX_SCOPES = [
+  "all",
+  "mentioned",
+  "created",
+  "approval",
+  "clarification",
+  "shared",
+] as const;
 export const WORK_INBOX_SORTS = ["recent", "oldest", "priority"] as const;
 export const DEFAULT_WORK_INBOX_PAGE_SIZE = 20;
 

@@ -4,8 +4,12 @@ import { scopeMatches } from "./scopeMatching.ts";
 import type { RealtimeScopeType } from "./scopes.ts";
 import { realtimeEvent } from "./testing/events.ts";
 
-const event = (aggregateType: string, eventType: string, payload: Record<string, unknown>, aggregateId = "a") =>
-  realtimeEvent({ aggregateType, aggregateId, eventType, payload });
+const event = (
+  aggregateType: string,
+  eventType: string,
+  payload: Record<string, unknown>,
+  aggregateId = "a",
+) => realtimeEvent({ aggregateType, aggregateId, eventType, payload });
 const inWorkspace = { workspaceId: "w" };
 const redaction = event("desensitization_rules", "DesensitizationChanged", {});
 
@@ -14,7 +18,12 @@ test.each<[RealtimeScopeType, string, ReturnType<typeof event>, boolean]>([
   ["workspace", "w", event("note", "X", { workspaceId: "v" }), false],
   ["workspace", "w", redaction, false],
   ["workspace", "w", { ...redaction, targetUserId: "u" }, true],
-  ["workspace_members", "w", event("workspace_member", "WorkspaceMemberDisplayNameChanged", inWorkspace), true],
+  [
+    "workspace_members",
+    "w",
+    event("workspace_member", "WorkspaceMemberDisplayNameChanged", inWorkspace),
+    true,
+  ],
   ["workspace_members", "w", event("workspace_member", "Other", inWorkspace), false],
   ["work_item", "a", event("Work-Item", "X", {}), true],
   ["work_item", "i", event("execution", "EXECUTION_PROGRESS", { workItemId: "i" }), true],
@@ -42,7 +51,12 @@ test("an automation run change needs its schema version and its own aggregate", 
   const change = { runId: "a", automationId: "b", createdBy: "c", workspaceConversationRequested: true };
   const read = (schemaVersion: number, aggregateId: string) =>
     automationRunChangedFromEvent(
-      event("automation_run", "AUTOMATION_RUN_CHANGED", { ...change, ...inWorkspace, schemaVersion }, aggregateId),
+      event(
+        "automation_run",
+        "AUTOMATION_RUN_CHANGED",
+        { ...change, ...inWorkspace, schemaVersion },
+        aggregateId,
+      ),
       "w",
     );
   expect([read(1, "a"), read(2, "a"), read(1, "z")]).toEqual([change, undefined, undefined]);

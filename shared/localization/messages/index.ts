@@ -27,6 +27,5 @@ export * from "./shellDialogs.ts";
 export * from "./start.ts";
 export * from "./taskCompletion.ts";
 export * from "./toolFailure.ts";
-export * from "./welcome.ts";
 export * from "./workbenchNotification.ts";
 export * from "./workspaceSetup.ts";

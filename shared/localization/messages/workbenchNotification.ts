@@ -2,9 +2,29 @@ import { defineMessages } from "./define.ts";
 
 /** What the inbox says about a workbench turn. */
 export const workbenchNotificationMessages = defineMessages({
-  "workbenchNotification.AUTHORIZATION": ["智能体正在等待你的授权。", "The agent is waiting for your permission.", "エージェントがあなたの許可を待っています。", "에이전트가 승인을 기다리고 있습니다."],
-  "workbenchNotification.CLARIFICATION": ["智能体有问题需要你回答。", "The agent has a question for you.", "エージェントから質問があります。", "에이전트가 답변을 기다리고 있습니다."],
-  "workbenchNotification.COMPLETED": ["任务已完成。", "The task is complete.", "タスクが完了しました。", "작업이 완료되었습니다."],
-  "workbenchNotification.DEGRADED": ["任务已结束，但部分步骤未成功。", "The task has ended, but some steps didn't succeed.", "タスクは終了しましたが、一部の手順は成功しませんでした。", "작업이 끝났지만 일부 단계는 성공하지 못했습니다."],
+  "workbenchNotification.AUTHORIZATION": [
+    "智能体正在等待你的授权。",
+    "The agent is waiting for your permission.",
+    "エージェントがあなたの許可を待っています。",
+    "에이전트가 승인을 기다리고 있습니다.",
+  ],
+  "workbenchNotification.CLARIFICATION": [
+    "智能体有问题需要你回答。",
+    "The agent has a question for you.",
+    "エージェントから質問があります。",
+    "에이전트가 답변을 기다리고 있습니다.",
+  ],
+  "workbenchNotification.COMPLETED": [
+    "任务已完成。",
+    "The task is complete.",
+    "タスクが完了しました。",
+    "작업이 완료되었습니다.",
+  ],
+  "workbenchNotification.DEGRADED": [
+    "任务已结束，但部分步骤未成功。",
+    "The task has ended, but some steps didn't succeed.",
+    "タスクは終了しましたが、一部の手順は成功しませんでした。",
+    "작업이 끝났지만 일부 단계는 성공하지 못했습니다.",
+  ],
   "workbenchNotification.untitled": ["工作台任务", "Workbench task", "ワークベンチのタスク", "워크벤치 작업"],
 });

@@ -16,11 +16,24 @@ export const ProductTaskCompletionAttentionProvider = ({ unreadWorkItemIds, chil
 );
 
 /** Marks a work item whose completion the user hasn't seen yet. */
-export function ProductTaskCompletionUnreadBadge({ t, workItemId }: { readonly t: Translate; readonly workItemId: string }) {
+export function ProductTaskCompletionUnreadBadge({
+  t,
+  workItemId,
+}: {
+  readonly t: Translate;
+  readonly workItemId: string;
+}) {
   if (!use(UnreadWorkItems).has(workItemId.toLowerCase())) return null;
   const label = t("taskCompletion.unread");
   return (
-    <Badge tone="success" icon={CircleCheck} role="img" aria-label={label} title={label} data-task-completion-unread="">
+    <Badge
+      tone="success"
+      icon={CircleCheck}
+      role="img"
+      aria-label={label}
+      title={label}
+      data-task-completion-unread=""
+    >
       {label}
     </Badge>
   );

@@ -7,7 +7,8 @@ export function isNotificationTargetVisible(
 ): boolean {
   const shown = (attribute: string) =>
     [...document.querySelectorAll(`[${attribute}]`)].filter(
-      (element) => element.getAttribute(attribute) === targetId && element.checkVisibility({ visibilityProperty: true }),
+      (element) =>
+        element.getAttribute(attribute) === targetId && element.checkVisibility({ visibilityProperty: true }),
     );
   if (targetType === "KNOWLEDGE_DOCUMENT") {
     return shown("data-notification-knowledge-document").some(

@@ -23,13 +23,26 @@ async function startInbox() {
     new WorkbenchInboxEvents(
       path.join(userData, "outbox.sqlite3"),
       async (to, event) => {
-        await client.recordWorkbenchNotificationV1(to.workspaceId, event, await workbenchInboxBearer(auth, to));
+        await client.recordWorkbenchNotificationV1(
+          to.workspaceId,
+          event,
+          await workbenchInboxBearer(auth, to),
+        );
         sent.push(`${event.eventKey} ${event.state}`);
       },
       onFailure,
     );
   const notify = (title: string, rest: Partial<NewNotification> = {}) =>
-    plane.service(notifier).notify({ workspaceId, recipientIds: [owner.actorId], kind: "MENTION", source: "CHAT", title, ...rest });
+    plane
+      .service(notifier)
+      .notify({
+        workspaceId,
+        recipientIds: [owner.actorId],
+        kind: "MENTION",
+        source: "CHAT",
+        title,
+        ...rest,
+      });
   const inbox = createDesktopInboxService(client, auth);
   return { inbox, workspaceId, owner, auth, signIn, network, notify, openOutbox, sent, onFailure };
 }
@@ -47,7 +60,9 @@ test("notifications are paged, filtered, read, archived and restored", async () 
   expect([...titles(first), ...titles(second)].toSorted()).toEqual(["a", "b", "c"]);
   expect([first.unreadCount, second.next]).toEqual([3, undefined]);
   const page = { page: 1, pageSize: 10, unreadOnly: false };
-  expect(titles(await inbox.listNotificationsPage(workspaceId, { ...page, source: "KNOWLEDGE" }))).toEqual(["b"]);
+  expect(titles(await inbox.listNotificationsPage(workspaceId, { ...page, source: "KNOWLEDGE" }))).toEqual([
+    "b",
+  ]);
 
   const ids = [...first.items, ...second.items].filter(({ title }) => title === "c").map(({ id }) => id);
   expect(await inbox.markRead(workspaceId, ids)).toEqual({ changed: 1, unreadCount: 2 });
@@ -57,22 +72,35 @@ test("notifications are paged, filtered, read, archived and restored", async () 
   expect(titles(await inbox.list(workspaceId, { ...active, scope: "ARCHIVED" }))).toEqual(["b"]);
   expect(titles(await inbox.list(workspaceId, { ...active, scope: "UNREAD" }))).toEqual(["a"]);
 
-  await expect(inbox.archive(workspaceId, [...ids, ...ids])).rejects.toThrow("DESKTOP_INBOX_SELECTION_INVALID");
-  await expect(inbox.list(workspaceId, active, undefined, 101)).rejects.toThrow("DESKTOP_INBOX_LIMIT_INVALID");
-  await expect(inbox.unreadCount(crypto.randomUUID())).rejects.toThrow("DESKTOP_INBOX_WORKSPACE_SCOPE_DENIED");
+  await expect(inbox.archive(workspaceId, [...ids, ...ids])).rejects.toThrow(
+    "DESKTOP_INBOX_SELECTION_INVALID",
+  );
+  await expect(inbox.list(workspaceId, active, undefined, 101)).rejects.toThrow(
+    "DESKTOP_INBOX_LIMIT_INVALID",
+  );
+  await expect(inbox.unreadCount(crypto.randomUUID())).rejects.toThrow(
+    "DESKTOP_INBOX_WORKSPACE_SCOPE_DENIED",
+  );
 });
 
 test("a kind whose channels are off notifies no more", async () => {
   const { inbox, workspaceId, notify } = await startInbox();
   await inbox.updatePreference(workspaceId, "MENTION", "DESKTOP", false);
   const saved = await inbox.updatePreference(workspaceId, "MENTION", "IN_APP", false);
-  expect(saved).toMatchObject({ version: 2, enabledChannels: { MENTION: [], EXECUTION: ["DESKTOP", "IN_APP"] } });
+  expect(saved).toMatchObject({
+    version: 2,
+    enabledChannels: { MENTION: [], EXECUTION: ["DESKTOP", "IN_APP"] },
+  });
   notify("muted");
   notify("heard", { kind: "EXECUTION" });
   expect(titles(await inbox.list(workspaceId, active))).toEqual(["heard"]);
 });
 
-const report = (eventKey: string, kind: WorkbenchInboxEvent["kind"], state: WorkbenchInboxEvent["state"]) => ({
+const report = (
+  eventKey: string,
+  kind: WorkbenchInboxEvent["kind"],
+  state: WorkbenchInboxEvent["state"],
+) => ({
   sessionId: "session",
   sessionTitle: eventKey,
   kind,
@@ -97,7 +125,10 @@ test("reports recorded offline arrive in order after a restart, and an open requ
   expect(sent).toEqual(["ask PENDING", "turn COMPLETED", "ask CANCELLED"]);
   const { items, unreadCount } = await inbox.list(workspaceId, active);
   expect(unreadCount).toBe(1);
-  expect(items.find(({ title }) => title === "ask")).toMatchObject({ completed: true, context: { state: "CANCELLED" } });
+  expect(items.find(({ title }) => title === "ask")).toMatchObject({
+    completed: true,
+    context: { state: "CANCELLED" },
+  });
 });
 
 test("reports wait while somebody else is signed in", async () => {

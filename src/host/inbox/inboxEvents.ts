@@ -92,10 +92,16 @@ export class WorkbenchInboxEvents {
 
   #oldest(key: string): WaitingRow | undefined {
     return this.#sql.get`SELECT rowid AS id, session AS sessionId, kind, event_key AS eventKey, state, title
-      FROM events WHERE owner = ${key} AND acknowledged = ${WAITING} ORDER BY rowid LIMIT 1` as WaitingRow | undefined;
+      FROM events WHERE owner = ${key} AND acknowledged = ${WAITING} ORDER BY rowid LIMIT 1` as
+      | WaitingRow
+      | undefined;
   }
 
-  async #deliver(owner: WorkbenchOwnerScope, key: string, { id, title, ...event }: WaitingRow): Promise<void> {
+  async #deliver(
+    owner: WorkbenchOwnerScope,
+    key: string,
+    { id, title, ...event }: WaitingRow,
+  ): Promise<void> {
     const sql = this.#sql;
     try {
       await this.#send(owner, title === null ? event : { ...event, sessionTitle: title });

@@ -35,7 +35,11 @@ export const inbox: StartStep = {
       return new Outbox(
         path.join(host.shell.application.paths.userData, "workbench-inbox-events.sqlite3"),
         async (owner, event) =>
-          client.recordWorkbenchNotificationV1(owner.workspaceId, event, await workbenchInboxBearer(auth, owner)),
+          client.recordWorkbenchNotificationV1(
+            owner.workspaceId,
+            event,
+            await workbenchInboxBearer(auth, owner),
+          ),
         recordFailure,
       );
     });

@@ -5,7 +5,10 @@ import type { realtimeRequests } from "../../shared/realtime/requests.ts";
 type Subscriptions = GroupService<typeof realtimeRequests>;
 
 /** A page that reloads, crashes or closes can't unsubscribe, and its subscriptions would pile up. */
-export function createPageSubscriptions(hub: Subscriptions, mainPage: () => ShellWebPage | undefined): Subscriptions {
+export function createPageSubscriptions(
+  hub: Subscriptions,
+  mainPage: () => ShellWebPage | undefined,
+): Subscriptions {
   const ids = new Set<string>();
   let watched: ShellWebPage | undefined;
 

@@ -1,5 +1,8 @@
 import type { MessagePort } from "node:worker_threads";
-import type { RealtimeWebSocket, RealtimeWebSocketFactory } from "@corvane/client-sdk/realtime/hub/transports.ts";
+import type {
+  RealtimeWebSocket,
+  RealtimeWebSocketFactory,
+} from "@corvane/client-sdk/realtime/hub/transports.ts";
 import { isRecord, isString, present } from "@corvane/client-sdk/validation/values.ts";
 
 export const CONNECTING = 0;

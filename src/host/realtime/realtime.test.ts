@@ -5,7 +5,10 @@ import { createServer, type AddressInfo, type Socket } from "node:net";
 import path from "node:path";
 import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { RealtimeWebSocketHubClient } from "@corvane/client-sdk/realtime/hub/hubClient.ts";
-import { isDesktopRealtimeMessage, type DesktopRealtimeMessage } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
+import {
+  isDesktopRealtimeMessage,
+  type DesktopRealtimeMessage,
+} from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import type { RealtimeScope } from "@corvane/client-sdk/realtime/scopes.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createControlPlane } from "../../../platform/control-plane/controlPlane.ts";
@@ -74,7 +77,11 @@ async function startDesktop({ applicationUrl }: { applicationUrl?: string } = {}
     publish: (message) => messages.push(message),
     webSocketFactory: (url) => openSocket(network.blocksWebSockets ? `${url}/blocked` : url),
     createHub(options) {
-      const hub = new RealtimeWebSocketHubClient({ ...options, retryDelayMs: () => 2, socketProbeIntervalMs: 20 });
+      const hub = new RealtimeWebSocketHubClient({
+        ...options,
+        retryDelayMs: () => 2,
+        socketProbeIntervalMs: 20,
+      });
       hubs.push(hub);
       return hub;
     },
@@ -97,17 +104,30 @@ async function startDesktop({ applicationUrl }: { applicationUrl?: string } = {}
     cut,
     plane: () => plane,
     becomes: (kind: string) => until(() => hubs.at(-1)?.state.kind === kind),
-    async subscribe(scope: RealtimeScope = { type: "workspace", id: workspaceId }, reportSubscriptionFailure = false) {
+    async subscribe(
+      scope: RealtimeScope = { type: "workspace", id: workspaceId },
+      reportSubscriptionFailure = false,
+    ) {
       const subscriptionId = randomUUID();
       await service.subscribe({ workspaceId, subscriptionId, scope, reportSubscriptionFailure });
       const received = <Kind extends DesktopRealtimeMessage["kind"]>(kind: Kind) =>
-        messages.filter((each) => each.subscriptionId === subscriptionId && each.kind === kind) as (DesktopRealtimeMessage & { kind: Kind })[];
-      return { subscriptionId, received, versions: () => received("event").map(({ event }) => event.aggregateVersion) };
+        messages.filter(
+          (each) => each.subscriptionId === subscriptionId && each.kind === kind,
+        ) as (DesktopRealtimeMessage & { kind: Kind })[];
+      return {
+        subscriptionId,
+        received,
+        versions: () => received("event").map(({ event }) => event.aggregateVersion),
+      };
     },
     append: (count = 1, aggregateType = "note", aggregateId: string = workspaceId) =>
       plane.transaction(() => {
         for (let index = 0; index < count; index += 1) {
-          appendEvent(plane, { tenantId, workspaceId }, { aggregateType, aggregateId, aggregateVersion: (version += 1), eventType: "CHANGED" });
+          appendEvent(
+            plane,
+            { tenantId, workspaceId },
+            { aggregateType, aggregateId, aggregateVersion: (version += 1), eventType: "CHANGED" },
+          );
         }
       }),
     async restartServer() {
@@ -146,31 +166,38 @@ test("10,000 events arrive once and in order through 50 cuts, restarts and block
 test.each([
   ["online", undefined],
   ["fallback", "https://unregistered.example"],
-])("when %s, scopes are acknowledged or rejected, and pruned events become a gap", async (kind, applicationUrl) => {
-  const desktop = await startDesktop(applicationUrl ? { applicationUrl } : {});
-  const workspace = await desktop.subscribe();
-  await desktop.becomes(kind);
-  const workItemId = randomUUID();
-  const item = await desktop.subscribe({ type: "work_item", id: workItemId });
-  const chat = await desktop.subscribe({ type: "group_chat", id: randomUUID() }, true);
-  await until(() => chat.received("state").at(-1)?.state.reason === "desktop_scope_subscribe_failed");
-  expect(item.received("snapshot_barrier")).toHaveLength(1);
+])(
+  "when %s, scopes are acknowledged or rejected, and pruned events become a gap",
+  async (kind, applicationUrl) => {
+    const desktop = await startDesktop(applicationUrl ? { applicationUrl } : {});
+    const workspace = await desktop.subscribe();
+    await desktop.becomes(kind);
+    const workItemId = randomUUID();
+    const item = await desktop.subscribe({ type: "work_item", id: workItemId });
+    const chat = await desktop.subscribe({ type: "group_chat", id: randomUUID() }, true);
+    await until(() => chat.received("state").at(-1)?.state.reason === "desktop_scope_subscribe_failed");
+    expect(item.received("snapshot_barrier")).toHaveLength(1);
 
-  desktop.cut();
-  desktop.append(3);
-  desktop.plane().sql.run`DELETE FROM events`;
-  await until(() => workspace.received("gap").length === 1);
-  expect(item.received("snapshot_barrier")).toHaveLength(2);
-  desktop.append();
-  desktop.append(1, "work_item", workItemId);
-  await until(() => item.versions().length > 0);
-  expect([workspace.versions(), item.versions()]).toEqual([[4, 5], [5]]);
-});
+    desktop.cut();
+    desktop.append(3);
+    desktop.plane().sql.run`DELETE FROM events`;
+    await until(() => workspace.received("gap").length === 1);
+    expect(item.received("snapshot_barrier")).toHaveLength(2);
+    desktop.append();
+    desktop.append(1, "work_item", workItemId);
+    await until(() => item.versions().length > 0);
+    expect([workspace.versions(), item.versions()]).toEqual([[4, 5], [5]]);
+  },
+);
 
 test("subscriptions share a connection, and the next one resumes where the last has stopped", async () => {
   const desktop = await startDesktop();
   const { service, workspaceId, hubs } = desktop;
-  const request = { workspaceId, subscriptionId: randomUUID(), scope: { type: "workspace", id: workspaceId } } as const;
+  const request = {
+    workspaceId,
+    subscriptionId: randomUUID(),
+    scope: { type: "workspace", id: workspaceId },
+  } as const;
   const pending = service.subscribe(request);
   const repeated = expect(service.subscribe(request)).rejects.toThrow("DESKTOP_REALTIME_SUBSCRIPTION_EXISTS");
   await Promise.all([service.unsubscribe(request.subscriptionId), pending, repeated]);
@@ -183,7 +210,9 @@ test("subscriptions share a connection, and the next one resumes where the last 
   const later = await desktop.subscribe();
   await until(() => later.versions().length === 2);
   expect(hubs).toHaveLength(2);
-  await expect(desktop.subscribe({ type: "workspace", id: "other" })).rejects.toThrow("DESKTOP_REALTIME_SCOPE_MISMATCH");
+  await expect(desktop.subscribe({ type: "workspace", id: "other" })).rejects.toThrow(
+    "DESKTOP_REALTIME_SCOPE_MISMATCH",
+  );
 });
 
 test("the next account inherits neither the connection nor the subscriptions of the previous one", async () => {

@@ -3,7 +3,12 @@ import type { RealtimeWebSocketFactory } from "@corvane/client-sdk/realtime/hub/
 import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 import { hasHiddenParts, hasQuery, parseBareTransportUrl } from "../../main/shell/endpoints.ts";
 import type { ProxyRouter } from "../network/proxiedFetch.ts";
-import { CLOSE_ABNORMAL, closeDetails, createPortBackedRealtimeWebSocketFactory, OPEN } from "./portSocket.ts";
+import {
+  CLOSE_ABNORMAL,
+  closeDetails,
+  createPortBackedRealtimeWebSocketFactory,
+  OPEN,
+} from "./portSocket.ts";
 
 const CLOSE_UNSUPPORTED_DATA = 1003;
 
@@ -20,7 +25,9 @@ export function createDesktopRealtimeWebSocketOriginRule(webSocketUrl: string, a
   if (!endpoint) throw new Error("DESKTOP_REALTIME_WEBSOCKET_URL_INVALID");
   const origin = parseBareTransportUrl(applicationUrl)?.origin;
   if (!origin) throw new Error("DESKTOP_REALTIME_ORIGIN_INVALID");
-  return { requestHeaders: (url: string) => (realtimeWebSocketUrl(url) === endpoint ? { Origin: origin } : {}) };
+  return {
+    requestHeaders: (url: string) => (realtimeWebSocketUrl(url) === endpoint ? { Origin: origin } : {}),
+  };
 }
 
 function closeSocket(socket: WebSocket, code?: number, reason?: string): void {

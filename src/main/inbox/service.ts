@@ -65,7 +65,11 @@ export function createDesktopInboxService(
   const authorize = async (workspaceId: string) => (await scopeOf(workspaceId)).bearer;
 
   const readUnreadCount = async (workspaceId: string, bearer: string) =>
-    parse(unreadSchema, await client.getNotificationUnreadCountV1(workspaceId, bearer), INBOX_RESPONSE_INVALID).unreadCount;
+    parse(
+      unreadSchema,
+      await client.getNotificationUnreadCountV1(workspaceId, bearer),
+      INBOX_RESPONSE_INVALID,
+    ).unreadCount;
 
   const readPreferences = async (workspaceId: string, bearer: string) =>
     notificationPreferences(await client.getNotificationPreferencesV1(workspaceId, bearer));
@@ -75,18 +79,31 @@ export function createDesktopInboxService(
     async (workspaceId: string, selection: readonly string[]) => {
       const bearer = await authorize(workspaceId);
       const ids = parse(selectionSchema, selection, "DESKTOP_INBOX_SELECTION_INVALID");
-      return parse(mutationSchema, await client[operation](workspaceId, { ids }, bearer), INBOX_RESPONSE_INVALID);
+      return parse(
+        mutationSchema,
+        await client[operation](workspaceId, { ids }, bearer),
+        INBOX_RESPONSE_INVALID,
+      );
     };
 
   const changeAll =
     (operation: "markAllNotificationsReadV1" | `archive${"All" | "Read" | "Completed"}NotificationsV1`) =>
     async (workspaceId: string) =>
-      parse(mutationSchema, await client[operation](workspaceId, await authorize(workspaceId)), INBOX_RESPONSE_INVALID);
+      parse(
+        mutationSchema,
+        await client[operation](workspaceId, await authorize(workspaceId)),
+        INBOX_RESPONSE_INVALID,
+      );
 
   return {
     unreadCount: async (workspaceId: string) => readUnreadCount(workspaceId, await authorize(workspaceId)),
 
-    async list(workspaceId: string, filter: InboxFilter, cursor?: NotificationCursor, limit = 50): Promise<InboxList> {
+    async list(
+      workspaceId: string,
+      filter: InboxFilter,
+      cursor?: NotificationCursor,
+      limit = 50,
+    ): Promise<InboxList> {
       const bearer = await authorize(workspaceId);
       parse(integer(1, 100), limit, LIMIT_INVALID);
       const scope = parse(z.enum(INBOX_SCOPES), filter.scope, "DESKTOP_INBOX_FILTER_INVALID");
@@ -131,16 +148,26 @@ export function createDesktopInboxService(
     getPreferences: async (workspaceId: string) => readPreferences(workspaceId, await authorize(workspaceId)),
 
     /** A concurrent change reaches the caller as the control plane's version conflict. */
-    async updatePreference(workspaceId: string, event: NotificationKind, channel: NotificationChannel, enabled: boolean) {
+    async updatePreference(
+      workspaceId: string,
+      event: NotificationKind,
+      channel: NotificationChannel,
+      enabled: boolean,
+    ) {
       const bearer = await authorize(workspaceId);
       parse(z.enum(NOTIFICATION_EVENTS), event, "DESKTOP_NOTIFICATION_EVENT_INVALID");
       parse(z.enum(NOTIFICATION_CHANNELS), channel, "DESKTOP_NOTIFICATION_CHANNEL_INVALID");
       parse(z.boolean(), enabled, "DESKTOP_NOTIFICATION_PREFERENCE_INVALID");
       const { enabledChannels, version } = await readPreferences(workspaceId, bearer);
       const others = enabledChannels[event].filter((each) => each !== channel);
-      const changed = { ...enabledChannels, [event]: sortedChannels(enabled ? [...others, channel] : others) };
+      const changed = {
+        ...enabledChannels,
+        [event]: sortedChannels(enabled ? [...others, channel] : others),
+      };
       const update = { enabledChannels: changed, expectedVersion: version };
-      return notificationPreferences(await client.updateNotificationPreferencesV1(workspaceId, update, bearer));
+      return notificationPreferences(
+        await client.updateNotificationPreferencesV1(workspaceId, update, bearer),
+      );
     },
   };
 }

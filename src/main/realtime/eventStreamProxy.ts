@@ -49,7 +49,10 @@ export function createEventStreamProxy(
   });
   return async function streamExecutionEvents(workspaceId, cursor, scopes = [], signal) {
     const { tenantId, actorId: targetUserId, bearer } = await scopeOf(workspaceId);
-    if (cursor !== undefined && (cursor.trim() === "" || cursor.length > 512 || hasControlCharacter(cursor))) {
+    if (
+      cursor !== undefined &&
+      (cursor.trim() === "" || cursor.length > 512 || hasControlCharacter(cursor))
+    ) {
       throw new Error("DESKTOP_REALTIME_CURSOR_INVALID");
     }
     const { ticket, protocolVersion, expiresAt } = await client.issueRealtimeTicketV1(

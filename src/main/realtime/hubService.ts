@@ -1,6 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
-import { RealtimeWebSocketHubClient, type RealtimeHubOptions } from "@corvane/client-sdk/realtime/hub/hubClient.ts";
+import {
+  RealtimeWebSocketHubClient,
+  type RealtimeHubOptions,
+} from "@corvane/client-sdk/realtime/hub/hubClient.ts";
 import type { RealtimeCursorStore } from "@corvane/client-sdk/realtime/hub/resumeCursor.ts";
 import type { RealtimeScopeSubscription } from "@corvane/client-sdk/realtime/hub/scopeRegistry.ts";
 import {
@@ -158,7 +161,11 @@ export class DesktopRealtimeHubService {
     validateSubscriptionRequest(request);
     const { workspaceId, subscriptionId, scope } = request;
     if (this.#subscriptions.has(subscriptionId)) throw new Error("DESKTOP_REALTIME_SUBSCRIPTION_EXISTS");
-    const subscription: Subscription = { ...receiver, address: { workspaceId, subscriptionId }, scope: { ...scope } };
+    const subscription: Subscription = {
+      ...receiver,
+      address: { workspaceId, subscriptionId },
+      scope: { ...scope },
+    };
     this.#subscriptions.set(subscriptionId, subscription);
     const isCurrent = () => this.#subscriptions.get(subscriptionId) === subscription;
     try {

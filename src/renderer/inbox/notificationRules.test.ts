@@ -1,9 +1,20 @@
-import { taskCompletionAttentionFromEvent, taskCompletionAttentionInvalidationFromEvent } from "@corvane/client-sdk/inbox/taskCompletion.ts";
-import { byNotificationKind, type InboxNotification, type NotificationChannel } from "@corvane/client-sdk/inbox/types.ts";
+import {
+  taskCompletionAttentionFromEvent,
+  taskCompletionAttentionInvalidationFromEvent,
+} from "@corvane/client-sdk/inbox/taskCompletion.ts";
+import {
+  byNotificationKind,
+  type InboxNotification,
+  type NotificationChannel,
+} from "@corvane/client-sdk/inbox/types.ts";
 import { realtimeEvent, testId } from "@corvane/client-sdk/realtime/testing/events.ts";
 import { isNotificationTargetVisible } from "@corvane/product-ui/inbox/attention.ts";
 import { expect, test } from "vitest";
-import { inboxNotificationTarget, InboxSystemNotificationState, shouldShowInboxSystemNotification } from "./systemNotifications.ts";
+import {
+  inboxNotificationTarget,
+  InboxSystemNotificationState,
+  shouldShowInboxSystemNotification,
+} from "./systemNotifications.ts";
 import { desktopGroupMessageEventReference, desktopWorkMessageFromGroupData } from "./workMessages.ts";
 
 const item = (fields: Partial<InboxNotification> = {}, time = 0): InboxNotification => ({
@@ -23,7 +34,9 @@ const item = (fields: Partial<InboxNotification> = {}, time = 0): InboxNotificat
 test("only what arrives after the first snapshot is announced, and once", () => {
   const state = new InboxSystemNotificationState(10);
   expect(state.observe([item({}, 20)])).toEqual([]);
-  expect(state.observe([item({}, 15), item({}, 20), item({}, 30), item({ read: true }, 40)])).toEqual([item({}, 30)]);
+  expect(state.observe([item({}, 15), item({}, 20), item({}, 30), item({ read: true }, 40)])).toEqual([
+    item({}, 30),
+  ]);
   expect(state.observe([item({}, 40), item({ sourceEventId: "event 30" }, 50)])).toEqual([]);
 });
 
@@ -40,14 +53,21 @@ test.each<[Partial<InboxNotification>, NotificationChannel, boolean, boolean]>([
   [{ kind: "SUBSCRIPTION", ...eligible }, "IN_APP", false, false],
   [{ kind: "SUBSCRIPTION", ...eligible }, "DESKTOP", false, true],
   [{ kind: "SUBSCRIPTION", targetType: "TODAY_REMINDER", ...eligible }, "IN_APP", true, true],
-  [{ kind: "EXECUTION", context: { type: "WORKBENCH_SESSION", desktopEligible: false } }, "DESKTOP", false, false],
+  [
+    { kind: "EXECUTION", context: { type: "WORKBENCH_SESSION", desktopEligible: false } },
+    "DESKTOP",
+    false,
+    false,
+  ],
 ])("%j on %s, foreground %s: shown %s", (fields, channel, foreground, shown) => {
   const preferences = { enabledChannels: byNotificationKind(() => [channel]), version: 1 };
   expect(shouldShowInboxSystemNotification(item(fields), preferences, foreground)).toBe(shown);
 });
 
 test("a mention in a document opens its inbox item, since the host would refuse the document", () => {
-  expect(inboxNotificationTarget(item({ targetType: "KNOWLEDGE_DOCUMENT", targetId: "d" })).type).toBe("INBOX_ITEM");
+  expect(inboxNotificationTarget(item({ targetType: "KNOWLEDGE_DOCUMENT", targetId: "d" })).type).toBe(
+    "INBOX_ITEM",
+  );
 });
 
 test("a group message is news when it is later than the start, from somebody else and not muted", () => {
@@ -60,7 +80,10 @@ test("a group message is news when it is later than the start, from somebody els
     reference &&
     desktopWorkMessageFromGroupData(
       reference,
-      { messages: [{ id: testId(1), senderId, content: "Hi" }], rooms: [{ id: event.aggregateId, kind: "GROUP", title: "Room", muted }] },
+      {
+        messages: [{ id: testId(1), senderId, content: "Hi" }],
+        rooms: [{ id: event.aggregateId, kind: "GROUP", title: "Room", muted }],
+      },
       "ann",
       "en-US",
     )?.body;
@@ -71,8 +94,11 @@ test("a completion's type folds case, and its invalidation's doesn't", () => {
   const payload = { workItemId: testId(1), completionEventId: testId(2) };
   const event = (eventType: string) =>
     realtimeEvent({ aggregateType: "task_completion_notification", targetUserId: "ann", eventType, payload });
-  expect(taskCompletionAttentionFromEvent(event("task_completion_notification"), "ANN")?.workItemId).toBe(testId(1));
-  const invalidated = (type: string) => taskCompletionAttentionInvalidationFromEvent(event(type), "ann")?.eventId;
+  expect(taskCompletionAttentionFromEvent(event("task_completion_notification"), "ANN")?.workItemId).toBe(
+    testId(1),
+  );
+  const invalidated = (type: string) =>
+    taskCompletionAttentionInvalidationFromEvent(event(type), "ann")?.eventId;
   expect(invalidated("TASK_COMPLETION_NOTIFICATION_INVALIDATED")).toBe(testId(2));
   expect(invalidated("task_completion_notification_invalidated")).toBeUndefined();
 });

@@ -1,4 +1,8 @@
-import type { InboxNotification, NotificationChannel, NotificationPreferences } from "@corvane/client-sdk/inbox/types.ts";
+import type {
+  InboxNotification,
+  NotificationChannel,
+  NotificationPreferences,
+} from "@corvane/client-sdk/inbox/types.ts";
 
 /** Tells news from what was there when the window opened. One for each account and workspace. */
 export class InboxSystemNotificationState {

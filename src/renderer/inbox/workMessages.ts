@@ -15,7 +15,9 @@ interface GroupMessage {
   readonly senderId?: string | undefined;
   readonly content: string;
   /** Present on the message that announces new members. */
-  readonly invitation?: { readonly inviterName: string; readonly invitedMemberIds: readonly string[] } | undefined;
+  readonly invitation?:
+    | { readonly inviterName: string; readonly invitedMemberIds: readonly string[] }
+    | undefined;
 }
 
 interface GroupRoom {
@@ -38,9 +40,11 @@ export function desktopGroupMessageEventReference(
   sessionStartedAt: number,
 ): GroupMessageReference | undefined {
   const { aggregateType, aggregateId: roomId, eventType, eventId, occurredAt } = event;
-  if (aggregateType !== "group_chat" || eventType.toUpperCase() !== "GROUPCHAT_MESSAGE_ADDED") return undefined;
+  if (aggregateType !== "group_chat" || eventType.toUpperCase() !== "GROUPCHAT_MESSAGE_ADDED")
+    return undefined;
   const messageId = payloadString(event, "messageId");
-  const isNews = isSameId(payloadString(event, "workspaceId"), workspaceId) && Date.parse(occurredAt) > sessionStartedAt;
+  const isNews =
+    isSameId(payloadString(event, "workspaceId"), workspaceId) && Date.parse(occurredAt) > sessionStartedAt;
   return isNews && isUuid(roomId) && isUuid(messageId) ? { eventId, messageId, roomId } : undefined;
 }
 

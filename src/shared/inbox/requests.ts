@@ -11,7 +11,19 @@ import {
 } from "@corvane/client-sdk/inbox/types.ts";
 import type { WorkInboxPage } from "@corvane/client-sdk/inbox/workInbox.ts";
 import { parseWorkInboxQuery } from "@corvane/client-sdk/inbox/workInboxQuery.ts";
-import { argument, flag, integer, oneOf, optional, parsed, request, requestGroup, spread, text, type Argument } from "../ipc/contract.ts";
+import {
+  argument,
+  flag,
+  integer,
+  oneOf,
+  optional,
+  parsed,
+  request,
+  requestGroup,
+  spread,
+  text,
+  type Argument,
+} from "../ipc/contract.ts";
 import { readRecord, readString } from "../ipc/payload.ts";
 import { readNotificationIds } from "./payloadFields.ts";
 

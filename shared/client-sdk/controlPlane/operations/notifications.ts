@@ -42,8 +42,14 @@ export const notificationOperations = {
     "beforeId",
     "limit",
   ).returns<Omit<InboxList, "unreadCount">>(),
-  listNotificationPageV1: operation(`GET ${BASE}/page`, "workspaceId", query<NotificationPageQuery>()).returns<NotificationPage>(),
-  getNotificationUnreadCountV1: operation(`GET ${BASE}/unread-count`, "workspaceId").returns<{ readonly unreadCount: number }>(),
+  listNotificationPageV1: operation(
+    `GET ${BASE}/page`,
+    "workspaceId",
+    query<NotificationPageQuery>(),
+  ).returns<NotificationPage>(),
+  getNotificationUnreadCountV1: operation(`GET ${BASE}/unread-count`, "workspaceId").returns<{
+    readonly unreadCount: number;
+  }>(),
   markNotificationsReadV1: changeSelected("mark-read"),
   archiveNotificationsV1: changeSelected("archive"),
   restoreNotificationsV1: changeSelected("restore"),
@@ -51,7 +57,10 @@ export const notificationOperations = {
   archiveAllNotificationsV1: changeAll("archive-all"),
   archiveReadNotificationsV1: changeAll("archive-read"),
   archiveCompletedNotificationsV1: changeAll("archive-completed"),
-  getNotificationPreferencesV1: operation(`GET ${BASE}/preferences`, "workspaceId").returns<NotificationPreferences>(),
+  getNotificationPreferencesV1: operation(
+    `GET ${BASE}/preferences`,
+    "workspaceId",
+  ).returns<NotificationPreferences>(),
   updateNotificationPreferencesV1: operation(
     `PUT ${BASE}/preferences`,
     "workspaceId",
@@ -67,7 +76,11 @@ export const notificationOperations = {
     .role("VIEWER")
     .returns<NotificationPreferences>(),
   /** Repeatable. Refuses a malformed event with "NOTIFICATION_EVENT_INVALID". */
-  recordWorkbenchNotificationV1: operation(`POST ${BASE}/workbench-events`, "workspaceId", body<WorkbenchNotificationEvent>()).role("VIEWER"),
+  recordWorkbenchNotificationV1: operation(
+    `POST ${BASE}/workbench-events`,
+    "workspaceId",
+    body<WorkbenchNotificationEvent>(),
+  ).role("VIEWER"),
   listWorkInboxV1: operation("POST /v1/work-inbox/search", body<WorkInboxQuery>())
     .workspaceFrom("header")
     .role("VIEWER")

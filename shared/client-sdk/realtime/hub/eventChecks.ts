@@ -21,7 +21,10 @@ function foreignField(event: EventEnvelopeV1, { tenantId, workspaceId, userId }:
 }
 
 /** Why the value must not be delivered, if it is malformed or meant for somebody else. */
-export function diagnoseEvent(value: unknown, identity: RealtimeIdentity): EventEnvelopeDiagnosis | undefined {
+export function diagnoseEvent(
+  value: unknown,
+  identity: RealtimeIdentity,
+): EventEnvelopeDiagnosis | undefined {
   const malformed = diagnoseEventEnvelopeV1(value);
   if (malformed) return malformed;
   const event = value as EventEnvelopeV1;

@@ -19,7 +19,14 @@ async function startHub() {
     webSocketFactory: () => {
       const sent: string[] = [];
       const handlers = { onopen: null, onmessage: null, onerror: null, onclose: null };
-      const socket = { ...handlers, sent, readyState: 1, bufferedAmount: 0, send: sent.push.bind(sent), close() {} };
+      const socket = {
+        ...handlers,
+        sent,
+        readyState: 1,
+        bufferedAmount: 0,
+        send: sent.push.bind(sent),
+        close() {},
+      };
       sockets.push(socket);
       return socket;
     },

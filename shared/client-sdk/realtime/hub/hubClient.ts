@@ -266,7 +266,12 @@ export class RealtimeWebSocketHubClient {
       this.#socketFailures = 0;
       this.#failures = {};
     }
-    this.#setState({ kind: transport === "sse" ? "fallback" : "online", transport, connectionId, ...this.#failures });
+    this.#setState({
+      kind: transport === "sse" ? "fallback" : "online",
+      transport,
+      connectionId,
+      ...this.#failures,
+    });
     if (this.#eventsLost) this.#reportGap(lostEventsMarker(this.#options, cursor), 0, 1);
     this.#eventsLost = false;
   }

@@ -38,7 +38,8 @@ export class ResumeCursor {
       clearTimeout(this.#timer);
       this.#timer = undefined;
       const value = this.#value;
-      const write = value === undefined ? this.#store.clear(this.#scope) : this.#store.save(this.#scope, value);
+      const write =
+        value === undefined ? this.#store.clear(this.#scope) : this.#store.save(this.#scope, value);
       this.#writing = write.catch(() => undefined);
     }
     await this.#writing;
