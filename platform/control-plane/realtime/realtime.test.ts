@@ -39,7 +39,7 @@ async function start() {
     const messages = on(socket, "message");
     await once(socket, "open");
     socket.send(JSON.stringify(request));
-    const next = async (): Promise<unknown> => JSON.parse(String((await messages.next()).value[0]));
+    const next = async (): Promise<unknown> => JSON.parse(String((await messages.next()).value?.[0]));
     return { socket, next, first: await next() };
   }
   const append = (aggregateType: string, audience: Parameters<typeof appendEvent>[1] = scope, payload = {}) =>

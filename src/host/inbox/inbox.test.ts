@@ -33,16 +33,14 @@ async function startInbox() {
       onFailure,
     );
   const notify = (title: string, rest: Partial<NewNotification> = {}) =>
-    plane
-      .service(notifier)
-      .notify({
-        workspaceId,
-        recipientIds: [owner.actorId],
-        kind: "MENTION",
-        source: "CHAT",
-        title,
-        ...rest,
-      });
+    plane.service(notifier).notify({
+      workspaceId,
+      recipientIds: [owner.actorId],
+      kind: "MENTION",
+      source: "CHAT",
+      title,
+      ...rest,
+    });
   const inbox = createDesktopInboxService(client, auth);
   return { inbox, workspaceId, owner, auth, signIn, network, notify, openOutbox, sent, onFailure };
 }

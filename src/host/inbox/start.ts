@@ -1,16 +1,14 @@
 import path from "node:path";
 import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
-import { lazy, type Lazy } from "../../shared/async/lazy.ts";
+import { lazy } from "../../shared/async/lazy.ts";
 import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
-import { serviceToken, type StartStep } from "../lifecycle/host.ts";
+import type { StartStep } from "../lifecycle/host.ts";
 import { hostRealtime, realtime } from "../realtime/start.ts";
-import type { WorkbenchInboxEvents } from "./inboxEvents.ts";
+import { workbenchPorts } from "../workbench/ports.ts";
 
 const FAILURE_CODE = "WORKBENCH_INBOX_EVENT_FAILED";
-
-export const workbenchInboxEvents = serviceToken<Lazy<WorkbenchInboxEvents>>("IPC_CAPABILITY_UNAVAILABLE");
 
 function currentOwner(state: DesktopAuthState): WorkbenchOwnerScope | undefined {
   if (!state.authenticated) return undefined;
@@ -30,9 +28,9 @@ export const inbox: StartStep = {
 
     const recordFailure = (failure: unknown) => recordDesktopError(FAILURE_CODE, failure);
     const outbox = lazy(async () => {
-      const { WorkbenchInboxEvents: Outbox } = await import("./inboxEvents.ts");
+      const { WorkbenchInboxEvents } = await import("./inboxEvents.ts");
       const { workbenchInboxBearer } = await import("../../main/inbox/inboxBearer.ts");
-      return new Outbox(
+      return new WorkbenchInboxEvents(
         path.join(host.shell.application.paths.userData, "workbench-inbox-events.sqlite3"),
         async (owner, event) =>
           client.recordWorkbenchNotificationV1(
@@ -43,7 +41,13 @@ export const inbox: StartStep = {
         recordFailure,
       );
     });
-    host.provide(workbenchInboxEvents, outbox);
+    host.provide(
+      workbenchPorts.inboxEvents,
+      lazy(async () => {
+        const events = await outbox.load();
+        return events.record.bind(events);
+      }),
+    );
 
     // There is no timer: a new owner, a live connection and the next event are the retries.
     let inboxOwner: WorkbenchOwnerScope | undefined;
