@@ -58,7 +58,12 @@ export function scopeMatches(
       return isOwn(WORK_ITEM_TYPES) || isLifecycleOf(event, "workspaceId", id);
     case "agent_execution":
       return isOwn(WORK_ITEM_TYPES) || isLifecycleOf(event, "workerId", id);
-    default:
+    case "execution":
+    case "group_chat":
+    case "orchestration_assistant":
+    case "orchestration_definition":
+    case "orchestration_run":
+    case "orchestration_run_collection":
       return event.aggregateType === type && event.aggregateId === id;
   }
 }

@@ -1,5 +1,5 @@
 import type { Translate } from "@corvane/localization";
-import { CircleCheck } from "lucide-react";
+import CircleCheck from "lucide-react/icons/circle-check";
 import { createContext, use, type ReactNode } from "react";
 import { Badge } from "../components/feedback/Badge.tsx";
 
