@@ -43,7 +43,7 @@ export const CLI_FAILURE_CODE = /^[A-Z][A-Z0-9_]{2,100}$/;
 
 const envelope = { schema: z.literal(CLI_SCHEMA), ok: z.literal(true) };
 
-/** `version show`. The desktop runs it with every health check, so it must be cheap. */
+/** `version show`. The desktop runs it several times before each start of a worker, so it must be cheap. */
 export const versionResponse = z.object({
   ...envelope,
   data: z.object({ version: matching(isVersion) }),

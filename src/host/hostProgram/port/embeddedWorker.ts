@@ -9,6 +9,7 @@ import {
   type WorkerHealth,
 } from "@corvane/client-sdk/hostProgram/healthFile.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
+import type { ReadyCli } from "../../../main/hostProgram/hostPort.ts";
 import {
   requesterRuntimeIdentity,
   type DesktopHostSnapshot,
@@ -32,7 +33,7 @@ export class EmbeddedWorker {
   readonly #healthFile: string;
   #process: ForegroundProcess | undefined;
   /** Absent for a process that outlived its termination. */
-  #registration: RequesterRuntimeIdentity | undefined;
+  #started: { readonly cli: ReadyCli; readonly registration: RequesterRuntimeIdentity } | undefined;
 
   constructor(runner: HostProgramRunner) {
     this.#runner = runner;
@@ -44,10 +45,15 @@ export class EmbeddedWorker {
     return this.#process?.pid;
   }
 
+  /** The program that the current worker was started from. */
+  get cli(): ReadyCli | undefined {
+    return this.#started?.cli;
+  }
+
   async inspect(binding: HostBinding | undefined, version: string): Promise<DesktopHostSnapshot> {
     const common = { cliState: "ready", binding, desiredVersion: version } as const;
     const { pid } = this;
-    const requesterRuntime = this.#registration;
+    const requesterRuntime = this.#started?.registration;
     if (pid === undefined || !requesterRuntime) return present({ state: "stopped", ...common });
     const health = await this.#readHealth(pid);
     const message = health && HEALTH_FAILURE_CODES[health.state];
@@ -65,9 +71,9 @@ export class EmbeddedWorker {
 
   /** Resolves once the worker reports itself ready. A failed start leaves no worker. */
   async start(variables: Environment, registration: RequesterRuntimeIdentity): Promise<void> {
-    const child = await this.#spawn(variables);
+    const { child, cli } = await this.#spawn(variables);
     this.#process = child;
-    this.#registration = requesterRuntimeIdentity(registration);
+    this.#started = { cli, registration: requesterRuntimeIdentity(registration) };
     const exit = new AbortController();
     void child.exited.then(({ code, signal }) => {
       exit.abort(new Error("DESKTOP_TASK_RUNTIME_EXITED"));
@@ -112,7 +118,7 @@ export class EmbeddedWorker {
     throw new Error("DESKTOP_HOST_DAEMON_STILL_RUNNING");
   }
 
-  async #spawn(variables: Environment): Promise<ForegroundProcess> {
+  async #spawn(variables: Environment): Promise<{ child: ForegroundProcess; cli: ReadyCli }> {
     const { cli, configRoot, requesterRuntimeBridge, spawnForeground } = this.#runner.settings;
     if (!spawnForeground) throw new Error("DESKTOP_TASK_RUNTIME_UNAVAILABLE");
     if (this.#process) throw new Error("DESKTOP_TASK_RUNTIME_ALREADY_RUNNING");
@@ -127,7 +133,8 @@ export class EmbeddedWorker {
     try {
       await mkdir(configRoot, { recursive: true, mode: 0o700 });
       await rm(this.#healthFile, { force: true });
-      return await spawnForeground(detection.executable, [WORKER_COMMAND], { env, windowsHide: true });
+      const child = await spawnForeground(detection.executable, [WORKER_COMMAND], { env, windowsHide: true });
+      return { child, cli: detection };
     } catch (cause) {
       await this.#runner.recordDiagnostic("cli-command", "DESKTOP_TASK_RUNTIME_START_FAILED");
       throw new Error("DESKTOP_TASK_RUNTIME_START_FAILED", { cause });
@@ -138,7 +145,7 @@ export class EmbeddedWorker {
   #forget(child: ForegroundProcess): boolean {
     if (this.#process !== child) return false;
     this.#process = undefined;
-    this.#registration = undefined;
+    this.#started = undefined;
     return true;
   }
 

@@ -50,20 +50,28 @@ export class ShellDesktopHostPort implements DesktopHostPort {
     const { cli, configRoot } = this.#runner.settings;
     await (this.#legacyMigration ??=
       this.#daemon?.removeOldProfiles() ?? cleanupLegacyDesktopDaemonOnce(this.#runner));
-    const [binding, runtimeId] = await Promise.all([this.#binding.load(), loadRuntimeId(configRoot)]);
+    const binding = await this.#binding.load();
     let cliState: DesktopHostSnapshot["cliState"];
     try {
-      const detection = await cli.detect();
+      // A health check every two seconds must not start a process each time.
+      const detection = this.#worker.cli ?? (await cli.detect());
       cliState = detection.kind === "ready" ? "command-failed" : detection.kind;
       if (detection.kind !== "ready") {
         await this.#runner.recordDetectionFailure(detection.kind);
         throw new Error(CLI_UNAVAILABLE);
       }
-      return await (this.#daemonInCharge()?.inspect(detection, binding, runtimeId) ??
-        this.#worker.inspect(binding, detection.version));
+      const daemon = this.#daemonInCharge();
+      if (!daemon) return await this.#worker.inspect(binding, detection.version);
+      return await daemon.inspect(detection, binding, await loadRuntimeId(configRoot));
     } catch (failure) {
       const message = (failure instanceof Error && failure.message) || "DESKTOP_HOST_INSPECTION_FAILED";
-      return present({ state: "failed", cliState, binding, runtimeId, message });
+      return present({
+        state: "failed",
+        cliState,
+        binding,
+        runtimeId: await loadRuntimeId(configRoot),
+        message,
+      });
     }
   }
 

@@ -1,0 +1,170 @@
+import { once } from "node:events";
+import { request, type IncomingMessage, type RequestOptions, type ServerResponse } from "node:http";
+import { text } from "node:stream/consumers";
+import { gzipSync } from "node:zlib";
+import { DESKTOP_ACTIVATION_PATH } from "@corvane/client-sdk/hostProgram/bridge.ts";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { serve } from "../testing/httpServer.ts";
+import type { BridgeOptions } from "./exchange.ts";
+import { resolveDesktopControlPlaneBridgePort, startDesktopControlPlaneBridge } from "./server.ts";
+
+const ID = "01234567-89ab-7def-8123-456789abcdef";
+const FILES = `/v1/tenants/${ID}/workspaces/${ID}/files`;
+const RUNNER = `/v2/tenants/${ID}/runners/${ID}`;
+const APP = "https://app.example.com";
+const json = { "content-type": "application/json" };
+
+async function bridgeTo(upstream: Parameters<typeof serve>[0], options: Partial<BridgeOptions> = {}) {
+  const pools: string[] = [];
+  const pool =
+    (name: string): typeof fetch =>
+    (...values) => {
+      pools.push(name);
+      return fetch(...values);
+    };
+  const bridge = await startDesktopControlPlaneBridge({
+    taskBridgeToken: "token",
+    upstreamUrl: await serve(upstream),
+    port: 0,
+    fetcher: pool("default"),
+    executionControlFetcher: pool("control"),
+    modelStreamFetcher: pool("model"),
+    executionClaimFetcher: pool("claim"),
+    ...options,
+  });
+  onTestFinished(bridge.close);
+  async function open(path: string, init: RequestOptions = {}, body?: string | Buffer) {
+    const outgoing = request(bridge.serverUrl, {
+      path,
+      method: body === undefined ? "GET" : "POST",
+      ...init,
+    });
+    const [response] = await once(outgoing.end(body), "response");
+    return response as IncomingMessage;
+  }
+  async function send(...values: Parameters<typeof open>) {
+    const response = await open(...values);
+    return `${response.statusCode} ${await text(response)}`.trim();
+  }
+  return { open, send, pools };
+}
+
+test("a request passes with its bearer, query and encoding, but without cookies or the bridge's token", async () => {
+  const { open } = await bridgeTo(async (incoming, response) => {
+    const seen = { url: incoming.url, body: await text(incoming), ...incoming.headers };
+    response.writeHead(307, { location: "/v1/else", "set-cookie": "a=1", "content-encoding": "gzip" });
+    response.end(gzipSync(JSON.stringify(seen)));
+  });
+  const kept = { authorization: "Bearer abc", "content-encoding": "br" };
+  const dropped = ["cookie", "origin", "user-agent", "sec-x", "proxy-x", "x-corvane-desktop-bridge-token"];
+  const headers = { ...kept, ...Object.fromEntries(dropped.map((name) => [name, "private"])) };
+  const response = await open("/v1/notes?page=2", { headers }, "data");
+  const seen = await text(response);
+  expect(JSON.parse(seen)).toMatchObject({ url: "/v1/notes?page=2", body: "data", ...kept });
+  expect(seen).not.toContain("private");
+  expect(response).toMatchObject({ statusCode: 307, headers: { location: "/v1/else" } });
+  expect(Object.keys(response.headers).join()).not.toMatch(/set-cookie|content-encoding/);
+});
+
+test("long polls, streams and control requests each have their own pool", async () => {
+  const { send, pools } = await bridgeTo((_request, response) => response.end());
+  await send(`${RUNNER}/leases:claim?wait=20`, {}, "");
+  await send(`${RUNNER}/leases/${ID}:keepalive`, {}, "");
+  await send(`${RUNNER}/attempts/${ID}/status`);
+  await send(`/v1/tenants/${ID}/workspaces/${ID}/model-providers/gateway/x/chat/completions`, {}, "");
+  await send(`${RUNNER.replace("ab", "AB")}/leases:claim`, {}, "");
+  expect(pools).toEqual(["claim", "control", "control", "model", "default"]);
+});
+
+test("a response streams, and either side's going away reaches the other", async () => {
+  const streams: ServerResponse[] = [];
+  const { open } = await bridgeTo((_request, response) => streams.push(response) && response.write("first"));
+  const abandoned = await open("/v1/stream");
+  expect(String(await once(abandoned, "data"))).toBe("first");
+  abandoned.destroy();
+  await once(streams[0]!, "close");
+
+  const cut = await open("/v1/stream");
+  streams[1]!.destroy();
+  await expect(text(cut)).rejects.toThrow("aborted");
+});
+
+test("what is not a control-plane request from this computer is never forwarded", async () => {
+  const { send, pools } = await bridgeTo((incoming) => incoming.destroy());
+  const invalid = '400 {"code":"DESKTOP_CONTROL_PLANE_BRIDGE_REQUEST_INVALID"}';
+  const failed = '502 {"code":"DESKTOP_CONTROL_PLANE_BRIDGE_FAILED"}';
+  for (const path of ["/admin", "//example.com/v1/", "/v1/a\\b", "/v1/%2e%2e/admin"])
+    expect(await send(path)).toBe(invalid);
+  expect(await send("/v1/x", { method: "TRACE" })).toBe(invalid);
+  expect(await send("/v1/x", { headers: { host: "rebound.example.com:80" } })).toBe("403");
+  expect(await send(`${FILES}/task-kelt:invoke`, {}, "{}")).toBe("503 OSTREL_KELT_TASK_HOST_UNAVAILABLE");
+  expect(await send(`${FILES}/task-kelt:invoke`, {}, Buffer.alloc(65_537))).toBe(failed);
+  expect(pools).toEqual([]);
+  expect(await send("/v1/x")).toBe(failed);
+});
+
+test("only the web application brings the window forward", async () => {
+  const showWindow = vi.fn(async () => undefined);
+  const { send } = await bridgeTo(() => undefined, {
+    activation: { appUrl: `${APP}/home`, showWindow },
+  });
+  const activate = (headers: object, body = "{}") =>
+    send(DESKTOP_ACTIVATION_PATH, { headers: { ...json, origin: APP, ...headers } }, body);
+  expect(await activate({})).toBe('200 {"application":"corvane","activated":true}');
+  expect(await activate({ origin: "https://example.com" })).toBe("403");
+  expect(await activate({ host: "localhost:80" })).toBe("403");
+  expect(await activate({ "content-type": "text/plain" })).toBe("405");
+  expect(await activate({}, "[]")).toBe("400");
+  expect(await activate({}, "{ }")).toMatch(/^502/);
+  expect(showWindow).toHaveBeenCalledOnce();
+});
+
+test("a knowledge page learns known failure codes and nothing else", async () => {
+  const { send } = await bridgeTo(() => undefined, {
+    knowledgeBrowser: async (input, origin) =>
+      input === "ok" ? { origin } : Promise.reject(new Error(String(input))),
+  });
+  const ask = (input: string, origin = APP) =>
+    send("/knowledge-local", { headers: { ...json, origin } }, `"${input}"`);
+  expect(await ask("ok")).toBe(`200 {"origin":"${APP}"}`);
+  expect(await ask("accessDenied")).toBe('422 {"code":"accessDenied"}');
+  expect(await ask("/Users/ann/file")).toBe('422 {"code":"sourceBridgeUnavailable"}');
+  expect(await ask("ok", "null")).toBe("403");
+});
+
+test.each([
+  ["own", {}, '200 {"pageCount":1}'],
+  ["own", { workspaceId: "other" }, "403 DOCUMENT_PAGE_TASK_SCOPE_DENIED"],
+  ["own", { fail: "KK_PAGE_LIMIT" }, "422 DOCUMENT_PAGE_LIMIT"],
+  ["own", { fail: "DESKTOP_AUTH_REQUIRED" }, "401 DESKTOP_AUTH_REQUIRED"],
+  ["foreign", {}, "403 DOCUMENT_PAGE_TASK_SCOPE_DENIED"],
+  ["401", {}, "401 DOCUMENT_PAGE_TASK_AUTH_FAILED"],
+  ["500", {}, "503 DOCUMENT_PAGE_AUTH_SERVICE_UNAVAILABLE"],
+])("document pages for the token %s and %j: %s", async (authorization, input, expected) => {
+  const { send } = await bridgeTo(
+    ({ url, headers }, response) => {
+      response.statusCode =
+        url === `${FILES}/document-pages:authorize` ? Number(headers.authorization) || 200 : 404;
+      const tenantId = headers.authorization === "own" ? ID : "other";
+      response.end(JSON.stringify({ tenantId, workspaceId: ID, attemptId: "a1" }));
+    },
+    {
+      documentPages: async ({ fail }) =>
+        fail ? Promise.reject(new Error(fail as string)) : { pageCount: 1 },
+    },
+  );
+  const body = JSON.stringify({ workspaceId: ID, ...input });
+  expect(await send(`${FILES}/document-pages:render`, { headers: { ...json, authorization } }, body)).toBe(
+    expected,
+  );
+});
+
+test("a bad port or upstream fails the start", async () => {
+  expect(resolveDesktopControlPlaneBridgePort("development", "08080")).toBe(8080);
+  for (const port of ["80 ", "65536", ""]) {
+    expect(() => resolveDesktopControlPlaneBridgePort("development", port)).toThrow("BRIDGE_PORT_INVALID");
+  }
+  await expect(bridgeTo(() => undefined, { upstreamUrl: "https://api/prefix" })).rejects.toThrow(
+    "BRIDGE_UPSTREAM_INVALID",
+  );
+});
