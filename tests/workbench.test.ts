@@ -1,5 +1,6 @@
 import { symlink } from "node:fs/promises";
 import path from "node:path";
+import type { InboxList } from "@corvane/client-sdk/inbox/types.ts";
 import { expect, test } from "vitest";
 import {
   startScriptedProvider,
@@ -71,6 +72,13 @@ test("a conversation runs from a page, outlives a restart and stays with its acc
     "Chart the totals",
   );
   await until("the turn is reported", () => app.plane.sql.get`SELECT 1 FROM workbench_usage_turns`);
+  await until("the inbox has the answered request and the completion", async () => {
+    const { items } = await app.invoke<InboxList>("inbox.list", app.workspace.id, {
+      scope: "ACTIVE",
+      kind: "ALL",
+    });
+    return items.map(({ context }) => context?.["state"]).join() === "COMPLETED,HANDLED";
+  });
 
   // A side question is answered while the turn goes on; the quit then cancels the turn.
   await run("Take your time", { resumeSessionId: id });

@@ -1,6 +1,6 @@
 import { STATUS_CODES, type IncomingMessage, type Server } from "node:http";
 import type { Duplex } from "node:stream";
-import type { WebSocketServer } from "ws";
+import { WebSocketServer } from "ws";
 import { ApiError, type ControlPlane, type ControlPlaneModule } from "../module.ts";
 import { rejectWebPages } from "./access.ts";
 
@@ -14,14 +14,12 @@ export function serveWebSockets(
 ): () => Promise<void> {
   const routes = new Map(modules.flatMap((module) => Object.entries(module.webSockets?.(plane) ?? {})));
   const connections = new Set<Duplex>();
-  let webSockets: WebSocketServer | undefined;
+  const webSockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES });
 
-  async function upgrade(request: IncomingMessage, connection: Duplex, head: Buffer): Promise<void> {
+  function upgrade(request: IncomingMessage, connection: Duplex, head: Buffer): void {
     rejectWebPages(request);
     const route = routes.get(request.url ?? "");
     if (!route) throw new ApiError(404, "ROUTE_NOT_FOUND");
-    const { WebSocketServer: Upgrader } = await import("ws");
-    webSockets ??= new Upgrader({ noServer: true, maxPayload: MAX_MESSAGE_BYTES });
     webSockets.handleUpgrade(request, connection, head, (socket) => {
       socket.on("error", () => socket.terminate());
       route(socket);
@@ -31,15 +29,17 @@ export function serveWebSockets(
   server.on("upgrade", (request: IncomingMessage, connection: Duplex, head: Buffer) => {
     connections.add(connection);
     connection.on("close", () => connections.delete(connection)).on("error", () => connection.destroy());
-    upgrade(request, connection, head).catch((failure: unknown) => {
+    try {
+      upgrade(request, connection, head);
+    } catch (failure) {
       const status = failure instanceof ApiError ? failure.status : 500;
       const response = `HTTP/1.1 ${status} ${STATUS_CODES[status]}\r\nConnection: close\r\n\r\n`;
       connection.end(response, () => connection.destroy());
-    });
+    }
   });
 
   return async () => {
-    const closing = [...(webSockets?.clients ?? [])].map(
+    const closing = [...webSockets.clients].map(
       (socket) => new Promise((resolve) => socket.once("close", resolve)),
     );
     for (const connection of connections) connection.destroy();
