@@ -1,5 +1,6 @@
 /** The first piece of an answer in an open session: at the page, against a direct client of the provider. */
 import {
+  END_OF_ANSWER,
   startScriptedProvider,
   streamHeaders,
   words,
@@ -15,8 +16,7 @@ const REST_DELAY_MS = 150;
 
 using provider = await startScriptedProvider(() => (response) => {
   response.writeHead(200, streamHeaders).write(words("Here it is. "));
-  const end = `data: {"choices":[{"delta":{},"finish_reason":"stop"}]}\n\ndata: [DONE]\n\n`;
-  setTimeout(() => response.end(words("And the rest.") + end), REST_DELAY_MS);
+  setTimeout(() => response.end(words("And the rest.") + END_OF_ANSWER), REST_DELAY_MS);
 });
 await using app = await startSignedInApplication();
 await connectProvider(app, provider);

@@ -7,6 +7,7 @@ import assert from "node:assert/strict";
 import { randomUUID } from "node:crypto";
 import { setTimeout as delay } from "node:timers/promises";
 import {
+  END_OF_ANSWER,
   startScriptedProvider,
   streamHeaders,
   words,
@@ -26,6 +27,14 @@ const VICTIMS = ["host", "runtime", "provider"] as const;
 /** About as long as an undisturbed turn. */
 const MAX_KILL_DELAY_MS = 600;
 
+/** In the page: a user who allows each step at once. */
+const ALLOW_EVERYTHING = `corvaneDesktop.workbench.onChanged(async ({ sessionId, areas }) => {
+  const { permissions, resolvePermission } = corvaneDesktop.workbench;
+  const [request] = areas.includes("permissions") ? await permissions(sessionId) : [];
+  const optionId = request?.options.find(({ kind }) => kind === "allow_once").id;
+  if (request) await resolvePermission({ sessionId, requestId: request.requestId, optionId }).catch(() => {});
+}), 0`;
+
 /** Runs a command that leaves a process in the background, then streams an answer. */
 const script =
   (background: string) =>
@@ -39,7 +48,7 @@ const script =
         response.write(words("More words. "));
         await delay(15);
       }
-      response.end(`data: {"choices":[{"delta":{},"finish_reason":"stop"}]}\n\ndata: [DONE]\n\n`);
+      response.end(END_OF_ANSWER);
     };
   };
 
@@ -56,7 +65,7 @@ export async function killDuringTurns({ turns, seed }: { turns: number; seed: nu
       [() => processesWith(background), ...more].every((find) => !find().length),
     );
   const acknowledged = new Map<string, string[]>();
-  const approvalPolicy = "never";
+  await app.page.evaluate(ALLOW_EVERYTHING);
 
   async function kill(victim: (typeof VICTIMS)[number]): Promise<void> {
     if (victim === "provider") return provider.dropConnections();
@@ -64,6 +73,7 @@ export async function killDuringTurns({ turns, seed }: { turns: number; seed: nu
     await app.quit("SIGKILL");
     await noProcessLeft(() => app.instance.leftovers());
     await app.restart();
+    await app.page.evaluate(ALLOW_EVERYTHING);
   }
 
   async function verify(): Promise<void> {
@@ -89,7 +99,7 @@ export async function killDuringTurns({ turns, seed }: { turns: number; seed: nu
     const id = resumeSessionId ?? randomUUID();
     const prompt = `Task number ${turn}`;
     const target = resumeSessionId ? { resumeSessionId } : { sessionId: id };
-    const submitted = run(prompt, { ...target, approvalPolicy }).then(
+    const submitted = run(prompt, target).then(
       () => acknowledged.set(id, [...(acknowledged.get(id) ?? []), prompt]),
       () => undefined,
     );
@@ -103,8 +113,10 @@ export async function killDuringTurns({ turns, seed }: { turns: number; seed: nu
 
   // Whatever they went through, all conversations go on.
   for (const id of acknowledged.keys()) {
-    await run("One more", { resumeSessionId: id, approvalPolicy });
+    await run("One more", { resumeSessionId: id });
     await untilState(id, "completed");
+    const command = (await history(id)).findLast((entry) => entry.kind === "tool");
+    assert.equal(command?.toolCall.status, "completed", "The command that leaves a process did not run");
   }
   await app.quit();
   await noProcessLeft(() => app.instance.leftovers());

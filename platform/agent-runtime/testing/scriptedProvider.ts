@@ -36,7 +36,9 @@ const chunk = (delta: object, finish_reason: string | null = null): string =>
 export const streamHeaders = { "content-type": "text/event-stream" };
 export const words = (text: string): string => chunk({ content: text });
 
-export function streamReply(response: ServerResponse, reply: Exclude<Reply, Function>): void {
+export const END_OF_ANSWER = `${chunk({}, "stop")}data: [DONE]\n\n`;
+
+function streamReply(response: ServerResponse, reply: Exclude<Reply, Function>): void {
   response.writeHead(200, streamHeaders);
   if (typeof reply === "string") {
     for (const character of reply) response.write(words(character));
