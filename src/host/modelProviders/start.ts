@@ -1,13 +1,11 @@
 import path from "node:path";
-import type { MediaGenerationTool } from "../../main/agentRuntime/executionHost.ts";
 import { lazy } from "../../shared/async/lazy.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
 import { restartRunningHost } from "../hostProgram/tokens.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
-import { serviceToken, type StartStep } from "../lifecycle/host.ts";
+import type { StartStep } from "../lifecycle/host.ts";
 import { webSearchCredentials } from "../modelGateway/webSearchEnvironment.ts";
-
-export const mediaGenerationTool = serviceToken<MediaGenerationTool>("MEDIA_GENERATION_ACCESS_DENIED");
+import { workbenchPorts } from "../workbench/ports.ts";
 
 export const modelProviders: StartStep = {
   name: "model providers",
@@ -43,8 +41,7 @@ export const modelProviders: StartStep = {
       resolveCustomWebSearchConnections: async (id) =>
         (await store.load()).resolveCustomWebSearchConnections(id),
     });
-    host.provide(mediaGenerationTool, {
-      invoke: async (...values) => (await generation.load()).invoke(...values),
-    });
+    host.provide(workbenchPorts.mediaGenerationTool, generation);
+    host.provide(workbenchPorts.mediaProviders, providers);
   },
 };
