@@ -23,6 +23,7 @@ export * from "./onboarding.ts";
 export * from "./personalization.ts";
 export * from "./quickActions.ts";
 export * from "./settings.ts";
+export * from "./settingsNavigation.ts";
 export * from "./shellDialogs.ts";
 export * from "./start.ts";
 export * from "./taskCompletion.ts";

@@ -1,3 +1,4 @@
+import type { SettingsTabId } from "@corvane/client-sdk/productSettings/tabs.ts";
 import type { FunctionComponent, ReactNode } from "react";
 import type { PageId, SettingsFrameTab } from "./routeTable.ts";
 
@@ -33,6 +34,8 @@ export interface PageDomain {
   /** A page also brings its navigation entry. Routes without a page show the fallback page. */
   readonly pages?: { readonly [Id in PageId]?: Loader };
   readonly slots?: { readonly [Name in SlotName]?: Loader };
+  /** Sections of the settings page, usually a `ProductSettingsPanel`. Only tabs that are supplied are listed. */
+  readonly settingsTabs?: { readonly [Id in SettingsTabId]?: Loader };
   /** Wraps the whole window, to offer a context to pages and slots. It is not lazy, so keep it small. */
   readonly provider?: FunctionComponent<{ readonly children: ReactNode }>;
   /** The settings navigation around pages such as usage and runtimes. */

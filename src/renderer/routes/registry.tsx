@@ -10,7 +10,10 @@ export const PageLoading = () => <LoadingState message={useTranslate()("common.l
 export function createRegistry(domains: readonly PageDomain[]) {
   const pages = new Map<string, FunctionComponent>();
   const slots = new Map<string, FunctionComponent[]>();
+  const settingsTabs = new Map<string, FunctionComponent>();
   for (const domain of domains) {
+    for (const [id, load] of Object.entries(domain.settingsTabs ?? {}))
+      settingsTabs.set(id, lazyScreen(load, null));
     for (const [id, load] of Object.entries(domain.pages ?? {}))
       pages.set(id, lazyScreen(load, <PageLoading />));
     for (const [name, load] of Object.entries(domain.slots ?? {})) {
@@ -20,6 +23,7 @@ export function createRegistry(domains: readonly PageDomain[]) {
   const loadFrame = domains.find((domain) => domain.settingsFrame)?.settingsFrame;
   return {
     pages,
+    settingsTabs,
     slot: (name: SlotName): readonly FunctionComponent[] => slots.get(name) ?? [],
     providers: domains.flatMap(({ provider }) => provider ?? []),
     SettingsFrame: loadFrame && lazyScreen(loadFrame, <PageLoading />),
