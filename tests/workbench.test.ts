@@ -9,7 +9,7 @@ import {
   type ChatRequest,
   type Reply,
 } from "../platform/agent-runtime/testing/scriptedProvider.ts";
-import type { WorkbenchPermissionRequest } from "../src/shared/workbench/agent.ts";
+import type { WorkbenchPermissionRequest } from "@corvane/client-sdk/workbench/agent.ts";
 import type { StagedWorkbenchAttachment } from "../src/shared/workbench/files.ts";
 import type { WorkbenchHistoryDeltaNotification } from "../src/shared/workbench/notifications.ts";
 import { startSignedInApplication } from "./support/signedInApplication.ts";

@@ -3,7 +3,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { modelProvidersFile } from "../../platform/control-plane/models/providers.ts";
 import type { DirectorySelection } from "../../src/shared/directories/types.ts";
 import type { WorkbenchRunInput } from "../../src/shared/workbench/inputs.ts";
-import type { StoredWorkbenchSession } from "../../src/shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { processesWith } from "./application.ts";
 import type { SignedInApplication } from "./signedInApplication.ts";
 

@@ -11,8 +11,8 @@
 import { realpath } from "node:fs/promises";
 import { createInterface } from "node:readline";
 import { bindWorkbenchAccess, runWithWorkbenchAccess } from "../../src/main/identity/ownerAccess.ts";
-import type { AgentPermissionRequest } from "../../src/shared/workbench/agent.ts";
-import type { StoredWorkbenchSession } from "../../src/shared/workbench/sessions.ts";
+import type { AgentPermissionRequest } from "@corvane/client-sdk/workbench/agent.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { openChatHost } from "./chat/chatHost.ts";
 import { Conversation } from "./chat/conversation.ts";
 import { Screen } from "./chat/screen.ts";

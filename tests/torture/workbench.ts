@@ -18,7 +18,7 @@ import { createRandom } from "../../src/host/testing/random.ts";
 import {
   TRANSIENT_WORKBENCH_SESSION_STATES,
   type StoredWorkbenchSession,
-} from "../../src/shared/workbench/sessions.ts";
+} from "@corvane/client-sdk/workbench/sessions.ts";
 import { processesWith } from "../support/application.ts";
 import { startSignedInApplication } from "../support/signedInApplication.ts";
 import { agentRuntimePids, connectProvider, openWorkbenchFolder, until } from "../support/workbench.ts";

@@ -7,7 +7,7 @@ import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { onTestFinished } from "vitest";
 import { parseSessionUpdate, type ToolCalls } from "../../../src/host/acp/updates/sessionUpdate.ts";
 import { Connection, type RequestFailure } from "../protocol/connection.ts";
-import type { AcpToolCall } from "../../../src/shared/workbench/agent.ts";
+import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
 import { extensionOf } from "../sessions/prompt.ts";
 import type { Script } from "../scripted/script.ts";
 

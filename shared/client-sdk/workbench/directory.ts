@@ -1,3 +1,5 @@
+import { CLOUD_WORKBENCH_BOOKMARK_PREFIX } from "./cloudSessions.ts";
+
 /** A conversation's working directory as screens know it. */
 export interface WorkbenchDirectory {
   readonly path: string;
@@ -5,3 +7,11 @@ export interface WorkbenchDirectory {
   readonly authorizationId: string;
   readonly binding: "project" | "conversation";
 }
+
+/** The logical directory of a session that lives in the cloud or on another client. */
+export const isDesktopRemoteWorkbenchDirectory = ({ authorizationId }: WorkbenchDirectory): boolean =>
+  authorizationId.startsWith(CLOUD_WORKBENCH_BOOKMARK_PREFIX) ||
+  authorizationId.startsWith("corvane-web-cloud:");
+
+export const hasLocalGrant = (directory: WorkbenchDirectory): boolean =>
+  directory.authorizationId !== "" && !isDesktopRemoteWorkbenchDirectory(directory);

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { SessionUpdate } from "../../main/agentRuntime/sessionUpdate.ts";
-import type { AcpToolCall } from "../../shared/workbench/agent.ts";
+import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
 import { AcpEventQueue } from "./eventQueue.ts";
 
 const CAPACITY = 2000;

@@ -5,8 +5,8 @@ import type {
 } from "../../main/agentRuntime/agentSession.ts";
 import type { AgentExecutionHost } from "../../main/agentRuntime/executionHost.ts";
 import type { SessionUpdate } from "../../main/agentRuntime/sessionUpdate.ts";
-import type { AvailableCommand, RuntimeCapabilities } from "../../shared/workbench/agent.ts";
-import type { WorkbenchApprovalPolicy } from "../../shared/workbench/sessions.ts";
+import type { AvailableCommand, RuntimeCapabilities } from "@corvane/client-sdk/workbench/agent.ts";
+import type { WorkbenchApprovalPolicy } from "@corvane/client-sdk/workbench/sessions.ts";
 import { setApprovalPolicy } from "./reverseRequests/approvalPolicy.ts";
 import { connect } from "./connection/connect.ts";
 import { initializeAgent, listCommands, openSession } from "./connection/handshake.ts";

@@ -10,8 +10,8 @@ import type {
   AgentPermissionRequest,
   AvailableCommand,
   RuntimeCapabilities,
-} from "../../shared/workbench/agent.ts";
-import type { WorkbenchApprovalPolicy, WorkbenchRunMode } from "../../shared/workbench/sessions.ts";
+} from "@corvane/client-sdk/workbench/agent.ts";
+import type { WorkbenchApprovalPolicy, WorkbenchRunMode } from "@corvane/client-sdk/workbench/sessions.ts";
 import { AcpEventQueue } from "./eventQueue.ts";
 import { ACP_STARTUP_ATTEMPT_TIMEOUT_MS, type RpcId } from "./protocol.ts";
 import type { AcpTransport } from "./connection/transport.ts";

@@ -1,7 +1,7 @@
 import type { WorkbenchUiCommand } from "@corvane/client-sdk/workbench/ui.ts";
-import type { AvailableCommand, RuntimeCapabilities } from "../../shared/workbench/agent.ts";
+import type { AvailableCommand, RuntimeCapabilities } from "@corvane/client-sdk/workbench/agent.ts";
 import type { WorkbenchGoalControl } from "../../shared/workbench/inputs.ts";
-import type { WorkbenchApprovalPolicy, WorkbenchRunMode } from "../../shared/workbench/sessions.ts";
+import type { WorkbenchApprovalPolicy, WorkbenchRunMode } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { AgentDelegate } from "./delegates.ts";
 import type { SessionUpdate } from "./sessionUpdate.ts";
 

@@ -3,9 +3,12 @@ import type {
   AvailableCommand,
   ReadyAgenticCli,
   RuntimeCapabilities,
-} from "../../shared/workbench/agent.ts";
+} from "@corvane/client-sdk/workbench/agent.ts";
 import type { WorkbenchModelSelection } from "../../shared/workbench/models.ts";
-import type { StoredWorkbenchSession, WorkbenchExecutionLocation } from "../../shared/workbench/sessions.ts";
+import type {
+  StoredWorkbenchSession,
+  WorkbenchExecutionLocation,
+} from "@corvane/client-sdk/workbench/sessions.ts";
 import type { AgentSessionHandle } from "./agentSession.ts";
 
 export type { AgenticCliDetection, ReadyAgenticCli };

@@ -1,4 +1,4 @@
-import type { AcpToolCall, AgentPermissionRequest } from "../../shared/workbench/agent.ts";
+import type { AcpToolCall, AgentPermissionRequest } from "@corvane/client-sdk/workbench/agent.ts";
 import type {
   WorkbenchActivity,
   WorkbenchAgentActor,

@@ -18,7 +18,7 @@ import type {
   WorkbenchChangeNotification,
   WorkbenchHistoryDeltaNotification,
 } from "../../shared/workbench/notifications.ts";
-import type { WorkbenchApprovalPolicy } from "../../shared/workbench/sessions.ts";
+import type { WorkbenchApprovalPolicy } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { AgenticCliPort } from "../agentRuntime/agenticCli.ts";
 import { currentWorkbenchAccess } from "../identity/ownerAccess.ts";
 import type { WorkbenchStreamEvent } from "./engine/eventStream.ts";

@@ -1,4 +1,4 @@
-import type { AcpToolCall } from "../../shared/workbench/agent.ts";
+import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
 import type {
   StagedWorkbenchAttachment,
   WorkbenchByteFile,

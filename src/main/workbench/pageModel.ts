@@ -1,5 +1,5 @@
-import type { AgenticCliDetection } from "../../shared/workbench/agent.ts";
-import type { WorkbenchSessionState } from "../../shared/workbench/sessions.ts";
+import type { AgenticCliDetection } from "@corvane/client-sdk/workbench/agent.ts";
+import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
 import { validateReadyCli } from "./engine/validation.ts";
 
 type Action = "install" | "repair" | "run" | "stop" | "restore";

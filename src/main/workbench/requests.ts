@@ -5,8 +5,8 @@ import { refusePayload } from "../../shared/ipc/payload.ts";
 import type { WorkbenchRunInput } from "../../shared/workbench/inputs.ts";
 import { workbenchRequests, workbenchUiRequests } from "../../shared/workbench/requests.ts";
 import { workbenchHomeConversationHistory } from "../../shared/workbench/rules.ts";
-import { WORKBENCH_SEARCH_QUERY_MAX_LENGTH } from "../../shared/workbench/search.ts";
-import type { StoredWorkbenchSession } from "../../shared/workbench/sessions.ts";
+import { WORKBENCH_SEARCH_QUERY_MAX_LENGTH } from "@corvane/client-sdk/workbench/search.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { requestRows, requireService } from "../requestRows.ts";
 import type { DesktopWorkbench } from "./desktopWorkbench.ts";
 

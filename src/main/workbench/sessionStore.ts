@@ -4,13 +4,13 @@ import type {
   WorkbenchHistoryPageRequest,
 } from "../../shared/workbench/historyPages.ts";
 import type { WorkbenchOutputSnapshot } from "../../shared/workbench/outputs.ts";
-import type { WorkbenchSearchResult } from "../../shared/workbench/search.ts";
+import type { WorkbenchSearchResult } from "@corvane/client-sdk/workbench/search.ts";
 import type {
   StoredWorkbenchSession,
   WorkbenchDirectoryBinding,
   WorkbenchExecutionLocation,
   WorkbenchSessionPage,
-} from "../../shared/workbench/sessions.ts";
+} from "@corvane/client-sdk/workbench/sessions.ts";
 
 export type { WorkbenchSessionPage };
 

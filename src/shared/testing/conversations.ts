@@ -1,5 +1,5 @@
 import type { StructuredHistoryEntry } from "../workbench/history.ts";
-import type { StoredWorkbenchSession } from "../workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 
 /** A message at this place of a conversation: every fifth is the user's. */
 export const message = (sequence: number, text = `第${sequence}句`): StructuredHistoryEntry => ({

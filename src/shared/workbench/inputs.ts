@@ -5,7 +5,7 @@ import type {
   WorkbenchDirectoryBinding,
   WorkbenchExecutionLocation,
   WorkbenchRunMode,
-} from "./sessions.ts";
+} from "@corvane/client-sdk/workbench/sessions.ts";
 
 /** A working directory and the grant that the directory picker issued for it. */
 export interface WorkbenchDirectoryRequest {

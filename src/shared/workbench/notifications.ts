@@ -33,7 +33,10 @@ import {
   type ToolEntry,
   type UserMessageEntry,
 } from "./history.ts";
-import { workbenchSessionStates, type WorkbenchSessionState } from "./sessions.ts";
+import {
+  workbenchSessionStates,
+  type WorkbenchSessionState,
+} from "@corvane/client-sdk/workbench/sessions.ts";
 
 export const workbenchChangeAreas = ["session", "history", "outputs", "permissions", "ui"] as const;
 export type WorkbenchChangeArea = (typeof workbenchChangeAreas)[number];

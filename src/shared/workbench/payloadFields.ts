@@ -4,7 +4,7 @@ import {
   workbenchDirectoryBindings,
   workbenchExecutionLocations,
   workbenchRunModes,
-} from "./sessions.ts";
+} from "@corvane/client-sdk/workbench/sessions.ts";
 
 export const readWorkbenchRunMode = choiceReader("mode", workbenchRunModes);
 

@@ -22,7 +22,7 @@ import type {
   AvailableCommand,
   RuntimeCapabilities,
   WorkbenchPermissionRequest,
-} from "./agent.ts";
+} from "@corvane/client-sdk/workbench/agent.ts";
 import type { StagedWorkbenchAttachment, WorkbenchFileContent, WorkbenchResourcePreview } from "./files.ts";
 import type { StructuredHistoryEntry } from "./history.ts";
 import type { WorkbenchHistoryPage } from "./historyPages.ts";
@@ -39,8 +39,8 @@ import {
   readWorkbenchRequest,
   readWorkbenchResourceRequest,
 } from "./payloads.ts";
-import type { WorkbenchSearchResult } from "./search.ts";
-import type { StoredWorkbenchSession, WorkbenchSessionPage } from "./sessions.ts";
+import type { WorkbenchSearchResult } from "@corvane/client-sdk/workbench/search.ts";
+import type { StoredWorkbenchSession, WorkbenchSessionPage } from "@corvane/client-sdk/workbench/sessions.ts";
 
 const workspaceId = text("workspaceId");
 const sessionId = text("sessionId");

@@ -1,5 +1,5 @@
 import type { StructuredHistoryEntry } from "./history.ts";
-import type { WorkbenchSessionState } from "./sessions.ts";
+import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
 
 interface ModelChoice<Provider extends string> {
   readonly provider: Provider;

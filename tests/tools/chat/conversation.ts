@@ -4,7 +4,7 @@ import { createSerialQueue } from "../../../src/shared/async/serialQueue.ts";
 import {
   TRANSIENT_WORKBENCH_SESSION_STATES,
   type StoredWorkbenchSession,
-} from "../../../src/shared/workbench/sessions.ts";
+} from "@corvane/client-sdk/workbench/sessions.ts";
 import { CHAT_BOOKMARK, type ChatHost } from "./chatHost.ts";
 
 /** One workbench session, as the terminal follows it. It is stored from its first message on. */

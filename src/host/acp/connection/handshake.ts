@@ -1,5 +1,5 @@
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import type { AvailableCommand } from "../../../shared/workbench/agent.ts";
+import type { AvailableCommand } from "@corvane/client-sdk/workbench/agent.ts";
 import { clientCapabilities } from "./clientCapabilities.ts";
 import { ACP_PROTOCOL_VERSION, CORVANE_LIST_COMMANDS_METHOD } from "../protocol.ts";
 import { readSessionId, refuse, requireRecord } from "../readers.ts";

@@ -1,5 +1,5 @@
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
-import type { WorkbenchApprovalPolicy } from "../../../shared/workbench/sessions.ts";
+import type { WorkbenchApprovalPolicy } from "@corvane/client-sdk/workbench/sessions.ts";
 import { denyAllPermissions } from "./permissions.ts";
 import { ACP_APPROVAL_UPDATE_TIMEOUT_MS, APPROVAL_CONFIG_ID } from "../protocol.ts";
 import { refuse } from "../readers.ts";

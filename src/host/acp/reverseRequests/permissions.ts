@@ -1,6 +1,6 @@
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { SessionUpdate } from "../../../main/agentRuntime/sessionUpdate.ts";
-import type { AgentPermissionRequest } from "../../../shared/workbench/agent.ts";
+import type { AgentPermissionRequest } from "@corvane/client-sdk/workbench/agent.ts";
 import { permissionRequestId, type RpcId } from "../protocol.ts";
 import { readSessionId, refuse, requireRecord } from "../readers.ts";
 import { prepareTurn, type AcpSession, type OpenPermission } from "../state.ts";

@@ -5,7 +5,7 @@ import type {
   PromptTurnContext,
   PromptTurnResult,
 } from "../../../main/agentRuntime/agentSession.ts";
-import type { WorkbenchRunMode } from "../../../shared/workbench/sessions.ts";
+import type { WorkbenchRunMode } from "@corvane/client-sdk/workbench/sessions.ts";
 import { abortTurnRequests, waitForAgentRunRequests } from "../reverseRequests/activeRequests.ts";
 import type { AcpSession, AcpTurn } from "../state.ts";
 import { request } from "../connection/wire.ts";

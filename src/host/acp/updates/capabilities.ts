@@ -1,6 +1,6 @@
 import { isOneOf, isRecord, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import type { RuntimeCapabilities } from "../../../shared/workbench/agent.ts";
-import { workbenchRunModes, type WorkbenchRunMode } from "../../../shared/workbench/sessions.ts";
+import type { RuntimeCapabilities } from "@corvane/client-sdk/workbench/agent.ts";
+import { workbenchRunModes, type WorkbenchRunMode } from "@corvane/client-sdk/workbench/sessions.ts";
 import { corvaneExtensions } from "./extensions.ts";
 
 export const defaultRuntimeCapabilities: RuntimeCapabilities = {

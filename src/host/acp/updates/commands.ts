@@ -10,7 +10,7 @@ import {
   workbenchCommandSources,
   workbenchSkillLayers,
   type AvailableCommand,
-} from "../../../shared/workbench/agent.ts";
+} from "@corvane/client-sdk/workbench/agent.ts";
 import { readProtocolString, refuse } from "../readers.ts";
 import { corvaneExtensions } from "./extensions.ts";
 import { given } from "./given.ts";

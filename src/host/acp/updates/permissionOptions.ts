@@ -1,5 +1,8 @@
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
-import { workbenchPermissionKinds, type WorkbenchPermissionOption } from "../../../shared/workbench/agent.ts";
+import {
+  workbenchPermissionKinds,
+  type WorkbenchPermissionOption,
+} from "@corvane/client-sdk/workbench/agent.ts";
 import { readProtocolIdentifier, readProtocolString, refuse, requireRecord } from "../readers.ts";
 
 const INVALID = "WORKBENCH_ACP_PERMISSION_INVALID";

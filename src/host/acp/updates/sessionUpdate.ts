@@ -1,7 +1,7 @@
 import { present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { SessionUpdate, ToolCallUpdate } from "../../../main/agentRuntime/sessionUpdate.ts";
 import { parseWorkbenchResourceDelta } from "../../../main/workbench/sessions/workbenchResources.ts";
-import type { AcpToolCall } from "../../../shared/workbench/agent.ts";
+import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
 import { refuse, requireRecord } from "../readers.ts";
 import { parseCorvaneActor } from "./actors.ts";
 import { parseContextUsageSource, parseCorvaneContextCompaction } from "./contextUsage.ts";

@@ -1,6 +1,6 @@
 import { isOneOf, isUuid, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { parseWorkbenchSquadRoutingDisplaySnapshot } from "@corvane/client-sdk/workbench/squads.ts";
-import type { AcpToolCall } from "../../../shared/workbench/agent.ts";
+import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
 import {
   isWorkbenchToolName,
   workbenchToolKinds,

@@ -8,8 +8,8 @@ import type {
   AgenticOpenRequest,
 } from "../../../main/agentRuntime/agenticCli.ts";
 import { currentWorkbenchAccess } from "../../../main/identity/ownerAccess.ts";
-import type { AvailableCommand, RuntimeCapabilities } from "../../../shared/workbench/agent.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { AvailableCommand, RuntimeCapabilities } from "@corvane/client-sdk/workbench/agent.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createWindowsModelSetupCommand, requireAbsoluteRuntimePath } from "../../acp/runtimeHelpers.ts";
 import { AcpStdioSession } from "../../acp/session.ts";
 import { personalSkillWorkbenchCommand } from "../../acp/updates/commands.ts";

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { workbenchOwnerKey, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { readLines } from "../../workbench/store/log/file.ts";
 import { recoveryRequired, regularFile } from "./privateFiles.ts";
 

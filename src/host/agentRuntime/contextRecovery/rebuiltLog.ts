@@ -7,7 +7,7 @@ import type {
   ToolEntry,
   UserMessageEntry,
 } from "../../../shared/workbench/history.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { sha256Bytes } from "../../files/digests.ts";
 import { createFile } from "../../files/durable.ts";
 import { inspectRuntime } from "./inspection.ts";

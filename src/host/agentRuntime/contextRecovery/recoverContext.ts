@@ -7,7 +7,7 @@ import {
   type WorkbenchOwnerScope,
 } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { isAcpSessionId } from "../../acp/protocol.ts";
 import { claimPath } from "../../workbench/store/legacy/claims.ts";
 import { inspectRuntime, type RuntimeLog } from "./inspection.ts";

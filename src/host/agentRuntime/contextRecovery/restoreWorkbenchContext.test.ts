@@ -6,7 +6,7 @@ import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { conversation } from "../../../shared/testing/conversations.ts";
 import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { temporaryFolder } from "../../testing/temporaryFolder.ts";
 import { claimRootLegacySession } from "../../workbench/store/legacy/claims.ts";
 import { restoreWorkbenchContext } from "./restoreWorkbenchContext.ts";

@@ -1,4 +1,4 @@
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { HostThread } from "../../threads/hostThread.ts";
 import type { ContextRecovery } from "./contextRecovery.thread.ts";
 import type { ContextPlaces } from "./recoverContext.ts";

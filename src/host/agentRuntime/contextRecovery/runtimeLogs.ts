@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { workbenchOwnerKey, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { sha256Bytes } from "../../files/digests.ts";
 import { createFile } from "../../files/durable.ts";
 import { publishFile, recoveryRequired, regularDirectory, regularFile } from "./privateFiles.ts";

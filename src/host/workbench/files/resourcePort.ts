@@ -8,7 +8,7 @@ import type { DesktopShell } from "../../../../platform/desktop-shell/index.ts";
 import type { AcpResourceLink } from "../../../main/agentRuntime/sessionUpdate.ts";
 import { workbenchBrowserExternalUrl } from "../../../main/workbench/browserExternalUrl.ts";
 import type { WorkbenchResourcePort, WorkbenchShareRead } from "../../../main/workbench/filePorts.ts";
-import type { AcpToolCall } from "../../../shared/workbench/agent.ts";
+import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
 import type {
   OfficeDocumentPreview,
   WorkbenchFileContent,
@@ -19,7 +19,7 @@ import { saveThroughTemporaryFile } from "../../files/attachmentSaving.ts";
 import type { ShellWorkbenchAttachmentPort } from "./attachments/attachmentPort.ts";
 import { withWorkbenchDirectoryAccess } from "./directoryAccess.ts";
 import { copyWorkbenchResourceToClipboard } from "./fileClipboard.ts";
-import { workbenchAttachmentMediaType } from "./mediaTypes.ts";
+import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { isDelivery } from "./places.ts";
 import { isWorkbenchTextPreviewMediaType, WORKBENCH_IMAGE_PREVIEW_MEDIA_TYPES } from "./previews.ts";
 import {

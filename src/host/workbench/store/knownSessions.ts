@@ -1,4 +1,4 @@
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { updateOf, type KnownSession, type SessionUpdate } from "./writing/updates.ts";
 
 const MAXIMUM_SESSIONS = 16;

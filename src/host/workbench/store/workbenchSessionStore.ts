@@ -12,8 +12,8 @@ import type {
   WorkbenchHistoryPageRequest,
 } from "../../../shared/workbench/historyPages.ts";
 import type { WorkbenchOutputSnapshot } from "../../../shared/workbench/outputs.ts";
-import type { WorkbenchSearchResult } from "../../../shared/workbench/search.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { WorkbenchSearchResult } from "@corvane/client-sdk/workbench/search.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { recordDesktopError } from "../../diagnostics/log.ts";
 import { hasCode } from "../../files/durable.ts";
 import { HostThread } from "../../threads/hostThread.ts";

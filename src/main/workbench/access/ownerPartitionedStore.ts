@@ -5,7 +5,7 @@ import {
 } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
 import type { WorkbenchHistoryPageRequest } from "../../../shared/workbench/historyPages.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import {
   canReadWorkbenchSession,
   currentWorkbenchAccess,

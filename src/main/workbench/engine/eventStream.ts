@@ -1,5 +1,5 @@
-import type { WorkbenchPermissionRequest } from "../../../shared/workbench/agent.ts";
-import type { WorkbenchSessionState } from "../../../shared/workbench/sessions.ts";
+import type { WorkbenchPermissionRequest } from "@corvane/client-sdk/workbench/agent.ts";
+import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { PromptTurnResult } from "../../agentRuntime/agentSession.ts";
 import type { SessionUpdate } from "../../agentRuntime/sessionUpdate.ts";
 import type { Message } from "../records/recording.ts";

@@ -4,7 +4,7 @@ import {
   provisionalWorkbenchSessionTitle,
   visibleWorkbenchTitlePrompt,
 } from "@corvane/client-sdk/workbench/titles.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { WorkbenchInboxEvent, WorkbenchRequest } from "../ports.ts";
 import { currentWorkbenchUsageSource } from "../usageSource.ts";
 import { report } from "./failures.ts";

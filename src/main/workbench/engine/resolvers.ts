@@ -1,6 +1,6 @@
 import { isUuid, present } from "@corvane/client-sdk/validation/values.ts";
 import { defaultLocale, isSupportedLocale, type Locale } from "@corvane/localization/locales.ts";
-import type { AgenticCliDetection, ReadyAgenticCli } from "../../../shared/workbench/agent.ts";
+import type { AgenticCliDetection, ReadyAgenticCli } from "@corvane/client-sdk/workbench/agent.ts";
 import type { WorkbenchDirectoryRequest } from "../../../shared/workbench/inputs.ts";
 import type { WorkbenchRequesterContext } from "../../agentRuntime/agentSession.ts";
 import { canReadWorkbenchSession } from "../../identity/ownerAccess.ts";

@@ -1,9 +1,9 @@
 import type { ParticipantTarget } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { WorkbenchUiRequestBroker } from "@corvane/client-sdk/workbench/ui.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
-import type { WorkbenchPermissionRequest } from "../../../shared/workbench/agent.ts";
+import type { WorkbenchPermissionRequest } from "@corvane/client-sdk/workbench/agent.ts";
 import type { WorkbenchMessageAttachment } from "../../../shared/workbench/history.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { AgenticCliPort } from "../../agentRuntime/agenticCli.ts";
 import type { AgentSessionHandle } from "../../agentRuntime/agentSession.ts";
 import type { DirectoryAuthorizer } from "../../directories/authorizer.ts";

@@ -9,7 +9,7 @@ import {
   textOf,
 } from "@corvane/client-sdk/validation/values.ts";
 import { WORKBENCH_TRUSTED_CONTEXT_MAX_CHARACTERS } from "@corvane/client-sdk/workbench/promptContext.ts";
-import type { ReadyAgenticCli, WorkbenchPermissionOption } from "../../../shared/workbench/agent.ts";
+import type { ReadyAgenticCli, WorkbenchPermissionOption } from "@corvane/client-sdk/workbench/agent.ts";
 import { workbenchReasoningEfforts, type WorkbenchModelSelection } from "../../../shared/workbench/models.ts";
 import {
   workbenchApprovalPolicies,
@@ -17,7 +17,7 @@ import {
   workbenchExecutionLocations,
   workbenchExperiences,
   workbenchRunModes,
-} from "../../../shared/workbench/sessions.ts";
+} from "@corvane/client-sdk/workbench/sessions.ts";
 
 // Requests also come from host services and stored sessions, so the workbench checks them itself. Each rule
 // has a code of its own.

@@ -1,5 +1,5 @@
 import { isBuiltinSkillCommandName } from "@corvane/client-sdk/skills/builtinSkills.ts";
-import type { AvailableCommand } from "../../../shared/workbench/agent.ts";
+import type { AvailableCommand } from "@corvane/client-sdk/workbench/agent.ts";
 import type { WorkbenchDirectoryRequest } from "../../../shared/workbench/inputs.ts";
 import type { AgenticCliRequest } from "../../agentRuntime/agenticCli.ts";
 import { authorizeRequestDirectory, detectReadyCli } from "../engine/resolvers.ts";

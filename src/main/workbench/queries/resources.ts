@@ -6,7 +6,7 @@ import {
 } from "@corvane/client-sdk/workbench/cloudSessions.ts";
 import { readExecutionToolImagePaths } from "@corvane/client-sdk/workItems/toolImages.ts";
 import type { WorkbenchResourceRequest } from "../../../shared/workbench/inputs.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { authorizeRequestDirectory } from "../engine/resolvers.ts";
 import type { WorkbenchEngine } from "../engine/state.ts";

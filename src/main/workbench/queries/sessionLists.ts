@@ -7,12 +7,12 @@ import {
 import {
   WORKBENCH_SEARCH_QUERY_MAX_LENGTH,
   type WorkbenchSearchResult,
-} from "../../../shared/workbench/search.ts";
+} from "@corvane/client-sdk/workbench/search.ts";
 import type {
   StoredWorkbenchSession,
   WorkbenchExperience,
   WorkbenchSessionPage,
-} from "../../../shared/workbench/sessions.ts";
+} from "@corvane/client-sdk/workbench/sessions.ts";
 import { canReadWorkbenchSession, currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { isExecutingLocally, type WorkbenchEngine } from "../engine/state.ts";
 import { requireSessionId, requireWorkspaceId } from "../engine/validation.ts";

@@ -1,5 +1,5 @@
 import type { WorkbenchDirectoryRequest } from "../../../shared/workbench/inputs.ts";
-import { TRANSIENT_WORKBENCH_SESSION_STATES } from "../../../shared/workbench/sessions.ts";
+import { TRANSIENT_WORKBENCH_SESSION_STATES } from "@corvane/client-sdk/workbench/sessions.ts";
 import { currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { reportFailure } from "../engine/failures.ts";
 import { isExecutingLocally, sessionRunning, type WorkbenchEngine } from "../engine/state.ts";

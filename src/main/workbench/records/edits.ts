@@ -1,5 +1,5 @@
 import type { WorkbenchDirectoryRequest } from "../../../shared/workbench/inputs.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { authorizeRequestDirectory, authorizeSessionDirectory } from "../engine/resolvers.ts";
 import type { WorkbenchEngine } from "../engine/state.ts";
 import { requireSessionId } from "../engine/validation.ts";

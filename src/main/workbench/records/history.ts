@@ -10,7 +10,7 @@ import type {
   WorkbenchMessageAttachment,
 } from "../../../shared/workbench/history.ts";
 import type { WorkbenchOutputFreshness } from "../../../shared/workbench/outputs.ts";
-import type { WorkbenchSessionState } from "../../../shared/workbench/sessions.ts";
+import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
 import { withWorkbenchOutputFreshness } from "../sessions/workbenchResources.ts";
 import type { LiveSession, SessionChange } from "./liveSession.ts";
 

@@ -1,6 +1,6 @@
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 
 /** A session record without its history. */
 export type SessionHead = Omit<StoredWorkbenchSession, "history">;

@@ -9,7 +9,7 @@ import type { AgentMessageEntry, StructuredHistoryEntry } from "../../../shared/
 import {
   TRANSIENT_WORKBENCH_SESSION_STATES,
   type StoredWorkbenchSession,
-} from "../../../shared/workbench/sessions.ts";
+} from "@corvane/client-sdk/workbench/sessions.ts";
 import { requesterLocale, resolveRequesterContext } from "../engine/resolvers.ts";
 import type { WorkbenchEngine } from "../engine/state.ts";
 import { appendSession, CANCELLED_MESSAGE } from "./history.ts";

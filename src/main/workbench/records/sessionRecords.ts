@@ -3,7 +3,7 @@ import type {
   WorkbenchChangeArea,
   WorkbenchStreamedHistoryEntry,
 } from "../../../shared/workbench/notifications.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { canReadWorkbenchSession } from "../../identity/ownerAccess.ts";
 import { requireSessionId } from "../engine/validation.ts";
 import type { WorkbenchSessionStore } from "../sessionStore.ts";

@@ -2,7 +2,7 @@ import { normalizeOutput } from "@corvane/client-sdk/text/redaction.ts";
 import { isUuid, present } from "@corvane/client-sdk/validation/values.ts";
 import { sanitizeWorkbenchHistoryValue } from "@corvane/client-sdk/workbench/historyValues.ts";
 import { parseWorkbenchSquadRoutingDisplaySnapshot } from "@corvane/client-sdk/workbench/squads.ts";
-import type { AcpToolCall } from "../../../shared/workbench/agent.ts";
+import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
 import { isWorkbenchToolName, type WorkbenchToolCall } from "../../../shared/workbench/history.ts";
 
 const MAX_ID_LENGTH = 256;

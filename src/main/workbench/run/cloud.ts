@@ -1,7 +1,7 @@
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import { workbenchClarificationRounds } from "@corvane/client-sdk/workbench/clarifications.ts";
 import { isCloudWorkbenchSessionHandoffState } from "@corvane/client-sdk/workbench/cloudSessions.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { hasMessage, reportFailure } from "../engine/failures.ts";
 import { resolveAttachments } from "../engine/resolvers.ts";
 import type { WorkbenchEngine, WorkbenchResidentSession } from "../engine/state.ts";

@@ -9,7 +9,7 @@ import {
 } from "@corvane/client-sdk/workbench/messageIds.ts";
 import { normalizeOutput } from "@corvane/client-sdk/text/redaction.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { reportFailure } from "../engine/failures.ts";
 import { requesterLocale } from "../engine/resolvers.ts";
 import {

@@ -1,6 +1,6 @@
 import { present } from "@corvane/client-sdk/validation/values.ts";
-import type { ReadyAgenticCli } from "../../../shared/workbench/agent.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { ReadyAgenticCli } from "@corvane/client-sdk/workbench/agent.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { AgentSessionHandle } from "../../agentRuntime/agentSession.ts";
 import { currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { hasMessage, isAgenticSessionUnavailable, reportFailure } from "../engine/failures.ts";

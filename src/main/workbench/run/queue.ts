@@ -1,6 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { present } from "@corvane/client-sdk/validation/values.ts";
-import type { StoredWorkbenchSession, WorkbenchQueuedMessage } from "../../../shared/workbench/sessions.ts";
+import type {
+  StoredWorkbenchSession,
+  WorkbenchQueuedMessage,
+} from "@corvane/client-sdk/workbench/sessions.ts";
 import { hasMessage, reportExecutionFailure } from "../engine/failures.ts";
 import type { WorkbenchEngine, WorkbenchQueuedSubmission, WorkbenchResubmission } from "../engine/state.ts";
 import { appendSession, nonEmpty, publicWorkbenchAttachments } from "../records/history.ts";

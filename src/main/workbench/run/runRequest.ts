@@ -8,7 +8,7 @@ import {
 } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import { hasExplicitWorkbenchDelegate } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { WorkbenchRunInput } from "../../../shared/workbench/inputs.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { prepareDesensitizationFile } from "../../desensitization/gateway.ts";
 import type { DesktopWorkbench } from "../desktopWorkbench.ts";
 import type { ResolvedWorkbenchAttachment } from "../filePorts.ts";

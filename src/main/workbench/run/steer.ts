@@ -2,7 +2,7 @@ import {
   WORKBENCH_FOLLOWUP_PREFIX,
   WORKBENCH_STEERING_PREFIX,
 } from "@corvane/client-sdk/workbench/messageIds.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { PromptTurnResult } from "../../agentRuntime/agentSession.ts";
 import { reportFailure } from "../engine/failures.ts";
 import type { WorkbenchEngine, WorkbenchResidentSession } from "../engine/state.ts";

@@ -1,7 +1,7 @@
 import { pendingWeixinQuestions } from "@corvane/client-sdk/workbench/clarifications.ts";
 import { parseWorkbenchExecutableMentions } from "@corvane/client-sdk/workbench/mentions.ts";
 import { workbenchMcpIds } from "../../../shared/workbench/mcpIds.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
 import { currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import {

@@ -4,7 +4,10 @@ import {
   WORKBENCH_FOLLOWUP_START_PREFIX,
 } from "@corvane/client-sdk/workbench/messageIds.ts";
 import { provisionalWorkbenchSessionTitle } from "@corvane/client-sdk/workbench/titles.ts";
-import { SESSION_SCHEMA_VERSION, type StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import {
+  SESSION_SCHEMA_VERSION,
+  type StoredWorkbenchSession,
+} from "@corvane/client-sdk/workbench/sessions.ts";
 import { bindInboxTurn, inboxTurn, notifyClarification } from "../engine/inbox.ts";
 import type { WorkbenchEngine, WorkbenchResidentSession } from "../engine/state.ts";
 import {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import {
   searchMatchScore,
   searchWorkbenchSessionSnapshots,

@@ -6,8 +6,8 @@ import {
   WORKBENCH_SEARCH_RESULT_LIMIT,
   WORKBENCH_SEARCH_SNIPPET_MAX_LENGTH,
   type WorkbenchSearchResult,
-} from "../../../shared/workbench/search.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+} from "@corvane/client-sdk/workbench/search.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 
 export const TITLE_WEIGHT = 1000;
 export const PROMPT_WEIGHT = 700;

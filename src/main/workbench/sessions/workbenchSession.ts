@@ -31,7 +31,7 @@ import {
   type WorkbenchProjectLink,
   type WorkbenchQueuedMessage,
   type WorkbenchSessionContext,
-} from "../../../shared/workbench/sessions.ts";
+} from "@corvane/client-sdk/workbench/sessions.ts";
 import { parseStoredAttachments } from "./attachments.ts";
 import { parseStoredContextUsage, parseStoredModel } from "./contextUsage.ts";
 import { parseStructuredHistoryEntry } from "./historyEntries.ts";

@@ -1,10 +1,13 @@
-import type { AgentPermissionRequest } from "../../../shared/workbench/agent.ts";
+import type { AgentPermissionRequest } from "@corvane/client-sdk/workbench/agent.ts";
 import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
 import type {
   WorkbenchChangeNotification,
   WorkbenchHistoryDeltaNotification,
 } from "../../../shared/workbench/notifications.ts";
-import type { StoredWorkbenchSession, WorkbenchSessionState } from "../../../shared/workbench/sessions.ts";
+import type {
+  StoredWorkbenchSession,
+  WorkbenchSessionState,
+} from "@corvane/client-sdk/workbench/sessions.ts";
 import type { SessionUpdate } from "../../agentRuntime/sessionUpdate.ts";
 import { runWithWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { DesktopWorkbench } from "../desktopWorkbench.ts";

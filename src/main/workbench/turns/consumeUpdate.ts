@@ -1,7 +1,7 @@
 import { normalizeOutput } from "@corvane/client-sdk/text/redaction.ts";
 import { isRecord, present } from "@corvane/client-sdk/validation/values.ts";
 import { isWorkbenchClarification } from "@corvane/client-sdk/workbench/clarifications.ts";
-import type { AcpToolCall } from "../../../shared/workbench/agent.ts";
+import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
 import type { WorkbenchMessageAttachment, WorkbenchRuntimeEvent } from "../../../shared/workbench/history.ts";
 import type {
   AcpResourceLink,

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { AcpToolCall } from "../../../shared/workbench/agent.ts";
-import type { WorkbenchRunMode, WorkbenchSessionState } from "../../../shared/workbench/sessions.ts";
+import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
+import type { WorkbenchRunMode, WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { PromptTurnResult } from "../../agentRuntime/agentSession.ts";
 import type { SessionUpdate } from "../../agentRuntime/sessionUpdate.ts";
 import { chunk, createWorkbench, lines, permission } from "../testing/workbench.ts";

@@ -1,6 +1,6 @@
 import { waitForSettlement } from "../../../shared/async/waitFor.ts";
 import type { WorkbenchGoalControl } from "../../../shared/workbench/inputs.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { isTurnOpen, sessionNotRunning, type WorkbenchEngine } from "../engine/state.ts";
 import { waitForPromptUpdates } from "./eventPump.ts";
 

@@ -1,4 +1,4 @@
-import type { WorkbenchRunMode, WorkbenchSessionState } from "../../../shared/workbench/sessions.ts";
+import type { WorkbenchRunMode, WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { GoalDisposition, PromptTurnResult } from "../../agentRuntime/agentSession.ts";
 import type { TurnFinished } from "../engine/eventStream.ts";
 import { CANCELLED_MESSAGE } from "../records/history.ts";

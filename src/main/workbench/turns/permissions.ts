@@ -1,7 +1,10 @@
 import { present } from "@corvane/client-sdk/validation/values.ts";
-import type { AgentPermissionRequest, WorkbenchPermissionRequest } from "../../../shared/workbench/agent.ts";
+import type {
+  AgentPermissionRequest,
+  WorkbenchPermissionRequest,
+} from "@corvane/client-sdk/workbench/agent.ts";
 import type { WorkbenchPermissionDecision } from "../../../shared/workbench/inputs.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { PermissionResolvedUpdate } from "../../agentRuntime/sessionUpdate.ts";
 import { finishInboxPermission, openInboxPermission } from "../engine/inbox.ts";
 import {

@@ -3,7 +3,7 @@ import {
   TRANSIENT_WORKBENCH_SESSION_STATES,
   type StoredWorkbenchSession,
   type WorkbenchSessionState,
-} from "../../../shared/workbench/sessions.ts";
+} from "@corvane/client-sdk/workbench/sessions.ts";
 import { reportFailure } from "../engine/failures.ts";
 import { notifyClarification } from "../engine/inbox.ts";
 import {

@@ -6,7 +6,7 @@ import {
   type WorkbenchUsageReport,
 } from "@corvane/client-sdk/workbench/usageFacts.ts";
 import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
-import type { StoredWorkbenchSession } from "../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 
 export interface SessionUsageFacts extends Pick<WorkbenchUsageReport, "turns" | "agentCalls"> {
   readonly session: WorkbenchUsageReport["sessions"][number];

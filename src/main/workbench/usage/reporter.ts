@@ -7,7 +7,10 @@ import type {
   WorkbenchChangeNotification,
   WorkbenchHistoryDeltaNotification,
 } from "../../../shared/workbench/notifications.ts";
-import type { StoredWorkbenchSession, WorkbenchSessionState } from "../../../shared/workbench/sessions.ts";
+import type {
+  StoredWorkbenchSession,
+  WorkbenchSessionState,
+} from "@corvane/client-sdk/workbench/sessions.ts";
 import { currentWorkspaceOwner } from "../../identity/workspaceAccess.ts";
 import { agentOutcomeOf, sessionUsageFacts, usageReports, type SessionUsageFacts } from "./facts.ts";
 

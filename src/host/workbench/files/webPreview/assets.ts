@@ -3,7 +3,7 @@ import type { OutgoingHttpHeaders } from "node:http";
 import path from "node:path";
 import { hasControlCharacter } from "@corvane/client-sdk/validation/values.ts";
 import { isInside, relativeSlashPath } from "../../../files/containment.ts";
-import { mediaTypeLookup } from "../mediaTypes.ts";
+import { mediaTypeLookup } from "@corvane/client-sdk/files/mediaTypes.ts";
 
 const MAX_PREVIEW_ASSET_BYTES = 64 * 1024 * 1024;
 const BLOCKED_SEGMENT = /^(?:|\.\.|\.corvane-agentic|\.git|\.ssh|\.env|\.env\..*)$/is;

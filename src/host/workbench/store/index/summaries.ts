@@ -1,6 +1,6 @@
 import { isCount } from "@corvane/client-sdk/validation/values.ts";
 import { parseStoredWorkbenchSession } from "../../../../main/workbench/sessions/workbenchSession.ts";
-import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { INDEX_CORRUPT, reportFailure, type SessionFolder } from "../folder.ts";
 import type { SessionMetadata } from "../log/format.ts";
 

@@ -1,4 +1,4 @@
-import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 
 /**
  * What tells the files of a store apart that keeps a file for each conversation, and which of several

@@ -1,6 +1,6 @@
 import path from "node:path";
 import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
-import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { reportFailure, type SessionFolder } from "../folder.ts";
 import { indexRow, loadSummary } from "../index/summaries.ts";
 import { isDiskFull, isIndexFailure } from "../indexFailures.ts";

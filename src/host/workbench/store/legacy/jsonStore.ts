@@ -15,7 +15,7 @@ import {
 } from "../../../../main/workbench/sessions/workbenchSession.ts";
 import type { WorkbenchSessionStore } from "../../../../main/workbench/sessionStore.ts";
 import { lazy } from "../../../../shared/async/lazy.ts";
-import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { recordDesktopError } from "../../../diagnostics/log.ts";
 import { isSharingFailure } from "../../../files/atomicWrite.ts";
 import { sha256Bytes } from "../../../files/digests.ts";

@@ -1,7 +1,7 @@
 import { isCount, isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
 import type { WorkbenchOutputSnapshot } from "../../../../shared/workbench/outputs.ts";
-import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { sha256Bytes } from "../../../files/digests.ts";
 
 /**

@@ -1,5 +1,5 @@
 import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
-import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { SessionFolder } from "../folder.ts";
 import { parseListedSummary, type IndexRow } from "../index/summaries.ts";
 

@@ -10,8 +10,8 @@ import {
   WORKBENCH_SEARCH_QUERY_MAX_LENGTH,
   WORKBENCH_SEARCH_RESULT_LIMIT,
   type WorkbenchSearchResult,
-} from "../../../../shared/workbench/search.ts";
-import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
+} from "@corvane/client-sdk/workbench/search.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { SessionFolder } from "../folder.ts";
 import { loadListedSummary } from "../index/summaries.ts";
 import { readMatch } from "../search/entries.ts";

@@ -1,6 +1,6 @@
 import { parseOutputSnapshot } from "../../../../main/workbench/sessions/outputSnapshot.ts";
 import type { WorkbenchOutputSnapshot } from "../../../../shared/workbench/outputs.ts";
-import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { SessionFolder } from "../folder.ts";
 import { loadSummary } from "../index/summaries.ts";
 import { historyPage } from "./historyPage.ts";

@@ -2,7 +2,7 @@ import {
   normalizeWorkbenchSearchText,
   workbenchSearchSessionTitle,
 } from "../../../../main/workbench/sessions/workbenchSearch.ts";
-import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { SessionFolder } from "../folder.ts";
 import { loadListedSummary } from "../index/summaries.ts";
 import { assertRoom } from "./database.ts";

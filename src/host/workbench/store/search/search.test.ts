@@ -10,8 +10,8 @@ import {
 } from "../../../../main/workbench/sessions/workbenchSearch.ts";
 import { parseStoredWorkbenchSession } from "../../../../main/workbench/sessions/workbenchSession.ts";
 import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
-import type { WorkbenchSearchResult } from "../../../../shared/workbench/search.ts";
-import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
+import type { WorkbenchSearchResult } from "@corvane/client-sdk/workbench/search.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { conversation, message } from "../../../../shared/testing/conversations.ts";
 import { openStore } from "../../../testing/conversationStore.ts";
 import { createRandom, type Random } from "../../../testing/random.ts";

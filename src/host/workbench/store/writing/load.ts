@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { parseStoredWorkbenchSession } from "../../../../main/workbench/sessions/workbenchSession.ts";
 import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
-import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { hasCode } from "../../../files/durable.ts";
 import { reportFailure, transaction, type SessionFolder } from "../folder.ts";
 import { indexRow } from "../index/summaries.ts";

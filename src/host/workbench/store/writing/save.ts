@@ -1,7 +1,7 @@
 import { fdatasyncSync, fstatSync, fsyncSync, ftruncateSync, rmSync } from "node:fs";
 import { sameWorkbenchOwner } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { parseStoredWorkbenchSession } from "../../../../main/workbench/sessions/workbenchSession.ts";
-import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import {
   createFile,
   flushDirectory,

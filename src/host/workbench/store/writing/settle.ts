@@ -1,6 +1,6 @@
 import { readdirSync, rmSync, statSync } from "node:fs";
 import path from "node:path";
-import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { flushDirectory, moveFile, unlessMissing } from "../../../files/durable.ts";
 import { reportFailure, type SessionFolder } from "../folder.ts";
 import {

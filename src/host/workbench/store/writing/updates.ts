@@ -1,5 +1,5 @@
 import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
-import type { StoredWorkbenchSession } from "../../../../shared/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { HistoryChange } from "../log/format.ts";
 
 /** A record on its way to the store, with as much of it as the store does not have yet. */

@@ -1,5 +1,4 @@
-import path from "node:path";
-import { DOCUMENT_PREVIEW_MEDIA_TYPES } from "@corvane/client-sdk/files/documentPreview.ts";
+import { DOCUMENT_PREVIEW_MEDIA_TYPES } from "./documentPreview.ts";
 
 export const UNKNOWN_MEDIA_TYPE = "application/octet-stream";
 
@@ -139,8 +138,15 @@ export function workbenchAttachmentMediaType(fileName: string): string {
     fileName.slice(fileName.lastIndexOf(".") + 1).toLowerCase(),
   );
   if (documentType) return documentType;
-  const name = path.basename(fileName).toLowerCase();
+  const name = fileName.slice(fileName.search(/[^\\/]*$/)).toLowerCase();
   if (/^\.env(?:\..+)?$/.test(name)) return "text/plain";
   if (/^(?:docker|container)file(?:\..+)?$/.test(name)) return "text/x-dockerfile";
-  return byFileName.get(name) ?? byExtension.get(path.extname(name).slice(1)) ?? UNKNOWN_MEDIA_TYPE;
+  const extension = /.\.([^.]+)$/.exec(name)?.[1] ?? "";
+  return byFileName.get(name) ?? byExtension.get(extension) ?? UNKNOWN_MEDIA_TYPE;
+}
+
+/** The media type of an upload: the one that its name implies, else the fallback. */
+export function attachmentUploadMediaType(fileName: string, fallback = UNKNOWN_MEDIA_TYPE): string {
+  const mediaType = workbenchAttachmentMediaType(fileName);
+  return mediaType === UNKNOWN_MEDIA_TYPE ? fallback : mediaType;
 }

@@ -1,4 +1,4 @@
-import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import type { WorkbenchOwnerScope } from "../identity/sessionScope.ts";
 import type { StructuredHistoryEntry, WorkbenchMessageAttachment } from "./history.ts";
 import type { WorkbenchContextUsage, WorkbenchModelSelection, WorkbenchReasoningEffort } from "./models.ts";
 import type { WorkbenchOutputSnapshot } from "./outputs.ts";

@@ -1,0 +1,81 @@
+export const MENTION_TYPES = ["AGENT", "SQUAD", "ORCHESTRATION", "MEMBER"] as const;
+export type MentionType = (typeof MENTION_TYPES)[number];
+
+export interface WorkbenchMentionCandidate {
+  readonly id: string;
+  readonly name: string;
+  readonly type: MentionType;
+  readonly category?: "DIGITAL_EMPLOYEE";
+  readonly avatarUrl?: string;
+  readonly roleTitle?: string;
+  readonly onlineState?: string;
+}
+
+export interface WorkbenchMentionGroup {
+  readonly label: string;
+  readonly type: MentionType;
+  readonly category?: "DIGITAL_EMPLOYEE";
+  readonly values: readonly WorkbenchMentionCandidate[];
+}
+
+export type MentionCategory = MentionType | "DIGITAL_EMPLOYEE";
+type MentionTarget = Pick<WorkbenchMentionCandidate, "id" | "name" | "type">;
+
+/** Captures the name, the type and the id. */
+export const MENTION_TOKEN = /\[@([^\]\r\n]*)\]\(mention:\/\/([a-z_]+)\/([^)\s]+)\)/gi;
+
+export const isMentionType = (type: unknown): type is MentionType =>
+  MENTION_TYPES.some((known) => known === type);
+
+export const mentionCategory = ({
+  category,
+  type,
+}: Omit<WorkbenchMentionGroup, "label" | "values">): MentionCategory => category ?? type;
+
+/** A "]" in a name could close the link and point it at somebody else. */
+const safeMentionName = (name: string) => name.replace(/[\]\r\n]/g, " ").trim();
+
+export const mentionToken = ({ id, name, type }: MentionTarget): string =>
+  `[@${safeMentionName(name)}](mention://${type.toLowerCase()}/${id})`;
+
+export interface MentionMatch {
+  readonly start: number;
+  readonly length: number;
+  readonly mention: WorkbenchMentionCandidate;
+}
+
+/** The mentions of a text. One that the roster knows takes its name from there, whatever the token claims. */
+export function findMentionTokens(
+  text: string,
+  groups: readonly WorkbenchMentionGroup[] = [],
+): MentionMatch[] {
+  return Array.from(text.matchAll(MENTION_TOKEN)).flatMap((match) => {
+    const [token, name = "", kind = "", id = ""] = match;
+    const isEmployee = kind.toLowerCase() === "digital_employee";
+    const type = isEmployee ? "AGENT" : kind.toUpperCase();
+    if (!isMentionType(type)) return [];
+    const known = groups
+      .flatMap(({ values }) => values)
+      .find((each) => each.type === type && each.id.toLowerCase() === id.toLowerCase());
+    const mention = known ?? { id, name, type, ...(isEmployee && { category: "DIGITAL_EMPLOYEE" as const }) };
+    return [{ start: match.index, length: token.length, mention }];
+  });
+}
+
+const NAME_END = String.raw`(?=(?:\*{1,3}|_{1,3}|~~)?(?:$|[\s|,.;:!?，。；：！？、)\]}）】」』〉》]))`;
+
+/** Turns each plain "@name" of the roster into its token. Addresses such as joe@Acme stay as they are. */
+export function upgradePlainMentions(text: string, groups: readonly WorkbenchMentionGroup[]): string {
+  const entries = groups
+    .flatMap(({ values }) => values.map((mention) => ({ mention, name: safeMentionName(mention.name) })))
+    .filter(({ name }) => name !== "" && text.includes(`@${name}`))
+    .toSorted((one, other) => other.name.length - one.name.length);
+  return entries.reduce((upgraded, { mention, name }) => {
+    const literal = name.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
+    const plain = `(?<![[A-Za-z0-9._-])@${literal}${NAME_END}`;
+    // Tokens are matched too, and kept, so that a name inside one is left alone.
+    return upgraded.replace(new RegExp(`${MENTION_TOKEN.source}|${plain}`, "g"), (match) =>
+      match.startsWith("[") ? match : mentionToken(mention),
+    );
+  }, text);
+}

@@ -1,0 +1,74 @@
+import type { Translate } from "@corvane/localization";
+import { BUILTIN_SKILL_CATALOG } from "../skills/builtinSkills.ts";
+import type { AvailableCommand } from "./agent.ts";
+
+export interface SlashCommandInvocation {
+  readonly command: AvailableCommand;
+  readonly start: number;
+  readonly length: number;
+}
+
+export const commandInvocation = ({ invocation, name }: AvailableCommand): string => `/${invocation ?? name}`;
+
+/** Only skills can be pinned. */
+export const commandPinKey = ({ source, skillLayer, name }: AvailableCommand): string | undefined =>
+  source === "skill" || source === "personal-skill"
+    ? `${skillLayer ?? (source === "skill" ? "workspace" : "personal")}:${name}`
+    : undefined;
+
+/** The skills that every runtime has, for a directory in which the runtime cannot be asked. */
+export const builtinSkillCommands = (): AvailableCommand[] =>
+  BUILTIN_SKILL_CATALOG.filter(({ lifecycle, callable }) => lifecycle === "active" && callable).map(
+    ({ runtimeName }) => ({ name: runtimeName, description: "", source: "skill", skillLayer: "builtin" }),
+  );
+
+/** The runtime describes its own commands in fixed languages. */
+export function commandDescription(command: AvailableCommand, t: Translate): string {
+  const { name, source, skillLayer, description } = command;
+  if (source === "builtin" && (name === "compact" || name === "clear"))
+    return t(`desktop.workbench.commands.${name}`);
+  const skill = BUILTIN_SKILL_CATALOG.find(({ runtimeName }) => runtimeName === name);
+  return skill && skillLayer === "builtin" ? t(skill.descriptionKey) : description;
+}
+
+/** In text order, and never overlapping. */
+export function findSlashCommandInvocations(
+  text: string,
+  commands: readonly AvailableCommand[],
+): SlashCommandInvocation[] {
+  const candidates = commands
+    .map((command) => ({ command, invocation: commandInvocation(command) }))
+    .filter(({ invocation }) => invocation.length > 1)
+    .toSorted((one, other) => other.invocation.length - one.invocation.length);
+  const found: SlashCommandInvocation[] = [];
+  let end = 0;
+  for (const { index: start } of text.matchAll(/(?<!\S)\//g)) {
+    if (start < end) continue;
+    const match = candidates.find(
+      ({ invocation }) =>
+        text.slice(start, start + invocation.length).toLocaleLowerCase() === invocation.toLocaleLowerCase() &&
+        !/\S/.test(text.charAt(start + invocation.length)),
+    );
+    if (!match) continue;
+    found.push({ command: match.command, start, length: match.invocation.length });
+    end = start + match.invocation.length;
+  }
+  return found;
+}
+
+/** Words the markers with which the runtime says where a skill comes from, and drops layer prefixes. */
+export function localizeSkillCommandSources(
+  text: string,
+  t: Translate,
+  replacer?: (match: string, source: string) => string | undefined,
+): string {
+  const skill = t("desktop.workbench.commands.source.skill");
+  return text
+    .replace(/\[(personal|workspace|builtin) skill\]/gi, (match, layer: string) => {
+      const source = layer.toLowerCase();
+      const label = source === "personal" ? t("desktop.workbench.commands.source.personalSkill") : skill;
+      return replacer?.(match, source) ?? label;
+    })
+    .replace(/(^|\s)\[skill\]/gi, (_, lead: string) => lead + skill)
+    .replace(/(?<![\w/])\/(?:personal|workspace):/gi, "");
+}
