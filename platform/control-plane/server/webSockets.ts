@@ -1,4 +1,4 @@
-import { STATUS_CODES, type IncomingMessage, type Server } from "node:http";
+import type { IncomingMessage, Server } from "node:http";
 import type { Duplex } from "node:stream";
 import { WebSocketServer } from "ws";
 import { ApiError, type ControlPlane, type ControlPlaneModule } from "../module.ts";
@@ -33,7 +33,7 @@ export function serveWebSockets(
       upgrade(request, connection, head);
     } catch (failure) {
       const status = failure instanceof ApiError ? failure.status : 500;
-      const response = `HTTP/1.1 ${status} ${STATUS_CODES[status]}\r\nConnection: close\r\n\r\n`;
+      const response = `HTTP/1.1 ${status} Refused\r\nConnection: close\r\n\r\n`;
       connection.end(response, () => connection.destroy());
     }
   });
