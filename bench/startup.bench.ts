@@ -1,4 +1,4 @@
-/** From process start to a page that answers, against the browser alone opening an empty window. */
+/** From process start to a page that answers and to the signed-in window, against the browser alone opening an empty window. */
 import { spawn } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { createServer } from "node:http";
@@ -8,6 +8,7 @@ import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { findBrowser } from "../platform/desktop-shell/browser/find.mjs";
 import { createInstance, type Instance } from "../tests/support/application.ts";
+import { startSignedInApplication } from "../tests/support/signedInApplication.ts";
 import { median, report } from "./report.ts";
 
 const ROUNDS = 7;
@@ -53,15 +54,15 @@ async function emptyWindow(): Promise<number> {
   return elapsed;
 }
 
-async function answerTime(instance: Instance): Promise<number> {
+async function markTime(instance: Instance, mark: string): Promise<number> {
   // The page keeps the time itself. Whoever looks in while the browser starts holds it up.
   await delay(UNDISTURBED_MS);
   const page = await instance.window();
-  return page.evaluate(async () => {
-    const answered = () => performance.getEntriesByName("corvane:host-answered")[0];
-    while (!answered()) await new Promise((resolve) => setTimeout(resolve, 5));
-    return performance.timeOrigin + (answered()?.startTime ?? 0);
-  });
+  return page.evaluate(async (name) => {
+    const entry = () => performance.getEntriesByName(name)[0];
+    while (!entry()) await new Promise((resolve) => setTimeout(resolve, 5));
+    return performance.timeOrigin + (entry()?.startTime ?? 0);
+  }, mark);
 }
 
 /** The application, until its own page has got the host's answer to its first request. */
@@ -74,17 +75,29 @@ async function application(): Promise<number> {
   const start = performance.timeOrigin + performance.now();
   instance.start();
   try {
-    return (await Promise.race([answerTime(instance), tooLate.promise])) - start;
+    return (await Promise.race([markTime(instance, "corvane:host-answered"), tooLate.promise])) - start;
   } finally {
     clearTimeout(timer);
     await instance.dispose();
   }
 }
 
+/** A later start of somebody who is signed in, until the workspace shows its tabs. */
+async function signedInWindow(): Promise<number> {
+  await using app = await startSignedInApplication();
+  await app.quit();
+  const start = performance.timeOrigin + performance.now();
+  app.instance.start();
+  return (await markTime(app.instance, "corvane:workspace-shown")) - start;
+}
+
+const signedIn: number[] = [];
 const alone: number[] = [];
 const whole: number[] = [];
 for (let round = 0; round < ROUNDS; round += 1) {
   alone.push(await emptyWindow());
   whole.push(await application());
+  signedIn.push(await signedInWindow());
 }
 report("process start to a page that answers", median(whole), "ms", 1.5 * median(alone));
+report("process start to the signed-in main window", median(signedIn), "ms", 2 * median(alone));

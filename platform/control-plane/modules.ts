@@ -1,5 +1,6 @@
 // Every module of the control plane: one line each, sorted.
 export { closing } from "./account/closing.ts";
+export { firstRunGuide } from "./onboarding/firstRunGuide.ts";
 export { personalPreferences } from "./account/preferences.ts";
 export { profile } from "./account/profile.ts";
 export { personalTokens } from "./account/tokens.ts";

@@ -2,6 +2,7 @@
 export { cloudSandboxRows } from "./workbench/cloudRequests.ts";
 export { desensitizationRows } from "./desensitization/requests.ts";
 export { directoriesRows } from "./directories/requests.ts";
+export { firstRunGuideRows } from "./productSettings/requests.ts";
 export { identityRows } from "./identity/requests.ts";
 export { inboxRows } from "./inbox/requests.ts";
 export { membershipsRows } from "./memberships/requests.ts";

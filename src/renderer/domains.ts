@@ -1,3 +1,3 @@
 // Every domain that adds pages or fills slots of the main window. Sorted, one entry a line.
+export { guideDomain } from "./guide/domain.ts";
 export { productSettingsDomain } from "./productSettings/domain.ts";
-export { shellDomain } from "./shell/domain.ts";

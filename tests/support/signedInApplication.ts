@@ -14,6 +14,7 @@ import { createAccount } from "../../platform/control-plane/login/accounts.ts";
 import { openLoginSession } from "../../platform/control-plane/login/sessions.ts";
 import { createDesktopAuthSessionStore } from "../../src/host/identity/sessionStore.ts";
 import { parsePersonalPreferences } from "../../src/main/productSettings/personalPreferences.ts";
+import { FIRST_RUN_GUIDE_REVISION } from "../../src/shared/productSettings/firstRunGuideRequests.ts";
 import type { TabCommand, WorkspaceTabsSnapshot } from "../../src/shared/tabs/types.ts";
 import { createInstance } from "./application.ts";
 
@@ -23,6 +24,8 @@ interface Options {
   readonly email?: string;
   readonly workspaceName?: string;
   readonly environment?: NodeJS.ProcessEnv;
+  /** Leaves the guide unanswered, so that it shows. */
+  readonly firstRunGuide?: boolean;
 }
 
 interface ScreenshotOptions {
@@ -36,6 +39,7 @@ export async function startSignedInApplication({
   email = "ann@example.com",
   workspaceName = "Acme",
   environment,
+  firstRunGuide = false,
 }: Options = {}) {
   await using resources = new AsyncDisposableStack();
   const plane = await startControlPlane({ passwordHashCost: 16 });
@@ -60,6 +64,8 @@ export async function startSignedInApplication({
     );
     const skipped = { ...preferences, personalizationOnboardingState: "SKIPPED" } as const;
     await client.updatePersonalProductPreferencesV1(created.id, `"${preferences.version}"`, skipped, token);
+    if (!firstRunGuide)
+      await client.answerFirstRunGuideV1(created.id, FIRST_RUN_GUIDE_REVISION, { state: "skipped" }, token);
     return created;
   }
 

@@ -4,6 +4,7 @@ export { builtinSkillOperations } from "./operations/builtinSkills.ts";
 export { desensitizationOperations } from "./operations/desensitization.ts";
 export { executionOperations, executionRequestOperations } from "./operations/executions.ts";
 export { fileOperations } from "./operations/files.ts";
+export { firstRunGuideOperations } from "./operations/firstRunGuide.ts";
 export { loginOperations } from "./operations/login.ts";
 export { mediaOperations } from "./operations/media.ts";
 export { modelProviderOperations } from "./operations/modelProviders.ts";

@@ -1,5 +1,8 @@
 const INTERVAL_MS = 5000;
 
+/** Raise it on the window after saving a preference: the page reads them all again. */
+export const ACCOUNT_PREFERENCES_UPDATED_EVENT = "corvane:account-preferences-updated";
+
 type Schedule = (run: () => void, delayMs: number) => () => void;
 
 export interface AccountPreferenceSyncOptions {

@@ -62,6 +62,7 @@ export const desktopShellTabMessages = defineMessages({
     "{route} 페이지를 찾을 수 없습니다. {message}",
   ],
   "desktop.shell.tabs": ["标签页", "Tabs", "タブ", "탭"],
+  "desktop.shell.allTabs": ["全部标签页", "All tabs", "すべてのタブ", "모든 탭"],
   "desktop.shell.newTab": ["新建标签页", "New tab", "新しいタブ", "새 탭"],
   "desktop.shell.closeTab": ["关闭“{title}”", "Close “{title}”", "「{title}」を閉じる", "“{title}” 닫기"],
   "desktop.shell.closeThisTab": ["关闭标签页", "Close tab", "タブを閉じる", "탭 닫기"],
@@ -123,7 +124,7 @@ export const desktopShellTabMessages = defineMessages({
     "링크된 작업을 열었습니다.",
   ],
   "desktop.shell.deepLink.unavailable": [
-    "该工作项已被删除，或你无权查看。",
+    "该工作项已被删除，或您无权查看。",
     "That work item was deleted, or you may not see it.",
     "その作業項目は削除されたか、閲覧権限がありません。",
     "해당 작업 항목이 삭제되었거나 볼 권한이 없습니다.",

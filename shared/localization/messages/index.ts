@@ -22,6 +22,7 @@ export * from "./executionStatus.ts";
 export * from "./feedbackAction.ts";
 export * from "./followups.ts";
 export * from "./groupInvitation.ts";
+export * from "./guide.ts";
 export * from "./invitationLanding.ts";
 export * from "./invitations.ts";
 export * from "./login.ts";

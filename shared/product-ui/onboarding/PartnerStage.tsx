@@ -1,6 +1,7 @@
 import type { DigitalPartnerAvatar } from "@corvane/client-sdk/agents/digitalPartner.ts";
 import type { Translate } from "@corvane/localization";
 import { useEffect, useRef } from "react";
+import { ProductImmersiveStageCopy } from "./immersive.tsx";
 import { Partner } from "./Partner.tsx";
 import { PartnerPicker } from "./PartnerPicker.tsx";
 import type { DraftStepProps } from "./personalization.ts";
@@ -35,15 +36,12 @@ export function PartnerStage({
   };
   return (
     <div key={step} className="flex flex-col justify-between gap-6 text-pretty animate-appear">
-      <div>
-        <p className="text-sm text-muted">
-          {t("personalization.progress", { step: step === "you" ? 1 : 2, steps: 2 })}
-        </p>
-        <h1 ref={heading} tabIndex={-1} className="mt-1 text-2xl font-semibold tracking-tight outline-none">
-          {t(`personalization.${step}.title`)}
-        </h1>
-        <p className="mt-1.5 max-w-104 text-muted">{t(`personalization.${step}.intro`)}</p>
-      </div>
+      <ProductImmersiveStageCopy
+        titleRef={heading}
+        eyebrow={t("personalization.progress", { step: step === "you" ? 1 : 2, steps: 2 })}
+        title={t(`personalization.${step}.title`)}
+        body={t(`personalization.${step}.intro`)}
+      />
       <div className="flex flex-wrap items-end gap-x-10 gap-y-6">
         <Partner
           avatar={avatar}

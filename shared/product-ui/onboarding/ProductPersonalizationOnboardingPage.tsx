@@ -6,6 +6,7 @@ import { useMutation } from "../data/useMutation.ts";
 import { StartPanel } from "../start/StartPanel.tsx";
 import { AboutYouForm } from "./AboutYouForm.tsx";
 import { AmbientMusic } from "./AmbientMusic.tsx";
+import { ProductImmersiveBackground } from "./immersive.tsx";
 import { PartnerForm } from "./PartnerForm.tsx";
 import { PartnerStage } from "./PartnerStage.tsx";
 import type { Personalization, PersonalizationDraft } from "./personalization.ts";
@@ -80,12 +81,17 @@ export function ProductPersonalizationOnboardingPage({
     { inlineError: true },
   );
 
+  const stepNumber = { you: 1, partner: 2, ready: 3 }[step];
   return (
-    <main className="flex h-full flex-col overflow-y-auto px-[max(2rem,9%)]">
+    <main className="isolate flex h-full flex-col overflow-y-auto px-[max(2rem,9%)]">
+      <ProductImmersiveBackground step={stepNumber} />
       <header className="flex items-center justify-between gap-4 pt-10 pb-6">
         {brand}
         <div className="-mr-4 flex flex-wrap justify-end">
-          <AmbientMusic basePath={assetPath} label={t("personalization.music")} />
+          <AmbientMusic
+            source={`${assetPath}/ambient-classical-${stepNumber}.mp3`}
+            label={t("personalization.music")}
+          />
           {step !== "ready" && (
             <Button tone="ghost" className="text-muted" disabled={finishing.isPending} onClick={onSkip}>
               {t(newWorkspace ? "personalization.skip" : "personalization.close")}

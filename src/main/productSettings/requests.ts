@@ -1,3 +1,4 @@
+import { firstRunGuideRequests } from "../../shared/productSettings/firstRunGuideRequests.ts";
 import { personalPreferencesRequests } from "../../shared/productSettings/personalPreferenceRequests.ts";
 import { requestRows } from "../requestRows.ts";
 import type { Lazy } from "../../shared/async/lazy.ts";
@@ -9,4 +10,5 @@ declare module "../dependencies.ts" {
   }
 }
 
+export const firstRunGuideRows = requestRows(firstRunGuideRequests, "productSettings");
 export const productSettingsRows = requestRows(personalPreferencesRequests, "productSettings");

@@ -1,6 +1,7 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { workspaceScope, type ScopeIdentity } from "../identity/workspaceScope.ts";
 import type { ProductSettingsCore } from "./core.ts";
+import { firstRunGuide } from "./firstRunGuide.ts";
 import { personalPreferences } from "./personalPreferences.ts";
 
 /**
@@ -15,9 +16,10 @@ export function createDesktopProductSettingsService(client: ControlPlaneClient, 
   });
   const core: ProductSettingsCore = {
     client,
+    scopeOf,
     authorize: async (workspaceId) => (await scopeOf(workspaceId)).bearer,
   };
-  return personalPreferences(core);
+  return { ...firstRunGuide(core), ...personalPreferences(core) };
 }
 
 export type DesktopProductSettingsService = ReturnType<typeof createDesktopProductSettingsService>;

@@ -1,8 +1,8 @@
 import { isIdentifier } from "@corvane/client-sdk/validation/values.ts";
 import { createSerialQueue, type SerialQueue } from "../../shared/async/serialQueue.ts";
 import type { TabCommand, WorkspaceTabsSnapshot } from "../../shared/tabs/types.ts";
-import { reduceTabs } from "./reducer.ts";
-import { validateSnapshot } from "./snapshot.ts";
+import { reduceTabs } from "../../shared/tabs/reducer.ts";
+import { validateSnapshot } from "../../shared/tabs/snapshot.ts";
 
 const HISTORY_TTL_MS = 30 * 24 * 60 * 60 * 1000;
 

@@ -1,5 +1,6 @@
 import { useEffect, useSyncExternalStore } from "react";
 import { PageProviders } from "../data/PageProviders.tsx";
+import { startAccountSync } from "./accountSync.ts";
 import type { DesktopFrame } from "./desktopFrame.ts";
 import { accountOf } from "./frameState.ts";
 import { gateOf } from "./gates.ts";
@@ -12,6 +13,14 @@ export function DesktopApp({ frame }: { readonly frame: DesktopFrame }) {
   const gate = gateOf(state);
   const signedOut = state.auth?.authenticated === false;
   const atGate = gate.shows !== "shell";
+  const account = accountOf(state.auth);
+  const actorId = account?.actorId;
+  const workspaceId = account?.currentWorkspaceId;
+
+  useEffect(
+    () => (actorId ? startAccountSync(frame, actorId, workspaceId) : undefined),
+    [frame, actorId, workspaceId],
+  );
 
   // Past the gates, the workspace shell takes over both commands and the route.
   useEffect(() => {
@@ -25,12 +34,7 @@ export function DesktopApp({ frame }: { readonly frame: DesktopFrame }) {
 
   // A gate's key names its account and workspace, so leaving either one discards the cached data.
   return (
-    <PageProviders
-      bridge={frame.desktop}
-      account={accountOf(state.auth)}
-      locale={state.locale}
-      scope={gate.key}
-    >
+    <PageProviders bridge={frame.desktop} account={account} locale={state.locale} scope={gate.key}>
       <GateScreen frame={frame} state={state} gate={gate} />
     </PageProviders>
   );

@@ -44,8 +44,13 @@ export function WorkspaceShell({ frame, state, onState, registry = productRegist
   const tabs = useSyncExternalStore(store.subscribe, store.state);
   useEffect(() => session.start(), [session]);
   useWindowTitle(store, tabs);
+  const loaded = tabs.snapshot !== undefined;
+  useEffect(() => {
+    if (loaded) performance.mark("corvane:workspace-shown");
+  }, [loaded]);
 
   const [badges, setBadges] = useState<ShellState["badges"]>({});
+  const [firstRunGuideStep, setFirstRunGuideStep] = useState<number>();
   const actions = useMemo<ShellActions>(
     () => ({
       applicationInfo,
@@ -53,6 +58,7 @@ export function WorkspaceShell({ frame, state, onState, registry = productRegist
       updateLocale: frame.updateLocale,
       updateProfile: frame.updateProfile,
       updateAuth: onState,
+      setFirstRunGuideStep,
       revisitOnboarding: () => store.isCurrent() && frame.change({ replayingPersonalization: true }),
       setBadge: (page, count) =>
         setBadges((known) => (known[page] === count ? known : { ...known, [page]: count })),
@@ -67,8 +73,8 @@ export function WorkspaceShell({ frame, state, onState, registry = productRegist
     setFeedbackOrigin(activeRoute);
   const { exiting, message } = tabs;
   const shellState = useMemo<ShellState>(
-    () => ({ activeRoute, destination, feedbackOrigin, exiting, badges, message }),
-    [activeRoute, destination, feedbackOrigin, exiting, badges, message],
+    () => ({ activeRoute, destination, feedbackOrigin, exiting, badges, message, firstRunGuideStep }),
+    [activeRoute, destination, feedbackOrigin, exiting, badges, message, firstRunGuideStep],
   );
 
   const content = registry.providers.reduceRight<ReactNode>(
@@ -81,7 +87,7 @@ export function WorkspaceShell({ frame, state, onState, registry = productRegist
         tabs={tabs}
         onRetry={() => void session.retry()}
       />
-      {tabs.snapshot && <Slot name="services" />}
+      {loaded && <Slot name="services" />}
     </>,
   );
   return (

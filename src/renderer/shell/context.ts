@@ -33,6 +33,7 @@ export interface ShellActions extends Pick<
   readonly revisitOnboarding: () => void;
   /** Sets the count beside a page's navigation entry, such as the inbox's unread items. */
   readonly setBadge: (page: PageId, count: number) => void;
+  readonly setFirstRunGuideStep: (step: number | undefined) => void;
 }
 
 export interface ShellState {
@@ -45,6 +46,8 @@ export interface ShellState {
   readonly exiting: boolean;
   readonly badges: { readonly [Page in PageId]?: number };
   readonly message: string;
+  /** The step of the first-run guide that is on screen. */
+  readonly firstRunGuideStep?: number;
 }
 
 export const RouteContext = createContext<PageRoute | undefined>(undefined);

@@ -1,6 +1,11 @@
 import { HOME_ROUTE } from "@corvane/client-sdk/navigation/routes.ts";
 import { createTranslator, type Translate } from "@corvane/localization";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import {
+  FIRST_COLLABORATION_STEP,
+  firstRunGuideScope,
+  readLocalWorkbenchFirstRunGuideStep,
+} from "@corvane/product-ui/guide/guideProgress.ts";
 import { confirmDocumentTabsClose } from "@corvane/product-ui/shell/tabs/documentTab.ts";
 import { currentWorkspace, type SignedInWorkspace } from "../../shared/identity/authState.ts";
 import type { DeepLink } from "../../shared/shell/deepLinks.ts";
@@ -18,6 +23,7 @@ const ignore = () => undefined;
 export function createWorkspaceSession(frame: DesktopFrame, initial: SignedInWorkspace) {
   const { identity, shell, tabs } = frame.desktop;
   const scope = scopeOf(frame.state().auth) ?? "";
+  const guideScope = firstRunGuideScope(accountOf(frame.state().auth)?.actorId ?? "", initial.id);
   const workspace = () => (store.isCurrent() && currentWorkspace(frame.state().auth)) || initial;
   // Follows the language, which may change while the workspace is open.
   const translate: Translate = (key, ...values) => createTranslator(frame.state().locale)(key, ...values);
@@ -39,7 +45,8 @@ export function createWorkspaceSession(frame: DesktopFrame, initial: SignedInWor
       if (store.isCurrent()) frame.updateAuth(next);
     },
     openWorkspaceOverlay: (workspaceOverlay) => frame.change({ workspaceOverlay }),
-    workbenchExitDestination: () => "previous",
+    workbenchExitDestination: () =>
+      readLocalWorkbenchFirstRunGuideStep(guideScope) === FIRST_COLLABORATION_STEP ? "my-work" : "previous",
   });
 
   const pendingLinks = () => frame.state().pendingDeepLinks?.filter(isEntityLink) ?? [];

@@ -4,6 +4,7 @@ export { cloudSandboxRequests } from "../workbench/requests.ts";
 export { deepLinksRequests } from "../shell/deepLinkRequests.ts";
 export { desensitizationRequests } from "../desensitization/requests.ts";
 export { directoriesRequests } from "../directories/requests.ts";
+export { firstRunGuideRequests } from "../productSettings/firstRunGuideRequests.ts";
 export { identityRequests } from "../identity/requests.ts";
 export { inboxRequests } from "../inbox/requests.ts";
 export { membershipsRequests } from "../memberships/requests.ts";

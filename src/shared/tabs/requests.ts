@@ -1,6 +1,5 @@
 import {
   flag,
-  integer,
   optional,
   parsed,
   record,
@@ -16,6 +15,9 @@ const kind = text("kind");
 const tabId = text("tabId");
 const readTabId = recordReader(kind, tabId);
 
+/** Any number: whether it is a position is for the reducer to say. */
+const readIndex = (value: unknown) => (typeof value === "number" ? value : refusePayload());
+
 const commandReaders = new Map<string, (value: unknown) => unknown>(
   Object.entries({
     add: recordReader(kind, record("tab", text("id"), text("route"), text("title"))),
@@ -23,7 +25,7 @@ const commandReaders = new Map<string, (value: unknown) => unknown>(
     navigate: recordReader(kind, tabId, text("route"), text("title")),
     rename: recordReader(kind, tabId, text("title")),
     pin: recordReader(kind, tabId, flag("pinned")),
-    reorder: recordReader(kind, tabId, integer("index")),
+    reorder: recordReader(kind, tabId, parsed("index", readIndex)),
     close: recordReader(kind, tabId, optional(text("activeTabId"))),
     "close-others": readTabId,
     "close-right": readTabId,

@@ -61,3 +61,6 @@ const FINISHED_STATES: ReadonlySet<WorkbenchSessionState> = new Set([
 export const skillCleanupHasActiveTask = (
   sessions: readonly { readonly state: WorkbenchSessionState }[],
 ): boolean => sessions.some(({ state }) => !FINISHED_STATES.has(state));
+
+export const workbenchSessionMayHavePendingPermission = (state: string): boolean =>
+  !["completed", "completed_degraded", "cancelled", "failed"].includes(state);

@@ -1,15 +1,26 @@
 import type { Tour } from "../tour.ts";
 
-const tour: Tour = () => [
-  { name: "fallback", route: "/nothing-here" },
-  {
-    name: "tabs",
-    route: "/inbox",
-    async prepare(page) {
-      await page.getByRole("tab").first().click({ button: "right" });
-      await page.getByRole("menu").waitFor();
-    },
-  },
+const TABS = [
+  { id: "plan", route: "/projects", title: "2027 年度市场计划" },
+  { id: "agents", route: "/agents", title: "Quarterly supplier review and renewal" },
+  { id: "skills", route: "/skills", title: "技能" },
 ];
+
+const tour: Tour = async (app) => {
+  for (const tab of TABS) await app.invoke("tabs.apply", app.workspace.id, { kind: "add", tab });
+  await app.invoke("tabs.apply", app.workspace.id, { kind: "pin", tabId: "plan", pinned: true });
+  await app.invoke("tabs.apply", app.workspace.id, { kind: "activate", tabId: "skills" });
+  return [
+    { name: "fallback", route: "/nothing-here" },
+    {
+      name: "tabs",
+      route: "/inbox",
+      async prepare(page) {
+        await page.getByRole("tab", { selected: true }).click({ button: "right" });
+        await page.getByRole("menu").waitFor();
+      },
+    },
+  ];
+};
 
 export default tour;

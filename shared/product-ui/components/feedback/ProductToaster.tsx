@@ -18,6 +18,9 @@ const icons = {
   loading: <Spinner className="size-4.5 text-muted" />,
 };
 
+/** Clear of the tab bar, and of panels that float in the corner. */
+const offset = { top: 56, right: "calc(24px + var(--shell-toast-inset, 0px))" };
+
 const style = {
   "--normal-bg": "var(--color-raised)",
   "--normal-text": "var(--color-ink)",
@@ -40,6 +43,7 @@ export function ProductToaster({ position = "top-right", id }: ProductToasterPro
   return (
     <Toaster
       position={position}
+      offset={offset}
       icons={icons}
       containerAriaLabel={t("common.notifications")}
       style={style}

@@ -7,6 +7,7 @@ import Plus from "lucide-react/icons/plus";
 import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { AllTabsMenu } from "./AllTabsMenu.tsx";
 import { TabMenu, type TabActions, type TabMenuTarget } from "./TabMenu.tsx";
 import { WorkspaceTab, type ProductTab } from "./WorkspaceTab.tsx";
 
@@ -26,6 +27,8 @@ interface ProductWorkspaceTabBarProps extends TabActions {
   readonly actions?: ReactNode;
 }
 
+/** More may not fit into a small window. */
+const MAX_TABS_WITHOUT_LIST = 4;
 const DRAG_OPTIONS = { activationConstraint: { distance: 6 } };
 const horizontalOnly: Modifier[] = [({ transform }) => ({ ...transform, y: 0 })];
 /** Dragging is for the mouse; the tab's menu moves it by keyboard. */
@@ -136,6 +139,9 @@ export function ProductWorkspaceTabBar(props: ProductWorkspaceTabBarProps) {
       </DndContext>
       <IconButton icon={Plus} size="compact" label={t("desktop.shell.newTab")} onClick={props.onAdd} />
       <div className="min-w-6 grow" />
+      {tabs.length > MAX_TABS_WITHOUT_LIST && (
+        <AllTabsMenu tabs={tabs} activeTabId={activeTabId} onActivate={onActivate} />
+      )}
       {props.actions}
       {menu && (
         <TabMenu

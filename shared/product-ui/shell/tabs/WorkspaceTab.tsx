@@ -42,7 +42,7 @@ export function WorkspaceTab({ tab, active, onActivate, onClose, onMenu, onKeyDo
       style={{ transform: CSS.Translate.toString(transform), transition }}
       className={cn(
         "group flex h-7.5 cursor-default items-center gap-1.5 rounded-md border pr-1.5 pl-2.5 text-sm focus-visible:-outline-offset-2",
-        tab.pinned ? "max-w-36 shrink-0" : "w-42 min-w-24",
+        tab.pinned ? "max-w-36 shrink-0" : active ? "w-42 min-w-34" : "w-42 min-w-26",
         active
           ? "border-line bg-surface font-medium shadow-raised"
           : "border-transparent text-muted hover:bg-fill hover:text-ink",

@@ -1,8 +1,8 @@
 import { knowledgeDocumentOpenKey } from "@corvane/client-sdk/navigation/knowledgeRoutes.ts";
 import { productTabAfterClose } from "@corvane/client-sdk/navigation/tabs.ts";
 import { isIdentifier } from "@corvane/client-sdk/validation/values.ts";
-import { requireRoute } from "../../shared/shell/routes.ts";
-import type { TabCommand, WorkspaceTab, WorkspaceTabsSnapshot } from "../../shared/tabs/types.ts";
+import { requireRoute } from "../shell/routes.ts";
+import type { TabCommand, WorkspaceTab, WorkspaceTabsSnapshot } from "./types.ts";
 import { MAX_HISTORY, requireTitle } from "./snapshot.ts";
 
 const countPinned = (tabs: readonly WorkspaceTab[]) => tabs.filter(({ pinned }) => pinned).length;

@@ -4,13 +4,13 @@ import {
   isRecord,
   isString,
 } from "@corvane/client-sdk/validation/values.ts";
-import { requireRoute } from "../../shared/shell/routes.ts";
+import { requireRoute } from "../shell/routes.ts";
 import {
   MAX_TAB_TITLE_LENGTH,
   type ClosedWorkspaceTab,
   type WorkspaceTab,
   type WorkspaceTabsSnapshot,
-} from "../../shared/tabs/types.ts";
+} from "./types.ts";
 
 export const MAX_HISTORY = 20;
 const MAX_CLOCK_SKEW_MS = 300_000;

@@ -1,0 +1,146 @@
+import * as Portal from "radix-ui/portal";
+import { useEffect, useId, useLayoutEffect, useRef, useState } from "react";
+import { Button } from "../components/buttons/Button.tsx";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import { LAST_GUIDE_STEP } from "./guideProgress.ts";
+import { findVisible, guideStep } from "./guideSteps.ts";
+
+const GAP = 14;
+const RING = 2;
+
+/** The target's rectangle, measured again whenever the page changes. */
+function useTargetRectangle(selector: string | undefined): DOMRect | undefined {
+  const [rectangle, setRectangle] = useState<DOMRect>();
+  useEffect(() => {
+    let frame = 0;
+    function measure() {
+      const next = selector === undefined ? undefined : findVisible(selector)?.getBoundingClientRect();
+      setRectangle((known) => (JSON.stringify(known) === JSON.stringify(next) ? known : next));
+    }
+    function schedule() {
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(measure);
+    }
+    const listening = new AbortController();
+    const observer = new MutationObserver(schedule);
+    observer.observe(document.body, { subtree: true, childList: true, attributeFilter: ["class", "hidden"] });
+    for (const event of ["resize", "scroll", "animationend"]) {
+      addEventListener(event, schedule, { capture: true, passive: true, signal: listening.signal });
+    }
+    schedule();
+    return () => {
+      cancelAnimationFrame(frame);
+      observer.disconnect();
+      listening.abort();
+    };
+  }, [selector]);
+  return rectangle;
+}
+
+/** Beside a target at the window's left edge, else below or above it; in the corner without one. */
+function cardPosition(target: DOMRect | undefined, width: number, height: number) {
+  const clamp = (left: number, top: number) => ({
+    left: Math.max(GAP, Math.min(left, innerWidth - width - 2 * GAP)),
+    top: Math.max(GAP, Math.min(top, innerHeight - height - 2 * GAP)),
+  });
+  if (!target) return clamp(Infinity, Infinity);
+  if (target.right < innerWidth / 3) return clamp(target.right + GAP, target.top - RING);
+  const fitsBelow = target.bottom + height + 3 * GAP <= innerHeight;
+  return clamp(target.left - RING, fitsBelow ? target.bottom + GAP : target.top - height - GAP);
+}
+
+interface ProductWorkbenchFirstRunGuideProps {
+  readonly step: number;
+  /** The answer is being saved. */
+  readonly busy: boolean;
+  readonly onBack: () => void;
+  readonly onNext: () => void;
+  readonly onSkip: () => void;
+}
+
+/** A card that points at one part of the window after another. The window stays usable meanwhile. */
+export function ProductWorkbenchFirstRunGuide(props: ProductWorkbenchFirstRunGuideProps) {
+  return (
+    <Portal.Root>
+      <GuideCard {...props} />
+    </Portal.Root>
+  );
+}
+
+function GuideCard({ step, busy, onBack, onNext, onSkip }: ProductWorkbenchFirstRunGuideProps) {
+  const t = useTranslate();
+  const id = useId();
+  const card = useRef<HTMLElement>(null);
+  const { name, target: selector } = guideStep(step);
+  const target = useTargetRectangle(selector);
+  const isLast = step === LAST_GUIDE_STEP;
+
+  useLayoutEffect(() => {
+    const element = card.current as HTMLElement;
+    function place() {
+      const { left, top } = cardPosition(target, element.offsetWidth, element.offsetHeight);
+      element.style.translate = `${Math.round(left)}px ${Math.round(top)}px`;
+    }
+    place();
+    addEventListener("resize", place);
+    return () => removeEventListener("resize", place);
+  });
+
+  return (
+    <>
+      {target && (
+        <div
+          aria-hidden="true"
+          className="pointer-events-none fixed z-55 rounded-lg border-2 border-accent-ink"
+          style={{
+            left: target.left - RING,
+            top: target.top - RING,
+            width: target.width + 2 * RING,
+            height: target.height + 2 * RING,
+          }}
+        />
+      )}
+      <section
+        ref={card}
+        aria-labelledby={id}
+        aria-live="polite"
+        data-slot="first-run-guide"
+        data-step={step}
+        className="pointer-events-auto fixed top-0 left-0 z-55 w-80 overflow-clip rounded-lg border border-line bg-raised shadow-overlay animate-fade"
+        onKeyDown={({ key }) => key === "Escape" && onSkip()}
+      >
+        <div aria-hidden="true" className="h-0.75 bg-fill">
+          <div
+            className="h-full bg-accent transition-[width]"
+            style={{ width: `${(100 * step) / LAST_GUIDE_STEP}%` }}
+          />
+        </div>
+        <div className="p-4">
+          <h2 id={id} className="font-semibold">
+            {t(`guide.${name}.title`)}
+          </h2>
+          <p className="mt-1 text-sm text-muted">{t(`guide.${name}.body`)}</p>
+          <div className="mt-4 flex gap-2">
+            <Button
+              size="compact"
+              tone="ghost"
+              className="mr-auto -ml-2.5 text-muted"
+              disabled={busy}
+              onClick={onSkip}
+            >
+              {t("guide.skip")}
+            </Button>
+            {step > 1 && (
+              <Button size="compact" disabled={busy} onClick={onBack}>
+                {t("guide.back")}
+              </Button>
+            )}
+            <Button size="compact" tone="primary" busy={busy} onClick={onNext}>
+              {t(isLast ? "guide.finish" : step === 1 ? "guide.start" : "guide.next")}
+            </Button>
+          </div>
+        </div>
+      </section>
+    </>
+  );
+}

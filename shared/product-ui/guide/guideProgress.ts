@@ -1,0 +1,19 @@
+/** The guide starts in the workbench and goes on in the collaboration space. */
+export const FIRST_COLLABORATION_STEP = 9;
+export const LAST_GUIDE_STEP = 15;
+
+const storageKey = (scope: string) => `corvane:first-run-guide:${scope}`;
+
+export const firstRunGuideScope = (actorId: string, workspaceId: string): string =>
+  `desktop:${actorId}:${workspaceId}`;
+
+export function readLocalWorkbenchFirstRunGuideStep(scope: string): number | undefined {
+  const step = Number(localStorage.getItem(storageKey(scope)));
+  return Number.isInteger(step) && step >= 1 && step <= LAST_GUIDE_STEP ? step : undefined;
+}
+
+/** Without a step, forgets the progress. */
+export function persistLocalWorkbenchFirstRunGuideStep(scope: string, step: number | undefined): void {
+  if (step === undefined) localStorage.removeItem(storageKey(scope));
+  else localStorage.setItem(storageKey(scope), String(step));
+}

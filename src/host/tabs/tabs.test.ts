@@ -1,0 +1,77 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { createAccountWorkspaceTabs } from "../../main/tabs/accountTabs.ts";
+import type { TabCommand } from "../../shared/tabs/types.ts";
+import { describeTabs, testTabs } from "../../shared/testing/tabs.ts";
+import { JsonTabStore, tabScopeDirectory } from "./jsonTabStore.ts";
+
+const add = (id: string, route = "/projects"): TabCommand => ({ kind: "add", tab: { id, route, title: id } });
+
+function setUp(stored?: string) {
+  const root = mkdtempSync(path.join(tmpdir(), "corvane-tabs-"));
+  onTestFinished(() => rmSync(root, { recursive: true }));
+  const openStore = (scope: string) => new JsonTabStore(tabScopeDirectory(root, scope));
+  const file = openStore("ann").path("design");
+  if (stored !== undefined) {
+    mkdirSync(path.dirname(file));
+    writeFileSync(file, stored);
+  }
+  const world = { account: "ann", canShow: (route: string) => route !== "/issues/gone" };
+  const tabs = createAccountWorkspaceTabs(
+    openStore,
+    async () => world.account,
+    async (_workspaceId, route) => world.canShow(route),
+  );
+  return { root, file, world, tabs };
+}
+
+test("concurrent commands all take effect, and each account has tabs of its own", async () => {
+  const { root, tabs, world } = setUp();
+  expect((await tabs.load("design")).tabs).toEqual([]);
+  expect(readdirSync(root)).toEqual([]);
+  await Promise.all(["a", "b", "c"].map((id) => tabs.apply("design", add(id))));
+  world.account = "bob";
+  expect(describeTabs(await tabs.apply("design", add("x")))).toBe("*x");
+  world.account = "ann";
+  expect(describeTabs(await tabs.load("design"))).toBe("a b *c");
+});
+
+test.each([
+  "{",
+  "[]",
+  JSON.stringify({ ...testTabs("a"), savedAt: 9e15 }),
+  JSON.stringify(testTabs("a://host")),
+])("the damaged snapshot %s is moved aside and the workspace opens", async (stored) => {
+  const { file, tabs } = setUp(stored);
+  expect((await tabs.load("design")).tabs).toEqual([]);
+  expect(describeTabs(await tabs.apply("design", add("b")))).toBe("*b");
+  expect(readFileSync(`${file}.damaged`, "utf8")).toBe(stored);
+});
+
+test("tabs of unavailable work items are dropped and refused, but a failing check changes nothing", async () => {
+  const { file, tabs, world } = setUp(JSON.stringify(testTabs("a", "*b:/issues/gone")));
+  expect(describeTabs(await tabs.load("design"))).toBe("*a");
+  await expect(tabs.apply("design", add("c", "/issues/gone"))).rejects.toThrow("WORK_ITEM_UNAVAILABLE");
+  world.canShow = () => {
+    throw new Error("OFFLINE");
+  };
+  await expect(tabs.load("design")).rejects.toThrow("OFFLINE");
+  expect(readFileSync(file, "utf8")).toContain("/issues/gone");
+});
+
+test("a command is not written when the account changes while it waits", async () => {
+  const { file, tabs, world } = setUp();
+  world.canShow = () => Boolean((world.account = "bob"));
+  await expect(tabs.apply("design", add("a"))).rejects.toThrow("WORKBENCH_OWNER_SCOPE_DENIED");
+  expect(existsSync(file)).toBe(false);
+});

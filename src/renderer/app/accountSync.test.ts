@@ -1,0 +1,59 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { testSignedInState } from "../../shared/testing/authState.ts";
+import { createTestHost } from "../testing/host.ts";
+import { startAccountSync } from "./accountSync.ts";
+import { DesktopFrame } from "./desktopFrame.ts";
+
+const ann = testSignedInState(["design"]);
+const { actorId, currentWorkspaceId: workspaceId } = ann;
+const korean = {
+  id: actorId,
+  workspaceId,
+  displayName: "Anna",
+  locale: "ko-KR",
+  appearance: "dark",
+  syncKey: "1",
+};
+
+async function follow(status: unknown, preferences: (frame: DesktopFrame) => unknown) {
+  const host = createTestHost({
+    "identity:restore": () => ann,
+    "shell:window-state": () => ({ maximized: false }),
+  });
+  const frame = new DesktopFrame(host.desktop);
+  await vi.waitFor(() => expect(frame.state().auth).toBeDefined());
+  host.answers["identity:status"] = () => status;
+  host.answers["identity:load-account-preferences"] = () => preferences(frame);
+  vi.useFakeTimers();
+  const stop = startAccountSync(frame, actorId, workspaceId);
+  onTestFinished(() => {
+    stop();
+    frame.dispose();
+    vi.useRealTimers();
+  });
+  await vi.advanceTimersByTimeAsync(0);
+  return frame;
+}
+
+test("a local change wins over a load in flight; the next wake brings the other desktop's preferences", async () => {
+  const load = vi.fn<(frame: DesktopFrame) => unknown>(() => korean);
+  load.mockImplementationOnce((frame) => (frame.updateLocale("ja-JP"), korean));
+  const frame = await follow(ann, load);
+  expect(frame.state().locale).toBe("ja-JP");
+  dispatchEvent(new Event("online"));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(frame.state()).toMatchObject({ locale: "ko-KR", appearance: "dark", auth: { displayName: "Anna" } });
+});
+
+test.each([
+  [
+    "takes a new workspace",
+    { ...testSignedInState(["design", "sales"]), displayName: "Stale" },
+    testSignedInState(["design", "sales"]),
+  ],
+  ["signs out", { authenticated: false }, { authenticated: false }],
+  ["never switches accounts", { ...ann, actorId: "bob", selectionVersion: 9 }, ann],
+])("the identity poll %s", async (_name, status, expected) => {
+  const frame = await follow(status, () => Promise.reject(new Error("OFFLINE")));
+  expect(frame.state().auth).toEqual(expected);
+});

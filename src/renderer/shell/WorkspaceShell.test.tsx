@@ -1,0 +1,102 @@
+import { useTabCloseGuard } from "@corvane/product-ui/shell/tabs/documentTab.ts";
+import { act, useState } from "react";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { reduceTabs } from "../../shared/tabs/reducer.ts";
+import type { TabCommand } from "../../shared/tabs/types.ts";
+import { testSignedInState } from "../../shared/testing/authState.ts";
+import { describeTabs, testTabs } from "../../shared/testing/tabs.ts";
+import { DesktopFrame } from "../app/desktopFrame.ts";
+import type { PageDomain } from "../routes/pageDomain.ts";
+import { createRegistry } from "../routes/registry.tsx";
+import { createTestHost } from "../testing/host.ts";
+import { screen, show, user, waitFor } from "../testing/page.tsx";
+import { useRoute, useTabTitle } from "./context.ts";
+import { WorkspaceShell } from "./WorkspaceShell.tsx";
+
+const account = testSignedInState(["design"]);
+
+async function openWindow(row: string, pages: PageDomain["pages"]) {
+  let snapshot = { ...testTabs(...row.split(" ")), workspaceId: account.currentWorkspaceId ?? "" };
+  const host = createTestHost({
+    "app:get-info": () => ({ os: "linux", systemLocale: "en-US" }),
+    "identity:restore": () => ({ ...account, locale: "en-US" }),
+    "shell:window-state": () => ({ maximized: false }),
+    "tabs:load": () => snapshot,
+    "tabs:apply": ({ command }: { command: TabCommand }) => (snapshot = reduceTabs(snapshot, command, 1, 1)),
+  });
+  document.title = "Corvane";
+  const frame = new DesktopFrame(host.desktop);
+  onTestFinished(() => frame.dispose());
+  frame.navigationType = "reload";
+  await vi.waitFor(() => expect(frame.state().auth).toBeDefined());
+  const shell = (
+    <WorkspaceShell
+      frame={frame}
+      state={frame.state()}
+      onState={frame.updateAuth}
+      registry={createRegistry([{ pages }])}
+    />
+  );
+  await show(shell, { bridge: host.desktop, account });
+  return { host, saved: () => describeTabs(snapshot, "route") };
+}
+
+const tab = (name: string) => screen.findByRole("tab", { name });
+
+test("a page that throws breaks only its own tab, and can be tried again", async () => {
+  const logged = vi.spyOn(console, "error").mockImplementation(() => undefined);
+  onTestFinished(() => logged.mockRestore());
+  let broken = true;
+  const Agents = () => {
+    if (broken) throw new Error("secret detail");
+    return <p>agents</p>;
+  };
+  await openWindow("a:/agents b:/skills", {
+    agents: async () => Agents,
+    skills: async () => () => <p>skills</p>,
+  });
+  expect((await screen.findByRole("alert")).textContent).not.toContain("secret");
+  await user.click(await tab("Skills"));
+  await screen.findByText("skills");
+  expect(screen.queryByRole("alert")).toBeNull();
+
+  broken = false;
+  await user.click(await tab("Agents"));
+  await user.click(screen.getByRole("button", { name: "Try again" }));
+  await screen.findByText("agents");
+});
+
+test("a page names its tab, and its unsaved input survives a switch and guards the hidden tab", async () => {
+  const guard = vi.fn<() => boolean>(() => false);
+  function Project() {
+    const [text, setText] = useState("");
+    useTabTitle(`Project\n${useRoute().segments[1]}`);
+    useTabCloseGuard(text !== "", guard);
+    return <input aria-label="Note" value={text} onChange={({ target }) => setText(target.value)} />;
+  }
+  const { saved } = await openWindow("a:/projects/7 b:/skills", { project: async () => Project });
+  await user.type(await screen.findByLabelText("Note"), "draft");
+  await user.click(await tab("Skills"));
+  await user.pointer({ keys: "[MouseMiddle]", target: await tab("Project 7") });
+  expect(guard).toHaveBeenCalledOnce();
+  expect(document.title).toBe("Skills");
+
+  await user.click(await tab("Project 7"));
+  expect(screen.getByLabelText<HTMLInputElement>("Note").value).toBe("draft");
+  guard.mockReturnValue(true);
+  await user.keyboard("{Delete}");
+  await waitFor(() => expect(saved()).toBe("*/skills"));
+});
+
+test("the sidebar lists only built pages, a later link opens, and home leads on to the workbench", async () => {
+  const { host, saved } = await openWindow("a:/skills", { skills: async () => () => <p>skills</p> });
+  await screen.findByText("skills");
+  expect(screen.getByRole("navigation", { name: "Sidebar" }).textContent).toBe("designMy workAI teamSkills");
+
+  const links = [{ kind: "file", id: "f1" }];
+  host.answers["deepLinks:consume"] = () => links.shift();
+  await act(async () => host.push("deepLinks:available", undefined));
+  await waitFor(() => expect(saved()).toBe("*/attachments/f1/preview"));
+  await act(async () => host.push("shell:command", "app.open-home"));
+  await waitFor(() => expect(saved()).toBe("/attachments/f1/preview */work"));
+});

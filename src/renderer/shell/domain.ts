@@ -1,3 +1,0 @@
-import { pageDomain } from "../routes/pageDomain.ts";
-
-export const shellDomain = pageDomain({});
