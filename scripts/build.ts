@@ -1,10 +1,9 @@
-/** Makes `dist/`: host, local control plane, agent runtime, the shell's and the bridge's page scripts, and the pages. */
-import { createHash } from "node:crypto";
+/** Makes `dist/`: host, host program, local control plane, agent runtime, the shell's and the bridge's page scripts, and the pages. */
 import { globSync } from "node:fs";
-import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { rolldown, type InputOptions, type OutputOptions } from "rolldown";
 import { build as buildPages } from "vite";
+import { installHostProgram, writeAgentRuntimeManifest } from "./hostProgram.ts";
 import { nodeMessageTables } from "./messageTables.ts";
 
 const root = path.dirname(import.meta.dirname);
@@ -61,20 +60,19 @@ async function buildAgentRuntime(): Promise<void> {
     },
     { dir: path.join(folder, "dist"), format: "esm", chunkFileNames: "[name].js" },
   );
-  const files = globSync("dist/*.js", { cwd: folder }).toSorted();
-  const digests = files.map(async (file) => {
-    const content = await readFile(path.join(folder, file));
-    return [file, createHash("sha256").update(content).digest("hex")] as const;
-  });
-  const manifest = {
-    schema: "corvane.agentic-cli.v1",
-    files: Object.fromEntries(await Promise.all(digests)),
-  };
-  await writeFile(path.join(folder, "manifest.json"), `${JSON.stringify(manifest, undefined, 2)}\n`);
+  await writeAgentRuntimeManifest(folder);
+}
+
+async function buildHostProgram(): Promise<void> {
+  const input = inRoot("platform/host-program/main.ts");
+  await using made = await rolldown({ cwd: root, logLevel: "warn", input, ...forNode });
+  const { output } = await made.generate({ format: "esm", codeSplitting: false });
+  await installHostProgram(inRoot("dist"), output[0].code);
 }
 
 await Promise.all([
   buildAgentRuntime(),
+  buildHostProgram(),
   bundle(
     {
       input: { main: inRoot("src/host/main.ts"), ...threadsOf("src/host") },

@@ -26,6 +26,8 @@ interface Options {
   readonly environment?: NodeJS.ProcessEnv;
   /** Leaves the guide unanswered, so that it shows. */
   readonly firstRunGuide?: boolean;
+  /** Keeps the control plane's data on disk, in this folder. */
+  readonly dataRoot?: string;
 }
 
 interface ScreenshotOptions {
@@ -40,9 +42,10 @@ export async function startSignedInApplication({
   workspaceName = "Acme",
   environment,
   firstRunGuide = false,
+  dataRoot,
 }: Options = {}) {
   await using resources = new AsyncDisposableStack();
-  const plane = await startControlPlane({ passwordHashCost: 16 });
+  const plane = await startControlPlane({ passwordHashCost: 16, ...(dataRoot !== undefined && { dataRoot }) });
   resources.defer(plane.close);
   const baseUrl = plane.baseUrl();
   const client = createControlPlaneClient({ baseUrl, surface: "test", languages: () => [locale] });

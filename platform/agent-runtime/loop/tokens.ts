@@ -1,4 +1,5 @@
-import type { ContextUsage } from "../protocol/updates.ts";
+import type { ModelAnswer } from "../model/answer.ts";
+import type { ContextUsage, ModelCallUsage } from "../protocol/updates.ts";
 import type { Message } from "../sessions/conversation.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 
@@ -42,5 +43,17 @@ export function usageOf(settings: ModelSettings, tokens: number, estimated: bool
     autoCompactEnabled: autoCompact,
     autoCompactThresholdPercent: compactPercent,
     estimated,
+  };
+}
+
+/** What one model call has cost: as the provider counted it, or else estimated. */
+export function callUsageOf(answer: ModelAnswer, estimatedInput: number): ModelCallUsage {
+  const { text, thought, tools, tokens } = answer;
+  const outputTokens =
+    answer.outputTokens ?? tokensOfText(text + thought + tools.map(({ input }) => input).join(""));
+  return {
+    inputTokens: Math.round(tokens === undefined ? estimatedInput : Math.max(tokens - outputTokens, 0)),
+    outputTokens: Math.round(outputTokens),
+    estimated: answer.outputTokens === undefined,
   };
 }

@@ -1,7 +1,7 @@
 import type { ModelAnswer } from "../model/answer.ts";
 import { ModelFailure } from "../model/failure.ts";
 import type { ModelRequest } from "../model/request.ts";
-import { usageUpdate } from "../protocol/updates.ts";
+import { modelCallUpdate, usageUpdate } from "../protocol/updates.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
 import { systemPrompt } from "../texts/system.ts";
@@ -10,7 +10,7 @@ import { toolsFor } from "../tools/toolTable.ts";
 import type { Tool, ToolResult } from "../tools/tool.ts";
 import { compact } from "./compaction.ts";
 import { say, Speech, type PartialAnswer } from "./speech.ts";
-import { tokensOfAll, tokensOfText, usageOf } from "./tokens.ts";
+import { callUsageOf, tokensOfAll, tokensOfText, usageOf } from "./tokens.ts";
 import { callTool } from "./callTool.ts";
 
 /** So often in a row the same tools may come to the same outcome: then the model goes round in circles. */
@@ -104,6 +104,8 @@ export class Work {
         const { text, thought, tools } = answer;
         session.record("model.answered", { text, thought, tools, model: this.#model.model });
         this.#report(answer.tokens, tokens + tokensOfText(text + thought));
+        if (session.hasCapability("modelCallUsage"))
+          this.#turn.update(modelCallUpdate(callUsageOf(answer, tokens)));
         return answer;
       } catch (failure) {
         if (!(failure instanceof ModelFailure)) throw failure;

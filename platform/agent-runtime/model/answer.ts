@@ -9,6 +9,8 @@ export interface ModelAnswer {
   readonly finish: string;
   /** Tokens of the whole conversation with this answer, when the provider counts them. */
   readonly tokens: number | undefined;
+  /** How many of them are this answer's. */
+  readonly outputTokens?: number | undefined;
 }
 
 export interface Listener {
@@ -36,6 +38,7 @@ export class AnswerReader {
   #thought = "";
   #finish = "";
   #tokens: number | undefined;
+  #outputTokens: number | undefined;
 
   constructor(listener: Listener) {
     this.#listener = listener;
@@ -49,6 +52,8 @@ export class AnswerReader {
   read(piece: ValueRecord): void {
     if (isRecord(piece.usage) && typeof piece.usage.total_tokens === "number") {
       this.#tokens = piece.usage.total_tokens;
+      if (typeof piece.usage.completion_tokens === "number")
+        this.#outputTokens = piece.usage.completion_tokens;
     }
     const [choice] = recordsOf(piece.choices);
     if (!choice) return;
@@ -88,6 +93,7 @@ export class AnswerReader {
       tools: this.#tools.filter(({ name }) => name).map((tool) => ({ ...tool, id: randomUUID() })),
       finish: this.#finish,
       tokens: this.#tokens,
+      outputTokens: this.#outputTokens,
     };
   }
 }

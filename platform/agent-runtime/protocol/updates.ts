@@ -174,6 +174,18 @@ export const runtimeEventUpdate = (runtime: RuntimeEvent): object => ({
   _meta: extend({ runtime }),
 });
 
+export interface ModelCallUsage {
+  readonly inputTokens: number;
+  readonly outputTokens: number;
+  readonly estimated: boolean;
+}
+
+/** For clients that announce `modelCallUsage`. */
+export const modelCallUpdate = (modelCall: ModelCallUsage): object => ({
+  sessionUpdate: "session_info_update",
+  _meta: extend({ modelCall }),
+});
+
 export const commandsUpdate = (availableCommands: readonly object[]): object => ({
   sessionUpdate: "available_commands_update",
   availableCommands,

@@ -33,6 +33,8 @@ export interface Prompt {
   readonly mode: RunMode;
   readonly approval: ApprovalPolicy | undefined;
   readonly requester: Requester;
+  /** The role that the agent works in, such as that of a workspace's agent. */
+  readonly instructions: string | undefined;
   readonly assistantConversation: boolean;
   readonly control: GoalControl | undefined;
   readonly goalObjective: string | undefined;
@@ -82,6 +84,7 @@ export function readPrompt(params: ValueRecord): Prompt {
       aboutMe: optionalText(requester.aboutMe),
       enterpriseContext: optionalText(requester.enterpriseContext),
     },
+    instructions: optionalText(extension.instructions),
     assistantConversation: extension.assistantConversation === true,
     control: readControl(extension.control),
     goalObjective: optionalText(extension.goalObjective),

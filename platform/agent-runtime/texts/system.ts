@@ -118,6 +118,7 @@ export function systemPrompt({ session, prompt, locale }: Turn): string {
     [...told.rules, session.approval === "never" ? told.neverAsked : told.asked]
       .map((rule) => `- ${rule}`)
       .join("\n"),
+    prompt.instructions,
     mode === "PLAN" && told.plan,
     mode === "GOAL" && told.goal(session.conversation.goal?.objective ?? ""),
     assistantConversation && told.chat,

@@ -1,5 +1,4 @@
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
-import type { ExecutionUsage } from "@corvane/client-sdk/executions/records.ts";
 import {
   LEASE_DURATION_MS,
   LEASE_LOST,
@@ -9,8 +8,9 @@ import {
   type ModelSelection,
   type StatusReport,
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { addUsage } from "@corvane/client-sdk/executions/usage.ts";
 import { TASK_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
-import { findFile, listFiles } from "../files/fileStore.ts";
+import { findFile } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
 import { hashOf, newToken } from "../login/secrets.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
@@ -23,7 +23,6 @@ import { appendMessages } from "./messages.ts";
 import { executionResources } from "./services.ts";
 import {
   enterState,
-  OUTPUT_OWNER,
   isoTime,
   save,
   selectExecutions,
@@ -86,7 +85,6 @@ function inputsOf(plane: ControlPlane, attemptId: string): ExecutionInput[] {
 function describeWork(plane: ControlPlane, { record, control }: Execution) {
   const { worker, prompt } = taskOf(plane, record.id);
   const resources = plane.services(executionResources).map((resolve) => resolve(record, worker));
-  const delivered = listFiles(plane, record, { type: OUTPUT_OWNER, id: record.id });
   return {
     locale: control.locale,
     requesterName: displayNameOf(plane, record.workspaceId, record.requesterId),
@@ -96,7 +94,6 @@ function describeWork(plane: ControlPlane, { record, control }: Execution) {
     reasoningEffort: worker.reasoningEffort,
     approvalPolicy: worker.approvalPolicy ?? "on-request",
     inputs: inputsOf(plane, record.id),
-    deliveredDigests: delivered.map(({ sha256 }) => sha256),
     skills: resources.flatMap(({ skills = [] }) => skills),
     mcpServers: resources.flatMap(({ mcpServers = [] }) => mcpServers),
     runtimeEnvironment: Object.fromEntries(
@@ -152,14 +149,6 @@ export function start(plane: ControlPlane, execution: Execution, { provider, mod
   record.startedAt ??= isoTime(plane.now());
   enterState(plane, execution, "RUNNING");
 }
-
-const addUsage = (total: ExecutionUsage, added: ExecutionUsage): ExecutionUsage => ({
-  inputTokens: total.inputTokens + added.inputTokens,
-  outputTokens: total.outputTokens + added.outputTokens,
-  modelCalls: total.modelCalls + added.modelCalls,
-  toolCalls: total.toolCalls + added.toolCalls,
-  estimated: total.estimated || added.estimated,
-});
 
 function conclude(plane: ControlPlane, execution: Execution, outcome: LeaseOutcome): void {
   const { record, control } = execution;

@@ -1,4 +1,5 @@
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { NO_USAGE } from "@corvane/client-sdk/executions/usage.ts";
 import { listFiles, requireReadableFile } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -86,7 +87,7 @@ function enqueue(
     pauseRequested: false,
     fencingToken: 0,
     retryOf,
-    usage: { inputTokens: 0, outputTokens: 0, modelCalls: 0, toolCalls: 0, estimated: false },
+    usage: NO_USAGE,
     logVersion: 0,
     version: 0,
     createdAt: isoTime(now),

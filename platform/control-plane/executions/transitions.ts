@@ -35,6 +35,8 @@ export function requeue(plane: ControlPlane, execution: Execution): void {
   const { record, control } = execution;
   const { pauseRequested } = record;
   endLease(plane, execution);
+  // The next holder delivers everything anew.
+  deleteFilesOf(plane, record, { type: OUTPUT_OWNER, id: record.id });
   record.pauseRequested = false;
   control.deadline = pauseRequested ? undefined : plane.now() + control.queueTimeoutMs;
   enterState(plane, execution, pauseRequested ? "PAUSED" : "QUEUED");
@@ -83,7 +85,6 @@ export function recoverLostLease(plane: ControlPlane, execution: Execution): voi
   }
   if (hasStarted) {
     control.resume = undefined;
-    deleteFilesOf(plane, record, { type: OUTPUT_OWNER, id: record.id });
     appendMessages(plane, execution, [{ kind: "PROGRESS", content: statusText(execution, "restarted") }]);
   }
   requeue(plane, execution);

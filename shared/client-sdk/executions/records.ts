@@ -41,6 +41,8 @@ export type ExecutionMessageKind = (typeof EXECUTION_MESSAGE_KINDS)[number];
  *
  * - PLAN: `{entries: [{content, status}]}`
  * - TOOL_CALL: the tool's input
+ * - TOOL_RESULT: `{status: "completed" | "failed", text}` and the tool's own output; for the tool
+ *   "attachment_upload" a sentence with the file's `attachment://` link instead
  * - APPROVAL_REQUEST: `{approvalId, action, target, expiresAt}`, and `viewerCanRespond: false` when listed
  *   for anybody but the requester
  * - APPROVAL_RESOLVED: `{approvalId, status, reviewer?, reason?}`

@@ -69,8 +69,6 @@ export interface ExecutionAssignment extends Required<ExecutionResources> {
   readonly reasoningEffort?: string | undefined;
   readonly approvalPolicy: "always" | "on-request" | "never";
   readonly inputs: readonly ExecutionInput[];
-  /** The digests of the files that it has delivered already. */
-  readonly deliveredDigests: readonly string[];
   /** What the requester has answered so far, oldest first. */
   readonly answers: readonly { readonly prompt: string; readonly response: string }[];
   /** The agent session to go on with, and the answer that it waits for, if any. */

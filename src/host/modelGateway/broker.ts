@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import type { ModelRuntimeBudget } from "@corvane/client-sdk/modelProviders/runtimeDefaults.ts";
+import type { ModelAccess } from "@corvane/client-sdk/agentRuntime/modelSettings.ts";
 import { bindWorkbenchAccess } from "../../main/identity/ownerAccess.ts";
 import type {
   WorkspaceModelRequest,
@@ -18,14 +18,7 @@ export interface ModelGatewayRequest extends WorkspaceModelRequest {
   readonly usageContext?: object | undefined;
 }
 
-/** What an agent gets of a model: an address, a key that is good nowhere else, and how to use it. */
-export interface WorkspaceModelGatewayLease extends ModelRuntimeBudget {
-  readonly baseUrl: string;
-  readonly apiKey: string;
-  readonly vision: boolean;
-  readonly streamIdleTimeoutMs: number | undefined;
-  readonly reasoningEffort: string | undefined;
-  readonly compatibilityProfile: string;
+export interface WorkspaceModelGatewayLease extends ModelAccess {
   close(): Promise<void>;
 }
 

@@ -1,21 +1,8 @@
+import { workspaceModelProfile } from "@corvane/client-sdk/agentRuntime/modelSettings.ts";
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { modelGatewayUrl } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
-import {
-  modelCapabilityProfile,
-  modelReasoningEffort,
-  modelRuntimeParameters,
-  parseModelCapabilityMatrix,
-  parseModelRuntimeSettings,
-} from "@corvane/client-sdk/modelProviders/capabilities.ts";
-import {
-  desktopModelCompatibilityProfile,
-  isWorkspaceModelProvider,
-} from "@corvane/client-sdk/modelProviders/chatProviders.ts";
-import {
-  availableWorkbenchModelOptions,
-  canAttemptModelVision,
-} from "@corvane/client-sdk/modelProviders/options.ts";
+import { isWorkspaceModelProvider } from "@corvane/client-sdk/modelProviders/chatProviders.ts";
 import type { ModelRuntimeBudget } from "@corvane/client-sdk/modelProviders/runtimeDefaults.ts";
 import type { DesktopAuthState, SignedInWorkspace } from "../../shared/identity/authState.ts";
 import type { WorkbenchModelSelection } from "../../shared/workbench/models.ts";
@@ -79,25 +66,16 @@ export function createWorkspaceModelResolver(
       const entry = entries.find((each) => each.provider === provider && each.models.includes(model));
       if (!entry) throw new Error("WORKBENCH_MODEL_GATEWAY_MODEL_DENIED");
 
-      const matrix = parseModelCapabilityMatrix(entry.modelCapabilityMatrix ?? "{}");
-      const profile = modelCapabilityProfile(matrix, provider, model);
-      if (requested !== undefined && !profile.reasoningEfforts.includes(requested)) {
+      const { reasoningEfforts, ...profile } = workspaceModelProfile(entry, model);
+      if (requested !== undefined && !reasoningEfforts.includes(requested)) {
         throw new Error("WORKBENCH_MODEL_REASONING_EFFORT_INVALID");
       }
-      const settings = parseModelRuntimeSettings(entry.modelRuntimeSettings ?? "{}");
-      const parameters = modelRuntimeParameters(settings, model, provider, matrix);
-      const option = availableWorkbenchModelOptions([entry]).find((each) => each.model === model);
 
       return {
         upstreamUrl: modelGatewayUrl(baseUrl, { tenantId, workspaceId, provider }),
         loadBearer: bindWorkbenchAccess(() => identity.loadAccessToken()),
-        vision: option !== undefined && canAttemptModelVision(option),
-        knownVision: option?.vision === true,
-        compatibilityProfile: desktopModelCompatibilityProfile(provider, entry.compatibilityProfile),
-        ...parameters,
-        // The effort that is stored may be one that the platform no longer offers.
-        reasoningEffort: requested ?? modelReasoningEffort(parameters, profile),
-        streamIdleTimeoutMs: entry.streamIdleTimeoutMs ?? undefined,
+        ...profile,
+        reasoningEffort: requested ?? profile.reasoningEffort,
       };
     },
 

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { modelSettings } from "@corvane/client-sdk/agentRuntime/modelSettings.ts";
 import type { AgenticOpenRequest } from "../../../main/agentRuntime/agenticCli.ts";
 import { isAcpRefusal } from "../../../main/workbench/sessions/workbenchFailures.ts";
 import { AcpStdioSession } from "../../acp/session.ts";
@@ -13,7 +14,7 @@ import {
   type AgenticCliOptions,
   type CloudSandboxLease,
 } from "./cliOptions.ts";
-import { modelSettings, workspaceSettings } from "./sessionSettings.ts";
+import { workspaceSettings } from "./sessionSettings.ts";
 import { refuseWhenStopping, withAcpStartupRetry, type StartupSlot } from "./startup.ts";
 
 /** What a session needs beside the runtime. It is given back once, whoever ends the session. */

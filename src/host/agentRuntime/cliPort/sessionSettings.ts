@@ -2,7 +2,6 @@ import { BUILTIN_SKILL_CATALOG, type BuiltinSkill } from "@corvane/client-sdk/sk
 import { textOf } from "@corvane/client-sdk/validation/values.ts";
 import type { AgenticOpenRequest } from "../../../main/agentRuntime/agenticCli.ts";
 import { WORKBENCH_AGENT_STEP_SCENARIOS } from "../../acp/runtimeHelpers.ts";
-import type { WorkspaceModelGatewayLease } from "../../modelGateway/broker.ts";
 import {
   workspaceWebSearchEnvironment,
   type WebSearchCredentialResolver,
@@ -67,31 +66,5 @@ export async function workspaceSettings(
     ...settings,
     CORVANE_AGENT_RUNTIME_STEP_POLICY: JSON.stringify(policy),
     CORVANE_AGENT_RUNTIME_STEP_SCENARIO: WORKBENCH_AGENT_STEP_SCENARIOS[0],
-  };
-}
-
-/** How a session reaches its model. */
-export function modelSettings(
-  { provider, model }: { readonly provider: string; readonly model: string },
-  lease: WorkspaceModelGatewayLease,
-): Record<string, string> {
-  const { streamIdleTimeoutMs, reasoningEffort } = lease;
-  return {
-    CORVANE_AGENT_PROVIDER: "corvane-workspace",
-    CORVANE_AGENT_MODEL: model,
-    CORVANE_WORKSPACE_MODEL_BASE_URL: lease.baseUrl,
-    CORVANE_WORKSPACE_MODEL_API_KEY: lease.apiKey,
-    CORVANE_WORKSPACE_MODEL_VISION_PROXY: "1",
-    CORVANE_WORKSPACE_MODEL_ID: model,
-    CORVANE_WORKSPACE_MODEL_PROVIDER: provider,
-    CORVANE_WORKSPACE_MODEL_PROFILE: lease.compatibilityProfile,
-    CORVANE_WORKSPACE_MODEL_VISION: String(lease.vision),
-    CORVANE_WORKSPACE_MODEL_CONTEXT_WINDOW_TOKENS: String(lease.contextWindowTokens),
-    CORVANE_WORKSPACE_MODEL_AUTO_COMPACT: String(lease.autoCompact),
-    CORVANE_WORKSPACE_MODEL_AUTO_COMPACT_THRESHOLD_PERCENT: String(lease.autoCompactThresholdPercent),
-    ...(streamIdleTimeoutMs !== undefined && {
-      CORVANE_WORKSPACE_MODEL_STREAM_IDLE_TIMEOUT_MS: String(streamIdleTimeoutMs),
-    }),
-    ...(reasoningEffort !== undefined && { CORVANE_WORKSPACE_MODEL_REASONING_EFFORT: reasoningEffort }),
   };
 }

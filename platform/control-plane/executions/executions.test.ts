@@ -1,0 +1,184 @@
+import { randomUUID } from "node:crypto";
+import { createOperationClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import { runnerOperations } from "@corvane/client-sdk/controlPlane/operations/runner.ts";
+import {
+  LEASE_DURATION_MS,
+  LEASE_LOST,
+  type ExecutionAssignment,
+  type StatusReport,
+} from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { expect, test } from "vitest";
+import { registerTestDesktop } from "../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
+import { readEvents } from "../events/eventLog.ts";
+import { hashOf } from "../login/secrets.ts";
+import { controlPlaneModule } from "../module.ts";
+import { runtimeRegistry } from "../runtimeIdentity/services.ts";
+import { provide } from "../services.ts";
+import { startTestWorkspace } from "../testing/controlPlane.ts";
+import { executionQueue, executionWorkers, type ExecutionTask } from "./services.ts";
+import { testTask, testWorker } from "./testing/tasks.ts";
+import { timeOutOverdue } from "./transitions.ts";
+
+const MINUTE = 60_000;
+
+async function setUp() {
+  const workers = controlPlaneModule({
+    name: "test-workers",
+    provides: [provide(executionWorkers, () => ({ workspaceOf: (): string => scope.workspaceId, profile: () => testWorker }))],
+  });
+  const started = await startTestWorkspace([workers]);
+  const { plane, scope } = started;
+  const enqueued: { idempotencyKey: string }[] = [];
+  const { identity } = await registerTestDesktop(plane, scope, {
+    fetch: (url, init) => {
+      if (url.endsWith("/executions")) enqueued.push(JSON.parse(init.body as string) as (typeof enqueued)[0]);
+      return fetch(url, init);
+    },
+  });
+  const { logicalRuntimeId = "", registrationId = "" } = plane.service(runtimeRegistry).list(scope.workspaceId)[0] ?? {};
+  plane.sql.run`UPDATE runtime_registrations SET credential_hash = ${hashOf("credential")}`;
+  const runner = createOperationClient(runnerOperations, { baseUrl: plane.baseUrl(), surface: "test" });
+  const as = [scope.tenantId, logicalRuntimeId, registrationId, "credential"] as const;
+  const queue = plane.service(executionQueue);
+  const claim = async (heldLeaseIds: string[] = [], waitMs = 0) =>
+    (await runner.claimExecutionLeaseV2(...as, { protocolVersion: 1, waitMs, heldLeaseIds })).assignment;
+  return {
+    ...started,
+    identity,
+    enqueued,
+    queue,
+    claim,
+    enqueue: (change?: Partial<ExecutionTask>) => queue.enqueue({ ...scope, locale: "en-US" }, testTask("Count", change)).id,
+    async run() {
+      const lease = (await claim()) as ExecutionAssignment;
+      const model = { provider: "CUSTOM", model: "test" };
+      await runner.startExecutionLeaseV2(...as, lease.leaseId, { fencingToken: lease.fencingToken, model });
+      return lease;
+    },
+    report: ({ attemptId, leaseId, fencingToken }: ExecutionAssignment, sequence: number, rest?: Partial<StatusReport>) =>
+      runner.reportExecutionStatusV2(...as, attemptId, { leaseId, fencingToken, sequence, messages: [], ...rest }),
+    keepAlive: ({ leaseId, fencingToken }: ExecutionAssignment, revision = 0, waitMs = 0) =>
+      runner.keepExecutionLeaseAliveV2(...as, leaseId, { fencingToken, revision, waitMs }),
+    pass(milliseconds: number) {
+      started.wait(milliseconds);
+      plane.sql.run`UPDATE runtime_registrations SET last_heartbeat_at = ${plane.now()}`;
+      timeOutOverdue(plane);
+    },
+  };
+}
+
+const succeeded = { outcome: { type: "SUCCEEDED", response: "Three" } } as const;
+
+test("a waiting claim gets new work, and claims go by priority until the slots are taken", async () => {
+  const { enqueue, claim } = await setUp();
+  const waiting = claim([], 20_000);
+  const first = enqueue();
+  const leases = [await waiting];
+  const ids = [0, 5, 0, 0].map((priority) => enqueue({ priority }));
+  for (let count = 0; count < 4; count += 1) leases.push(await claim(leases.flatMap((each) => each?.leaseId ?? [])));
+  expect(leases.map((each) => each?.attemptId)).toEqual([first, ids[1], ids[0], ids[2], undefined]);
+});
+
+test("a repeated report is applied once, and a stale lease or token changes nothing", async () => {
+  const { enqueue, run, report, pass, queue, plane, scope, keepAlive } = await setUp();
+  const id = enqueue();
+  const stale = await run();
+  const text = { messages: [{ kind: "TEXT" as const, content: "One" }] };
+  await report(stale, 1, text);
+  await report(stale, 1, text);
+  expect(queue.find(id)?.logVersion).toBe(1);
+  pass(LEASE_DURATION_MS - 1);
+  await keepAlive(stale);
+  pass(LEASE_DURATION_MS - 1);
+  expect(queue.find(id)?.state).toBe("RUNNING");
+
+  pass(1);
+  const current = await run();
+  const before = queue.find(id);
+  await expect(report(stale, 2, succeeded)).rejects.toThrow(LEASE_LOST);
+  await expect(report({ ...current, fencingToken: stale.fencingToken }, 1, succeeded)).rejects.toThrow(LEASE_LOST);
+  expect(queue.find(id)).toEqual(before);
+
+  await report(current, 1, succeeded);
+  expect(queue.cancel(id, "Too late").state).toBe("SUCCEEDED");
+  const types = readEvents(plane, scope, "0")?.filter(({ aggregateId }) => aggregateId === id).map(({ eventType }) => eventType.slice("EXECUTION_".length));
+  expect(types?.filter((type) => type !== "MESSAGES_APPENDED").join(" ")).toBe("QUEUED LEASED RUNNING QUEUED LEASED RUNNING SUCCEEDED");
+});
+
+test("only the requester approves, a task approval covers later calls, and approved work is never restarted", async () => {
+  const { enqueue, run, report, claim, keepAlive, queue, client, scope, addMember } = await setUp();
+  const { tenantId, accessToken } = scope;
+  const id = enqueue({ workItemId: randomUUID() });
+  const lease = await run();
+  const approval = () => ({ approvalId: randomUUID(), action: "run_command", target: "deploy" });
+  const [first, second] = [approval(), approval()];
+  await report(lease, 1, { approval: first });
+  await expect(client.approveExecutionV1(tenantId, first.approvalId, addMember("ADMIN").accessToken)).rejects.toThrow("EXECUTION_REQUESTER_REQUIRED");
+  const directives = keepAlive(lease, 0, 8000);
+  await client.approveExecutionTaskScopeV1(tenantId, first.approvalId, accessToken);
+  expect((await directives).approval).toEqual({ approvalId: first.approvalId, status: "APPROVED" });
+  await report(lease, 2, { approval: second });
+  expect((await keepAlive(lease)).approval).toEqual({ approvalId: second.approvalId, status: "APPROVED" });
+
+  // A new worker holds no lease.
+  expect(await claim()).toBeUndefined();
+  expect(queue.find(id)).toMatchObject({ state: "FAILED", failureOperatorAction: "REVIEW_RESULTS" });
+});
+
+test("every wait has a limit", async () => {
+  const { enqueue, run, report, claim, pass, queue } = await setUp();
+  const expectEnd = (id: string, state: string, failureCode: string) => expect(queue.find(id)).toMatchObject({ state, failureCode });
+  const unclaimed = enqueue({ queueTimeoutMs: MINUTE });
+  pass(MINUTE);
+  expectEnd(unclaimed, "EXPIRED", "EXECUTION_QUEUE_TIMEOUT");
+
+  const slow = enqueue({ timeoutMs: 1000 });
+  await run();
+  pass(1000);
+  expectEnd(slow, "FAILED", "EXECUTION_TIMEOUT");
+
+  const crashing = enqueue();
+  while (await claim());
+  expectEnd(crashing, "FAILED", "EXECUTION_LEASE_LOST");
+
+  const unanswered = enqueue();
+  await report(await run(), 1, { outcome: { type: "ASKED", sessionId: "s", kind: "CLARIFICATION", prompt: "Why?", questions: [] } });
+  pass(7 * 24 * 60 * MINUTE);
+  expectEnd(unanswered, "EXPIRED", "EXECUTION_RESPONSE_TIMEOUT");
+});
+
+test("a private execution is its requester's alone, and a task token opens only the models while the lease lasts", async () => {
+  const { enqueue, run, queue, client, plane, scope, addMember, addWorkspace } = await setUp();
+  const { tenantId, workspaceId } = scope;
+  const [hidden, shared] = [enqueue(), enqueue({ workItemId: randomUUID() })];
+  const admin = addMember("ADMIN");
+  await expect(client.getExecutionV1(tenantId, hidden, admin.accessToken)).rejects.toThrow("EXECUTION_NOT_FOUND");
+  expect(await client.listExecutionsV1(tenantId, admin.accessToken)).toMatchObject([{ id: shared }]);
+  expect((await client.pageExecutionsV1(tenantId, workspaceId, { states: ["QUEUED"] }, admin.accessToken)).items).toMatchObject([{ id: shared }]);
+  expect(readEvents(plane, admin, "0")?.some(({ aggregateId }) => aggregateId === hidden)).toBe(false);
+  await expect(client.cancelExecutionV1(tenantId, shared, { reason: "No" }, addMember("VIEWER").accessToken)).rejects.toThrow("WORKSPACE_ROLE_DENIED");
+
+  const { taskToken } = await run();
+  const other = await addWorkspace("other");
+  await client.listAvailableModelsV1(tenantId, workspaceId, taskToken);
+  await expect(client.listAvailableModelsV1(other.tenantId, other.workspaceId, taskToken)).rejects.toThrow("WORKSPACE_NOT_FOUND");
+  await expect(client.getExecutionV1(tenantId, hidden, taskToken)).rejects.toThrow("IDENTITY_TOKEN_INVALID");
+  queue.cancel(hidden, "Enough");
+  await expect(client.listAvailableModelsV1(tenantId, workspaceId, taskToken)).rejects.toThrow("IDENTITY_TOKEN_INVALID");
+});
+
+test("a direct execution is enqueued once, and its assertion serves no second request", async () => {
+  const { identity, enqueued, client, scope, queue } = await setUp();
+  const modelSelection = { provider: "CUSTOM", model: "large" };
+  const agentInvocation = { prompt: "Count", expectedWorkerVersion: 3, agentTestRun: true, modelSelection };
+  const { id } = await identity.enqueueDirect({ workerId: testWorker.id, idempotencyKey: "first-key", agentInvocation });
+  expect(queue.find(id)).toMatchObject({ source: { type: "AGENT_TEST" }, model: "large", taskBrief: "Count" });
+
+  const send = (change: object) => client.enqueueExecutionV2(scope.tenantId, { ...enqueued[0], ...change } as never, scope.accessToken);
+  expect((await send({})).id).toBe(id);
+  await expect(send({ idempotencyKey: "other-key" })).rejects.toThrow("DESKTOP_ORIGIN_ASSERTION_REPLAYED");
+  await expect(send({ workerId: randomUUID() })).rejects.toThrow("IDEMPOTENCY_KEY_CONFLICT");
+  const request = { taskBrief: "Count", timeout: "PT30M", queueTimeout: "PT5M" };
+  const unsigned = await send({ idempotencyKey: "other-key", originAssertion: undefined, request });
+  expect(unsigned.runtimeId).toBe(queue.find(id)?.runtimeId);
+});

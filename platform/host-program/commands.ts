@@ -1,0 +1,49 @@
+import { hash } from "node:crypto";
+import { existsSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import path from "node:path";
+import { CLI_DAEMON_NOT_RUNNING } from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
+import { agentRuntimeEntry } from "@corvane/client-sdk/hostProgram/manifests.ts";
+import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
+import { sha256Hex } from "@corvane/client-sdk/validation/schemas.ts";
+import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import * as z from "zod/mini";
+import { HOST_PROGRAM_VERSION } from "./version.ts";
+
+const runtimeManifest = z.extend(agentRuntimeEntry, {
+  version: z.string(),
+  files: z.record(z.string(), sha256Hex),
+});
+
+/** In the resources directory, or where the install script puts it. */
+const RUNTIME_FOLDERS = ["../agentic-cli", "../lib/corvane/agentic-cli"];
+
+async function verifyAgentRuntime() {
+  const folder = RUNTIME_FOLDERS.map((each) => path.join(import.meta.dirname, each)).find(existsSync);
+  if (folder === undefined) throw new Error("CLI_AGENT_RUNTIME_MISSING");
+  const read = (file: string) => readFile(path.join(folder, file)).catch(() => "");
+  const manifest = tryParse(runtimeManifest, parseJson(String(await read("manifest.json"))));
+  if (!manifest) throw new Error("CLI_AGENT_RUNTIME_INVALID");
+  const files = Object.entries({ ...manifest.files, [manifest.entrypoint]: manifest.entrypointSha256 });
+  for (const [file, digest] of files) {
+    if (hash("sha256", await read(file)) !== digest.toLowerCase())
+      throw new Error("CLI_AGENT_RUNTIME_INVALID");
+  }
+  return { integrity: "verified", version: manifest.version };
+}
+
+/** The worker runs only as the desktop's child, so there is never a background service to stop or remove. */
+export async function runCommand(command: string): Promise<Record<string, string>> {
+  switch (command) {
+    case "version show":
+      return { version: HOST_PROGRAM_VERSION };
+    case "agent verify":
+      return verifyAgentRuntime();
+    case "daemon stop":
+      throw new Error(CLI_DAEMON_NOT_RUNNING);
+    case "daemon uninstall":
+      return { message: "No background service is installed." };
+    default:
+      throw new Error("CLI_COMMAND_UNSUPPORTED");
+  }
+}

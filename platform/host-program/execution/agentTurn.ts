@@ -1,0 +1,100 @@
+import {
+  MAX_APPROVAL_TARGET_LENGTH,
+  type ExecutionAssignment,
+} from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { redactKnownForms } from "@corvane/client-sdk/text/redaction.ts";
+import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { METHOD_UNKNOWN, RequestFailure, type Peer } from "../../agent-runtime/protocol/connection.ts";
+import { extensionOf } from "../../agent-runtime/sessions/prompt.ts";
+import { AgentProcess, type AgentRuntimeProgram } from "./agentProcess.ts";
+import type { ExecutionFolder } from "./folder.ts";
+import type { Lease } from "./lease.ts";
+import { promptFor } from "./prompt.ts";
+import { Transcript } from "./transcript.ts";
+
+const PROTOCOL_VERSION = 1;
+
+const choose = (optionId: "allow_once" | "reject_once") => ({ outcome: { outcome: "selected", optionId } });
+
+/** One prompt to the agent, from the start of its process to the end. */
+export class AgentTurn implements Peer {
+  readonly transcript: Transcript;
+  /** Set once the session has been given the prompt, so that it can be resumed. */
+  sessionId: string | undefined;
+  readonly #assignment: ExecutionAssignment;
+  readonly #lease: Lease;
+  readonly #signal: AbortSignal;
+  #agent: AgentProcess | undefined;
+
+  constructor(assignment: ExecutionAssignment, lease: Lease, signal: AbortSignal) {
+    this.#assignment = assignment;
+    this.#lease = lease;
+    this.#signal = signal;
+    this.transcript = new Transcript(lease);
+  }
+
+  /** Returns the prompt's result. Nothing of the agent runs any more by then. */
+  async run(
+    program: AgentRuntimeProgram,
+    folder: ExecutionFolder,
+    modelSettings: Readonly<Record<string, string>>,
+  ): Promise<ValueRecord> {
+    const { resume, mcpServers, runtimeEnvironment } = this.#assignment;
+    this.#signal.throwIfAborted();
+    const agent = (this.#agent = new AgentProcess(program, folder.workspace, this));
+    const stop = () => void agent.close();
+    this.#signal.addEventListener("abort", stop);
+    try {
+      const clientCapabilities = { _meta: { corvane: { modelCallUsage: { version: 1 } } } };
+      await agent.request("initialize", { protocolVersion: PROTOCOL_VERSION, clientCapabilities });
+      const settings = { ...runtimeEnvironment, ...modelSettings, CORVANE_SESSION_HOME: folder.sessionHome };
+      const session = {
+        cwd: folder.workspace,
+        mcpServers,
+        _meta: { corvane: { runtimeEnvironment: settings } },
+      };
+      // Somebody may have cleared the folder meanwhile; then the task starts over.
+      const loaded =
+        resume &&
+        (await agent
+          .request("session/load", { ...session, sessionId: resume.sessionId })
+          .catch(() => undefined));
+      const sessionId = loaded
+        ? resume.sessionId
+        : String((await agent.request("session/new", session))["sessionId"]);
+      this.#signal.throwIfAborted();
+      this.sessionId = sessionId;
+      return await agent.request("session/prompt", {
+        sessionId,
+        ...promptFor(this.#assignment, folder, loaded !== undefined),
+      });
+    } finally {
+      this.#signal.removeEventListener("abort", stop);
+      await agent.close();
+    }
+  }
+
+  notify(method: string, { update }: ValueRecord): void {
+    if (method === "session/update" && this.sessionId !== undefined && isRecord(update))
+      this.transcript.receive(update);
+  }
+
+  async request(method: string, { toolCall }: ValueRecord): Promise<unknown> {
+    if (method !== "session/request_permission" || !isRecord(toolCall)) {
+      throw new RequestFailure(METHOD_UNKNOWN, `Unknown method: ${method}`);
+    }
+    const target = redactKnownForms(String(toolCall["title"]), "[REDACTED]");
+    // Nobody may approve what they can't read in full.
+    if (target.length > MAX_APPROVAL_TARGET_LENGTH) return choose("reject_once");
+    const action = String(extensionOf(toolCall)["toolName"]);
+    const { status, reason } = await this.#lease.requestApproval(action, target, this.#signal);
+    if (reason !== undefined) {
+      await this.#agent?.request("corvane/session/steer", {
+        sessionId: this.sessionId,
+        expectedTurnId: this.#assignment.leaseId,
+        prompt: [{ type: "text", text: reason }],
+      });
+    }
+    return choose(status === "APPROVED" ? "allow_once" : "reject_once");
+  }
+}

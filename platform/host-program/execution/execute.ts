@@ -1,0 +1,114 @@
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import {
+  MAX_MESSAGE_LENGTH,
+  type ExecutionAssignment,
+  type LeaseOutcome,
+} from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { redact } from "@corvane/client-sdk/text/redaction.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { visibleExecutionReply } from "@corvane/client-sdk/workItems/executionReply.ts";
+import { RequestFailure } from "../../agent-runtime/protocol/connection.ts";
+import { extensionOf } from "../../agent-runtime/sessions/prompt.ts";
+import type { Runner } from "../worker/runner.ts";
+import { codeOf, type Log } from "../worker/statusFiles.ts";
+import { AgentExited, type AgentRuntimeProgram } from "./agentProcess.ts";
+import { AgentTurn } from "./agentTurn.ts";
+import { prepareFolder } from "./folder.ts";
+import { Lease } from "./lease.ts";
+import { resolveModel } from "./model.ts";
+import { deliverOutputs } from "./outputs.ts";
+import { truncate } from "./transcript.ts";
+
+const MAX_DETAIL_LENGTH = 2000;
+/** Leaves room for the list of delivered files. */
+const MAX_RESPONSE_LENGTH = MAX_MESSAGE_LENGTH - 20_000;
+const GAVE_UP = /^[^\S\r\n]*CORVANE_RESULT:\s*(BLOCKED|FAILED)/im;
+
+export interface WorkerContext {
+  readonly runner: Runner;
+  readonly agentRuntime: AgentRuntimeProgram;
+  readonly workspacesRoot: string;
+  readonly log: Log;
+  readonly shutdown: AbortSignal;
+}
+
+type Failure = Extract<LeaseOutcome, { type: "FAILED" }>;
+
+const failed = (code: Failure["code"], detail = ""): Failure => ({
+  type: "FAILED",
+  code,
+  detail: truncate(redact(detail), MAX_DETAIL_LENGTH),
+});
+
+function outcomeOf(result: ValueRecord, { transcript, sessionId = "" }: AgentTurn): LeaseOutcome {
+  const { stopReason } = result;
+  const { awaitingUserInput, recoveryDisposition } = extensionOf(result);
+  const { questions } = transcript;
+  const response = truncate(visibleExecutionReply(transcript.response).trim(), MAX_RESPONSE_LENGTH);
+  if (stopReason === "cancelled") return { type: "ABANDONED" };
+  if (stopReason === "refusal") return failed("TASK_BLOCKED", response);
+  if (awaitingUserInput === true) {
+    const prompt = questions.map(({ question }) => question).join("\n");
+    return { type: "ASKED", sessionId, kind: "CLARIFICATION", prompt: prompt || response || "?", questions };
+  }
+  // Out of steps or tokens, or without its model: the agent has said so, and can go on when told to.
+  if (stopReason !== "end_turn" || recoveryDisposition !== undefined) {
+    return { type: "ASKED", sessionId, kind: "INTERVENTION", prompt: response || "?", questions: [] };
+  }
+  const [, verdict] = GAVE_UP.exec(transcript.response) ?? [];
+  if (verdict === undefined) return { type: "SUCCEEDED", response };
+  return failed(verdict.toUpperCase() === "BLOCKED" ? "TASK_BLOCKED" : "EXECUTION_AGENT_FAILED", response);
+}
+
+async function work(
+  context: WorkerContext,
+  assignment: ExecutionAssignment,
+  lease: Lease,
+): Promise<LeaseOutcome> {
+  const signal = AbortSignal.any([lease.ended, lease.paused, context.shutdown]);
+  const turn = new AgentTurn(assignment, lease, signal);
+  let failureCode: Failure["code"] = "EXECUTION_PREPARATION_FAILED";
+  try {
+    const model = await resolveModel(context.runner, assignment, signal);
+    if (!model) return failed("EXECUTION_MODEL_UNAVAILABLE");
+    await lease.start(model.selection, signal);
+    const folder = await prepareFolder(context.workspacesRoot, assignment, lease, signal);
+
+    failureCode = "EXECUTION_AGENT_FAILED";
+    const outcome = outcomeOf(await turn.run(context.agentRuntime, folder, model.settings), turn);
+    if (outcome.type === "ABANDONED") signal.throwIfAborted();
+    if (outcome.type !== "SUCCEEDED") return outcome;
+
+    failureCode = "EXECUTION_OUTPUT_DELIVERY_FAILED";
+    // Finished work is delivered even if a pause or a shutdown has come meanwhile.
+    const delivered = await deliverOutputs(lease, folder, assignment.locale, lease.ended);
+    return { ...outcome, response: [outcome.response, ...delivered].filter(Boolean).join("\n\n") };
+  } catch (failure) {
+    if (signal.aborted) return { type: "SUSPENDED", sessionId: turn.sessionId };
+    if (failure instanceof AgentExited) return { type: "ABANDONED" };
+    // The agent runtime words its failures for the user; others may name paths of this computer.
+    return failed(
+      failureCode,
+      failure instanceof RequestFailure ? (failure.details ?? failureText(failure)) : codeOf(failure),
+    );
+  }
+}
+
+/** Runs a claimed execution until it ends, waits for a person, or is taken away. Never fails. */
+export async function execute(context: WorkerContext, assignment: ExecutionAssignment): Promise<void> {
+  const { attemptId: attempt, fencingToken: generation } = assignment;
+  const lease = new Lease(context.runner, assignment);
+  context.log("execution-claimed", { attempt, generation });
+  try {
+    const outcome = await work(context, assignment, lease);
+    await lease.conclude(outcome);
+    context.log("execution-ended", {
+      attempt,
+      outcome: outcome.type === "FAILED" ? outcome.code : outcome.type,
+    });
+  } catch (failure) {
+    context.log("execution-withdrawn", { attempt, code: codeOf(failure) });
+  } finally {
+    lease.release();
+  }
+}

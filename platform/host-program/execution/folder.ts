@@ -1,0 +1,102 @@
+import { existsSync } from "node:fs";
+import { mkdir, realpath, rename, writeFile } from "node:fs/promises";
+import path from "node:path";
+import type {
+  ExecutionAssignment,
+  ExecutionInput,
+  ExecutionSkill,
+} from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { isCount, isUuid } from "@corvane/client-sdk/validation/values.ts";
+import { persist } from "../worker/runner.ts";
+import type { Lease } from "./lease.ts";
+import { digestOf, transfer } from "./transfers.ts";
+
+export const SKILLS_FOLDER = ".skills";
+const INPUTS_FOLDER = "inputs";
+/** In code points, of up to four bytes each. */
+const MAX_STEM_LENGTH = 55;
+
+export interface PlacedInput extends ExecutionInput {
+  readonly path: string;
+  /** It was not there when the execution last ran. */
+  readonly isNew: boolean;
+}
+
+export interface ExecutionFolder {
+  /** Where the agent works. The desktop finds it by attempt and fencing token. */
+  readonly workspace: string;
+  /** The agent runtime's own files, out of the agent's sight. */
+  readonly sessionHome: string;
+  readonly inputs: readonly PlacedInput[];
+}
+
+/** Names come from users: this makes one path segment of any of them. */
+export function safeName(name: string): string {
+  const cleaned = name.replace(/[\p{Cc}/\\:*?"<>|]/gu, "_").replace(/[. ]+$/, "") || "_";
+  const [, stem = cleaned, extension = ""] = /^(.+)(\.\w{1,12})$/.exec(cleaned) ?? [];
+  return Array.from(stem).slice(0, MAX_STEM_LENGTH).join("") + extension;
+}
+
+async function writeSkill(workspace: string, { name, files }: ExecutionSkill): Promise<void> {
+  const folder = path.join(workspace, SKILLS_FOLDER, safeName(name));
+  for (const { path: relative, content, encoding } of files) {
+    const file = path.resolve(folder, relative);
+    if (!file.startsWith(folder + path.sep)) throw new Error("EXECUTION_SKILL_PATH_INVALID");
+    await mkdir(path.dirname(file), { recursive: true });
+    await writeFile(file, content, encoding ?? "utf8");
+  }
+}
+
+async function download(
+  lease: Lease,
+  input: ExecutionInput,
+  file: string,
+  signal: AbortSignal,
+): Promise<void> {
+  const { runner, attemptId, reference } = lease;
+  await persist(async () => {
+    const { contentUri } = await runner.client.grantExecutionInputV2(
+      ...runner.identity,
+      attemptId,
+      input.fileId,
+      reference,
+      { signal },
+    );
+    await transfer(runner, contentUri, { signal }, ({ body }) => writeFile(file, body ?? ""));
+  }, signal);
+  if ((await digestOf(file)) !== input.sha256) throw new Error("EXECUTION_INPUT_DIGEST_MISMATCH");
+}
+
+/** Creates the generation's folder, or completes it for a resumed execution. */
+export async function prepareFolder(
+  workspacesRoot: string,
+  { attemptId, fencingToken, skills, inputs }: ExecutionAssignment,
+  lease: Lease,
+  signal: AbortSignal,
+): Promise<ExecutionFolder> {
+  if (!isUuid(attemptId) || !isCount(fencingToken)) throw new Error("EXECUTION_ASSIGNMENT_INVALID");
+  const created = path.join(workspacesRoot, attemptId, String(fencingToken));
+  await mkdir(path.join(created, "workspace"), { recursive: true, mode: 0o700 });
+  const root = await realpath(created);
+  const workspace = path.join(root, "workspace");
+  for (const skill of skills) await writeSkill(workspace, skill);
+
+  const placed: PlacedInput[] = [];
+  const taken = new Set<string>();
+  for (const input of inputs) {
+    const wanted = safeName(input.fileName);
+    let name = wanted;
+    for (let copy = 2; taken.has(name.toLowerCase()); copy += 1) name = `${copy}-${wanted}`;
+    taken.add(name.toLowerCase());
+    const file = path.join(workspace, INPUTS_FOLDER, name);
+    const isNew = !existsSync(file);
+    if (isNew) {
+      const partial = path.join(root, "download");
+      await download(lease, input, partial, signal);
+      await mkdir(path.dirname(file), { recursive: true });
+      await rename(partial, file);
+    }
+    placed.push({ ...input, path: file, isNew });
+  }
+  return { workspace, sessionHome: path.join(root, "session"), inputs: placed };
+}

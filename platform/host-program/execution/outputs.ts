@@ -1,0 +1,91 @@
+import { openAsBlob } from "node:fs";
+import { readdir, stat } from "node:fs/promises";
+import path from "node:path";
+import { MAX_OUTPUT_FILE_BYTES } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
+import { formatMessage } from "@corvane/localization/messageFormat.ts";
+import { executionStatusMessages } from "@corvane/localization/messages/executionStatus.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { persist } from "../worker/runner.ts";
+import { safeName, type ExecutionFolder } from "./folder.ts";
+import type { Lease } from "./lease.ts";
+import { digestOf, transfer } from "./transfers.ts";
+
+const MAX_OUTPUT_FILES = 50;
+const MAX_NAMED_LEFTOVERS = 10;
+const IGNORED_NAME = /^(?:\..*|node_modules|__pycache__|venv)$/;
+
+/** The desktop recognises a delivery by this tool name and this confirmation. */
+const UPLOAD_TOOL = "attachment_upload";
+const UPLOAD_CONFIRMATION = "任务附件已上传：";
+
+/** Regular files, nearest first. Links are not followed: they may lead anywhere on this computer. */
+async function* filesIn(root: string): AsyncGenerator<string> {
+  const folders = [root];
+  for (const folder of folders) {
+    const entries = await readdir(folder, { withFileTypes: true });
+    for (const entry of entries.filter(({ name }) => !IGNORED_NAME.test(name))) {
+      if (entry.isDirectory()) folders.push(path.join(folder, entry.name));
+      else if (entry.isFile()) yield path.join(folder, entry.name);
+    }
+  }
+}
+
+async function upload(lease: Lease, file: string, relative: string, signal: AbortSignal): Promise<string> {
+  const { runner, attemptId, reference } = lease;
+  const { client, identity } = runner;
+  const fileName = safeName(path.basename(file)).trim();
+  const mediaType = workbenchAttachmentMediaType(fileName);
+  const [body, sha256] = await Promise.all([openAsBlob(file), digestOf(file)]);
+  lease.append({
+    kind: "TOOL_CALL",
+    tool: UPLOAD_TOOL,
+    content: JSON.stringify({ path: relative, fileName, mediaType }),
+  });
+  const uploadId = await persist(async () => {
+    const request = { ...reference, fileName, mediaType, length: body.size, sha256 };
+    const grant = await client.authorizeExecutionOutputV2(...identity, attemptId, request, { signal });
+    await transfer(runner, grant.uploadUri, {
+      method: "PUT",
+      headers: { "Content-Type": mediaType },
+      body,
+      signal,
+    });
+    return grant.uploadId;
+  }, signal);
+  // Retried by itself: a second upload after a lost response would deliver the file twice.
+  const { id } = await persist(
+    () =>
+      client.commitExecutionOutputV2(...identity, attemptId, uploadId, { ...reference, sha256 }, { signal }),
+    signal,
+  );
+  const link = `[${fileName.replace(/[[\]]/g, "\\$&")}](attachment://${id})`;
+  lease.append({ kind: "TOOL_RESULT", tool: UPLOAD_TOOL, content: UPLOAD_CONFIRMATION + link });
+  return link;
+}
+
+/** Uploads what the agent has made or changed. Returns the paragraphs that the final response ends with. */
+export async function deliverOutputs(
+  lease: Lease,
+  { workspace, inputs }: ExecutionFolder,
+  locale: Locale,
+  signal: AbortSignal,
+): Promise<string[]> {
+  const links: string[] = [];
+  const leftovers: string[] = [];
+  for await (const file of filesIn(workspace)) {
+    const input = inputs.find((each) => each.path === file);
+    if (input && input.sha256 === (await digestOf(file))) continue;
+    const relative = path.relative(workspace, file).replaceAll(path.sep, "/");
+    const fits = links.length < MAX_OUTPUT_FILES && (await stat(file)).size <= MAX_OUTPUT_FILE_BYTES;
+    if (fits) links.push(`- ${await upload(lease, file, relative, signal)}`);
+    else if (leftovers.push(leftovers.length < MAX_NAMED_LEFTOVERS ? relative : "…") > MAX_NAMED_LEFTOVERS)
+      break;
+  }
+  const values = { folder: workspace, names: leftovers.join(", ") };
+  const notice =
+    leftovers.length > 0
+      ? formatMessage(executionStatusMessages["executionStatus.undelivered"], locale, values)
+      : "";
+  return [links.join("\n"), notice];
+}

@@ -1,0 +1,50 @@
+import { pathToFileURL } from "node:url";
+import type { ExecutionAssignment } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { safeName, SKILLS_FOLDER, type ExecutionFolder } from "./folder.ts";
+
+const CONTINUE = "You were interrupted. Go on with the task where you stopped.";
+
+const TASK_RULES = `You work on this task in the background, in a folder of its own. When you finish, every file that you \
+made or changed there is delivered to the user; keep scratch files in .tmp/. If you can't do the task, say why and \
+end your answer with the line "CORVANE_RESULT: BLOCKED".`;
+
+function instructionsOf({ instructions, skills }: ExecutionAssignment): string {
+  const listed = skills.map(
+    ({ name, description }) => `- ${SKILLS_FOLDER}/${safeName(name)}/SKILL.md: ${description}`,
+  );
+  const skillRules =
+    listed.length > 0 && `Your skills. Read the one that fits, and follow it:\n${listed.join("\n")}`;
+  return [instructions, TASK_RULES, skillRules].filter(Boolean).join("\n\n");
+}
+
+/** A session that starts over gets the earlier answers, so that the requester isn't asked twice. */
+const taskText = ({ prompt, answers }: ExecutionAssignment): string =>
+  [
+    prompt,
+    ...answers.map(({ prompt: asked, response }) => `You asked: ${asked}\nThe answer: ${response}`),
+  ].join("\n\n");
+
+/** The parameters of `session/prompt`, without the session. */
+export function promptFor(assignment: ExecutionAssignment, { inputs }: ExecutionFolder, isResumed: boolean) {
+  const { leaseId, approvalPolicy, locale, requesterName, resume } = assignment;
+  const files = inputs
+    .filter(({ isNew }) => isNew || !isResumed)
+    .map(({ path, fileName, mediaType }) => ({
+      type: "resource_link",
+      name: fileName,
+      uri: pathToFileURL(path).href,
+      mimeType: mediaType,
+    }));
+  const text = isResumed ? (resume?.response ?? CONTINUE) : taskText(assignment);
+  return {
+    prompt: [{ type: "text", text }, ...files],
+    _meta: {
+      corvane: {
+        turnId: leaseId,
+        approval: approvalPolicy,
+        requester: { locale, displayName: requesterName },
+        instructions: instructionsOf(assignment),
+      },
+    },
+  };
+}

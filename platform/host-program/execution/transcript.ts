@@ -1,0 +1,89 @@
+import { humanQuestionsSchema } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { redact } from "@corvane/client-sdk/text/redaction.ts";
+import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
+import { isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type * as z from "zod/mini";
+import { extensionOf } from "../../agent-runtime/sessions/prompt.ts";
+import type { Lease } from "./lease.ts";
+
+const MAX_VALUE_LENGTH = 4000;
+const MAX_CONTENT_LENGTH = 32_000;
+const MAX_SUMMARY_LENGTH = 300;
+/** The log has kinds of its own for what these calls carry. */
+const UNLOGGED_TOOLS = new Set(["analysis", "update_plan", "request_user_input"]);
+const STATUS_TOOLS = new Set(["model_reconnect", "context_compaction"]);
+
+export const truncate = (text: string, length: number): string =>
+  text.length > length ? `${text.slice(0, length - 1).toWellFormed()}…` : text;
+
+/** Colleagues may read the log of a work item's execution. */
+const loggedJson = (value: unknown): string =>
+  truncate(
+    JSON.stringify(value, (_key, each: unknown) =>
+      isString(each) ? truncate(redact(each), MAX_VALUE_LENGTH) : each,
+    ),
+    MAX_CONTENT_LENGTH,
+  );
+
+const textOf = (block: unknown): string => (isRecord(block) && isString(block["text"]) ? block["text"] : "");
+
+/** Turns the agent's session updates into execution messages, and keeps what the outcome needs. */
+export class Transcript {
+  /** The agent's final words. */
+  response = "";
+  questions: z.infer<typeof humanQuestionsSchema> = [];
+  readonly #lease: Pick<Lease, "append" | "count" | "summarize">;
+  readonly #texts = new Map<unknown, string>();
+  readonly #openTools = new Map<unknown, string>();
+
+  constructor(lease: Pick<Lease, "append" | "count" | "summarize">) {
+    this.#lease = lease;
+  }
+
+  receive(update: ValueRecord): void {
+    const extension = extensionOf(update);
+    const kind = update["sessionUpdate"];
+    const text = textOf(update["content"]);
+    if (kind === "agent_message_chunk") this.#text(update["messageId"], text, extension["messagePhase"]);
+    else if (kind === "agent_thought_chunk") this.#lease.append({ kind: "THINKING", content: text });
+    else if (kind === "plan")
+      this.#lease.append({ kind: "PLAN", content: loggedJson({ entries: update["entries"] }) });
+    else if (kind === "tool_call" || kind === "tool_call_update") this.#tool(update, extension);
+    else if (isRecord(extension["modelCall"]))
+      this.#lease.count({ ...extension["modelCall"], modelCalls: 1 });
+  }
+
+  #text(messageId: unknown, text: string, phase: unknown): void {
+    if (text !== "") this.#lease.append({ kind: "TEXT", content: text });
+    const whole = (this.#texts.get(messageId) ?? "") + text;
+    if (phase === undefined || phase === "candidate") return void this.#texts.set(messageId, whole);
+    this.#texts.delete(messageId);
+    // An answer that was cut off goes on in the next message.
+    if (phase === "final_answer") this.response += whole;
+  }
+
+  #tool(update: ValueRecord, { toolName, awaitingUserInput }: ValueRecord): void {
+    const { toolCallId, title, status, rawInput, rawOutput, content } = update;
+    if (awaitingUserInput === true && isRecord(rawInput)) {
+      this.questions = tryParse(humanQuestionsSchema, rawInput["questions"]) ?? [];
+    }
+    if (update["sessionUpdate"] === "tool_call") {
+      const tool = isString(toolName) ? toolName : "unknown";
+      if (UNLOGGED_TOOLS.has(tool)) return;
+      const summary = truncate(redact(isString(title) ? title : tool), MAX_SUMMARY_LENGTH);
+      this.#lease.summarize(summary);
+      if (STATUS_TOOLS.has(tool)) return this.#lease.append({ kind: "PROGRESS", tool, content: summary });
+      this.response = "";
+      this.#openTools.set(toolCallId, tool);
+      this.#lease.count({ toolCalls: 1 });
+      this.#lease.append({ kind: "TOOL_CALL", tool, content: loggedJson(rawInput ?? {}) });
+    }
+    const tool = this.#openTools.get(toolCallId);
+    if (tool === undefined || (status !== "completed" && status !== "failed")) return;
+    this.#openTools.delete(toolCallId);
+    const blocks = Array.isArray(content) ? content.filter(isRecord) : [];
+    const text = blocks.map((block) => textOf(block["content"])).join("\n");
+    const output = { status, text, ...(isRecord(rawOutput) && rawOutput) };
+    this.#lease.append({ kind: "TOOL_RESULT", tool, content: loggedJson(output) });
+  }
+}

@@ -1,0 +1,25 @@
+/**
+ * The host program: the worker that runs the executions assigned to this computer, and a few commands
+ * that the desktop checks its installation with. The build makes `bin/corvane` of it.
+ */
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import { CLI_SCHEMA, JSON_OUTPUT, WORKER_COMMAND } from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
+import { runCommand } from "./commands.ts";
+import { runWorker } from "./worker/worker.ts";
+
+const words = process.argv.slice(2);
+const isJson = JSON_OUTPUT.every((word, index) => words[index] === word);
+
+try {
+  if (words[0] === WORKER_COMMAND) await runWorker(process.env);
+  else {
+    const data = await runCommand(words.slice(isJson ? JSON_OUTPUT.length : 0).join(" "));
+    console.log(
+      isJson ? JSON.stringify({ schema: CLI_SCHEMA, ok: true, data }) : Object.values(data).join(" "),
+    );
+  }
+} catch (failure) {
+  const code = failureCode(failure) ?? "CLI_COMMAND_FAILED";
+  console.error(isJson ? JSON.stringify({ schema: CLI_SCHEMA, ok: false, error: { code } }) : code);
+  process.exitCode = 1;
+}

@@ -1,0 +1,56 @@
+import { setTimeout as delay } from "node:timers/promises";
+import { createOperationClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
+import { modelOperations } from "@corvane/client-sdk/controlPlane/operations/models.ts";
+import { runnerOperations } from "@corvane/client-sdk/controlPlane/operations/runner.ts";
+import type { RuntimeHandoffRegistration } from "@corvane/client-sdk/runtimeIdentity/handoff.ts";
+import { HOST_PROGRAM_VERSION } from "../version.ts";
+
+const FIRST_RETRY_DELAY_MS = 100;
+/** Well within a lease, so that one survives an outage that ends in time. */
+const MAX_RETRY_DELAY_MS = 5000;
+
+/** The worker's access to the control plane, through the desktop's bridge. */
+export function createRunner(registration: RuntimeHandoffRegistration) {
+  const { tenantId, workspaceId, logicalRuntimeId, registrationId, credential, serverUrl } = registration;
+  return {
+    tenantId,
+    workspaceId,
+    serverUrl,
+    totalSlots: registration.totalSlots,
+    /** The first arguments of every runner operation. */
+    identity: [tenantId, logicalRuntimeId, registrationId, credential] as const,
+    client: createOperationClient(
+      { ...runnerOperations, ...modelOperations },
+      { baseUrl: serverUrl, surface: "host-program", clientVersion: HOST_PROGRAM_VERSION },
+    ),
+  };
+}
+
+export type Runner = ReturnType<typeof createRunner>;
+
+export const isTransient = (failure: unknown): boolean =>
+  failure instanceof ControlPlaneFailure &&
+  (failure.status === undefined || failure.status >= 500 || failure.status === 408 || failure.status === 429);
+
+/** With jitter, so that the workers of a workspace don't all return at once. */
+export const backOff = (failures: number, signal: AbortSignal): Promise<void> =>
+  delay(
+    Math.min(FIRST_RETRY_DELAY_MS * 2 ** failures, MAX_RETRY_DELAY_MS) * (0.5 + Math.random() / 2),
+    undefined,
+    {
+      signal,
+    },
+  );
+
+/** Repeats a request through an outage. The execution's own time limit ends the attempts, by way of the signal. */
+export async function persist<Result>(request: () => Promise<Result>, signal: AbortSignal): Promise<Result> {
+  for (let failures = 0; ; failures += 1) {
+    try {
+      return await request();
+    } catch (failure) {
+      if (!isTransient(failure)) throw failure;
+      await backOff(failures, signal);
+    }
+  }
+}

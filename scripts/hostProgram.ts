@@ -1,0 +1,102 @@
+/** What the build puts around the host program's bundle: its launcher, its script runtime and the manifests. */
+import { hash } from "node:crypto";
+import { constants, globSync } from "node:fs";
+import { chmod, copyFile, mkdir, readFile, rename, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { CLI_SCHEMA, JSON_OUTPUT } from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
+import {
+  AGENT_RUNTIME_MANIFEST_SCHEMA,
+  HOST_MANIFEST_SCHEMA,
+  NODE_RUNTIME_PATHS,
+  type DesktopHostManifest,
+} from "@corvane/client-sdk/hostProgram/manifests.ts";
+import { initializeResult } from "../platform/agent-runtime/protocol/capabilities.ts";
+import { HOST_PROGRAM_VERSION } from "../platform/host-program/version.ts";
+import { sha256 } from "../src/host/files/digests.ts";
+
+const NODE_PATH = NODE_RUNTIME_PATHS.darwin;
+const INSTALL_SCRIPT = path.join(import.meta.dirname, "../platform/host-program/install/install.sh");
+
+const versionResponse = JSON.stringify({
+  schema: CLI_SCHEMA,
+  ok: true,
+  data: { version: HOST_PROGRAM_VERSION },
+});
+
+/**
+ * The second line is a command to the shell and a comment to Node, so the program is one file with one digest.
+ * The shell answers the version itself: the desktop asks several times around each start of the worker.
+ */
+const LAUNCHER = `#!/bin/sh
+':' //; [ "$*" = "${JSON_OUTPUT.join(" ")} version show" ] && echo '${versionResponse}' && exit; exec "$(dirname "$0")/../${NODE_PATH}" "$0" "$@"
+`;
+
+const writeJson = (file: string, value: object) =>
+  writeFile(file, `${JSON.stringify(value, undefined, 2)}\n`);
+
+/** By rename, since the old file may be running. */
+async function replaceExecutable(file: string, write: (temporary: string) => Promise<void>): Promise<void> {
+  await mkdir(path.dirname(file), { recursive: true });
+  await write(`${file}.new`);
+  await chmod(`${file}.new`, 0o755);
+  await rename(`${file}.new`, file);
+}
+
+/** A real copy: the desktop accepts neither a link nor its own executable. */
+async function copyNode(resources: string): Promise<string> {
+  const file = path.join(resources, NODE_PATH);
+  const [wanted, present] = await Promise.all([
+    sha256(process.execPath),
+    sha256(file).catch(() => undefined),
+  ]);
+  if (wanted !== present) {
+    await replaceExecutable(file, (temporary) =>
+      copyFile(process.execPath, temporary, constants.COPYFILE_FICLONE),
+    );
+  }
+  return wanted;
+}
+
+export async function installHostProgram(resources: string, code: string): Promise<void> {
+  const program = LAUNCHER + code;
+  const [nodeDigest] = await Promise.all([
+    copyNode(resources),
+    replaceExecutable(path.join(resources, "bin/corvane"), (temporary) => writeFile(temporary, program)),
+    replaceExecutable(path.join(resources, "cli-install/install.sh"), (temporary) =>
+      copyFile(INSTALL_SCRIPT, temporary),
+    ),
+  ]);
+  await writeJson(path.join(resources, "bin/manifest.json"), {
+    schema: HOST_MANIFEST_SCHEMA,
+    version: HOST_PROGRAM_VERSION,
+    sha256: hash("sha256", program),
+    // Also what a run on Linux reports.
+    platform: "darwin",
+    architecture: process.arch,
+    nodeRuntime: {
+      fileName: "node",
+      relativePath: NODE_PATH,
+      version: process.versions.node,
+      sha256: nodeDigest,
+    },
+  } satisfies DesktopHostManifest);
+}
+
+export async function writeAgentRuntimeManifest(folder: string): Promise<void> {
+  const entrypoint = "dist/index.js";
+  const digests = globSync("dist/*.js", { cwd: folder })
+    .toSorted()
+    .map(
+      async (file) =>
+        [file.replaceAll(path.sep, "/"), hash("sha256", await readFile(path.join(folder, file)))] as const,
+    );
+  const files = Object.fromEntries(await Promise.all(digests));
+  await writeJson(path.join(folder, "manifest.json"), {
+    schema: AGENT_RUNTIME_MANIFEST_SCHEMA,
+    version: initializeResult.agentInfo.version,
+    entrypoint,
+    entrypointSha256: files[entrypoint],
+    sha256: hash("sha256", JSON.stringify(files)),
+    files,
+  });
+}
