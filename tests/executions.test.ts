@@ -44,7 +44,8 @@ journey("an execution reads its input, asks its requester, and delivers what it 
     { fileName: "../figures.csv", mediaType: "text/csv", content: Buffer.from("2025,42") },
   );
   const id = enqueue("Write the report", { inputFileIds: [input.id] });
-  const log = async () => (await loadAgentExecutionSnapshotWithClient(client, tenantId, id, 0, token)).messages;
+  const log = async () =>
+    (await loadAgentExecutionSnapshotWithClient(client, tenantId, id, 0, token)).messages;
   const last = async () => JSON.parse((await log()).at(-1)?.content ?? "") as Record<string, string>;
 
   await untilState(id, "AWAITING_INPUT");
@@ -52,7 +53,12 @@ journey("an execution reads its input, asks its requester, and delivers what it 
   expect(prompt).toBe("Which year?");
   await client.resolveExecutionHumanRequestV1(tenantId, requestId, { response: "2025" }, token);
   await untilState(id, "AWAITING_APPROVAL");
-  await client.returnExecutionForRevisionV1(tenantId, (await last())["approvalId"] ?? "", { reason: "Use echo" }, token);
+  await client.returnExecutionForRevisionV1(
+    tenantId,
+    (await last())["approvalId"] ?? "",
+    { reason: "Use echo" },
+    token,
+  );
   await untilState(id, "AWAITING_APPROVAL");
   await client.approveExecutionV1(tenantId, (await last())["approvalId"] ?? "", token);
 
@@ -61,38 +67,51 @@ journey("an execution reads its input, asks its requester, and delivers what it 
   expect(files).toMatchObject([{ fileName: "report.md", mediaType: "text/markdown" }]);
   expect(readFileSync(contentPath(plane, files[0]?.id ?? ""), "utf8")).toBe("total \n");
   expect(response).toBe(`The report is ready.\n\n- [report.md](attachment://${files[0]?.id})`);
-  expect(existsSync(path.join(app.instance.folder, ".corvane/workspaces", id, `${fencingToken}/workspace/report.md`))).toBe(true);
+  expect(
+    existsSync(
+      path.join(app.instance.folder, ".corvane/workspaces", id, `${fencingToken}/workspace/report.md`),
+    ),
+  ).toBe(true);
   expect(usage).toMatchObject({ modelCalls: 5, toolCalls: 3, estimated: true });
   const conversation = JSON.stringify(provider.requests.at(-1)?.messages);
-  for (const text of ["Be exact.", "2025,42", '"content":"2025"', "Use echo"]) expect(conversation).toContain(text);
+  for (const text of ["Be exact.", "2025,42", '"content":"2025"', "Use echo"])
+    expect(conversation).toContain(text);
   const approved = ["TOOL_CALL", "APPROVAL_REQUEST", "APPROVAL_RESOLVED", "TOOL_RESULT"];
-  expect((await log()).map(({ kind }) => kind).join(" ").replace(/(TEXT )+/, "TEXT ")).toBe(
+  expect(
+    (await log())
+      .map(({ kind }) => kind)
+      .join(" ")
+      .replace(/(TEXT )+/, "TEXT "),
+  ).toBe(
     `TOOL_CALL TOOL_RESULT HUMAN_REQUEST HUMAN_RESOLVED ${approved.join(" ")} ${approved.join(" ")} TEXT TOOL_CALL TOOL_RESULT FINAL_RESPONSE`,
   );
 });
 
-journey("a pause keeps the session, a dead worker's execution starts over, and a cancel ends the agent", async ({ app }) => {
-  using provider = await provide(app, [never, never, never]);
-  const { enqueue, untilState, queue } = await openExecutions(app);
-  const asked = (count: number) => until("the model is asked", () => provider.requests.length === count);
-  const id = enqueue("Think hard");
-  await asked(1);
-  queue.pause(id);
-  await untilState(id, "PAUSED");
-  expect(agentsOf(id)).toEqual([]);
-  queue.resume(id);
-  await asked(2);
-  expect(provider.requests[1]?.messages.slice(1).map(({ content }) => content)).toEqual([
-    "Think hard",
-    expect.stringContaining("Go on"),
-  ]);
+journey(
+  "a pause keeps the session, a dead worker's execution starts over, and a cancel ends the agent",
+  async ({ app }) => {
+    using provider = await provide(app, [never, never, never]);
+    const { enqueue, untilState, queue } = await openExecutions(app);
+    const asked = (count: number) => until("the model is asked", () => provider.requests.length === count);
+    const id = enqueue("Think hard");
+    await asked(1);
+    queue.pause(id);
+    await untilState(id, "PAUSED");
+    expect(agentsOf(id)).toEqual([]);
+    queue.resume(id);
+    await asked(2);
+    expect(provider.requests[1]?.messages.slice(1).map(({ content }) => content)).toEqual([
+      "Think hard",
+      expect.stringContaining("Go on"),
+    ]);
 
-  process.kill(workerOf(id), "SIGKILL");
-  await asked(3);
-  expect(queue.find(id)).toMatchObject({ state: "RUNNING", fencingToken: 2 });
-  queue.cancel(id, "Not needed");
-  await until("the agent is gone", () => agentsOf(id).length === 0);
-});
+    process.kill(workerOf(id), "SIGKILL");
+    await asked(3);
+    expect(queue.find(id)).toMatchObject({ state: "RUNNING", fencingToken: 2 });
+    queue.cancel(id, "Not needed");
+    await until("the agent is gone", () => agentsOf(id).length === 0);
+  },
+);
 
 test("executions finish across a workspace switch, a quit and a sign-out, and no worker is left", async () => {
   await using app = await startSignedInApplication();
@@ -105,8 +124,10 @@ test("executions finish across a workspace switch, a quit and a sign-out, and no
     await until("the model is asked", () => provider.requests.length > 0);
     const worker = workerOf(id);
     return {
-      untilRuntime: (readiness: string) => until(`the runtime is ${readiness}`, () => runtime()?.readiness === readiness),
-      untilWorkerGone: () => until("the worker is gone", () => !processesWith(WORKER_COMMAND).includes(worker)),
+      untilRuntime: (readiness: string) =>
+        until(`the runtime is ${readiness}`, () => runtime()?.readiness === readiness),
+      untilWorkerGone: () =>
+        until("the worker is gone", () => !processesWith(WORKER_COMMAND).includes(worker)),
       async finish() {
         answer.resolve("Finished.");
         expect((await untilState(id, "SUCCEEDED")).fencingToken).toBe(1);
@@ -145,7 +166,10 @@ test("the installed program verifies its own copy of the agent runtime", async (
   const target = ["--prefix", prefix, "--node-path", process.execPath, "--variant", "development"];
   execFileSync(built("cli-install/install.sh"), [...sources, ...target]);
   const verify = () =>
-    execFileSync(path.join(prefix, "bin/corvane-dev"), ["--output", "json", "agent", "verify"], { encoding: "utf8", stdio: "pipe" });
+    execFileSync(path.join(prefix, "bin/corvane-dev"), ["--output", "json", "agent", "verify"], {
+      encoding: "utf8",
+      stdio: "pipe",
+    });
 
   expect(JSON.parse(verify())).toMatchObject({ ok: true, data: { integrity: "verified" } });
   appendFileSync(path.join(prefix, "runtime/lib/corvane/agentic-cli/dist/index.js"), " ");

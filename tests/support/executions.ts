@@ -33,11 +33,13 @@ export async function openExecutions(app: SignedInApplication) {
   return {
     queue,
     runtime,
-    enqueue: (prompt: string, change?: Partial<ExecutionTask>) => queue.enqueue(requester, testTask(prompt, change)).id,
+    enqueue: (prompt: string, change?: Partial<ExecutionTask>) =>
+      queue.enqueue(requester, testTask(prompt, change)).id,
     untilState: (id: string, state: ExecutionState): Promise<ExecutionRecord> =>
       until(`the execution is ${state}`, () => {
         const found = queue.find(id);
-        if (found?.finishedAt && found.state !== state) throw new Error(`${found.state}: ${found.failureSafeMessage}`);
+        if (found?.finishedAt && found.state !== state)
+          throw new Error(`${found.state}: ${found.failureSafeMessage}`);
         return found?.state === state && found;
       }),
   };

@@ -45,7 +45,10 @@ export async function startSignedInApplication({
   dataRoot,
 }: Options = {}) {
   await using resources = new AsyncDisposableStack();
-  const plane = await startControlPlane({ passwordHashCost: 16, ...(dataRoot !== undefined && { dataRoot }) });
+  const plane = await startControlPlane({
+    passwordHashCost: 16,
+    ...(dataRoot !== undefined && { dataRoot }),
+  });
   resources.defer(plane.close);
   const baseUrl = plane.baseUrl();
   const client = createControlPlaneClient({ baseUrl, surface: "test", languages: () => [locale] });

@@ -11,7 +11,11 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
-import { startScriptedProvider, type ChatRequest, type Reply } from "../../platform/agent-runtime/testing/scriptedProvider.ts";
+import {
+  startScriptedProvider,
+  type ChatRequest,
+  type Reply,
+} from "../../platform/agent-runtime/testing/scriptedProvider.ts";
 import { createControlPlane } from "../../platform/control-plane/controlPlane.ts";
 import { executionQueue } from "../../platform/control-plane/executions/services.ts";
 import { contentPath } from "../../platform/control-plane/files/contentStore.ts";
@@ -51,7 +55,10 @@ const ids = Array.from({ length: count }, (_, index) => enqueue(`Task number ${i
 // From here on the control plane is a process that can be killed, and this one only reads its database.
 const { port } = new URL(app.plane.baseUrl());
 await app.plane.close();
-const startServer = () => spawn(process.execPath, [SERVER, "--data", dataRoot, "--port", port], { stdio: ["pipe", "ignore", "inherit"] });
+const startServer = () =>
+  spawn(process.execPath, [SERVER, "--data", dataRoot, "--port", port], {
+    stdio: ["pipe", "ignore", "inherit"],
+  });
 let server = startServer();
 resources.defer(() => void server.kill("SIGKILL"));
 const plane = resources.adopt(createControlPlane({ dataRoot }), ({ database }) => database.close());
@@ -59,7 +66,8 @@ const queue = plane.service(executionQueue);
 const records = () => queue.list({ workspaceId: app.workspace.id });
 const isDone = () => records().every(({ state }) => isTerminalExecutionState(state));
 const agents = () => processesWith(`acp --cwd ${app.instance.folder}`);
-const liveWorkers = () => workerPids(app).filter((pid) => processesWith("__corvane_desktop_runtime").includes(pid));
+const liveWorkers = () =>
+  workerPids(app).filter((pid) => processesWith("__corvane_desktop_runtime").includes(pid));
 
 async function kill(victim: (typeof VICTIMS)[number]): Promise<void> {
   if (victim === "worker") return liveWorkers().forEach((pid) => process.kill(pid, "SIGKILL"));
@@ -71,7 +79,10 @@ async function kill(victim: (typeof VICTIMS)[number]): Promise<void> {
     return;
   }
   await app.quit("SIGKILL");
-  await until("nothing outlives the host", () => liveWorkers().length + app.instance.leftovers().length === 0);
+  await until(
+    "nothing outlives the host",
+    () => liveWorkers().length + app.instance.leftovers().length === 0,
+  );
   await app.restart();
 }
 
@@ -91,8 +102,13 @@ while (!isDone()) {
 for (const id of ids) {
   const { state, fencingToken, failureCode, logVersion } = queue.find(id) ?? assert.fail();
   const finalStates = plane.sql.all`SELECT envelope ->> '$.payload.state' AS state FROM events
-    WHERE envelope ->> 'aggregateId' = ${id}`.filter((row) => isTerminalExecutionState(row["state"] as string));
-  assert.deepEqual(finalStates.map((row) => row["state"]), [state]);
+    WHERE envelope ->> 'aggregateId' = ${id}`.filter((row) =>
+    isTerminalExecutionState(row["state"] as string),
+  );
+  assert.deepEqual(
+    finalStates.map((row) => row["state"]),
+    [state],
+  );
   assert.equal(plane.sql.all`SELECT seq FROM execution_messages WHERE attempt_id = ${id}`.length, logVersion);
   if (state !== "SUCCEEDED") assert.equal(failureCode, "EXECUTION_LEASE_LOST");
   else {

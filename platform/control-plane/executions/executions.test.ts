@@ -24,7 +24,12 @@ const MINUTE = 60_000;
 async function setUp() {
   const workers = controlPlaneModule({
     name: "test-workers",
-    provides: [provide(executionWorkers, () => ({ workspaceOf: (): string => scope.workspaceId, profile: () => testWorker }))],
+    provides: [
+      provide(executionWorkers, () => ({
+        workspaceOf: (): string => scope.workspaceId,
+        profile: () => testWorker,
+      })),
+    ],
   });
   const started = await startTestWorkspace([workers]);
   const { plane, scope } = started;
@@ -35,7 +40,8 @@ async function setUp() {
       return fetch(url, init);
     },
   });
-  const { logicalRuntimeId = "", registrationId = "" } = plane.service(runtimeRegistry).list(scope.workspaceId)[0] ?? {};
+  const { logicalRuntimeId = "", registrationId = "" } =
+    plane.service(runtimeRegistry).list(scope.workspaceId)[0] ?? {};
   plane.sql.run`UPDATE runtime_registrations SET credential_hash = ${hashOf("credential")}`;
   const runner = createOperationClient(runnerOperations, { baseUrl: plane.baseUrl(), surface: "test" });
   const as = [scope.tenantId, logicalRuntimeId, registrationId, "credential"] as const;
@@ -48,18 +54,29 @@ async function setUp() {
     enqueued,
     queue,
     claim,
-    enqueue: (change?: Partial<ExecutionTask>) => queue.enqueue({ ...scope, locale: "en-US" }, testTask("Count", change)).id,
-    async run() {
+    enqueue: (change?: Partial<ExecutionTask>) =>
+      queue.enqueue({ ...scope, locale: "en-US" }, testTask("Count", change)).id,
+    run: async () => {
       const lease = (await claim()) as ExecutionAssignment;
       const model = { provider: "CUSTOM", model: "test" };
       await runner.startExecutionLeaseV2(...as, lease.leaseId, { fencingToken: lease.fencingToken, model });
       return lease;
     },
-    report: ({ attemptId, leaseId, fencingToken }: ExecutionAssignment, sequence: number, rest?: Partial<StatusReport>) =>
-      runner.reportExecutionStatusV2(...as, attemptId, { leaseId, fencingToken, sequence, messages: [], ...rest }),
+    report: (
+      { attemptId, leaseId, fencingToken }: ExecutionAssignment,
+      sequence: number,
+      rest?: Partial<StatusReport>,
+    ) =>
+      runner.reportExecutionStatusV2(...as, attemptId, {
+        leaseId,
+        fencingToken,
+        sequence,
+        messages: [],
+        ...rest,
+      }),
     keepAlive: ({ leaseId, fencingToken }: ExecutionAssignment, revision = 0, waitMs = 0) =>
       runner.keepExecutionLeaseAliveV2(...as, leaseId, { fencingToken, revision, waitMs }),
-    pass(milliseconds: number) {
+    pass: (milliseconds: number) => {
       started.wait(milliseconds);
       plane.sql.run`UPDATE runtime_registrations SET last_heartbeat_at = ${plane.now()}`;
       timeOutOverdue(plane);
@@ -75,7 +92,8 @@ test("a waiting claim gets new work, and claims go by priority until the slots a
   const first = enqueue();
   const leases = [await waiting];
   const ids = [0, 5, 0, 0].map((priority) => enqueue({ priority }));
-  for (let count = 0; count < 4; count += 1) leases.push(await claim(leases.flatMap((each) => each?.leaseId ?? [])));
+  for (let count = 0; count < 4; count += 1)
+    leases.push(await claim(leases.flatMap((each) => each?.leaseId ?? [])));
   expect(leases.map((each) => each?.attemptId)).toEqual([first, ids[1], ids[0], ids[2], undefined]);
 });
 
@@ -96,13 +114,19 @@ test("a repeated report is applied once, and a stale lease or token changes noth
   const current = await run();
   const before = queue.find(id);
   await expect(report(stale, 2, succeeded)).rejects.toThrow(LEASE_LOST);
-  await expect(report({ ...current, fencingToken: stale.fencingToken }, 1, succeeded)).rejects.toThrow(LEASE_LOST);
+  await expect(report({ ...current, fencingToken: stale.fencingToken }, 1, succeeded)).rejects.toThrow(
+    LEASE_LOST,
+  );
   expect(queue.find(id)).toEqual(before);
 
   await report(current, 1, succeeded);
   expect(queue.cancel(id, "Too late").state).toBe("SUCCEEDED");
-  const types = readEvents(plane, scope, "0")?.filter(({ aggregateId }) => aggregateId === id).map(({ eventType }) => eventType.slice("EXECUTION_".length));
-  expect(types?.filter((type) => type !== "MESSAGES_APPENDED").join(" ")).toBe("QUEUED LEASED RUNNING QUEUED LEASED RUNNING SUCCEEDED");
+  const types = readEvents(plane, scope, "0")
+    ?.filter(({ aggregateId }) => aggregateId === id)
+    .map(({ eventType }) => eventType.slice("EXECUTION_".length));
+  expect(types?.filter((type) => type !== "MESSAGES_APPENDED").join(" ")).toBe(
+    "QUEUED LEASED RUNNING QUEUED LEASED RUNNING SUCCEEDED",
+  );
 });
 
 test("only the requester approves, a task approval covers later calls, and approved work is never restarted", async () => {
@@ -113,7 +137,9 @@ test("only the requester approves, a task approval covers later calls, and appro
   const approval = () => ({ approvalId: randomUUID(), action: "run_command", target: "deploy" });
   const [first, second] = [approval(), approval()];
   await report(lease, 1, { approval: first });
-  await expect(client.approveExecutionV1(tenantId, first.approvalId, addMember("ADMIN").accessToken)).rejects.toThrow("EXECUTION_REQUESTER_REQUIRED");
+  await expect(
+    client.approveExecutionV1(tenantId, first.approvalId, addMember("ADMIN").accessToken),
+  ).rejects.toThrow("EXECUTION_REQUESTER_REQUIRED");
   const directives = keepAlive(lease, 0, 8000);
   await client.approveExecutionTaskScopeV1(tenantId, first.approvalId, accessToken);
   expect((await directives).approval).toEqual({ approvalId: first.approvalId, status: "APPROVED" });
@@ -127,7 +153,8 @@ test("only the requester approves, a task approval covers later calls, and appro
 
 test("every wait has a limit", async () => {
   const { enqueue, run, report, claim, pass, queue } = await setUp();
-  const expectEnd = (id: string, state: string, failureCode: string) => expect(queue.find(id)).toMatchObject({ state, failureCode });
+  const expectEnd = (id: string, state: string, failureCode: string) =>
+    expect(queue.find(id)).toMatchObject({ state, failureCode });
   const unclaimed = enqueue({ queueTimeoutMs: MINUTE });
   pass(MINUTE);
   expectEnd(unclaimed, "EXPIRED", "EXECUTION_QUEUE_TIMEOUT");
@@ -142,7 +169,9 @@ test("every wait has a limit", async () => {
   expectEnd(crashing, "FAILED", "EXECUTION_LEASE_LOST");
 
   const unanswered = enqueue();
-  await report(await run(), 1, { outcome: { type: "ASKED", sessionId: "s", kind: "CLARIFICATION", prompt: "Why?", questions: [] } });
+  await report(await run(), 1, {
+    outcome: { type: "ASKED", sessionId: "s", kind: "CLARIFICATION", prompt: "Why?", questions: [] },
+  });
   pass(7 * 24 * 60 * MINUTE);
   expectEnd(unanswered, "EXPIRED", "EXECUTION_RESPONSE_TIMEOUT");
 });
@@ -152,29 +181,48 @@ test("a private execution is its requester's alone, and a task token opens only 
   const { tenantId, workspaceId } = scope;
   const [hidden, shared] = [enqueue(), enqueue({ workItemId: randomUUID() })];
   const admin = addMember("ADMIN");
-  await expect(client.getExecutionV1(tenantId, hidden, admin.accessToken)).rejects.toThrow("EXECUTION_NOT_FOUND");
+  await expect(client.getExecutionV1(tenantId, hidden, admin.accessToken)).rejects.toThrow(
+    "EXECUTION_NOT_FOUND",
+  );
   expect(await client.listExecutionsV1(tenantId, admin.accessToken)).toMatchObject([{ id: shared }]);
-  expect((await client.pageExecutionsV1(tenantId, workspaceId, { states: ["QUEUED"] }, admin.accessToken)).items).toMatchObject([{ id: shared }]);
+  expect(
+    (await client.pageExecutionsV1(tenantId, workspaceId, { states: ["QUEUED"] }, admin.accessToken)).items,
+  ).toMatchObject([{ id: shared }]);
   expect(readEvents(plane, admin, "0")?.some(({ aggregateId }) => aggregateId === hidden)).toBe(false);
-  await expect(client.cancelExecutionV1(tenantId, shared, { reason: "No" }, addMember("VIEWER").accessToken)).rejects.toThrow("WORKSPACE_ROLE_DENIED");
+  await expect(
+    client.cancelExecutionV1(tenantId, shared, { reason: "No" }, addMember("VIEWER").accessToken),
+  ).rejects.toThrow("WORKSPACE_ROLE_DENIED");
 
   const { taskToken } = await run();
   const other = await addWorkspace("other");
   await client.listAvailableModelsV1(tenantId, workspaceId, taskToken);
-  await expect(client.listAvailableModelsV1(other.tenantId, other.workspaceId, taskToken)).rejects.toThrow("WORKSPACE_NOT_FOUND");
+  await expect(client.listAvailableModelsV1(other.tenantId, other.workspaceId, taskToken)).rejects.toThrow(
+    "WORKSPACE_NOT_FOUND",
+  );
   await expect(client.getExecutionV1(tenantId, hidden, taskToken)).rejects.toThrow("IDENTITY_TOKEN_INVALID");
   queue.cancel(hidden, "Enough");
-  await expect(client.listAvailableModelsV1(tenantId, workspaceId, taskToken)).rejects.toThrow("IDENTITY_TOKEN_INVALID");
+  await expect(client.listAvailableModelsV1(tenantId, workspaceId, taskToken)).rejects.toThrow(
+    "IDENTITY_TOKEN_INVALID",
+  );
 });
 
 test("a direct execution is enqueued once, and its assertion serves no second request", async () => {
   const { identity, enqueued, client, scope, queue } = await setUp();
   const modelSelection = { provider: "CUSTOM", model: "large" };
   const agentInvocation = { prompt: "Count", expectedWorkerVersion: 3, agentTestRun: true, modelSelection };
-  const { id } = await identity.enqueueDirect({ workerId: testWorker.id, idempotencyKey: "first-key", agentInvocation });
-  expect(queue.find(id)).toMatchObject({ source: { type: "AGENT_TEST" }, model: "large", taskBrief: "Count" });
+  const { id } = await identity.enqueueDirect({
+    workerId: testWorker.id,
+    idempotencyKey: "first-key",
+    agentInvocation,
+  });
+  expect(queue.find(id)).toMatchObject({
+    source: { type: "AGENT_TEST" },
+    model: "large",
+    taskBrief: "Count",
+  });
 
-  const send = (change: object) => client.enqueueExecutionV2(scope.tenantId, { ...enqueued[0], ...change } as never, scope.accessToken);
+  const send = (change: object) =>
+    client.enqueueExecutionV2(scope.tenantId, { ...enqueued[0], ...change } as never, scope.accessToken);
   expect((await send({})).id).toBe(id);
   await expect(send({ idempotencyKey: "other-key" })).rejects.toThrow("DESKTOP_ORIGIN_ASSERTION_REPLAYED");
   await expect(send({ workerId: randomUUID() })).rejects.toThrow("IDEMPOTENCY_KEY_CONFLICT");

@@ -18,11 +18,13 @@ test("a skill lies where the instructions say, and can't write outside its folde
       answers: [],
       skills: [{ name: "../tax", description: "Rates", files: [{ path: file, content: "19 %" }] }],
     }) as unknown as ExecutionAssignment;
-  const prepare = (assignment: ExecutionAssignment) => prepareFolder(root, assignment, {} as Lease, new AbortController().signal);
+  const prepare = (assignment: ExecutionAssignment) =>
+    prepareFolder(root, assignment, {} as Lease, new AbortController().signal);
 
   const assignment = withSkill("SKILL.md");
   const folder = await prepare(assignment);
-  const [, named = ""] = /- (\.skills\/\S+): Rates/.exec(promptFor(assignment, folder, false)._meta.corvane.instructions) ?? [];
+  const [, named = ""] =
+    /- (\.skills\/\S+): Rates/.exec(promptFor(assignment, folder, false)._meta.corvane.instructions) ?? [];
   expect(await readFile(path.join(folder.workspace, named), "utf8")).toBe("19 %");
   for (const file of ["../../escape.md", path.join(root, "escape.md")]) {
     await expect(prepare(withSkill(file))).rejects.toThrow("EXECUTION_SKILL_PATH_INVALID");

@@ -6,7 +6,10 @@ import {
   parseModelCapabilityMatrix,
   parseModelRuntimeSettings,
 } from "../modelProviders/capabilities.ts";
-import { desktopModelCompatibilityProfile, isWorkspaceModelProvider } from "../modelProviders/chatProviders.ts";
+import {
+  desktopModelCompatibilityProfile,
+  isWorkspaceModelProvider,
+} from "../modelProviders/chatProviders.ts";
 import { availableWorkbenchModelOptions, canAttemptModelVision } from "../modelProviders/options.ts";
 import type { ModelRuntimeBudget } from "../modelProviders/runtimeDefaults.ts";
 
@@ -21,7 +24,10 @@ export function workspaceModelProfile(entry: AvailableModelProviderRecord, model
   return {
     vision: option !== undefined && canAttemptModelVision(option),
     knownVision: option?.vision === true,
-    compatibilityProfile: desktopModelCompatibilityProfile(isWorkspaceModelProvider(provider) ? provider : "CUSTOM", entry.compatibilityProfile),
+    compatibilityProfile: desktopModelCompatibilityProfile(
+      isWorkspaceModelProvider(provider) ? provider : "CUSTOM",
+      entry.compatibilityProfile,
+    ),
     ...parameters,
     // The effort that is stored may be one that the platform no longer offers.
     reasoningEffort: modelReasoningEffort(parameters, profile),
