@@ -6,9 +6,12 @@ const BUSY = '[data-tab-active] :is(.loading-state, [aria-busy="true"], [data-sl
 /** Waits until the page has loaded its code and data, and has stopped fading in. */
 export async function settle(page: Page): Promise<void> {
   await page.locator(BUSY).first().waitFor({ state: "hidden" });
-  await page.waitForFunction(`document.getAnimations().every(
-    ({ effect, playState }) => playState !== "running" || effect.getTiming().iterations === Infinity,
-  )`);
+  // Not `waitForFunction`: it evaluates a string inside the page, which the content security policy forbids.
+  await page.evaluate(`Promise.allSettled(
+    document.getAnimations()
+      .filter(({ effect, playState }) => playState === "running" && effect.getTiming().iterations !== Infinity)
+      .map(({ finished }) => finished),
+  ).then(() => undefined)`);
 }
 
 /** What is wrong with what the window shows. `keyPrefixes` are the first words of all message keys. */

@@ -116,7 +116,9 @@ export function createTabNavigation(store: TabStore, ports: NavigationPorts) {
       },
     );
     const { revision } = store;
-    if ((await creation.promise) && revision === store.revision) store.activateTab(creation.tabId);
+    if (!(await creation.promise) || revision !== store.revision) return;
+    // The first click's command does not show its tab once a later click has overtaken it.
+    if (shownTab(store.state())?.id !== creation.tabId) store.activateTab(creation.tabId);
   }
 
   function openDestination(destination: PrimaryDestination): Promise<void> {
