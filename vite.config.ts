@@ -2,11 +2,13 @@ import tailwindcss from "@tailwindcss/vite";
 import { defineConfig } from "vite";
 import { firstPicture } from "./scripts/firstPicture.ts";
 import { pageMessageTables } from "./scripts/messageTables.ts";
+import { pdfAssets } from "./scripts/pdfAssets.ts";
 
 export default defineConfig({
   root: "src/renderer",
   base: "./",
-  plugins: [tailwindcss(), pageMessageTables, firstPicture("./src/renderer/firstPicture.tsx")],
+  plugins: [tailwindcss(), pageMessageTables, pdfAssets, firstPicture("./src/renderer/firstPicture.tsx")],
+  worker: { format: "es" },
   build: {
     outDir: "../../dist/renderer",
     emptyOutDir: true,

@@ -355,6 +355,9 @@ const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001a\u001c-\u001f
 
 const CUT_TOKEN = new RegExp(`(?:${prefixes.join("|")})[\\w-]+$`, "i");
 
+export const stripTerminalSequences = (text: string): string =>
+  text.replace(COLOR, "").replace(TERMINAL_COMMAND, "").replace(CONTROL_CHARACTERS, "");
+
 /** A program's text without colours and credentials. */
 export const redact = (text: string): string => redactSecrets(text.replace(COLOR, ""), transcriptRedaction);
 
@@ -363,7 +366,7 @@ export const redact = (text: string): string => redactSecrets(text.replace(COLOR
  * text may still grow, so what its end tells of a token is masked already.
  */
 export function normalizeOutput(text: string): string {
-  const readable = text.replace(COLOR, "").replace(TERMINAL_COMMAND, "").replace(CONTROL_CHARACTERS, "");
+  const readable = stripTerminalSequences(text);
   // Only now: a control character in a secret's name would have hidden it.
   return redact(readable).replace(CUT_TOKEN, transcriptRedaction.mask);
 }

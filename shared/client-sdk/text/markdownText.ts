@@ -1,0 +1,68 @@
+import type { Nodes } from "mdast";
+import { fromMarkdown } from "mdast-util-from-markdown";
+import { gfmFromMarkdown } from "mdast-util-gfm";
+import { gfm } from "micromark-extension-gfm";
+
+const parseMarkdown = (text: string) =>
+  fromMarkdown(text, { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] });
+
+/** The lower-cased id of an `attachment://` URL. */
+export const attachmentLinkId = (url: string): string | undefined =>
+  /^attachment:\/\/([\w-]+)(?:[/?#]|$)/i.exec(url)?.[1]?.toLowerCase();
+
+export function collectAttachmentLinkIds(text: string): Set<string> {
+  if (!/attachment:\/\//i.test(text)) return new Set();
+  const definitions = new Map<string, string>();
+  const urls: string[] = [];
+  const references: string[] = [];
+  const walk = (node: Nodes): void => {
+    if (node.type === "definition")
+      definitions.set(node.identifier, definitions.get(node.identifier) ?? node.url);
+    else if (node.type === "link" || node.type === "image") urls.push(node.url);
+    else if (node.type === "linkReference" || node.type === "imageReference")
+      references.push(node.identifier);
+    if ("children" in node && node.type !== "footnoteDefinition") node.children.forEach(walk);
+  };
+  walk(parseMarkdown(text));
+  const all = urls.concat(references.map((identifier) => definitions.get(identifier) ?? ""));
+  return new Set(all.flatMap((url) => attachmentLinkId(url) ?? []));
+}
+
+export interface CodeBlock {
+  readonly value: string;
+  readonly language?: string;
+}
+
+const SPACED_CONTAINERS = new Set(["root", "blockquote", "list", "listItem", "table", "tableRow"]);
+
+export function markdownToPlainText(markdown: string): { text: string; codeBlocks: CodeBlock[] } {
+  const codeBlocks: CodeBlock[] = [];
+  const reduce = (node: Nodes): string => {
+    if (node.type === "code")
+      codeBlocks.push({ value: node.value, ...(node.lang && { language: node.lang }) });
+    if (node.type === "code" || node.type === "definition" || node.type === "html") return "";
+    if (node.type === "break") return " ";
+    if ("value" in node) return node.value;
+    if ("alt" in node) return node.alt ?? "";
+    return "children" in node
+      ? node.children.map(reduce).join(SPACED_CONTAINERS.has(node.type) ? " " : "")
+      : "";
+  };
+  return { text: reduce(parseMarkdown(markdown)).replace(/\s+/g, " ").trim(), codeBlocks };
+}
+
+const MAX_TITLE_LENGTH = 80;
+
+export function markdownTitle(text: string, fallback: string): string {
+  const line = /^ {0,3}#{1,6}[ \t]+(\S.*)$/m.exec(text)?.[1] ?? /\S.*/.exec(text)?.[0] ?? fallback;
+  const title = line
+    .slice(0, 2000)
+    .replace(/^[-*>#\d.)\s]+/, "")
+    .replace(/!?\[([^\]]*)\]\([^)]*\)/g, "$1")
+    .replace(/[*_`~]/g, "")
+    .replace(/\s+/g, " ")
+    .trim();
+  return Array.from(title || fallback)
+    .slice(0, MAX_TITLE_LENGTH)
+    .join("");
+}

@@ -1,0 +1,26 @@
+import { MENTION_TOKEN } from "../messages/mentionProtection.ts";
+import type { StructuredHistoryEntry } from "../workbench/history.ts";
+
+const MAX_USER_LENGTH = 2400;
+const MAX_AGENT_LENGTH = 1800;
+
+const cut = (lines: Iterable<string>, length: number) =>
+  [...lines].join("\n").trim().slice(0, length).toWellFormed();
+
+export function buildTodayProfileConversationExcerpt(history: readonly StructuredHistoryEntry[]): {
+  userExcerpt: string;
+  excerpt: string;
+} {
+  const requests = history.map((entry) =>
+    entry.kind === "user-message" ? entry.text.replace(MENTION_TOKEN, "@$1").replace(/\s+/g, " ").trim() : "",
+  );
+  const answers = history.flatMap((entry) =>
+    entry.kind === "agent-message" && (entry.messagePhase ?? "final_answer") === "final_answer"
+      ? [entry.text]
+      : [],
+  );
+  const userExcerpt = cut(new Set(requests.filter(Boolean)), MAX_USER_LENGTH);
+  const agentExcerpt = cut(answers, MAX_AGENT_LENGTH);
+  const lines = [userExcerpt && `user: ${userExcerpt}`, agentExcerpt && `assistant: ${agentExcerpt}`];
+  return { userExcerpt, excerpt: lines.filter(Boolean).join("\n") };
+}

@@ -1,0 +1,65 @@
+import { readJsonRecord } from "../text/embeddedJson.ts";
+import { isString } from "../validation/values.ts";
+import type { ToolCallHeader } from "./names.ts";
+
+export interface DiffLine {
+  readonly change: "added" | "removed" | "kept";
+  readonly text: string;
+}
+
+/** Beyond this many line pairs, the differing middle is shown as replaced whole. */
+const MAX_COMPARISONS = 250_000;
+
+const splitLines = (text: string) => (text === "" ? [] : text.replace(/\r?\n$/, "").split(/\r?\n/));
+const mark = (change: DiffLine["change"], lines: readonly string[]) =>
+  lines.map((text) => ({ change, text }));
+
+/** By longest common subsequence. */
+function diffMiddle(before: readonly string[], after: readonly string[]): DiffLine[] {
+  const lines: DiffLine[] = [];
+  let [row, column] = [0, 0];
+  if (before.length * after.length <= MAX_COMPARISONS) {
+    const width = after.length + 1;
+    const table = new Uint16Array((before.length + 1) * width);
+    const common = (i: number, j: number) => table[i * width + j] ?? 0;
+    for (let i = before.length - 1; i >= 0; i -= 1) {
+      for (let j = after.length - 1; j >= 0; j -= 1) {
+        table[i * width + j] =
+          before[i] === after[j] ? common(i + 1, j + 1) + 1 : Math.max(common(i + 1, j), common(i, j + 1));
+      }
+    }
+    while (row < before.length && column < after.length) {
+      const change =
+        before[row] === after[column]
+          ? "kept"
+          : common(row + 1, column) >= common(row, column + 1)
+            ? "removed"
+            : "added";
+      lines.push({ change, text: (change === "added" ? after[column] : before[row]) ?? "" });
+      if (change !== "added") row += 1;
+      if (change !== "removed") column += 1;
+    }
+  }
+  return lines.concat(mark("removed", before.slice(row)), mark("added", after.slice(column)));
+}
+
+export function diffLines(oldText: string, newText: string): DiffLine[] {
+  const [before, after] = [splitLines(oldText), splitLines(newText)];
+  const shorter = Math.min(before.length, after.length);
+  let head = 0;
+  while (head < shorter && before[head] === after[head]) head += 1;
+  let tail = 0;
+  while (head + tail < shorter && before.at(-1 - tail) === after.at(-1 - tail)) tail += 1;
+  return mark("kept", before.slice(0, head)).concat(
+    diffMiddle(before.slice(head, before.length - tail), after.slice(head, after.length - tail)),
+    mark("kept", after.slice(after.length - tail)),
+  );
+}
+
+/** What an editing call changes, as far as its input says. A written file counts as all new. */
+export function toolCallDiff({ kind, input }: ToolCallHeader): DiffLine[] | undefined {
+  const fields = kind === "edit" ? readJsonRecord(input) : undefined;
+  const before = fields?.["old"] ?? fields?.["oldText"] ?? "";
+  const after = fields?.["new"] ?? fields?.["newText"] ?? fields?.["content"];
+  return isString(before) && isString(after) ? diffLines(before, after) : undefined;
+}

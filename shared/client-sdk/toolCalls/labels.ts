@@ -1,0 +1,158 @@
+import { createTranslator, isMessageKey, type Locale, type Translate } from "@corvane/localization";
+import { firstTextField, readJsonRecord } from "../text/embeddedJson.ts";
+import { isFilledText } from "../validation/values.ts";
+import { readToolProtocol, toolCallName, toolDisplayKind, type ToolCallHeader } from "./names.ts";
+import { shellCommandDisplay, shellCommandText } from "./shellCommands.ts";
+
+export function resourceDisplayName(given: string, t: Translate): string {
+  const path = given.trim().replace(/(?<![\\/])[\\/]+$/, "");
+  if (path === ".") return t("desktop.workbench.transcript.toolResult.projectRoot");
+  if (/(?:^|[\\/])\.corvane-agentic[\\/]attachments[\\/][\da-f-]{36}$/i.test(path)) {
+    return t("desktop.workbench.transcript.toolResult.currentTaskAttachments");
+  }
+  return path.split(/[\\/]/).findLast(Boolean) ?? given;
+}
+
+export const toolCallTargetPath = ({ input }: ToolCallHeader): string | undefined =>
+  firstTextField(readJsonRecord(input), "path", "file_path", "filePath", "file");
+
+const NAMED_ACTIONS = [
+  "agent_run",
+  "analysis",
+  "context_compaction",
+  "finish",
+  "model_reconnect",
+  "request_user_input",
+  "search_history",
+  "skill_list",
+  "skill_read",
+  "squad_dispatch",
+  "update_plan",
+  "workbench_ui",
+] as const;
+
+/** Titles are worded in the language of the turn; these follow the screen's. */
+function specificLabel(call: ToolCallHeader, t: Translate): string | undefined {
+  const name = toolCallName(call);
+  const named = NAMED_ACTIONS.find((each) => each === name);
+  if (named) return t(`desktop.workbench.transcript.action.${named}`);
+  const path = toolCallTargetPath(call);
+  if (name === "list_files")
+    return t("desktop.workbench.transcript.action.list", { name: resourceDisplayName(path ?? ".", t) });
+  const kind = toolDisplayKind(call);
+  if (kind === "web") return webActivityCallLabel(call, t);
+  if (kind === "execute") {
+    const command = shellCommandDisplay(shellCommandText(call));
+    return command ? t("desktop.workbench.transcript.action.execute", { command }) : undefined;
+  }
+  if (kind === "search") {
+    const query = firstTextField(readJsonRecord(call.input), "query", "pattern");
+    return query && t("desktop.workbench.transcript.action.search", { query });
+  }
+  if (!path || (kind !== "read" && kind !== "edit" && kind !== "delete" && kind !== "move")) return undefined;
+  return t(`desktop.workbench.transcript.action.${name === "write_file" ? "write" : kind}`, {
+    name: resourceDisplayName(path, t),
+  });
+}
+
+/** A title counts when it says more than the tool's name. */
+function titleLabel({ title }: ToolCallHeader, protocolName: string | undefined): string | undefined {
+  const bare = title
+    .trim()
+    .replace(/^(?:执行|execute|run)\s+/i, "")
+    .toLowerCase();
+  return bare && bare !== protocolName && !(protocolName && bare.endsWith(`.${protocolName}`))
+    ? title.trim()
+    : undefined;
+}
+
+/** Managed connectors word their own operations, so their name is enough. */
+const KNOWN_CONNECTORS = new Set(["12306", "feishu", "kelt", "lark", "wecom", "zsxq"]);
+
+export function toolActionLabel(call: ToolCallHeader, t: Translate): string {
+  const { protocolName, connectionName: name, operationName: operation } = readToolProtocol(call);
+  const label = specificLabel(call, t) ?? titleLabel(call, protocolName);
+  if (label) return label;
+  if (name && operation) {
+    return KNOWN_CONNECTORS.has(name)
+      ? t("desktop.workbench.transcript.action.connector", { name })
+      : t("desktop.workbench.transcript.action.connectorOperation", { name, operation });
+  }
+  return protocolName
+    ? t("desktop.workbench.transcript.action.namedTool", { name: protocolName })
+    : t("desktop.workbench.transcript.action.unknownName");
+}
+
+export function webActivityLabel(
+  { kind, subject }: { readonly kind: string; readonly subject: string },
+  t: Translate = createTranslator("zh-CN"),
+): string | undefined {
+  if (kind === "WEB_SEARCH") return t("work.execution.tool.webSearch", { query: subject });
+  if (kind === "WEB_FIND") return t("work.execution.tool.webFind", { query: subject });
+  if (kind === "WEB_OPEN") return t("work.execution.tool.webOpen", { target: subject });
+  return kind === "WEB_BROWSE" ? t("work.execution.tool.webBrowse") : undefined;
+}
+
+export function webActivityCallLabel(call: ToolCallHeader, t: Translate): string {
+  const input = readJsonRecord(call.input);
+  const query = firstTextField(input, "query", "pattern");
+  if (query) return t("desktop.workbench.webActivity.search", { query });
+  const targets = [input?.["url"], input?.["urls"], input?.["targets"]].flat().filter(isFilledText);
+  if (targets.length > 0) return targets.join(" · ");
+  const provider = firstTextField(input, "provider");
+  return provider
+    ? t("desktop.workbench.webActivity.provider", { provider })
+    : t("desktop.workbench.webActivity.unspecified");
+}
+
+export function webActivitySummary(statuses: readonly string[], t: Translate): string {
+  const count = statuses.length;
+  if (statuses.every((status) => status === "completed"))
+    return t("desktop.workbench.activityComplete", { count });
+  const part = (name: "running" | "pending" | "incomplete", ...counted: string[]) => {
+    const { length } = statuses.filter((status) => counted.includes(status));
+    return length > 0 ? [t(`desktop.workbench.webActivity.${name}`, { count: length })] : [];
+  };
+  return [
+    t("desktop.workbench.webActivity.total", { count }),
+    ...part("running", "in_progress"),
+    ...part("pending", "pending"),
+    ...part("incomplete", "failed", "stopped"),
+  ].join(" · ");
+}
+
+export function formatAnalysisDuration(locale: Locale, elapsedSeconds: number, t: Translate): string {
+  const total = Math.max(0, Math.floor(elapsedSeconds) || 0);
+  const format = (value: number) => Math.floor(value).toLocaleString(locale);
+  const parts = {
+    hours: format(total / 3600),
+    minutes: format((total / 60) % 60),
+    seconds: format(total % 60),
+  };
+  const unit = total >= 3600 ? "Hours" : total >= 60 ? "Minutes" : "Seconds";
+  return t(`desktop.workbench.transcript.analysis.duration${unit}`, parts);
+}
+
+export interface ArtifactEditTarget {
+  readonly viewport?: unknown;
+  readonly sheetName?: string;
+  readonly rangeAddress?: string;
+  readonly elementType?: string;
+  readonly page?: number;
+  readonly bounds?: unknown;
+}
+
+export function artifactEditTargetLabel(target: ArtifactEditTarget, locale: Locale, t: Translate): string {
+  const page = target.page?.toLocaleString(locale);
+  if (target.viewport) return t("desktop.workbench.artifactEdits.visibleRegion");
+  if (target.sheetName) return `${target.sheetName} · ${target.rangeAddress ?? ""}`;
+  if (target.elementType) {
+    const key = `desktop.workbench.artifactEdits.type.${target.elementType}`;
+    const type = isMessageKey(key, locale)
+      ? t(key as "desktop.workbench.artifactEdits.type.other")
+      : t("desktop.workbench.artifactEdits.type.other");
+    return page ? `${t("desktop.workbench.artifactEdits.page", { page })} · ${type}` : type;
+  }
+  if (page) return t(`desktop.workbench.artifactEdits.${target.bounds ? "pageRegion" : "page"}`, { page });
+  return t(`desktop.workbench.artifactEdits.${target.bounds ? "imageRegion" : "wholeFile"}`);
+}

@@ -1,0 +1,85 @@
+import { WORKBENCH_FOLLOWUP_START_PREFIX } from "../workbench/messageIds.ts";
+import { isCallNamed, dropMirroredPendingCalls, hideCoordinatorScaffolding } from "./entryPasses.ts";
+import { delegatedAgentKey, delegationLane } from "./actors.ts";
+import { assignSquadExecutionStarts, numberSquadAttempts } from "./squadTurns.ts";
+import { isStatusNotice } from "./statusNotices.ts";
+import type { DisplayItem, TranscriptEntry, TurnItem } from "./types.ts";
+
+function isVisible(entry: TranscriptEntry): boolean {
+  if (entry.kind === "activity") return false;
+  if (entry.kind === "status") return isStatusNotice(entry.message);
+  if (entry.kind === "thought") return /\S/.test(entry.text);
+  if (entry.kind === "plan") return entry.entries.length > 0;
+  // The plan and the compaction notice that these calls produce say it all.
+  if (entry.kind === "tool") {
+    return (
+      entry.toolCall.status !== "completed" ||
+      !(isCallNamed(entry, "update_plan") || isCallNamed(entry, "context_compaction"))
+    );
+  }
+  if (entry.kind !== "agent-message") return true;
+  // The marker of a queued message's start only repeats that message.
+  if (entry.messageId?.startsWith(WORKBENCH_FOLLOWUP_START_PREFIX)) return false;
+  return entry.messagePhase !== "discarded" && (/\S/.test(entry.text) || Boolean(entry.attachments?.length));
+}
+
+/** Plans and goal reports repeat their predecessors, so only the latest of each is shown. */
+function snapshotKey(entry: TranscriptEntry): string | undefined {
+  if (entry.kind === "plan") return `plan:${entry.actor?.id}`;
+  return entry.kind === "runtime" ? `run:${entry.event.loopRunId ?? entry.event.graphRunId}` : undefined;
+}
+
+const STANDALONE_KINDS = new Set(["user-message", "error", "user-stopped", "status", "runtime"]);
+
+/** The entries from one user message up to the next, as single entries and the turns of their actors. */
+export function buildSegmentItems(segment: readonly TranscriptEntry[]): DisplayItem[] {
+  const latest = new Map(segment.map((entry) => [snapshotKey(entry), entry]));
+  const entries = hideCoordinatorScaffolding(dropMirroredPendingCalls(segment)).filter((entry) => {
+    const key = snapshotKey(entry);
+    return isVisible(entry) && (key === undefined || latest.get(key) === entry);
+  });
+  const routing = segment
+    .flatMap((entry) => (entry.kind === "tool" ? (entry.toolCall.squadRouting ?? []) : []))
+    .at(-1);
+  const isSquad =
+    routing !== undefined ||
+    segment.some((entry) => entry.actor?.type === "SQUAD" || isCallNamed(entry, "squad_dispatch"));
+
+  type OpenTurn = Omit<TurnItem, "entries"> & { entries: TranscriptEntry[]; attemptId: string | undefined };
+  const items: DisplayItem[] = [];
+  /** Members that work in parallel interleave, so each keeps its turn open until another actor takes over. */
+  const open = new Map<string | undefined, OpenTurn>();
+  for (const entry of entries) {
+    if (STANDALONE_KINDS.has(entry.kind)) {
+      open.clear();
+      items.push({ kind: "entry", entry });
+      continue;
+    }
+    const { actor } = entry;
+    const key = delegatedAgentKey(entry);
+    const lane = delegationLane(entry);
+    let turn = open.get(key);
+    if (!turn || (lane && turn.attemptId && lane !== turn.attemptId)) {
+      const squadCoordinator =
+        isSquad &&
+        (actor?.type === "SQUAD" || (key !== undefined && key === routing?.leaderId.toLowerCase()));
+      const squadMember = isSquad && key !== undefined && !squadCoordinator;
+      const parallelGroupId = squadMember && routing?.strategy === "PARALLEL" ? routing.squadId : undefined;
+      for (const [other, each] of open) if (!parallelGroupId || !each.parallelGroupId) open.delete(other);
+      turn = {
+        kind: "turn",
+        actor,
+        entries: [],
+        squadCoordinator,
+        squadMember,
+        parallelGroupId,
+        attemptId: lane,
+      };
+      open.set(key, turn);
+      items.push(turn);
+    }
+    turn.attemptId ??= lane;
+    turn.entries.push(entry);
+  }
+  return numberSquadAttempts(assignSquadExecutionStarts(items));
+}

@@ -1,0 +1,19 @@
+import type { MessageKey } from "@corvane/localization";
+
+/** The engine stores its statuses in Chinese. These outcomes are worth a line; the rest is bookkeeping. */
+const NOTICES = {
+  目标已暂停: "desktop.workbench.transcript.status.goalPaused",
+  目标已停止: "desktop.workbench.transcript.status.goalStopped",
+  目标已阻塞: "desktop.workbench.transcript.status.goalBlocked",
+  等待外部条件: "desktop.workbench.transcript.status.waitingExternal",
+  平台用量暂不可继续: "desktop.workbench.transcript.status.usageLimited",
+  "已达到目标 Token 预算": "desktop.workbench.transcript.status.budgetLimited",
+  "执行现场已保留，等待模型恢复后继续": "desktop.workbench.transcript.status.waitingModel",
+  "任务已完成，部分辅助阶段采用降级结果": "desktop.workbench.transcript.status.degraded",
+  "审批已拒绝，任务已停止": "desktop.workbench.transcript.status.refused",
+} as const satisfies Record<string, MessageKey>;
+
+export const isStatusNotice = (message: string): message is keyof typeof NOTICES =>
+  Object.hasOwn(NOTICES, message);
+
+export const statusNoticeKey = (message: string) => (isStatusNotice(message) ? NOTICES[message] : undefined);

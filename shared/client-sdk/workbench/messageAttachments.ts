@@ -1,0 +1,50 @@
+import { isUuid } from "../validation/values.ts";
+import { CLOUD_WORKBENCH_BOOKMARK_PREFIX } from "./cloudSessions.ts";
+import type { WorkbenchDirectory } from "./directory.ts";
+
+export interface AttachmentRecord {
+  readonly id: string;
+  readonly name: string;
+  readonly relativePath?: string | undefined;
+  readonly path?: string | undefined;
+}
+
+const isRemote = ({ path }: AttachmentRecord, directory: WorkbenchDirectory | undefined) =>
+  ["corvane-web-cloud:", CLOUD_WORKBENCH_BOOKMARK_PREFIX].some((prefix) =>
+    directory?.authorizationId.startsWith(prefix),
+  ) ||
+  /^\/workspace\/sessions\/[\da-f-]{36}$/.test(directory?.path ?? "") ||
+  path?.replaceAll("\\", "/").startsWith("/home/gem/workspace/");
+
+/** The path under which a message's attachment is read. */
+export function messageAttachmentPath(
+  attachment: AttachmentRecord,
+  directory: WorkbenchDirectory | undefined,
+): string {
+  const { id, name, relativePath, path } = attachment;
+  const controlled = `.corvane-agentic/attachments/${id}/${relativePath ?? name}`;
+  if (path?.startsWith(".corvane-orchestration/attachments/") && isUuid(id)) return path;
+  return isUuid(id) && isRemote(attachment, directory) ? controlled : (path ?? controlled);
+}
+
+export type AttachmentGroup<Attachment> =
+  | { readonly kind: "file"; readonly key: string; readonly attachment: Attachment }
+  | {
+      readonly kind: "folder";
+      readonly key: string;
+      readonly name: string;
+      readonly attachments: readonly Attachment[];
+    };
+
+const folderOf = ({ relativePath }: AttachmentRecord) => /^([^/]+)\//.exec(relativePath ?? "")?.[1];
+
+export function groupAttachmentsByFolder<Attachment extends AttachmentRecord>(
+  attachments: readonly Attachment[],
+): AttachmentGroup<Attachment>[] {
+  const groups = Map.groupBy(attachments, (attachment) => folderOf(attachment) ?? attachment);
+  return Array.from(groups, ([owner, members]) =>
+    typeof owner === "string"
+      ? { kind: "folder", key: `folder:${owner}`, name: owner, attachments: members }
+      : { kind: "file", key: `file:${owner.id}`, attachment: owner },
+  );
+}

@@ -1,0 +1,91 @@
+interface OutputFile {
+  readonly path: string;
+}
+
+const HTML = /\.html?$/i;
+const WEB_ASSET = /\.(?:css|m?js|json|map|wasm|png|jpe?g|gif|webp|avif|svg|ico|woff2?|ttf|otf)$/i;
+
+const withSlashes = (path: string) => path.replaceAll("\\", "/");
+
+export interface OutputWebApp<File> {
+  readonly entry: File;
+  /** The page, followed by its assets. */
+  readonly files: readonly File[];
+}
+
+/** A single page owns the web assets in and below its folder; of several pages nobody knows which does. */
+export function splitOutputWebApps<File extends OutputFile>(
+  outputs: readonly File[],
+): { files: File[]; webApps: OutputWebApp<File>[] } {
+  const pages = outputs.filter(({ path }) => HTML.test(path));
+  const webApps = pages.map((entry) => {
+    const folder = withSlashes(entry.path).replace(/[^/]*$/, "");
+    const assets =
+      pages.length === 1
+        ? outputs.filter(({ path }) => WEB_ASSET.test(path) && withSlashes(path).startsWith(folder))
+        : [];
+    return { entry, files: [entry, ...assets] };
+  });
+  const owned = new Set(webApps.flatMap(({ files }) => files));
+  return { files: outputs.filter((file) => !owned.has(file)), webApps };
+}
+
+export function isLocalWebUrl(address: string): boolean {
+  const url = URL.parse(address);
+  return (
+    url !== null &&
+    /^https?:$/.test(url.protocol) &&
+    ["localhost", "127.0.0.1", "[::1]"].includes(url.hostname)
+  );
+}
+
+/** The HTML output that a local address serves. */
+export function outputFileForLocalUrl<File extends OutputFile>(
+  address: string,
+  outputs: readonly File[],
+): File | undefined {
+  if (!isLocalWebUrl(address)) return undefined;
+  let wanted: string;
+  try {
+    wanted = decodeURIComponent(new URL(address).pathname).replace(/^\/+|\/+$/g, "") || "index.html";
+  } catch {
+    return undefined;
+  }
+  const candidates = outputs.filter(
+    ({ path }) => HTML.test(path) && `/${withSlashes(path)}`.endsWith(`/${wanted}`),
+  );
+  return (
+    candidates.find(({ path }) => withSlashes(path) === wanted) ??
+    (candidates.length === 1 ? candidates[0] : undefined)
+  );
+}
+
+interface BrowserItem {
+  readonly id: string;
+  readonly url?: string | undefined;
+  readonly updatedAt: number;
+}
+
+export interface PreviewBrowserCursor {
+  readonly scope: string;
+  readonly versions: ReadonlyMap<string, number>;
+}
+
+/** The pages that an agent asked to show since the cursor. The first sight of a scope only records them. */
+export function planPreviewBrowserRequests<Item extends BrowserItem>(
+  previous: PreviewBrowserCursor | undefined,
+  scope: string,
+  items: readonly Item[],
+): { cursor: PreviewBrowserCursor; requests: Item[] } {
+  const kept = items.filter(({ id, url }) => id.startsWith("preview-browser:") && url);
+  const isKnown = previous?.scope === scope;
+  const versions = new Map(isKnown ? previous.versions : []);
+  const requests = isKnown
+    ? kept.filter(({ id, updatedAt }) => updatedAt > (versions.get(id) ?? -Infinity))
+    : [];
+  for (const { id, updatedAt } of kept) versions.set(id, Math.max(versions.get(id) ?? updatedAt, updatedAt));
+  return {
+    cursor: { scope, versions },
+    requests: requests.toSorted((one, other) => one.updatedAt - other.updatedAt),
+  };
+}

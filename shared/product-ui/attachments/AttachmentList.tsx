@@ -1,0 +1,59 @@
+import {
+  groupAttachmentsByFolder,
+  messageAttachmentPath,
+  type AttachmentRecord,
+} from "@corvane/client-sdk/workbench/messageAttachments.ts";
+import X from "lucide-react/icons/x";
+import { IconButton } from "../components/buttons/IconButton.tsx";
+import { cn } from "../components/cn.ts";
+import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
+import { useResources } from "../preview/resourceScope.tsx";
+import { FileChip, FolderChip } from "./FileChip.tsx";
+
+export interface AttachmentListProps {
+  readonly attachments: readonly (AttachmentRecord & { readonly size?: number })[] | undefined;
+  /** A folder's chip removes all of its files at once. */
+  readonly onRemove?: ((ids: readonly string[]) => void) | undefined;
+  readonly className?: string | undefined;
+}
+
+/** Needs a `ResourceScope` for previews and menus. */
+export function AttachmentList({ attachments, onRemove, className }: AttachmentListProps) {
+  const [t, format] = [useTranslate(), useFormat()];
+  const { directory } = useResources();
+  if (!attachments?.length) return null;
+  const removeButton = (name: string, removed: readonly AttachmentRecord[]) =>
+    onRemove && (
+      <IconButton
+        size="compact"
+        icon={X}
+        label={t("desktop.workbench.attachments.remove", { name })}
+        onClick={() => onRemove(removed.map(({ id }) => id))}
+      />
+    );
+  return (
+    <ul className={cn("flex flex-wrap gap-2", className)}>
+      {groupAttachmentsByFolder(attachments).map((group) => {
+        if (group.kind === "folder") {
+          return (
+            <FolderChip key={group.key} name={group.name} count={group.attachments.length}>
+              {removeButton(group.name, group.attachments)}
+            </FolderChip>
+          );
+        }
+        const { id, name, relativePath, size } = group.attachment;
+        const file = { path: messageAttachmentPath(group.attachment, directory), attachment: { id, name } };
+        return (
+          <FileChip
+            key={group.key}
+            file={file}
+            name={relativePath ?? name}
+            detail={size === undefined ? undefined : format.bytes(size)}
+          >
+            {removeButton(name, [group.attachment])}
+          </FileChip>
+        );
+      })}
+    </ul>
+  );
+}

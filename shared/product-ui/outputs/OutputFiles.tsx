@@ -1,0 +1,42 @@
+import { splitOutputWebApps } from "@corvane/client-sdk/workbench/outputFiles.ts";
+import type { WorkbenchOutputFile } from "@corvane/client-sdk/workbench/outputs.ts";
+import { useState } from "react";
+import { FileChip } from "../attachments/FileChip.tsx";
+import { Button } from "../components/buttons/Button.tsx";
+import { useTranslate } from "../i18n/useTranslate.ts";
+
+interface OutputFilesProps {
+  readonly files: readonly WorkbenchOutputFile[];
+  /** How many are shown at first, and how many more with each click. */
+  readonly pageSize: number;
+  readonly className: string;
+}
+
+/** Produced files as chips, web pages first. A page stands for its assets. */
+export function OutputFiles({ files: outputs, pageSize, className }: OutputFilesProps) {
+  const t = useTranslate();
+  const [limit, setLimit] = useState(pageSize);
+  const { files, webApps } = splitOutputWebApps(outputs.filter(({ change }) => change !== "deleted"));
+  const chips = [
+    ...webApps.map(({ entry, files: { length: count } }) => ({
+      path: entry.path,
+      detail: t("desktop.workbench.outputs.webApp", { count }),
+    })),
+    ...files.map(({ path, change }) => ({ path, detail: t(`desktop.workbench.outputs.change.${change}`) })),
+  ];
+  if (chips.length === 0) return null;
+  return (
+    <ul aria-label={t("desktop.workbench.outputs.files")} className={className}>
+      {chips.slice(0, limit).map(({ path, detail }) => (
+        <FileChip key={path} file={{ path }} detail={detail} />
+      ))}
+      {chips.length > limit && (
+        <li className="self-center">
+          <Button tone="ghost" size="compact" onClick={() => setLimit(limit + pageSize)}>
+            {t("desktop.workbench.transcript.toolResult.more", { count: chips.length - limit })}
+          </Button>
+        </li>
+      )}
+    </ul>
+  );
+}

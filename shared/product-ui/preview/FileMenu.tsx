@@ -1,0 +1,71 @@
+import BookOpen from "lucide-react/icons/book-open";
+import Copy from "lucide-react/icons/copy";
+import Download from "lucide-react/icons/download";
+import ExternalLink from "lucide-react/icons/external-link";
+import FolderOpen from "lucide-react/icons/folder-open";
+import { productToast } from "../components/feedback/ProductToaster.tsx";
+import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
+import { DropdownMenuItem } from "../components/overlays/DropdownMenu.tsx";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import { useResourceReport, useResources } from "./resourceScope.tsx";
+import type { FileTarget } from "./types.ts";
+
+/** The operations that the conversation's actions offer for a file. */
+export function FileMenu({
+  file: { path, attachment },
+  className = "",
+}: {
+  readonly file: FileTarget;
+  readonly className?: string;
+}) {
+  const t = useTranslate();
+  const report = useResourceReport();
+  const { actions, directory } = useResources();
+  if (!directory) return null;
+  const {
+    openResource,
+    openMarkdownResource,
+    revealResource,
+    copyResource,
+    saveResource,
+    resourceRevealTarget = "file-manager",
+  } = actions;
+  const items = [
+    openResource && {
+      icon: ExternalLink,
+      label: t("desktop.workbench.preview.openExternally"),
+      run: () => openResource(directory, path, attachment),
+    },
+    /\.(?:md|markdown)$/i.test(path) &&
+      openMarkdownResource && {
+        icon: BookOpen,
+        label: t("desktop.workbench.preview.openInEditor"),
+        run: () => openMarkdownResource(directory, path),
+      },
+    revealResource && {
+      icon: FolderOpen,
+      label: t(`desktop.workbench.preview.reveal.${resourceRevealTarget}`),
+      run: () => revealResource(directory, path),
+    },
+    copyResource && {
+      icon: Copy,
+      label: t("desktop.workbench.preview.copyFile"),
+      run: () => copyResource(directory, path).then(() => productToast.success(t("common.copied"))),
+    },
+    saveResource && {
+      icon: Download,
+      label: t("desktop.workbench.preview.saveAs"),
+      run: () => saveResource(directory, path),
+    },
+  ].filter((item) => typeof item === "object");
+  if (items.length === 0) return null;
+  return (
+    <ActionMenu className={className}>
+      {items.map(({ icon, label, run }) => (
+        <DropdownMenuItem key={label} icon={icon} onSelect={() => report(run())}>
+          {label}
+        </DropdownMenuItem>
+      ))}
+    </ActionMenu>
+  );
+}

@@ -1,0 +1,22 @@
+import type { ReactNode } from "react";
+import { useContentUrl, useResourcePreview } from "./resourceScope.tsx";
+import type { FileTarget } from "./types.ts";
+
+export const isImageName = (name: string): boolean => /\.(?:avif|bmp|gif|jpe?g|png|webp)$/i.test(name);
+
+interface FileThumbnailProps {
+  readonly file: FileTarget;
+  readonly alt?: string | undefined;
+  readonly className: string;
+  /** Shown until the image has loaded, and when it can't be read. */
+  readonly fallback: ReactNode;
+}
+
+export function FileThumbnail({ file, alt = "", className, fallback }: FileThumbnailProps) {
+  const outcome = useResourcePreview(file);
+  const preview = outcome && "preview" in outcome ? outcome.preview : null;
+  const url = useContentUrl(
+    preview?.status === "ready" && preview.kind === "IMAGE" ? preview.content : undefined,
+  );
+  return url ? <img src={url} alt={alt} draggable={false} className={className} /> : fallback;
+}

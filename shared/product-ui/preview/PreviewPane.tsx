@@ -1,0 +1,106 @@
+import { resourceDisplayName } from "@corvane/client-sdk/toolCalls/labels.ts";
+import RotateCw from "lucide-react/icons/rotate-cw";
+import { Suspense, useEffect, useState } from "react";
+import { IconButton } from "../components/buttons/IconButton.tsx";
+import { ErrorState, LoadingState } from "../components/feedback/AsyncView.tsx";
+import { RenderBoundary } from "../components/feedback/RenderBoundary.tsx";
+import { ProductFileTypeIcon } from "../components/files/ProductFileTypeIcon.tsx";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import { BrowserPane } from "./BrowserPane.tsx";
+import { FileMenu } from "./FileMenu.tsx";
+import { PaneHeader } from "./PaneHeader.tsx";
+import { ResourceScope, useResourcePreview } from "./resourceScope.tsx";
+import { SandboxedFrame } from "./SandboxedFrame.tsx";
+import type { FileTarget, PreviewPaneProps } from "./types.ts";
+import { NoPreview } from "./viewers/NoPreview.tsx";
+import { viewers } from "./viewers/viewers.ts";
+
+const CONVERSION_POLL_MS = 2000;
+
+const ignoreNavigation = () => {};
+
+function FilePane({
+  file,
+  actions,
+  revision = 0,
+  renderBrowserPage,
+  onClose,
+}: PreviewPaneProps & { readonly file: FileTarget }) {
+  const t = useTranslate();
+  const [reloads, setReloads] = useState(0);
+  const reloadKey = revision + reloads;
+  const outcome = useResourcePreview(file, reloadKey);
+  const name = file.attachment?.name ?? resourceDisplayName(file.path, t);
+  const reload = () => setReloads((count) => count + 1);
+  useEffect(() => {
+    if (!outcome || "error" in outcome || outcome.preview?.status !== "pending") return;
+    const timer = setTimeout(() => setReloads((count) => count + 1), CONVERSION_POLL_MS);
+    return () => clearTimeout(timer);
+  }, [outcome]);
+
+  function content() {
+    if (outcome && "error" in outcome) {
+      return (
+        <ErrorState
+          message={actions.errorMessage?.(outcome.error) ?? t("common.error.unknown")}
+          onRetry={reload}
+        />
+      );
+    }
+    if (!outcome || outcome.preview?.status === "pending") return <LoadingState />;
+    const { preview } = outcome;
+    if (!preview) return <ErrorState message={t("desktop.workbench.preview.missing")} onRetry={reload} />;
+    if (preview.status !== "ready") return <NoPreview file={file} />;
+    if (preview.kind === "WEB_APP" && typeof preview.content === "string") {
+      const url = preview.content;
+      return renderBrowserPage && /^https?:/.test(url) ? (
+        renderBrowserPage({ url, title: name, reloadKey, onNavigate: ignoreNavigation })
+      ) : (
+        <SandboxedFrame key={reloadKey} title={name} url={url} />
+      );
+    }
+    const Viewer = viewers[preview.kind] ?? NoPreview;
+    return (
+      <RenderBoundary fallback={<NoPreview file={file} />}>
+        <Suspense fallback={<LoadingState />}>
+          <Viewer file={file} name={name} preview={preview} />
+        </Suspense>
+      </RenderBoundary>
+    );
+  }
+
+  return (
+    <>
+      <PaneHeader onClose={onClose}>
+        <ProductFileTypeIcon filename={name} />
+        <h2 title={file.path} className="ml-1 min-w-0 grow truncate font-medium text-nowrap">
+          {name}
+        </h2>
+        <IconButton size="compact" icon={RotateCw} label={t("common.refresh")} onClick={reload} />
+        <FileMenu file={file} />
+      </PaneHeader>
+      {content()}
+    </>
+  );
+}
+
+/** A file or web page beside the conversation. It fills its container. */
+export function PreviewPane(props: PreviewPaneProps) {
+  const t = useTranslate();
+  const { target } = props;
+  return (
+    <ResourceScope {...props}>
+      <section
+        aria-label={t("desktop.workbench.preview.title")}
+        data-slot="preview-pane"
+        className="flex size-full min-h-0 min-w-0 flex-col bg-surface"
+      >
+        {"url" in target ? (
+          <BrowserPane key={target.url} initialUrl={target.url} {...props} />
+        ) : (
+          <FilePane key={target.path} file={target} {...props} />
+        )}
+      </section>
+    </ResourceScope>
+  );
+}

@@ -1,0 +1,41 @@
+import { useState } from "react";
+import { cn } from "../../components/cn.ts";
+import { useContentUrl } from "../resourceScope.tsx";
+import { NoPreview } from "./NoPreview.tsx";
+import type { ViewerProps } from "./types.ts";
+
+export function MediaViewer({ file, name, preview: { kind, content } }: ViewerProps) {
+  const url = useContentUrl(content);
+  const [failedUrl, setFailedUrl] = useState<string>();
+  const [isActualSize, setActualSize] = useState(false);
+  if (!url) return null;
+  if (url === failedUrl) return <NoPreview file={file} />;
+  const source = { src: url, onError: () => setFailedUrl(url) };
+  return (
+    <div className="flex min-h-0 grow overflow-auto bg-canvas p-4">
+      {kind === "VIDEO" && (
+        <video {...source} controls aria-label={name} className="m-auto max-h-full max-w-full" />
+      )}
+      {kind === "AUDIO" && (
+        <audio {...source} controls aria-label={name} className="m-auto w-full max-w-120" />
+      )}
+      {kind === "IMAGE" && (
+        <button
+          type="button"
+          aria-pressed={isActualSize}
+          onClick={() => setActualSize(!isActualSize)}
+          className={cn(
+            "flex",
+            isActualSize ? "m-auto shrink-0 cursor-zoom-out" : "size-full cursor-zoom-in",
+          )}
+        >
+          <img
+            {...source}
+            alt={name}
+            className={isActualSize ? "max-w-none" : "size-full object-scale-down"}
+          />
+        </button>
+      )}
+    </div>
+  );
+}

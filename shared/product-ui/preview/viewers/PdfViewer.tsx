@@ -1,0 +1,148 @@
+import ZoomIn from "lucide-react/icons/zoom-in";
+import ZoomOut from "lucide-react/icons/zoom-out";
+import { getDocument, GlobalWorkerOptions, TextLayer, type PDFDocumentProxy } from "pdfjs-dist";
+// oxlint-disable-next-line import/default -- the bundler turns it into a URL
+import workerUrl from "pdfjs-dist/build/pdf.worker.min.mjs?url";
+import { useEffect, useRef, useState } from "react";
+import { pageFilePath } from "../../components/assetPath.ts";
+import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { LoadingState } from "../../components/feedback/AsyncView.tsx";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { NoPreview } from "./NoPreview.tsx";
+import type { ViewerProps } from "./types.ts";
+
+GlobalWorkerOptions.workerSrc = workerUrl;
+
+const ZOOM_STEP = 0.25;
+const MAX_ZOOM = 3;
+const MAX_CANVAS_PIXELS = 16_000_000;
+const A4_RATIO = 210 / 297;
+
+async function drawPage(
+  pdf: PDFDocumentProxy,
+  number: number,
+  sheet: HTMLElement,
+  signal: AbortSignal,
+): Promise<void> {
+  const page = await pdf.getPage(number);
+  signal.throwIfAborted();
+  const { width, height } = page.getViewport({ scale: 1 });
+  sheet.style.aspectRatio = String(width / height);
+  const scale = Math.min(
+    (sheet.clientWidth / width) * devicePixelRatio,
+    Math.sqrt(MAX_CANVAS_PIXELS / (width * height)),
+  );
+  const viewport = page.getViewport({ scale });
+  const canvas = Object.assign(document.createElement("canvas"), {
+    width: viewport.width,
+    height: viewport.height,
+    className: "absolute size-full",
+  });
+  const container = Object.assign(document.createElement("div"), { className: "cvn-pdf-text" });
+  const rendering = page.render({ canvas, viewport });
+  signal.addEventListener("abort", () => rendering.cancel());
+  await rendering.promise;
+  sheet.style.setProperty("--total-scale-factor", String(sheet.clientWidth / width));
+  sheet.replaceChildren(canvas, container);
+  await new TextLayer({
+    container,
+    viewport: page.getViewport({ scale: 1 }),
+    textContentSource: page.streamTextContent(),
+  }).render();
+}
+
+/** Drawn only while it is near the screen, and again when its width changes. */
+function PdfPage({ pdf, number }: { readonly pdf: PDFDocumentProxy; readonly number: number }) {
+  const ref = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const sheet = ref.current;
+    if (!sheet) return;
+    let drawing: AbortController | undefined;
+    const resizes = new ResizeObserver(() => {
+      drawing?.abort();
+      drawing = new AbortController();
+      drawPage(pdf, number, sheet, drawing.signal).catch(() => undefined);
+    });
+    const clear = () => {
+      resizes.disconnect();
+      drawing?.abort();
+      sheet.replaceChildren();
+    };
+    const visibility = new IntersectionObserver(
+      (entries) => (entries.at(-1)?.isIntersecting ? resizes.observe(sheet) : clear()),
+      {
+        root: sheet.closest("[data-slot=pdf-pages]"),
+        rootMargin: "100%",
+      },
+    );
+    visibility.observe(sheet);
+    return () => {
+      visibility.disconnect();
+      clear();
+    };
+  }, [pdf, number]);
+  return <div ref={ref} className="relative bg-on-accent shadow-raised" style={{ aspectRatio: A4_RATIO }} />;
+}
+
+export default function PdfViewer({ file, preview: { content } }: ViewerProps) {
+  const [t, format] = [useTranslate(), useFormat()];
+  const [loaded, setLoaded] = useState<{ readonly content: unknown; readonly pdf?: PDFDocumentProxy }>();
+  const [zoom, setZoom] = useState(1);
+  useEffect(() => {
+    let active = true;
+    const loading = (async () =>
+      getDocument({
+        ...(typeof content === "string" ? { url: content } : { data: await content.arrayBuffer() }),
+        cMapUrl: pageFilePath("pdf/cmaps/"),
+        standardFontDataUrl: pageFilePath("pdf/standard_fonts/"),
+        wasmUrl: pageFilePath("pdf/wasm/"),
+      }))();
+    loading
+      .then((task) => task.promise)
+      .then(
+        (pdf) => active && setLoaded({ content, pdf }),
+        () => active && setLoaded({ content }),
+      );
+    return () => {
+      active = false;
+      loading.then((task) => task.destroy()).catch(() => undefined);
+    };
+  }, [content]);
+
+  if (loaded?.content !== content) return <LoadingState />;
+  const { pdf } = loaded;
+  if (!pdf) return <NoPreview file={file} />;
+  return (
+    <>
+      <div className="flex h-9 shrink-0 items-center gap-1 border-b border-line pr-2 pl-4 text-sm text-muted">
+        <span className="mr-auto">{t("desktop.workbench.preview.pageCount", { count: pdf.numPages })}</span>
+        <IconButton
+          size="compact"
+          icon={ZoomOut}
+          label={t("desktop.workbench.preview.zoomOut")}
+          disabled={zoom <= 2 * ZOOM_STEP}
+          onClick={() => setZoom(zoom - ZOOM_STEP)}
+        />
+        <span className="w-10 text-center tabular-nums">{format.percent(zoom)}</span>
+        <IconButton
+          size="compact"
+          icon={ZoomIn}
+          label={t("desktop.workbench.preview.zoomIn")}
+          disabled={zoom >= MAX_ZOOM}
+          onClick={() => setZoom(zoom + ZOOM_STEP)}
+        />
+      </div>
+      <div
+        data-slot="pdf-pages"
+        tabIndex={0}
+        className="min-h-0 grow overflow-auto bg-canvas -outline-offset-2 [scrollbar-gutter:stable]"
+      >
+        <div className="mx-auto grid gap-3 p-3" style={{ width: `${zoom * 100}%` }}>
+          {Array.from({ length: pdf.numPages }, (_, index) => (
+            <PdfPage key={index} pdf={pdf} number={index + 1} />
+          ))}
+        </div>
+      </div>
+    </>
+  );
+}

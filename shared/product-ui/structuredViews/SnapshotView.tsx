@@ -1,0 +1,62 @@
+import {
+  isJsonRenderSnapshot,
+  MAX_JSON_RENDER_LENGTH,
+  readJsonRenderBlockHeading,
+  JSON_RENDER_SNAPSHOT_LANGUAGE,
+} from "@corvane/client-sdk/structuredViews/blocks.ts";
+import {
+  jsonRenderSpecSchema,
+  resolveElementProps,
+  type JsonRenderSpec,
+  type JsonRenderState,
+} from "@corvane/client-sdk/structuredViews/catalog.ts";
+import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
+import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { createElement, useMemo, useState, type FunctionComponent, type ReactNode } from "react";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import { viewRegistry } from "./registry.tsx";
+import { ViewContext } from "./viewContext.ts";
+import { Unavailable, ViewFrame } from "./ViewFrame.tsx";
+
+/** Undefined when any element's properties don't fit: half a view could mislead. */
+function renderElement(spec: JsonRenderSpec, key: string, state: JsonRenderState): ReactNode {
+  const element = spec.elements[key];
+  const props = element && resolveElementProps(element, state);
+  const children = element?.children?.map((child) => renderElement(spec, child, state)) ?? [];
+  if (!element || !props || children.includes(undefined)) return undefined;
+  return createElement(viewRegistry[element.type] as FunctionComponent, { ...props, key }, children);
+}
+
+function readSpec(code: string): JsonRenderSpec | undefined {
+  const snapshot = code.length <= MAX_JSON_RENDER_LENGTH ? parseJson(code) : undefined;
+  return isJsonRenderSnapshot(snapshot) ? tryParse(jsonRenderSpecSchema, snapshot.spec) : undefined;
+}
+
+export default function SnapshotView({
+  code,
+  readOnly,
+}: {
+  readonly code: string;
+  readonly readOnly: boolean;
+}) {
+  const t = useTranslate();
+  const spec = useMemo(() => readSpec(code), [code]);
+  const heading = useMemo(() => readJsonRenderBlockHeading(code, JSON_RENDER_SNAPSHOT_LANGUAGE), [code]);
+  const [edits, setEdits] = useState<JsonRenderState>({});
+  const state = { ...spec?.state, ...edits };
+  // An edit that makes a bound property invalid must not take the form away.
+  const content =
+    spec && (renderElement(spec, spec.root, state) ?? renderElement(spec, spec.root, spec.state ?? {}));
+  if (!content) return <Unavailable>{heading?.fallbackText || t("jsonRender.unavailable")}</Unavailable>;
+  return (
+    <ViewContext
+      value={{
+        readOnly,
+        state,
+        setField: (name, value) => setEdits((known) => ({ ...known, [name]: value })),
+      }}
+    >
+      <ViewFrame title={heading?.title}>{content}</ViewFrame>
+    </ViewContext>
+  );
+}

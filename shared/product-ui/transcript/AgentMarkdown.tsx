@@ -1,0 +1,116 @@
+import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
+import { messageAttachmentPath } from "@corvane/client-sdk/workbench/messageAttachments.ts";
+import { isLocalWebUrl } from "@corvane/client-sdk/workbench/outputFiles.ts";
+import { attachmentLinkId } from "@corvane/client-sdk/text/markdownText.ts";
+import { createContext, use, useCallback, useMemo, type ReactNode } from "react";
+import type { Components } from "react-markdown";
+import { RenderBoundary } from "../components/feedback/RenderBoundary.tsx";
+import { Markdown } from "../components/text/Markdown.tsx";
+import type { FencedCode } from "../components/text/markdownBlocks.ts";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import { FileThumbnail } from "../preview/FileThumbnail.tsx";
+import { useFileOpener, useResources } from "../preview/resourceScope.tsx";
+import type { FileTarget } from "../preview/types.ts";
+import { renderJsonRenderCodeBlock } from "../structuredViews/renderCodeBlock.tsx";
+import { linkedFilePath } from "./linkTargets.ts";
+
+interface LinkBase {
+  /** What `attachment://` links refer to. */
+  readonly attachments?: readonly WorkbenchMessageAttachment[] | undefined;
+  /** The file that the text comes from, for its relative links. */
+  readonly basePath?: string | undefined;
+}
+
+const LinkContext = createContext<LinkBase>({});
+
+export const MentionChip = ({ children }: { readonly children: ReactNode }) => (
+  <span className="rounded-sm bg-accent-soft px-1 font-medium text-accent-ink">{children}</span>
+);
+
+function useLinkedFile(href: string): FileTarget | undefined {
+  const { attachments, basePath } = use(LinkContext);
+  const { directory } = useResources();
+  const attachment = attachments?.find(({ id }) => id.toLowerCase() === attachmentLinkId(href));
+  if (attachment) return { path: messageAttachmentPath(attachment, directory), attachment };
+  const path = linkedFilePath(href, basePath);
+  return path === undefined ? undefined : { path };
+}
+
+/** Only web and mail addresses ever become an `href`. Whatever is not understood stays text. */
+function Link({
+  href = "",
+  children,
+}: {
+  readonly href?: string | undefined;
+  readonly children?: ReactNode;
+}) {
+  const { onPreview } = useResources();
+  const file = useLinkedFile(href);
+  const openFile = useFileOpener();
+  if (/^mention:\/\//i.test(href)) return <MentionChip>{children}</MentionChip>;
+  const open = file
+    ? openFile && (() => openFile(file))
+    : onPreview && isLocalWebUrl(href) && (() => onPreview({ url: href }));
+  if (open) {
+    return (
+      <button type="button" data-link title={file?.path ?? href} onClick={open}>
+        {children}
+      </button>
+    );
+  }
+  if (!/^(?:https?:\/\/|mailto:)/i.test(href)) return children;
+  return (
+    <a href={href} title={href} target="_blank" rel="noreferrer">
+      {children}
+    </a>
+  );
+}
+
+/** A remote image is never fetched: its URL could carry the conversation away. */
+function Image({ src = "", alt }: { readonly src?: string | undefined; readonly alt?: string | undefined }) {
+  const file = useLinkedFile(src);
+  if (/^data:image\/(?:png|jpeg|gif|webp);/i.test(src))
+    return <img src={src} alt={alt} className="max-h-96" />;
+  return (
+    <Link href={src}>
+      {file ? (
+        <FileThumbnail file={file} alt={alt} className="max-h-96" fallback={alt || file.path} />
+      ) : (
+        alt || src
+      )}
+    </Link>
+  );
+}
+
+const components: Components = { a: Link, img: Image };
+const keepUrl = (url: string) => url;
+
+interface AgentMarkdownProps extends LinkBase {
+  readonly text: string;
+  readonly streaming?: boolean | undefined;
+  /** Disables the fields and buttons of structured views. */
+  readonly readOnly?: boolean;
+  readonly className?: string;
+}
+
+/** What an agent wrote: Markdown with structured views, charts, mentions and, in a `ResourceScope`, file links. */
+export function AgentMarkdown({ attachments, basePath, readOnly, ...markdown }: AgentMarkdownProps) {
+  const t = useTranslate();
+  const links = useMemo(() => ({ attachments, basePath }), [attachments, basePath]);
+  const renderCodeBlock = useCallback(
+    (block: FencedCode) => renderJsonRenderCodeBlock(block, t, readOnly),
+    [t, readOnly],
+  );
+  return (
+    <RenderBoundary fallback={<p className="whitespace-pre-wrap">{markdown.text}</p>}>
+      <LinkContext value={links}>
+        <Markdown
+          {...markdown}
+          components={components}
+          urlTransform={keepUrl}
+          renderCodeBlock={renderCodeBlock}
+        />
+      </LinkContext>
+    </RenderBoundary>
+  );
+}

@@ -1,0 +1,98 @@
+import { buildSegmentItems } from "@corvane/client-sdk/transcript/displayItems.ts";
+import { isActorHandover } from "@corvane/client-sdk/transcript/squadTurns.ts";
+import { itemEntries, type TranscriptEntry } from "@corvane/client-sdk/transcript/types.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import type { WorkbenchOutputFile } from "@corvane/client-sdk/workbench/outputs.ts";
+import { memo, type ReactNode } from "react";
+import { OutputFiles } from "../outputs/OutputFiles.tsx";
+import { GoalProgress } from "./activity/GoalProgress.tsx";
+import { GraphRun } from "./activity/GraphRun.tsx";
+import { UserMessage } from "./messages.tsx";
+import { ErrorNotice, StatusNotice, type ErrorActions } from "./notices.tsx";
+import { Turn } from "./Turn.tsx";
+import type { TranscriptProps } from "./types.ts";
+
+const FILES_PER_PAGE = 6;
+
+interface SegmentProps extends ErrorActions, Pick<TranscriptProps, "renderUserText"> {
+  readonly entries: readonly StructuredHistoryEntry[];
+  readonly live: boolean;
+  /** The files that its calls produced. */
+  readonly files: readonly WorkbenchOutputFile[];
+  /** Shown under the user's message. */
+  readonly linked: ReactNode;
+  readonly focusedSequence: number | undefined;
+}
+
+function SegmentView({
+  entries,
+  live,
+  files,
+  linked,
+  focusedSequence,
+  renderUserText,
+  ...errorActions
+}: SegmentProps) {
+  const items = buildSegmentItems(entries);
+  const actors = [
+    ...new Map(entries.flatMap(({ actor }) => (actor ? [[actor.id, actor] as const] : []))).values(),
+  ];
+  const lastError = entries.findLast(({ kind }) => kind === "error");
+  const firstTurn = items.find(({ kind }) => kind === "turn");
+
+  function single(entry: TranscriptEntry): ReactNode {
+    if (entry.kind === "user-message") return <UserMessage message={entry} renderText={renderUserText} />;
+    if (entry.kind === "error")
+      return <ErrorNotice entry={entry} {...(entry === lastError && !live && errorActions)} />;
+    if (entry.kind !== "runtime") return <StatusNotice entry={entry} />;
+    return entry.event.mode === "GRAPH" ? (
+      <GraphRun event={entry.event} />
+    ) : (
+      <GoalProgress event={entry.event} />
+    );
+  }
+
+  return (
+    <div data-slot="segment" className="flex flex-col">
+      {items.map((item, index) => {
+        const [entry] = itemEntries(item);
+        if (!entry) return null;
+        if (item.kind !== "turn") {
+          return (
+            <div key={entry.sequence} data-workbench-message-sequence={entry.sequence}>
+              {single(entry)}
+              {entry.kind === "user-message" && linked}
+            </div>
+          );
+        }
+        return (
+          <Turn
+            // Not by sequence: a turn's first entry may be hidden later, as a superseded plan is.
+            key={`turn-${items.slice(0, index).filter(({ kind }) => kind === "turn").length}`}
+            turn={item}
+            actors={actors}
+            live={live}
+            startedAt={item === firstTurn ? entries[0]?.at : undefined}
+            isHandover={isActorHandover(items[index - 1], item)}
+            focusedSequence={focusedSequence}
+          />
+        );
+      })}
+      {!live && (
+        <OutputFiles files={files} pageSize={FILES_PER_PAGE} className="mt-1 mb-3 flex flex-wrap gap-2" />
+      )}
+    </div>
+  );
+}
+
+const isSameValue = (one: unknown, other: unknown) =>
+  one === other ||
+  (Array.isArray(one) &&
+    Array.isArray(other) &&
+    one.length === other.length &&
+    one.every((item, index) => item === other[index]));
+
+/** A user message and what followed it. While one segment streams, the others are not rendered again. */
+export const Segment = memo(SegmentView, (before, after) =>
+  Object.entries(after).every(([name, value]) => isSameValue(value, before[name as keyof SegmentProps])),
+);

@@ -1,0 +1,173 @@
+import { splitAtUserMessages } from "@corvane/client-sdk/transcript/entryPasses.ts";
+import { attachPromptLinkedItems } from "@corvane/client-sdk/transcript/promptLinks.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import {
+  isWorkbenchFollowupMessage,
+  isWorkbenchSteeringMessageId,
+} from "@corvane/client-sdk/workbench/messageIds.ts";
+import ArrowDown from "lucide-react/icons/arrow-down";
+import { useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from "react";
+import { Button } from "../components/buttons/Button.tsx";
+import { IconButton } from "../components/buttons/IconButton.tsx";
+import { Alert } from "../components/feedback/Alert.tsx";
+import { LoadingState } from "../components/feedback/AsyncView.tsx";
+import { Spinner } from "../components/feedback/Spinner.tsx";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import { ResourceScope } from "../preview/resourceScope.tsx";
+import type { TranscriptHistory } from "./history/transcriptHistory.ts";
+import { UserMessage } from "./messages.tsx";
+import { WorkingNotice } from "./notices.tsx";
+import { TranscriptScroller } from "./scrolling/transcriptScroller.ts";
+import { Segment } from "./Segment.tsx";
+import type { PendingSubmission, TranscriptProps } from "./types.ts";
+
+/** Steering and follow-ups join the turn that is running. */
+const beginsTurn = (entry: StructuredHistoryEntry | undefined) =>
+  entry?.kind === "user-message" &&
+  !isWorkbenchSteeringMessageId(entry.messageId) &&
+  !isWorkbenchFollowupMessage(entry);
+
+function isStored({ prompt, at }: PendingSubmission, entries: readonly StructuredHistoryEntry[]): boolean {
+  const last = entries.findLast((entry) => entry.kind === "user-message");
+  return last !== undefined && (last.at >= at || last.text === prompt);
+}
+
+function useScrolling(history: TranscriptHistory, { focus, pendingSubmission }: TranscriptProps) {
+  const [isFollowing, setFollowing] = useState(true);
+  const [scroller] = useState(() => new TranscriptScroller(history, setFollowing));
+  const [revealed, setRevealed] = useState<TranscriptProps["focus"]>();
+  const sentAt = pendingSubmission?.at;
+  useEffect(() => {
+    let active = true;
+    if (focus?.sequence !== undefined)
+      void history.reveal(focus.sequence).then(() => active && setRevealed(focus));
+    return () => void (active = false);
+  }, [history, focus]);
+  useLayoutEffect(() => {
+    if (revealed?.sequence !== undefined) scroller.focus(revealed.sequence);
+  }, [scroller, revealed]);
+  useLayoutEffect(() => {
+    if (sentAt === undefined) return;
+    scroller.follow();
+    void history.reveal();
+  }, [history, scroller, sentAt]);
+  return { scroller, isFollowing };
+}
+
+function TranscriptView(props: TranscriptProps) {
+  const { history, running, pendingSubmission, outputs, focus, renderUserText, promptLinkedItems, actions } =
+    props;
+  const t = useTranslate();
+  const { entries, loaded, hasMoreBefore, hasMoreAfter, failure } = useSyncExternalStore(
+    history.subscribe,
+    history.getSnapshot,
+  );
+  const { scroller, isFollowing } = useScrolling(history, props);
+  const segments = useMemo(() => splitAtUserMessages(entries), [entries]);
+  const [firstSequence, lastSequence] = [entries[0]?.sequence, entries.at(-1)?.sequence];
+  useLayoutEffect(() => scroller.settle(), [scroller, firstSequence, lastSequence]);
+
+  const pending = pendingSubmission && !isStored(pendingSubmission, entries) ? pendingSubmission : undefined;
+  const isLive = running && !hasMoreAfter;
+  const turnStart = Math.max(
+    0,
+    segments.findLastIndex(([first]) => beginsTurn(first)),
+  );
+  const linked = attachPromptLinkedItems(
+    segments.flatMap(([first]) => first ?? []),
+    promptLinkedItems ?? [],
+    pending,
+  );
+  const files = useMemo(
+    () => outputs?.files.filter(({ historySequence }) => historySequence !== undefined) ?? [],
+    [outputs],
+  );
+  const jumpToEnd = () => {
+    scroller.follow();
+    void history.reveal();
+  };
+
+  return (
+    <div data-slot="transcript" className="relative flex min-h-0 min-w-0 grow flex-col">
+      <div
+        ref={scroller.attach}
+        role="log"
+        aria-live="off"
+        aria-label={t("desktop.workbench.transcript.label")}
+        tabIndex={0}
+        className="min-h-0 grow overflow-y-auto px-4 -outline-offset-2 [overflow-anchor:none] [scrollbar-gutter:stable_both-edges]"
+      >
+        <div className="mx-auto flex min-h-full max-w-200 flex-col py-4 *:shrink-0">
+          {hasMoreBefore && !failure && <Spinner className="mx-auto my-2 text-muted" />}
+          {!loaded && !failure && !pending && <LoadingState />}
+          {loaded && entries.length === 0 && !pending && props.empty}
+          {segments.map((segment, index) => {
+            const [from = 0, to = 0] = [segment[0]?.sequence, segment.at(-1)?.sequence];
+            const holds = (sequence = -1) => sequence >= from && sequence <= to;
+            const isLast = index === segments.length - 1 && !pending && !hasMoreAfter;
+            return (
+              <Segment
+                key={from}
+                entries={segment}
+                live={isLive && !pending && index >= turnStart}
+                files={files.filter(({ historySequence }) => holds(historySequence))}
+                linked={linked.get(index)?.[0]?.content}
+                focusedSequence={holds(focus?.sequence) ? focus?.sequence : undefined}
+                renderUserText={renderUserText}
+                onRetry={isLast ? props.onRetry : undefined}
+                onConfigureModels={isLast ? props.onConfigureModels : undefined}
+              />
+            );
+          })}
+          {pending && (
+            <UserMessage
+              message={{ text: pending.prompt, at: pending.at, attachments: pending.attachments }}
+              renderText={renderUserText}
+            />
+          )}
+          {linked.get(segments.length)?.[0]?.content}
+          <div className="min-h-7">
+            {pending ? (
+              <WorkingNotice segment={[]} since={pending.at} />
+            ) : (
+              isLive &&
+              segments[turnStart]?.[0] && (
+                <WorkingNotice segment={segments.at(-1) ?? []} since={segments[turnStart][0].at} />
+              )
+            )}
+          </div>
+          {props.children}
+        </div>
+      </div>
+      {failure && (
+        <Alert
+          tone="warning"
+          className="absolute inset-x-4 top-2 mx-auto max-w-200"
+          action={
+            <Button size="compact" onClick={() => void history.refresh()}>
+              {t("common.retry")}
+            </Button>
+          }
+        >
+          {actions.errorMessage?.(failure.error) ?? t("common.error.unknown")}
+        </Alert>
+      )}
+      {(!isFollowing || hasMoreAfter) && (
+        <IconButton
+          tone="secondary"
+          icon={ArrowDown}
+          label={t("desktop.workbench.transcript.jumpToEnd")}
+          className="absolute inset-x-0 bottom-3 mx-auto rounded-full animate-fade"
+          onClick={jumpToEnd}
+        />
+      )}
+    </div>
+  );
+}
+
+/** The scrolling conversation. It fills a flex column. */
+export const Transcript = (props: TranscriptProps) => (
+  <ResourceScope {...props}>
+    <TranscriptView key={props.history.sessionId} {...props} />
+  </ResourceScope>
+);

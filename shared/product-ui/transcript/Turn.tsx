@@ -1,0 +1,193 @@
+import { formatAnalysisDuration } from "@corvane/client-sdk/toolCalls/labels.ts";
+import { isAnalysisCall } from "@corvane/client-sdk/toolCalls/names.ts";
+import { delegatedAgentKey } from "@corvane/client-sdk/transcript/actors.ts";
+import { supersededFailedCalls } from "@corvane/client-sdk/transcript/entryPasses.ts";
+import { turnCompletionTime } from "@corvane/client-sdk/transcript/squadTurns.ts";
+import { groupToolEntries } from "@corvane/client-sdk/transcript/toolGroups.ts";
+import {
+  buildTurnItems,
+  finalAnswerFromFinishCall,
+  finalAnswerSequence,
+  splitDelegations,
+} from "@corvane/client-sdk/transcript/turnItems.ts";
+import type { DisplayItem, TranscriptToolEntry, TurnItem } from "@corvane/client-sdk/transcript/types.ts";
+import { isWorkbenchClarification } from "@corvane/client-sdk/workbench/clarifications.ts";
+import type { WorkbenchAgentActor } from "@corvane/client-sdk/workbench/history.ts";
+import ChevronRight from "lucide-react/icons/chevron-right";
+import { useState, type ReactNode } from "react";
+import { cn } from "../components/cn.ts";
+import { Badge } from "../components/feedback/Badge.tsx";
+import { IdentityAvatar } from "../components/identity/IdentityAvatar.tsx";
+import { useLocale, useTranslate } from "../i18n/useTranslate.ts";
+import { DelegationRow, QuestionRow } from "./activity/conversationCalls.tsx";
+import { ContextCompactionNotice, PlanRow, ReasoningRow } from "./activity/thinking.tsx";
+import { ToolCallRow, ToolGroupRow } from "./activity/ToolCallRow.tsx";
+import { AgentMessage } from "./messages.tsx";
+import { StatusNotice } from "./notices.tsx";
+
+/** A finished turn with more steps than this opens folded. */
+const MAX_UNFOLDED_STEPS = 8;
+
+interface Row {
+  readonly sequence: number;
+  /** Part of the working process, which can be folded away. Answers, questions and open failures are not. */
+  readonly isStep: boolean;
+  readonly content: ReactNode;
+}
+
+interface TurnProps {
+  readonly turn: TurnItem;
+  readonly actors: readonly WorkbenchAgentActor[];
+  /** The turn is still running. */
+  readonly live: boolean;
+  readonly startedAt: number | undefined;
+  /** Another actor takes over from the one before. */
+  readonly isHandover: boolean;
+  readonly focusedSequence: number | undefined;
+}
+
+function buildRows({ turn: { entries }, actors, live }: TurnProps): Row[] {
+  const lastSequence = entries.at(-1)?.sequence;
+  const superseded = supersededFailedCalls(entries);
+  const supersededIds = new Set(
+    entries.flatMap((entry) =>
+      entry.kind === "tool" && superseded.has(entry.sequence) ? [entry.toolCall.id] : [],
+    ),
+  );
+  const isOpenFailure = ({ toolCall, sequence }: TranscriptToolEntry) =>
+    toolCall.status === "failed" && !superseded.has(sequence);
+  const items = splitDelegations(buildTurnItems(entries), !entries.some(delegatedAgentKey));
+  const finish =
+    finalAnswerSequence(items, true) === undefined ? finalAnswerFromFinishCall(items) : undefined;
+
+  function callRow(entry: TranscriptToolEntry): Row {
+    const { sequence, at, toolCall: call, reasoning = "" } = entry;
+    if (finish?.message.sequence === sequence)
+      return {
+        sequence,
+        isStep: false,
+        content: <AgentMessage message={finish.message} streaming={false} />,
+      };
+    if (isWorkbenchClarification(call) && call.status !== "failed")
+      return { sequence, isStep: false, content: <QuestionRow entry={entry} /> };
+    const content = isAnalysisCall(call) ? (
+      <ReasoningRow reasoning={reasoning} at={at} active={live && call.status === "in_progress"} />
+    ) : (
+      <ToolCallRow call={call} live={live} superseded={superseded.has(sequence)} />
+    );
+    return { sequence, isStep: !isOpenFailure(entry), content };
+  }
+
+  function itemRows(item: DisplayItem): Row[] {
+    if (item.kind === "turn") return [];
+    if (item.kind === "tools") {
+      return groupToolEntries(item.entries).map((each) => {
+        if (each.kind === "tool") return callRow(each);
+        const calls = each.entries.map(({ toolCall }) => toolCall);
+        const content = (
+          <ToolGroupRow
+            calls={calls}
+            visualKind={each.visualKind}
+            live={live}
+            supersededIds={supersededIds}
+          />
+        );
+        return {
+          sequence: each.entries[0]?.sequence ?? 0,
+          isStep: !each.entries.some(isOpenFailure),
+          content,
+        };
+      });
+    }
+    if (item.kind === "message") {
+      const { sequence, messagePhase = "candidate" } = item.message;
+      const streaming = live && messagePhase === "candidate" && sequence === lastSequence;
+      return [
+        {
+          sequence,
+          isStep: messagePhase === "commentary",
+          content: <AgentMessage message={item.message} streaming={streaming} />,
+        },
+      ];
+    }
+    const { entry } = item;
+    const isLatest = live && entry.sequence === lastSequence;
+    const step = (content: ReactNode) => [{ sequence: entry.sequence, isStep: true, content }];
+    if (entry.kind === "tool")
+      return step(<DelegationRow call={entry.toolCall} actors={actors} live={live} />);
+    if (entry.kind === "thought")
+      return step(<ReasoningRow reasoning={entry.text} at={entry.at} active={isLatest} />);
+    if (entry.kind === "plan") return step(<PlanRow items={entry.entries} live={live} />);
+    if (entry.kind === "compaction")
+      return step(<ContextCompactionNotice compaction={entry.compaction} shimmer={isLatest} />);
+    return step(<StatusNotice entry={entry} />);
+  }
+
+  return items.flatMap(itemRows);
+}
+
+function TurnActor({ turn: { actor, attemptNumber } }: Pick<TurnProps, "turn">) {
+  const t = useTranslate();
+  if (!actor) return null;
+  return (
+    <div className="flex h-8 items-center gap-2 font-medium">
+      <IdentityAvatar
+        identityType={actor.workerKind ?? actor.type}
+        stableId={actor.id}
+        label={actor.name}
+        size="small"
+      />
+      <span className="truncate">{actor.name}</span>
+      {attemptNumber && <Badge>{t("desktop.workbench.transcript.attempt", { number: attemptNumber })}</Badge>}
+    </div>
+  );
+}
+
+/** One actor's steps and answer. A turn that was watched live stays unfolded: folding would move the answer. */
+export function Turn(props: TurnProps) {
+  const { turn, live, startedAt, isHandover, focusedSequence } = props;
+  const [t, locale] = [useTranslate(), useLocale()];
+  const rows = buildRows(props);
+  const count = rows.filter(({ isStep }) => isStep).length;
+  const [opensUnfolded] = useState(live || count <= MAX_UNFOLDED_STEPS || count === rows.length);
+  const [chosen, setChosen] = useState<boolean>();
+  const isUnfolded =
+    chosen ?? (opensUnfolded || turn.entries.some(({ sequence }) => sequence === focusedSequence));
+  const seconds =
+    ((turnCompletionTime(turn) ?? 0) - (turn.executionStartedAt ?? startedAt ?? turn.entries[0]?.at ?? 0)) /
+    1000;
+  return (
+    <div
+      data-slot="turn"
+      className={cn(
+        "local-workbench-agent-flow flex flex-col",
+        isHandover && "mt-2 border-t border-line pt-2",
+      )}
+    >
+      <TurnActor turn={turn} />
+      {count > 1 && (
+        <button
+          type="button"
+          aria-expanded={isUnfolded}
+          className="flex h-7 w-fit items-center gap-1 rounded-md text-sm font-medium text-muted hover:text-ink"
+          onClick={() => setChosen(!isUnfolded)}
+        >
+          {t("desktop.workbench.transcript.steps", { count })}
+          {!live && seconds >= 1 && ` · ${formatAnalysisDuration(locale, seconds, t)}`}
+          <ChevronRight
+            aria-hidden="true"
+            className={cn("size-3.5 transition-transform", isUnfolded && "rotate-90")}
+          />
+        </button>
+      )}
+      {rows.map(
+        ({ sequence, isStep, content }) =>
+          (isUnfolded || !isStep) && (
+            <div key={sequence} data-workbench-message-sequence={sequence}>
+              {content}
+            </div>
+          ),
+      )}
+    </div>
+  );
+}

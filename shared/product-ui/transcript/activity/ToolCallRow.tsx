@@ -1,0 +1,134 @@
+import { toolCallDiff } from "@corvane/client-sdk/toolCalls/fileChanges.ts";
+import { toolActionLabel, webActivitySummary } from "@corvane/client-sdk/toolCalls/labels.ts";
+import { toolCallName, toolDisplayKind, type ToolDisplayKind } from "@corvane/client-sdk/toolCalls/names.ts";
+import { readPreviewPaths } from "@corvane/client-sdk/toolCalls/paths.ts";
+import { shellCommandRunningLabel } from "@corvane/client-sdk/toolCalls/shellCommands.ts";
+import type { WorkbenchToolCall } from "@corvane/client-sdk/workbench/history.ts";
+import { toolFailureMessageKey } from "@corvane/client-sdk/workbench/toolFailures.ts";
+import Brain from "lucide-react/icons/brain";
+import FileText from "lucide-react/icons/file-text";
+import FolderInput from "lucide-react/icons/folder-input";
+import Globe from "lucide-react/icons/globe";
+import Pencil from "lucide-react/icons/pencil";
+import Repeat from "lucide-react/icons/repeat";
+import Search from "lucide-react/icons/search";
+import Terminal from "lucide-react/icons/terminal";
+import Trash from "lucide-react/icons/trash";
+import Wrench from "lucide-react/icons/wrench";
+import { memo, useMemo } from "react";
+import { FileChip } from "../../attachments/FileChip.tsx";
+import type { Icon } from "../../components/icon.tsx";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { ActivityRow } from "./ActivityRow.tsx";
+import { DiffStat } from "./DiffView.tsx";
+import { ToolCallDetails } from "./ToolCallDetails.tsx";
+
+const ICONS: Readonly<Record<ToolDisplayKind, Icon>> = {
+  read: FileText,
+  edit: Pencil,
+  delete: Trash,
+  move: FolderInput,
+  search: Search,
+  execute: Terminal,
+  think: Brain,
+  fetch: Globe,
+  web: Globe,
+  switch_mode: Repeat,
+  other: Wrench,
+};
+
+/** A call that is unfinished after its turn has ended was stopped. */
+export const displayStatus = ({ status }: WorkbenchToolCall, live: boolean) =>
+  live || status === "completed" || status === "failed" ? status : "stopped";
+
+interface ToolCallRowProps {
+  readonly call: WorkbenchToolCall;
+  /** The call's turn is still running. */
+  readonly live: boolean;
+  /** The agent went on after this failure, so it is no cause for alarm. */
+  readonly superseded?: boolean;
+}
+
+/** One tool call, with its command and output, diff or result behind a disclosure. */
+export const ToolCallRow = memo(function ToolCallRow({ call, live, superseded }: ToolCallRowProps) {
+  const t = useTranslate();
+  const status = displayStatus(call, live);
+  const diff = useMemo(() => toolCallDiff(call), [call]);
+  const isRunningCommand = status === "in_progress" && call.kind === "execute";
+  const failureKey = toolFailureMessageKey(call.output);
+  const generated =
+    status === "completed" && toolCallName(call)?.startsWith("generate_")
+      ? readPreviewPaths(call.output)
+      : [];
+  const note =
+    status === "failed" ? (
+      <p className={superseded ? "text-muted" : "text-danger-ink"}>
+        {t(failureKey ?? "toolFailure.TOOL_FAILED")}
+      </p>
+    ) : (
+      generated.length > 0 && (
+        <ul className="flex flex-wrap gap-2">
+          {generated.map((path) => (
+            <FileChip key={path} file={{ path }} />
+          ))}
+        </ul>
+      )
+    );
+  return (
+    <ActivityRow
+      slot="tool-call"
+      icon={ICONS[toolDisplayKind(call)]}
+      busy={status === "in_progress"}
+      label={isRunningCommand ? shellCommandRunningLabel(call, t) : toolActionLabel(call, t)}
+      meta={
+        status === "pending" || status === "stopped"
+          ? t(`desktop.workbench.transcript.callStatus.${status}`)
+          : status === "completed" && diff && <DiffStat lines={diff} />
+      }
+      note={note}
+      defaultOpen={isRunningCommand && Boolean(call.content?.length)}
+    >
+      <ToolCallDetails call={call} diff={diff} hasFailureText={failureKey !== undefined} />
+    </ActivityRow>
+  );
+});
+
+interface ToolGroupRowProps {
+  readonly calls: readonly WorkbenchToolCall[];
+  readonly visualKind: ToolDisplayKind;
+  readonly live: boolean;
+  /** The ids of failed calls after which the agent went on. */
+  readonly supersededIds: ReadonlySet<string>;
+}
+
+/** Adjacent calls of one kind as one line. */
+export function ToolGroupRow({ calls, visualKind, live, supersededIds }: ToolGroupRowProps) {
+  const t = useTranslate();
+  const statuses = calls.map((call) => displayStatus(call, live));
+  const failed = calls.filter(({ status }) => status === "failed");
+  const kind =
+    (["read", "edit", "delete", "move", "search", "web"] as const).find((each) => each === visualKind) ??
+    "other";
+  const failures =
+    failed.length > 0 && t("desktop.workbench.webActivity.incomplete", { count: failed.length });
+  return (
+    <ActivityRow
+      slot="tool-group"
+      icon={ICONS[visualKind]}
+      busy={statuses.includes("in_progress")}
+      label={
+        kind === "web"
+          ? t("desktop.workbench.transcript.group.web")
+          : t(`desktop.workbench.transcript.group.${kind}`, { count: calls.length })
+      }
+      meta={kind === "web" ? webActivitySummary(statuses, t) : failures}
+      defaultOpen={failed.some(({ id }) => !supersededIds.has(id))}
+    >
+      <div>
+        {calls.map((call) => (
+          <ToolCallRow key={call.id} call={call} live={live} superseded={supersededIds.has(call.id)} />
+        ))}
+      </div>
+    </ActivityRow>
+  );
+}

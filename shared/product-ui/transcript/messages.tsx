@@ -1,0 +1,119 @@
+import { findEmbeddedPayloadRanges } from "@corvane/client-sdk/messages/embeddedPayloads.ts";
+import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionProtection.ts";
+import { collectAttachmentLinkIds } from "@corvane/client-sdk/text/markdownText.ts";
+import type { AgentMessageEntry, UserMessageEntry } from "@corvane/client-sdk/workbench/history.ts";
+import { isWorkbenchSteeringMessageId } from "@corvane/client-sdk/workbench/messageIds.ts";
+import { memo, useState, type ReactNode } from "react";
+import { AttachmentList } from "../attachments/AttachmentList.tsx";
+import { CopyButton } from "../components/buttons/CopyButton.tsx";
+import { TextButton } from "../components/buttons/TextButton.tsx";
+import { cn } from "../components/cn.ts";
+import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
+import { AgentMarkdown, MentionChip } from "./AgentMarkdown.tsx";
+
+const FOLDED_LENGTH = 1200;
+const FOLDED_LINES = 14;
+
+/** Its room is always kept, so that nothing moves when it appears. */
+function MessageFooter({
+  text,
+  at,
+  hidden,
+  className,
+}: {
+  readonly text: string;
+  readonly at: number;
+  readonly hidden?: boolean;
+  readonly className: string;
+}) {
+  const format = useFormat();
+  return (
+    <div
+      className={cn(
+        "flex h-7 items-center gap-1 text-xs text-muted opacity-0 transition-opacity select-none group-hover/message:opacity-100 focus-within:opacity-100",
+        className,
+      )}
+    >
+      {!hidden && <CopyButton text={text} />}
+      {!hidden && <time>{format.dateTime(at)}</time>}
+    </div>
+  );
+}
+
+function renderMentions(text: string): ReactNode {
+  // The pattern's three groups follow each stretch of plain text.
+  return text
+    .split(MENTION_TOKEN)
+    .map((part, index) =>
+      index % 4 === 0 ? part : index % 4 === 1 && <MentionChip key={index}>@{part}</MentionChip>,
+    );
+}
+
+const withoutPayloads = (text: string) =>
+  findEmbeddedPayloadRanges(text)
+    .reduceRight((rest, { start, end }) => rest.slice(0, start) + rest.slice(end), text)
+    .trim() || text;
+
+interface UserMessageProps {
+  readonly message: Pick<UserMessageEntry, "text" | "at" | "messageId"> & {
+    readonly attachments?: UserMessageEntry["attachments"];
+  };
+  readonly renderText?: ((text: string) => ReactNode) | undefined;
+}
+
+export const UserMessage = memo(function UserMessage({
+  message,
+  renderText = renderMentions,
+}: UserMessageProps) {
+  const t = useTranslate();
+  const [isUnfolded, setUnfolded] = useState(false);
+  const text = withoutPayloads(message.text);
+  const isLong = text.length > FOLDED_LENGTH || text.split("\n", FOLDED_LINES + 1).length > FOLDED_LINES;
+  return (
+    <div data-slot="user-message" className="group/message ml-auto flex max-w-[85%] flex-col items-end">
+      {isWorkbenchSteeringMessageId(message.messageId) && (
+        <span className="mb-1 text-xs text-muted">{t("desktop.workbench.transcript.steering")}</span>
+      )}
+      <AttachmentList attachments={message.attachments} className="mb-2 justify-end" />
+      {text && (
+        <div className="max-w-full rounded-xl bg-fill px-3.5 py-2">
+          <div className={cn("leading-6 whitespace-pre-wrap", isLong && !isUnfolded && "line-clamp-10")}>
+            {renderText(text)}
+          </div>
+          {isLong && (
+            <TextButton
+              aria-expanded={isUnfolded}
+              className="mt-1 text-sm"
+              onClick={() => setUnfolded(!isUnfolded)}
+            >
+              {t(`desktop.workbench.transcript.${isUnfolded ? "showLess" : "showAll"}`)}
+            </TextButton>
+          )}
+        </div>
+      )}
+      <MessageFooter text={message.text} at={message.at} className="flex-row-reverse" />
+    </div>
+  );
+});
+
+interface AgentMessageProps {
+  readonly message: AgentMessageEntry;
+  readonly streaming: boolean;
+}
+
+export const AgentMessage = memo(function AgentMessage({ message, streaming }: AgentMessageProps) {
+  const { text, at, attachments, messagePhase } = message;
+  const linked = attachments && collectAttachmentLinkIds(text);
+  return (
+    <div data-slot="agent-message" data-phase={messagePhase} className="group/message py-1.5">
+      <AgentMarkdown text={text} streaming={streaming} attachments={attachments} />
+      <AttachmentList
+        attachments={attachments?.filter(({ id }) => !linked?.has(id.toLowerCase()))}
+        className="mt-2"
+      />
+      {messagePhase !== "commentary" && (
+        <MessageFooter text={text} at={at} hidden={streaming} className="-mb-1.5 -ml-1.5" />
+      )}
+    </div>
+  );
+});

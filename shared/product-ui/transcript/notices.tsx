@@ -1,0 +1,91 @@
+import { formatAnalysisDuration } from "@corvane/client-sdk/toolCalls/labels.ts";
+import { sanitizeToolOutput } from "@corvane/client-sdk/toolCalls/results.ts";
+import type { ErrorEntry, StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import { statusNoticeKey } from "@corvane/client-sdk/transcript/statusNotices.ts";
+import Braces from "lucide-react/icons/braces";
+import CircleStop from "lucide-react/icons/circle-stop";
+import Info from "lucide-react/icons/info";
+import { Button } from "../components/buttons/Button.tsx";
+import { Alert } from "../components/feedback/Alert.tsx";
+import { useLocale, useTranslate } from "../i18n/useTranslate.ts";
+import { ActivityRow, OutputBox } from "./activity/ActivityRow.tsx";
+import { useElapsed } from "./activity/useElapsed.ts";
+import type { TranscriptProps } from "./types.ts";
+
+export type ErrorActions = Pick<TranscriptProps, "onRetry" | "onConfigureModels">;
+
+/** The stored message is the engine's or a provider's own wording, so it is only a detail. */
+export function ErrorNotice({
+  entry: { code = "runtime", message },
+  onRetry,
+  onConfigureModels,
+}: ErrorActions & { readonly entry: ErrorEntry }) {
+  const t = useTranslate();
+  const noticeKey = statusNoticeKey(message);
+  const actions = (
+    <div className="flex gap-2">
+      {code === "model_configuration" && onConfigureModels && (
+        <Button size="compact" onClick={onConfigureModels}>
+          {t("desktop.workbench.transcript.error.configureModels")}
+        </Button>
+      )}
+      {onRetry && (
+        <Button size="compact" onClick={onRetry}>
+          {t("common.retry")}
+        </Button>
+      )}
+    </div>
+  );
+  return (
+    <Alert action={actions} className="my-2">
+      <p>{t(noticeKey ?? `desktop.workbench.transcript.error.${code}`)}</p>
+      {!noticeKey && (
+        <ActivityRow icon={Braces} label={t("desktop.workbench.transcript.details.technical")}>
+          <OutputBox>{sanitizeToolOutput(message)}</OutputBox>
+        </ActivityRow>
+      )}
+    </Alert>
+  );
+}
+
+export function StatusNotice({ entry }: { readonly entry: StructuredHistoryEntry }) {
+  const [t, locale] = [useTranslate(), useLocale()];
+  if (entry.kind === "user-stopped") {
+    const duration = formatAnalysisDuration(locale, entry.elapsedMillis / 1000, t);
+    return (
+      <ActivityRow icon={CircleStop} label={t("desktop.workbench.transcript.userStopped", { duration })} />
+    );
+  }
+  if (entry.kind === "legacy-log")
+    return (
+      <ActivityRow
+        icon={Info}
+        label={t("desktop.workbench.transcript.legacyLog", { count: entry.lineCount })}
+      />
+    );
+  const key = entry.kind === "status" ? statusNoticeKey(entry.message) : undefined;
+  return key && <ActivityRow icon={Info} label={t(key)} />;
+}
+
+/** The last line of a running turn. */
+export function WorkingNotice({
+  segment,
+  since,
+}: {
+  readonly segment: readonly StructuredHistoryEntry[];
+  readonly since: number;
+}) {
+  const t = useTranslate();
+  const elapsed = useElapsed(since);
+  const last = segment.findLast((entry) => entry.kind !== "status");
+  const phase =
+    last?.kind === "activity" && last.activity.status === "in_progress" ? last.activity.phase : "working";
+  const isWaiting = last?.kind === "tool" && last.toolCall.status === "pending";
+  return (
+    <p data-slot="working" className="flex h-7 items-center gap-2 text-sm text-muted">
+      <span aria-hidden="true" className="mx-0.75 size-2 animate-shimmer rounded-full bg-accent" />
+      <span role="status">{t(`desktop.workbench.transcript.phase.${isWaiting ? "waiting" : phase}`)}</span>
+      <span className="text-xs tabular-nums">{elapsed}</span>
+    </p>
+  );
+}

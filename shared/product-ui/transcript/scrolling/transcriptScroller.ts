@@ -1,0 +1,130 @@
+import type { TranscriptHistory } from "../history/transcriptHistory.ts";
+import {
+  captureScrollAnchor,
+  firstVisibleBlock,
+  restoreScrollAnchor,
+  rowForSequence,
+  type ScrollAnchor,
+} from "./anchors.ts";
+
+/** Scrolling down to within this distance of the end resumes following. */
+const FOLLOW_DISTANCE = 32;
+const PAGING_DISTANCE = 600;
+const FOCUS_MARGIN = 48;
+
+/** Follows the end of a transcript until the user leaves it, then holds their place whatever changes around it. */
+export class TranscriptScroller {
+  readonly #history: TranscriptHistory;
+  readonly #onFollowingChange: (isFollowing: boolean) => void;
+  #container: HTMLElement | undefined;
+  #isFollowing = true;
+  #anchor: ScrollAnchor | undefined;
+  #lastScrollTop = 0;
+  #lastContainerTop = 0;
+
+  constructor(history: TranscriptHistory, onFollowingChange: (isFollowing: boolean) => void) {
+    this.#history = history;
+    this.#onFollowingChange = onFollowingChange;
+  }
+
+  /** A ref callback for the scrolling element, whose only child is the content. */
+  readonly attach = (container: HTMLElement | null): (() => void) | undefined => {
+    if (!container) return undefined;
+    this.#container = container;
+    const listening = new AbortController();
+    const options = { signal: listening.signal, passive: true, capture: true };
+    container.addEventListener("scroll", ({ target }) => target === container && this.#update(true), options);
+    // While an answer streams, the scroll event alone would come too late to stop the next jump to the end.
+    container.addEventListener(
+      "wheel",
+      ({ deltaY }) => deltaY < 0 && container.scrollTop > 0 && this.#hold(firstVisibleBlock(container)),
+      options,
+    );
+    container.addEventListener("click", ({ target }) => this.#holdDisclosure(target as Element), options);
+    // Resize observers run before the paint, so a correction is never seen.
+    const resizes = new ResizeObserver(() => this.#update(false));
+    for (const element of [container, ...container.children]) resizes.observe(element);
+    return () => {
+      listening.abort();
+      resizes.disconnect();
+      this.#container = undefined;
+    };
+  };
+
+  /** Call after the window of entries has changed. */
+  settle(): void {
+    this.#update(false);
+  }
+
+  follow(): void {
+    this.#setFollowing(true);
+    this.#update(false);
+  }
+
+  focus(sequence: number): void {
+    const container = this.#container;
+    const row = container && rowForSequence(container, sequence);
+    if (!row) return;
+    container.scrollTop +=
+      row.getBoundingClientRect().top - container.getBoundingClientRect().top - FOCUS_MARGIN;
+    this.#hold(row);
+    row.animate?.([{ backgroundColor: "var(--color-accent-soft)", borderRadius: "0.375rem" }, {}], {
+      duration: 2000,
+      easing: "ease-in",
+    });
+  }
+
+  /** What the user opens stays under the pointer. */
+  #holdDisclosure(target: Element): void {
+    const disclosure = target.closest("[aria-expanded]:not([aria-haspopup])");
+    if (disclosure) this.#hold(disclosure);
+  }
+
+  #hold(element: Element | undefined): void {
+    if (!this.#container) return;
+    this.#setFollowing(false);
+    this.#anchor = element && captureScrollAnchor(element);
+    this.#remember(this.#container);
+  }
+
+  #remember(container: HTMLElement): void {
+    this.#lastScrollTop = container.scrollTop;
+    this.#lastContainerTop = container.getBoundingClientRect().top;
+  }
+
+  #setFollowing(isFollowing: boolean): void {
+    if (isFollowing) this.#anchor = undefined;
+    if (isFollowing === this.#isFollowing) return;
+    this.#isFollowing = isFollowing;
+    this.#onFollowingChange(isFollowing);
+  }
+
+  #update(isScrollEvent: boolean): void {
+    const container = this.#container;
+    // A hidden tab has no layout.
+    if (!container?.clientHeight) return;
+    const { hasMoreAfter, hasMoreBefore, failure } = this.#history.getSnapshot();
+    const distanceToEnd = () => container.scrollHeight - container.clientHeight - container.scrollTop;
+    const scrolled = container.scrollTop - this.#lastScrollTop;
+    // Content that shrinks also moves the offset up, but leaves it at the end.
+    if (scrolled < 0 && distanceToEnd() > 1) this.#setFollowing(false);
+    if (this.#isFollowing) container.scrollTop = container.scrollHeight;
+    else {
+      const moved = container.getBoundingClientRect().top - this.#lastContainerTop - scrolled;
+      this.#anchor &&= restoreScrollAnchor(container, { ...this.#anchor, top: this.#anchor.top + moved });
+      const block =
+        !this.#anchor || (isScrollEvent && scrolled !== 0)
+          ? firstVisibleBlock(container)
+          : this.#anchor.element;
+      this.#anchor = block && captureScrollAnchor(block);
+      const isAtEnd =
+        scrolled > 0 ? distanceToEnd() <= FOLLOW_DISTANCE : !isScrollEvent && distanceToEnd() <= 1;
+      if (isAtEnd && !hasMoreAfter) this.#setFollowing(true);
+    }
+    this.#remember(container);
+    if (failure) return;
+    if (hasMoreBefore && container.scrollTop < PAGING_DISTANCE) void this.#history.loadOlder();
+    if (hasMoreAfter && !this.#isFollowing && distanceToEnd() < PAGING_DISTANCE)
+      void this.#history.loadNewer();
+  }
+}
