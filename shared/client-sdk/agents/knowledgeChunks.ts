@@ -1,6 +1,5 @@
 import { isRecord, type ValueRecord } from "../validation/values.ts";
-
-const USUAL_MAXIMUM_CHARACTERS = 1500;
+import { KNOWLEDGE_CHUNK_MAX_CHARACTERS } from "./limits.ts";
 
 /** A piece of a knowledge source, as agents find it. */
 export interface AgentKnowledgeChunk {
@@ -13,6 +12,7 @@ export interface AgentKnowledgeChunk {
   readonly maximumCharacters: number;
   readonly estimatedTokens: number;
   readonly hasEmbedding: boolean;
+  readonly version: number;
   readonly createdAt: string;
 }
 
@@ -30,9 +30,10 @@ function readChunk(entry: unknown): AgentKnowledgeChunk {
     headingPath: Array.isArray(headingPath) ? headingPath.filter((part) => typeof part === "string") : [],
     content,
     characterCount: amount(chunk["characterCount"]) || Array.from(content).length,
-    maximumCharacters: amount(chunk["maximumCharacters"]) || USUAL_MAXIMUM_CHARACTERS,
+    maximumCharacters: amount(chunk["maximumCharacters"]) || KNOWLEDGE_CHUNK_MAX_CHARACTERS,
     estimatedTokens: amount(chunk["estimatedTokens"]),
     hasEmbedding: chunk["hasEmbedding"] === true,
+    version: amount(chunk["version"]),
     createdAt: text(chunk["createdAt"]),
   };
 }

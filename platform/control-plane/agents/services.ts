@@ -1,0 +1,50 @@
+import type { EmployeeSchedule } from "@corvane/client-sdk/agents/activity.ts";
+import type { AgentRecord, WorkerAction, WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
+import type { WorkerProfile } from "../executions/services.ts";
+import type { WorkspaceCaller } from "../module.ts";
+import { serviceKey } from "../services.ts";
+import type { WorkspaceScope } from "../storage/records.ts";
+
+export type Member = Pick<WorkspaceCaller, "tenantId" | "workspaceId" | "actorId" | "role">;
+
+/**
+ * A workspace's agents and digital employees, for other domains.
+ *
+ *     const worker = plane.service(agentDirectory).profile(caller, agentId);
+ *     plane.service(executionQueue).enqueue(caller, { worker, prompt, source });
+ */
+export interface AgentDirectory {
+  /** Checks no permission, and finds archived workers too: `allowedActions` says what the member may do. */
+  find(member: Member, workerId: string): AgentRecord | undefined;
+  /** The active workers that the member may see, by name. */
+  list(member: Member, kind?: WorkerKind): AgentRecord[];
+  /** Throws "WORKER_NOT_FOUND" unless the member sees it, then "WORKER_ARCHIVED" or "RUDUZOROR_ACCESS_DENIED". */
+  require(member: Member, workerId: string, action: WorkerAction): AgentRecord;
+  /** Whether `profile` would succeed. */
+  mayRun(member: Member, workerId: string): boolean;
+  /** The worker for the queue. Throws as `require` does for "USE", or when the member may not use its model. */
+  profile(member: Member, workerId: string): WorkerProfile;
+  /** As `profile`, for a worker that the member reaches through a squad or a supervisor which they may use. */
+  delegatedProfile(member: Member, workerId: string): WorkerProfile;
+}
+
+export const agentDirectory = serviceKey<AgentDirectory>("agentDirectory");
+
+/** Called in the transaction that archives or deletes a worker. Throwing refuses the change. */
+export const workerRemovalObservers =
+  serviceKey<(scope: WorkspaceScope, workerId: string, change: "ARCHIVED" | "DELETED") => void>(
+    "workerRemovalObservers",
+  );
+
+/** Provided by the domain that owns squads. */
+export interface SquadAccess {
+  ownerOf(scope: WorkspaceScope, squadId: string): string | undefined;
+  /** Throws unless the member may use the squad at this version and the worker is active in it. */
+  requireWorker(member: Member, squadId: string, squadVersion: number, workerId: string): void;
+}
+
+export const squadAccess = serviceKey<SquadAccess>("squadAccess");
+
+/** Provided by the domain that owns automations. */
+export const employeeSchedules =
+  serviceKey<(member: Member, employeeId: string) => readonly EmployeeSchedule[]>("employeeSchedules");
