@@ -1,6 +1,7 @@
 // Every module of the control plane: one line each, sorted.
 export { closing } from "./account/closing.ts";
 export { firstRunGuide } from "./onboarding/firstRunGuide.ts";
+export { navigation } from "./navigation/navigation.ts";
 export { personalPreferences } from "./account/preferences.ts";
 export { profile } from "./account/profile.ts";
 export { personalTokens } from "./account/tokens.ts";

@@ -9,6 +9,7 @@ export { loginOperations } from "./operations/login.ts";
 export { mediaOperations } from "./operations/media.ts";
 export { modelProviderOperations } from "./operations/modelProviders.ts";
 export { modelOperations } from "./operations/models.ts";
+export { navigationOperations } from "./operations/navigation.ts";
 export { notificationOperations } from "./operations/notifications.ts";
 export { onboardingOperations } from "./operations/onboarding.ts";
 export { organizationOperations } from "./operations/organizations.ts";

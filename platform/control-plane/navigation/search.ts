@@ -1,0 +1,59 @@
+import { MAX_SEARCH_QUERY_LENGTH } from "@corvane/client-sdk/navigation/resources.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { parseCount } from "../storage/paging.ts";
+import { searchSources, type SearchableResource } from "./sources.ts";
+
+const PAGE_SIZE = 30;
+const MAX_CANDIDATES = 200;
+const SNIPPET_LENGTH = 120;
+const SNIPPET_LEAD = 20;
+
+/** Lower is better. */
+function relevance({ title, identifier = "" }: SearchableResource, needle: string): number {
+  const names = [title.toLowerCase(), identifier.toLowerCase()];
+  if (names.includes(needle)) return 0;
+  if (names.some((name) => name.startsWith(needle))) return 1;
+  return names.some((name) => name.includes(needle)) ? 2 : 3;
+}
+
+function snippet({ identifier, body = "" }: SearchableResource, needle: string): string {
+  const start = Math.max(0, body.toLowerCase().indexOf(needle) - SNIPPET_LEAD);
+  const end = start + SNIPPET_LENGTH;
+  const excerpt = body.slice(start, end).toWellFormed().replaceAll(/\s+/g, " ").trim();
+  const text = `${start > 0 ? "…" : ""}${excerpt}${end < body.length ? "…" : ""}`;
+  return [identifier, text].filter(Boolean).join(" · ");
+}
+
+export function searchResources(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  query: string,
+  types: string,
+  cursor: string,
+) {
+  const text = query.trim();
+  if (!text || text.length > MAX_SEARCH_QUERY_LENGTH) {
+    throw new ApiError(400, "REQUEST_INVALID", { field: "query" });
+  }
+  const start = parseCount(cursor, "cursor");
+  const end = start + PAGE_SIZE;
+  const needle = text.toLowerCase();
+  const found = plane
+    .services(searchSources)
+    .filter(({ type }) => !types || types.split(",").includes(type))
+    .flatMap(({ type, search }) =>
+      search(caller, text, MAX_CANDIDATES).map((resource) => ({
+        ...resource,
+        type,
+        rank: relevance(resource, needle),
+      })),
+    )
+    .sort((a, b) => a.rank - b.rank || Date.parse(b.updatedAt) - Date.parse(a.updatedAt));
+  return {
+    items: found.slice(start, end).map((resource) => {
+      const { id, type, title, updatedAt } = resource;
+      return { id, type, title, snippet: snippet(resource, needle), updatedAt };
+    }),
+    ...(end < found.length && { nextCursor: String(end) }),
+  };
+}
