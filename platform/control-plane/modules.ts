@@ -1,5 +1,6 @@
 // Every module of the control plane: one line each, sorted.
 export { closing } from "./account/closing.ts";
+export { conversationShares } from "./conversationShares/conversationShares.ts";
 export { firstRunGuide } from "./onboarding/firstRunGuide.ts";
 export { navigation } from "./navigation/navigation.ts";
 export { personalPreferences } from "./account/preferences.ts";

@@ -224,6 +224,8 @@ export interface NavigationPolicy {
   leave(url: string, embedded: boolean): void;
   /** Whether an embedded frame may load the address. */
   frame(url: string): boolean;
+  /** The same for a guest view and the frames inside it. Without this rule, guest views load nothing. */
+  guest?(url: string): boolean;
 }
 
 export interface ShellWebPage extends Events<PageEvents> {

@@ -1,5 +1,6 @@
 import type { Locale } from "@corvane/localization";
 import { controlPlaneModule, ApiError } from "../module.ts";
+import { escapeHtml } from "../server/html.ts";
 import { requestLocale } from "../server/requestLocale.ts";
 import { guideIn } from "./texts.ts";
 
@@ -12,22 +13,20 @@ const style = `
   p { margin: 0.5rem 0 0; }
   code { overflow-wrap: anywhere; user-select: all; }`;
 
-const escaped = (text: string) => text.replaceAll(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
-
 function page(locale: Locale, dataRoot: string): string {
   const { title, introduction, sections } = guideIn(locale);
   const paragraph = (text: string) =>
-    text === "{data}" ? `<p><code>${escaped(dataRoot)}</code></p>` : `<p>${escaped(text)}</p>`;
+    text === "{data}" ? `<p><code>${escapeHtml(dataRoot)}</code></p>` : `<p>${escapeHtml(text)}</p>`;
   const body = sections.map(
-    ([heading, ...paragraphs]) => `<h2>${escaped(heading)}</h2>${paragraphs.map(paragraph).join("")}`,
+    ([heading, ...paragraphs]) => `<h2>${escapeHtml(heading)}</h2>${paragraphs.map(paragraph).join("")}`,
   );
   return `<!doctype html>
 <html lang="${locale}">
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width">
-<title>${escaped(title)}</title>
+<title>${escapeHtml(title)}</title>
 <style>${style}</style>
-<main><h1>${escaped(title)}</h1>${paragraph(introduction)}${body.join("")}</main>
+<main><h1>${escapeHtml(title)}</h1>${paragraph(introduction)}${body.join("")}</main>
 </html>`;
 }
 

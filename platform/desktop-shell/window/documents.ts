@@ -1,4 +1,36 @@
-import type { DevToolsSession } from "../browser/devtools.ts";
+import type { DevToolsRecord, DevToolsSession } from "../browser/devtools.ts";
+
+/** "guest" loads the document even when its site forbids frames: to the user, a guest view is a browser. */
+export type DocumentVerdict = boolean | "guest";
+
+interface Header {
+  readonly name: string;
+  readonly value: string;
+}
+
+function withoutFramingRule({ name, value }: Header): Header[] {
+  if (name.toLowerCase() === "x-frame-options") return [];
+  if (name.toLowerCase() !== "content-security-policy") return [{ name, value }];
+  return [{ name, value: value.replace(/(?<=^|[;,])\s*frame-ancestors\b[^;,]*/gi, "") }];
+}
+
+async function allowFraming(
+  browser: DevToolsSession,
+  { requestId, responseStatusCode, responseHeaders = [] }: DevToolsRecord,
+): Promise<void> {
+  const headers = (responseHeaders as Header[]).flatMap(withoutFramingRule);
+  const isRedirect = responseStatusCode >= 300 && responseStatusCode < 400;
+  if (isRedirect || JSON.stringify(headers) === JSON.stringify(responseHeaders))
+    return browser.tell("Fetch.continueRequest", { requestId });
+  // The browser has parsed the original headers by now, so only a whole new response replaces them.
+  const { body, base64Encoded } = await browser.send("Fetch.getResponseBody", { requestId });
+  browser.tell("Fetch.fulfillRequest", {
+    requestId,
+    responseCode: responseStatusCode,
+    responseHeaders: headers.filter(({ name }) => !/^content-(?:encoding|length)$/i.test(name)),
+    body: base64Encoded ? body : Buffer.from(body).toString("base64"),
+  });
+}
 
 /**
  * Has every document that a frame of the browser is about to load decided, before anything is sent.
@@ -6,12 +38,25 @@ import type { DevToolsSession } from "../browser/devtools.ts";
  */
 export function guardDocuments(
   browser: DevToolsSession,
-  mayLoad: (frameId: string, url: string) => boolean,
+  mayLoad: (frameId: string, url: string) => DocumentVerdict | Promise<DocumentVerdict>,
 ): void {
-  browser.on("Fetch.requestPaused", ({ requestId, frameId, request }) => {
-    if (mayLoad(frameId, request.url)) browser.tell("Fetch.continueRequest", { requestId });
-    // An aborted load leaves the frame as it is; any other failure would show an error page.
-    else browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
-  });
+  // An aborted load leaves the frame as it is; any other failure would show an error page.
+  const abort = (requestId: string) =>
+    browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+
+  async function decide(paused: DevToolsRecord): Promise<void> {
+    const { requestId, frameId, request, responseStatusCode, responseErrorReason } = paused;
+    if (responseStatusCode !== undefined || responseErrorReason !== undefined)
+      return allowFraming(browser, paused);
+    const verdict = await mayLoad(frameId, request.url);
+    if (verdict)
+      browser.tell("Fetch.continueRequest", {
+        requestId,
+        ...(verdict === "guest" && { interceptResponse: true }),
+      });
+    else abort(requestId);
+  }
+
+  browser.on("Fetch.requestPaused", (paused) => void decide(paused).catch(() => abort(paused.requestId)));
   browser.tell("Fetch.enable", { patterns: [{ urlPattern: "*", resourceType: "Document" }] });
 }

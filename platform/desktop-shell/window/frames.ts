@@ -10,6 +10,7 @@ export interface FramesOptions {
   readonly attached: (session: DevToolsSession) => void;
   /** A frame shows the browser's error page in place of its own. */
   readonly failed: (frameId: string, url: string, session: DevToolsSession) => void;
+  readonly navigated: (frameId: string, url: string, isInPage: boolean) => void;
 }
 
 /** The frames of one page, also those that the browser runs in processes of their own. */
@@ -29,13 +30,15 @@ export class PageFrames {
     return this.#frames.has(frameId);
   }
 
-  /** The address of the frame right below the page that holds the frame, or is it. */
+  /** The frame right below the page that holds the frame, or is it. */
+  outermostId(frameId: string): string | undefined {
+    const parentId = this.#frames.get(frameId)?.parentId;
+    if (parentId === undefined) return undefined;
+    return parentId === this.mainId ? frameId : this.outermostId(parentId);
+  }
+
   outermostUrl(frameId: string): string | undefined {
-    let frame = this.#frames.get(frameId);
-    while (frame?.parentId !== undefined && frame.parentId !== this.mainId) {
-      frame = this.#frames.get(frame.parentId);
-    }
-    return frame?.url || undefined;
+    return this.#frames.get(this.outermostId(frameId) ?? "")?.url || undefined;
   }
 
   #watch(session: DevToolsSession): void {
@@ -43,6 +46,9 @@ export class PageFrames {
       this.#frames.set(frameId, { parentId: parentFrameId, url: "" });
     });
     session.on("Page.frameNavigated", ({ frame }) => this.#navigated(frame, session));
+    session.on("Page.navigatedWithinDocument", ({ frameId, url }) =>
+      this.#options.navigated(frameId, url, true),
+    );
     session.on("Page.frameDetached", ({ frameId, reason }) => {
       // Otherwise it has only moved to another process.
       if (reason === "remove") this.#frames.delete(frameId);
@@ -65,9 +71,13 @@ export class PageFrames {
     });
   }
 
-  #navigated({ id, parentId, url, unreachableUrl }: DevToolsRecord, session: DevToolsSession): void {
+  #navigated(
+    { id, parentId, url, urlFragment = "", unreachableUrl }: DevToolsRecord,
+    session: DevToolsSession,
+  ): void {
     this.#frames.set(id, { parentId, url: unreachableUrl ?? url });
     if (unreachableUrl) this.#options.failed(id, unreachableUrl, session);
+    else this.#options.navigated(id, url + urlFragment, false);
   }
 
   /** A frame that did not wait shows something already. */

@@ -11,7 +11,9 @@ import type { Menus } from "../os/input/menus.ts";
 import { PageInput } from "../os/input/pageInput.ts";
 import type { PageRoad, PageTarget } from "../transport/types.ts";
 import { magnify } from "./display.ts";
+import type { DocumentVerdict } from "./documents.ts";
 import { PageFrames } from "./frames.ts";
+import { GuestViews } from "./guests.ts";
 import { readLoadError } from "./loadErrors.ts";
 import { Pulse } from "./heartbeat.ts";
 import type { WindowSight } from "./sight.ts";
@@ -52,6 +54,7 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   /** Whether one of the page's own dialogs holds it up. */
   #dialog = false;
   readonly #pulse: Pulse;
+  readonly #guests: GuestViews;
 
   constructor(window: BrowserWindow, target: PageTarget, surroundings: PageSurroundings) {
     super();
@@ -67,7 +70,13 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     this.frames = new PageFrames(window.targetId, session, {
       attached: (process) => this.input.watch(process),
       failed: (frameId, url, process) => void this.#loadFailed(frameId, url, process),
+      navigated: (frameId, url, isInPage) => {
+        this.#guests
+          .reportNavigation(frameId, isInPage ? "did-navigate-in-page" : "did-navigate", url)
+          .catch(() => undefined);
+      },
     });
+    this.#guests = new GuestViews(session, this.frames);
     this.#listen(session);
     this.#pulse = new Pulse(session, {
       // A page may stand still in a debugger, and the browser may let one rest that nobody sees.
@@ -131,9 +140,13 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   }
 
   /** Whether a frame of this page may load a document from the address. */
-  mayLoad(frameId: string, url: string): boolean {
+  async mayLoad(frameId: string, url: string): Promise<DocumentVerdict> {
     if (frameId !== this.frames.mainId) {
-      return this.#policy?.frame(this.#surroundings.road.applicationAddress(url)) ?? true;
+      const address = this.#surroundings.road.applicationAddress(url);
+      if (!(await this.#guests.holds(frameId))) return this.#policy?.frame(address) ?? true;
+      // A document of the application's own origin could reach the page around the guest.
+      if (this.#isOwn(url) || !this.#policy?.guest?.(address)) return false;
+      return this.frames.outermostId(frameId) === frameId ? "guest" : true;
     }
     if (withoutQuery(url) === this.#target.entry) return true;
     // Who asked is not known here: a frame can send its whole page away.

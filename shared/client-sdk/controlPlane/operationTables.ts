@@ -1,6 +1,7 @@
 // The tables that make up the control-plane client: one line each, sorted.
 export { accountOperations } from "./operations/account.ts";
 export { builtinSkillOperations } from "./operations/builtinSkills.ts";
+export { conversationShareOperations } from "./operations/conversationShares.ts";
 export { desensitizationOperations } from "./operations/desensitization.ts";
 export { executionOperations, executionRequestOperations } from "./operations/executions.ts";
 export { fileOperations } from "./operations/files.ts";

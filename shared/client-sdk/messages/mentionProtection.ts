@@ -1,4 +1,4 @@
-export const MENTION_TOKEN = /\[@([^\]\r\n]*)\]\(mention:\/\/([a-z_]+)\/([^)\s]+)\)/gi;
+import { MENTION_TOKEN } from "./mentionTokens.ts";
 
 /** Lets another party rewrite a prompt without losing or inventing mentions. */
 export function protectMentionTokens(fullText: string, leadingPart: string, protectionId: string) {

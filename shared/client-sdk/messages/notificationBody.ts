@@ -7,7 +7,7 @@ import {
   parseOwnerNotice,
   SHARED_TASK_PREFIX,
 } from "./markers.ts";
-import { MENTION_TOKEN } from "./mentionProtection.ts";
+import { MENTION_TOKEN } from "./mentionTokens.ts";
 
 const UNVERIFIED_NOTICE = /^提示：企业知识证据校验暂不可用，以下内容未被标记为已验证结论。\s*/;
 

@@ -1,5 +1,5 @@
 import type { Translate } from "@corvane/localization";
-import { MENTION_TOKEN } from "../messages/mentionProtection.ts";
+import { MENTION_TOKEN } from "../messages/mentionTokens.ts";
 import { toolActionLabel } from "../toolCalls/labels.ts";
 import { toolCallOutputText } from "../toolCalls/results.ts";
 import { shellCommandText } from "../toolCalls/shellCommands.ts";

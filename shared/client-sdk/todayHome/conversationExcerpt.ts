@@ -1,4 +1,4 @@
-import { MENTION_TOKEN } from "../messages/mentionProtection.ts";
+import { MENTION_TOKEN } from "../messages/mentionTokens.ts";
 import type { StructuredHistoryEntry } from "../workbench/history.ts";
 
 const MAX_USER_LENGTH = 2400;

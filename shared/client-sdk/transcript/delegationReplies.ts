@@ -1,4 +1,5 @@
 import type { Translate } from "@corvane/localization";
+import { mentionToken } from "../messages/mentionTokens.ts";
 import { markdownToPlainText } from "../text/markdownText.ts";
 import { isFilledText } from "../validation/values.ts";
 
@@ -41,7 +42,7 @@ export interface DelegationPlan {
 }
 
 const mentionOf = ({ agentId, agentName }: DelegationMember) =>
-  `[@${agentName.replace(/[\]\r\n]/g, " ").trim()}](mention://agent/${agentId})`;
+  mentionToken({ id: agentId, name: agentName, type: "AGENT" });
 
 export function composeDelegationReply(
   { members, parallel }: DelegationPlan,

@@ -1,5 +1,5 @@
 import { findEmbeddedPayloadRanges } from "@corvane/client-sdk/messages/embeddedPayloads.ts";
-import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionProtection.ts";
+import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { collectAttachmentLinkIds } from "@corvane/client-sdk/text/markdownText.ts";
 import type { AgentMessageEntry, UserMessageEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { isWorkbenchSteeringMessageId } from "@corvane/client-sdk/workbench/messageIds.ts";

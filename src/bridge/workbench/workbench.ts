@@ -1,4 +1,5 @@
 import { present } from "@corvane/client-sdk/validation/values.ts";
+import { conversationShareRequests } from "../../shared/conversationShares/requests.ts";
 import {
   DESKTOP_WORKBENCH_CHANGED_CHANNEL,
   DESKTOP_WORKBENCH_HISTORY_DELTA_CHANNEL,
@@ -23,6 +24,7 @@ const STAGE_NATIVE_CHANNEL = workbenchRequests.channel("stageNativeAttachment");
 
 export const workbenchBridge = bridgeExtension("workbench", ({ frame, files, subscribe }) => ({
   ui: Object.freeze(requestMethods(frame.invoke, workbenchUiRequests)),
+  shares: Object.freeze(requestMethods(frame.invoke, conversationShareRequests)),
   sourcePath: files.filePath,
   /** Stages an attachment by its native path, so that its bytes never cross; null when it has no path. */
   async stageNativeAttachment(

@@ -1,5 +1,6 @@
 // The start step of every domain. Sorted, one entry a line; a step's `after` decides the order.
 export { controlPlaneBridge } from "../controlPlaneBridge/start.ts";
+export { conversationShares } from "../conversationShares/start.ts";
 export { desensitization } from "../desensitization/start.ts";
 export { fileScheme } from "../files/fileScheme.ts";
 export { hostSupervision } from "../hostProgram/start.ts";

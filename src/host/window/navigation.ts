@@ -1,6 +1,6 @@
 import type { ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import type { ExternalUrlPolicy } from "../../main/shell/externalUrls.ts";
-import { isAllowedDesktopFrameNavigation } from "../../main/resources/frames.ts";
+import { isAllowedDesktopFrameNavigation, isSafeWebPreviewUrl } from "../../main/resources/frames.ts";
 import {
   DESKTOP_MANAGED_AUTHORIZATION_OPEN_FAILED_CHANNEL,
   DESKTOP_PREVIEW_FRAME_FAILURE_CHANNEL,
@@ -50,6 +50,7 @@ export function installExternalNavigation(window: ShellWindow, rules: Navigation
     leave(url, embedded) {
       if (/^(?:https?|file):\/\//i.test(url)) openOutside(url, embedded);
     },
+    guest: isSafeWebPreviewUrl,
     frame(url) {
       const allowed = isAllowedDesktopFrameNavigation(url, rules.controlPlaneUrl, rules.isTrustedPreview);
       if (!allowed) sendToLiveWindow(window, DESKTOP_PREVIEW_FRAME_FAILURE_CHANNEL, { url });

@@ -1,5 +1,6 @@
 // Every request group that pages may call; the host denies all other channels. Sorted, one entry a line.
 export { agentsRequests } from "../agents/requests.ts";
+export { conversationShareRequests } from "../conversationShares/requests.ts";
 export { appRequests } from "../shell/appRequests.ts";
 export { cloudSandboxRequests } from "../workbench/requests.ts";
 export { deepLinksRequests } from "../shell/deepLinkRequests.ts";

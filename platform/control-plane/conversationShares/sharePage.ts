@@ -1,0 +1,141 @@
+import { setImmediate } from "node:timers/promises";
+import type {
+  ConversationShareMessage,
+  ConversationShareSnapshot,
+  ConversationShareStep,
+} from "@corvane/client-sdk/sharing/types.ts";
+import {
+  readJsonRenderBlockHeading,
+  VISUALIZATION_LANGUAGE,
+} from "@corvane/client-sdk/structuredViews/blocks.ts";
+import { parseVisualizationPayload } from "@corvane/client-sdk/structuredViews/visualization.ts";
+import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { createFormatter } from "@corvane/localization/intl.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { formatMessage } from "@corvane/localization/messageFormat.ts";
+import { conversationShareMessages } from "@corvane/localization/messages/conversationShare.ts";
+import { micromark } from "micromark";
+import { gfm, gfmHtml } from "micromark-extension-gfm";
+import { escapeHtml } from "../server/html.ts";
+
+export const SHARE_FILE_PATH = "/share/file";
+
+/** Longer messages are shown as plain text: parsing them would hold up the server. */
+const MAX_MARKDOWN_LENGTH = 100_000;
+
+export interface PublishedShare extends ConversationShareSnapshot {
+  readonly createdAt: string;
+  /** By "<message index>.<attachment index>". */
+  readonly fileIds: Readonly<Record<string, string>>;
+}
+
+const STYLE = `
+  :root { color-scheme: light dark; font: 0.9375rem/1.7 system-ui, sans-serif; overflow-wrap: anywhere;
+    --line: light-dark(#dce0e2, #293034); --fill: light-dark(#f0f3f3, #20282b); --muted: light-dark(#515f64, #a2abaf); }
+  body { background: light-dark(#fff, #171e21); color: light-dark(#19282e, #e5ebec); margin: 0 auto; max-width: 50rem; padding: 1.5rem 1.25rem 4rem; }
+  header { border-bottom: 1px solid var(--line); margin-bottom: 2rem; }
+  h1 { font-size: 1.5rem; line-height: 1.3; margin: 1.5rem 0 0.25rem; }
+  h2, h3 { font-size: 1.0625rem; }
+  a { color: light-dark(#126688, #7cc6e4); }
+  article { margin: 1.25rem 0; }
+  .user { background: var(--fill); border-radius: 1rem; margin-left: auto; max-width: 85%; padding: 0.5rem 1rem; width: fit-content; }
+  .plain { white-space: pre-wrap; }
+  .note, details { color: var(--muted); font-size: 0.8125rem; }
+  .failed { color: light-dark(#ae331f, #f69484); }
+  summary { cursor: pointer; }
+  details > :not(summary) { margin: 0.25rem 0 0.25rem 1rem; }
+  code, pre { background: var(--fill); border-radius: 0.375rem; font: 0.8125rem/1.6 ui-monospace, monospace; }
+  :not(pre) > code { padding: 0.1rem 0.3rem; }
+  pre { max-height: 30rem; overflow: auto; padding: 0.75rem 1rem; }
+  table { border-collapse: collapse; display: block; overflow-x: auto; overflow-wrap: normal; }
+  th, td { border: 1px solid var(--line); padding: 0.375rem 0.75rem; }
+  blockquote { border-left: 2px solid var(--line); color: var(--muted); margin-left: 0; padding-left: 1rem; }`;
+
+const text = (key: keyof typeof conversationShareMessages, locale: Locale) =>
+  escapeHtml(formatMessage(conversationShareMessages[key], locale));
+
+const layout = (locale: Locale, title: string, body: string) => `<!doctype html>
+<html lang="${locale}">
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width">
+<title>${title}</title>
+<style>${STYLE}</style>
+<strong class="conversation-share-brand">Corvane</strong>
+${body}
+</html>`;
+
+export const missingSharePage = (locale: Locale): string =>
+  layout(locale, "Corvane", `<main><h1>${text("conversationShare.page.missing", locale)}</h1></main>`);
+
+const tableRow = (cells: readonly (string | number | null)[]) =>
+  `| ${cells.map((cell) => String(cell ?? "").replace(/[|\\\r\n]/g, " ")).join(" | ")} |`;
+
+/** The page runs no script, so a view becomes its fallback text and a chart its table. */
+function flattenViews(markdown: string): string {
+  return markdown.replace(/^```(\S*)\n([^]*?)\n```$/gm, (block, language: string, code: string) => {
+    const chart =
+      language.toLowerCase() === VISUALIZATION_LANGUAGE
+        ? parseVisualizationPayload(parseJson(code))
+        : undefined;
+    if (!chart) return readJsonRenderBlockHeading(code, language)?.fallbackText ?? block;
+    const header = chart.columns.map(({ id, label }) => label ?? id);
+    return `**${chart.title}**\n\n${[header, header.map(() => "---"), ...chart.rows].map(tableRow).join("\n")}\n`;
+  });
+}
+
+/** Raw HTML stays text. Images and links to the author's files would lead nowhere, so they become their labels. */
+const renderMarkdown = (markdown: string) =>
+  micromark(flattenViews(markdown), {
+    extensions: [gfm({ singleTilde: false })],
+    htmlExtensions: [gfmHtml()],
+  })
+    .replace(/<img src="[^"]*" alt="([^"]*)"[^>]*>/g, "$1")
+    .replace(/<a href="(?!https?:|mailto:|#)[^>]*>([^]*?)<\/a>/gi, "$1");
+
+function renderStep({ label, failed, input, output }: ConversationShareStep): string {
+  const details = [input, output]
+    .flatMap((each) => (each ? [`<pre>${escapeHtml(each)}</pre>`] : []))
+    .join("");
+  const title = `<span${failed ? ' class="failed"' : ""}>${escapeHtml(label)}</span>`;
+  return details ? `<details><summary>${title}</summary>${details}</details>` : `<p>${title}</p>`;
+}
+
+function renderMessage(
+  id: string,
+  { locale, fileIds }: PublishedShare,
+  message: ConversationShareMessage,
+  index: number,
+): string {
+  const { role, attachments, process = [] } = message;
+  const isPlain = role === "user" || message.text.length > MAX_MARKDOWN_LENGTH;
+  const steps = `<details class="conversation-share-process"><summary>${text("conversationShare.processTitle", locale)}</summary>${process.map(renderStep).join("")}</details>`;
+  const files = attachments.map(({ name, size }, position) => {
+    const place = `${index}.${position}`;
+    const label =
+      place in fileIds
+        ? `<a href="${SHARE_FILE_PATH}?shareid=${id}&amp;file=${place}">${escapeHtml(name)}</a>`
+        : escapeHtml(name);
+    return `<div class="note">${label} · ${createFormatter(locale).bytes(size)}</div>`;
+  });
+  const body = isPlain
+    ? `<div class="plain">${escapeHtml(message.text)}</div>`
+    : renderMarkdown(message.text);
+  return `<article class="${role}">${process.length > 0 ? steps : ""}${body}${files.join("")}</article>`;
+}
+
+export async function sharePage(id: string, share: PublishedShare): Promise<string> {
+  const { locale, createdAt, messages } = share;
+  const articles: string[] = [];
+  for (const [index, message] of messages.entries()) {
+    articles.push(renderMessage(id, share, message, index));
+    // Other requests get their turn during a long conversation.
+    await setImmediate();
+  }
+  const title = escapeHtml(share.title);
+  const note = `${createFormatter(locale).date(createdAt)} · ${text("conversationShare.page.notice", locale)}`;
+  return layout(
+    locale,
+    `${title} · Corvane`,
+    `<header><h1>${title}</h1><p class="note">${note}</p></header><main>${articles.join("\n")}</main>`,
+  );
+}

@@ -1,0 +1,135 @@
+import { expect, test } from "vitest";
+import { collectAttachmentLinkIds, markdownTitle } from "../text/markdownText.ts";
+import { parseGeneratedDailyEntries } from "../todayHome/generatedEntries.ts";
+import {
+  outputFileForLocalUrl,
+  planPreviewBrowserRequests,
+  splitOutputWebApps,
+} from "../workbench/outputFiles.ts";
+import { buildArtifactEditRequest, findEmbeddedPayloadRanges } from "./embeddedPayloads.ts";
+import { messageMatchesFilter } from "./filters.ts";
+import {
+  parseExecutionResultMarker,
+  parseGroupChatAnnouncement,
+  parseSharedTaskMessage,
+  SHARED_TASK_PREFIX,
+} from "./markers.ts";
+import { protectMentionTokens } from "./mentionProtection.ts";
+import { workMessageNotificationDisplayBody } from "./notificationBody.ts";
+import { readNewsSourceLink } from "./proactiveNotifications.ts";
+import { parseDataSourceRef, readMemberValues } from "./references.ts";
+
+const ID = "0190f2a4-7c3b-7d1e-8a55-3f2b6c9d1e0a";
+const encode = (text: string) => Buffer.from(text).toString("base64url");
+const sharedTask = (fields: object = {}) =>
+  SHARED_TASK_PREFIX + JSON.stringify({ workspaceSlug: "acme", taskId: ID.toUpperCase(), ...fields });
+
+test("reads marker messages and refuses near misses", () => {
+  expect(parseSharedTaskMessage(sharedTask())).toEqual({ workspaceSlug: "acme", taskId: ID });
+  expect(parseSharedTaskMessage(sharedTask({ third: 1 }))).toBeUndefined();
+  expect(parseSharedTaskMessage(sharedTask().padEnd(601))).toBeUndefined();
+  const announcement = (scope: string, text: string) =>
+    parseGroupChatAnnouncement(`cvn-group-chat-event:v1:announcement:${scope}:${encode(text)}`);
+  expect([
+    announcement("GROUP_AND_MENTION_ALL", "开会"),
+    announcement("GROUP", " "),
+    announcement("group", "x"),
+  ]).toEqual([{ content: "开会", mentionAll: true }, undefined, undefined]);
+  expect(parseExecutionResultMarker(`cvn-execution-result:v1:done:${ID}:${encode("好")}`)).toEqual({
+    runId: ID,
+    state: "DONE",
+    summary: "好",
+  });
+});
+
+test.each([
+  [` ${sharedTask()}`, "task"],
+  [`**Hi** [@Ann](mention://member/${ID})\n\nsecond`, "Hi @Ann second"],
+  ['```cvn-ui\n{"title":"Sales"}\n```', "Sales"],
+  ["", "attachment"],
+])("words the notification of %j", (text, body) => {
+  expect(workMessageNotificationDisplayBody(text, "attachment", "record", "task")).toBe(body);
+});
+
+test.each([
+  [{ text: "see www.example.com" }, ["LINK"]],
+  [{ text: "https://example.com", recalledAt: 1 }, []],
+  [{ text: sharedTask() }, ["LINK"]],
+  [
+    { text: "hi", attachments: [{ mediaType: "application/octet-stream", fileName: "a.MP3" }] },
+    ["TEXT", "AUDIO"],
+  ],
+])("filters %j", (message, matching) => {
+  expect(
+    (["TEXT", "LINK", "FILE", "MEDIA", "AUDIO"] as const).filter((filter) =>
+      messageMatchesFilter(message, filter),
+    ),
+  ).toEqual(matching);
+});
+
+test("a rewrite must keep every mention once and invent none", () => {
+  const token = `[@A$&](mention://agent/${ID})`;
+  const { prompt, restore } = protectMentionTokens(`/plan ask ${token}`, "/plan ", "p");
+  expect(restore(`Please ${prompt}`)).toBe(`/plan Please ask ${token}`);
+  expect(["ask", prompt + prompt, prompt + token].map(restore)).toEqual([undefined, undefined, undefined]);
+});
+
+test("an edit request is found again in its prompt", () => {
+  const file = { path: "a.pdf", name: "a.pdf" };
+  expect(buildArtifactEditRequest("x", { file, annotations: [{ target: {}, comment: " " }] }, "Edit")).toBe(
+    "x",
+  );
+  const prompt = buildArtifactEditRequest(
+    "",
+    { file, annotations: [{ target: { page: 1 }, comment: "a } b" }] },
+    'Edit "{"',
+  );
+  expect(findEmbeddedPayloadRanges(prompt)).toMatchObject([{ start: 9, end: prompt.length }]);
+});
+
+test("reads references, links and stored entries leniently but within their limits", () => {
+  const source = { kind: "file", name: "a", digest: "0".repeat(64), location: "a.csv", recordCount: "3" };
+  expect(
+    [1, 4].map((excludedRecords) => parseDataSourceRef({ ...source, excludedRecords })?.recordCount),
+  ).toEqual([3, undefined]);
+  expect([readMemberValues(`["${ID}", 1]`, "members"), readMemberValues([ID], "member")]).toEqual([
+    [{ memberId: ID }],
+    [],
+  ]);
+  expect(
+    readNewsSourceLink({
+      category: "news",
+      sourceRef: { publisher: "P", publishedAt: "2026-01-01", url: "https://ann@example.com" },
+    }),
+  ).toBeUndefined();
+  const entry = {
+    localDate: "2026-01-01",
+    generatedAt: "2026-01-01T00:00:00Z",
+    locale: "en-US",
+    title: "t",
+    body: "b",
+    sourceIds: ["s"],
+  };
+  expect(
+    parseGeneratedDailyEntries(JSON.stringify([1, ...Array.from({ length: 61 }, () => entry)])),
+  ).toHaveLength(59);
+  expect([...collectAttachmentLinkIds("[a][x] `attachment://no`\n\n[x]: attachment://AB")]).toEqual(["ab"]);
+  expect(markdownTitle("intro\n## A **bold** [link](x)", "")).toBe("A bold link");
+});
+
+test("tells web apps among the outputs and the pages that an agent asks to show", () => {
+  const files = ["site/index.html", "site/app.js", "other.css", "site/report.pdf"].map((path) => ({ path }));
+  expect(splitOutputWebApps(files)).toEqual({
+    files: files.slice(2),
+    webApps: [{ entry: files[0], files: files.slice(0, 2) }],
+  });
+  expect(
+    ["http://localhost:3000/", "http://example.com/"].map((url) => outputFileForLocalUrl(url, files)),
+  ).toEqual([files[0], undefined]);
+  const page = (updatedAt: number) => [{ id: "preview-browser:1", url: "http://localhost/", updatedAt }];
+  const { cursor, requests } = planPreviewBrowserRequests(undefined, "s", page(5));
+  expect([
+    requests,
+    ...[4, 6].map((at) => planPreviewBrowserRequests(cursor, "s", page(at)).requests),
+  ]).toEqual([[], [], page(6)]);
+});

@@ -1,0 +1,48 @@
+import { expect, test } from "vitest";
+import { isDuplicateOfOutputs } from "./duplicates.ts";
+import { buildResultPresentation, MAX_RESULT_RECORDS, resolveResultPath } from "./presentation.ts";
+import { parseEmbeddedReviewVerdict } from "./reviewVerdict.ts";
+
+test.each([
+  ["$.items.0.title", "A"],
+  ["items.__proto__", undefined],
+  ["items.length", undefined],
+  ["toString", undefined],
+])("resolves %s", (path, value) => {
+  expect(resolveResultPath({ items: [{ title: "A" }] }, path)).toBe(value);
+});
+
+test("presents an enveloped list, capped, even when the mapping misses", () => {
+  const value = JSON.stringify({
+    data: {
+      result: Array.from({ length: 50 }, (_, index) => ({
+        title: "T",
+        text: `body ${index}`,
+        url: "javascript:x",
+      })),
+    },
+  });
+  const { records, ...rest } = buildResultPresentation(value, { dataPath: "nothing", layout: "grid" });
+  expect(rest).toEqual({
+    layout: "cards",
+    summary: "",
+    count: 50,
+    missingMapping: true,
+    previewLimited: true,
+  });
+  expect([records.length, records[0]?.link]).toEqual([MAX_RESULT_RECORDS, undefined]);
+  expect(
+    ["body 3", "other"].map((text) => isDuplicateOfOutputs(text, [{ value, truncated: false }], "en-US")),
+  ).toEqual([true, false]);
+});
+
+test("finds exactly one consistent verdict in prose", () => {
+  const verdict = (issues: string[]) =>
+    JSON.stringify({ overallDecision: "PASS", reviews: [{ role: "legal", decision: "PASS", issues }] });
+  expect(parseEmbeddedReviewVerdict(`Before ${verdict([])} after`)).toMatchObject({
+    prefix: "Before ",
+    suffix: " after",
+  });
+  for (const text of [verdict(["x"]), verdict([]).repeat(2), `[link](x) ${verdict([])}`])
+    expect(parseEmbeddedReviewVerdict(text)).toBeUndefined();
+});

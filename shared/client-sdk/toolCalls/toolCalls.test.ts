@@ -1,0 +1,94 @@
+import { createTranslator } from "@corvane/localization";
+import { expect, test } from "vitest";
+import type { WorkbenchToolCall } from "../workbench/history.ts";
+import { diffLines } from "./fileChanges.ts";
+import { formatAnalysisDuration, toolActionLabel, webActivitySummary } from "./labels.ts";
+import { toolCallName } from "./names.ts";
+import { collectToolCallPaths, MAX_TOOL_CALL_PATHS } from "./paths.ts";
+import { directoryListingResult, sanitizeToolOutput } from "./results.ts";
+import { shellCommandRunningLabel, tokenizeShellCommand } from "./shellCommands.ts";
+
+const t = createTranslator("en-US");
+const call = (fields: Partial<WorkbenchToolCall>): WorkbenchToolCall => ({
+  id: "1",
+  title: "",
+  kind: "other",
+  status: "completed",
+  ...fields,
+});
+
+test.each<[Partial<WorkbenchToolCall>, string | undefined, string]>([
+  [{ title: "run build_report" }, "build_report", "Use the tool build_report"],
+  [{ title: "Read file" }, undefined, "Read file"],
+  [{ id: "turn:skill_read" }, "skill_read", "Read a skill"],
+  [{ name: "mcp__crm__find_lead" }, "mcp__crm__find_lead", "Use crm: find_lead"],
+  [
+    { name: "edit_file", kind: "edit", title: "修改 a.md", input: { path: "docs/a.md" } },
+    "edit_file",
+    "Edit a.md",
+  ],
+  [{}, undefined, "Use a tool"],
+])("names and words %j", (fields, name, label) => {
+  expect([toolCallName(call(fields)), toolActionLabel(call(fields), t)]).toEqual([name, label]);
+});
+
+test.each([
+  ["& git status", ["git", "status"]],
+  [`echo "a b" ''`, ["echo", "a b", ""]],
+  ["", []],
+  ...["ls | wc", "echo $x", "echo 5%", "a\tb", 'echo "open', 'a"b"'].map((command) => [command, undefined]),
+] as [string, string[] | undefined][])("tokenizes %j", (command, tokens) => {
+  expect(tokenizeShellCommand(command)).toEqual(tokens);
+});
+
+test.each([
+  ["grep -r todo src | head -5", "Searching for “todo”"],
+  ["cat notes.md", "Reading notes.md"],
+  ["ls -la docs", "Listing files in docs"],
+  ["deploy --password=hunter2", "Running deploy --password=••••••••"],
+])("describes the running command %s", (command, label) => {
+  expect(shellCommandRunningLabel(call({ input: { command } }), t)).toBe(label);
+});
+
+test.each([
+  ["\u001b[31mred\u001b[0m\u001b]0;title\u0007", "red"],
+  ["bearer abc.def", "Bearer ••••••••"],
+  ["password=x,user=ann", "password=••••••••,user=ann"],
+  ['{"password":"two words","a":1}', '{"password":••••••••,"a":1}'],
+  ["client_secret=x", "client_secret=••••••••"],
+])("sanitises %j", (text, shown) => expect(sanitizeToolOutput(text)).toBe(shown));
+
+test("collects paths: declared ones win, remote ones and deep ones are ignored", () => {
+  expect(collectToolCallPaths('{"previewPaths":["a.md","a.md"]}', "see docs/b.md")).toEqual(["a.md"]);
+  expect(
+    collectToolCallPaths(["file:///C:/work/a.txt", "file://server/a.txt", "https://x.test/a.png"]),
+  ).toEqual(["C:/work/a.txt"]);
+  expect(collectToolCallPaths([[[[[[["deep.txt"]]]]]]])).toEqual([]);
+  expect(collectToolCallPaths(Array.from({ length: 20 }, (_, index) => `${index}.txt`))).toHaveLength(
+    MAX_TOOL_CALL_PATHS,
+  );
+});
+
+test("summarises listings, web activity and durations", () => {
+  expect(directoryListingResult(call({ content: ["a\n".repeat(30)] }))).toMatchObject({
+    remaining: 18,
+    total: 30,
+  });
+  expect(directoryListingResult(call({ output: "Empty directory." }))).toMatchObject({
+    reported: true,
+    total: 0,
+  });
+  expect(webActivitySummary(["in_progress", "failed"], t)).toBe("2 in all · 1 running · 1 not completed");
+  expect([3725, 59.9, -1].map((seconds) => formatAnalysisDuration("en-US", seconds, t))).toEqual([
+    "1h 2m 5s",
+    "59s",
+    "0s",
+  ]);
+});
+
+test("a diff keeps the common lines between changes", () => {
+  const marks = { added: "+", removed: "-", kept: " " };
+  expect(diffLines("a\nb\nc\nd\ne", "a\nB\nc\ne\nf").map(({ change, text }) => marks[change] + text)).toEqual(
+    [" a", "-b", "+B", " c", "-d", " e", "+f"],
+  );
+});

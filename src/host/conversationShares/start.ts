@@ -1,0 +1,28 @@
+import { lazy } from "../../shared/async/lazy.ts";
+import { applicationEndpoints } from "../configuration/configuration.ts";
+import { desktopAuth } from "../identity/authRuntime.ts";
+import type { StartStep } from "../lifecycle/host.ts";
+import { workbenchRuntime } from "../workbench/tokens.ts";
+
+export const conversationShares: StartStep = {
+  name: "conversation shares",
+  run(host) {
+    const { baseUrl, client, service, accessTokens } = host.use(desktopAuth);
+    const workbench = async () => (await host.use(workbenchRuntime).load()).workbench;
+    host.services.conversationShares = lazy(async () => {
+      const { DesktopConversationShares } = await import("../../main/conversationShares/service.ts");
+      return new DesktopConversationShares({
+        baseUrl,
+        client,
+        appUrl: host.use(applicationEndpoints).appUrl,
+        status: () => service.status(),
+        loadAccessToken: () => accessTokens.load(),
+        requireSession: async (sessionId) => (await workbench()).historyPage(sessionId, { limit: 1 }),
+        readShareAttachment: async (sessionId, attachmentId) =>
+          (await workbench()).readShareAttachment(sessionId, attachmentId),
+        openUrl: (url) => host.shell.opener.openUrl(url),
+        writeClipboard: (text) => host.shell.clipboard.writeText(text),
+      });
+    });
+  },
+};

@@ -1,0 +1,139 @@
+import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import {
+  conversationShareSnapshot,
+  type SharedFile,
+} from "@corvane/client-sdk/controlPlane/operations/conversationShares.ts";
+import {
+  CONVERSATION_SHARE_MAX_BYTES,
+  CONVERSATION_SHARE_MAX_FILES,
+  isConversationShareId,
+  LOCAL_SESSION_KEY_PREFIX,
+  type ConversationShare,
+} from "@corvane/client-sdk/sharing/types.ts";
+import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { currentWorkspace, type DesktopAuthState } from "../../shared/identity/authState.ts";
+import { identityChanged } from "../identity/ownerAccess.ts";
+import type { DesktopWorkbench } from "../workbench/desktopWorkbench.ts";
+import { createConversationShareClient, type ShareUpload } from "./shareClient.ts";
+
+const INVALID = "CONVERSATION_SHARE_INVALID";
+const FILE_UNAVAILABLE = "CONVERSATION_SHARE_FILE_UNAVAILABLE";
+
+export interface ConversationSharePorts {
+  readonly baseUrl: string;
+  readonly appUrl: string;
+  readonly client: ControlPlaneClient;
+  readonly status: () => Promise<DesktopAuthState>;
+  readonly loadAccessToken: () => Promise<string>;
+  /** Fails unless the local session exists and belongs to the current owner. */
+  readonly requireSession: (sessionId: string) => Promise<unknown>;
+  readonly openUrl: (url: string) => Promise<void>;
+  readonly readShareAttachment?: DesktopWorkbench["readShareAttachment"];
+  readonly writeClipboard?: (text: string) => Promise<void>;
+}
+
+const localSessionId = (sessionKey: string | undefined) =>
+  sessionKey?.startsWith(LOCAL_SESSION_KEY_PREFIX)
+    ? sessionKey.slice(LOCAL_SESSION_KEY_PREFIX.length)
+    : undefined;
+
+/** Publishes read-only links to snapshots of conversations. */
+export class DesktopConversationShares {
+  readonly #ports: ConversationSharePorts;
+
+  constructor(ports: ConversationSharePorts) {
+    this.#ports = ports;
+  }
+
+  async create(sessionKey: string, given: unknown): Promise<ConversationShare> {
+    const { shares, workspace } = await this.#connect(sessionKey);
+    const snapshot = parse(conversationShareSnapshot, given, INVALID);
+    if (Buffer.byteLength(JSON.stringify(snapshot)) > CONVERSATION_SHARE_MAX_BYTES)
+      throw new Error("CONVERSATION_SHARE_TOO_LARGE");
+    const wanted = snapshot.messages.flatMap(({ attachmentIds = [] }, messageIndex) =>
+      attachmentIds.map((id, attachmentIndex) => ({ id, messageIndex, attachmentIndex })),
+    );
+    if (wanted.length > CONVERSATION_SHARE_MAX_FILES) throw new Error("CONVERSATION_SHARE_TOO_MANY_FILES");
+
+    const sessionId = localSessionId(sessionKey);
+    const uploads: ShareUpload[] = [];
+    const sources: SharedFile[] = [];
+    for (const { id, ...place } of wanted) {
+      if (!snapshot.messages[place.messageIndex]?.attachments[place.attachmentIndex])
+        throw new Error("CONVERSATION_SHARE_FILE_INVALID");
+      if (sessionId === undefined) {
+        sources.push({ ...place, fileId: id });
+        continue;
+      }
+      const file = await this.#ports.readShareAttachment?.(sessionId, id);
+      if (!file) throw new Error(FILE_UNAVAILABLE);
+      if (!("sourceFileId" in file)) uploads.push({ ...file, ...place });
+      else if (file.tenantId !== workspace.tenantId || file.workspaceId !== workspace.id)
+        throw new Error(FILE_UNAVAILABLE);
+      else sources.push({ ...place, fileId: file.sourceFileId, size: file.size, sha256: file.sha256 });
+    }
+    return shares.create(sessionKey, snapshot, uploads, sources);
+  }
+
+  async list(sessionKey: string): Promise<ConversationShare[]> {
+    return (await this.#connect(sessionKey)).shares.list(sessionKey);
+  }
+
+  async revoke(id: string): Promise<void> {
+    if (!isConversationShareId(id)) throw new Error(INVALID);
+    return (await this.#connect()).shares.revoke(id);
+  }
+
+  url(id: string): string {
+    if (!isConversationShareId(id)) throw new Error(INVALID);
+    return new URL(`/share?shareid=${id}`, this.#ports.appUrl).href;
+  }
+
+  validateUrl(link: string): void {
+    if (this.url(URL.parse(link)?.searchParams.get("shareid") ?? "") !== link) throw new Error(INVALID);
+  }
+
+  async open(link: string): Promise<void> {
+    this.validateUrl(link);
+    await this.#ports.openUrl(link);
+  }
+
+  async copy(link: string): Promise<void> {
+    this.validateUrl(link);
+    if (!this.#ports.writeClipboard) throw new Error("IPC_CAPABILITY_UNAVAILABLE");
+    await this.#ports.writeClipboard(link);
+  }
+
+  /** A client for one operation. It stops working as soon as the account or the workspace changes. */
+  async #connect(sessionKey?: string) {
+    const { baseUrl, client, status, loadAccessToken, requireSession } = this.#ports;
+    const before = await status();
+    if (!before.authenticated) throw new Error("DESKTOP_AUTH_REQUIRED");
+    const sessionId = localSessionId(sessionKey);
+    if (sessionId !== undefined) await requireSession(sessionId);
+    const token = await loadAccessToken();
+    const bearer = async () => {
+      const state = await status();
+      if (
+        !state.authenticated ||
+        state.actorId !== before.actorId ||
+        state.currentWorkspaceId !== before.currentWorkspaceId
+      )
+        throw identityChanged();
+      return token;
+    };
+    await bearer();
+    const workspace = currentWorkspace(before);
+    if (!workspace) throw new Error(FILE_UNAVAILABLE);
+    return {
+      workspace,
+      shares: createConversationShareClient({
+        baseUrl,
+        client,
+        tenantId: workspace.tenantId,
+        workspaceId: workspace.id,
+        bearer,
+      }),
+    };
+  }
+}

@@ -1,0 +1,167 @@
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import type { WorkbenchHistoryPageRequest } from "@corvane/client-sdk/workbench/historyPages.ts";
+import { ViewHostContext } from "@corvane/product-ui/structuredViews/viewContext.ts";
+import { AgentMarkdown } from "@corvane/product-ui/transcript/AgentMarkdown.tsx";
+import { TranscriptHistory } from "@corvane/product-ui/transcript/history/transcriptHistory.ts";
+import { Transcript } from "@corvane/product-ui/transcript/Transcript.tsx";
+import type { ChangeSignal, HistorySignal } from "@corvane/product-ui/transcript/types.ts";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { pageText, screen, show, user } from "../testing/page.tsx";
+
+const answer = (sequence: number, text = `answer ${sequence}`): StructuredHistoryEntry => ({
+  kind: "agent-message",
+  sequence,
+  at: 1,
+  text,
+});
+
+/** A history over `stored`, with the host's two kinds of signal. */
+async function connect(stored: StructuredHistoryEntry[]) {
+  const listeners: { change?: (signal: ChangeSignal) => void; delta?: (signal: HistorySignal) => void } = {};
+  const historyPage = vi.fn(
+    async (_id: string, { limit = 30, beforeSequence = Infinity }: WorkbenchHistoryPageRequest) => {
+      const before = stored.filter(({ sequence }) => sequence < beforeSequence);
+      return {
+        entries: structuredClone(before.slice(-limit)),
+        hasMoreBefore: before.length > limit,
+        hasMoreAfter: false,
+        total: stored.length,
+      };
+    },
+  );
+  const history = new TranscriptHistory("s");
+  onTestFinished(
+    history.connect({
+      historyPage,
+      subscribe: (listener) => ((listeners.change = listener), () => {}),
+      subscribeHistoryDeltas: (listener) => ((listeners.delta = listener), () => {}),
+    }),
+  );
+  await history.refresh();
+  const save = (historyRevision: number, entry: StructuredHistoryEntry, isStreamed = true) => {
+    stored[entry.sequence - 1] = entry;
+    if (isStreamed) listeners.delta?.({ sessionId: "s", historyRevision, entry });
+    listeners.change?.({ sessionId: "s", areas: ["history"], historyRevision });
+  };
+  return { history, historyPage, save, entries: () => history.getSnapshot().entries };
+}
+
+test("deltas in sequence cause no read, and an answer too large for a delta still appears whole", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { historyPage, save, entries } = await connect([answer(1)]);
+  const [first] = entries();
+  save(1, answer(2, "a"));
+  await vi.runAllTimersAsync();
+  historyPage.mockClear();
+  save(2, answer(2, "ab"));
+  await vi.runAllTimersAsync();
+  expect([entries()[1], historyPage.mock.calls]).toEqual([answer(2, "ab"), []]);
+  save(3, answer(2, "the whole answer"), false);
+  await vi.runAllTimersAsync();
+  expect(entries()[1]).toEqual(answer(2, "the whole answer"));
+  expect(entries()[0]).toBe(first);
+});
+
+test("a window that fell behind catches up without a hole, and a slow read loses no delta", async () => {
+  const stored = Array.from({ length: 70 }, (_, index) => answer(index + 1));
+  const { history, historyPage, save, entries } = await connect(stored);
+  stored.push(...Array.from({ length: 120 }, (_, index) => answer(index + 71)));
+  await Promise.all([history.refresh(), history.loadOlder()]);
+  expect(entries()).toEqual(stored);
+  historyPage.mockImplementationOnce(async () => {
+    save(9, answer(190, "newer"));
+    return { entries: [answer(190, "older")], hasMoreBefore: true, hasMoreAfter: false, total: 190 };
+  });
+  await history.refresh();
+  expect(entries().at(-1)).toEqual(answer(190, "newer"));
+});
+
+test("shows grouped steps, a diff, and failures in the user's language", async () => {
+  const call = (sequence: number, fields: object): StructuredHistoryEntry => ({
+    kind: "tool",
+    sequence,
+    at: 1,
+    toolCall: {
+      id: String(sequence),
+      title: "标题",
+      kind: "read",
+      status: "completed",
+      input: { path: `${sequence}.md` },
+      ...fields,
+    },
+  });
+  const { history } = await connect([
+    call(1, {}),
+    call(2, {}),
+    call(3, { kind: "edit", input: { path: "a.md", old: "before", new: "after" } }),
+    call(4, { status: "failed", output: { errorCode: "TOOL_FILE_NOT_FOUND" }, content: ["找不到"] }),
+    { kind: "status", sequence: 5, at: 1, message: "CLI 已启动" },
+    { kind: "error", sequence: 6, at: 1, message: "连接失败", code: "network" },
+  ]);
+  const onRetry = vi.fn();
+  await show(
+    <Transcript history={history} running={false} actions={{}} directory={undefined} onRetry={onRetry} />,
+  );
+  expect(pageText()).toMatch(/Read 2 items.*Edit a\.md\+1 −1.*was not found.*connection was lost/);
+  expect(pageText()).not.toMatch(/\p{Script=Han}/u);
+  await user.click(screen.getByRole("button", { name: /Edit a\.md/ }));
+  expect([screen.getByRole("deletion").textContent, screen.getByRole("insertion").textContent]).toEqual([
+    "before",
+    "after",
+  ]);
+  await user.click(screen.getByRole("button", { name: "Try again" }));
+  expect(onRetry).toHaveBeenCalledOnce();
+});
+
+test("hostile Markdown neither runs nor loads anything", async () => {
+  const text =
+    "<img src=x onerror=alert(1)>\n\n[a](javascript:alert(1)) [b](data:text/html,x) [c](file://server/x) ![d](https://evil.test/leak)";
+  await show(<AgentMarkdown text={text} />);
+  expect(document.querySelector("img, script")).toBeNull();
+  expect([...document.querySelectorAll("[href]")].map((link) => link.getAttribute("href"))).toEqual([
+    "https://evil.test/leak",
+  ]);
+});
+
+test("streaming keeps the elements that are already there", async () => {
+  const table = "Intro\n\n| a | b |\n|---|---|\n| 1 | 2 |\n";
+  await show(<AgentMarkdown streaming text={`${table}| 3`} />);
+  const cell = screen.getByText("1");
+  await show(<AgentMarkdown text={`${table}| 3 | 4 |\n\n\`\`\`js\nlet x\n\`\`\``} />);
+  expect(screen.getByText("1")).toBe(cell);
+  expect(pageText()).toMatch(/4.*let x/s);
+});
+
+const view = (elements: object) =>
+  `\`\`\`cvn-ui\n${JSON.stringify({ version: 1, type: "json-render", id: "ui-1", title: "Form", fallbackText: "Fallback", spec: { root: "root", elements } })}\n\`\`\``;
+
+test("a structured view keeps its state and hands it over", async () => {
+  const onData = vi.fn();
+  const text = view({
+    root: { type: "Stack", children: ["name", "progress", "send"] },
+    name: { type: "TextField", props: { name: "a/b", label: "Name" } },
+    progress: { type: "Progress", props: { label: "Done", value: 45 } },
+    send: { type: "Button", props: { label: "Send" } },
+  });
+  await show(
+    <ViewHostContext value={{ onData }}>
+      <AgentMarkdown text={text} />
+    </ViewHostContext>,
+  );
+  await user.type(await screen.findByLabelText("Name", {}, { timeout: 20_000 }), "Ann");
+  await user.click(screen.getByRole("button", { name: "Send" }));
+  expect(onData).toHaveBeenCalledWith({ "a/b": "Ann" });
+  expect(screen.getByRole("progressbar").getAttribute("aria-valuetext")).toBe("45%");
+});
+
+test.each([
+  { root: { type: "TextField", props: { name: "__proto__", label: "x" } } },
+  { root: { type: "Text", props: { text: { $state: "/constructor/name" } } } },
+  { root: { type: "Stack", children: ["root"] } },
+  { root: { type: "Stack", children: ["constructor"] } },
+  { root: { type: "script" } },
+])("the hostile view %j falls back to its text", async (elements) => {
+  await show(<AgentMarkdown text={view(elements)} />);
+  expect(await screen.findByText("Fallback", {}, { timeout: 20_000 })).toBeTruthy();
+});
