@@ -11,7 +11,6 @@ import { parseArgs } from "node:util";
 import { createControlPlane, type RunningControlPlane } from "./controlPlane.ts";
 import { databaseFile } from "./storage/database.ts";
 import { mendDatabase } from "./storage/mendDatabase.ts";
-import { modelProvidersHelp } from "./models/providers.ts";
 import { invite, inviteUsage } from "./invitations/inviteCommand.ts";
 
 const RETRY_MS = 100;
@@ -19,9 +18,7 @@ const STOP_TIMEOUT_MS = 2000;
 
 const HELP = `node main.ts --data <folder> [--port <number>]
 node main.ts ${inviteUsage}
-  gives an invitation's link.
-
-${modelProvidersHelp}`;
+  gives an invitation's link.`;
 
 if (process.argv.includes("--help")) {
   console.log(HELP);

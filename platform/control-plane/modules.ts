@@ -15,6 +15,8 @@ export { files } from "./files/files.ts";
 export { guide } from "./guide/guide.ts";
 export { invitations } from "./invitations/invitations.ts";
 export { login } from "./login/login.ts";
+export { media } from "./media/media.ts";
+export { modelAdministration } from "./models/administration/administration.ts";
 export { models } from "./models/models.ts";
 export { notifications } from "./notifications/notifications.ts";
 export { onboarding } from "./onboarding/onboarding.ts";

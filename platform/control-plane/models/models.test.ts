@@ -1,4 +1,3 @@
-import { stat } from "node:fs/promises";
 import type { ServerResponse } from "node:http";
 import { isWorkspaceModelProvider } from "@corvane/client-sdk/modelProviders/chatProviders.ts";
 import { expect, test, vi } from "vitest";
@@ -12,8 +11,7 @@ async function startProvider(...replies: Reply[]) {
   const place = await startChatPlace();
   const model = await startModel(replies);
   const baseUrl = model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
-  await place.provide({
-    name: "Own",
+  place.provide({
     baseUrl: `${baseUrl}/chat/completions`,
     apiKey: "sk-secret",
     models: ["swift", "deep"],
@@ -23,7 +21,7 @@ async function startProvider(...replies: Reply[]) {
 }
 
 test("without a provider there is a model made of rules, and it says so", async () => {
-  const { client, tenantId, workspaceId, accessToken, chat, provide, providersFile } = await startChatPlace();
+  const { client, tenantId, workspaceId, accessToken, chat } = await startChatPlace();
   const [entry] = await client.listAvailableModelsV1(tenantId, workspaceId, accessToken);
   expect(isWorkspaceModelProvider(entry?.provider)).toBe(true);
   const model = entry?.models[0];
@@ -49,42 +47,24 @@ test("without a provider there is a model made of rules, and it says so", async 
     content: "",
     refusal: expect.any(String),
   });
-  await provide('[{ "apiKey": "sk-secret"\n "models": [] }]');
-  const told = await ask("how do I connect a model?");
-  expect(told).toContain(JSON.stringify(providersFile).slice(1, -1));
-  expect(told).toContain("something is wrong with line 2");
-  expect(told).not.toContain("sk-secret");
+  expect(await ask("how do I connect a model?")).toContain("Settings → AI models");
   const purpose = client.resolveModelPurposeV1(tenantId, workspaceId, "WORKSPACE_UTILITY", accessToken);
   await expect(purpose).rejects.toMatchObject({ code: "MODEL_PURPOSE_NOT_AVAILABLE" });
 });
 
-test.each([
-  [{ provider: "deepseek" }, '"provider"'],
-  [{ apiKey: "…" }, '"apiKey"'],
-  [{ baseUrl: "api.example.com" }, '"baseUrl"'],
-  [{ models: [] }, '"models"'],
-])("whoever set up %j hears what is wrong", async (wrong, place) => {
-  const { chat, provide } = await startChatPlace();
-  await provide({ baseUrl: "https://api.example.com", models: ["swift"], ...wrong });
-  const answer = await chat("CUSTOM", { ...hello, model: "corvane-rules" });
-  expect(JSON.parse(await answer.text()).choices[0].message.content).toContain(`wrong with ${place}`);
-});
-
-test("a workspace has the models of its providers, and nobody else reads their keys", async () => {
-  const { client, tenantId, workspaceId, accessToken, providersFile, chat, requests } =
+test("a workspace has the models of its providers", async () => {
+  const { client, tenantId, workspaceId, accessToken, chat, requests } =
     await startProvider("Hi.");
   const entries = await client.listAvailableModelsV1(tenantId, workspaceId, accessToken);
-  expect(entries).toEqual([
+  expect(entries).toMatchObject([
     {
       provider: "CUSTOM",
-      displayName: "Own",
       models: ["swift", "deep"],
       visionModels: ["deep"],
       defaultModel: "swift",
       isDefault: true,
     },
   ]);
-  if (process.platform !== "win32") expect((await stat(providersFile)).mode & 0o777).toBe(0o600);
   const vision = await client.resolveModelPurposeV1(tenantId, workspaceId, "WORKSPACE_VISION", accessToken);
   expect(vision).toEqual({ provider: "CUSTOM", model: "deep" });
   expect(await (await chat("CUSTOM", hello)).text()).toContain("[DONE]");
@@ -109,7 +89,7 @@ test("a provider's refusals keep what they say, but never end the member's own l
   const { chat } = await startProvider(
     (response) => void response.destroy(),
     (response) => void response.writeHead(429, { "retry-after": "7" }).end("slowly"),
-    (response) => void response.writeHead(401).end("wrong key"),
+    (response) => void response.writeHead(401).end("wrong key sk-secret"),
     (response) => void response.writeHead(308, { location: "https://elsewhere.example.com" }).end(),
   );
   const gone = await chat("CUSTOM", hello);
@@ -118,7 +98,7 @@ test("a provider's refusals keep what they say, but never end the member's own l
   const busy = await chat("CUSTOM", hello);
   expect([busy.status, busy.headers.get("retry-after"), await busy.text()]).toEqual([429, "7", "slowly"]);
   const denied = await chat("CUSTOM", hello);
-  expect([denied.status, await denied.text()]).toEqual([403, "wrong key"]);
+  expect([denied.status, await denied.text()]).toEqual([403, "wrong key [REDACTED]"]);
   expect((await chat("CUSTOM", hello)).status).toBe(404);
 });
 

@@ -1,13 +1,16 @@
-import {
-  modelGatewayOperations,
-  modelOperations,
-  type AvailableModelProviderRecord,
-} from "@corvane/client-sdk/controlPlane/operations/models.ts";
+import { modelGatewayOperations, modelOperations, type AvailableModelProviderRecord } from "@corvane/client-sdk/controlPlane/operations/models.ts";
+import { MODEL_PURPOSES } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { controlPlaneModule, ApiError } from "../module.ts";
-import { chatError, forwardChat } from "./forwardChat.ts";
-import { modelProvidersFile, readModelProviders, type ModelProvider } from "./providers.ts";
+import { provide } from "../services.ts";
+import { configurationCache, configurationsMigration } from "./configurations.ts";
+import { capabilityMatrix, hasVision } from "./modelTraits.ts";
+import { findOffering, listOfferings, mayUse, upstreamOf, type Offering } from "./offerings.ts";
+import { purposeReferences, purposesMigration, resolvePurpose } from "./purposes.ts";
+import { modelReferences } from "./references.ts";
 import { completeByRules, RULES_MODEL } from "./rulesChat.ts";
+import { chatError, forwardChat } from "./upstream/forwardChat.ts";
 
 const RULES_PROVIDER = "CUSTOM";
 
@@ -29,52 +32,62 @@ const rulesRecord = (locale: Locale): AvailableModelProviderRecord => ({
   modelCapabilityMatrix: JSON.stringify({ [RULES_PROVIDER]: { [RULES_MODEL]: { vision: false } } }),
 });
 
-const recordOf = (
-  { provider, name, models, visionModels }: ModelProvider,
-  position: number,
-): AvailableModelProviderRecord => ({
-  provider,
-  models,
-  ...(visionModels && { visionModels }),
-  ...(name !== undefined && { displayName: name }),
-  defaultModel: models[0] ?? "",
-  isDefault: position === 0,
-});
+/** The usable models of one connection. */
+function availableRecord(offerings: readonly Offering[], position: number): AvailableModelProviderRecord {
+  const { configuration, connection, name: firstName } = offerings[0] as Offering;
+  const names = offerings.map(({ name }) => name);
+  const displayNames = offerings.map(({ name, model }) => [name, connection.modelDisplayNames[model] ?? model]);
+  return {
+    provider: configuration.provider,
+    configurationId: configuration.id,
+    models: names,
+    visionModels: names.filter((name) => hasVision(configuration, name)),
+    defaultModel: position === 0 ? firstName : (offerings.find(({ model }) => model === connection.modelId)?.name ?? firstName),
+    isDefault: position === 0,
+    modelRuntimeSettings: configuration.settings["modelRuntimeSettings"] ?? "{}",
+    modelCapabilityMatrix: capabilityMatrix(configuration, names),
+    compatibilityProfile: connection.compatibilityProfile,
+    ...(connection.id !== "" && {
+      connectionId: connection.id,
+      displayName: connection.name,
+      connectionLogo: connection.logo,
+      modelDisplayNames: Object.fromEntries(displayNames),
+    }),
+  };
+}
 
 /**
- * The models that workspaces have. Where nobody has set one up, there is a small one made of rules, so
+ * The models that members use. Where nobody has set one up, there is a small one made of rules, so
  * that agents do something useful from the first minute.
  */
 export const models = controlPlaneModule({
   name: "models",
   operations: { ...modelOperations, ...modelGatewayOperations },
+  migrations: { "create-model-configurations": configurationsMigration, "create-model-purposes": purposesMigration },
+  provides: [provide(configurationCache, () => new Map()), provide(modelReferences, purposeReferences)],
   handlers: (plane) => ({
     listAvailableModelsV1: (caller) => {
-      const { providers } = readModelProviders(plane.dataRoot);
-      return providers.length > 0 ? providers.map(recordOf) : [rulesRecord(caller.locale)];
+      const offerings = listOfferings(plane, caller, "CHAT");
+      if (offerings.length === 0) return [rulesRecord(caller.locale)];
+      const usable = offerings.filter((offering) => mayUse(offering, caller));
+      return [...Map.groupBy(usable, ({ connection }) => connection).values()].map(availableRecord);
     },
 
-    resolveModelPurposeV1: (_caller, _tenantId, _workspaceId, purpose) => {
-      const { providers } = readModelProviders(plane.dataRoot);
-      const isVision = purpose === "WORKSPACE_VISION";
-      for (const { provider, models: all, visionModels = [] } of providers) {
-        const [model] = isVision ? visionModels : all;
-        if (model !== undefined) return { provider, model };
-      }
-      throw new ApiError(
-        404,
-        isVision ? "MODEL_PURPOSE_VISION_NOT_AVAILABLE" : "MODEL_PURPOSE_NOT_AVAILABLE",
-      );
+    resolveModelPurposeV1: (caller, _tenantId, _workspaceId, purpose) => {
+      if (!isOneOf(purpose, MODEL_PURPOSES)) throw new ApiError(400, "MODEL_PURPOSE_INVALID");
+      const { configuration, name } = resolvePurpose(plane, caller, purpose);
+      return { provider: configuration.provider, model: name };
     },
 
     completeChatV1: (caller, _tenantId, _workspaceId, provider, chat) => {
-      const { providers, fault } = readModelProviders(plane.dataRoot);
-      const model = String(chat["model"]);
-      const chosen = providers.find((each) => each.provider === provider && each.models.includes(model));
-      if (chosen) return forwardChat(chosen, chat, caller.signal);
+      const name = String(chat["model"]);
+      const offering = findOffering(plane, caller, "CHAT", provider, name);
+      if (offering) {
+        return mayUse(offering, caller) ? forwardChat(upstreamOf(plane, offering), chat, caller.signal) : chatError(403, "MODEL_USAGE_DENIED");
+      }
       // Conversations that began with it may go on.
-      if (provider !== RULES_PROVIDER || model !== RULES_MODEL) return chatError(404, "MODEL_NOT_AVAILABLE");
-      return completeByRules(chat, { file: modelProvidersFile(plane.dataRoot), fault }, caller.locale);
+      if (provider !== RULES_PROVIDER || name !== RULES_MODEL) return chatError(404, "MODEL_NOT_AVAILABLE");
+      return completeByRules(chat, caller.locale);
     },
   }),
 });

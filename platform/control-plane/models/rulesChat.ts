@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { StreamedResponse } from "../module.ts";
-import { answerByRules, type ModelSetup } from "./rules/answer.ts";
+import { answerByRules } from "./rules/answer.ts";
 import { readConversation } from "./rules/conversation.ts";
 import { Toolbox, type ToolCall } from "./rules/toolbox.ts";
 
@@ -26,9 +26,9 @@ const calling = ({ name, input }: ToolCall): Message => ({
   ],
 });
 
-function messageFor(chat: ValueRecord, setup: ModelSetup, usual: Locale): Message {
+function messageFor(chat: ValueRecord, usual: Locale): Message {
   const toolbox = new Toolbox(chat["tools"]);
-  const answer = answerByRules(readConversation(chat["messages"]), toolbox, setup, usual);
+  const answer = answerByRules(readConversation(chat["messages"]), toolbox, usual);
   if ("call" in answer) return calling(answer.call);
   const { text, outcome } = answer;
   // A program that wants a text written must not take our excuse for one.
@@ -48,8 +48,8 @@ function* piecesOf({ content, ...rest }: Message): Generator<object> {
 }
 
 /** The rules' answer in the protocol of chat completions. */
-export function completeByRules(chat: ValueRecord, setup: ModelSetup, usual: Locale): StreamedResponse {
-  const message = messageFor(chat, setup, usual);
+export function completeByRules(chat: ValueRecord, usual: Locale): StreamedResponse {
+  const message = messageFor(chat, usual);
   const finish = message.tool_calls ? "tool_calls" : "stop";
   const common = {
     id: `chatcmpl-${randomUUID()}`,

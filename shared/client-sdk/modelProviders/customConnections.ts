@@ -30,6 +30,10 @@ export function parseCustomConnections(setting: string | undefined): readonly Cu
 export const customModelRoute = (connectionId: string, model: string): string =>
   `cvn-custom@${connectionId}@${model}`;
 
+/** A connection without an id, such as a known provider's only one, keeps its models' plain names. */
+export const connectionModelName = (connectionId: string, model: string): string =>
+  connectionId === "" ? model : customModelRoute(connectionId, model);
+
 export function parseCustomModelRoute(name: string): { connectionId: string; model: string } | undefined {
   const [, connectionId, model] = /^cvn-custom@([^@]*)@(.+)$/.exec(name) ?? [];
   return connectionId === undefined || model === undefined ? undefined : { connectionId, model };

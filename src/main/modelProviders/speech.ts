@@ -72,14 +72,17 @@ export function createSpeechOperations(
     },
 
     async openSpeechStream(workspaceId: string, input: SpeechOpening) {
-      const { actorId, verify } = await memberScope(workspaceId);
+      const { tenantId, actorId, bearer, verify } = await memberScope(workspaceId);
       const opening = parse(speechOpening, input, STREAM_INPUT_INVALID);
       if (apiBaseUrl === "") throw new Error("DESKTOP_SPEECH_STREAM_UNAVAILABLE");
       const stream = new WorkspaceSpeechWebSocketClient({
         ...opening,
         workspaceId,
         url: workspaceSpeechWebSocketUrl(apiBaseUrl),
-        issueTicket: () => Promise.reject(new Error("DESKTOP_SPEECH_STREAM_UNAVAILABLE")),
+        issueTicket: async () => {
+          const claims = { tenantId, targetUserId: actorId, protocolVersion: "2.0.0" };
+          return (await client.issueRealtimeTicketV1(claims, bearer)).ticket;
+        },
       });
       try {
         await stream.connect();

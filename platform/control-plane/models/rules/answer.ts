@@ -1,19 +1,10 @@
 import type { Locale } from "@corvane/localization/locales.ts";
-import { modelProvidersExample } from "../providers.ts";
 import type { Conversation } from "./conversation.ts";
-import { asCode, asName } from "./files.ts";
-import { filePhrases } from "./phrases/filePhrases.ts";
 import { NotDone, ToolFailure, type Steps } from "./tasks/task.ts";
 import { tasks } from "./tasks/tasks.ts";
 import { exampleList, speak, type Say, type TextKey } from "./texts.ts";
 import type { Toolbox, ToolCall, ToolKind } from "./toolbox.ts";
 import { languageOf, understand, type Wish } from "./understand.ts";
-
-/** Where a real model is set up, and what is wrong there. */
-export interface ModelSetup {
-  readonly file: string;
-  readonly fault?: string | undefined;
-}
 
 /** What the rules say and whether that is what was asked for, or the tool that they need first. */
 export type RulesAnswer =
@@ -57,13 +48,13 @@ function reasonOf(failure: unknown, say: Say): string {
 }
 
 /** Does one thing after the other. What was done before a failure is told too. */
-function* serialized(wishes: readonly Wish[], recent: string | undefined, connecting: string): Steps {
+function* serialized(wishes: readonly Wish[], recent: string | undefined): Steps {
   const said: string[] = [];
   let recentFile = recent;
   for (const { intent, locale, values, loose } of wishes) {
     const say = speak(locale);
     try {
-      const answer = tasks[intent]({ values, loose, say, locale, recentFile, connecting });
+      const answer = tasks[intent]({ values, loose, say, locale, recentFile });
       said.push(typeof answer === "string" ? answer : yield* answer);
     } catch (failure) {
       throw new NotDone([...said, reasonOf(failure, say)].join("\n\n"));
@@ -95,18 +86,12 @@ function follow(steps: Steps, results: readonly string[], toolbox: Toolbox, say:
 export function answerByRules(
   { message, results, recentFile, locale: spoken }: Conversation,
   toolbox: Toolbox,
-  { file, fault }: ModelSetup,
   usual: Locale,
 ): RulesAnswer {
   const wishes = understand(message, spoken ?? usual);
   const locale = wishes[0]?.locale ?? languageOf(message) ?? spoken ?? usual;
   const say = speak(locale);
-  const connecting = say("connect", { file: asCode(file), example: asCode(modelProvidersExample, "json") });
-  const answer: RulesAnswer = wishes.length
-    ? follow(serialized(wishes, recentFile, connecting), results, toolbox, say)
+  return wishes.length
+    ? follow(serialized(wishes, recentFile), results, toolbox, say)
     : { text: say("unknown", { examples: exampleList(locale, 4) }), outcome: "unknown" };
-  const isAboutFiles = wishes.some(({ intent }) => intent in filePhrases);
-  if (fault === undefined || isAboutFiles || "call" in answer) return answer;
-  // Whoever has set up a model expects to be talking with it.
-  return { ...answer, text: `${answer.text}\n\n${say("fault", { file: asName(file), fault })}` };
 }

@@ -23,16 +23,10 @@ const texts = {
     "이렇게 말씀해 보세요:\n{examples}\n\n더 복잡한 일에는 실제 모델이 필요합니다. “모델 연결 방법 알려줘”라고 물어보세요.",
   ],
   connect: [
-    "任何兼容 Chat Completions 接口的模型服务都可以连接。新建这个文件：\n\n{file}\n\n写入服务的地址、您的密钥和模型名称：\n\n{example}\n\n保存后，新的对话就会使用它，不用重启。密钥只发送给您填写的地址。",
-    "Any service that speaks the chat-completions protocol will do. Create this file:\n\n{file}\n\nPut in the service's address, your key and the models' names:\n\n{example}\n\nNew conversations use it as soon as you have saved it; no restart is needed. Your key is sent to that address and nowhere else.",
-    "Chat Completions 形式に対応したモデルサービスなら接続できます。次のファイルを作成してください：\n\n{file}\n\nサービスのアドレス、キー、モデル名を書き込みます：\n\n{example}\n\n保存すると、新しい会話から使われます。再起動は不要です。キーは記入したアドレスにだけ送信されます。",
-    "Chat Completions 형식을 지원하는 모델 서비스라면 연결할 수 있습니다. 다음 파일을 만드세요:\n\n{file}\n\n서비스 주소와 키, 모델 이름을 적습니다:\n\n{example}\n\n저장하면 새 대화부터 사용되며 다시 시작할 필요가 없습니다. 키는 적어 둔 주소로만 전송됩니다.",
-  ],
-  fault: [
-    "模型配置文件 {file} 已经有了，但 {fault} 有误，所以还没有生效。",
-    "The models' file {file} is there already, but something is wrong with {fault}, so it isn't used yet.",
-    "モデルの設定ファイル {file} はすでにありますが、{fault} に誤りがあるため、まだ使われていません。",
-    "모델 설정 파일 {file}이 이미 있지만 {fault}에 문제가 있어 아직 사용되지 않습니다.",
+    "请工作区管理员打开“设置 → AI 模型”，选择服务商，粘贴密钥，测试后保存。任何兼容 Chat Completions 接口的服务都可以作为自定义连接添加。保存后，新的对话就会使用它。",
+    "A workspace administrator opens Settings → AI models, picks a provider, pastes its key, tests it and saves. Any service that speaks the chat-completions protocol can be added as a custom connection. New conversations use it at once.",
+    "ワークスペースの管理者が「設定 → AI モデル」でプロバイダーを選び、キーを貼り付けてテストし、保存します。Chat Completions 形式のサービスはカスタム接続として追加できます。保存すると、新しい会話から使われます。",
+    "워크스페이스 관리자가 “설정 → AI 모델”에서 제공업체를 고르고 키를 붙여 넣은 뒤 테스트하고 저장합니다. Chat Completions 형식의 서비스는 사용자 지정 연결로 추가할 수 있습니다. 저장하면 새 대화부터 사용됩니다.",
   ],
   part: ["再见！", "Goodbye!", "さようなら！", "안녕히 가세요!"],
   thank: [

@@ -1,7 +1,6 @@
-import { writeFile } from "node:fs/promises";
 import { modelGatewayUrl } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import { startTestControlPlane } from "../../testing/controlPlane.ts";
-import { modelProvidersFile } from "../providers.ts";
+import { connectTestModel, type TestModel } from "./connectTestModel.ts";
 
 /** A workspace in a control plane of the test's own, and the roads to its models. */
 export async function startChatPlace() {
@@ -19,13 +18,7 @@ export async function startChatPlace() {
     accessToken,
     tenantId,
     workspaceId,
-    providersFile: modelProvidersFile(plane.dataRoot),
-    /** Sets up the workspace's models. */
-    provide: (content: unknown) =>
-      writeFile(
-        modelProvidersFile(plane.dataRoot),
-        typeof content === "string" ? content : JSON.stringify(content),
-      ),
+    provide: (model: TestModel) => connectTestModel(plane, { tenantId, workspaceId }, model),
     /** What a program that speaks to models calls their address. */
     url,
     chat: (provider: string, body: object, signal?: AbortSignal) =>

@@ -23,8 +23,6 @@ export interface TaskContext {
   readonly locale: Locale;
   /** Meant where no file is named. */
   readonly recentFile: string | undefined;
-  /** How a real model is connected. */
-  readonly connecting: string;
 }
 
 export type Task = (context: TaskContext) => Steps | string;

@@ -10,7 +10,7 @@ export const tasks: Readonly<Record<Intent, Task>> = {
   greet: ({ say, locale }) => say("greet", { examples: exampleList(locale, 3) }),
   introduce: ({ say }) => say("introduce"),
   help: ({ say, locale }) => say("help", { examples: exampleList(locale) }),
-  connect: ({ connecting }) => connecting,
+  connect: ({ say }) => say("connect"),
   thank: ({ say }) => say("thank"),
   part: ({ say }) => say("part"),
 

@@ -1,0 +1,42 @@
+import type { ModelCapabilityProfile } from "@corvane/client-sdk/modelProviders/capabilities.ts";
+import type { ModelCapability } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
+import type { Configuration } from "./configurations.ts";
+
+/** Providers' model lists carry only names, so traits go by them. Administrators can override vision. */
+
+const VISION = /gpt-(?:4o|4\.1|[5-9])|claude-|gemini-|vision|[-_]vl\b|glm-[\d.]+v|kimi-k(?:2\.[5-9]|[3-9])/i;
+
+const REASONING_EFFORTS: readonly (readonly [provider: string, models: RegExp, efforts: readonly string[]])[] = [
+  ["OPENAI", /^gpt-(?:5\.\d|[6-9])(?!.*(?:chat|pro))/, ["none", "low", "medium", "high"]],
+  ["OPENAI", /^gpt-5(?!.*(?:chat|pro))/, ["minimal", "low", "medium", "high"]],
+  ["OPENAI", /^o[34]/, ["low", "medium", "high"]],
+  ["GOOGLE", /^gemini-(?:2\.5|[3-9])/, ["low", "medium", "high"]],
+];
+
+const KINDS: readonly (readonly [ModelCapability | "OTHER", RegExp])[] = [
+  ["RERANK", /rerank/i],
+  ["EMBEDDING", /embed|\bbge-/i],
+  ["SPEECH", /whisper|transcribe|\basr\b|sensevoice/i],
+  ["MODERATION", /moderation/i],
+  ["VISUAL", /dall-e|-image\b|imagen|seedream|stable-diffusion|\bflux\b/i],
+  ["OTHER", /\btts\b|realtime|\bsora\b|\bveo\b/i],
+];
+
+export const servesCapability = (model: string, capability: ModelCapability): boolean =>
+  (KINDS.find(([, names]) => names.test(model))?.[0] ?? "CHAT") === (capability === "DECISION" ? "CHAT" : capability);
+
+/** Undefined where nobody knows. */
+export function hasVision(configuration: Configuration, name: string): boolean | undefined {
+  if (configuration.visionDisabledModels.includes(name)) return false;
+  return configuration.visionEnabledModels.includes(name) || VISION.test(plainModelName(name)) || undefined;
+}
+
+export function capabilityMatrix(configuration: Configuration, names: readonly string[]): string {
+  const profiles = names.map((name): [string, ModelCapabilityProfile] => {
+    const vision = hasVision(configuration, name);
+    const rule = REASONING_EFFORTS.find(([provider, models]) => provider === configuration.provider && models.test(name));
+    return [name, { reasoningEfforts: rule?.[2] ?? [], ...(vision !== undefined && { vision }) }];
+  });
+  return JSON.stringify({ [configuration.provider]: Object.fromEntries(profiles) });
+}

@@ -1,0 +1,102 @@
+import * as http from "node:http";
+import { isLoopback, isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { ApiError } from "../../module.ts";
+import { authorization, type Upstream } from "./endpoints.ts";
+
+const MAX_RESPONSE_BYTES = 64 * 1024 * 1024;
+
+/** What a provider said is never passed on in it: providers quote keys. */
+export class ProviderFailure extends ApiError {
+  readonly providerStatus: number | undefined;
+
+  constructor(code: string, providerStatus?: number) {
+    super(424, code);
+    this.providerStatus = providerStatus;
+  }
+}
+
+export const UNREACHABLE = "MODEL_PROVIDER_UNREACHABLE";
+
+export function unexpectedResponse(): never {
+  throw new ProviderFailure("MODEL_PROVIDER_UNEXPECTED_RESPONSE");
+}
+
+export function statusFailure(status: number, body = ""): ProviderFailure {
+  const isJson = isRecord(parseJson(body));
+  const failure = (code: string) => new ProviderFailure(`MODEL_PROVIDER_${code}`, status);
+  // Some providers report a wrong key as a bad request.
+  if (status === 401 || status === 403 || (status === 400 && /api.?key/i.test(body))) return failure("AUTHENTICATION_FAILED");
+  if (status === 402 || status === 429) return failure("QUOTA_EXCEEDED");
+  if (status >= 502) return failure("UNREACHABLE");
+  if (!isJson || status < 400) return failure("UNEXPECTED_RESPONSE");
+  if (/model.{0,200}(?:not.?found|not.exist)|(?:invalid|unknown).model/i.test(body)) return failure("MODEL_NOT_AVAILABLE");
+  return failure(status === 404 ? "UNEXPECTED_RESPONSE" : "REQUEST_REJECTED");
+}
+
+export interface ProviderRequest {
+  readonly url: URL;
+  readonly headers?: Readonly<Record<string, string>>;
+  /** Makes it a POST. */
+  readonly body?: string | Uint8Array | undefined;
+}
+
+const agents = new Map<string, http.Agent>();
+
+/** Some networks have no way out but a proxy, which the environment names. None leads back to this computer. */
+export async function transportFor(url: URL): Promise<{ request: typeof http.request; agent: http.Agent | undefined }> {
+  const isSecure = url.protocol === "https:" || url.protocol === "wss:";
+  const { request, Agent } = isSecure ? await import("node:https") : http;
+  if (isLoopback(url)) return { request, agent: undefined };
+  const agent = agents.get(url.protocol) ?? new Agent({ keepAlive: true, proxyEnv: process.env });
+  agents.set(url.protocol, agent);
+  return { request, agent };
+}
+
+/** Follows no redirect, so the key goes to the configured address and nowhere else. Only the signal limits the time. */
+export async function send(outgoing: ProviderRequest, signal: AbortSignal): Promise<http.IncomingMessage> {
+  const { url, headers, body } = outgoing;
+  const { request, agent } = await transportFor(url);
+  const { promise, resolve, reject } = Promise.withResolvers<http.IncomingMessage>();
+  const sent = request(url, { method: body === undefined ? "GET" : "POST", agent, signal, headers: { ...headers } });
+  sent.on("response", resolve).on("error", (failure: NodeJS.ErrnoException) => {
+    // The provider closed a connection that was kept for later just when this request took it.
+    if (sent.reusedSocket && failure.code === "ECONNRESET" && !hasResponse) send(outgoing, signal).then(resolve, reject);
+    else reject(failure);
+  });
+  let hasResponse = false;
+  sent.once("response", () => (hasResponse = true)).end(body);
+  return promise;
+}
+
+export async function readBody(response: http.IncomingMessage): Promise<Buffer> {
+  const chunks: Buffer[] = [];
+  let length = 0;
+  for await (const chunk of response as AsyncIterable<Buffer>) {
+    length += chunk.length;
+    if (length > MAX_RESPONSE_BYTES) unexpectedResponse();
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
+}
+
+/** The body of a successful response; everything else is a `ProviderFailure`. */
+export async function requestBytes(request: ProviderRequest, signal: AbortSignal): Promise<Buffer> {
+  try {
+    const response = await send(request, signal);
+    const body = await readBody(response);
+    const { statusCode = 502 } = response;
+    if (statusCode >= 300) throw statusFailure(statusCode, body.toString("utf8", 0, 10_000));
+    return body;
+  } catch (failure) {
+    throw failure instanceof ProviderFailure ? failure : new ProviderFailure(UNREACHABLE);
+  }
+}
+
+export const requestJson = async (request: ProviderRequest, signal: AbortSignal): Promise<unknown> =>
+  parseJson((await requestBytes(request, signal)).toString()) ?? unexpectedResponse();
+
+export const jsonRequest = (upstream: Upstream, url: URL, body: object, headers = authorization(upstream)): ProviderRequest => ({
+  url,
+  headers: { Accept: "application/json", "Content-Type": "application/json", ...headers },
+  body: JSON.stringify(body),
+});
