@@ -2,6 +2,13 @@
 import { once } from "node:events";
 import { Agent, createServer, request, type IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
+import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import { modelGatewayUrl } from "@corvane/client-sdk/controlPlane/operations/models.ts";
+import { startControlPlane } from "../platform/control-plane/controlPlane.ts";
+import { createAccount } from "../platform/control-plane/login/accounts.ts";
+import { openLoginSession } from "../platform/control-plane/login/sessions.ts";
+import { storeConfiguration } from "../platform/control-plane/models/configurations.ts";
+import { connectTestModel } from "../platform/control-plane/models/testing/connectTestModel.ts";
 import { installShellMainProcessFetch } from "../src/host/network/mainProcessFetch.ts";
 import { WorkspaceModelGatewayBroker } from "../src/host/modelGateway/broker.ts";
 import { median, report } from "./report.ts";
@@ -31,9 +38,9 @@ const lease = await broker.open({ workspaceId: "w1", provider: "CUSTOM", model: 
 const agent = new Agent({ keepAlive: true });
 const content = JSON.stringify({ model: "m", stream: true, messages: [{ role: "user", content: HISTORY }] });
 
-async function timeToFirstPiece(url: string): Promise<number> {
+async function timeToFirstPiece(url: string, bearer: string): Promise<number> {
   const start = performance.now();
-  const headers = { authorization: `Bearer ${lease.apiKey}`, "content-type": "application/json" };
+  const headers = { authorization: `Bearer ${bearer}`, "content-type": "application/json" };
   const sent = request(url, { agent, method: "POST", headers }).end(content);
   const [answer] = (await once(sent, "response")) as [IncomingMessage];
   await once(answer, "data");
@@ -43,14 +50,43 @@ async function timeToFirstPiece(url: string): Promise<number> {
   return time;
 }
 
-const differences: number[] = [];
-for (let round = 0; round < ROUNDS + WARM_UP; round += 1) {
-  // In turns, so that whatever else the machine does slows both.
-  const difference =
-    (await timeToFirstPiece(`${lease.baseUrl}/chat/completions`)) - (await timeToFirstPiece(upstreamUrl));
-  if (round >= WARM_UP) differences.push(difference);
+async function addedTime(url: string, bearer: string): Promise<number> {
+  const differences: number[] = [];
+  for (let round = 0; round < ROUNDS + WARM_UP; round += 1) {
+    // In turns, so that whatever else the machine does slows both.
+    const difference = (await timeToFirstPiece(url, bearer)) - (await timeToFirstPiece(upstreamUrl, bearer));
+    if (round >= WARM_UP) differences.push(difference);
+  }
+  return median(differences);
 }
-report("the gateway's part in the wait for an answer's first piece", median(differences), "ms", LIMIT_MS);
+
+const throughBroker = await addedTime(`${lease.baseUrl}/chat/completions`, lease.apiKey);
+report("the gateway's part in the wait for an answer's first piece", throughBroker, "ms", LIMIT_MS);
+
+// The control plane checks token, membership and the model's permission, and decrypts the key.
+const plane = await startControlPlane();
+const { actorId, accessToken } = openLoginSession(plane, createAccount(plane, "lin@example.com").id);
+const client = createControlPlaneClient({ baseUrl: plane.baseUrl(), surface: "bench" });
+const names = { name: "Team", slug: "team", workItemPrefix: "TEAM", avatar: null };
+const { id: workspaceId, tenantId } = await client.createWorkspaceV1(names, accessToken);
+const scope = { tenantId, workspaceId };
+const models = ["m", ...Array.from({ length: 200 }, (_, index) => `model-${index}`)];
+const permissions = { m: { scope: "MEMBERS", memberIds: [actorId], version: 1 } } as const;
+storeConfiguration(plane, scope, {
+  ...connectTestModel(plane, scope, { baseUrl: upstreamUrl, models }),
+  permissions,
+});
+const throughPlane = await addedTime(
+  modelGatewayUrl(plane.baseUrl(), { ...scope, provider: "CUSTOM" }),
+  accessToken,
+);
+report(
+  "the control plane's part in that wait, with key and permission checked",
+  throughPlane,
+  "ms",
+  LIMIT_MS,
+);
+await plane.close();
 
 agent.destroy();
 await lease.close();

@@ -1,6 +1,6 @@
-import { writeFile } from "node:fs/promises";
 import { setTimeout as delay } from "node:timers/promises";
-import { modelProvidersFile } from "../../platform/control-plane/models/providers.ts";
+import { connectTestModel } from "../../platform/control-plane/models/testing/connectTestModel.ts";
+import { workspaceScopeOf } from "../../platform/control-plane/workspaces/membership.ts";
 import type { DirectorySelection } from "../../src/shared/directories/types.ts";
 import type { WorkbenchRunInput } from "../../src/shared/workbench/inputs.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
@@ -22,12 +22,13 @@ export async function until<Value>(
   throw new Error(`Timed out waiting until ${what}`);
 }
 
-/** Makes a scripted provider the only model of the application's control plane. */
-export const connectProvider = ({ plane }: SignedInApplication, { baseUrl }: { baseUrl: string }) =>
-  writeFile(
-    modelProvidersFile(plane.dataRoot),
-    JSON.stringify([{ baseUrl, models: [SCRIPTED_MODEL.model] }]),
-  );
+/** Makes a scripted provider the model of the application's current workspace. */
+export async function connectProvider(
+  { plane, workspace }: SignedInApplication,
+  { baseUrl }: { baseUrl: string },
+) {
+  connectTestModel(plane, workspaceScopeOf(plane, workspace.id), { baseUrl, models: [SCRIPTED_MODEL.model] });
+}
 
 export const agentRuntimePids = ({ instance }: SignedInApplication): number[] =>
   processesWith(`acp --cwd ${instance.userData}`);

@@ -1,7 +1,14 @@
 import { homedir } from "node:os";
 import path from "node:path";
 import {
+  WEB_SEARCH_PROTOCOLS,
+  WEB_SEARCH_PROVIDERS,
+  type WebSearchProvider,
+} from "@corvane/client-sdk/modelProviders/webSearch.ts";
+import type { WebSearchService } from "@corvane/client-sdk/modelProviders/webSearchProtocols.ts";
+import {
   isOneOf,
+  isString,
   isRecord,
   isTextList,
   parseJson,
@@ -39,6 +46,8 @@ export interface Settings {
   /** Names of built-in skills. */
   readonly callableSkills: readonly string[];
   readonly disabledSkills: readonly string[];
+  /** Tried in this order. */
+  readonly searchServices: readonly WebSearchService[];
 }
 
 const IDLE_TIMEOUT_MS = 300_000;
@@ -99,6 +108,20 @@ function readNames(read: Read, name: string): readonly string[] {
   return isTextList(names) ? names : [];
 }
 
+/** Goes by the variables that are filled: `config.json` has only one back-end for all workspaces. */
+function readSearchServices(read: Read): WebSearchService[] {
+  const custom = [parseJson(read("CORVANE_CUSTOM_WEB_SEARCH") ?? "[]")].flat().filter(isRecord);
+  const known = (Object.keys(WEB_SEARCH_PROVIDERS) as WebSearchProvider[]).map((protocol): ValueRecord => {
+    const { baseUrl, environmentKey } = WEB_SEARCH_PROVIDERS[protocol];
+    return { protocol, baseUrl, credential: read(environmentKey) };
+  });
+  return [...custom, ...known].flatMap(({ protocol, baseUrl, credential, modelId }) =>
+    isOneOf(protocol, WEB_SEARCH_PROTOCOLS) && isString(baseUrl) && isString(credential)
+      ? [{ protocol, baseUrl, credential, modelId: isString(modelId) ? modelId : undefined }]
+      : [],
+  );
+}
+
 /** Reads the settings that come with a session; a runtime that serves one alone has them as its environment. */
 export function readSettings(extension: ValueRecord): Settings {
   const given = isRecord(extension.runtimeEnvironment) ? extension.runtimeEnvironment : process.env;
@@ -112,6 +135,7 @@ export function readSettings(extension: ValueRecord): Settings {
     model: readModel(read),
     maxSteps: readMaxSteps(read),
     callableSkills: readNames(read, "CORVANE_CALLABLE_BUILTIN_SKILLS"),
+    searchServices: readSearchServices(read),
     disabledSkills: readNames(read, "CORVANE_DISABLED_BUILTIN_SKILLS"),
   };
 }

@@ -9,10 +9,12 @@ import { readFile } from "./files/readFile.ts";
 import { searchFiles } from "./files/searchFiles.ts";
 import { writeFile } from "./files/writeFile.ts";
 import { finish } from "./finish.ts";
+import { analyzeMedia, generateImage, transcribeAudio } from "./media/mediaTools.ts";
 import { searchHistory } from "./searchHistory.ts";
 import { hasSkills, skillList, skillRead } from "./skills/skillTools.ts";
 import type { Tool } from "./tool.ts";
 import { updatePlan } from "./updatePlan.ts";
+import { webFetch, webSearch } from "./web/webTools.ts";
 
 interface ToolRow {
   /** A function for tools that are known only at run time. It is called before every step. */
@@ -32,6 +34,9 @@ const TOOL_TABLE: readonly ToolRow[] = [
   { tools: [updatePlan, askUser, searchHistory] },
   { tools: [finish], when: ({ prompt }) => prompt.mode === "GOAL" },
   { tools: [skillList, skillRead], when: hasSkills },
+  { tools: [webSearch, webFetch] },
+  { tools: [transcribeAudio, analyzeMedia], capability: "mediaTools" },
+  { tools: [generateImage], capability: "mediaTools", when: isLocal },
   { tools: [controlScreen], capability: "workbenchUi" },
 ];
 

@@ -1,5 +1,9 @@
 import {
-  speechOpening, speechStreamChunk, type SpeechChunk, type SpeechOpening, type WorkspaceSpeechTranscription,
+  speechOpening,
+  speechStreamChunk,
+  type SpeechChunk,
+  type SpeechOpening,
+  type WorkspaceSpeechTranscription,
 } from "@corvane/client-sdk/controlPlane/operations/media.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
@@ -28,10 +32,19 @@ interface Dictation {
 }
 
 /** It ends with its final chunk, with a failure, or when it is left idle. */
-function startDictation(plane: ControlPlane, speaker: Speaker, opening: SpeechOpening, onEnded: () => void): Dictation {
+function startDictation(
+  plane: ControlPlane,
+  speaker: Speaker,
+  opening: SpeechOpening,
+  onEnded: () => void,
+): Dictation {
   const offering = requireUsable(listSpeechOfferings(plane, speaker), speaker);
   const ended = new AbortController();
-  const ready = openRecognizer(speechUpstreamOf(plane, offering, opening.language), opening.sampleRate, ended.signal);
+  const ready = openRecognizer(
+    speechUpstreamOf(plane, offering, opening.language),
+    opening.sampleRate,
+    ended.signal,
+  );
   const end = () => {
     if (ended.signal.aborted) return;
     clearTimeout(idle);
@@ -51,7 +64,13 @@ function startDictation(plane: ControlPlane, speaker: Speaker, opening: SpeechOp
         const text = final ? await recognizer.finish() : soFar;
         if (final) end();
         // Clients accept one line.
-        return { text: text.replace(/\p{Cc}+/gu, " ").trim().slice(0, MAX_TEXT_LENGTH), ...receipt };
+        return {
+          text: text
+            .replace(/\p{Cc}+/gu, " ")
+            .trim()
+            .slice(0, MAX_TEXT_LENGTH),
+          ...receipt,
+        };
       } catch (failure) {
         end();
         throw failure;
@@ -106,7 +125,11 @@ export function serveSpeechStream(plane: ControlPlane, socket: WebSocket): void 
       try {
         socket.send(JSON.stringify({ result: await handle(parseJson(content.toString())) }));
       } catch (failure) {
-        socket.send(JSON.stringify({ errorCode: failure instanceof ApiError ? failure.message : "SPEECH_STREAM_FAILED" }));
+        socket.send(
+          JSON.stringify({
+            errorCode: failure instanceof ApiError ? failure.message : "SPEECH_STREAM_FAILED",
+          }),
+        );
         socket.close();
       }
     });

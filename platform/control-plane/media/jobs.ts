@@ -29,13 +29,23 @@ export const jobsMigration = `
 
 export const runningJobs = serviceKey<Map<string, AbortController>>("running media jobs");
 
-function storeJob(plane: ControlPlane, { workspaceId, actorId }: WorkspaceCaller, kind: JobKind, job: StoredJob): StoredJob {
+function storeJob(
+  plane: ControlPlane,
+  { workspaceId, actorId }: WorkspaceCaller,
+  kind: JobKind,
+  job: StoredJob,
+): StoredJob {
   plane.sql.run`INSERT OR REPLACE INTO media_jobs (id, workspace_id, actor_id, kind, started_at, job)
     VALUES (${job.id}, ${workspaceId}, ${actorId}, ${kind}, ${plane.now()}, ${JSON.stringify(job)})`;
   return job;
 }
 
-export function getJob(plane: ControlPlane, { workspaceId, actorId }: WorkspaceCaller, kind: JobKind, id: string): StoredJob {
+export function getJob(
+  plane: ControlPlane,
+  { workspaceId, actorId }: WorkspaceCaller,
+  kind: JobKind,
+  id: string,
+): StoredJob {
   const row = plane.sql.get`SELECT job FROM media_jobs
     WHERE id = ${id} AND workspace_id = ${workspaceId} AND actor_id = ${actorId} AND kind = ${kind}`;
   if (!row) throw new ApiError(404, `${kind}_JOB_NOT_FOUND`);
@@ -45,7 +55,10 @@ export function getJob(plane: ControlPlane, { workspaceId, actorId }: WorkspaceC
 }
 
 export function startJob(
-  plane: ControlPlane, caller: WorkspaceCaller, kind: JobKind, job: Omit<StoredJob, "status">,
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  kind: JobKind,
+  job: Omit<StoredJob, "status">,
   work: (signal: AbortSignal) => Promise<Partial<StoredJob>>,
 ): StoredJob {
   const running = plane.service(runningJobs);
@@ -61,13 +74,24 @@ export function startJob(
   work(AbortSignal.any([controller.signal, AbortSignal.timeout(JOB_TIMEOUT_MS)]))
     .then(
       (result) => finish({ ...result, status: "SUCCEEDED" }),
-      (failure: unknown) => finish({ status: "FAILED", errorCode: failure instanceof ApiError ? failure.message : `${kind}_FAILED` }),
+      (failure: unknown) =>
+        finish({
+          status: "FAILED",
+          errorCode: failure instanceof ApiError ? failure.message : `${kind}_FAILED`,
+        }),
     )
-    .catch((failure: unknown) => console.error("[control-plane] A media job's result was not stored.", failure));
+    .catch((failure: unknown) =>
+      console.error("[control-plane] A media job's result was not stored.", failure),
+    );
   return started;
 }
 
-export function cancelJob(plane: ControlPlane, caller: WorkspaceCaller, kind: JobKind, id: string): StoredJob {
+export function cancelJob(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  kind: JobKind,
+  id: string,
+): StoredJob {
   const job = getJob(plane, caller, kind, id);
   if (job.status !== "RUNNING") return job;
   const running = plane.service(runningJobs);

@@ -1,11 +1,23 @@
 import { readFile } from "node:fs/promises";
-import { mediaOperations, SPEECH_STREAM_PATH, type MediaAnalysisRequest, type SpeechFileJob } from "@corvane/client-sdk/controlPlane/operations/media.ts";
+import {
+  mediaOperations,
+  SPEECH_STREAM_PATH,
+  type MediaAnalysisRequest,
+  type SpeechFileJob,
+} from "@corvane/client-sdk/controlPlane/operations/media.ts";
 import type { WebSocket } from "ws";
 import { contentPath } from "../files/contentStore.ts";
 import { contentGrant, deleteFile, findFile, requireReadableFile, storeFile } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
 import { hasVision } from "../models/modelTraits.ts";
-import { findOffering, listOfferings, mayUse, requireUsable, upstreamOf, type Offering } from "../models/offerings.ts";
+import {
+  findOffering,
+  listOfferings,
+  mayUse,
+  requireUsable,
+  upstreamOf,
+  type Offering,
+} from "../models/offerings.ts";
 import { resolvePurpose } from "../models/purposes.ts";
 import { listSpeechOfferings, speechUpstreamOf } from "../models/speechOfferings.ts";
 import { completeChat } from "../models/upstream/forwardChat.ts";
@@ -22,22 +34,42 @@ const PRUNE_INTERVAL_MS = 60 * 60_000;
 
 const namesOf = ({ configuration, name }: Offering) => ({ provider: configuration.provider, model: name });
 
-function startSpeechJob(plane: ControlPlane, caller: WorkspaceCaller, id: string, fileId: string): SpeechFileJob {
+function startSpeechJob(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  fileId: string,
+): SpeechFileJob {
   const file = requireReadableFile(plane, caller, fileId);
   if (file.length > MAX_AUDIO_BYTES) throw new ApiError(413, "SPEECH_FILE_TOO_LARGE");
   const offerings = listSpeechOfferings(plane, caller);
   const forFiles = offerings.filter(({ mode }) => mode === "BATCH");
-  if (offerings.length > 0 && forFiles.length === 0) throw new ApiError(409, "SPEECH_FILE_PROVIDER_UNSUPPORTED");
+  if (offerings.length > 0 && forFiles.length === 0)
+    throw new ApiError(409, "SPEECH_FILE_PROVIDER_UNSUPPORTED");
   const offering = requireUsable(forFiles, caller);
   const upstream = speechUpstreamOf(plane, offering);
-  const job = startJob(plane, caller, "SPEECH_FILE", { id, fileId, ...namesOf(offering) }, async (signal) => ({
-    text: await transcribeFile(upstream, { ...file, content: await readFile(contentPath(plane, file.id)) }, signal),
-  }));
+  const job = startJob(
+    plane,
+    caller,
+    "SPEECH_FILE",
+    { id, fileId, ...namesOf(offering) },
+    async (signal) => ({
+      text: await transcribeFile(
+        upstream,
+        { ...file, content: await readFile(contentPath(plane, file.id)) },
+        signal,
+      ),
+    }),
+  );
   return { ...job, fileId };
 }
 
 /** The conversation's own model if it can see, or else the workspace's model for that. */
-function analysisModel(plane: ControlPlane, caller: WorkspaceCaller, { provider = "", model = "" }: MediaAnalysisRequest): Offering {
+function analysisModel(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { provider = "", model = "" }: MediaAnalysisRequest,
+): Offering {
   const own = findOffering(plane, caller, "CHAT", provider, model);
   if (own && mayUse(own, caller) && hasVision(own.configuration, own.name)) return own;
   try {
@@ -73,14 +105,20 @@ export const media = controlPlaneModule({
         : { available: false, mode: "STREAMING" as const, provider: "", model: "", language: "" };
     },
 
-    transcribeWorkspaceSpeechV1: (caller, _tenantId, _workspaceId, request) => transcribeChunk(plane, caller, request),
+    transcribeWorkspaceSpeechV1: (caller, _tenantId, _workspaceId, request) =>
+      transcribeChunk(plane, caller, request),
 
-    startSpeechFileJobV1: (caller, _tenantId, _workspaceId, { fileId }) => startSpeechJob(plane, caller, newId(), fileId),
-    getSpeechFileJobV1: (caller, _tenantId, _workspaceId, jobId) => getJob(plane, caller, "SPEECH_FILE", jobId) as SpeechFileJob,
-    cancelSpeechFileJobV1: (caller, _tenantId, _workspaceId, jobId) => cancelJob(plane, caller, "SPEECH_FILE", jobId) as SpeechFileJob,
+    startSpeechFileJobV1: (caller, _tenantId, _workspaceId, { fileId }) =>
+      startSpeechJob(plane, caller, newId(), fileId),
+    getSpeechFileJobV1: (caller, _tenantId, _workspaceId, jobId) =>
+      getJob(plane, caller, "SPEECH_FILE", jobId) as SpeechFileJob,
+    cancelSpeechFileJobV1: (caller, _tenantId, _workspaceId, jobId) =>
+      cancelJob(plane, caller, "SPEECH_FILE", jobId) as SpeechFileJob,
     retrySpeechFileJobV1(caller, _tenantId, _workspaceId, jobId) {
       const job = getJob(plane, caller, "SPEECH_FILE", jobId) as SpeechFileJob;
-      return job.status === "FAILED" || job.status === "CANCELLED" ? startSpeechJob(plane, caller, job.id, job.fileId) : job;
+      return job.status === "FAILED" || job.status === "CANCELLED"
+        ? startSpeechJob(plane, caller, job.id, job.fileId)
+        : job;
     },
 
     async analyzeMediaV1(caller, _tenantId, _workspaceId, request) {
@@ -90,7 +128,10 @@ export const media = controlPlaneModule({
       if (file.length > MAX_ANALYSIS_BYTES) throw new ApiError(413, "MEDIA_ANALYSIS_TOO_LARGE");
       const offering = analysisModel(plane, caller, request);
       const url = `data:${file.mediaType};base64,${await readFile(contentPath(plane, file.id), "base64")}`;
-      const content = [{ type: "text", text: request.question }, { type: `${kind}_url`, [`${kind}_url`]: { url } }];
+      const content = [
+        { type: "text", text: request.question },
+        { type: `${kind}_url`, [`${kind}_url`]: { url } },
+      ];
       const text = await completeChat(upstreamOf(plane, offering), content, caller.signal);
       if (text.trim() === "") throw new ApiError(424, "MEDIA_ANALYSIS_EMPTY");
       return { text, ...namesOf(offering) };
@@ -99,14 +140,26 @@ export const media = controlPlaneModule({
     startMediaGenerationJobV1(caller, _tenantId, _workspaceId, request) {
       const offering = requireUsable(listOfferings(plane, caller, "VISUAL"), caller);
       const upstream = upstreamOf(plane, offering);
-      return startJob(plane, caller, "MEDIA_GENERATION", { id: newId(), ...namesOf(offering) }, async (signal) => {
-        const { content, mediaType } = await generateImage(upstream, request, signal);
-        const fileName = mediaType.replace("/", ".");
-        const { id, length } = await storeFile(plane, caller, { type: "ACTOR", id: caller.actorId }, { fileName, mediaType, content });
-        return { fileId: id, mediaType, length };
-      });
+      return startJob(
+        plane,
+        caller,
+        "MEDIA_GENERATION",
+        { id: newId(), ...namesOf(offering) },
+        async (signal) => {
+          const { content, mediaType } = await generateImage(upstream, request, signal);
+          const fileName = mediaType.replace("/", ".");
+          const { id, length } = await storeFile(
+            plane,
+            caller,
+            { type: "ACTOR", id: caller.actorId },
+            { fileName, mediaType, content },
+          );
+          return { fileId: id, mediaType, length };
+        },
+      );
     },
-    getMediaGenerationJobV1: (caller, _tenantId, _workspaceId, jobId) => getJob(plane, caller, "MEDIA_GENERATION", jobId),
+    getMediaGenerationJobV1: (caller, _tenantId, _workspaceId, jobId) =>
+      getJob(plane, caller, "MEDIA_GENERATION", jobId),
     getMediaGenerationContentV1(caller, _tenantId, _workspaceId, jobId) {
       const file = findFile(plane, getJob(plane, caller, "MEDIA_GENERATION", jobId).fileId ?? "");
       if (!file) throw new ApiError(404, "MEDIA_GENERATION_CONTENT_UNAVAILABLE");

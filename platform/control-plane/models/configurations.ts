@@ -1,4 +1,8 @@
-import { byCatalogOrder, type ModelCapability, type ModelProviderId } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import {
+  byCatalogOrder,
+  type ModelCapability,
+  type ModelProviderId,
+} from "@corvane/client-sdk/modelProviders/catalog.ts";
 import type { CustomConnection } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import type { ModelUsagePermission } from "@corvane/client-sdk/modelProviders/usagePermission.ts";
 import type { WebSearchProtocol } from "@corvane/client-sdk/modelProviders/webSearch.ts";
@@ -48,9 +52,14 @@ export const configurationsMigration = `
   ) STRICT`;
 
 /** The gateway reads a configuration for every request, and one may hold megabytes of logos. */
-export const configurationCache = serviceKey<Map<string, { revision: unknown; configuration: Configuration }>>("model configuration cache");
+export const configurationCache =
+  serviceKey<Map<string, { revision: unknown; configuration: Configuration }>>("model configuration cache");
 
-export function listConfigurations(plane: ControlPlane, { workspaceId }: WorkspaceScope, capability: ModelCapability): Configuration[] {
+export function listConfigurations(
+  plane: ControlPlane,
+  { workspaceId }: WorkspaceScope,
+  capability: ModelCapability,
+): Configuration[] {
   const cache = plane.service(configurationCache);
   return plane.sql.all`SELECT id, revision FROM model_configurations
     WHERE workspace_id = ${workspaceId} AND capability = ${capability}`
@@ -66,28 +75,59 @@ export function listConfigurations(plane: ControlPlane, { workspaceId }: Workspa
     .toSorted(byCatalogOrder);
 }
 
-export const findConfiguration = (plane: ControlPlane, scope: WorkspaceScope, capability: ModelCapability, provider: string) =>
-  listConfigurations(plane, scope, capability).find((each) => each.provider === provider);
+export const findConfiguration = (
+  plane: ControlPlane,
+  scope: WorkspaceScope,
+  capability: ModelCapability,
+  provider: string,
+) => listConfigurations(plane, scope, capability).find((each) => each.provider === provider);
 
-export function findConfigurationById(plane: ControlPlane, scope: WorkspaceScope, id: string): Configuration | undefined {
+export function findConfigurationById(
+  plane: ControlPlane,
+  scope: WorkspaceScope,
+  id: string,
+): Configuration | undefined {
   const row = plane.sql.get`SELECT capability FROM model_configurations WHERE id = ${id}`;
-  return row && listConfigurations(plane, scope, row["capability"] as ModelCapability).find((each) => each.id === id);
+  return (
+    row &&
+    listConfigurations(plane, scope, row["capability"] as ModelCapability).find((each) => each.id === id)
+  );
 }
 
-const announce = (plane: ControlPlane, scope: WorkspaceScope, { id, version, capability }: Configuration, eventType: string) =>
-  appendEvent(plane, scope, { aggregateType: "model_provider", aggregateId: id, aggregateVersion: version, eventType, payload: { capability } });
+const announce = (
+  plane: ControlPlane,
+  scope: WorkspaceScope,
+  { id, version, capability }: Configuration,
+  eventType: string,
+) =>
+  appendEvent(plane, scope, {
+    aggregateType: "model_provider",
+    aggregateId: id,
+    aggregateVersion: version,
+    eventType,
+    payload: { capability },
+  });
 
-export function storeConfiguration(plane: ControlPlane, scope: WorkspaceScope, configuration: Configuration): void {
+export function storeConfiguration(
+  plane: ControlPlane,
+  scope: WorkspaceScope,
+  configuration: Configuration,
+): void {
   const { id, capability, provider } = configuration;
   plane.transaction(() => {
-    plane.sql.run`INSERT INTO model_configurations (id, workspace_id, capability, provider, revision, document)
+    plane.sql
+      .run`INSERT INTO model_configurations (id, workspace_id, capability, provider, revision, document)
       VALUES (${id}, ${scope.workspaceId}, ${capability}, ${provider}, ${newId()}, ${JSON.stringify(configuration)})
       ON CONFLICT (id) DO UPDATE SET revision = excluded.revision, document = excluded.document`;
     announce(plane, scope, configuration, "ModelProviderChanged");
   });
 }
 
-export function removeConfiguration(plane: ControlPlane, scope: WorkspaceScope, configuration: Configuration): void {
+export function removeConfiguration(
+  plane: ControlPlane,
+  scope: WorkspaceScope,
+  configuration: Configuration,
+): void {
   plane.transaction(() => {
     plane.sql.run`DELETE FROM model_configurations WHERE id = ${configuration.id}`;
     announce(plane, scope, { ...configuration, version: configuration.version + 1 }, "ModelProviderDeleted");

@@ -7,7 +7,11 @@ import type { Configuration } from "./configurations.ts";
 
 const VISION = /gpt-(?:4o|4\.1|[5-9])|claude-|gemini-|vision|[-_]vl\b|glm-[\d.]+v|kimi-k(?:2\.[5-9]|[3-9])/i;
 
-const REASONING_EFFORTS: readonly (readonly [provider: string, models: RegExp, efforts: readonly string[]])[] = [
+const REASONING_EFFORTS: readonly (readonly [
+  provider: string,
+  models: RegExp,
+  efforts: readonly string[],
+])[] = [
   ["OPENAI", /^gpt-(?:5\.\d|[6-9])(?!.*(?:chat|pro))/, ["none", "low", "medium", "high"]],
   ["OPENAI", /^gpt-5(?!.*(?:chat|pro))/, ["minimal", "low", "medium", "high"]],
   ["OPENAI", /^o[34]/, ["low", "medium", "high"]],
@@ -24,7 +28,8 @@ const KINDS: readonly (readonly [ModelCapability | "OTHER", RegExp])[] = [
 ];
 
 export const servesCapability = (model: string, capability: ModelCapability): boolean =>
-  (KINDS.find(([, names]) => names.test(model))?.[0] ?? "CHAT") === (capability === "DECISION" ? "CHAT" : capability);
+  (KINDS.find(([, names]) => names.test(model))?.[0] ?? "CHAT") ===
+  (capability === "DECISION" ? "CHAT" : capability);
 
 /** Undefined where nobody knows. */
 export function hasVision(configuration: Configuration, name: string): boolean | undefined {
@@ -35,7 +40,9 @@ export function hasVision(configuration: Configuration, name: string): boolean |
 export function capabilityMatrix(configuration: Configuration, names: readonly string[]): string {
   const profiles = names.map((name): [string, ModelCapabilityProfile] => {
     const vision = hasVision(configuration, name);
-    const rule = REASONING_EFFORTS.find(([provider, models]) => provider === configuration.provider && models.test(name));
+    const rule = REASONING_EFFORTS.find(
+      ([provider, models]) => provider === configuration.provider && models.test(name),
+    );
     return [name, { reasoningEfforts: rule?.[2] ?? [], ...(vision !== undefined && { vision }) }];
   });
   return JSON.stringify({ [configuration.provider]: Object.fromEntries(profiles) });

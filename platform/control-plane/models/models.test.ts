@@ -53,8 +53,7 @@ test("without a provider there is a model made of rules, and it says so", async 
 });
 
 test("a workspace has the models of its providers", async () => {
-  const { client, tenantId, workspaceId, accessToken, chat, requests } =
-    await startProvider("Hi.");
+  const { client, tenantId, workspaceId, accessToken, chat, requests } = await startProvider("Hi.");
   const entries = await client.listAvailableModelsV1(tenantId, workspaceId, accessToken);
   expect(entries).toMatchObject([
     {

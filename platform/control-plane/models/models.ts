@@ -1,4 +1,8 @@
-import { modelGatewayOperations, modelOperations, type AvailableModelProviderRecord } from "@corvane/client-sdk/controlPlane/operations/models.ts";
+import {
+  modelGatewayOperations,
+  modelOperations,
+  type AvailableModelProviderRecord,
+} from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import { MODEL_PURPOSES } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
@@ -36,13 +40,19 @@ const rulesRecord = (locale: Locale): AvailableModelProviderRecord => ({
 function availableRecord(offerings: readonly Offering[], position: number): AvailableModelProviderRecord {
   const { configuration, connection, name: firstName } = offerings[0] as Offering;
   const names = offerings.map(({ name }) => name);
-  const displayNames = offerings.map(({ name, model }) => [name, connection.modelDisplayNames[model] ?? model]);
+  const displayNames = offerings.map(({ name, model }) => [
+    name,
+    connection.modelDisplayNames[model] ?? model,
+  ]);
   return {
     provider: configuration.provider,
     configurationId: configuration.id,
     models: names,
     visionModels: names.filter((name) => hasVision(configuration, name)),
-    defaultModel: position === 0 ? firstName : (offerings.find(({ model }) => model === connection.modelId)?.name ?? firstName),
+    defaultModel:
+      position === 0
+        ? firstName
+        : (offerings.find(({ model }) => model === connection.modelId)?.name ?? firstName),
     isDefault: position === 0,
     modelRuntimeSettings: configuration.settings["modelRuntimeSettings"] ?? "{}",
     modelCapabilityMatrix: capabilityMatrix(configuration, names),
@@ -63,7 +73,10 @@ function availableRecord(offerings: readonly Offering[], position: number): Avai
 export const models = controlPlaneModule({
   name: "models",
   operations: { ...modelOperations, ...modelGatewayOperations },
-  migrations: { "create-model-configurations": configurationsMigration, "create-model-purposes": purposesMigration },
+  migrations: {
+    "create-model-configurations": configurationsMigration,
+    "create-model-purposes": purposesMigration,
+  },
   provides: [provide(configurationCache, () => new Map()), provide(modelReferences, purposeReferences)],
   handlers: (plane) => ({
     listAvailableModelsV1: (caller) => {
@@ -83,7 +96,9 @@ export const models = controlPlaneModule({
       const name = String(chat["model"]);
       const offering = findOffering(plane, caller, "CHAT", provider, name);
       if (offering) {
-        return mayUse(offering, caller) ? forwardChat(upstreamOf(plane, offering), chat, caller.signal) : chatError(403, "MODEL_USAGE_DENIED");
+        return mayUse(offering, caller)
+          ? forwardChat(upstreamOf(plane, offering), chat, caller.signal)
+          : chatError(403, "MODEL_USAGE_DENIED");
       }
       // Conversations that began with it may go on.
       if (provider !== RULES_PROVIDER || name !== RULES_MODEL) return chatError(404, "MODEL_NOT_AVAILABLE");

@@ -1,6 +1,9 @@
 import type { ModelCapability } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { connectionModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
-import { DEFAULT_MODEL_USAGE_PERMISSION, type ModelUsagePermission } from "@corvane/client-sdk/modelProviders/usagePermission.ts";
+import {
+  DEFAULT_MODEL_USAGE_PERMISSION,
+  type ModelUsagePermission,
+} from "@corvane/client-sdk/modelProviders/usagePermission.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
 import { openSecret } from "../storage/sealedSecrets.ts";
@@ -34,7 +37,12 @@ export function offeringsOf(configuration: Configuration): ReadonlyMap<string, O
   const offerings = configuration.connections
     .filter(({ enabled }) => enabled && configuration.enabled)
     .flatMap((connection) =>
-      connection.models.map((model) => ({ configuration, connection, model, name: connectionModelName(connection.id, model) })),
+      connection.models.map((model) => ({
+        configuration,
+        connection,
+        model,
+        name: connectionModelName(connection.id, model),
+      })),
     )
     .filter(({ name }) => !disabled.has(name))
     .toSorted((one, other) => isDefault(other) - isDefault(one));
@@ -44,13 +52,25 @@ export function offeringsOf(configuration: Configuration): ReadonlyMap<string, O
 }
 
 /** The workspace's default first. */
-export const listOfferings = (plane: ControlPlane, scope: WorkspaceScope, capability: ModelCapability): Offering[] =>
+export const listOfferings = (
+  plane: ControlPlane,
+  scope: WorkspaceScope,
+  capability: ModelCapability,
+): Offering[] =>
   listConfigurations(plane, scope, capability)
     .toSorted((one, other) => Number(other.isDefault) - Number(one.isDefault))
     .flatMap((configuration) => [...offeringsOf(configuration).values()]);
 
-export function findOffering(plane: ControlPlane, scope: WorkspaceScope, capability: ModelCapability, provider: string, name: string) {
-  const configuration = listConfigurations(plane, scope, capability).find((each) => each.provider === provider);
+export function findOffering(
+  plane: ControlPlane,
+  scope: WorkspaceScope,
+  capability: ModelCapability,
+  provider: string,
+  name: string,
+) {
+  const configuration = listConfigurations(plane, scope, capability).find(
+    (each) => each.provider === provider,
+  );
   return configuration && offeringsOf(configuration).get(name);
 }
 
@@ -60,16 +80,22 @@ export const permissionOf = ({ permissions }: Configuration, name: string): Mode
 export const permits = ({ scope, memberIds }: ModelUsagePermission, { actorId, role }: ModelUser): boolean =>
   scope === "WORKSPACE" || (scope === "MEMBERS" ? memberIds.includes(actorId) : hasRole(role, "ADMIN"));
 
-export const mayUse = ({ configuration, name }: Offering, user: ModelUser): boolean => permits(permissionOf(configuration, name), user);
+export const mayUse = ({ configuration, name }: Offering, user: ModelUser): boolean =>
+  permits(permissionOf(configuration, name), user);
 
 /** The first that the user may use. Tells apart that there is none and that all are denied. */
 export function requireUsable<Each extends Offering>(candidates: readonly Each[], user: ModelUser): Each {
   const usable = candidates.find((each) => mayUse(each, user));
   if (usable) return usable;
-  throw candidates.length > 0 ? new ApiError(403, "MODEL_USAGE_DENIED") : new ApiError(404, "MODEL_PROVIDER_NOT_CONFIGURED");
+  throw candidates.length > 0
+    ? new ApiError(403, "MODEL_USAGE_DENIED")
+    : new ApiError(404, "MODEL_PROVIDER_NOT_CONFIGURED");
 }
 
-export const upstreamOf = (plane: ControlPlane, { configuration, connection, model }: Omit<Offering, "name">): Upstream => ({
+export const upstreamOf = (
+  plane: ControlPlane,
+  { configuration, connection, model }: Omit<Offering, "name">,
+): Upstream => ({
   provider: configuration.provider,
   baseUrl: connection.baseUrl,
   apiKey: openSecret(plane, connection.credentialReference, connection.sealedCredential),

@@ -1,4 +1,8 @@
-import { MODEL_PURPOSES, purposeSettingKeys, type ModelPurpose } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import {
+  MODEL_PURPOSES,
+  purposeSettingKeys,
+  type ModelPurpose,
+} from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
@@ -30,9 +34,16 @@ const suits = ({ configuration, name }: Offering, purpose: ModelPurpose) =>
   purpose !== "WORKSPACE_VISION" || hasVision(configuration, name) === true;
 
 /** An empty provider leaves the purpose to the default model. */
-function assign(plane: ControlPlane, scope: WorkspaceScope, purpose: ModelPurpose, provider: string, model: string): void {
+function assign(
+  plane: ControlPlane,
+  scope: WorkspaceScope,
+  purpose: ModelPurpose,
+  provider: string,
+  model: string,
+): void {
   if (provider === "") {
-    plane.sql.run`DELETE FROM model_purposes WHERE workspace_id = ${scope.workspaceId} AND purpose = ${purpose}`;
+    plane.sql
+      .run`DELETE FROM model_purposes WHERE workspace_id = ${scope.workspaceId} AND purpose = ${purpose}`;
     return;
   }
   const offering = findOffering(plane, scope, "CHAT", provider, model);
@@ -44,7 +55,11 @@ function assign(plane: ControlPlane, scope: WorkspaceScope, purpose: ModelPurpos
 }
 
 /** Purposes belong to the workspace, but travel in the settings of any chat provider. */
-export function applyPurposeSettings(plane: ControlPlane, scope: WorkspaceScope, settings: Readonly<Record<string, string>>): void {
+export function applyPurposeSettings(
+  plane: ControlPlane,
+  scope: WorkspaceScope,
+  settings: Readonly<Record<string, string>>,
+): void {
   for (const purpose of MODEL_PURPOSES) {
     const [provider, model = ""] = purposeSettingKeys(purpose).map((key) => settings[key]);
     if (provider !== undefined) assign(plane, scope, purpose, provider, model);
@@ -55,21 +70,41 @@ export const purposeSettings = (plane: ControlPlane, scope: WorkspaceScope): Rec
   Object.fromEntries(
     listAssignments(plane, scope).flatMap(({ purpose, provider, model }) => {
       const [providerKey, modelKey] = purposeSettingKeys(purpose);
-      return [[providerKey, provider], [modelKey, model]];
+      return [
+        [providerKey, provider],
+        [modelKey, model],
+      ];
     }),
   );
 
 /** The assigned model, or else the first that suits, among those that the user may use. */
-export function resolvePurpose(plane: ControlPlane, user: WorkspaceScope & ModelUser, purpose: ModelPurpose): Offering {
+export function resolvePurpose(
+  plane: ControlPlane,
+  user: WorkspaceScope & ModelUser,
+  purpose: ModelPurpose,
+): Offering {
   const assigned = listAssignments(plane, user).find((each) => each.purpose === purpose);
-  const usable = listOfferings(plane, user, "CHAT").filter((each) => mayUse(each, user) && suits(each, purpose));
-  const chosen = usable.find(({ configuration, name }) => configuration.provider === assigned?.provider && name === assigned.model) ?? usable[0];
+  const usable = listOfferings(plane, user, "CHAT").filter(
+    (each) => mayUse(each, user) && suits(each, purpose),
+  );
+  const chosen =
+    usable.find(
+      ({ configuration, name }) => configuration.provider === assigned?.provider && name === assigned.model,
+    ) ?? usable[0];
   if (chosen) return chosen;
-  throw new ApiError(404, purpose === "WORKSPACE_VISION" ? "MODEL_PURPOSE_VISION_NOT_AVAILABLE" : "MODEL_PURPOSE_NOT_AVAILABLE");
+  throw new ApiError(
+    404,
+    purpose === "WORKSPACE_VISION" ? "MODEL_PURPOSE_VISION_NOT_AVAILABLE" : "MODEL_PURPOSE_NOT_AVAILABLE",
+  );
 }
 
 export const purposeReferences = (plane: ControlPlane): ModelReferenceSource => ({
-  list: (scope) => listAssignments(plane, scope).map(({ purpose, ...rest }) => ({ ...rest, type: "PURPOSE", name: purpose })),
+  list: (scope) =>
+    listAssignments(plane, scope).map(({ purpose, ...rest }) => ({
+      ...rest,
+      type: "PURPOSE",
+      name: purpose,
+    })),
   replace(caller, referenceId, { provider, model }) {
     const assignment = listAssignments(plane, caller).find(({ id }) => id === referenceId);
     if (assignment) assign(plane, caller, assignment.purpose, provider, model);

@@ -1,5 +1,9 @@
 import {
-  parseSpeechMode, parseSpeechModeConfigurations, parseSpeechPurposeSelection, SPEECH_MODES, type SpeechMode,
+  parseSpeechMode,
+  parseSpeechModeConfigurations,
+  parseSpeechPurposeSelection,
+  SPEECH_MODES,
+  type SpeechMode,
 } from "@corvane/client-sdk/modelProviders/speechSettings.ts";
 import type { ControlPlane } from "../module.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
@@ -17,7 +21,10 @@ export interface SpeechEndpoint {
 export type SpeechOffering = Offering & SpeechEndpoint;
 
 /** The mode that the settings themselves describe. */
-export const currentSpeechEndpoint = ({ settings, connections: [connection] }: Configuration): SpeechEndpoint => ({
+export const currentSpeechEndpoint = ({
+  settings,
+  connections: [connection],
+}: Configuration): SpeechEndpoint => ({
   mode: parseSpeechMode(settings["speechMode"]),
   modelId: connection?.modelId ?? "",
   baseUrl: connection?.baseUrl ?? "",
@@ -29,21 +36,29 @@ export function speechEndpoints(configuration: Configuration): SpeechEndpoint[] 
   const { settings } = configuration;
   const modes = parseSpeechModeConfigurations(settings["speechModeConfigurations"]);
   if (Object.keys(modes).length === 0) return [currentSpeechEndpoint(configuration)];
-  const preferred = parseSpeechPurposeSelection(settings["speechPurposeSelection"] ?? "null")?.mode ?? "STREAMING";
+  const preferred =
+    parseSpeechPurposeSelection(settings["speechPurposeSelection"] ?? "null")?.mode ?? "STREAMING";
   return SPEECH_MODES.flatMap((mode) => (modes[mode]?.enabled ? [{ ...modes[mode], mode }] : [])).toSorted(
     (one, other) => Number(other.mode === preferred) - Number(one.mode === preferred),
   );
 }
 
 export const listSpeechOfferings = (plane: ControlPlane, scope: WorkspaceScope): SpeechOffering[] =>
-  [...Map.groupBy(listOfferings(plane, scope, "SPEECH"), ({ configuration }) => configuration)].flatMap(([configuration, offerings]) =>
-    speechEndpoints(configuration).flatMap((endpoint) =>
-      offerings.filter(({ model }) => model === endpoint.modelId).map((offering) => ({ ...offering, ...endpoint })),
-    ),
+  [...Map.groupBy(listOfferings(plane, scope, "SPEECH"), ({ configuration }) => configuration)].flatMap(
+    ([configuration, offerings]) =>
+      speechEndpoints(configuration).flatMap((endpoint) =>
+        offerings
+          .filter(({ model }) => model === endpoint.modelId)
+          .map((offering) => ({ ...offering, ...endpoint })),
+      ),
   );
 
 /** A language that the administrator has set outranks the speaker's guess. */
-export function speechUpstreamOf(plane: ControlPlane, offering: Omit<SpeechOffering, "name">, spokenLanguage = ""): SpeechUpstream {
+export function speechUpstreamOf(
+  plane: ControlPlane,
+  offering: Omit<SpeechOffering, "name">,
+  spokenLanguage = "",
+): SpeechUpstream {
   const { mode, baseUrl, modelId: model } = offering;
   const language = [offering.language, spokenLanguage].find((each) => each !== "" && each !== "auto") ?? "";
   return { ...upstreamOf(plane, offering), mode, baseUrl, model, language };

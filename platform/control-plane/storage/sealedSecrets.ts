@@ -49,7 +49,10 @@ export function openSecret(plane: Storage, context: string, sealed: string): str
   try {
     const decipher = createDecipheriv("aes-256-gcm", keyOf(plane), bytes.subarray(0, IV_BYTES));
     decipher.setAAD(Buffer.from(context)).setAuthTag(bytes.subarray(IV_BYTES, IV_BYTES + TAG_BYTES));
-    return Buffer.concat([decipher.update(bytes.subarray(IV_BYTES + TAG_BYTES)), decipher.final()]).toString();
+    return Buffer.concat([
+      decipher.update(bytes.subarray(IV_BYTES + TAG_BYTES)),
+      decipher.final(),
+    ]).toString();
   } catch {
     throw new ApiError(409, "STORED_SECRET_UNREADABLE");
   }

@@ -19,7 +19,11 @@ interface Protocol {
   readonly path: string;
   readonly authorization: (key: string) => Record<string, string>;
   /** A JSON body, or else query parameters. */
-  readonly request: (query: string, count: number, model: string | undefined) => { body: object } | { query: Record<string, string> };
+  readonly request: (
+    query: string,
+    count: number,
+    model: string | undefined,
+  ) => { body: object } | { query: Record<string, string> };
   /** The list of results, if the response is one of this protocol. */
   readonly results: (response: unknown) => unknown;
 }
@@ -36,20 +40,24 @@ const protocols: Readonly<Record<WebSearchProtocol, Protocol>> = {
   EXA: {
     path: "/search",
     authorization: (key) => ({ "x-api-key": key }),
-    request: (query, count) => ({ body: { query, numResults: count, contents: { text: { maxCharacters: 600 } } } }),
+    request: (query, count) => ({
+      body: { query, numResults: count, contents: { text: { maxCharacters: 600 } } },
+    }),
     results: (response) => valueAt(response, "results"),
   },
   BOCHA: {
     path: "/v1/web-search",
     authorization: bearer,
     request: (query, count) => ({ body: { query, count, summary: true } }),
-    results: (response) => valueAt(response, "data") && (valueAt(response, "data", "webPages", "value") ?? []),
+    results: (response) =>
+      valueAt(response, "data") && (valueAt(response, "data", "webPages", "value") ?? []),
   },
   BRAVE: {
     path: "/res/v1/web/search",
     authorization: (key) => ({ "X-Subscription-Token": key }),
     request: (query, count) => ({ query: { q: query, count: String(count), text_decorations: "false" } }),
-    results: (response) => valueAt(response, "type") === "search" && (valueAt(response, "web", "results") ?? []),
+    results: (response) =>
+      valueAt(response, "type") === "search" && (valueAt(response, "web", "results") ?? []),
   },
   DEEPSEEK: {
     path: "/anthropic/v1/messages",
@@ -64,7 +72,12 @@ const protocols: Readonly<Record<WebSearchProtocol, Protocol>> = {
     }),
     results(response) {
       const blocks = valueAt(response, "content");
-      return Array.isArray(blocks) && blocks.filter((block) => valueAt(block, "type") === "web_search_tool_result").flatMap((block) => valueAt(block, "content"));
+      return (
+        Array.isArray(blocks) &&
+        blocks
+          .filter((block) => valueAt(block, "type") === "web_search_tool_result")
+          .flatMap((block) => valueAt(block, "content"))
+      );
     },
   },
   DASHSCOPE: {
@@ -88,19 +101,35 @@ export function webSearchRequest(service: WebSearchService, query: string, count
   const request = protocol.request(query, count, service.modelId || undefined);
   const headers = { Accept: "application/json", ...protocol.authorization(service.credential) };
   if ("body" in request) {
-    return { url, method: "POST", headers: { ...headers, "Content-Type": "application/json" }, body: JSON.stringify(request.body) };
+    return {
+      url,
+      method: "POST",
+      headers: { ...headers, "Content-Type": "application/json" },
+      body: JSON.stringify(request.body),
+    };
   }
   url.search = new URLSearchParams(request.query).toString();
   return { url, method: "GET", headers };
 }
 
 /** Undefined for a response that is not of the protocol. */
-export function parseWebSearchResults(protocol: WebSearchProtocol, response: unknown): WebSearchResult[] | undefined {
+export function parseWebSearchResults(
+  protocol: WebSearchProtocol,
+  response: unknown,
+): WebSearchResult[] | undefined {
   const results = protocols[protocol].results(response);
   if (!Array.isArray(results)) return undefined;
   return results.filter(isRecord).flatMap((result) => {
     const text = (...keys: string[]) => keys.map((key) => result[key]).find(isString) ?? "";
     const url = text("url");
-    return url === "" ? [] : [{ title: text("title", "name"), url, snippet: text("summary", "content", "description", "snippet", "text") }];
+    return url === ""
+      ? []
+      : [
+          {
+            title: text("title", "name"),
+            url,
+            snippet: text("summary", "content", "description", "snippet", "text"),
+          },
+        ];
   });
 }

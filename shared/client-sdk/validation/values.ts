@@ -48,7 +48,11 @@ export function isRecord(value: unknown): value is ValueRecord {
 
 /** What lies at a path in parsed JSON; undefined where the path ends early. */
 export const valueAt = (value: unknown, ...path: readonly (string | number)[]): unknown =>
-  path.reduce((parent, key) => (typeof parent === "object" && parent !== null ? (parent as ValueRecord)[key] : undefined), value);
+  path.reduce(
+    (parent, key) =>
+      typeof parent === "object" && parent !== null ? (parent as ValueRecord)[key] : undefined,
+    value,
+  );
 
 /** The test for texts that match a pattern. */
 export const textOf =

@@ -110,4 +110,40 @@ export const toolFailureMessages = defineMessages({
     "画像を読み取れるモデルがありません。",
     "이미지를 읽을 수 있는 모델이 없습니다.",
   ],
+  "toolFailure.TOOL_MODEL_DENIED": [
+    "您没有使用该模型的权限。",
+    "You may not use the model for this.",
+    "このモデルを使用する権限がありません。",
+    "이 모델을 사용할 권한이 없습니다.",
+  ],
+  "toolFailure.TOOL_MODEL_NOT_CONFIGURED": [
+    "还没有配置所需的模型。管理员可在“设置 → AI 模型”中添加。",
+    "No model is set up for this. An administrator can add one under Settings → AI models.",
+    "必要なモデルが設定されていません。管理者が「設定 → AI モデル」で追加できます。",
+    "필요한 모델이 설정되지 않았습니다. 관리자가 “설정 → AI 모델”에서 추가할 수 있습니다.",
+  ],
+  "toolFailure.TOOL_WEB_ADDRESS_DENIED": [
+    "只能读取公开网址，不能读取本机或内网地址。",
+    "Only public addresses can be read, none on this computer or its network.",
+    "公開されたアドレスだけを読み取れます。このコンピューターや社内ネットワークは対象外です。",
+    "공개 주소만 읽을 수 있으며 이 컴퓨터나 내부 네트워크는 읽을 수 없습니다.",
+  ],
+  "toolFailure.TOOL_WEB_SEARCH_FAILED": [
+    "搜索服务没有返回结果。管理员可在“设置 → 联网搜索”中测试。",
+    "The search service failed. An administrator can test it under Settings → Web search.",
+    "検索サービスでエラーが発生しました。管理者が「設定 → ウェブ検索」でテストできます。",
+    "검색 서비스에 실패했습니다. 관리자가 “설정 → 웹 검색”에서 테스트할 수 있습니다.",
+  ],
+  "toolFailure.TOOL_WEB_SEARCH_NOT_CONFIGURED": [
+    "这台电脑还没有配置搜索服务。管理员可在“设置 → 联网搜索”中添加。",
+    "No search service is set up on this computer. An administrator can add one under Settings → Web search.",
+    "このコンピューターには検索サービスが設定されていません。管理者が「設定 → ウェブ検索」で追加できます。",
+    "이 컴퓨터에 검색 서비스가 설정되지 않았습니다. 관리자가 “설정 → 웹 검색”에서 추가할 수 있습니다.",
+  ],
+  "toolFailure.TOOL_WEB_UNREACHABLE": [
+    "无法访问该网址。",
+    "The address could not be reached.",
+    "このアドレスにアクセスできませんでした。",
+    "이 주소에 접근할 수 없습니다.",
+  ],
 });

@@ -1,4 +1,5 @@
 import path from "node:path";
+import type { MediaAnalysisRequest } from "@corvane/client-sdk/controlPlane/operations/media.ts";
 import { lazy } from "../../shared/async/lazy.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
 import { restartRunningHost } from "../hostProgram/tokens.ts";
@@ -24,11 +25,6 @@ export const modelProviders: StartStep = {
       const { createDesktopModelProviderService } = await import("../../main/modelProviders/service.ts");
       return createDesktopModelProviderService(client, service, await store.load(), baseUrl);
     });
-    const generation = lazy(async () => {
-      const { DesktopMediaGenerationService } = await import("./mediaGeneration.ts");
-      const cacheRoot = path.join(host.shell.application.paths.userData, "media-generation");
-      return new DesktopMediaGenerationService(baseUrl, service, cacheRoot);
-    });
 
     host.services.modelProviders = providers;
     host.identityFollowers.push({
@@ -41,7 +37,28 @@ export const modelProviders: StartStep = {
       resolveCustomWebSearchConnections: async (id) =>
         (await store.load()).resolveCustomWebSearchConnections(id),
     });
-    host.provide(workbenchPorts.mediaGenerationTool, generation);
-    host.provide(workbenchPorts.mediaProviders, providers);
+    host.provide(
+      workbenchPorts.mediaProviders,
+      lazy(async () => {
+        const { speechFile, analyzeMedia } = await providers.load();
+        return {
+          speechFile,
+          // The agent's input was parsed when it arrived, and the control plane parses the whole request.
+          analyzeMedia: (id: string, options: object, signal: AbortSignal) =>
+            analyzeMedia(id, options as MediaAnalysisRequest, signal),
+        };
+      }),
+    );
+    host.provide(
+      workbenchPorts.mediaGenerationTool,
+      lazy(async () => {
+        const { DesktopMediaGenerationService } = await import("./mediaGeneration.ts");
+        return new DesktopMediaGenerationService(
+          baseUrl,
+          service,
+          path.join(host.shell.application.paths.userData, "media-generation"),
+        );
+      }),
+    );
   },
 };

@@ -118,7 +118,7 @@ export async function authorizePath(
 }
 
 /** The client drops a whole resource delta for one path that it cannot take. */
-function resourceEntry(prefix: string, name: string, fields: object): object | undefined {
+export function resourceEntry(prefix: string, name: string, fields: object): object | undefined {
   if (hasControlCharacter(name) || name.length > 4096 || /^[a-z]:|\\/i.test(name)) return undefined;
   const id = `${prefix}:${createHash("sha256").update(name).digest("hex").slice(0, 32)}`;
   return { op: "upsert", id, ...fields };

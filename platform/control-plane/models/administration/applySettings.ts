@@ -1,10 +1,25 @@
 import type { ModelProviderDraftRequest } from "@corvane/client-sdk/controlPlane/operations/modelProviders.ts";
 import {
-  DISPLAY_NAMES, isSecretReference, splitListSetting, validateBaseUrl, type ModelCapability, type ModelProviderId,
+  DISPLAY_NAMES,
+  isSecretReference,
+  splitListSetting,
+  validateBaseUrl,
+  type ModelCapability,
+  type ModelProviderId,
 } from "@corvane/client-sdk/modelProviders/catalog.ts";
-import { isWorkspaceModelProvider, parseCompatibilityProfile } from "@corvane/client-sdk/modelProviders/chatProviders.ts";
-import { connectionModelName, MAX_CONNECTION_LOGO_LENGTH, MAX_CUSTOM_CONNECTIONS } from "@corvane/client-sdk/modelProviders/customConnections.ts";
-import { parseSpeechModeConfigurations, parseSpeechPurposeSelection } from "@corvane/client-sdk/modelProviders/speechSettings.ts";
+import {
+  isWorkspaceModelProvider,
+  parseCompatibilityProfile,
+} from "@corvane/client-sdk/modelProviders/chatProviders.ts";
+import {
+  connectionModelName,
+  MAX_CONNECTION_LOGO_LENGTH,
+  MAX_CUSTOM_CONNECTIONS,
+} from "@corvane/client-sdk/modelProviders/customConnections.ts";
+import {
+  parseSpeechModeConfigurations,
+  parseSpeechPurposeSelection,
+} from "@corvane/client-sdk/modelProviders/speechSettings.ts";
 import { WEB_SEARCH_PROTOCOLS } from "@corvane/client-sdk/modelProviders/webSearch.ts";
 import { hasControlCharacter, isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { newId } from "../../ids.ts";
@@ -18,10 +33,21 @@ type Settings = ModelProviderDraftRequest["settings"];
 
 /** Settings that are stored as they come, with their maximum lengths. */
 const STORED_SETTINGS = {
-  modelRuntimeSettings: 300_000, modelPricing: 500_000, embeddingPath: 500, rerankPath: 500,
-  speechMode: 20, speechProtocol: 40, speechLanguage: 20, speechWorkspaceId: 200, speechResourceId: 200,
-  speechModeConfigurations: 10_000, speechPurposeSelection: 1000,
-  moderationRegion: 200, moderationAppId: 200, moderationDomesticModels: 300_000, moderationForeignModels: 300_000,
+  modelRuntimeSettings: 300_000,
+  modelPricing: 500_000,
+  embeddingPath: 500,
+  rerankPath: 500,
+  speechMode: 20,
+  speechProtocol: 40,
+  speechLanguage: 20,
+  speechWorkspaceId: 200,
+  speechResourceId: 200,
+  speechModeConfigurations: 10_000,
+  speechPurposeSelection: 1000,
+  moderationRegion: 200,
+  moderationAppId: 200,
+  moderationDomesticModels: 300_000,
+  moderationForeignModels: 300_000,
 };
 
 /** A shorter key would be given away by its last four characters. */
@@ -41,15 +67,28 @@ export function checked<Value>(rule: () => Value): Value {
 }
 
 export const newConfiguration = (capability: ModelCapability, provider: ModelProviderId): Configuration => ({
-  id: newId(), capability, provider, version: 0, updatedAt: "", isDefault: false, enabled: true, connections: [],
-  defaultModel: "", disabledModels: [], visionEnabledModels: [], visionDisabledModels: [], settings: {}, permissions: {},
+  id: newId(),
+  capability,
+  provider,
+  version: 0,
+  updatedAt: "",
+  isDefault: false,
+  enabled: true,
+  connections: [],
+  defaultModel: "",
+  disabledModels: [],
+  visionEnabledModels: [],
+  visionDisabledModels: [],
+  settings: {},
+  permissions: {},
 });
 
 /** A reference keeps the connection's own key; any other could send a foreign key to this address. */
 function credentialFields(plane: ControlPlane, credential: string, current: Connection | undefined) {
   if (credential === "" || isSecretReference(credential)) {
     if (!current) return reject("MODEL_PROVIDER_CREDENTIAL_REQUIRED");
-    if (credential !== "" && credential !== current.credentialReference) reject("MODEL_PROVIDER_CREDENTIAL_INVALID");
+    if (credential !== "" && credential !== current.credentialReference)
+      reject("MODEL_PROVIDER_CREDENTIAL_INVALID");
     const { credentialReference, credentialHint, sealedCredential } = current;
     return { credentialReference, credentialHint, sealedCredential };
   }
@@ -67,7 +106,9 @@ function storedSettings({ provider }: Configuration, settings: Settings): Settin
   const entries = Object.entries(STORED_SETTINGS).flatMap(([key, maxLength]) => {
     const value = settings[key];
     if (value === undefined) return [];
-    return value.length <= maxLength && !hasControlCharacter(value.replaceAll("\n", "")) ? [[key, value]] : reject("REQUEST_INVALID");
+    return value.length <= maxLength && !hasControlCharacter(value.replaceAll("\n", ""))
+      ? [[key, value]]
+      : reject("REQUEST_INVALID");
   });
   checked(() => {
     parseSpeechPurposeSelection(settings["speechPurposeSelection"] ?? "null");
@@ -80,30 +121,49 @@ function storedSettings({ provider }: Configuration, settings: Settings): Settin
 
 /** The connection that a request addresses; empty where the provider has only one. */
 export function connectionIdOf({ provider, capability }: Configuration, settings: Settings): string {
-  const id = provider === "CUSTOM" && isOneOf(capability, ["CHAT", "WEB_SEARCH"]) ? (settings["customConnectionId"] ?? "") : "";
+  const id =
+    provider === "CUSTOM" && isOneOf(capability, ["CHAT", "WEB_SEARCH"])
+      ? (settings["customConnectionId"] ?? "")
+      : "";
   return /^[\w.:-]{0,64}$/.test(id) ? id : reject("MODEL_PROVIDER_CONNECTION_INVALID");
 }
 
 /** The models that the request names, which the provider's own list may lack. */
 function namedModels(configuration: Configuration, settings: Settings): string[] {
-  const names = [settings["modelId"], settings["customModelId"], ...splitListSetting(settings["visualModels"] ?? "")];
-  if (configuration.capability === "SPEECH") names.push(...speechEndpoints(configuration).map(({ modelId }) => modelId));
-  return [...new Set(names.filter(Boolean))].map((name) => (isModelName(name) ? name : reject("MODEL_PROVIDER_MODEL_INVALID")));
+  const names = [
+    settings["modelId"],
+    settings["customModelId"],
+    ...splitListSetting(settings["visualModels"] ?? ""),
+  ];
+  if (configuration.capability === "SPEECH")
+    names.push(...speechEndpoints(configuration).map(({ modelId }) => modelId));
+  return [...new Set(names.filter(Boolean))].map((name) =>
+    isModelName(name) ? name : reject("MODEL_PROVIDER_MODEL_INVALID"),
+  );
 }
 
-function updatedConnection(plane: ControlPlane, configuration: Configuration, request: ModelProviderDraftRequest, id: string): Connection {
+function updatedConnection(
+  plane: ControlPlane,
+  configuration: Configuration,
+  request: ModelProviderDraftRequest,
+  id: string,
+): Connection {
   const { provider, capability } = configuration;
   const { settings } = request;
   const current = configuration.connections.find((each) => each.id === id);
   const baseUrl = checked(() => validateBaseUrl(provider, settings["baseUrl"] ?? "", capability));
   if (baseUrl === "" && capability !== "MODERATION") reject("MODEL_PROVIDER_BASE_URL_REQUIRED");
   const logo = settings["customConnectionLogo"] ?? current?.logo ?? "";
-  if (logo.length > MAX_CONNECTION_LOGO_LENGTH || !/^(?:data:image\/(?:png|jpeg|webp);base64,[\w+/=]+)?$/.test(logo)) {
+  if (
+    logo.length > MAX_CONNECTION_LOGO_LENGTH ||
+    !/^(?:data:image\/(?:png|jpeg|webp);base64,[\w+/=]+)?$/.test(logo)
+  ) {
     reject("MODEL_PROVIDER_LOGO_INVALID");
   }
   const protocol = provider === "CUSTOM" ? settings["webSearchProtocol"] : provider;
   const searchProtocol = isOneOf(protocol, WEB_SEARCH_PROTOCOLS) ? protocol : undefined;
-  if (capability === "WEB_SEARCH" && !searchProtocol) reject("MODEL_PROVIDER_WEB_SEARCH_CONFIGURATION_INVALID");
+  if (capability === "WEB_SEARCH" && !searchProtocol)
+    reject("MODEL_PROVIDER_WEB_SEARCH_CONFIGURATION_INVALID");
 
   const named = namedModels(configuration, settings);
   // These capabilities have exactly the models that their forms name.
@@ -121,7 +181,10 @@ function updatedConnection(plane: ControlPlane, configuration: Configuration, re
     modelId: settings["modelId"] || (kept?.modelId ?? named[0] ?? ""),
     models: [...(kept?.models ?? []), ...added],
     manualModels: [...(kept?.manualModels ?? []), ...added],
-    modelDisplayNames: { ...current?.modelDisplayNames, ...(customModelId && { [customModelId]: customModelDisplayName?.slice(0, 80) || customModelId }) },
+    modelDisplayNames: {
+      ...current?.modelDisplayNames,
+      ...(customModelId && { [customModelId]: customModelDisplayName?.slice(0, 80) || customModelId }),
+    },
     ...(capability === "WEB_SEARCH" && searchProtocol && { searchProtocol }),
   };
 }
@@ -134,17 +197,28 @@ export const withConnection = (configuration: Configuration, connection: Connect
 });
 
 /** Without one connection, or without some models of it. */
-export function without(configuration: Configuration, connectionId: string, models: readonly string[]): Configuration {
+export function without(
+  configuration: Configuration,
+  connectionId: string,
+  models: readonly string[],
+): Configuration {
   const connection = configuration.connections.find(({ id }) => id === connectionId);
   if (!connection) throw new ApiError(404, "MODEL_PROVIDER_CONNECTION_NOT_FOUND");
-  if (models.length === 0) return { ...configuration, connections: configuration.connections.filter((each) => each !== connection) };
-  const stays = (model: string) => !models.includes(model) && !models.includes(connectionModelName(connectionId, model));
+  if (models.length === 0)
+    return { ...configuration, connections: configuration.connections.filter((each) => each !== connection) };
+  const stays = (model: string) =>
+    !models.includes(model) && !models.includes(connectionModelName(connectionId, model));
   return withConnection(configuration, { ...connection, models: connection.models.filter(stays) });
 }
 
 /** The configuration as a save or a test describes it. Nothing is stored. */
-export function applySettings(plane: ControlPlane, current: Configuration, request: ModelProviderDraftRequest): Configuration {
-  if (current.capability === "CHAT" && !isWorkspaceModelProvider(current.provider)) reject("MODEL_PROVIDER_UNSUPPORTED");
+export function applySettings(
+  plane: ControlPlane,
+  current: Configuration,
+  request: ModelProviderDraftRequest,
+): Configuration {
+  if (current.capability === "CHAT" && !isWorkspaceModelProvider(current.provider))
+    reject("MODEL_PROVIDER_UNSUPPORTED");
   const { settings } = request;
   const id = connectionIdOf(current, settings);
   if (settings["customConnectionOperation"] === "DELETE") {
@@ -161,6 +235,11 @@ export function applySettings(plane: ControlPlane, current: Configuration, reque
   const connection = updatedConnection(plane, base, request, id);
   const next = withConnection(base, connection);
   if (next.connections.length > MAX_CUSTOM_CONNECTIONS) reject("MODEL_PROVIDER_CONNECTION_LIMIT");
-  const holdsDefault = id === "" || settings["customMakeDefault"] === "true" || current.defaultModel.startsWith(connectionModelName(id, ""));
-  return holdsDefault && connection.modelId !== "" ? { ...next, defaultModel: connectionModelName(id, connection.modelId) } : next;
+  const holdsDefault =
+    id === "" ||
+    settings["customMakeDefault"] === "true" ||
+    current.defaultModel.startsWith(connectionModelName(id, ""));
+  return holdsDefault && connection.modelId !== ""
+    ? { ...next, defaultModel: connectionModelName(id, connection.modelId) }
+    : next;
 }

@@ -1,10 +1,24 @@
-import { parseModelRuntimeSettings, serializeModelRuntimeSettings } from "@corvane/client-sdk/modelProviders/capabilities.ts";
+import {
+  parseModelRuntimeSettings,
+  serializeModelRuntimeSettings,
+} from "@corvane/client-sdk/modelProviders/capabilities.ts";
 import { connectionModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
-import { parseModelPricingSettings, serializeModelPricingSettings } from "@corvane/client-sdk/modelProviders/pricing.ts";
-import { MODEL_REFERENCE_CONFLICT, type ModelReferenceConflictType } from "@corvane/client-sdk/modelProviders/references.ts";
+import {
+  parseModelPricingSettings,
+  serializeModelPricingSettings,
+} from "@corvane/client-sdk/modelProviders/pricing.ts";
+import {
+  MODEL_REFERENCE_CONFLICT,
+  type ModelReferenceConflictType,
+} from "@corvane/client-sdk/modelProviders/references.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import type { WorkspaceScope } from "../../storage/records.ts";
-import { listConfigurations, storeConfiguration, type Configuration, type Connection } from "../configurations.ts";
+import {
+  listConfigurations,
+  storeConfiguration,
+  type Configuration,
+  type Connection,
+} from "../configurations.ts";
 import { modelNames, offeringsOf } from "../offerings.ts";
 import { applyPurposeSettings } from "../purposes.ts";
 import { modelReferences, type ModelReference, type ModelReferenceSource } from "../references.ts";
@@ -14,13 +28,20 @@ export const MAX_MODELS = 1000;
 
 export type SourcedReference = ModelReference & { readonly source: ModelReferenceSource };
 
-export const referencesTo = (plane: ControlPlane, scope: WorkspaceScope, configuration: Configuration, models: readonly string[]): SourcedReference[] =>
+export const referencesTo = (
+  plane: ControlPlane,
+  scope: WorkspaceScope,
+  configuration: Configuration,
+  models: readonly string[],
+): SourcedReference[] =>
   plane
     .services(modelReferences)
     .flatMap((source) => source.list(scope).map((reference) => ({ ...reference, source })))
     .filter(
       ({ provider, capability = "CHAT", model }) =>
-        provider === configuration.provider && capability === configuration.capability && models.includes(model),
+        provider === configuration.provider &&
+        capability === configuration.capability &&
+        models.includes(model),
     );
 
 export const referenceConflict = (
@@ -31,13 +52,22 @@ export const referenceConflict = (
   total = references.length,
 ) =>
   new ApiError(409, MODEL_REFERENCE_CONFLICT, {
-    conflictType, sourceConfigurationId, provider, capability, models, total,
+    conflictType,
+    sourceConfigurationId,
+    provider,
+    capability,
+    models,
+    total,
     references: references.map(({ id, type, name, model }) => ({ id, type, name, model })),
   });
 
 /** Fails if the change takes a model from something that uses it. No `after` means deletion. */
 export function requireUnreferenced(
-  plane: ControlPlane, scope: WorkspaceScope, before: Configuration, after: Configuration | undefined, conflictType: ModelReferenceConflictType,
+  plane: ControlPlane,
+  scope: WorkspaceScope,
+  before: Configuration,
+  after: Configuration | undefined,
+  conflictType: ModelReferenceConflictType,
 ): void {
   const lost = [...offeringsOf(before).keys()].filter((name) => !after || !offeringsOf(after).has(name));
   const references = lost.length === 0 ? [] : referencesTo(plane, scope, before, lost);
@@ -68,27 +98,41 @@ function pruned(configuration: Configuration): Configuration {
   return {
     ...configuration,
     connections,
-    defaultModel: exists(defaultModel) ? defaultModel : fallback ? connectionModelName(fallback.id, fallback.modelId) : "",
+    defaultModel: exists(defaultModel)
+      ? defaultModel
+      : fallback
+        ? connectionModelName(fallback.id, fallback.modelId)
+        : "",
     disabledModels: configuration.disabledModels.filter(exists),
     visionEnabledModels: configuration.visionEnabledModels.filter(exists),
     visionDisabledModels: configuration.visionDisabledModels.filter(exists),
     settings: {
       ...settings,
-      modelRuntimeSettings: serializeModelRuntimeSettings(pick(parseModelRuntimeSettings(settings["modelRuntimeSettings"] ?? ""), exists)),
-      modelPricing: serializeModelPricingSettings(pick(parseModelPricingSettings(settings["modelPricing"] ?? ""), exists)),
+      modelRuntimeSettings: serializeModelRuntimeSettings(
+        pick(parseModelRuntimeSettings(settings["modelRuntimeSettings"] ?? ""), exists),
+      ),
+      modelPricing: serializeModelPricingSettings(
+        pick(parseModelPricingSettings(settings["modelPricing"] ?? ""), exists),
+      ),
     },
   };
 }
 
 /** Stores the next version. `settings` may move purposes away from a model in the same change. */
 export function commitChange(
-  plane: ControlPlane, scope: WorkspaceScope, before: Configuration, change: Configuration,
-  conflictType: ModelReferenceConflictType, settings: Readonly<Record<string, string>> = {},
+  plane: ControlPlane,
+  scope: WorkspaceScope,
+  before: Configuration,
+  change: Configuration,
+  conflictType: ModelReferenceConflictType,
+  settings: Readonly<Record<string, string>> = {},
 ): Configuration {
   const updatedAt = new Date(plane.now()).toISOString();
   const after = { ...pruned(change), version: before.version + 1, updatedAt };
   return plane.transaction(() => {
-    const others = listConfigurations(plane, scope, after.capability).filter(({ provider }) => provider !== after.provider);
+    const others = listConfigurations(plane, scope, after.capability).filter(
+      ({ provider }) => provider !== after.provider,
+    );
     for (const other of others.filter(({ isDefault }) => isDefault && after.isDefault)) {
       storeConfiguration(plane, scope, { ...other, isDefault: false, version: other.version + 1, updatedAt });
     }

@@ -8,16 +8,29 @@ import { withConnection } from "./applySettings.ts";
 import { MAX_MODELS } from "./changes.ts";
 import { withProviderTimeout } from "./connectionTest.ts";
 
-export async function discoverModels(plane: ControlPlane, configuration: Configuration, connection: Connection, signal: AbortSignal) {
-  const listed = await listProviderModels(upstreamOf(plane, { configuration, connection, model: "" }), withProviderTimeout(signal));
+export async function discoverModels(
+  plane: ControlPlane,
+  configuration: Configuration,
+  connection: Connection,
+  signal: AbortSignal,
+) {
+  const listed = await listProviderModels(
+    upstreamOf(plane, { configuration, connection, model: "" }),
+    withProviderTimeout(signal),
+  );
   return listed.filter((model) => servesCapability(model, configuration.capability));
 }
 
 /** The configuration with a connection's models as its provider now lists them. */
 export function withDiscoveredModels(
-  configuration: Configuration, connection: Connection, discovered: readonly string[], retainMissing: boolean,
+  configuration: Configuration,
+  connection: Connection,
+  discovered: readonly string[],
+  retainMissing: boolean,
 ): Configuration {
-  const kept = connection.models.filter((model) => retainMissing || discovered.includes(model) || connection.manualModels.includes(model));
+  const kept = connection.models.filter(
+    (model) => retainMissing || discovered.includes(model) || connection.manualModels.includes(model),
+  );
   const room = MAX_MODELS - modelNames(configuration).length + connection.models.length - kept.length;
   const added = discovered.filter((model) => !kept.includes(model)).slice(0, room);
   const models = [...kept, ...added];
@@ -26,6 +39,9 @@ export function withDiscoveredModels(
   const unpriced = connection.id === "" ? [] : added.filter((model) => model !== modelId);
   return {
     ...withConnection(configuration, { ...connection, models, modelId }),
-    disabledModels: [...configuration.disabledModels, ...unpriced.map((model) => connectionModelName(connection.id, model))],
+    disabledModels: [
+      ...configuration.disabledModels,
+      ...unpriced.map((model) => connectionModelName(connection.id, model)),
+    ],
   };
 }

@@ -8,14 +8,34 @@ import { modelNames } from "../offerings.ts";
 import { purposeSettings } from "../purposes.ts";
 
 /** Fields are picked by name, so that the sealed key can't slip out. */
-const publicFields = ({ id, name, logo, baseUrl, enabled, modelId, credentialReference, credentialHint }: Connection) => ({
-  id, name, logo, baseUrl, enabled, modelId, credentialReference, credentialHint,
+const publicFields = ({
+  id,
+  name,
+  logo,
+  baseUrl,
+  enabled,
+  modelId,
+  credentialReference,
+  credentialHint,
+}: Connection) => ({
+  id,
+  name,
+  logo,
+  baseUrl,
+  enabled,
+  modelId,
+  credentialReference,
+  credentialHint,
 });
 
-function connectionSettings({ provider, capability, connections }: Configuration) {
+function connectionSettings({ provider, capability, connections }: Configuration): Record<string, string> {
   if (provider !== "CUSTOM") return {};
   if (capability === "WEB_SEARCH") {
-    return { customSearchConnections: JSON.stringify(connections.map((each) => ({ ...publicFields(each), protocol: each.searchProtocol }))) };
+    return {
+      customSearchConnections: JSON.stringify(
+        connections.map((each) => ({ ...publicFields(each), protocol: each.searchProtocol })),
+      ),
+    };
   }
   if (capability !== "CHAT") return {};
   const listed = connections.map((each) => {
@@ -25,11 +45,17 @@ function connectionSettings({ provider, capability, connections }: Configuration
   return { customConnections: JSON.stringify(listed) };
 }
 
-export function toResource(plane: ControlPlane, scope: WorkspaceScope, configuration: Configuration): ModelProviderResource {
+export function toResource(
+  plane: ControlPlane,
+  scope: WorkspaceScope,
+  configuration: Configuration,
+): ModelProviderResource {
   const { provider, capability, connections, isDefault, enabled, version, updatedAt } = configuration;
   const models = modelNames(configuration);
   const own = connections.find(({ id }) => id === "");
-  const manual = connections.flatMap(({ id, manualModels }) => manualModels.map((model) => [connectionModelName(id, model), "MANUAL"]));
+  const manual = connections.flatMap(({ id, manualModels }) =>
+    manualModels.map((model) => [connectionModelName(id, model), "MANUAL"]),
+  );
   return {
     provider,
     credentialReference: own?.credentialReference ?? "",

@@ -17,11 +17,34 @@ export interface TestModel {
 }
 
 /** Makes a server the workspace's default provider, by default "CUSTOM" for chat, with plain model names. */
-export function connectTestModel(plane: ControlPlane, scope: WorkspaceScope, model: TestModel): Configuration {
-  const { baseUrl, models, apiKey = "test-key", provider = "CUSTOM", capability = "CHAT", visionModels = [] } = model;
-  const before = findConfiguration(plane, scope, capability, provider) ?? newConfiguration(capability, provider);
-  const settings = { baseUrl, modelId: models[0] ?? "", visionEnabledModels: visionModels.join("\n"), ...model.settings };
+export function connectTestModel(
+  plane: ControlPlane,
+  scope: WorkspaceScope,
+  model: TestModel,
+): Configuration {
+  const {
+    baseUrl,
+    models,
+    apiKey = "test-key",
+    provider = "CUSTOM",
+    capability = "CHAT",
+    visionModels = [],
+  } = model;
+  const before =
+    findConfiguration(plane, scope, capability, provider) ?? newConfiguration(capability, provider);
+  const settings = {
+    baseUrl,
+    modelId: models[0] ?? "",
+    visionEnabledModels: visionModels.join("\n"),
+    ...model.settings,
+  };
   const saved = applySettings(plane, before, { credentialReference: apiKey, settings });
   const connection = { ...(saved.connections.find(({ id }) => id === "") as Connection), models };
-  return commitChange(plane, scope, before, { ...withConnection(saved, connection), isDefault: true }, "MODEL_DELETE");
+  return commitChange(
+    plane,
+    scope,
+    before,
+    { ...withConnection(saved, connection), isDefault: true },
+    "MODEL_DELETE",
+  );
 }

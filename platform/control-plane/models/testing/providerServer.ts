@@ -8,7 +8,10 @@ import { WebSocketServer } from "ws";
 export const TEST_PROVIDER_KEY = "sk-test-0123456789abcdef";
 
 /** One transparent pixel. */
-export const TEST_IMAGE = Buffer.from("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==", "base64");
+export const TEST_IMAGE = Buffer.from(
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==",
+  "base64",
+);
 
 const hasKey = ({ headers }: IncomingMessage) => headers.authorization?.split(" ")[1] === TEST_PROVIDER_KEY;
 
@@ -26,15 +29,26 @@ export async function startProviderServer(initialModels: readonly string[] = ["s
     "/v1/images/generations": () => ({ data: [{ b64_json: TEST_IMAGE.toString("base64") }] }),
     "/v1/chat/completions"(body) {
       const message = { role: "assistant", content: `Hello from ${String(valueAt(body, "model"))}.` };
-      if (valueAt(body, "stream") !== true) return { choices: [{ index: 0, message, finish_reason: "stop" }] };
+      if (valueAt(body, "stream") !== true)
+        return { choices: [{ index: 0, message, finish_reason: "stop" }] };
       return `data: ${JSON.stringify({ choices: [{ index: 0, delta: message, finish_reason: "stop" }] })}\n\ndata: [DONE]\n\n`;
     },
     async "/v1/audio/transcriptions"(_body, raw, { headers }) {
-      const form = await new Response(new Uint8Array(raw), { headers: { "Content-Type": headers["content-type"] ?? "" } }).formData();
+      const form = await new Response(new Uint8Array(raw), {
+        headers: { "Content-Type": headers["content-type"] ?? "" },
+      }).formData();
       const file = form.get("file") as File;
       return { text: `${file.name}\n${file.size} bytes` };
     },
-    "/search": (body) => ({ results: [{ title: `About ${String(valueAt(body, "query"))}`, url: "https://example.com/found", content: "A snippet." }] }),
+    "/search": (body) => ({
+      results: [
+        {
+          title: `About ${String(valueAt(body, "query"))}`,
+          url: "https://example.com/found",
+          content: "A snippet.",
+        },
+      ],
+    }),
   };
 
   async function respond(request: IncomingMessage): Promise<[status: number, type: string, body: string]> {
@@ -42,14 +56,18 @@ export async function startProviderServer(initialModels: readonly string[] = ["s
     const path = request.url ?? "";
     const route = routes[path];
     if (!route) return [200, "text/html", "<h1>Welcome</h1>"];
-    const error = (status: number, message: string) => [status, "application/json", JSON.stringify({ error: { message } })] as [number, string, string];
+    const error = (status: number, message: string) =>
+      [status, "application/json", JSON.stringify({ error: { message } })] as [number, string, string];
     if (!hasKey(request)) return error(401, `Incorrect API key: ${request.headers.authorization}`);
     const body = parseJson(raw.toString());
     state.requests.push({ path, body });
     const model = valueAt(body, "model");
-    if (typeof model === "string" && !state.models.includes(model)) return error(404, `The model ${model} does not exist.`);
+    if (typeof model === "string" && !state.models.includes(model))
+      return error(404, `The model ${model} does not exist.`);
     const result = await route(body, raw, request);
-    return typeof result === "string" ? [200, "text/event-stream", result] : [200, "application/json", JSON.stringify(result)];
+    return typeof result === "string"
+      ? [200, "text/event-stream", result]
+      : [200, "application/json", JSON.stringify(result)];
   }
 
   const server = createServer((request, response) => {
@@ -59,11 +77,20 @@ export async function startProviderServer(initialModels: readonly string[] = ["s
     );
   });
   // "Recognises" each frame as the text that its bytes spell.
-  const sockets = new WebSocketServer({ server, verifyClient: ({ req }: { req: IncomingMessage }) => hasKey(req) });
+  const sockets = new WebSocketServer({
+    server,
+    verifyClient: ({ req }: { req: IncomingMessage }) => hasKey(req),
+  });
   sockets.on("connection", (socket) =>
     socket.on("message", (content: Buffer, isBinary) => {
       if (!isBinary) return socket.close(1000);
-      socket.send(JSON.stringify({ type: "Results", is_final: true, channel: { alternatives: [{ transcript: content.toString() }] } }));
+      socket.send(
+        JSON.stringify({
+          type: "Results",
+          is_final: true,
+          channel: { alternatives: [{ transcript: content.toString() }] },
+        }),
+      );
     }),
   );
   await once(server.listen(0, "127.0.0.1"), "listening");

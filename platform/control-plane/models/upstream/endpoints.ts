@@ -1,4 +1,8 @@
-import { agentBaseUrl, VISUAL_BASE_URLS, type ModelProviderId } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import {
+  agentBaseUrl,
+  VISUAL_BASE_URLS,
+  type ModelProviderId,
+} from "@corvane/client-sdk/modelProviders/catalog.ts";
 
 /** One model at one provider, with the key in the clear. Never stored or logged. */
 export interface Upstream {
@@ -25,4 +29,6 @@ export const compatibleUrl = (upstream: Upstream, route: string): URL =>
   nativeUrl({ ...upstream, baseUrl: COMPATIBLE_ROOTS[upstream.provider] ?? upstream.baseUrl }, route);
 
 export const authorization = ({ provider, apiKey }: Upstream): Record<string, string> =>
-  provider === "ANTHROPIC" ? { "x-api-key": apiKey, "anthropic-version": "2023-06-01" } : { Authorization: `Bearer ${apiKey}` };
+  provider === "ANTHROPIC"
+    ? { "x-api-key": apiKey, "anthropic-version": "2023-06-01" }
+    : { Authorization: `Bearer ${apiKey}` };

@@ -11,10 +11,15 @@ export const chatError = (status: number, code: string): StreamedResponse =>
   ]);
 
 const chatRequest = (upstream: Upstream, chat: object) =>
-  jsonRequest(upstream, compatibleUrl(upstream, "/chat/completions"), { ...chat, model: upstream.model }, {
-    Accept: "text/event-stream, application/json",
-    Authorization: `Bearer ${upstream.apiKey}`,
-  });
+  jsonRequest(
+    upstream,
+    compatibleUrl(upstream, "/chat/completions"),
+    { ...chat, model: upstream.model },
+    {
+      Accept: "text/event-stream, application/json",
+      Authorization: `Bearer ${upstream.apiKey}`,
+    },
+  );
 
 async function* chunksOf(response: IncomingMessage): AsyncGenerator<Uint8Array> {
   try {
@@ -25,7 +30,11 @@ async function* chunksOf(response: IncomingMessage): AsyncGenerator<Uint8Array> 
 }
 
 /** Passes a conversation on as it is, and the provider's response as it comes. */
-export async function forwardChat(upstream: Upstream, chat: object, signal: AbortSignal): Promise<StreamedResponse> {
+export async function forwardChat(
+  upstream: Upstream,
+  chat: object,
+  signal: AbortSignal,
+): Promise<StreamedResponse> {
   try {
     const response = await send(chatRequest(upstream, chat), signal);
     const { statusCode = 502, headers } = response;
@@ -37,9 +46,14 @@ export async function forwardChat(upstream: Upstream, chat: object, signal: Abor
     return new StreamedResponse(
       // To clients a 401 says that their own login is over.
       statusCode === 401 ? 403 : statusCode,
-      { "Content-Type": headers["content-type"] ?? "application/json", ...(retryAfter !== undefined && { "Retry-After": retryAfter }) },
+      {
+        "Content-Type": headers["content-type"] ?? "application/json",
+        ...(retryAfter !== undefined && { "Retry-After": retryAfter }),
+      },
       // Error messages may quote the key.
-      statusCode < 400 ? chunksOf(response) : [(await readBody(response)).toString().replaceAll(upstream.apiKey, "[REDACTED]")],
+      statusCode < 400
+        ? chunksOf(response)
+        : [(await readBody(response)).toString().replaceAll(upstream.apiKey, "[REDACTED]")],
     );
   } catch {
     signal.throwIfAborted();
@@ -48,8 +62,16 @@ export async function forwardChat(upstream: Upstream, chat: object, signal: Abor
 }
 
 /** One question and the whole text of its answer, for the control plane's own use. */
-export async function completeChat(upstream: Upstream, content: string | readonly object[], signal: AbortSignal, options: object = {}): Promise<string> {
-  const response = await requestJson(chatRequest(upstream, { messages: [{ role: "user", content }], stream: false, ...options }), signal);
+export async function completeChat(
+  upstream: Upstream,
+  content: string | readonly object[],
+  signal: AbortSignal,
+  options: object = {},
+): Promise<string> {
+  const response = await requestJson(
+    chatRequest(upstream, { messages: [{ role: "user", content }], stream: false, ...options }),
+    signal,
+  );
   const message = valueAt(response, "choices", 0, "message") ?? unexpectedResponse();
   const text = valueAt(message, "content");
   return isString(text) ? text : "";

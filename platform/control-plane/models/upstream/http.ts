@@ -25,11 +25,13 @@ export function statusFailure(status: number, body = ""): ProviderFailure {
   const isJson = isRecord(parseJson(body));
   const failure = (code: string) => new ProviderFailure(`MODEL_PROVIDER_${code}`, status);
   // Some providers report a wrong key as a bad request.
-  if (status === 401 || status === 403 || (status === 400 && /api.?key/i.test(body))) return failure("AUTHENTICATION_FAILED");
+  if (status === 401 || status === 403 || (status === 400 && /api.?key/i.test(body)))
+    return failure("AUTHENTICATION_FAILED");
   if (status === 402 || status === 429) return failure("QUOTA_EXCEEDED");
   if (status >= 502) return failure("UNREACHABLE");
   if (!isJson || status < 400) return failure("UNEXPECTED_RESPONSE");
-  if (/model.{0,200}(?:not.?found|not.exist)|(?:invalid|unknown).model/i.test(body)) return failure("MODEL_NOT_AVAILABLE");
+  if (/model.{0,200}(?:not.?found|not.exist)|(?:invalid|unknown).model/i.test(body))
+    return failure("MODEL_NOT_AVAILABLE");
   return failure(status === 404 ? "UNEXPECTED_RESPONSE" : "REQUEST_REJECTED");
 }
 
@@ -43,7 +45,9 @@ export interface ProviderRequest {
 const agents = new Map<string, http.Agent>();
 
 /** Some networks have no way out but a proxy, which the environment names. None leads back to this computer. */
-export async function transportFor(url: URL): Promise<{ request: typeof http.request; agent: http.Agent | undefined }> {
+export async function transportFor(
+  url: URL,
+): Promise<{ request: typeof http.request; agent: http.Agent | undefined }> {
   const isSecure = url.protocol === "https:" || url.protocol === "wss:";
   const { request, Agent } = isSecure ? await import("node:https") : http;
   if (isLoopback(url)) return { request, agent: undefined };
@@ -57,10 +61,16 @@ export async function send(outgoing: ProviderRequest, signal: AbortSignal): Prom
   const { url, headers, body } = outgoing;
   const { request, agent } = await transportFor(url);
   const { promise, resolve, reject } = Promise.withResolvers<http.IncomingMessage>();
-  const sent = request(url, { method: body === undefined ? "GET" : "POST", agent, signal, headers: { ...headers } });
+  const sent = request(url, {
+    method: body === undefined ? "GET" : "POST",
+    agent,
+    signal,
+    headers: { ...headers },
+  });
   sent.on("response", resolve).on("error", (failure: NodeJS.ErrnoException) => {
     // The provider closed a connection that was kept for later just when this request took it.
-    if (sent.reusedSocket && failure.code === "ECONNRESET" && !hasResponse) send(outgoing, signal).then(resolve, reject);
+    if (sent.reusedSocket && failure.code === "ECONNRESET" && !hasResponse)
+      send(outgoing, signal).then(resolve, reject);
     else reject(failure);
   });
   let hasResponse = false;
@@ -95,7 +105,12 @@ export async function requestBytes(request: ProviderRequest, signal: AbortSignal
 export const requestJson = async (request: ProviderRequest, signal: AbortSignal): Promise<unknown> =>
   parseJson((await requestBytes(request, signal)).toString()) ?? unexpectedResponse();
 
-export const jsonRequest = (upstream: Upstream, url: URL, body: object, headers = authorization(upstream)): ProviderRequest => ({
+export const jsonRequest = (
+  upstream: Upstream,
+  url: URL,
+  body: object,
+  headers = authorization(upstream),
+): ProviderRequest => ({
   url,
   headers: { Accept: "application/json", "Content-Type": "application/json", ...headers },
   body: JSON.stringify(body),

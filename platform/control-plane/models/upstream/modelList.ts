@@ -3,7 +3,8 @@ import { authorization, compatibleUrl, nativeUrl, type Upstream } from "./endpoi
 import { requestJson, unexpectedResponse } from "./http.ts";
 
 /** Settings separate names by commas, and a custom route must fit into 300 characters. */
-export const isModelName = (name: unknown): name is string => isString(name) && /^(?! )[^,\p{Cc}]{1,200}(?<! )$/u.test(name);
+export const isModelName = (name: unknown): name is string =>
+  isString(name) && /^(?! )[^,\p{Cc}]{1,200}(?<! )$/u.test(name);
 
 export async function listProviderModels(upstream: Upstream, signal: AbortSignal): Promise<string[]> {
   const url = (upstream.provider === "COHERE" ? nativeUrl : compatibleUrl)(upstream, "/models");
@@ -12,5 +13,7 @@ export async function listProviderModels(upstream: Upstream, signal: AbortSignal
   const entries = valueAt(response, "data") ?? valueAt(response, "models");
   if (!Array.isArray(entries)) return unexpectedResponse();
   const names = entries.map((entry) => valueAt(entry, "id") ?? valueAt(entry, "name")).filter(isModelName);
-  return [...new Set(upstream.provider === "GOOGLE" ? names.map((name) => name.replace(/^models\//, "")) : names)];
+  return [
+    ...new Set(upstream.provider === "GOOGLE" ? names.map((name) => name.replace(/^models\//, "")) : names),
+  ];
 }

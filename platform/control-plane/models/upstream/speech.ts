@@ -4,7 +4,14 @@ import type { SpeechMode } from "@corvane/client-sdk/modelProviders/speechSettin
 import { isString, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { ApiError } from "../../module.ts";
 import { authorization, nativeUrl, type Upstream } from "./endpoints.ts";
-import { ProviderFailure, requestJson, statusFailure, transportFor, unexpectedResponse, UNREACHABLE } from "./http.ts";
+import {
+  ProviderFailure,
+  requestJson,
+  statusFailure,
+  transportFor,
+  unexpectedResponse,
+  UNREACHABLE,
+} from "./http.ts";
 
 export interface SpeechUpstream extends Upstream {
   readonly mode: SpeechMode;
@@ -32,13 +39,19 @@ const FINISH_TIMEOUT_MS = 30_000;
 
 function listenUrl({ baseUrl, model, language }: SpeechUpstream, parameters: Record<string, string>): URL {
   const url = new URL(baseUrl);
-  url.search = new URLSearchParams({ model, ...(language && { language }), smart_format: "true", ...parameters }).toString();
+  url.search = new URLSearchParams({
+    model,
+    ...(language && { language }),
+    smart_format: "true",
+    ...parameters,
+  }).toString();
   return url;
 }
 
 function transcriptionForm({ model, language }: SpeechUpstream, { fileName, mediaType, content }: AudioFile) {
   const boundary = randomUUID();
-  const part = (name: string, rest = "") => `--${boundary}\r\nContent-Disposition: form-data; name="${name}"${rest}\r\n\r\n`;
+  const part = (name: string, rest = "") =>
+    `--${boundary}\r\nContent-Disposition: form-data; name="${name}"${rest}\r\n\r\n`;
   // Providers go by the extension; the rest of the name is none of their business.
   const extension = /\.\w{1,5}$/.exec(fileName)?.[0] ?? "";
   const head = `${part("model")}${model}\r\n${language && `${part("language")}${language.split("-")[0]}\r\n`}${part("file", `; filename="audio${extension}"\r\nContent-Type: ${mediaType}`)}`;
@@ -48,16 +61,31 @@ function transcriptionForm({ model, language }: SpeechUpstream, { fileName, medi
   };
 }
 
-export async function transcribeFile(upstream: SpeechUpstream, file: AudioFile, signal: AbortSignal): Promise<string> {
+export async function transcribeFile(
+  upstream: SpeechUpstream,
+  file: AudioFile,
+  signal: AbortSignal,
+): Promise<string> {
   let text: unknown;
   if (upstream.provider === "DEEPGRAM") {
     const url = listenUrl(upstream, upstream.language ? {} : { detect_language: "true" });
     const headers = { Authorization: `Token ${upstream.apiKey}`, "Content-Type": file.mediaType };
-    text = valueAt(await requestJson({ url, headers, body: file.content }, signal), "results", "channels", 0, "alternatives", 0, "transcript");
+    text = valueAt(
+      await requestJson({ url, headers, body: file.content }, signal),
+      "results",
+      "channels",
+      0,
+      "alternatives",
+      0,
+      "transcript",
+    );
   } else {
     const { contentType, body } = transcriptionForm(upstream, file);
     const headers = { ...authorization(upstream), "Content-Type": contentType };
-    text = valueAt(await requestJson({ url: nativeUrl(upstream, "/audio/transcriptions"), headers, body }, signal), "text");
+    text = valueAt(
+      await requestJson({ url: nativeUrl(upstream, "/audio/transcriptions"), headers, body }, signal),
+      "text",
+    );
   }
   return isString(text) ? text : unexpectedResponse();
 }
@@ -88,7 +116,8 @@ function batchRecognizer(upstream: SpeechUpstream, sampleRate: number, signal: A
       chunks.push(audio);
       return "";
     },
-    finish: async () => (length === 0 ? "" : transcribeFile(upstream, waveFile(chunks, length, sampleRate), signal)),
+    finish: async () =>
+      length === 0 ? "" : transcribeFile(upstream, waveFile(chunks, length, sampleRate), signal),
   };
 }
 
@@ -101,10 +130,17 @@ interface StreamProtocol {
   read(message: unknown): { readonly settled: string; readonly tentative: string } | undefined;
 }
 
-const sonioxProtocol = ({ baseUrl, apiKey, model, language }: SpeechUpstream, sampleRate: number): StreamProtocol => ({
+const sonioxProtocol = (
+  { baseUrl, apiKey, model, language }: SpeechUpstream,
+  sampleRate: number,
+): StreamProtocol => ({
   url: new URL(baseUrl),
   opening: {
-    api_key: apiKey, model, audio_format: "pcm_s16le", sample_rate: sampleRate, num_channels: 1,
+    api_key: apiKey,
+    model,
+    audio_format: "pcm_s16le",
+    sample_rate: sampleRate,
+    num_channels: 1,
     ...(language && { language_hints: [language.split("-")[0]] }),
   },
   closing: "",
@@ -113,30 +149,50 @@ const sonioxProtocol = ({ baseUrl, apiKey, model, language }: SpeechUpstream, sa
     if (typeof status === "number") throw statusFailure(status, "{}");
     const tokens = [valueAt(message, "tokens") ?? []].flat();
     const text = (isFinal: boolean) =>
-      tokens.filter((token) => (valueAt(token, "is_final") === true) === isFinal).map((token) => valueAt(token, "text")).join("");
+      tokens
+        .filter((token) => (valueAt(token, "is_final") === true) === isFinal)
+        .map((token) => valueAt(token, "text"))
+        .join("");
     return { settled: text(true), tentative: text(false) };
   },
 });
 
 /** Deepgram's protocol, which custom streaming servers speak too. */
 const listenProtocol = (upstream: SpeechUpstream, sampleRate: number): StreamProtocol => ({
-  url: listenUrl(upstream, { encoding: "linear16", sample_rate: String(sampleRate), channels: "1", interim_results: "true" }),
+  url: listenUrl(upstream, {
+    encoding: "linear16",
+    sample_rate: String(sampleRate),
+    channels: "1",
+    interim_results: "true",
+  }),
   headers: { Authorization: `Token ${upstream.apiKey}` },
   closing: JSON.stringify({ type: "CloseStream" }),
   read(message) {
     const transcript = valueAt(message, "channel", "alternatives", 0, "transcript");
     if (!isString(transcript)) return undefined;
     // Chinese and Japanese have no spaces between phrases.
-    const text = /^[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]|^$/u.test(transcript) ? transcript : ` ${transcript}`;
-    return valueAt(message, "is_final") === true ? { settled: text, tentative: "" } : { settled: "", tentative: text };
+    const text = /^[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]|^$/u.test(transcript)
+      ? transcript
+      : ` ${transcript}`;
+    return valueAt(message, "is_final") === true
+      ? { settled: text, tentative: "" }
+      : { settled: "", tentative: text };
   },
 });
 
-async function streamRecognizer(upstream: SpeechUpstream, sampleRate: number, signal: AbortSignal): Promise<Recognizer> {
+async function streamRecognizer(
+  upstream: SpeechUpstream,
+  sampleRate: number,
+  signal: AbortSignal,
+): Promise<Recognizer> {
   const protocol = (upstream.provider === "SONIOX" ? sonioxProtocol : listenProtocol)(upstream, sampleRate);
   const [{ WebSocket }, { agent }] = await Promise.all([import("ws"), transportFor(protocol.url)]);
   signal.throwIfAborted();
-  const socket = new WebSocket(protocol.url, { headers: protocol.headers, agent, handshakeTimeout: CONNECT_TIMEOUT_MS });
+  const socket = new WebSocket(protocol.url, {
+    headers: protocol.headers,
+    agent,
+    handshakeTimeout: CONNECT_TIMEOUT_MS,
+  });
   let settled = "";
   let tentative = "";
   let failure: unknown;
@@ -182,7 +238,11 @@ async function streamRecognizer(upstream: SpeechUpstream, sampleRate: number, si
   };
 }
 
-export async function openRecognizer(upstream: SpeechUpstream, sampleRate: number, signal: AbortSignal): Promise<Recognizer> {
+export async function openRecognizer(
+  upstream: SpeechUpstream,
+  sampleRate: number,
+  signal: AbortSignal,
+): Promise<Recognizer> {
   if (!URL.canParse(upstream.baseUrl)) throw new ProviderFailure(UNREACHABLE);
   return (upstream.mode === "BATCH" ? batchRecognizer : streamRecognizer)(upstream, sampleRate, signal);
 }

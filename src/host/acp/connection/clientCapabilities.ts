@@ -34,6 +34,7 @@ export function clientCapabilities(host: Partial<AgentExecutionHost>, platform: 
     personalWikiRead: when(wiki?.readWorkbenchWikiDocument),
     personalWikiList: when(wiki?.listWorkbenchWikiEntries),
     todayHomeTools: when(host.todayHomeTool),
+    mediaTools: when(host.mediaGenerationTool && owner),
     knowledgeTools: when(host.knowledgeTool),
     employeeScreenshot: when(platform === "darwin" && !host.cloudSandbox),
     keltTools: keltTool && { version: 1, localProfileImport: keltTool.importProfile ? 1 : undefined },

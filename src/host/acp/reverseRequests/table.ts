@@ -1,3 +1,5 @@
+import { analyzeMedia } from "./analyzeMedia.ts";
+import { generateMedia } from "./generateMedia.ts";
 import type { ReverseRequest } from "./request.ts";
 import { transcribeAudio } from "./transcribeAudio.ts";
 import { unavailableTools } from "./unavailable.ts";
@@ -5,5 +7,8 @@ import { workbenchUi } from "./workbenchUi.ts";
 
 /** Everything that an agent may ask the client for, but for permissions, which people answer. */
 export const reverseRequests: ReadonlyMap<string, ReverseRequest> = new Map(
-  [workbenchUi, transcribeAudio, ...unavailableTools].map((request) => [request.method, request]),
+  [workbenchUi, transcribeAudio, analyzeMedia, generateMedia, ...unavailableTools].map((request) => [
+    request.method,
+    request,
+  ]),
 );

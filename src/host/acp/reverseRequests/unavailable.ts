@@ -17,8 +17,6 @@ const MEMORY_IMPORT = "DIGITAL_COMPANION_MEMORY_IMPORT_UNAVAILABLE";
  */
 const tools: readonly (readonly [method: string, code: string, message?: string])[] = [
   ["corvane/session/deliver_cloud_attachments", `${DELIVERY}_UNAVAILABLE`, `${DELIVERY}_FAILED`],
-  ["corvane/session/analyze_media", "WORKBENCH_ATTACHMENT_UNAVAILABLE"],
-  ["corvane/session/generate_media", "MEDIA_GENERATION_ACCESS_DENIED"],
   [
     "corvane/session/refresh_agent_delegate",
     "WORKBENCH_AGENT_DELEGATE_REFRESH_UNAVAILABLE",

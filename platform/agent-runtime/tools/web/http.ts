@@ -1,0 +1,66 @@
+import * as http from "node:http";
+import type { LookupFunction } from "node:net";
+import { isLoopback } from "@corvane/client-sdk/validation/values.ts";
+import { ToolFailure } from "../tool.ts";
+
+const TIMEOUT_MS = 45_000;
+/** What comes beyond this is not read. */
+const MAX_BYTES = 3 * 1024 * 1024;
+
+export interface WebRequest {
+  readonly url: URL;
+  readonly method?: string;
+  readonly headers: Readonly<Record<string, string>>;
+  readonly body?: string | undefined;
+  /** Resolves the host for a direct connection. */
+  readonly lookup?: LookupFunction;
+}
+
+export interface WebResponse {
+  readonly status: number;
+  readonly headers: http.IncomingHttpHeaders;
+  readonly body: Buffer;
+}
+
+const hasProxy = ({ protocol }: URL) => {
+  const name = `${protocol.slice(0, -1)}_proxy`;
+  return Boolean(process.env[name] || process.env[name.toUpperCase()]);
+};
+
+async function decoded(response: http.IncomingMessage): Promise<AsyncIterable<Buffer>> {
+  if (response.headers["content-encoding"] !== "gzip") return response;
+  const { createGunzip } = await import("node:zlib");
+  return response.compose(createGunzip());
+}
+
+/** One request. It follows no redirect. */
+export async function webRequest(
+  { url, method, headers, body, lookup }: WebRequest,
+  signal: AbortSignal,
+): Promise<WebResponse> {
+  const { request, Agent } = url.protocol === "https:" ? await import("node:https") : http;
+  const agent = new Agent(hasProxy(url) && !isLoopback(url) ? { proxyEnv: process.env } : { lookup });
+  try {
+    const response = await new Promise<http.IncomingMessage>((resolve, reject) => {
+      const options = {
+        method,
+        agent,
+        headers: { "Accept-Encoding": "gzip", ...headers },
+        signal: AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]),
+      };
+      request(url, options, resolve).on("error", reject).end(body);
+    });
+    const chunks: Buffer[] = [];
+    let length = 0;
+    for await (const chunk of await decoded(response)) {
+      chunks.push(chunk);
+      if ((length += chunk.length) > MAX_BYTES) break;
+    }
+    return { status: response.statusCode ?? 502, headers: response.headers, body: Buffer.concat(chunks) };
+  } catch {
+    signal.throwIfAborted();
+    throw new ToolFailure("TOOL_WEB_UNREACHABLE", `${url.host} could not be reached.`);
+  } finally {
+    agent.destroy();
+  }
+}

@@ -1,0 +1,44 @@
+import { lookup } from "node:dns/promises";
+import { BlockList, type LookupFunction } from "node:net";
+import { ToolFailure } from "../tool.ts";
+
+/** Private, loopback, link-local and reserved ranges, and IPv6 ranges that embed an IPv4 address. */
+const NON_PUBLIC_V4 = [
+  "0.0.0.0/8",
+  "10.0.0.0/8",
+  "100.64.0.0/10",
+  "127.0.0.0/8",
+  "169.254.0.0/16",
+  "172.16.0.0/12",
+  "192.0.0.0/24",
+  "192.168.0.0/16",
+  "198.18.0.0/15",
+  "224.0.0.0/3",
+];
+const NON_PUBLIC_V6 = ["::/3", "4000::/2", "8000::/1", "2001::/32", "2002::/16"];
+
+function isPublic(address: string, family: number): boolean {
+  const type = family === 4 ? "ipv4" : "ipv6";
+  const blocked = new BlockList();
+  for (const range of family === 4 ? NON_PUBLIC_V4 : NON_PUBLIC_V6) {
+    const [network = "", prefix] = range.split("/");
+    blocked.addSubnet(network, Number(prefix), type);
+  }
+  return !blocked.check(address, type);
+}
+
+const denied = () =>
+  new ToolFailure(
+    "TOOL_WEB_ADDRESS_DENIED",
+    "Only public http and https addresses can be read, none of this computer or its network.",
+  );
+
+/** Returns a resolver fixed to the checked addresses, so that a second DNS answer can't lead elsewhere. */
+export async function requirePublicAddress(url: URL): Promise<LookupFunction> {
+  if (!/^https?:$/.test(url.protocol) || url.username || url.password) throw denied();
+  const addresses = await lookup(url.hostname.replace(/^\[|\]$/g, ""), { all: true }).catch(() => []);
+  const [first] = addresses;
+  if (!first) throw new ToolFailure("TOOL_WEB_UNREACHABLE", `${url.host} could not be found.`);
+  if (!addresses.every(({ address, family }) => isPublic(address, family))) throw denied();
+  return (_host, { all }, done) => (all ? done(null, addresses) : done(null, first.address, first.family));
+}

@@ -1,0 +1,90 @@
+import { ToolFailure } from "../tool.ts";
+import { webRequest, type WebResponse } from "./http.ts";
+import { requirePublicAddress } from "./publicAddress.ts";
+
+const MAX_REDIRECTS = 5;
+const HEADERS = {
+  Accept: "text/html, text/*;q=0.9, application/json;q=0.8",
+  "User-Agent": "Mozilla/5.0 (compatible; Corvane)",
+};
+const SKIPPED = [
+  "head",
+  "nav",
+  "footer",
+  "aside",
+  "script",
+  "style",
+  "noscript",
+  "svg",
+  "img",
+  "template",
+  "button",
+];
+
+export interface WebPage {
+  /** After redirects. */
+  readonly url: string;
+  readonly title: string;
+  readonly text: string;
+}
+
+function decode({ headers, body }: WebResponse): string {
+  const declared = `${headers["content-type"]} ${body.toString("latin1", 0, 2048)}`;
+  try {
+    return new TextDecoder(/charset=["']?([\w-]+)/i.exec(declared)?.[1]).decode(body);
+  } catch {
+    return body.toString();
+  }
+}
+
+async function toPage(url: URL, response: WebResponse): Promise<WebPage> {
+  const type = response.headers["content-type"] ?? "text/html";
+  if (!/^text\/|json|xml/i.test(type))
+    throw new ToolFailure("TOOL_FILE_NOT_TEXT", `It is no web page or text, but ${type}.`);
+  const content = decode(response);
+  if (!/html/i.test(type)) return { url: url.href, title: "", text: content };
+  const { convert } = await import("html-to-text");
+  const absolute = (path: string) => URL.parse(path, url)?.href ?? path;
+  const text = convert(content, {
+    wordwrap: false,
+    limits: { maxDepth: 200 },
+    selectors: [
+      ...SKIPPED.map((selector) => ({ selector, format: "skip" })),
+      ...["h1", "h2", "h3", "h4", "h5", "h6"].map((selector) => ({
+        selector,
+        options: { uppercase: false },
+      })),
+      { selector: "a", options: { hideLinkHrefIfSameAsText: true, pathRewrite: absolute } },
+      { selector: "tr", format: "block", options: { leadingLineBreaks: 1, trailingLineBreaks: 1 } },
+      ...["td", "th"].map((selector) => ({ selector, format: "inlineSurround", options: { suffix: " | " } })),
+    ],
+  });
+  return {
+    url: url.href,
+    title: convert(/<title[^<>]*>([^<]*)/i.exec(content)?.[1] ?? "", { wordwrap: false }),
+    text,
+  };
+}
+
+/** Every address is checked, also those that redirects name. */
+export async function readPage(
+  address: string,
+  signal: AbortSignal,
+  checkAddress = requirePublicAddress,
+): Promise<WebPage> {
+  let url = URL.parse(address);
+  for (let redirects = 0; url && redirects <= MAX_REDIRECTS; redirects += 1) {
+    const response = await webRequest({ url, headers: HEADERS, lookup: await checkAddress(url) }, signal);
+    const {
+      status,
+      headers: { location },
+    } = response;
+    if (status < 300) return toPage(url, response);
+    if (status >= 400 || location === undefined)
+      throw new ToolFailure("TOOL_WEB_UNREACHABLE", `The page responded with HTTP ${status}.`);
+    url = URL.parse(location, url);
+  }
+  throw url
+    ? new ToolFailure("TOOL_WEB_UNREACHABLE", "Too many redirects.")
+    : new ToolFailure("TOOL_INPUT_INVALID", "That is no complete URL.");
+}

@@ -1,0 +1,99 @@
+import { readFile, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { FIXED_BASE_URLS } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import { expect, test, vi } from "vitest";
+import { temporaryFolder } from "../testing/temporaryFolder.ts";
+import { DesktopLocalAgentModelStore } from "./localAgentModels.ts";
+
+async function setUp() {
+  const home = await temporaryFolder();
+  const environment = { BOCHA_API_KEY: "legacy" };
+  // A restart that hangs must hold up nothing.
+  const refreshRuntimeEnvironment = vi.fn(() => new Promise(() => undefined));
+  const store = new DesktopLocalAgentModelStore({ home, environment, refreshRuntimeEnvironment });
+  const config = async () => JSON.parse(await readFile(path.join(home, "config.json"), "utf8"));
+  return { home, environment, refreshRuntimeEnvironment, store, config };
+}
+
+const chat = {
+  provider: "OPENAI",
+  credential: "sk-1",
+  baseUrl: FIXED_BASE_URLS.OPENAI,
+  modelId: "a",
+  models: ["a", "b", " b", "c"],
+  disabledModels: ["c"],
+  compatibilityProfile: "CONSERVATIVE",
+  isDefault: false,
+} as const;
+
+test("chat and search saves both reach the configuration, and a key stays with its server", async () => {
+  const { store, config } = await setUp();
+  await Promise.all([
+    store.synchronize({ ...chat, contextWindowTokens: 9 }),
+    store.synchronizeWebSearch({ workspaceId: "w", credential: "k" }),
+  ]);
+  expect(await store.synchronize({ ...chat, credential: "" })).toBe(true);
+  expect(await store.synchronize({ ...chat, credential: "", baseUrl: "https://other.example" })).toBe(false);
+  expect(await config()).toEqual({
+    defaultProvider: "openai",
+    providers: {
+      openai: {
+        type: "openai-compatible",
+        baseUrl: `${FIXED_BASE_URLS.OPENAI}/v1`,
+        defaultModel: "a",
+        displayName: "OpenAI",
+        fallbackModels: ["b"],
+        providerKind: "OPENAI",
+        apiKey: "sk-1",
+      },
+    },
+    modelDefaults: { openai: "a" },
+    web: { searchBackend: "bocha", extractBackend: "local" },
+  });
+  expect([...(await store.listConfigured())]).toEqual(["OPENAI"]);
+});
+
+test("a search key serves its own workspace while it is enabled, and legacy keys serve nobody", async () => {
+  const { home, environment, store, refreshRuntimeEnvironment } = await setUp();
+  await writeFile(path.join(home, ".env"), "KEEP=1\r\n export BRAVE_SEARCH_API_KEY = old\r\n");
+  await store.synchronizeWebSearch({ workspaceId: "w", provider: "BRAVE", credential: " k " });
+  expect(await store.resolveWebSearchCredential("w", "BRAVE")).toBe("k");
+  expect(await store.resolveWebSearchCredential("other", "BRAVE")).toBeUndefined();
+  expect([environment, await readFile(path.join(home, ".env"), "utf8")]).toEqual([{}, "KEEP=1\n"]);
+  expect(
+    await store.synchronizeWebSearch({ workspaceId: "w", provider: "BRAVE", credential: "", enabled: false }),
+  ).toBe(true);
+  expect(await store.resolveWebSearchCredential("w", "BRAVE")).toBeUndefined();
+  expect(refreshRuntimeEnvironment).toHaveBeenCalledTimes(2);
+  await expect(store.resolveWebSearchCredential("../w")).rejects.toThrow(
+    "DESKTOP_WEB_SEARCH_WORKSPACE_ID_INVALID",
+  );
+});
+
+test("custom connections keep each other's keys, and a damaged file blocks nothing", async () => {
+  const { home, store } = await setUp();
+  const connections = ["a", "b"].map((id) => ({
+    id,
+    name: id,
+    baseUrl: "https://s.example/",
+    protocol: "EXA" as const,
+    logo: "",
+    enabled: true,
+    credentialReference: "vault://x",
+  }));
+  const save = (connectionId: string) =>
+    store.synchronizeCustomWebSearch({
+      workspaceId: "w",
+      connections,
+      connectionId,
+      credential: `key-${connectionId}`,
+    });
+  const keys = async () =>
+    (await store.resolveCustomWebSearchConnections("w")).map(({ credential }) => credential);
+  await Promise.all([save("a"), save("b")]);
+  expect(await keys()).toEqual(["key-a", "key-b"]);
+  await writeFile(path.join(home, "workspaces", "w", "web-search-custom.json"), "[{");
+  expect(await keys()).toEqual([]);
+  await save("b");
+  expect(await keys()).toEqual(["key-b"]);
+});
