@@ -1,5 +1,4 @@
 import path from "node:path";
-import type { MediaAnalysisRequest } from "@corvane/client-sdk/controlPlane/operations/media.ts";
 import { lazy } from "../../shared/async/lazy.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
 import { restartRunningHost } from "../hostProgram/tokens.ts";
@@ -37,18 +36,7 @@ export const modelProviders: StartStep = {
       resolveCustomWebSearchConnections: async (id) =>
         (await store.load()).resolveCustomWebSearchConnections(id),
     });
-    host.provide(
-      workbenchPorts.mediaProviders,
-      lazy(async () => {
-        const { speechFile, analyzeMedia } = await providers.load();
-        return {
-          speechFile,
-          // The agent's input was parsed when it arrived, and the control plane parses the whole request.
-          analyzeMedia: (id: string, options: object, signal: AbortSignal) =>
-            analyzeMedia(id, options as MediaAnalysisRequest, signal),
-        };
-      }),
-    );
+    host.provide(workbenchPorts.mediaProviders, providers);
     host.provide(
       workbenchPorts.mediaGenerationTool,
       lazy(async () => {

@@ -92,7 +92,7 @@ export async function probeImageProvider(upstream: Upstream, signal: AbortSignal
   const get = (route: string, headers = authorization(upstream)) =>
     requestJson({ url: nativeUrl(upstream, route), headers }, signal);
   if (provider === "GOOGLE")
-    return void (await get(`/models/${encodeURIComponent(model)}`, googleKey(upstream)));
+    return get(`/models/${encodeURIComponent(model)}`, googleKey(upstream)).then(() => undefined);
   if (provider === "MINIMAX" || provider === "BYTEDANCE") {
     // They list no image models; a request without a prompt fails only after the key has been accepted.
     const [request] = generation(upstream, { prompt: "" });
