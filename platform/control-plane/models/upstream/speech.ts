@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import type { SpeechMode } from "@corvane/client-sdk/modelProviders/speechSettings.ts";
 import { isString, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { WebSocket } from "ws";
 import { ApiError } from "../../module.ts";
 import { authorization, nativeUrl, type Upstream } from "./endpoints.ts";
 import {
@@ -186,7 +187,7 @@ async function streamRecognizer(
   signal: AbortSignal,
 ): Promise<Recognizer> {
   const protocol = (upstream.provider === "SONIOX" ? sonioxProtocol : listenProtocol)(upstream, sampleRate);
-  const [{ WebSocket }, { agent }] = await Promise.all([import("ws"), transportFor(protocol.url)]);
+  const { agent } = await transportFor(protocol.url);
   signal.throwIfAborted();
   const socket = new WebSocket(protocol.url, {
     headers: protocol.headers,
