@@ -1,6 +1,7 @@
 // Every module of the control plane: one line each, sorted.
 export { closing } from "./account/closing.ts";
 export { conversationShares } from "./conversationShares/conversationShares.ts";
+export { memberAccounts } from "./account/memberAccounts.ts";
 export { firstRunGuide } from "./onboarding/firstRunGuide.ts";
 export { navigation } from "./navigation/navigation.ts";
 export { personalPreferences } from "./account/preferences.ts";
@@ -21,6 +22,9 @@ export { models } from "./models/models.ts";
 export { notifications } from "./notifications/notifications.ts";
 export { onboarding } from "./onboarding/onboarding.ts";
 export { organizations } from "./organizations/organizations.ts";
+export { openPlatform } from "./productSettings/openPlatform.ts";
+export { personnel } from "./productSettings/personnel.ts";
+export { workspaceSettings } from "./productSettings/workspaceSettings.ts";
 export { realtime } from "./realtime/realtime.ts";
 export { runtimeIdentity } from "./runtimeIdentity/runtimeIdentity.ts";
 export { builtinSkills } from "./skills/builtinSkills.ts";

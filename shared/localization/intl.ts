@@ -46,6 +46,16 @@ export function formatDate(
   return Number.isNaN(date.getTime()) ? "" : dates(locale, options).format(date);
 }
 
+/** "China Standard Time" for Asia/Shanghai; the id itself for a zone that this computer does not know. */
+export function timeZoneLabel(locale: Locale, timeZone: string): string {
+  try {
+    const parts = new Intl.DateTimeFormat(locale, { timeZone, timeZoneName: "longGeneric" }).formatToParts();
+    return parts.find(({ type }) => type === "timeZoneName")?.value ?? timeZone;
+  } catch {
+    return timeZone;
+  }
+}
+
 const startOfDay = (time: number) => new Date(time).setHours(0, 0, 0, 0);
 
 /** "now", "5 minutes ago", "yesterday", "in 3 days"; the date once it is a week away. */

@@ -82,6 +82,10 @@ export function endLoginSession({ sql }: ControlPlane, sessionId: string): void 
   sql.run`DELETE FROM login_sessions WHERE id = ${sessionId}`;
 }
 
+export function endOtherLoginSessions({ sql }: ControlPlane, actorId: string, keptSessionId: string): void {
+  sql.run`DELETE FROM login_sessions WHERE actor_id = ${actorId} AND id <> ${keptSessionId}`;
+}
+
 /** Ends all sessions of the account and revokes every other credential that it has issued. */
 export function revokeCredentials(plane: ControlPlane, actorId: string): void {
   plane.sql.run`DELETE FROM login_sessions WHERE actor_id = ${actorId}`;

@@ -1,6 +1,8 @@
 import { lazy } from "../../shared/async/lazy.ts";
+import { applicationEndpoints } from "../configuration/configuration.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { StartStep } from "../lifecycle/host.ts";
+import { createExternalUrlPolicy } from "../window/externalOpener.ts";
 
 export const productSettings: StartStep = {
   name: "product settings",
@@ -8,7 +10,15 @@ export const productSettings: StartStep = {
     const { client, service } = host.use(desktopAuth);
     host.services.productSettings = lazy(async () => {
       const { createDesktopProductSettingsService } = await import("../../main/productSettings/service.ts");
-      return createDesktopProductSettingsService(client, service);
+      return createDesktopProductSettingsService(client, service, {
+        ...host.use(applicationEndpoints),
+        open: (url) => createExternalUrlPolicy(host.shell).openExternal(url),
+      });
+    });
+    host.services.generatedSettings = lazy(async () => {
+      const { createDesktopGeneratedSettingsService } =
+        await import("../../main/productSettings/generatedSettings.ts");
+      return createDesktopGeneratedSettingsService(client, service);
     });
   },
 };

@@ -1,5 +1,4 @@
 import type { ShellWindow } from "../../../platform/desktop-shell/index.ts";
-import { ExternalUrlPolicy } from "../../main/shell/externalUrls.ts";
 import { DESKTOP_WINDOW_STATE_CHANGED_CHANNEL } from "../../shared/ipc/channels.ts";
 import { applicationEndpoints } from "../configuration/configuration.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
@@ -7,7 +6,7 @@ import { serviceToken, type DesktopHost } from "../lifecycle/host.ts";
 import { installWindowsTray } from "./tray.ts";
 import { workbenchFiles } from "../workbench/files/start.ts";
 import { installWindowsCloseToTray } from "./closeToTray.ts";
-import { createExternalOpener } from "./externalOpener.ts";
+import { createExternalUrlPolicy } from "./externalOpener.ts";
 import { installNativeShell, type NativeShellController } from "./nativeShell.ts";
 import { sendToLiveWindow } from "./sendToLiveWindow.ts";
 
@@ -54,9 +53,7 @@ function tellWindowState(_host: DesktopHost, window: ShellWindow): void {
 
 function nativeShell(host: DesktopHost, window: ShellWindow): void {
   const controller = installNativeShell(host.shell, window, {
-    externalUrls: new ExternalUrlPolicy(
-      createExternalOpener(host.shell.opener, host.shell.application.platform),
-    ),
+    externalUrls: createExternalUrlPolicy(host.shell),
     controlPlaneUrl: host.use(applicationEndpoints).apiUrl,
     isTrustedPreview: (url) => trustedPreviews.some((isTrusted) => isTrusted(host, url)),
   });

@@ -1,8 +1,8 @@
 import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
-import type { ShellOpener } from "../../../platform/desktop-shell/index.ts";
-import type { ExternalOpener } from "../../main/shell/externalUrls.ts";
+import type { DesktopShell, ShellOpener } from "../../../platform/desktop-shell/index.ts";
+import { ExternalUrlPolicy, type ExternalOpener } from "../../main/shell/externalUrls.ts";
 
 /** Kinds of files that programs show and do not run. */
 const DOCUMENTS = new Set(
@@ -27,6 +27,9 @@ async function isHarmless(file: string): Promise<boolean> {
   const extension = path.extname(file).slice(1).toLowerCase();
   return (await stat(file)).isDirectory() ? extension === "" : DOCUMENTS.has(extension);
 }
+
+export const createExternalUrlPolicy = ({ opener, application }: DesktopShell): ExternalUrlPolicy =>
+  new ExternalUrlPolicy(createExternalOpener(opener, application.platform));
 
 /** The system's handler behind the external URL policy: no link in a page ever starts a program. */
 export function createExternalOpener(opener: ShellOpener, platform: NodeJS.Platform): ExternalOpener {

@@ -19,7 +19,7 @@ import { MEMBERSHIP_INVALID } from "./errors.ts";
 
 const MAX_MEMBERS = 10_000;
 
-const membersSchema = z.lazy(() => {
+const memberSchema = z.lazy(() => {
   const address = piped(
     line(320).check(z.toLowerCase()),
     withCode(emailAddress, "DESKTOP_INVITATION_INPUT_INVALID"),
@@ -46,13 +46,18 @@ const membersSchema = z.lazy(() => {
     ),
     version: count,
   });
-  return list(compact(member), MAX_MEMBERS).check(uniqueBy(({ actorId }) => actorId));
+  return compact(member);
 });
 
-/** All members of a workspace, who refer only to each other and to these organizations. */
+const membersSchema = z.lazy(() => list(memberSchema, MAX_MEMBERS).check(uniqueBy(({ actorId }) => actorId)));
+
+export const parseMember = (value: unknown): WorkspaceMember =>
+  parse(memberSchema, value, MEMBERSHIP_INVALID);
+
+/** All members of a workspace, who refer only to each other and, when given, to these organizations. */
 export function parseMembers(
   values: unknown,
-  organizationIds: ReadonlySet<string>,
+  organizationIds?: ReadonlySet<string>,
 ): readonly WorkspaceMember[] {
   const found = parse(membersSchema, values, MEMBERSHIP_INVALID);
   const actorIds = new Set(found.map(({ actorId }) => actorId));
@@ -60,7 +65,7 @@ export function parseMembers(
     ({ actorId, directSupervisorActorId: supervisor, organizationId }) =>
       supervisor !== actorId &&
       (supervisor === undefined || actorIds.has(supervisor)) &&
-      (organizationId === undefined || organizationIds.has(organizationId)),
+      (organizationId === undefined || organizationIds?.has(organizationId) !== false),
   );
   if (!isConsistent) throw new Error(MEMBERSHIP_INVALID);
   return found;

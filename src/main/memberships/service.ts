@@ -1,9 +1,11 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import { parseMemberAccountCommand } from "@corvane/client-sdk/memberships/accountCommands.ts";
 import type { MembershipSnapshot } from "../../shared/memberships/types.ts";
 import { membershipContext } from "./context.ts";
 import { MEMBERSHIP_INVALID } from "./errors.ts";
 import { parseMembers } from "./members.ts";
 import { parseOrganizations } from "./organizations.ts";
+import { changePhoneNumber, runAccountCommand } from "./ownAccount.ts";
 
 /** The people of the current workspace. */
 export function createDesktopMembershipService(
@@ -25,6 +27,14 @@ export function createDesktopMembershipService(
         throw new Error(MEMBERSHIP_INVALID);
       }
       return { actorId, currentRole: role, members, invitations: [], organizations };
+    },
+
+    changePhoneNumber: async (workspaceId: string, actorId: string, phoneNumber?: string) =>
+      changePhoneNumber(client, await membershipContext(identity, workspaceId), actorId, phoneNumber),
+
+    async accountCommand(workspaceId: string, input: unknown): Promise<unknown> {
+      const command = parseMemberAccountCommand(input, "IPC_PAYLOAD_INVALID");
+      return runAccountCommand(client, await membershipContext(identity, workspaceId), command);
     },
   };
 }

@@ -1,5 +1,12 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { WorkspaceScope } from "../identity/workspaceScope.ts";
+import { safeDesktopApplicationUrl, type DesktopApplicationEndpoints } from "../shell/endpoints.ts";
+
+/** What the host supplies for flows that leave the application. */
+export interface ProductSettingsAuthorization extends DesktopApplicationEndpoints {
+  /** Opens an address in the system browser. */
+  readonly open: (url: string) => Promise<void>;
+}
 
 /** What the groups of settings work with. Each is a function of it; the service is all of them together. */
 export interface ProductSettingsCore {
@@ -7,4 +14,16 @@ export interface ProductSettingsCore {
   /** The access token for a workspace, which must be the one that the caller may use right now. */
   readonly authorize: (workspaceId: string) => Promise<string>;
   readonly scopeOf: (workspaceId: string) => Promise<WorkspaceScope>;
+  /** As `scopeOf`, for owners and administrators only. */
+  readonly managementScope: (workspaceId: string) => Promise<WorkspaceScope>;
+  readonly authorization: ProductSettingsAuthorization | undefined;
 }
+
+export function requireAuthorization({ authorization }: ProductSettingsCore): ProductSettingsAuthorization {
+  if (!authorization) throw new Error("DESKTOP_EXTERNAL_AUTHORIZATION_UNAVAILABLE");
+  return authorization;
+}
+
+/** The path replaces that of the configured address. */
+export const webApplicationUrl = ({ appUrl }: ProductSettingsAuthorization, path: string): string =>
+  safeDesktopApplicationUrl(appUrl, "DESKTOP_APP_URL_INVALID").origin + path;

@@ -1,14 +1,23 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
-import { workspaceScope, type ScopeIdentity } from "../identity/workspaceScope.ts";
-import type { ProductSettingsCore } from "./core.ts";
+import { requireWorkspaceAdmin, workspaceScope, type ScopeIdentity } from "../identity/workspaceScope.ts";
+import { administrationCalls } from "./administrationCalls.ts";
+import { connections } from "./connections.ts";
+import type { ProductSettingsAuthorization, ProductSettingsCore } from "./core.ts";
 import { firstRunGuide } from "./firstRunGuide.ts";
+import { folderConsent } from "./folderConsent.ts";
 import { personalPreferences } from "./personalPreferences.ts";
+import { repositories } from "./repositories.ts";
+import { workspaceFeatures } from "./workspaceFeatures.ts";
 
 /**
  * Settings of members and workspaces. The control plane keeps them all; a page names a workspace, and who
  * asks is found out afresh with each call.
  */
-export function createDesktopProductSettingsService(client: ControlPlaneClient, identity: ScopeIdentity) {
+export function createDesktopProductSettingsService(
+  client: ControlPlaneClient,
+  identity: ScopeIdentity,
+  authorization?: ProductSettingsAuthorization,
+) {
   const scopeOf = workspaceScope(identity, {
     invalid: "DESKTOP_REPOSITORY_WORKSPACE_INVALID",
     denied: "DESKTOP_REPOSITORY_WORKSPACE_SCOPE_DENIED",
@@ -18,8 +27,22 @@ export function createDesktopProductSettingsService(client: ControlPlaneClient, 
     client,
     scopeOf,
     authorize: async (workspaceId) => (await scopeOf(workspaceId)).bearer,
+    async managementScope(workspaceId) {
+      const scope = await scopeOf(workspaceId);
+      requireWorkspaceAdmin(scope, "DESKTOP_REPOSITORY_MANAGE_DENIED");
+      return scope;
+    },
+    authorization,
   };
-  return { ...firstRunGuide(core), ...personalPreferences(core) };
+  return {
+    ...administrationCalls(core),
+    ...connections(core),
+    ...firstRunGuide(core),
+    ...folderConsent(core),
+    ...personalPreferences(core),
+    ...repositories(core),
+    ...workspaceFeatures(core),
+  };
 }
 
 export type DesktopProductSettingsService = ReturnType<typeof createDesktopProductSettingsService>;

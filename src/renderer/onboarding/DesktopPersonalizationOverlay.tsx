@@ -16,8 +16,8 @@ import {
   skipPersonalization,
   type IdentityController,
   type PersonalizationSnapshot,
-  type PreferencesController,
 } from "./personalization.ts";
+import type { PreferencesController } from "../productSettings/personalPreferences.ts";
 
 interface DesktopPersonalizationOverlayProps {
   readonly controller: IdentityController;

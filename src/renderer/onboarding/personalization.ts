@@ -5,18 +5,15 @@ import {
 } from "@corvane/product-ui/profileEvents.ts";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import type { DesktopAccountProfile } from "../../shared/identity/types.ts";
-import type {
-  PersonalPreferences,
-  PersonalPreferencesInput,
-} from "../../shared/productSettings/personalPreferences.ts";
+import type { PersonalPreferences } from "../../shared/productSettings/personalPreferences.ts";
+import {
+  personalPreferencesDraft,
+  type PreferencesController,
+} from "../productSettings/personalPreferences.ts";
 
 export type IdentityController = Pick<
   DesktopBridgeApi["identity"],
   "loadAccountSettings" | "updateProfile" | "status"
->;
-export type PreferencesController = Pick<
-  DesktopBridgeApi["productSettings"],
-  "getPersonalPreferences" | "updatePersonalPreferences"
 >;
 
 /** What a workspace knows of the user and of the user's digital partner. */
@@ -37,17 +34,6 @@ export async function loadPersonalization(
   ]);
   return { preferences, profile, workspaceId };
 }
-
-const writableFields = (preferences: PersonalPreferences): PersonalPreferencesInput => ({
-  aboutMe: preferences.aboutMe,
-  sendBehavior: preferences.sendBehavior,
-  timeZone: preferences.timeZone,
-  nativeNotifications: preferences.nativeNotifications,
-  digitalPartnerAvatar: preferences.digitalPartnerAvatar,
-  digitalPartnerIdentity: preferences.digitalPartnerIdentity,
-  digitalPartnerMission: preferences.digitalPartnerMission,
-  digitalPartnerPersonality: preferences.digitalPartnerPersonality,
-});
 
 /** Saves both parts, one after the other. What was saved before a failure stays saved. */
 export async function savePersonalization(
@@ -73,7 +59,7 @@ export async function savePersonalization(
   window.dispatchEvent(new Event(PRODUCT_PROFILE_UPDATED_EVENT));
   window.dispatchEvent(new Event(PRODUCT_WORK_MESSAGE_AVATARS_UPDATED_EVENT));
   await settings.updatePersonalPreferences(workspaceId, {
-    ...writableFields(preferences),
+    ...personalPreferencesDraft(preferences),
     ...partner,
     // Whoever skipped it once is here by choice, and was not asked again.
     personalizationOnboardingState:
@@ -88,7 +74,7 @@ export async function skipPersonalization(
   // Completed or skipped before, it stays so.
   if (preferences.personalizationOnboardingState !== "PENDING") return;
   await settings.updatePersonalPreferences(workspaceId, {
-    ...writableFields(preferences),
+    ...personalPreferencesDraft(preferences),
     personalizationOnboardingState: "SKIPPED",
   });
 }

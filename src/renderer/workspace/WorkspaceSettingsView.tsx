@@ -4,7 +4,6 @@ import { DesktopBrandMark } from "@corvane/product-ui/brand/DesktopBrandMark.tsx
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { Card } from "@corvane/product-ui/components/layout/Card.tsx";
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
-import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import {
   WorkspaceDangerZone,
   type WorkspaceDanger,
@@ -16,6 +15,7 @@ import {
 import { useEffect, useRef, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import type { DesktopAuthState, SignedInWorkspace } from "../../shared/identity/authState.ts";
+import { useOwnerCount } from "./useOwnerCount.ts";
 import { workspaceErrors } from "./workspaceError.ts";
 
 interface WorkspaceSettingsViewProps {
@@ -45,14 +45,7 @@ export function WorkspaceSettingsView({
   translate: t,
 }: WorkspaceSettingsViewProps) {
   const isOwner = workspace.role.toUpperCase() === "OWNER";
-  const { data: ownerCount } = useQuery({
-    key: ["memberships", "ownerCount", workspace.id],
-    enabled: isOwner,
-    async load() {
-      const { members } = await membershipController.load(workspace.id);
-      return members.filter(({ role }) => role === "OWNER").length;
-    },
-  });
+  const ownerCount = useOwnerCount(membershipController, workspace);
   const [saved, setSaved] = useState(false);
   const heading = useRef<HTMLHeadingElement>(null);
   const message = useRef<HTMLParagraphElement>(null);

@@ -8,7 +8,10 @@ import type {
   RememberedLogin,
 } from "@corvane/client-sdk/passwordLogin/types.ts";
 import type { ProductPersonalInvitation } from "@corvane/client-sdk/identity/personalInvitations.ts";
-import { isPersonalTokenScopes } from "@corvane/client-sdk/identity/personalTokens.ts";
+import {
+  isPersonalTokenScopes,
+  type PersonalTokenScope,
+} from "@corvane/client-sdk/identity/personalTokens.ts";
 import { appearances, isAvatarPreset, profileGenders } from "@corvane/client-sdk/identity/profile.ts";
 import { hasExactKeys, textOf } from "@corvane/client-sdk/validation/values.ts";
 import { supportedLocales } from "@corvane/localization/locales.ts";
@@ -80,7 +83,7 @@ const profileUpdate = wholeRecord(
   avatar,
 );
 
-function readScopes(payload: unknown, key: string) {
+function readScopes(payload: unknown, key: string): readonly PersonalTokenScope[] {
   const scopes = readStringArray(payload, key);
   return isPersonalTokenScopes(scopes) ? scopes : refusePayload();
 }

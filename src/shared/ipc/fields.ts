@@ -47,6 +47,9 @@ export const flag = <const Key extends string>(key: Key) => argument(key, readBo
 export const parsed = <const Key extends string, Value>(key: Key, parse: (value: unknown) => Value) =>
   argument(key, (payload, name) => parse(readField(payload, name)));
 
+/** Any record. The service parses it, which keeps its schema out of the bridge. */
+export const uncheckedRecord = <Input>(key: string) => parsed(key, readRecord) as Argument<Input, unknown>;
+
 export const oneOf = <const Key extends string, const Value extends string>(
   key: Key,
   allowed: readonly Value[],

@@ -1,6 +1,7 @@
 import * as z from "zod/mini";
 import { line, multiline } from "../../validation/schemas.ts";
 import { body, entityTag, operation } from "../operation.ts";
+import { profileGenders } from "../../identity/profile.ts";
 import { toWorkspaceSlug } from "../../identity/workspaceRules.ts";
 import { avatarReference, type AvatarRecord } from "./account.ts";
 
@@ -49,6 +50,14 @@ const workspaceChange = z.lazy(() =>
   }),
 );
 const displayNameChange = z.lazy(() => z.object({ displayName: line(100) }));
+/** An identifier that is left out is cleared; the gender then stays. */
+const externalIdentifiers = z.lazy(() =>
+  z.object({
+    employeeNumber: z.optional(line(64)),
+    phoneNumber: z.optional(line(32)),
+    gender: z.optional(z.enum(profileGenders)),
+  }),
+);
 
 export type WorkspaceCreation = z.infer<typeof workspaceCreation>;
 export type WorkspaceChange = z.infer<typeof workspaceChange>;
@@ -119,6 +128,16 @@ export const workspaceOperations = {
     "recentIds",
     "supervisor",
   ).returns<MemberDirectoryPage>(),
+  /** Members may change their own, except the employee number; administrators anybody's. */
+  changeWorkspaceMemberExternalIdentifiersV1: operation(
+    "PUT /v1/workspaces/{workspaceId}/members/{actorId}/external-identifiers",
+    "workspaceId",
+    "actorId",
+    entityTag,
+    body(externalIdentifiers),
+  )
+    .role("VIEWER")
+    .returns<MemberRecord>(),
   changeOwnWorkspaceMemberDisplayNameV1: operation(
     "PUT /v1/workspaces/{workspaceId}/members/me/display-name",
     "workspaceId",

@@ -1,0 +1,28 @@
+import { Button } from "../components/buttons/Button.tsx";
+import { cn } from "../components/cn.ts";
+import { useTranslate } from "../i18n/useTranslate.ts";
+
+interface SaveBarProps {
+  readonly label: string;
+  readonly dirty: boolean;
+  readonly busy: boolean;
+  readonly invalid: boolean;
+  readonly onDiscard: () => void;
+}
+
+/** Ends a settings form, and stays in view while there is something to save. */
+export function SaveBar({ label, dirty, busy, invalid, onDiscard }: SaveBarProps) {
+  const t = useTranslate();
+  return (
+    <div className={cn("-mb-3 flex justify-end gap-2 py-3", dirty && "sticky -bottom-4 bg-surface")}>
+      {dirty && (
+        <Button tone="ghost" disabled={busy} onClick={onDiscard}>
+          {t("settings.discard")}
+        </Button>
+      )}
+      <Button type="submit" tone="primary" busy={busy} disabled={invalid}>
+        {label}
+      </Button>
+    </div>
+  );
+}

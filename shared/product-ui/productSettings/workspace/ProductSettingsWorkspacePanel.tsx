@@ -1,0 +1,140 @@
+import { useState } from "react";
+import { Input, Textarea } from "../../components/forms/Input.tsx";
+import { Avatar } from "../../components/identity/Avatar.tsx";
+import type { PickedAvatar } from "../../components/identity/avatarFromFile.ts";
+import { AvatarUploadButton } from "../../components/identity/AvatarUploadButton.tsx";
+import { SettingsRow, SettingsSection } from "../../components/layout/Settings.tsx";
+import { errorMessage } from "../../data/errorMessage.ts";
+import { useMutation } from "../../data/useMutation.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { settingsErrors } from "../errors.ts";
+import { SaveBar } from "../SaveBar.tsx";
+
+const TEXT_FIELDS = ["name", "description", "agentContext", "workItemPrefix"] as const;
+
+type TextField = (typeof TEXT_FIELDS)[number];
+type WorkspaceTexts = Readonly<Record<TextField | "slug", string>>;
+
+interface ProductSettingsWorkspacePanelProps {
+  readonly workspace: WorkspaceTexts;
+  readonly iconUrl: string | undefined;
+  readonly canManage: boolean;
+  readonly onSave: (input: WorkspaceTexts & { readonly avatar?: PickedAvatar["upload"] }) => Promise<unknown>;
+}
+
+export function ProductSettingsWorkspacePanel({
+  workspace,
+  iconUrl,
+  canManage,
+  onSave,
+}: ProductSettingsWorkspacePanelProps) {
+  const t = useTranslate();
+  // Only what was typed, so that the other fields follow changes made elsewhere.
+  const [edits, setEdits] = useState<Partial<WorkspaceTexts>>({});
+  const [icon, setIcon] = useState<PickedAvatar>();
+  const [iconError, setIconError] = useState<string>();
+  const values = { ...workspace, ...edits };
+  const { name, slug, description, agentContext, workItemPrefix } = values;
+  const invalid = name.trim() === "" || workItemPrefix.trim() === "";
+
+  function pickIcon(picked: PickedAvatar | undefined) {
+    setIcon(picked);
+    setIconError(undefined);
+  }
+  function discard() {
+    setEdits({});
+    pickIcon(undefined);
+  }
+  const save = useMutation(
+    () =>
+      onSave({ name, slug, description, agentContext, workItemPrefix, ...(icon && { avatar: icon.upload }) }),
+    {
+      errors: settingsErrors,
+      successMessage: t("settings.notice.workspaceSaved"),
+      onSuccess: discard,
+    },
+  );
+  const control = (field: TextField) => ({
+    value: values[field],
+    disabled: !canManage,
+    readOnly: save.isPending,
+    onValueChange: (value: string) => setEdits({ ...edits, [field]: value }),
+  });
+
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (canManage && !invalid) save.mutate();
+      }}
+    >
+      <SettingsSection
+        title={t("settings.general.workspace")}
+        description={canManage ? undefined : t("settings.general.readonly")}
+      >
+        <SettingsRow
+          label={t("settings.general.icon")}
+          description={canManage && t("settings.general.uploadIconHint")}
+          error={iconError}
+        >
+          <Avatar
+            name={name}
+            src={icon?.preview ?? iconUrl}
+            shape="square"
+            size="large"
+            className="size-10"
+          />
+          {canManage && (
+            <AvatarUploadButton
+              label={t("settings.general.changeIcon")}
+              disabled={save.isPending}
+              onPick={pickIcon}
+              onError={(error) => setIconError(errorMessage(error, settingsErrors, t))}
+            />
+          )}
+        </SettingsRow>
+        <SettingsRow label={t("common.name")}>
+          <Input maxLength={100} {...control("name")} />
+        </SettingsRow>
+        <SettingsRow label="Slug">
+          <code className="truncate font-mono text-sm text-muted">{slug}</code>
+        </SettingsRow>
+        <SettingsRow
+          label={t("settings.general.issuePrefix")}
+          description={t("settings.general.issuePrefixHint", { prefix: workItemPrefix.trim().toUpperCase() })}
+        >
+          <Input maxLength={10} spellCheck={false} className="uppercase" {...control("workItemPrefix")} />
+        </SettingsRow>
+        <SettingsRow stacked label={t("common.description")}>
+          <Textarea
+            rows={2}
+            maxLength={2000}
+            placeholder={t("settings.general.descriptionPlaceholder")}
+            {...control("description")}
+          />
+        </SettingsRow>
+        <SettingsRow
+          stacked
+          label={t("settings.general.context")}
+          description={t("settings.general.contextHint")}
+        >
+          <Textarea
+            rows={4}
+            maxLength={8000}
+            placeholder={t("settings.general.contextPlaceholder")}
+            {...control("agentContext")}
+          />
+        </SettingsRow>
+      </SettingsSection>
+      {canManage && (
+        <SaveBar
+          label={t("common.save")}
+          dirty={icon !== undefined || TEXT_FIELDS.some((field) => values[field] !== workspace[field])}
+          busy={save.isPending}
+          invalid={invalid}
+          onDiscard={discard}
+        />
+      )}
+    </form>
+  );
+}

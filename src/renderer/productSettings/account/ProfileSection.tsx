@@ -1,0 +1,197 @@
+import type { AccountCommandRunner } from "@corvane/client-sdk/memberships/accountCommands.ts";
+import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
+import { ErrorState } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
+import { SettingsRow } from "@corvane/product-ui/components/layout/Settings.tsx";
+import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
+import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { ProductAccountSecurityCard } from "@corvane/product-ui/productSettings/account/ProductAccountSecurityCard.tsx";
+import {
+  ProductSettingsProfileCard,
+  type ProfileValues,
+} from "@corvane/product-ui/productSettings/account/ProductSettingsProfileCard.tsx";
+import { SecuritySection } from "@corvane/product-ui/productSettings/account/SecuritySection.tsx";
+import { settingsErrors } from "@corvane/product-ui/productSettings/errors.ts";
+import {
+  ProductSettingsPanel,
+  SettingsLoadState,
+} from "@corvane/product-ui/productSettings/ProductSettingsPanel.tsx";
+import {
+  PRODUCT_PROFILE_UPDATED_EVENT,
+  PRODUCT_WORK_MESSAGE_AVATARS_UPDATED_EVENT,
+} from "@corvane/product-ui/profileEvents.ts";
+import { useState } from "react";
+import type { PersonalPreferences } from "../../../shared/productSettings/personalPreferences.ts";
+import { desktopProfileAvatarUrl } from "../../app/avatarUrls.ts";
+import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
+import { useShell } from "../../shell/context.ts";
+import { changePersonalPreferences } from "../personalPreferences.ts";
+import {
+  ACCOUNT_SETTINGS_KEY,
+  PERSONAL_PREFERENCES_KEY,
+  useAccountSettings,
+  usePersonalPreferences,
+} from "./queries.ts";
+import { resolvedProfileDisplayName, saveProfile, type ProfileRecords } from "./saveProfile.ts";
+
+function ProfileForm(latest: ProfileRecords) {
+  const t = useTranslate();
+  const bridge = useBridge();
+  const account = useAccount();
+  const { id: workspaceId, slug: workspaceSlug } = useWorkspace();
+  const shell = useShell();
+  const invalidate = useInvalidate();
+  const [edits, setEdits] = useState<Partial<ProfileValues>>({});
+  // While there are edits the form stays on the records that they began with, so that a change made
+  // elsewhere in the meantime ends in a conflict instead of being overwritten.
+  const [held, setHeld] = useState<ProfileRecords>();
+  const profile = held?.profile ?? latest.profile;
+  const preferences = held?.preferences ?? latest.preferences;
+
+  const initial: ProfileValues = {
+    displayName: resolvedProfileDisplayName(
+      profile.displayName,
+      account.displayName,
+      t("common.currentAccount"),
+    ),
+    gender: profile.gender,
+    avatarPreset: profile.avatarPreset ?? "",
+    avatar: undefined,
+    phoneNumber: profile.phoneNumber ?? "",
+    aboutMe: preferences?.aboutMe,
+  };
+  const values = { ...initial, ...edits };
+  const differs = (next: Partial<ProfileValues>) =>
+    Object.entries(next).some(([name, value]) => value !== initial[name as keyof ProfileValues]);
+
+  function change(next: Partial<ProfileValues>) {
+    const dirty = differs(next);
+    setEdits(dirty ? next : {});
+    setHeld(dirty ? { profile, preferences } : undefined);
+  }
+
+  const save = useMutation(
+    async () => {
+      try {
+        return await saveProfile(bridge, workspaceId, { profile, preferences }, values);
+      } finally {
+        // Also after a failure: the edits stay, and the next attempt builds on what is stored now.
+        await invalidate(ACCOUNT_SETTINGS_KEY, PERSONAL_PREFERENCES_KEY);
+        setHeld(undefined);
+      }
+    },
+    {
+      errors: settingsErrors,
+      successMessage: t("desktop.settings.profileSaved"),
+      onSuccess(saved) {
+        setEdits({});
+        shell.updateAppearance(saved.appearance);
+        shell.updateProfile(saved);
+        const detail = {
+          workspaceSlug,
+          actorId: saved.id,
+          avatarPreset: saved.avatarPreset ?? null,
+          gender: saved.gender,
+        };
+        dispatchEvent(new Event(PRODUCT_PROFILE_UPDATED_EVENT));
+        dispatchEvent(new CustomEvent(PRODUCT_WORK_MESSAGE_AVATARS_UPDATED_EVENT, { detail }));
+      },
+    },
+  );
+
+  const storedAvatar = values.avatarPreset === initial.avatarPreset ? profile.avatar : undefined;
+  return (
+    <ProductSettingsProfileCard
+      stableId={profile.id}
+      values={values}
+      avatarUrl={
+        values.avatar?.preview ?? (storedAvatar && desktopProfileAvatarUrl(workspaceId, storedAvatar))
+      }
+      employeeNumber={profile.employeeNumber}
+      phoneChanged={values.phoneNumber !== initial.phoneNumber}
+      dirty={differs(edits)}
+      busy={save.isPending}
+      onChange={(next) => change({ ...edits, ...next })}
+      onSave={save.mutate}
+      onDiscard={() => change({})}
+    />
+  );
+}
+
+function PersonalAssistantRow({ preferences }: { readonly preferences: PersonalPreferences }) {
+  const t = useTranslate();
+  const { productSettings } = useBridge();
+  const { id } = useWorkspace();
+  const { personalAssistantEnabled: enabled, personalAssistant: assistant } = preferences;
+  const remove = useMutation(
+    () => changePersonalPreferences(productSettings, id, { personalAssistantId: "" }),
+    {
+      errors: settingsErrors,
+      invalidates: [PERSONAL_PREFERENCES_KEY],
+    },
+  );
+  return (
+    <SettingsRow
+      label={t("settings.profile.personalAssistant")}
+      description={enabled ? undefined : t("settings.profile.personalAssistantDisabled")}
+      error={
+        enabled && assistant?.available === false ? t("settings.profile.personalAssistantInvalid") : undefined
+      }
+    >
+      {enabled && (
+        <span className="truncate text-muted">{assistant?.name ?? t("settings.profile.notSet")}</span>
+      )}
+      {enabled && assistant && (
+        <Button busy={remove.isPending} onClick={() => remove.mutate()}>
+          {t("common.remove")}
+        </Button>
+      )}
+    </SettingsRow>
+  );
+}
+
+export function ProfileSection() {
+  const t = useTranslate();
+  const { identity, memberships } = useBridge();
+  const { id } = useWorkspace();
+  const { updateAuth, revisitOnboarding } = useShell();
+  const settings = useAccountSettings();
+  const preferences = usePersonalPreferences();
+  const signOut = useMutation(() => identity.logout(), { onSuccess: (state) => updateAuth(state) });
+  const accountCommand = ((command) => memberships.accountCommand(id, command)) as AccountCommandRunner;
+  const actions = <Button onClick={revisitOnboarding}>{t("settings.profile.revisitOnboarding")}</Button>;
+  return (
+    <ProductSettingsPanel
+      title={t("settings.profile")}
+      description={t("settings.profile.description")}
+      actions={actions}
+    >
+      <SettingsLoadState query={settings}>
+        {({ profile }) => (
+          <>
+            <ProfileForm profile={profile} preferences={preferences.data} />
+            {!preferences.data && preferences.error !== undefined && (
+              <ErrorState
+                message={t("desktop.settings.collaborationLoadFailed")}
+                onRetry={preferences.refetch}
+              />
+            )}
+            <ProductAccountSecurityCard
+              actorId={profile.id}
+              accountCommand={accountCommand}
+              onSessionEnded={signOut.mutate}
+            >
+              {preferences.data && <PersonalAssistantRow preferences={preferences.data} />}
+            </ProductAccountSecurityCard>
+            <SecuritySection
+              displayName={profile.displayName}
+              busy={signOut.isPending}
+              onDisable={async () => updateAuth(await identity.disableAccount())}
+              onDelete={async () => updateAuth(await identity.deleteAccount())}
+            />
+          </>
+        )}
+      </SettingsLoadState>
+    </ProductSettingsPanel>
+  );
+}
