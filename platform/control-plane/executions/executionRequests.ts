@@ -1,7 +1,10 @@
 import { executionRequestOperations } from "@corvane/client-sdk/controlPlane/operations/executions.ts";
+import { approvalReauthorizationIntent } from "@corvane/client-sdk/workItems/intents.ts";
 import { authorizeUpload, listFiles } from "../files/fileStore.ts";
 import { fileOwnerKinds } from "../files/owners.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type Principal } from "../module.ts";
+import { requestIntentDigest } from "../runtimeIdentity/digests.ts";
+import { originAssertions } from "../runtimeIdentity/services.ts";
 import { provide } from "../services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { displayNameOf, isVisible, requireOwn, requireVisible, visibleInTenant } from "./access.ts";
@@ -66,6 +69,18 @@ export const executionRequests = controlPlaneModule({
         decide(caller, tenantId, id, { status: "APPROVED", scope: "ONCE" }),
       approveExecutionTaskScopeV1: (caller, tenantId, id) =>
         decide(caller, tenantId, id, { status: "APPROVED", scope: "TASK" }),
+      // Approvals here don't lapse before they expire, so there is only the proof to check.
+      reauthorizeLocalExecutionApprovalV1: (caller, tenantId, id, assertion) => {
+        const { attemptId, workspaceId, status } = requireApproval(plane, id);
+        const { record } = requireOwn(plane, caller, tenantId, attemptId);
+        if (status !== "PENDING") throw new ApiError(409, "EXECUTION_APPROVAL_NOT_PENDING");
+        const digest = approvalReauthorizationIntent(requestIntentDigest, tenantId, id);
+        const desktop = plane
+          .service(originAssertions)
+          .consume({ ...caller, tenantId, workspaceId }, assertion, digest);
+        if (desktop.logicalRuntimeId !== record.runtimeId)
+          throw new ApiError(403, "EXECUTION_RUNTIME_MISMATCH");
+      },
       denyExecutionV1: (caller, tenantId, id, { reason }) =>
         decide(caller, tenantId, id, { status: "DENIED", reason }),
       returnExecutionForRevisionV1: (caller, tenantId, id, { reason }) =>

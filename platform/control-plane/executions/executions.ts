@@ -1,5 +1,6 @@
 import { executionOperations } from "@corvane/client-sdk/controlPlane/operations/executions.ts";
 import { MAX_OUTPUT_FILE_BYTES } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { executionRetryIntent } from "@corvane/client-sdk/workItems/intents.ts";
 import { fileOwnerKinds, fileReferences } from "../files/owners.ts";
 import { ApiError, controlPlaneModule, type ControlPlane } from "../module.ts";
 import { runPeriodically } from "../periodic.ts";
@@ -20,6 +21,7 @@ import {
   OUTPUT_OWNER,
   recordOf,
   requireExecution,
+  sandboxUnavailable,
   selectExecutions,
 } from "./store.ts";
 import { extendLeases, timeOutOverdue } from "./transitions.ts";
@@ -108,19 +110,29 @@ export const executions = controlPlaneModule({
 
       retryExecutionV1: (caller, tenantId, attemptId, body) =>
         plane.transaction(() => {
-          const { reason, resultsReviewed, executionLocationOverride, originAssertion } = body;
+          const { resultsReviewed, executionLocationOverride, originAssertion } = body;
+          if (executionLocationOverride === "CLOUD_SANDBOX") throw sandboxUnavailable();
           const { record } = requireVisible(plane, caller, tenantId, attemptId, "MEMBER");
           if (record.failureOperatorAction === "REVIEW_RESULTS" && !resultsReviewed) {
             throw new ApiError(409, "EXECUTION_RESULTS_REVIEW_REQUIRED");
           }
-          const intent = ["EXECUTION_RETRY", attemptId, reason, executionLocationOverride];
-          const digest = requestIntentDigest(resultsReviewed ? [...intent, true] : intent);
+          const digest = executionRetryIntent(
+            requestIntentDigest,
+            tenantId,
+            "EXECUTION_RETRY",
+            attemptId,
+            body,
+          );
           const requester = { ...caller, tenantId, workspaceId: record.workspaceId };
-          const desktop = plane
-            .service(originAssertions)
-            .consume(requester, originAssertion, requestIntentDigest([tenantId, digest]));
+          const desktop = plane.service(originAssertions).consume(requester, originAssertion, digest);
           return queue().retry(requester, attemptId, desktop.logicalRuntimeId);
         }),
+
+      // Every execution here is local, so the other location is the sandbox.
+      reexecuteExecutionV1: (caller, tenantId, attemptId) => {
+        requireVisible(plane, caller, tenantId, attemptId, "MEMBER");
+        throw sandboxUnavailable();
+      },
 
       stopWorkItemExecutionsV1: (caller, tenantId, workItemId, { reason }) =>
         plane.transaction(() => ({

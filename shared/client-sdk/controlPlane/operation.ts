@@ -179,6 +179,12 @@ export function operation<const Path extends Route, const List extends readonly 
   }) as never;
 }
 
+/** An operation of a client that is bound to a workspace, which it names in a header. */
+export const boundOperation = <const Path extends Route, const List extends readonly OperationArgument[]>(
+  route: Path,
+  ...list: List
+) => operation(route, ...list).workspaceFrom("header");
+
 export type OperationTable = Readonly<Record<string, Operation>>;
 
 type Intersection<Union> = (Union extends unknown ? (value: Union) => void : never) extends (

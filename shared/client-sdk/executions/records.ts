@@ -110,6 +110,9 @@ export interface ExecutionRecord {
   readonly model?: string | undefined;
   readonly priority: number;
   readonly state: ExecutionState;
+  /** Of a queued execution in a page of executions: when it expires, and why it waits if that is known. */
+  readonly queueExpiresAt?: string | undefined;
+  readonly queueReason?: "TARGET_OFFLINE" | "TARGET_NOT_READY" | "RUNNER_CAPACITY_FULL" | undefined;
   /** A running execution pauses once its runtime has stopped the agent. */
   readonly pauseRequested: boolean;
   /** The generation of its lease and of its folder: 0 before the first claim, higher with each restart. */

@@ -7,17 +7,49 @@ import type { WorkInboxQuery } from "./workInboxQuery.ts";
 const itemSchema = z.lazy(() =>
   z.looseObject({
     id: uuid,
+    identifier: z.string(),
     title: z.string(),
+    status: z.string(),
+    priority: z.string(),
+    dueDate: emptyAsAbsent(z.string()),
+    assignees: z.array(z.object({ type: z.string(), id: z.string(), displayName: z.optional(z.string()) })),
+    /** The scopes that list it, without "all". */
+    reasons: z.array(z.string()),
+    /** An approval, a question, a decision, a result to review or an unanswered mention waits for the user. */
+    needsResponse: z.boolean(),
+    executionState: emptyAsAbsent(z.string()),
+    /** The latest comment that mentions the user. */
+    commentId: emptyAsAbsent(uuid),
+    unread: z.boolean(),
+    /** The user's notifications about it that are not archived. */
+    notificationIds: z.array(uuid),
     projectLabel: emptyAsAbsent(z.string()),
-    latestActivity: z.looseObject({ occurredAt: timestamp, kind: z.string() }),
-    attachments: withFallback(z.array(z.looseObject({ objectId: uuid })), []),
+    /** `kind` is "COMMENT" or a `WorkTimelineType`. */
+    latestActivity: z.looseObject({
+      occurredAt: timestamp,
+      kind: z.string(),
+      summary: z.string(),
+      actorName: emptyAsAbsent(z.string()),
+    }),
+    attachments: withFallback(
+      z.array(z.looseObject({ objectId: uuid, fileName: z.string(), mediaType: z.string() })),
+      [],
+    ),
   }),
 );
 
 const pageSchema = z.lazy(() =>
   z.object({
     items: z.array(itemSchema),
-    counts: z.looseObject({ pending: count }),
+    counts: z.object({
+      pending: count,
+      all: count,
+      mentioned: count,
+      created: count,
+      approval: count,
+      clarification: count,
+      shared: count,
+    }),
     page: count,
     pageSize: count,
     total: count,
@@ -43,3 +75,4 @@ export async function loadWorkInboxPage(
 }
 
 export type WorkInboxPage = Awaited<ReturnType<typeof loadWorkInboxPage>>;
+export type WorkInboxItem = WorkInboxPage["items"][number];

@@ -25,6 +25,17 @@ export const mapped = <From, To>(schema: Schema<From>, convert: (value: From) =>
 export const piped = <From, To>(first: Schema<From>, second: Schema<To>): Schema<To> =>
   z.pipe(first, second as z.ZodMiniType<To, From>);
 
+/** A schema from a hand-written parser that throws. */
+export const parsedBy = <Value>(read: (value: unknown) => Value): Schema<Value> =>
+  z.transform((value: unknown, context) => {
+    try {
+      return read(value);
+    } catch {
+      context.issues.push({ code: "custom", input: value });
+      return z.NEVER;
+    }
+  });
+
 export const identifier = /* @__PURE__ */ matching(isIdentifier);
 /** Versions 1 to 8, in either case, unchanged. */
 export const uuid = /* @__PURE__ */ matching(isUuid);

@@ -1,7 +1,9 @@
 // Every request group that pages may call; the host denies all other channels. Sorted, one entry a line.
 export { agentsRequests } from "../agents/requests.ts";
 export { conversationShareRequests } from "../conversationShares/requests.ts";
+export { projectsRequests } from "../projects/requests.ts";
 export { appRequests } from "../shell/appRequests.ts";
+export { workItemsRequests } from "../workItems/requests.ts";
 export { cloudSandboxRequests } from "../workbench/requests.ts";
 export { deepLinksRequests } from "../shell/deepLinkRequests.ts";
 export { desensitizationRequests } from "../desensitization/requests.ts";

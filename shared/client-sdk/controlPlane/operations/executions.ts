@@ -60,7 +60,7 @@ export const retryRequestSchema = z.lazy(() =>
   z.object({
     reason: multiline(500, 1),
     resultsReviewed: z.optional(z.boolean()),
-    executionLocationOverride: z.optional(z.enum(["INHERIT", "LOCAL_RUNTIME"])),
+    executionLocationOverride: z.optional(z.enum(["INHERIT", "LOCAL_RUNTIME", "CLOUD_SANDBOX"])),
     originAssertion: z.optional(originAssertionSchema),
   }),
 );
@@ -120,6 +120,13 @@ export const executionOperations = {
     "attemptId",
     body(retryRequestSchema),
   ).returns<ExecutionRecord>(),
+  /** A retry at another location. */
+  reexecuteExecutionV1: operation(
+    `POST ${EXECUTION}:reexecute`,
+    "tenantId",
+    "attemptId",
+    body(retryRequestSchema),
+  ).returns<ExecutionRecord>(),
   stopWorkItemExecutionsV1: operation(
     `POST ${TENANT}/work-items/{workItemId}/executions:stop`,
     "tenantId",
@@ -136,6 +143,12 @@ export const executionRequestOperations = {
   getExecutionApprovalV1: operation(`GET ${APPROVAL}`, ...approval).returns<Answerable<ApprovalRecord>>(),
   approveExecutionV1: operation(`POST ${APPROVAL}:approve`, ...approval),
   approveExecutionTaskScopeV1: operation(`POST ${APPROVAL}:approve-task`, ...approval),
+  /** Proves again that the approval is given on the desktop where the agent works. */
+  reauthorizeLocalExecutionApprovalV1: operation(
+    `POST ${APPROVAL}:reauthorize`,
+    ...approval,
+    body(originAssertionSchema),
+  ),
   denyExecutionV1: operation(`POST ${APPROVAL}:deny`, ...approval, reasonBody),
   returnExecutionForRevisionV1: operation(`POST ${APPROVAL}:return`, ...approval, reasonBody),
 

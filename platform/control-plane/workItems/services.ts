@@ -1,0 +1,111 @@
+import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import type { WorkTimelineType } from "@corvane/client-sdk/workItems/collaboration.ts";
+import type { WorkItemDetail, WorkItemHumanDecision } from "@corvane/client-sdk/workItems/records.ts";
+import type { TaskCollaborationOptions } from "@corvane/client-sdk/workItems/taskCollaboration.ts";
+import type {
+  WorkActor,
+  WorkExecutionLocation,
+  WorkItemStatus,
+  WorkPriority,
+} from "@corvane/client-sdk/workItems/vocabulary.ts";
+import type { WorkspaceCaller } from "../module.ts";
+import { serviceKey } from "../services.ts";
+
+/** The `ownerType`s of an item's files; the `ownerId` of both is the item's id. */
+export const WORK_ITEM_FILE_OWNER = "WORK_ITEM";
+export const COMMENT_FILE_OWNER = "WORK_ITEM_COMMENT";
+
+export interface WorkItemFields {
+  readonly title: string;
+  readonly description: string;
+  readonly status: WorkItemStatus;
+  readonly priority: WorkPriority;
+  readonly assignees: readonly WorkActor[];
+  readonly acceptanceCriteria: readonly string[];
+  readonly executionLocationPreference: WorkExecutionLocation;
+  readonly projectId?: string | undefined;
+  readonly parentId?: string | undefined;
+  readonly startDate?: string | undefined;
+  readonly dueDate?: string | undefined;
+  readonly originType?: string | undefined;
+  readonly originId?: string | undefined;
+  readonly desensitizationEnabled?: boolean | undefined;
+  /** An agent that works on the item while it is assigned to people. */
+  readonly conversationExecutorId?: string | undefined;
+  readonly taskCollaboration?: TaskCollaborationOptions | undefined;
+  readonly humanDecision?: WorkItemHumanDecision | undefined;
+}
+
+export interface WorkItem extends WorkItemFields {
+  readonly id: string;
+  readonly tenantId: string;
+  readonly workspaceId: string;
+  readonly number: number;
+  readonly identifier: string;
+  /** Agents and squads with the name that they had when they were assigned. */
+  readonly assignees: readonly (WorkActor & { readonly name?: string })[];
+  readonly createdBy: string;
+  /** From 0. Labels, comments, children and the status changes that executions cause leave it alone. */
+  readonly version: number;
+  readonly createdAt: string;
+  readonly updatedAt: string;
+}
+
+/** `undefined` keeps a field and `null` clears it. */
+export type WorkItemChange = {
+  readonly [Name in keyof WorkItemFields]?:
+    | WorkItemFields[Name]
+    | undefined
+    | (undefined extends WorkItemFields[Name] ? null : never);
+};
+
+export interface WorkItemStart {
+  /** The `logicalRuntimeId` of the desktop that signed the request. */
+  readonly runtimeId?: string | undefined;
+  /** Beside the item's own files, which the agents always get. */
+  readonly inputFileIds?: readonly string[];
+  /** Added to the prompt. */
+  readonly instruction?: string;
+}
+
+/** Writes join the caller's transaction, validate what they refer to, and log events, timeline and notifications. */
+export interface WorkItemRecords {
+  /** Undefined unless the caller may see it. */
+  find(caller: WorkspaceCaller, id: string): WorkItem | undefined;
+  /** Throws 404 "WORK_ITEM_NOT_FOUND". */
+  get(caller: WorkspaceCaller, id: string): WorkItem;
+  /** Also refuses viewers, an archived project and another version than the expected one. */
+  getForWrite(caller: WorkspaceCaller, id: string, expectedVersion?: number | string): WorkItem;
+  /** An unfinished item of the caller's with this title, project and parent. */
+  findDuplicate(
+    caller: WorkspaceCaller,
+    fields: Pick<WorkItemFields, "title" | "projectId" | "parentId">,
+  ): WorkItem | undefined;
+  /** Starts no agent. The status is "TODO" by default. */
+  create(caller: WorkspaceCaller, fields: WorkItemChange & Pick<WorkItemFields, "title">): WorkItem;
+  /** Raises the version; starts no agent. */
+  update(caller: WorkspaceCaller, item: WorkItem, change: WorkItemChange): WorkItem;
+  /**
+   * Enqueues its assigned agents and squads, its conversation's agent and its immediate collaborators,
+   * except those at work on it already. Consume the origin assertion first.
+   */
+  start(caller: WorkspaceCaller, item: WorkItem, options?: WorkItemStart): ExecutionRecord[];
+  /** Adds to the timeline and has open pages reload, as after a change to the item's files. */
+  log(caller: WorkspaceCaller, item: WorkItem, type: WorkTimelineType, summary?: string): void;
+  /** The response to a request for it. */
+  detail(caller: WorkspaceCaller, item: WorkItem): WorkItemDetail;
+}
+
+export const workItemRecords = serviceKey<WorkItemRecords>("work item records");
+
+/** Provided by the domain that owns squads. Throws unless the caller may hand work to the squad. */
+export const workSquads =
+  serviceKey<
+    (
+      caller: WorkspaceCaller,
+      squadId: string,
+    ) => {
+      readonly name: string;
+      readonly members: readonly { readonly workerId: string; readonly role: string }[];
+    }
+  >("work squads");
