@@ -99,13 +99,12 @@ export interface WorkItemRecords {
 export const workItemRecords = serviceKey<WorkItemRecords>("work item records");
 
 /** Provided by the domain that owns squads. Throws unless the caller may hand work to the squad. */
-export const workSquads =
-  serviceKey<
-    (
-      caller: WorkspaceCaller,
-      squadId: string,
-    ) => {
-      readonly name: string;
-      readonly members: readonly { readonly workerId: string; readonly role: string }[];
-    }
-  >("work squads");
+export const workSquads = serviceKey<
+  (
+    caller: WorkspaceCaller,
+    squadId: string,
+  ) => {
+    readonly name: string;
+    readonly members: readonly { readonly workerId: string; readonly role: string }[];
+  }
+>("work squads");

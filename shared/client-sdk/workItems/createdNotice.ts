@@ -23,7 +23,7 @@ export async function createdWorkItemNotice(
   translate: Translate,
 ): Promise<{ readonly message: string; readonly tone: "info" | "success" | "warning" }> {
   const message = translate("workItems.created", { identifier });
-  const executions = await Promise.try(loadExecutions).catch(() => []);
+  const executions = await loadExecutions().catch(() => []);
   const state = executions
     .filter((each) => each.workItemId === workItemId)
     .reduce<Execution | undefined>(newer, undefined)
