@@ -1,0 +1,165 @@
+import { connectionModelName, type CustomConnection } from "@corvane/client-sdk/modelProviders/customConnections.ts";
+import {
+  parseSpeechMode, parseSpeechModeConfigurations, type SpeechMode, type SpeechModeConfiguration,
+} from "@corvane/client-sdk/modelProviders/speechSettings.ts";
+import type { ModelUsageIntent, ModelUsagePermission } from "@corvane/client-sdk/modelProviders/usagePermission.ts";
+import type { ModelProviderDefinition } from "./definitions.ts";
+import { connectionsOf, CREDENTIAL_MASK, listSetting, type ProductModelProviderRecord } from "./records.ts";
+
+export type FormFields = Readonly<Record<string, string | number | boolean | readonly string[] | undefined>>;
+
+export function toFormData(fields: FormFields): FormData {
+  const form = new FormData();
+  for (const [name, value] of Object.entries(fields)) {
+    for (const each of [value ?? []].flat()) form.append(name, String(each));
+  }
+  return form;
+}
+
+/** What one form edits: a provider of one capability, or one connection of the custom chat provider. */
+export interface ProviderTarget {
+  readonly definition: ModelProviderDefinition;
+  readonly record: ProductModelProviderRecord | undefined;
+  /** Also set for a connection that is not saved yet. */
+  readonly connectionId?: string | undefined;
+}
+
+export const connectionOf = ({ record, connectionId }: ProviderTarget): CustomConnection | undefined =>
+  connectionsOf(record).find(({ id }) => id === connectionId);
+
+export const isSaved = (target: ProviderTarget): boolean =>
+  (target.connectionId === undefined ? target.record : connectionOf(target)) !== undefined;
+
+export const isDefaultTarget = (target: ProviderTarget): boolean => {
+  const connection = connectionOf(target);
+  const holdsModel = target.connectionId === undefined || (connection !== undefined && target.record?.settings["modelId"] === connectionModelName(connection.id, connection.modelId));
+  return target.record?.isDefault === true && holdsModel;
+};
+
+export const credentialHintOf = (target: ProviderTarget): string =>
+  isSaved(target) ? (connectionOf(target)?.credentialHint ?? target.record?.settings["credentialHint"]) || CREDENTIAL_MASK : "";
+
+export interface ProviderDraft {
+  /** Empty keeps the stored key. */
+  readonly apiKey: string;
+  readonly name: string;
+  readonly logo: string;
+  readonly baseUrl: string;
+  readonly modelId: string;
+  readonly compatibilityProfile: string;
+  readonly embeddingPath: string;
+  readonly rerankPath: string;
+  readonly isDefault: boolean;
+}
+
+export function draftOf(target: ProviderTarget): ProviderDraft {
+  const { definition, record, connectionId } = target;
+  const connection = connectionOf(target);
+  const stored = connectionId === undefined ? record?.settings : connection;
+  return {
+    apiKey: "",
+    name: connection?.name ?? "",
+    logo: connection?.logo ?? "",
+    baseUrl: stored?.baseUrl ?? definition.defaultBaseUrl,
+    modelId: stored?.modelId ?? definition.modelPlaceholder,
+    compatibilityProfile: stored?.compatibilityProfile ?? "CONSERVATIVE",
+    embeddingPath: record?.settings["embeddingPath"] ?? "",
+    rerankPath: record?.settings["rerankPath"] ?? "",
+    isDefault: !isSaved(target) || isDefaultTarget(target),
+  };
+}
+
+const CARRIED_SETTINGS = [
+  "visionEnabledModels", "visionDisabledModels", "modelRuntimeSettings", "modelPricing",
+  "moderationRegion", "moderationAppId", "moderationDomesticModels", "moderationForeignModels",
+];
+
+/** A save carries the whole configuration, so what the form doesn't edit comes from the latest record. */
+export function providerFields(target: ProviderTarget, draft = draftOf(target)): FormFields {
+  const { definition: { slug, capability }, record, connectionId } = target;
+  const { name, logo, isDefault, ...fields } = draft;
+  const connection = connectionOf(target);
+  const modelId = draft.modelId.trim();
+  const known = capability === "VISUAL" || capability === "SPEECH" ? [] : connectionId === undefined ? record?.models : connection?.models;
+  const newDefault = modelId === draftOf(target).modelId ? undefined : connectionModelName(connectionId ?? "", modelId);
+  return {
+    ...Object.fromEntries(CARRIED_SETTINGS.map((key) => [key, record?.settings[key]])),
+    ...fields,
+    provider: slug,
+    capability,
+    apiKey: draft.apiKey.trim() || credentialHintOf(target),
+    credentialHint: credentialHintOf(target),
+    models: [...new Set([...(known ?? []), modelId])],
+    disabledModels: listSetting(record, "disabledModels").filter((model) => model !== newDefault).join("\n"),
+    isDefault,
+    enabled: record?.enabled ?? true,
+    ...(connectionId !== undefined && {
+      customConnectionId: connectionId,
+      customConnectionName: name,
+      customConnectionLogo: logo,
+      customConnectionEnabled: connection?.enabled ?? true,
+      customMakeDefault: isDefault,
+      existingCredentialReference: connection?.credentialReference,
+      // The provider stays the default while another of its connections is.
+      isDefault: isDefault || (record?.isDefault === true && !isDefaultTarget(target)),
+      enabled: true,
+    }),
+  };
+}
+
+export function baseUrlFieldError(value: string, isSpeech = false) {
+  if (value.trim() === "") return "models.validation.baseUrlRequired";
+  const url = URL.parse(value.trim());
+  if (!url) return "models.validation.baseUrlInvalid";
+  if (!(isSpeech ? /^(?:https?|wss?):$/ : /^https?:$/).test(url.protocol)) {
+    return isSpeech ? "models.validation.speechBaseUrl" : "models.validation.baseUrlHttps";
+  }
+  if (url.username || url.password) return "models.validation.baseUrlCredentials";
+  return /[?#]/.test(url.href) ? "models.validation.baseUrlQuery" : undefined;
+}
+
+export const speechModesOf = ({ speechModes }: ModelProviderDefinition): readonly SpeechMode[] => speechModes ?? ["STREAMING"];
+
+export const speechDefaults = (definition: ModelProviderDefinition, mode: SpeechMode) =>
+  mode === "BATCH"
+    ? { baseUrl: definition.batchBaseUrl ?? "", modelId: definition.batchModelPlaceholder ?? definition.modelPlaceholder }
+    : { baseUrl: definition.defaultBaseUrl, modelId: definition.modelPlaceholder };
+
+export const speechProtocolOf = ({ slug }: ModelProviderDefinition, mode: SpeechMode): string =>
+  slug !== "CUSTOM" ? slug : mode === "BATCH" ? "CUSTOM_OPENAI" : "CUSTOM_WEBSOCKET";
+
+/** Defaults follow the mode; what the administrator typed stays. */
+export function withSpeechMode(definition: ModelProviderDefinition, fields: Pick<SpeechModeConfiguration, "baseUrl" | "modelId">, from: SpeechMode, to: SpeechMode) {
+  const follow = (key: keyof typeof fields) =>
+    ["", speechDefaults(definition, from)[key]].includes(fields[key].trim()) ? speechDefaults(definition, to)[key] : fields[key];
+  return { baseUrl: follow("baseUrl"), modelId: follow("modelId") };
+}
+
+export function speechModeFormConfigurations(settings: ProductModelProviderRecord["settings"], definition: ModelProviderDefinition) {
+  const modes = speechModesOf(definition);
+  const storedMode = parseSpeechMode(settings["speechMode"]);
+  const mode = modes.includes(storedMode) ? storedMode : (modes[0] as SpeechMode);
+  const stored = parseSpeechModeConfigurations(settings["speechModeConfigurations"]);
+  const fresh = (each: SpeechMode): SpeechModeConfiguration => {
+    const own = each === mode ? settings : {};
+    return {
+      enabled: each === mode && Object.keys(stored).length === 0,
+      modelId: own["modelId"] ?? "",
+      baseUrl: own["baseUrl"] || speechDefaults(definition, each).baseUrl,
+      language: own["speechLanguage"] || "auto",
+    };
+  };
+  const configurations = Object.fromEntries(modes.map((each) => [each, stored[each] ?? fresh(each)]));
+  return { mode, configurations: configurations as Readonly<Record<SpeechMode, SpeechModeConfiguration>> };
+}
+
+export interface ModelUsageTarget extends ModelUsagePermission {
+  readonly provider: string;
+  readonly capability: string;
+  readonly modelId: string;
+}
+
+export const modelUsagePermissionForm = (
+  { provider, capability, modelId, scope, version, memberIds }: ModelUsageTarget,
+  intent: ModelUsageIntent, page = 1, limit = 10, locale = "zh-CN",
+): FormData => toFormData({ intent, provider, capability, modelId, scope, version, page, limit, locale, memberIds });

@@ -1,0 +1,155 @@
+import { parseSpeechPurposeSelection, type SpeechMode, type SpeechModeConfiguration } from "@corvane/client-sdk/modelProviders/speechSettings.ts";
+import { useId, useState } from "react";
+import { Field } from "../../components/forms/Field.tsx";
+import { FormError } from "../../components/forms/FormError.tsx";
+import { Input } from "../../components/forms/Input.tsx";
+import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
+import { Select } from "../../components/forms/Select.tsx";
+import { Sheet } from "../../components/overlays/Sheet.tsx";
+import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { ApiKeyField, BaseUrlField, ConnectionFooter, ConnectionForm, TestResult, useConnectionTest } from "../connectionFields.tsx";
+import {
+  baseUrlFieldError, credentialHintOf, draftOf, providerFields, speechDefaults, speechModeFormConfigurations, speechModesOf,
+  speechProtocolOf, toFormData, withSpeechMode,
+} from "../forms.ts";
+import { useModelAction, useModelScreen } from "../screenContext.ts";
+import { SettingsSwitchRow } from "../status.tsx";
+import { ModelUsagePermissionButton } from "../usage/ModelUsagePermission.tsx";
+import { useProviderName } from "./ConfiguredProvider.tsx";
+import type { ProviderSheetProps } from "./ProviderSheet.tsx";
+
+const LANGUAGES = ["zh", "en", "ja", "ko", "de", "es", "fr"];
+
+const problemsOf = ({ baseUrl, modelId }: SpeechModeConfiguration) => ({
+  baseUrl: baseUrlFieldError(baseUrl, true),
+  modelId: modelId.trim() === "" ? ("models.validation.required" as const) : undefined,
+});
+
+/** One key, and an address, a model and a language for each mode. */
+export function SpeechSheet({ target, onClose }: ProviderSheetProps) {
+  const t = useTranslate();
+  const locale = useLocale();
+  const formId = useId();
+  const { actions } = useModelScreen();
+  const { definition, record } = target;
+  const modes = speechModesOf(definition);
+  const [{ mode, configurations }, setForm] = useState(() => {
+    const { mode: first } = speechModeFormConfigurations({}, definition);
+    return speechModeFormConfigurations(record?.settings ?? speechDefaults(definition, first), definition);
+  });
+  const [apiKey, setApiKey] = useState("");
+  const [isDefault, setIsDefault] = useState(draftOf(target).isDefault);
+  const [dictationMode, setDictationMode] = useState(parseSpeechPurposeSelection(record?.settings["speechPurposeSelection"] ?? "null")?.mode ?? mode);
+  const [showsErrors, setShowsErrors] = useState(false);
+  const save = useModelAction("models.toast.saveUnavailable");
+  const tests = { STREAMING: useConnectionTest(definition.slug), BATCH: useConnectionTest(definition.slug) };
+  const testing = tests.STREAMING.busy || tests.BATCH.busy;
+  const current = configurations[mode];
+  const enabledModes = modes.filter((each) => configurations[each].enabled);
+  const lacksKey = !record && apiKey.trim() === "";
+  const errorOf = (field: "baseUrl" | "modelId") => {
+    const key = problemsOf(current)[field];
+    return showsErrors && key ? t(key) : undefined;
+  };
+
+  function edit(change: Partial<SpeechModeConfiguration>) {
+    tests[mode].clear();
+    setForm({ mode, configurations: { ...configurations, [mode]: { ...current, ...change } } });
+  }
+
+  function changeMode(next: SpeechMode) {
+    const known = configurations[next];
+    const seeded = known.modelId === "" ? { ...known, ...withSpeechMode(definition, current, mode, next) } : known;
+    setForm({ mode: next, configurations: { ...configurations, [next]: seeded } });
+  }
+
+  /** The form as it describes the first of these modes, if all of them are valid. */
+  function formFor(checked: readonly SpeechMode[]): FormData | undefined {
+    setShowsErrors(true);
+    const invalid = checked.find((each) => Object.values(problemsOf(configurations[each])).some(Boolean));
+    if (invalid) setForm({ mode: invalid, configurations });
+    if (invalid || lacksKey || save.busy || testing) return undefined;
+    const speechMode = checked.includes(mode) ? mode : (checked[0] ?? mode);
+    const { baseUrl, modelId, language } = configurations[speechMode];
+    const selected = enabledModes.includes(dictationMode) ? dictationMode : speechMode;
+    return toFormData({
+      ...providerFields(target, { ...draftOf(target), apiKey, baseUrl, modelId, isDefault }),
+      speechMode,
+      speechProtocol: speechProtocolOf(definition, speechMode),
+      speechLanguage: language,
+      speechModeConfigurations: JSON.stringify(configurations),
+      speechPurposeSelection: JSON.stringify({ mode: selected, model: configurations[selected].modelId.trim() || modelId }),
+    });
+  }
+
+  function submit() {
+    const form = formFor(enabledModes.length > 0 ? enabledModes : [mode]);
+    if (!form) return;
+    save.run(actions.action, form, {
+      onSuccess({ configuration }) {
+        setApiKey("");
+        if (configuration) setForm(speechModeFormConfigurations(configuration.settings, definition));
+      },
+    });
+  }
+
+  function test() {
+    const form = formFor([mode]);
+    if (form) tests[mode].run(() => actions.testAction(form));
+  }
+
+  const modeChoices = modes.map((value) => ({ value, label: t(`models.speech.${value}`) }));
+  const languageNames = new Intl.DisplayNames(locale, { type: "language" });
+  const languageChoices = [...new Set(["auto", ...LANGUAGES, current.language])].map((value) => ({
+    value,
+    label: value === "auto" ? t("models.speech.detect") : LANGUAGES.includes(value) ? (languageNames.of(value) ?? value) : value,
+  }));
+  const permissionButton = record?.models.includes(current.modelId) && (
+    <ModelUsagePermissionButton provider={definition.slug} capability="SPEECH" model={current.modelId} name={current.modelId} settings={record.settings} />
+  );
+  return (
+    <Sheet
+      size="large"
+      title={useProviderName(target)}
+      description={t("models.capabilityHint.SPEECH")}
+      footer={<ConnectionFooter formId={formId} saving={save.busy} testing={testing} testDisabled={!current.enabled} onTest={test} onClose={onClose} />}
+      onClose={onClose}
+    >
+      <ConnectionForm id={formId} onSubmit={submit}>
+        <ApiKeyField
+          hint={credentialHintOf(target)}
+          value={apiKey}
+          error={showsErrors && lacksKey ? t("models.validation.required") : undefined}
+          onChange={(key) => {
+            setApiKey(key);
+            for (const each of modes) tests[each].clear();
+          }}
+        />
+        {modes.length > 1 && <SegmentedControl aria-label={t("models.speech.mode")} className="mb-3" choices={modeChoices} value={mode} onValueChange={changeMode} />}
+        <div className="mb-4 rounded-lg border border-line px-4 pt-4">
+          <SettingsSwitchRow label={t(`models.speech.${mode}`)} description={t(`models.speechHint.${mode}`)} checked={current.enabled} onCheckedChange={(enabled) => edit({ enabled })} />
+          <BaseUrlField description={t(`models.speechAddress.${mode}`)} value={current.baseUrl} error={errorOf("baseUrl")} onChange={(baseUrl) => edit({ baseUrl })} />
+          <div className="grid grid-cols-2 gap-x-4">
+            <Field label={t("models.custom.modelId")} error={errorOf("modelId")}>
+              <div className="flex items-center gap-2">
+                <Input spellCheck={false} maxLength={150} value={current.modelId} onValueChange={(modelId) => edit({ modelId })} />
+                {permissionButton}
+              </div>
+            </Field>
+            <Field label={t("models.speech.language")}>
+              <Select choices={languageChoices} value={current.language} onValueChange={(language) => edit({ language })} />
+            </Field>
+          </div>
+        </div>
+        {enabledModes.length > 1 && (
+          <Field label={t("models.speech.dictation")}>
+            <Select choices={modeChoices} value={dictationMode} onValueChange={setDictationMode} />
+          </Field>
+        )}
+        <SettingsSwitchRow label={t("models.form.makeDefault")} description={t("models.form.makeDefaultHint")} checked={isDefault} onCheckedChange={setIsDefault} />
+        <TestResult result={tests[mode].result} />
+        <FormError text={save.error} />
+      </ConnectionForm>
+    </Sheet>
+  );
+}

@@ -1,0 +1,79 @@
+import type { ModelReferenceConflict } from "@corvane/client-sdk/modelProviders/references.ts";
+import type { ModelUsagePermission } from "@corvane/client-sdk/modelProviders/usagePermission.ts";
+import { createContext, use, useRef, useState } from "react";
+import { productToast } from "../components/feedback/ProductToaster.tsx";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import type { ModelProviderAction, ModelProviderActionResult, ModelProviderActions, ProductModelProviderRecord } from "./records.ts";
+
+export interface PendingConflict {
+  readonly conflict: ModelReferenceConflict;
+  /** The proposed permission, where that is what was refused. */
+  readonly permission?: ModelUsagePermission | undefined;
+  /** Sends the refused form again, with these fields changed. */
+  readonly retry: (changes?: Readonly<Record<string, string>>) => void;
+}
+
+export interface ModelUser {
+  readonly actorId: string;
+  readonly displayName: string;
+  readonly email: string;
+}
+
+export interface ModelScreen {
+  readonly records: readonly ProductModelProviderRecord[];
+  readonly actions: ModelProviderActions;
+  readonly loadMembers: () => Promise<readonly ModelUser[]>;
+  readonly showConflict: (pending: PendingConflict) => void;
+}
+
+export const ModelScreenContext = createContext<ModelScreen | undefined>(undefined);
+
+export function useModelScreen(): ModelScreen {
+  const screen = use(ModelScreenContext);
+  if (!screen) throw new Error("MODEL_SCREEN_CONTEXT_MISSING");
+  return screen;
+}
+
+interface RunOptions {
+  readonly onSuccess?: (result: ModelProviderActionResult) => void;
+  readonly successMessage?: string;
+  readonly permission?: ModelUsagePermission;
+}
+
+type UnavailableKey = "models.notice.operationFailed" | "models.toast.saveUnavailable" | "models.toast.syncUnavailable";
+
+/** One kind of operation with its busy mark. A conflict opens the replacement dialog; other results are toasts. */
+export function useModelAction(unavailableKey: UnavailableKey = "models.notice.operationFailed") {
+  const t = useTranslate();
+  const { showConflict } = useModelScreen();
+  const running = useRef(false);
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string>();
+
+  async function perform(action: ModelProviderAction, form: FormData, options: RunOptions): Promise<void> {
+    if (running.current) return;
+    running.current = true;
+    setBusy(true);
+    setError(undefined);
+    const result = await action(form).catch((): ModelProviderActionResult => ({ kind: "error", message: t(unavailableKey) }));
+    running.current = false;
+    setBusy(false);
+    const { kind, message, detail, conflict } = result;
+    if (conflict) {
+      const retry: PendingConflict["retry"] = (changes = {}) => {
+        for (const [name, value] of Object.entries(changes)) form.set(name, value);
+        void perform(action, form, options);
+      };
+      showConflict({ conflict, permission: options.permission, retry });
+    } else if (kind === "error") {
+      setError(detail ?? message);
+      productToast.error(message, { description: detail });
+    } else {
+      const text = options.successMessage ?? message;
+      if (text !== "") productToast.success(text);
+      options.onSuccess?.(result);
+    }
+  }
+
+  return { busy, error, run: (action: ModelProviderAction, form: FormData, options: RunOptions = {}) => void perform(action, form, options) };
+}

@@ -1,0 +1,38 @@
+import type { CustomWebSearchConnection, WebSearchProvider } from "@corvane/client-sdk/modelProviders/webSearch.ts";
+import type { ModelProviderActionResult } from "../records.ts";
+
+export type WebSearchViewProvider = WebSearchProvider | "CUSTOM";
+
+export interface WebSearchViewConfiguration {
+  readonly provider: WebSearchViewProvider;
+  readonly customConnections?: readonly CustomWebSearchConnection[];
+  readonly configured: true;
+  readonly credentialHint: string;
+  readonly enabled: boolean;
+  readonly version: number;
+}
+
+export type WebSearchConnectionInput = Omit<CustomWebSearchConnection, "credentialReference"> & { readonly operation?: "UPSERT" | "DELETE" };
+
+export interface WebSearchInput {
+  readonly provider: WebSearchViewProvider;
+  /** Empty keeps the stored key. */
+  readonly credential: string;
+  readonly enabled: boolean;
+  readonly connection?: WebSearchConnectionInput | undefined;
+}
+
+export type WebSearchAction = (input: WebSearchInput) => Promise<Pick<ModelProviderActionResult, "kind" | "message" | "detail">>;
+
+export interface WebSearchActions {
+  /** Also brings the panel's configurations up to date. */
+  readonly onSave: WebSearchAction;
+  readonly onTest: WebSearchAction;
+}
+
+/** A known service or a custom connection, as one row and one form show it. */
+export interface WebSearchService extends Omit<WebSearchInput, "credential"> {
+  readonly name: string;
+  /** Empty until a key is stored. */
+  readonly hint: string;
+}

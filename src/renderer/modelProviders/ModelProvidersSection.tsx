@@ -1,0 +1,48 @@
+import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { publishProductModelConfigurationChange } from "@corvane/product-ui/models/configurationChanges.ts";
+import { ProductModelProvidersPage } from "@corvane/product-ui/models/ProductModelProvidersPage.tsx";
+import { SCREEN_CAPABILITIES, type ProductModelProviderRecord } from "@corvane/product-ui/models/records.ts";
+import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { onWorkspaceEvents } from "../realtime/invalidation.ts";
+import { createModelProviderActions } from "./actions.ts";
+import { toProductRecord } from "./formInput.ts";
+import { NoModelPermission } from "./NoModelPermission.tsx";
+
+export function ModelProvidersSection() {
+  const t = useTranslate();
+  const locale = useLocale();
+  const { modelProviders: controller, memberships } = useBridge();
+  const { id: workspaceId, slug, role } = useWorkspace();
+  const canManage = canManageWorkspace(role);
+  const { data, error, refetch, setData } = useQuery({
+    key: ["modelProviders", "configured"],
+    enabled: canManage,
+    invalidateOn: [onWorkspaceEvents(workspaceId, ["model_provider"])],
+    async load(): Promise<readonly ProductModelProviderRecord[]> {
+      const lists = await Promise.all(SCREEN_CAPABILITIES.map((capability) => controller.list(workspaceId, capability)));
+      return lists.flat().map(toProductRecord);
+    },
+  });
+  if (!canManage) return <NoModelPermission />;
+
+  const actions = createModelProviderActions({
+    controller, workspaceId, locale, t,
+    records: data ?? [],
+    onChanged(change) {
+      if (change) setData((current = []) => change(current));
+      else refetch();
+      publishProductModelConfigurationChange(slug);
+    },
+  });
+  return (
+    <ProductModelProvidersPage
+      providers={data}
+      errorMessage={error === undefined ? undefined : t("models.loadError")}
+      onRetry={refetch}
+      actions={actions}
+      loadMembers={async () => (await memberships.load(workspaceId)).members}
+    />
+  );
+}
