@@ -39,6 +39,8 @@ export interface AsyncState<Data> {
 export interface Query<Data> extends AsyncState<Data> {
   /** Replaces the cached data, as with the result of a write; a load in flight is dropped. */
   readonly setData: (data: Data) => void;
+  /** As `setData`, from the latest data: for writes that may overlap. */
+  readonly updateData: (change: (data: Data | undefined) => Data) => void;
 }
 
 function useCacheOptions({ key, enabled = true, invalidateOn, keepPrevious, pollMs, staleMs }: QueryOptions) {
@@ -77,6 +79,10 @@ export function useQuery<Data>(
     setData(value) {
       void client.cancelQueries({ queryKey: key, exact: true });
       client.setQueryData(key, { value });
+    },
+    updateData(change) {
+      void client.cancelQueries({ queryKey: key, exact: true });
+      client.setQueryData<{ value: Data }>(key, (cached) => ({ value: change(cached?.value) }));
     },
   };
 }

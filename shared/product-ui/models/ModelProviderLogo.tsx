@@ -10,7 +10,10 @@ const FALLBACK_FILE = "custom-provider.png";
 /** As a PNG this stays well within what a connection may store. */
 const LOGO_PIXELS = 96;
 
-const logos = PROVIDERS.map((id) => ({ id, file: id === "CUSTOM" ? FALLBACK_FILE : `${id.toLowerCase()}.svg` }));
+const logos = PROVIDERS.map((id) => ({
+  id,
+  file: id === "CUSTOM" ? FALLBACK_FILE : `${id.toLowerCase()}.svg`,
+}));
 
 interface ModelProviderLogoProps {
   readonly provider: string;
@@ -28,7 +31,10 @@ export function ModelProviderLogo({ provider, src, inline = false }: ModelProvid
       alt=""
       src={failed === wanted ? fileUrl() : wanted}
       onError={() => setFailed(wanted)}
-      className={cn("shrink-0 object-contain", inline ? "size-4 rounded-sm" : "size-8 rounded-md border border-line")}
+      className={cn(
+        "shrink-0 object-contain",
+        inline ? "size-4 rounded-sm" : "size-8 rounded-md border border-line",
+      )}
     />
   );
 }
@@ -36,19 +42,30 @@ export function ModelProviderLogo({ provider, src, inline = false }: ModelProvid
 async function toThumbnail(file: File): Promise<string> {
   const image = await createImageBitmap(file);
   const scale = Math.min(1, LOGO_PIXELS / Math.max(image.width, image.height));
-  const canvas = Object.assign(document.createElement("canvas"), { width: Math.ceil(image.width * scale), height: Math.ceil(image.height * scale) });
+  const canvas = Object.assign(document.createElement("canvas"), {
+    width: Math.ceil(image.width * scale),
+    height: Math.ceil(image.height * scale),
+  });
   canvas.getContext("2d")?.drawImage(image, 0, 0, canvas.width, canvas.height);
   image.close();
   return canvas.toDataURL("image/png");
 }
 
-export function ConnectionLogoPicker({ logo, onChange }: { readonly logo: string; readonly onChange: (logo: string) => void }) {
+export function ConnectionLogoPicker({
+  logo,
+  onChange,
+}: {
+  readonly logo: string;
+  readonly onChange: (logo: string) => void;
+}) {
   const t = useTranslate();
   const input = useRef<HTMLInputElement>(null);
   return (
     <div className="flex shrink-0 items-center gap-2">
       <ModelProviderLogo provider="CUSTOM" src={logo} />
-      <Button onClick={() => (logo ? onChange("") : input.current?.click())}>{t(logo ? "models.custom.removeLogo" : "models.custom.chooseLogo")}</Button>
+      <Button onClick={() => (logo ? onChange("") : input.current?.click())}>
+        {t(logo ? "models.custom.removeLogo" : "models.custom.chooseLogo")}
+      </Button>
       <input
         ref={input}
         hidden
@@ -56,7 +73,8 @@ export function ConnectionLogoPicker({ logo, onChange }: { readonly logo: string
         accept="image/png,image/jpeg,image/webp"
         onChange={({ currentTarget }) => {
           const [file] = currentTarget.files ?? [];
-          if (file) toThumbnail(file).then(onChange, () => productToast.error(t("models.custom.logoInvalid")));
+          if (file)
+            toThumbnail(file).then(onChange, () => productToast.error(t("models.custom.logoInvalid")));
           currentTarget.value = "";
         }}
       />

@@ -14,7 +14,13 @@ import { ConfiguredProvider } from "./providers/ConfiguredProvider.tsx";
 import { ModelPurposes } from "./providers/ModelPurposes.tsx";
 import { ProviderSheet } from "./providers/ProviderSheet.tsx";
 import { SpeechSheet } from "./providers/SpeechSheet.tsx";
-import { connectionsOf, enabledModels, SCREEN_CAPABILITIES, type ProductModelProviderRecord, type ScreenCapability } from "./records.ts";
+import {
+  connectionsOf,
+  enabledModels,
+  SCREEN_CAPABILITIES,
+  type ProductModelProviderRecord,
+  type ScreenCapability,
+} from "./records.ts";
 import { ModelScreenContext, type ModelScreen, type PendingConflict } from "./screenContext.ts";
 import { ModelSummaryCard } from "./status.tsx";
 import { ReferenceConflictDialog } from "./usage/ReferenceConflictDialog.tsx";
@@ -22,7 +28,8 @@ import { ReferenceConflictDialog } from "./usage/ReferenceConflictDialog.tsx";
 type Records = readonly ProductModelProviderRecord[];
 type OpenForm = Omit<ProviderTarget, "record">;
 
-const hasConnections = ({ slug, capability }: ModelProviderDefinition) => slug === "CUSTOM" && capability === "CHAT";
+const hasConnections = ({ slug, capability }: ModelProviderDefinition) =>
+  slug === "CUSTOM" && capability === "CHAT";
 
 const recordOf = (records: Records, { slug, capability }: ModelProviderDefinition) =>
   records.find((record) => record.provider === slug && record.capability === capability);
@@ -32,7 +39,8 @@ const savedTargets = (records: Records, capability: ScreenCapability): ProviderT
     .filter((definition) => definition.capability === capability)
     .flatMap((definition): ProviderTarget[] => {
       const record = recordOf(records, definition);
-      if (hasConnections(definition)) return connectionsOf(record).map(({ id }) => ({ definition, record, connectionId: id }));
+      if (hasConnections(definition))
+        return connectionsOf(record).map(({ id }) => ({ definition, record, connectionId: id }));
       return record ? [{ definition, record }] : [];
     });
 
@@ -49,24 +57,46 @@ function Summary({ records }: { readonly records: Records }) {
       <ModelSummaryCard
         title={t("models.summary.default")}
         value={usual?.label ?? t("common.none")}
-        hint={usual ? (usual.connection?.name ?? DISPLAY_NAMES[usual.record.provider]) : t("models.summary.offline")}
+        hint={
+          usual
+            ? (usual.connection?.name ?? DISPLAY_NAMES[usual.record.provider])
+            : t("models.summary.offline")
+        }
       />
-      <ModelSummaryCard title={t("models.summary.models")} value={format.number(models.length)} hint={t("models.summary.modelsHint")} />
+      <ModelSummaryCard
+        title={t("models.summary.models")}
+        value={format.number(models.length)}
+        hint={t("models.summary.modelsHint")}
+      />
       <ModelSummaryCard
         title={t("models.summary.capabilities")}
         value={`${covered.length} / ${SCREEN_CAPABILITIES.length}`}
-        hint={covered.map((capability) => t(`models.capability.${capability}`)).join(" · ") || t("models.status.unconfigured")}
+        hint={
+          covered.map((capability) => t(`models.capability.${capability}`)).join(" · ") ||
+          t("models.status.unconfigured")
+        }
       />
     </div>
   );
 }
 
-function CapabilityPanel({ records, capability, onOpen }: { readonly records: Records; readonly capability: ScreenCapability; readonly onOpen: (form: OpenForm) => void }) {
+function CapabilityPanel({
+  records,
+  capability,
+  onOpen,
+}: {
+  readonly records: Records;
+  readonly capability: ScreenCapability;
+  readonly onOpen: (form: OpenForm) => void;
+}) {
   const t = useTranslate();
   const targets = savedTargets(records, capability);
   const addable = allModelProviderDefinitions.filter((definition) => {
     const record = recordOf(records, definition);
-    return definition.capability === capability && (hasConnections(definition) ? connectionsOf(record).length < MAX_CUSTOM_CONNECTIONS : !record);
+    return (
+      definition.capability === capability &&
+      (hasConnections(definition) ? connectionsOf(record).length < MAX_CUSTOM_CONNECTIONS : !record)
+    );
   });
   const description = t(`models.capabilityHint.${capability}`);
   return (
@@ -74,22 +104,36 @@ function CapabilityPanel({ records, capability, onOpen }: { readonly records: Re
       {targets.length > 0 && (
         <SettingsSection title={t("models.providers.configured")} description={description}>
           {targets.map((target) => (
-            <ConfiguredProvider key={`${target.definition.slug} ${target.connectionId}`} target={target} onOpen={() => onOpen(target)} />
+            <ConfiguredProvider
+              key={`${target.definition.slug} ${target.connectionId}`}
+              target={target}
+              onOpen={() => onOpen(target)}
+            />
           ))}
         </SettingsSection>
       )}
       {addable.length > 0 && (
-        <Section title={t("models.providers.add")} description={targets.length === 0 ? description : undefined}>
+        <Section
+          title={t("models.providers.add")}
+          description={targets.length === 0 ? description : undefined}
+        >
           <div className="grid grid-cols-[repeat(auto-fill,minmax(10.5rem,1fr))] gap-2">
             {addable.map((definition) => (
               <button
                 key={definition.slug}
                 type="button"
-                onClick={() => onOpen({ definition, connectionId: hasConnections(definition) ? crypto.randomUUID() : undefined })}
+                onClick={() =>
+                  onOpen({
+                    definition,
+                    connectionId: hasConnections(definition) ? crypto.randomUUID() : undefined,
+                  })
+                }
                 className="flex items-center gap-2.5 rounded-lg border border-line bg-surface px-3 py-2 text-left font-medium transition-colors hover:bg-fill"
               >
                 <ModelProviderLogo provider={definition.slug} />
-                <span className="truncate">{definition.slug === "CUSTOM" ? t("models.custom.title") : DISPLAY_NAMES[definition.slug]}</span>
+                <span className="truncate">
+                  {definition.slug === "CUSTOM" ? t("models.custom.title") : DISPLAY_NAMES[definition.slug]}
+                </span>
               </button>
             ))}
           </div>
@@ -107,26 +151,52 @@ interface ProductModelProvidersPageProps extends Pick<ModelScreen, "actions" | "
   readonly onRetry: () => void;
 }
 
-export function ProductModelProvidersPage({ providers, errorMessage, onRetry, actions, loadMembers }: ProductModelProvidersPageProps) {
+export function ProductModelProvidersPage({
+  providers,
+  errorMessage,
+  onRetry,
+  actions,
+  loadMembers,
+}: ProductModelProvidersPageProps) {
   const t = useTranslate();
   const [capability, setCapability] = useState<ScreenCapability>("CHAT");
   const [form, setForm] = useState<OpenForm>();
   const [conflict, setConflict] = useState<PendingConflict>();
   const frame = { title: t("settings.aiModels"), description: t("models.description") };
   if (!providers) {
-    return <ProductSettingsPanel {...frame}>{errorMessage ? <ErrorState message={errorMessage} onRetry={onRetry} /> : <LoadingState />}</ProductSettingsPanel>;
+    return (
+      <ProductSettingsPanel {...frame}>
+        {errorMessage ? <ErrorState message={errorMessage} onRetry={onRetry} /> : <LoadingState />}
+      </ProductSettingsPanel>
+    );
   }
-  const tabs = SCREEN_CAPABILITIES.map((value) => ({ value, label: t(`models.capability.${value}`), count: savedTargets(providers, value).length || undefined }));
+  const tabs = SCREEN_CAPABILITIES.map((value) => ({
+    value,
+    label: t(`models.capability.${value}`),
+    count: savedTargets(providers, value).length || undefined,
+  }));
   const FormSheet = form?.definition.capability === "SPEECH" ? SpeechSheet : ProviderSheet;
   return (
     <ModelScreenContext value={{ records: providers, actions, loadMembers, showConflict: setConflict }}>
       <ProductSettingsPanel {...frame}>
         <Summary records={providers} />
-        <Tabs aria-label={t("models.summary.capabilities")} className="shrink-0 grow-0" listClassName="px-0" tabs={tabs} value={capability} onValueChange={setCapability}>
+        <Tabs
+          aria-label={t("models.summary.capabilities")}
+          className="shrink-0 grow-0"
+          listClassName="px-0"
+          tabs={tabs}
+          value={capability}
+          onValueChange={setCapability}
+        >
           <CapabilityPanel records={providers} capability={capability} onOpen={setForm} />
         </Tabs>
       </ProductSettingsPanel>
-      {form && <FormSheet target={{ ...form, record: recordOf(providers, form.definition) }} onClose={() => setForm(undefined)} />}
+      {form && (
+        <FormSheet
+          target={{ ...form, record: recordOf(providers, form.definition) }}
+          onClose={() => setForm(undefined)}
+        />
+      )}
       {conflict && <ReferenceConflictDialog pending={conflict} onClose={() => setConflict(undefined)} />}
     </ModelScreenContext>
   );

@@ -21,7 +21,11 @@ interface TextFieldProps {
 export function ApiKeyField({ hint, value, error, onChange }: TextFieldProps & { readonly hint: string }) {
   const t = useTranslate();
   return (
-    <Field label={t("models.form.apiKey")} description={t(hint ? "models.form.apiKeyStored" : "models.form.apiKeyHint")} error={error}>
+    <Field
+      label={t("models.form.apiKey")}
+      description={t(hint ? "models.form.apiKeyStored" : "models.form.apiKeyHint")}
+      error={error}
+    >
       <PasswordInput
         autoComplete="new-password"
         revealLabel={t("models.form.revealKey")}
@@ -34,7 +38,12 @@ export function ApiKeyField({ hint, value, error, onChange }: TextFieldProps & {
   );
 }
 
-export function BaseUrlField({ description, value, error, onChange }: TextFieldProps & { readonly description: string }) {
+export function BaseUrlField({
+  description,
+  value,
+  error,
+  onChange,
+}: TextFieldProps & { readonly description: string }) {
   const t = useTranslate();
   return (
     <Field label={t("models.form.baseUrl")} description={description} error={error}>
@@ -43,7 +52,13 @@ export function BaseUrlField({ description, value, error, onChange }: TextFieldP
   );
 }
 
-export function ConnectionNameField({ logo, onLogoChange, value, error, onChange }: TextFieldProps & { readonly logo: string; readonly onLogoChange: (logo: string) => void }) {
+export function ConnectionNameField({
+  logo,
+  onLogoChange,
+  value,
+  error,
+  onChange,
+}: TextFieldProps & { readonly logo: string; readonly onLogoChange: (logo: string) => void }) {
   const t = useTranslate();
   return (
     <Field label={t("common.name")} error={error}>
@@ -64,9 +79,12 @@ export function useConnectionTest(provider: string) {
   async function run(test: () => Promise<ModelProviderActionResult>): Promise<void> {
     const started = generation.current;
     setBusy(true);
-    const outcome = await test().catch(
-      (): ModelProviderActionResult => ({ kind: "error", message: t("models.toast.testUnavailable"), available: false, testedAt: new Date().toISOString() }),
-    );
+    const outcome = await test().catch((): ModelProviderActionResult => ({
+      kind: "error",
+      message: t("models.toast.testUnavailable"),
+      available: false,
+      testedAt: new Date().toISOString(),
+    }));
     setBusy(false);
     if (generation.current !== started) return;
     setResult(outcome);
@@ -89,7 +107,10 @@ export function TestResult({ result }: { readonly result: ModelProviderActionRes
   const format = useFormat();
   if (!result) return undefined;
   const { kind, message, detail, testedAt, latencyMs } = result;
-  const facts = [testedAt && formatModelTestTime(testedAt, locale, t), latencyMs && `${format.number(latencyMs)} ms`].filter(Boolean);
+  const facts = [
+    testedAt && formatModelTestTime(testedAt, locale, t),
+    latencyMs && `${format.number(latencyMs)} ms`,
+  ].filter(Boolean);
   return (
     <Alert tone={kind === "error" ? "danger" : kind} title={message} className="mb-4">
       {detail && <p>{detail}</p>}
@@ -107,18 +128,37 @@ interface ConnectionFooterProps {
   readonly onClose: () => void;
 }
 
-export function ConnectionFooter({ formId, saving, testing, testDisabled, onTest, onClose }: ConnectionFooterProps): ReactNode {
+export function ConnectionFooter({
+  formId,
+  saving,
+  testing,
+  testDisabled,
+  onTest,
+  onClose,
+}: ConnectionFooterProps): ReactNode {
   const t = useTranslate();
   return (
     <>
-      <Button className="mr-auto" busy={testing} disabled={testDisabled} onClick={onTest}>{t("models.action.test")}</Button>
+      <Button className="mr-auto" busy={testing} disabled={testDisabled} onClick={onTest}>
+        {t("models.action.test")}
+      </Button>
       <Button onClick={onClose}>{t("common.close")}</Button>
-      <Button type="submit" form={formId} tone="primary" busy={saving}>{t("common.save")}</Button>
+      <Button type="submit" form={formId} tone="primary" busy={saving}>
+        {t("common.save")}
+      </Button>
     </>
   );
 }
 
-export const ConnectionForm = ({ id, onSubmit, children }: { readonly id: string; readonly onSubmit: () => void; readonly children: ReactNode }) => (
+export const ConnectionForm = ({
+  id,
+  onSubmit,
+  children,
+}: {
+  readonly id: string;
+  readonly onSubmit: () => void;
+  readonly children: ReactNode;
+}) => (
   <form
     id={id}
     noValidate

@@ -1,8 +1,18 @@
-import { connectionModelName, type CustomConnection } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import {
-  parseSpeechMode, parseSpeechModeConfigurations, type SpeechMode, type SpeechModeConfiguration,
+  connectionModelName,
+  type CustomConnection,
+} from "@corvane/client-sdk/modelProviders/customConnections.ts";
+import {
+  parseSpeechMode,
+  parseSpeechModeConfigurations,
+  type SpeechMode,
+  type SpeechModeConfiguration,
 } from "@corvane/client-sdk/modelProviders/speechSettings.ts";
-import type { ModelUsageIntent, ModelUsagePermission } from "@corvane/client-sdk/modelProviders/usagePermission.ts";
+import type {
+  ModelUsageIntent,
+  ModelUsagePermission,
+} from "@corvane/client-sdk/modelProviders/usagePermission.ts";
+import type { MessageKey } from "@corvane/localization";
 import type { ModelProviderDefinition } from "./definitions.ts";
 import { connectionsOf, CREDENTIAL_MASK, listSetting, type ProductModelProviderRecord } from "./records.ts";
 
@@ -32,12 +42,17 @@ export const isSaved = (target: ProviderTarget): boolean =>
 
 export const isDefaultTarget = (target: ProviderTarget): boolean => {
   const connection = connectionOf(target);
-  const holdsModel = target.connectionId === undefined || (connection !== undefined && target.record?.settings["modelId"] === connectionModelName(connection.id, connection.modelId));
+  const holdsModel =
+    target.connectionId === undefined ||
+    (connection !== undefined &&
+      target.record?.settings["modelId"] === connectionModelName(connection.id, connection.modelId));
   return target.record?.isDefault === true && holdsModel;
 };
 
 export const credentialHintOf = (target: ProviderTarget): string =>
-  isSaved(target) ? (connectionOf(target)?.credentialHint ?? target.record?.settings["credentialHint"]) || CREDENTIAL_MASK : "";
+  isSaved(target)
+    ? (connectionOf(target)?.credentialHint ?? target.record?.settings["credentialHint"]) || CREDENTIAL_MASK
+    : "";
 
 export interface ProviderDraft {
   /** Empty keeps the stored key. */
@@ -70,18 +85,34 @@ export function draftOf(target: ProviderTarget): ProviderDraft {
 }
 
 const CARRIED_SETTINGS = [
-  "visionEnabledModels", "visionDisabledModels", "modelRuntimeSettings", "modelPricing",
-  "moderationRegion", "moderationAppId", "moderationDomesticModels", "moderationForeignModels",
+  "visionEnabledModels",
+  "visionDisabledModels",
+  "modelRuntimeSettings",
+  "modelPricing",
+  "moderationRegion",
+  "moderationAppId",
+  "moderationDomesticModels",
+  "moderationForeignModels",
 ];
 
 /** A save carries the whole configuration, so what the form doesn't edit comes from the latest record. */
 export function providerFields(target: ProviderTarget, draft = draftOf(target)): FormFields {
-  const { definition: { slug, capability }, record, connectionId } = target;
+  const {
+    definition: { slug, capability },
+    record,
+    connectionId,
+  } = target;
   const { name, logo, isDefault, ...fields } = draft;
   const connection = connectionOf(target);
   const modelId = draft.modelId.trim();
-  const known = capability === "VISUAL" || capability === "SPEECH" ? [] : connectionId === undefined ? record?.models : connection?.models;
-  const newDefault = modelId === draftOf(target).modelId ? undefined : connectionModelName(connectionId ?? "", modelId);
+  const known =
+    capability === "VISUAL" || capability === "SPEECH"
+      ? []
+      : connectionId === undefined
+        ? record?.models
+        : connection?.models;
+  const newDefault =
+    modelId === draftOf(target).modelId ? undefined : connectionModelName(connectionId ?? "", modelId);
   return {
     ...Object.fromEntries(CARRIED_SETTINGS.map((key) => [key, record?.settings[key]])),
     ...fields,
@@ -90,7 +121,9 @@ export function providerFields(target: ProviderTarget, draft = draftOf(target)):
     apiKey: draft.apiKey.trim() || credentialHintOf(target),
     credentialHint: credentialHintOf(target),
     models: [...new Set([...(known ?? []), modelId])],
-    disabledModels: listSetting(record, "disabledModels").filter((model) => model !== newDefault).join("\n"),
+    disabledModels: listSetting(record, "disabledModels")
+      .filter((model) => model !== newDefault)
+      .join("\n"),
     isDefault,
     enabled: record?.enabled ?? true,
     ...(connectionId !== undefined && {
@@ -107,7 +140,7 @@ export function providerFields(target: ProviderTarget, draft = draftOf(target)):
   };
 }
 
-export function baseUrlFieldError(value: string, isSpeech = false) {
+export function baseUrlFieldError(value: string, isSpeech = false): MessageKey | undefined {
   if (value.trim() === "") return "models.validation.baseUrlRequired";
   const url = URL.parse(value.trim());
   if (!url) return "models.validation.baseUrlInvalid";
@@ -118,24 +151,38 @@ export function baseUrlFieldError(value: string, isSpeech = false) {
   return /[?#]/.test(url.href) ? "models.validation.baseUrlQuery" : undefined;
 }
 
-export const speechModesOf = ({ speechModes }: ModelProviderDefinition): readonly SpeechMode[] => speechModes ?? ["STREAMING"];
+export const speechModesOf = ({ speechModes }: ModelProviderDefinition): readonly SpeechMode[] =>
+  speechModes ?? ["STREAMING"];
 
 export const speechDefaults = (definition: ModelProviderDefinition, mode: SpeechMode) =>
   mode === "BATCH"
-    ? { baseUrl: definition.batchBaseUrl ?? "", modelId: definition.batchModelPlaceholder ?? definition.modelPlaceholder }
+    ? {
+        baseUrl: definition.batchBaseUrl ?? "",
+        modelId: definition.batchModelPlaceholder ?? definition.modelPlaceholder,
+      }
     : { baseUrl: definition.defaultBaseUrl, modelId: definition.modelPlaceholder };
 
 export const speechProtocolOf = ({ slug }: ModelProviderDefinition, mode: SpeechMode): string =>
   slug !== "CUSTOM" ? slug : mode === "BATCH" ? "CUSTOM_OPENAI" : "CUSTOM_WEBSOCKET";
 
 /** Defaults follow the mode; what the administrator typed stays. */
-export function withSpeechMode(definition: ModelProviderDefinition, fields: Pick<SpeechModeConfiguration, "baseUrl" | "modelId">, from: SpeechMode, to: SpeechMode) {
+export function withSpeechMode(
+  definition: ModelProviderDefinition,
+  fields: Pick<SpeechModeConfiguration, "baseUrl" | "modelId">,
+  from: SpeechMode,
+  to: SpeechMode,
+) {
   const follow = (key: keyof typeof fields) =>
-    ["", speechDefaults(definition, from)[key]].includes(fields[key].trim()) ? speechDefaults(definition, to)[key] : fields[key];
+    ["", speechDefaults(definition, from)[key]].includes(fields[key].trim())
+      ? speechDefaults(definition, to)[key]
+      : fields[key];
   return { baseUrl: follow("baseUrl"), modelId: follow("modelId") };
 }
 
-export function speechModeFormConfigurations(settings: ProductModelProviderRecord["settings"], definition: ModelProviderDefinition) {
+export function speechModeFormConfigurations(
+  settings: ProductModelProviderRecord["settings"],
+  definition: ModelProviderDefinition,
+) {
   const modes = speechModesOf(definition);
   const storedMode = parseSpeechMode(settings["speechMode"]);
   const mode = modes.includes(storedMode) ? storedMode : (modes[0] as SpeechMode);
@@ -161,5 +208,9 @@ export interface ModelUsageTarget extends ModelUsagePermission {
 
 export const modelUsagePermissionForm = (
   { provider, capability, modelId, scope, version, memberIds }: ModelUsageTarget,
-  intent: ModelUsageIntent, page = 1, limit = 10, locale = "zh-CN",
-): FormData => toFormData({ intent, provider, capability, modelId, scope, version, page, limit, locale, memberIds });
+  intent: ModelUsageIntent,
+  page = 1,
+  limit = 10,
+  locale = "zh-CN",
+): FormData =>
+  toFormData({ intent, provider, capability, modelId, scope, version, page, limit, locale, memberIds });

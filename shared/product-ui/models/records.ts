@@ -1,11 +1,23 @@
 import type { ModelCapability, ModelProviderId } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { splitListSetting } from "@corvane/client-sdk/modelProviders/catalog.ts";
-import { connectionModelName, parseCustomConnections, type CustomConnection } from "@corvane/client-sdk/modelProviders/customConnections.ts";
+import {
+  connectionModelName,
+  parseCustomConnections,
+  type CustomConnection,
+} from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import type { ModelReferenceConflict } from "@corvane/client-sdk/modelProviders/references.ts";
 import type { ModelUsagePermission } from "@corvane/client-sdk/modelProviders/usagePermission.ts";
 
 /** Web search has a screen of its own. */
-export const SCREEN_CAPABILITIES = ["CHAT", "EMBEDDING", "RERANK", "SPEECH", "DECISION", "MODERATION", "VISUAL"] as const satisfies ModelCapability[];
+export const SCREEN_CAPABILITIES = [
+  "CHAT",
+  "EMBEDDING",
+  "RERANK",
+  "SPEECH",
+  "DECISION",
+  "MODERATION",
+  "VISUAL",
+] as const satisfies ModelCapability[];
 export type ScreenCapability = (typeof SCREEN_CAPABILITIES)[number];
 
 /** What a key field shows for a stored key that has no hint. */
@@ -56,11 +68,16 @@ export interface ModelProviderActions {
   readonly replaceReferencesAction: ModelProviderAction;
 }
 
-export const isSameProvider = (one: Pick<ProductModelProviderRecord, "provider" | "capability">, other: typeof one): boolean =>
-  one.provider === other.provider && one.capability === other.capability;
+export const isSameProvider = (
+  one: Pick<ProductModelProviderRecord, "provider" | "capability">,
+  other: typeof one,
+): boolean => one.provider === other.provider && one.capability === other.capability;
 
 /** Mirrors the control plane: a new default takes the mark from the others and raises their versions. */
-export function upsertProviderRecord(records: readonly ProductModelProviderRecord[], saved: ProductModelProviderRecord): ProductModelProviderRecord[] {
+export function upsertProviderRecord(
+  records: readonly ProductModelProviderRecord[],
+  saved: ProductModelProviderRecord,
+): ProductModelProviderRecord[] {
   const updated = records.map((record) => {
     if (isSameProvider(record, saved)) return saved;
     const losesMark = saved.isDefault && record.isDefault && record.capability === saved.capability;
@@ -69,7 +86,8 @@ export function upsertProviderRecord(records: readonly ProductModelProviderRecor
   return updated.includes(saved) ? updated : [...updated, saved];
 }
 
-export const listSetting = (record: ProductModelProviderRecord | undefined, key: string): string[] => splitListSetting(record?.settings[key] ?? "");
+export const listSetting = (record: ProductModelProviderRecord | undefined, key: string): string[] =>
+  splitListSetting(record?.settings[key] ?? "");
 
 export const connectionsOf = (record: ProductModelProviderRecord | undefined): readonly CustomConnection[] =>
   parseCustomConnections(record?.settings["customConnections"]);
@@ -82,9 +100,14 @@ export interface ModelEntry {
 }
 
 export function modelsOf(record: ProductModelProviderRecord): ModelEntry[] {
-  if (record.settings["customConnections"] === undefined) return record.models.map((name) => ({ name, label: name }));
+  if (record.settings["customConnections"] === undefined)
+    return record.models.map((name) => ({ name, label: name }));
   return connectionsOf(record).flatMap((connection) =>
-    connection.models.map((model) => ({ name: connectionModelName(connection.id, model), label: connection.modelDisplayNames[model] ?? model, connection })),
+    connection.models.map((model) => ({
+      name: connectionModelName(connection.id, model),
+      label: connection.modelDisplayNames[model] ?? model,
+      connection,
+    })),
   );
 }
 

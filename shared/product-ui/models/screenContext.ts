@@ -3,7 +3,12 @@ import type { ModelUsagePermission } from "@corvane/client-sdk/modelProviders/us
 import { createContext, use, useRef, useState } from "react";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
-import type { ModelProviderAction, ModelProviderActionResult, ModelProviderActions, ProductModelProviderRecord } from "./records.ts";
+import type {
+  ModelProviderAction,
+  ModelProviderActionResult,
+  ModelProviderActions,
+  ProductModelProviderRecord,
+} from "./records.ts";
 
 export interface PendingConflict {
   readonly conflict: ModelReferenceConflict;
@@ -40,7 +45,10 @@ interface RunOptions {
   readonly permission?: ModelUsagePermission;
 }
 
-type UnavailableKey = "models.notice.operationFailed" | "models.toast.saveUnavailable" | "models.toast.syncUnavailable";
+type UnavailableKey =
+  | "models.notice.operationFailed"
+  | "models.toast.saveUnavailable"
+  | "models.toast.syncUnavailable";
 
 /** One kind of operation with its busy mark. A conflict opens the replacement dialog; other results are toasts. */
 export function useModelAction(unavailableKey: UnavailableKey = "models.notice.operationFailed") {
@@ -55,7 +63,10 @@ export function useModelAction(unavailableKey: UnavailableKey = "models.notice.o
     running.current = true;
     setBusy(true);
     setError(undefined);
-    const result = await action(form).catch((): ModelProviderActionResult => ({ kind: "error", message: t(unavailableKey) }));
+    const result = await action(form).catch((): ModelProviderActionResult => ({
+      kind: "error",
+      message: t(unavailableKey),
+    }));
     running.current = false;
     setBusy(false);
     const { kind, message, detail, conflict } = result;
@@ -75,5 +86,10 @@ export function useModelAction(unavailableKey: UnavailableKey = "models.notice.o
     }
   }
 
-  return { busy, error, run: (action: ModelProviderAction, form: FormData, options: RunOptions = {}) => void perform(action, form, options) };
+  return {
+    busy,
+    error,
+    run: (action: ModelProviderAction, form: FormData, options: RunOptions = {}) =>
+      void perform(action, form, options),
+  };
 }

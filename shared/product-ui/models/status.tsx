@@ -19,24 +19,54 @@ export function ModelPricingStatusBadge({ pricing }: { readonly pricing: ModelPr
   return <Badge tone={tone}>{useTranslate()(`models.pricing.status.${state}`)}</Badge>;
 }
 
-export function ProviderConfigurationStatus({ configured, saved }: { readonly configured: boolean; readonly saved: boolean }) {
+export function ProviderConfigurationStatus({
+  configured,
+  saved,
+}: {
+  readonly configured: boolean;
+  readonly saved: boolean;
+}) {
   const t = useTranslate();
-  if (configured) return <Badge dot tone="success">{t("models.status.configured")}</Badge>;
-  return saved ? <Badge dot tone="warning">{t("models.status.pending")}</Badge> : <Badge>{t("models.status.unconfigured")}</Badge>;
+  if (configured)
+    return (
+      <Badge dot tone="success">
+        {t("models.status.configured")}
+      </Badge>
+    );
+  return saved ? (
+    <Badge dot tone="warning">
+      {t("models.status.pending")}
+    </Badge>
+  ) : (
+    <Badge>{t("models.status.unconfigured")}</Badge>
+  );
 }
 
-export function formatModelTestTime(testedAt: string, locale: Locale, t: Translate, now = Date.now()): string {
+export function formatModelTestTime(
+  testedAt: string,
+  locale: Locale,
+  t: Translate,
+  now = Date.now(),
+): string {
   const age = now - Date.parse(testedAt);
   if (Number.isNaN(age) || age < MINUTE_MS) return t("models.time.justNow");
   if (age < HOUR_MS) return t("models.time.minutesAgo", { count: Math.floor(age / MINUTE_MS) });
   return new Date(testedAt).toLocaleTimeString(locale, { hour: "2-digit", minute: "2-digit" });
 }
 
-export const ModelSummaryCard = ({ title, value, hint }: Readonly<Record<"title" | "value" | "hint", string>>) => (
+export const ModelSummaryCard = ({
+  title,
+  value,
+  hint,
+}: Readonly<Record<"title" | "value" | "hint", string>>) => (
   <div className="min-w-0 rounded-lg border border-line bg-surface px-4 py-3">
     <p className="text-sm text-muted">{title}</p>
-    <p title={value} className="truncate text-lg font-semibold">{value}</p>
-    <p title={hint} className="truncate text-sm text-muted">{hint}</p>
+    <p title={value} className="truncate text-lg font-semibold">
+      {value}
+    </p>
+    <p title={hint} className="truncate text-sm text-muted">
+      {hint}
+    </p>
   </div>
 );
 

@@ -16,22 +16,27 @@ export function ModelProvidersSection() {
   const { modelProviders: controller, memberships } = useBridge();
   const { id: workspaceId, slug, role } = useWorkspace();
   const canManage = canManageWorkspace(role);
-  const { data, error, refetch, setData } = useQuery({
+  const { data, error, refetch, updateData } = useQuery({
     key: ["modelProviders", "configured"],
     enabled: canManage,
     invalidateOn: [onWorkspaceEvents(workspaceId, ["model_provider"])],
     async load(): Promise<readonly ProductModelProviderRecord[]> {
-      const lists = await Promise.all(SCREEN_CAPABILITIES.map((capability) => controller.list(workspaceId, capability)));
+      const lists = await Promise.all(
+        SCREEN_CAPABILITIES.map((capability) => controller.list(workspaceId, capability)),
+      );
       return lists.flat().map(toProductRecord);
     },
   });
   if (!canManage) return <NoModelPermission />;
 
   const actions = createModelProviderActions({
-    controller, workspaceId, locale, t,
+    controller,
+    workspaceId,
+    locale,
+    t,
     records: data ?? [],
     onChanged(change) {
-      if (change) setData((current = []) => change(current));
+      if (change) updateData((current = []) => change(current));
       else refetch();
       publishProductModelConfigurationChange(slug);
     },

@@ -4,5 +4,11 @@ import Lock from "lucide-react/icons/lock";
 
 export function NoModelPermission() {
   const t = useTranslate();
-  return <EmptyState icon={Lock} title={t("desktop.models.noPermission")} description={t("desktop.models.noPermissionDescription")} />;
+  return (
+    <EmptyState
+      icon={Lock}
+      title={t("desktop.models.noPermission")}
+      description={t("desktop.models.noPermissionDescription")}
+    />
+  );
 }

@@ -1,13 +1,24 @@
 import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import { providerFailureKey } from "@corvane/client-sdk/modelProviders/errorKeys.ts";
 import {
-  isWebSearchProvider, parseCustomWebSearchConnections, WEB_SEARCH_PROVIDERS, webSearchFailureStatus,
+  isWebSearchProvider,
+  parseCustomWebSearchConnections,
+  WEB_SEARCH_PROVIDERS,
+  webSearchFailureStatus,
 } from "@corvane/client-sdk/modelProviders/webSearch.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { ProductWebSearchSettingsPanel } from "@corvane/product-ui/models/webSearch/ProductWebSearchSettingsPanel.tsx";
-import type { WebSearchAction, WebSearchInput, WebSearchViewConfiguration } from "@corvane/product-ui/models/webSearch/types.ts";
-import type { ModelProviderConfigurationInput, ModelProviderDraftInput, ModelProviderRecord } from "../../shared/modelProviders/types.ts";
+import type {
+  WebSearchAction,
+  WebSearchInput,
+  WebSearchViewConfiguration,
+} from "@corvane/product-ui/models/webSearch/types.ts";
+import type {
+  ModelProviderConfigurationInput,
+  ModelProviderDraftInput,
+  ModelProviderRecord,
+} from "../../shared/modelProviders/types.ts";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
 import { NoModelPermission } from "./NoModelPermission.tsx";
 
@@ -15,7 +26,14 @@ import { NoModelPermission } from "./NoModelPermission.tsx";
 function toViewConfigurations(record: ModelProviderRecord): WebSearchViewConfiguration[] {
   const { provider, credentialHint, enabled, version } = record;
   const common = { configured: true, credentialHint, enabled, version } as const;
-  if (provider === "CUSTOM") return [{ provider, customConnections: parseCustomWebSearchConnections(record.customSearchConnections), ...common }];
+  if (provider === "CUSTOM")
+    return [
+      {
+        provider,
+        customConnections: parseCustomWebSearchConnections(record.customSearchConnections),
+        ...common,
+      },
+    ];
   return isWebSearchProvider(provider) ? [{ provider, ...common }] : [];
 }
 
@@ -48,34 +66,55 @@ export function WebSearchSettingsSection() {
   const { modelProviders: controller } = useBridge();
   const { id: workspaceId, role } = useWorkspace();
   const canManage = canManageWorkspace(role);
-  const { data, isPending, setData } = useQuery({
+  const { data, isPending, updateData } = useQuery({
     key: ["modelProviders", "webSearch"],
     enabled: canManage,
     load: async () => (await controller.list(workspaceId, "WEB_SEARCH")).flatMap(toViewConfigurations),
   });
   if (!canManage) return <NoModelPermission />;
 
-  const guarded = (action: WebSearchAction): WebSearchAction => (input) =>
-    action(input).catch(() => ({ kind: "error", message: t("settings.webSearch.operationFailed") }));
+  const guarded =
+    (action: WebSearchAction): WebSearchAction =>
+    (input) =>
+      action(input).catch(() => ({ kind: "error", message: t("settings.webSearch.operationFailed") }));
 
   const onSave = guarded(async (input) => {
-    const saved = toViewConfigurations(await controller.configure(workspaceId, input.provider, configurationInput(input), "WEB_SEARCH"));
-    setData((current = []) => [...current.filter(({ provider }) => provider !== input.provider), ...saved]);
+    const saved = toViewConfigurations(
+      await controller.configure(workspaceId, input.provider, configurationInput(input), "WEB_SEARCH"),
+    );
+    updateData((current = []) => [
+      ...current.filter(({ provider }) => provider !== input.provider),
+      ...saved,
+    ]);
     return { kind: "success", message: t("common.saved") };
   });
 
   const onTest = guarded(async (input) => {
     const { provider, credential } = input;
-    const testsStored = provider !== "CUSTOM" && credential.trim() === "" && data?.some((each) => each.provider === provider);
+    const testsStored =
+      provider !== "CUSTOM" && credential.trim() === "" && data?.some((each) => each.provider === provider);
     const { available, message } = await (testsStored
       ? controller.test(workspaceId, provider, "WEB_SEARCH")
       : controller.testDraft(workspaceId, provider, draftInput(input), "WEB_SEARCH"));
     if (available) return { kind: "success", message: t("models.health.success") };
     const status = webSearchFailureStatus(message);
-    const statusKey = status === "402" ? "settings.webSearch.customQuotaUnavailable" : "settings.webSearch.customRequestRejected";
+    const statusKey =
+      status === "402"
+        ? "settings.webSearch.customQuotaUnavailable"
+        : "settings.webSearch.customRequestRejected";
     const detailKey = providerFailureKey(message);
-    return { kind: "warning", message: status === undefined ? t("models.notice.testFailed") : t(statusKey, { status }), detail: detailKey && t(detailKey) };
+    return {
+      kind: "warning",
+      message: status === undefined ? t("models.notice.testFailed") : t(statusKey, { status }),
+      detail: detailKey && t(detailKey),
+    };
   });
 
-  return <ProductWebSearchSettingsPanel configurations={isPending ? undefined : (data ?? [])} onSave={onSave} onTest={onTest} />;
+  return (
+    <ProductWebSearchSettingsPanel
+      configurations={isPending ? undefined : (data ?? [])}
+      onSave={onSave}
+      onTest={onTest}
+    />
+  );
 }

@@ -5,7 +5,14 @@ import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { connectionOf, draftOf, isDefaultTarget, providerFields, toFormData, type ProviderTarget } from "../forms.ts";
+import {
+  connectionOf,
+  draftOf,
+  isDefaultTarget,
+  providerFields,
+  toFormData,
+  type ProviderTarget,
+} from "../forms.ts";
 import { ProviderRow } from "../ProviderRow.tsx";
 import { connectionsOf } from "../records.ts";
 import { useModelAction, useModelScreen } from "../screenContext.ts";
@@ -17,38 +24,62 @@ export function useProviderName(target: ProviderTarget): string {
   return connectionOf(target)?.name ?? (slug === "CUSTOM" ? t("models.custom.title") : DISPLAY_NAMES[slug]);
 }
 
-export function ConfiguredProvider({ target, onOpen }: { readonly target: ProviderTarget; readonly onOpen: () => void }) {
+export function ConfiguredProvider({
+  target,
+  onOpen,
+}: {
+  readonly target: ProviderTarget;
+  readonly onOpen: () => void;
+}) {
   const t = useTranslate();
   const confirm = useConfirm();
   const { actions } = useModelScreen();
   const toggle = useModelAction();
   const deletion = useModelAction();
   const name = useProviderName(target);
-  const { definition: { slug: provider, capability }, record } = target;
+  const {
+    definition: { slug: provider, capability },
+    record,
+  } = target;
   const connection = connectionOf(target);
   const { length: count } = connection?.models ?? record?.models ?? [];
 
   function setEnabled(enabled: boolean) {
     if (!connection) return toggle.run(actions.toggleAction, toFormData({ provider, capability, enabled }));
     toggle.run(actions.action, toFormData({ ...providerFields(target), customConnectionEnabled: enabled }), {
-      successMessage: t(enabled ? "models.custom.connectionEnabled" : "models.custom.connectionDisabled", { name }),
+      successMessage: t(enabled ? "models.custom.connectionEnabled" : "models.custom.connectionDisabled", {
+        name,
+      }),
     });
   }
 
   async function confirmDeletion() {
-    const texts = { title: t("models.delete.title", { name }), description: t("models.delete.description"), confirmLabel: t("common.delete") };
+    const texts = {
+      title: t("models.delete.title", { name }),
+      description: t("models.delete.description"),
+      confirmLabel: t("common.delete"),
+    };
     if (!(await confirm({ ...texts, dangerous: true }))) return;
     // The last connection takes the provider with it.
-    if (connectionsOf(record).length <= 1) return deletion.run(actions.deleteAction, toFormData({ provider, capability }));
-    deletion.run(actions.action, toFormData({ ...providerFields(target), customConnectionOperation: "DELETE" }), {
-      successMessage: t("models.notice.providerDeleted"),
-    });
+    if (connectionsOf(record).length <= 1)
+      return deletion.run(actions.deleteAction, toFormData({ provider, capability }));
+    deletion.run(
+      actions.action,
+      toFormData({ ...providerFields(target), customConnectionOperation: "DELETE" }),
+      {
+        successMessage: t("models.notice.providerDeleted"),
+      },
+    );
   }
 
   const checkDeletion = () =>
-    deletion.run(actions.deleteAction, toFormData({ provider, capability, checkOnly: true, connectionId: connection?.id }), {
-      onSuccess: () => void confirmDeletion(),
-    });
+    deletion.run(
+      actions.deleteAction,
+      toFormData({ provider, capability, checkOnly: true, connectionId: connection?.id }),
+      {
+        onSuccess: () => void confirmDeletion(),
+      },
+    );
 
   return (
     <ProviderRow
@@ -64,10 +95,17 @@ export function ConfiguredProvider({ target, onOpen }: { readonly target: Provid
         </>
       }
     >
-      <Switch aria-label={t("models.action.enable", { name })} aria-busy={toggle.busy} checked={record?.enabled && connection?.enabled !== false} onCheckedChange={setEnabled} />
+      <Switch
+        aria-label={t("models.action.enable", { name })}
+        aria-busy={toggle.busy}
+        checked={record?.enabled && connection?.enabled !== false}
+        onCheckedChange={setEnabled}
+      />
       <ActionMenu busy={deletion.busy}>
         <DropdownMenuItem onSelect={onOpen}>{t("common.edit")}</DropdownMenuItem>
-        <DropdownMenuItem dangerous onSelect={checkDeletion}>{t("common.delete")}</DropdownMenuItem>
+        <DropdownMenuItem dangerous onSelect={checkDeletion}>
+          {t("common.delete")}
+        </DropdownMenuItem>
       </ActionMenu>
     </ProviderRow>
   );

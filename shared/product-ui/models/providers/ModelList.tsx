@@ -22,7 +22,9 @@ import { ModelPricingStatusBadge } from "../status.tsx";
 import { ModelUsagePermissionButton } from "../usage/ModelUsagePermission.tsx";
 import { AddModelDialog, ModelRuntimeDialog, PricingDialog } from "./modelDialogs.tsx";
 
-type OpenDialog = { readonly kind: "add" } | { readonly kind: "runtime" | "pricing" | "pricingToEnable"; readonly model: ModelEntry };
+type OpenDialog =
+  | { readonly kind: "add" }
+  | { readonly kind: "runtime" | "pricing" | "pricingToEnable"; readonly model: ModelEntry };
 
 interface ModelListProps {
   readonly target: ProviderTarget;
@@ -39,7 +41,11 @@ export function ModelList({ target, locked, onUnsaved }: ModelListProps) {
   const change = useModelAction();
   const [query, setQuery] = useState("");
   const [dialog, setDialog] = useState<OpenDialog>();
-  const { definition: { slug: provider, capability }, record, connectionId } = target;
+  const {
+    definition: { slug: provider, capability },
+    record,
+    connectionId,
+  } = target;
   if (!record) return undefined;
 
   const isCustom = connectionId !== undefined;
@@ -48,39 +54,89 @@ export function ModelList({ target, locked, onUnsaved }: ModelListProps) {
   const pricing = parseModelPricingSettings(record.settings["modelPricing"] ?? "");
   const defaultModel = draftOf(target).modelId;
   const all = modelsOf(record).filter(({ connection }) => connection?.id === connectionId);
-  const models = all.filter(({ name, label }) => `${plainModelName(name)} ${label}`.toLowerCase().includes(query.trim().toLowerCase()));
+  const models = all.filter(({ name, label }) =>
+    `${plainModelName(name)} ${label}`.toLowerCase().includes(query.trim().toLowerCase()),
+  );
   const close = () => setDialog(undefined);
 
   function synchronize() {
-    if (!locked) return sync.run(actions.syncAction, toFormData({ provider, capability, customConnectionId: connectionId }));
+    if (!locked)
+      return sync.run(
+        actions.syncAction,
+        toFormData({ provider, capability, customConnectionId: connectionId }),
+      );
     onUnsaved();
-    productToast.warning(t("models.toast.unsaved"), { id: `model-provider-sync-unsaved:${provider}:${connectionId ?? ""}` });
+    productToast.warning(t("models.toast.unsaved"), {
+      id: `model-provider-sync-unsaved:${provider}:${connectionId ?? ""}`,
+    });
   }
 
   function setEnabled(model: ModelEntry, enabled: boolean) {
     if (isCustom && enabled && !pricing[model.name]) return setDialog({ kind: "pricingToEnable", model });
-    change.run(actions.modelToggleAction, toFormData({ capability, provider, version: record?.version, model: model.name, enabled }));
+    change.run(
+      actions.modelToggleAction,
+      toFormData({ capability, provider, version: record?.version, model: model.name, enabled }),
+    );
   }
 
   async function remove({ name, label }: ModelEntry) {
-    if (!(await confirm({ title: t("models.delete.title", { name: label }), confirmLabel: t("common.delete"), dangerous: true }))) return;
-    change.run(actions.action, toFormData({ ...providerFields(target), customConnectionOperation: "DELETE", customModelId: plainModelName(name) }));
+    if (
+      !(await confirm({
+        title: t("models.delete.title", { name: label }),
+        confirmLabel: t("common.delete"),
+        dangerous: true,
+      }))
+    )
+      return;
+    change.run(
+      actions.action,
+      toFormData({
+        ...providerFields(target),
+        customConnectionOperation: "DELETE",
+        customModelId: plainModelName(name),
+      }),
+    );
   }
 
   const row = (model: ModelEntry) => (
     <div role="group" aria-label={model.label} className="flex h-10 items-center gap-2 border-b border-line">
-      <span title={plainModelName(model.name)} className="truncate">{model.label}</span>
+      <span title={plainModelName(model.name)} className="truncate">
+        {model.label}
+      </span>
       {plainModelName(model.name) === defaultModel && <Badge tone="accent">{t("models.default")}</Badge>}
       {seeing.has(model.name) && <Badge>{t("models.list.vision")}</Badge>}
       <span className="grow" />
       {isCustom && <ModelPricingStatusBadge pricing={pricing[model.name]} />}
-      <ModelUsagePermissionButton provider={provider} capability={capability} model={model.name} name={model.label} settings={record.settings} connectionName={model.connection?.name} />
-      <Switch size="compact" aria-label={t("models.action.enable", { name: model.label })} disabled={locked} checked={!disabled.has(model.name)} onCheckedChange={(enabled) => setEnabled(model, enabled)} />
+      <ModelUsagePermissionButton
+        provider={provider}
+        capability={capability}
+        model={model.name}
+        name={model.label}
+        settings={record.settings}
+        connectionName={model.connection?.name}
+      />
+      <Switch
+        size="compact"
+        aria-label={t("models.action.enable", { name: model.label })}
+        disabled={locked}
+        checked={!disabled.has(model.name)}
+        onCheckedChange={(enabled) => setEnabled(model, enabled)}
+      />
       {capability === "CHAT" && (
         <ActionMenu disabled={locked}>
-          <DropdownMenuItem onSelect={() => setDialog({ kind: "runtime", model })}>{t("models.runtime.title")}</DropdownMenuItem>
-          {isCustom && <DropdownMenuItem onSelect={() => setDialog({ kind: "pricing", model })}>{t("models.pricing.title")}</DropdownMenuItem>}
-          {isCustom && all.length > 1 && <DropdownMenuItem dangerous onSelect={() => void remove(model)}>{t("common.delete")}</DropdownMenuItem>}
+          <DropdownMenuItem onSelect={() => setDialog({ kind: "runtime", model })}>
+            {t("models.runtime.title")}
+          </DropdownMenuItem>
+          {isCustom && (
+            <DropdownMenuItem onSelect={() => setDialog({ kind: "pricing", model })}>
+              {t("models.pricing.title")}
+            </DropdownMenuItem>
+          )}
+          {isCustom && all.length > 1 && (
+            <DropdownMenuItem dangerous onSelect={() => void remove(model)}>
+              {t("common.delete")}
+            </DropdownMenuItem>
+          )}
         </ActionMenu>
       )}
     </div>
@@ -90,19 +146,46 @@ export function ModelList({ target, locked, onUnsaved }: ModelListProps) {
     <>
       <div className="mb-2 flex shrink-0 gap-2">
         <SearchField className="mr-auto" value={query} onValueChange={setQuery} />
-        {isCustom && <Button icon={Plus} disabled={locked} onClick={() => setDialog({ kind: "add" })}>{t("models.custom.addModel")}</Button>}
-        {capability !== "VISUAL" && capability !== "MODERATION" && <Button icon={RefreshCw} busy={sync.busy} onClick={synchronize}>{t("models.action.sync")}</Button>}
+        {isCustom && (
+          <Button icon={Plus} disabled={locked} onClick={() => setDialog({ kind: "add" })}>
+            {t("models.custom.addModel")}
+          </Button>
+        )}
+        {capability !== "VISUAL" && capability !== "MODERATION" && (
+          <Button icon={RefreshCw} busy={sync.busy} onClick={synchronize}>
+            {t("models.action.sync")}
+          </Button>
+        )}
       </div>
-      {locked && <Alert tone="warning" className="mb-2">{t("models.toast.unsaved")}</Alert>}
+      {locked && (
+        <Alert tone="warning" className="mb-2">
+          {t("models.toast.unsaved")}
+        </Alert>
+      )}
       {models.length === 0 ? (
         <EmptyState title={t("common.noResults")} />
       ) : (
-        <VirtualList aria-label={t("models.list.title")} className="min-h-0 grow" estimatedHeight={40} items={models} itemKey={({ name }) => name}>{row}</VirtualList>
+        <VirtualList
+          aria-label={t("models.list.title")}
+          className="min-h-0 grow"
+          estimatedHeight={40}
+          items={models}
+          itemKey={({ name }) => name}
+        >
+          {row}
+        </VirtualList>
       )}
       {dialog?.kind === "add" && <AddModelDialog target={target} onClose={close} />}
-      {dialog?.kind === "runtime" && <ModelRuntimeDialog target={target} model={dialog.model} onClose={close} />}
+      {dialog?.kind === "runtime" && (
+        <ModelRuntimeDialog target={target} model={dialog.model} onClose={close} />
+      )}
       {(dialog?.kind === "pricing" || dialog?.kind === "pricingToEnable") && (
-        <PricingDialog target={target} model={dialog.model} enable={dialog.kind === "pricingToEnable"} onClose={close} />
+        <PricingDialog
+          target={target}
+          model={dialog.model}
+          enable={dialog.kind === "pricingToEnable"}
+          onClose={close}
+        />
       )}
     </>
   );

@@ -1,4 +1,8 @@
-import { MODEL_PURPOSES, purposeSettingKeys, type ModelPurpose } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import {
+  MODEL_PURPOSES,
+  purposeSettingKeys,
+  type ModelPurpose,
+} from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { SettingsRow, SettingsSection } from "../../components/layout/Settings.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -13,7 +17,11 @@ export function ModelPurposes({ carrier }: { readonly carrier: ProviderTarget })
   const { records, actions } = useModelScreen();
   const save = useModelAction("models.toast.saveUnavailable");
   const models = enabledModels(records, "CHAT");
-  const seeing = new Set(records.flatMap((record) => listSetting(record, "visionModels").map((name) => modelChoiceValue(record.provider, name))));
+  const seeing = new Set(
+    records.flatMap((record) =>
+      listSetting(record, "visionModels").map((name) => modelChoiceValue(record.provider, name)),
+    ),
+  );
   const choicesFor = (purpose: ModelPurpose) => [
     { value: modelChoiceValue("", ""), label: t("models.purpose.automatic") },
     ...modelChoices(models).filter(({ value }) => purpose !== "WORKSPACE_VISION" || seeing.has(value)),
@@ -24,14 +32,21 @@ export function ModelPurposes({ carrier }: { readonly carrier: ProviderTarget })
         const [providerKey, modelKey] = purposeSettingKeys(purpose);
         const settings = carrier.record?.settings ?? {};
         return (
-          <SettingsRow key={purpose} label={t(`models.purpose.${purpose}`)} description={t(`models.purposeHint.${purpose}`)}>
+          <SettingsRow
+            key={purpose}
+            label={t(`models.purpose.${purpose}`)}
+            description={t(`models.purposeHint.${purpose}`)}
+          >
             <Combobox
               className="w-60"
               choices={choicesFor(purpose)}
               value={modelChoiceValue(settings[providerKey] ?? "", settings[modelKey] ?? "")}
               onValueChange={(value) => {
                 const { provider, model } = parseModelChoice(value);
-                save.run(actions.action, toFormData({ ...providerFields(carrier), [providerKey]: provider, [modelKey]: model }));
+                save.run(
+                  actions.action,
+                  toFormData({ ...providerFields(carrier), [providerKey]: provider, [modelKey]: model }),
+                );
               }}
             />
           </SettingsRow>

@@ -9,11 +9,24 @@ import { Tabs } from "../../components/layout/Tabs.tsx";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import {
-  ApiKeyField, BaseUrlField, ConnectionFooter, ConnectionForm, ConnectionNameField, TestResult, useConnectionTest,
+  ApiKeyField,
+  BaseUrlField,
+  ConnectionFooter,
+  ConnectionForm,
+  ConnectionNameField,
+  TestResult,
+  useConnectionTest,
 } from "../connectionFields.tsx";
 import {
-  baseUrlFieldError, connectionOf, credentialHintOf, draftOf, isSaved, providerFields, toFormData,
-  type ProviderDraft, type ProviderTarget,
+  baseUrlFieldError,
+  connectionOf,
+  credentialHintOf,
+  draftOf,
+  isSaved,
+  providerFields,
+  toFormData,
+  type ProviderDraft,
+  type ProviderTarget,
 } from "../forms.ts";
 import { useModelAction, useModelScreen } from "../screenContext.ts";
 import { SettingsSwitchRow } from "../status.tsx";
@@ -31,7 +44,11 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
   const t = useTranslate();
   const formId = useId();
   const { actions } = useModelScreen();
-  const { definition: { slug, capability }, record, connectionId } = target;
+  const {
+    definition: { slug, capability },
+    record,
+    connectionId,
+  } = target;
   const save = useModelAction("models.toast.saveUnavailable");
   const test = useConnectionTest(slug);
   const [view, setView] = useState<"settings" | "models">("settings");
@@ -48,15 +65,19 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
 
   const saved = isSaved(target);
   const hasAddress = capability !== "MODERATION" && fixedBaseUrl(slug, capability) === undefined;
-  const pathKey = slug === "CUSTOM" && ({ EMBEDDING: "embeddingPath", RERANK: "rerankPath" } as const)[capability as "RERANK"];
-  const required = (value: string) => (value.trim() === "" ? ("models.validation.required" as const) : undefined);
+  const pathKey =
+    slug === "CUSTOM" &&
+    ({ EMBEDDING: "embeddingPath", RERANK: "rerankPath" } as const)[capability as "RERANK"];
+  const required = (value: string) =>
+    value.trim() === "" ? ("models.validation.required" as const) : undefined;
   const problems = {
     name: connectionId === undefined ? undefined : required(draft.name),
     baseUrl: hasAddress ? baseUrlFieldError(draft.baseUrl) : undefined,
     apiKey: saved ? undefined : required(draft.apiKey),
     modelId: capability === "CHAT" && !saved ? undefined : required(draft.modelId),
   };
-  const errorOf = (field: keyof typeof problems) => (showsErrors && problems[field] ? t(problems[field]) : undefined);
+  const errorOf = (field: keyof typeof problems) =>
+    showsErrors && problems[field] ? t(problems[field]) : undefined;
 
   function submit(send: (form: FormData) => void) {
     setShowsErrors(true);
@@ -65,21 +86,62 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
   }
 
   const form = (
-    <ConnectionForm id={formId} onSubmit={() => submit((data) => save.run(actions.action, data, { onSuccess: () => setEdits({}) }))}>
+    <ConnectionForm
+      id={formId}
+      onSubmit={() => submit((data) => save.run(actions.action, data, { onSuccess: () => setEdits({}) }))}
+    >
       {connectionId !== undefined && (
-        <ConnectionNameField value={draft.name} error={errorOf("name")} onChange={(name) => edit({ name })} logo={draft.logo} onLogoChange={(logo) => edit({ logo })} />
+        <ConnectionNameField
+          value={draft.name}
+          error={errorOf("name")}
+          onChange={(name) => edit({ name })}
+          logo={draft.logo}
+          onLogoChange={(logo) => edit({ logo })}
+        />
       )}
-      {hasAddress && <BaseUrlField description={t("models.form.baseUrlHint")} value={draft.baseUrl} error={errorOf("baseUrl")} onChange={(baseUrl) => edit({ baseUrl })} />}
-      <ApiKeyField hint={credentialHintOf(target)} value={draft.apiKey} error={errorOf("apiKey")} onChange={(apiKey) => edit({ apiKey })} />
-      <Field label={t("models.form.defaultModel")} description={t(capability === "CHAT" && !saved ? "models.form.modelOptional" : "models.form.modelHint")} error={errorOf("modelId")}>
-        <Input list={`${formId}-models`} spellCheck={false} maxLength={150} value={draft.modelId} onValueChange={(modelId) => edit({ modelId })} />
+      {hasAddress && (
+        <BaseUrlField
+          description={t("models.form.baseUrlHint")}
+          value={draft.baseUrl}
+          error={errorOf("baseUrl")}
+          onChange={(baseUrl) => edit({ baseUrl })}
+        />
+      )}
+      <ApiKeyField
+        hint={credentialHintOf(target)}
+        value={draft.apiKey}
+        error={errorOf("apiKey")}
+        onChange={(apiKey) => edit({ apiKey })}
+      />
+      <Field
+        label={t("models.form.defaultModel")}
+        description={t(
+          capability === "CHAT" && !saved ? "models.form.modelOptional" : "models.form.modelHint",
+        )}
+        error={errorOf("modelId")}
+      >
+        <Input
+          list={`${formId}-models`}
+          spellCheck={false}
+          maxLength={150}
+          value={draft.modelId}
+          onValueChange={(modelId) => edit({ modelId })}
+        />
         <datalist id={`${formId}-models`}>
-          {(connectionId === undefined ? record : connectionOf(target))?.models.map((model) => <option key={model}>{model}</option>)}
+          {(connectionId === undefined ? record : connectionOf(target))?.models.map((model) => (
+            <option key={model}>{model}</option>
+          ))}
         </datalist>
       </Field>
       {pathKey && (
         <Field label={t("models.form.path")} description={t("models.form.pathHint")}>
-          <Input spellCheck={false} maxLength={500} placeholder={pathKey === "rerankPath" ? "/rerank" : "/embeddings"} value={draft[pathKey]} onValueChange={(path) => edit({ [pathKey]: path })} />
+          <Input
+            spellCheck={false}
+            maxLength={500}
+            placeholder={pathKey === "rerankPath" ? "/rerank" : "/embeddings"}
+            value={draft[pathKey]}
+            onValueChange={(path) => edit({ [pathKey]: path })}
+          />
         </Field>
       )}
       {connectionId !== undefined && (
@@ -89,29 +151,64 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
             onValueChange={(compatibilityProfile) => edit({ compatibilityProfile })}
             choices={MODEL_COMPATIBILITY_PROFILES.map((value) => ({
               value,
-              label: value === "CONSERVATIVE" || value === "AUTO" || value === "OPENAI_COMPATIBLE" ? t(`models.profile.${value}`) : PROFILE_NAMES[value],
+              label:
+                value === "CONSERVATIVE" || value === "AUTO" || value === "OPENAI_COMPATIBLE"
+                  ? t(`models.profile.${value}`)
+                  : PROFILE_NAMES[value],
             }))}
           />
         </Field>
       )}
-      <SettingsSwitchRow label={t("models.form.makeDefault")} description={t("models.form.makeDefaultHint")} checked={draft.isDefault} onCheckedChange={(isDefault) => edit({ isDefault })} />
+      <SettingsSwitchRow
+        label={t("models.form.makeDefault")}
+        description={t("models.form.makeDefaultHint")}
+        checked={draft.isDefault}
+        onCheckedChange={(isDefault) => edit({ isDefault })}
+      />
       <TestResult result={test.result} />
       <FormError text={save.error} />
     </ConnectionForm>
   );
 
   const footer = (
-    <ConnectionFooter formId={formId} saving={save.busy} testing={test.busy} onTest={() => submit((data) => test.run(() => actions.testAction(data)))} onClose={onClose} />
+    <ConnectionFooter
+      formId={formId}
+      saving={save.busy}
+      testing={test.busy}
+      onTest={() => submit((data) => test.run(() => actions.testAction(data)))}
+      onClose={onClose}
+    />
   );
   const tabs = [
     { value: "settings", label: t("models.form.connection") },
-    { value: "models", label: t("models.list.title"), count: (connectionOf(target) ?? record)?.models.length },
+    {
+      value: "models",
+      label: t("models.list.title"),
+      count: (connectionOf(target) ?? record)?.models.length,
+    },
   ] as const;
   return (
-    <Sheet size="large" title={useProviderName(target)} description={t(`models.capabilityHint.${capability}`)} bodyClassName={saved ? "flex flex-col pt-1" : undefined} footer={view === "settings" && footer} onClose={onClose}>
+    <Sheet
+      size="large"
+      title={useProviderName(target)}
+      description={t(`models.capabilityHint.${capability}`)}
+      bodyClassName={saved ? "flex flex-col pt-1" : undefined}
+      footer={view === "settings" && footer}
+      onClose={onClose}
+    >
       {saved ? (
-        <Tabs aria-label={t("models.form.connection")} listClassName="mb-3 px-0" tabs={tabs} value={view} onValueChange={setView}>
-          {view === "settings" ? form : <ModelList target={target} locked={isDirty || save.busy} onUnsaved={() => setView("settings")} />}
+        <Tabs
+          aria-label={t("models.form.connection")}
+          listClassName="mb-3 px-0"
+          tabs={tabs}
+          value={view}
+          onValueChange={setView}
+        >
+          {view === "settings" ? (
+            form
+          ) : (
+            <ModelList target={target} locked={isDirty || save.busy} onUnsaved={() => setView("settings")} />
+          )}
         </Tabs>
       ) : (
         form

@@ -1,4 +1,8 @@
-import { parseSpeechPurposeSelection, type SpeechMode, type SpeechModeConfiguration } from "@corvane/client-sdk/modelProviders/speechSettings.ts";
+import {
+  parseSpeechPurposeSelection,
+  type SpeechMode,
+  type SpeechModeConfiguration,
+} from "@corvane/client-sdk/modelProviders/speechSettings.ts";
 import { useId, useState } from "react";
 import { Field } from "../../components/forms/Field.tsx";
 import { FormError } from "../../components/forms/FormError.tsx";
@@ -7,10 +11,25 @@ import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
-import { ApiKeyField, BaseUrlField, ConnectionFooter, ConnectionForm, TestResult, useConnectionTest } from "../connectionFields.tsx";
 import {
-  baseUrlFieldError, credentialHintOf, draftOf, providerFields, speechDefaults, speechModeFormConfigurations, speechModesOf,
-  speechProtocolOf, toFormData, withSpeechMode,
+  ApiKeyField,
+  BaseUrlField,
+  ConnectionFooter,
+  ConnectionForm,
+  TestResult,
+  useConnectionTest,
+} from "../connectionFields.tsx";
+import {
+  baseUrlFieldError,
+  credentialHintOf,
+  draftOf,
+  providerFields,
+  speechDefaults,
+  speechModeFormConfigurations,
+  speechModesOf,
+  speechProtocolOf,
+  toFormData,
+  withSpeechMode,
 } from "../forms.ts";
 import { useModelAction, useModelScreen } from "../screenContext.ts";
 import { SettingsSwitchRow } from "../status.tsx";
@@ -39,7 +58,9 @@ export function SpeechSheet({ target, onClose }: ProviderSheetProps) {
   });
   const [apiKey, setApiKey] = useState("");
   const [isDefault, setIsDefault] = useState(draftOf(target).isDefault);
-  const [dictationMode, setDictationMode] = useState(parseSpeechPurposeSelection(record?.settings["speechPurposeSelection"] ?? "null")?.mode ?? mode);
+  const [dictationMode, setDictationMode] = useState(
+    parseSpeechPurposeSelection(record?.settings["speechPurposeSelection"] ?? "null")?.mode ?? mode,
+  );
   const [showsErrors, setShowsErrors] = useState(false);
   const save = useModelAction("models.toast.saveUnavailable");
   const tests = { STREAMING: useConnectionTest(definition.slug), BATCH: useConnectionTest(definition.slug) };
@@ -59,7 +80,8 @@ export function SpeechSheet({ target, onClose }: ProviderSheetProps) {
 
   function changeMode(next: SpeechMode) {
     const known = configurations[next];
-    const seeded = known.modelId === "" ? { ...known, ...withSpeechMode(definition, current, mode, next) } : known;
+    const seeded =
+      known.modelId === "" ? { ...known, ...withSpeechMode(definition, current, mode, next) } : known;
     setForm({ mode: next, configurations: { ...configurations, [next]: seeded } });
   }
 
@@ -78,7 +100,10 @@ export function SpeechSheet({ target, onClose }: ProviderSheetProps) {
       speechProtocol: speechProtocolOf(definition, speechMode),
       speechLanguage: language,
       speechModeConfigurations: JSON.stringify(configurations),
-      speechPurposeSelection: JSON.stringify({ mode: selected, model: configurations[selected].modelId.trim() || modelId }),
+      speechPurposeSelection: JSON.stringify({
+        mode: selected,
+        model: configurations[selected].modelId.trim() || modelId,
+      }),
     });
   }
 
@@ -102,17 +127,37 @@ export function SpeechSheet({ target, onClose }: ProviderSheetProps) {
   const languageNames = new Intl.DisplayNames(locale, { type: "language" });
   const languageChoices = [...new Set(["auto", ...LANGUAGES, current.language])].map((value) => ({
     value,
-    label: value === "auto" ? t("models.speech.detect") : LANGUAGES.includes(value) ? (languageNames.of(value) ?? value) : value,
+    label:
+      value === "auto"
+        ? t("models.speech.detect")
+        : LANGUAGES.includes(value)
+          ? (languageNames.of(value) ?? value)
+          : value,
   }));
   const permissionButton = record?.models.includes(current.modelId) && (
-    <ModelUsagePermissionButton provider={definition.slug} capability="SPEECH" model={current.modelId} name={current.modelId} settings={record.settings} />
+    <ModelUsagePermissionButton
+      provider={definition.slug}
+      capability="SPEECH"
+      model={current.modelId}
+      name={current.modelId}
+      settings={record.settings}
+    />
   );
   return (
     <Sheet
       size="large"
       title={useProviderName(target)}
       description={t("models.capabilityHint.SPEECH")}
-      footer={<ConnectionFooter formId={formId} saving={save.busy} testing={testing} testDisabled={!current.enabled} onTest={test} onClose={onClose} />}
+      footer={
+        <ConnectionFooter
+          formId={formId}
+          saving={save.busy}
+          testing={testing}
+          testDisabled={!current.enabled}
+          onTest={test}
+          onClose={onClose}
+        />
+      }
       onClose={onClose}
     >
       <ConnectionForm id={formId} onSubmit={submit}>
@@ -125,19 +170,46 @@ export function SpeechSheet({ target, onClose }: ProviderSheetProps) {
             for (const each of modes) tests[each].clear();
           }}
         />
-        {modes.length > 1 && <SegmentedControl aria-label={t("models.speech.mode")} className="mb-3" choices={modeChoices} value={mode} onValueChange={changeMode} />}
+        {modes.length > 1 && (
+          <SegmentedControl
+            aria-label={t("models.speech.mode")}
+            className="mb-3"
+            choices={modeChoices}
+            value={mode}
+            onValueChange={changeMode}
+          />
+        )}
         <div className="mb-4 rounded-lg border border-line px-4 pt-4">
-          <SettingsSwitchRow label={t(`models.speech.${mode}`)} description={t(`models.speechHint.${mode}`)} checked={current.enabled} onCheckedChange={(enabled) => edit({ enabled })} />
-          <BaseUrlField description={t(`models.speechAddress.${mode}`)} value={current.baseUrl} error={errorOf("baseUrl")} onChange={(baseUrl) => edit({ baseUrl })} />
+          <SettingsSwitchRow
+            label={t(`models.speech.${mode}`)}
+            description={t(`models.speechHint.${mode}`)}
+            checked={current.enabled}
+            onCheckedChange={(enabled) => edit({ enabled })}
+          />
+          <BaseUrlField
+            description={t(`models.speechAddress.${mode}`)}
+            value={current.baseUrl}
+            error={errorOf("baseUrl")}
+            onChange={(baseUrl) => edit({ baseUrl })}
+          />
           <div className="grid grid-cols-2 gap-x-4">
             <Field label={t("models.custom.modelId")} error={errorOf("modelId")}>
               <div className="flex items-center gap-2">
-                <Input spellCheck={false} maxLength={150} value={current.modelId} onValueChange={(modelId) => edit({ modelId })} />
+                <Input
+                  spellCheck={false}
+                  maxLength={150}
+                  value={current.modelId}
+                  onValueChange={(modelId) => edit({ modelId })}
+                />
                 {permissionButton}
               </div>
             </Field>
             <Field label={t("models.speech.language")}>
-              <Select choices={languageChoices} value={current.language} onValueChange={(language) => edit({ language })} />
+              <Select
+                choices={languageChoices}
+                value={current.language}
+                onValueChange={(language) => edit({ language })}
+              />
             </Field>
           </div>
         </div>
@@ -146,7 +218,12 @@ export function SpeechSheet({ target, onClose }: ProviderSheetProps) {
             <Select choices={modeChoices} value={dictationMode} onValueChange={setDictationMode} />
           </Field>
         )}
-        <SettingsSwitchRow label={t("models.form.makeDefault")} description={t("models.form.makeDefaultHint")} checked={isDefault} onCheckedChange={setIsDefault} />
+        <SettingsSwitchRow
+          label={t("models.form.makeDefault")}
+          description={t("models.form.makeDefaultHint")}
+          checked={isDefault}
+          onCheckedChange={setIsDefault}
+        />
         <TestResult result={tests[mode].result} />
         <FormError text={save.error} />
       </ConnectionForm>

@@ -1,8 +1,15 @@
 import {
-  modelCapabilityProfile, modelRuntimeParameters, parseModelCapabilityMatrix, parseModelRuntimeSettings, serializeModelRuntimeSettings,
+  modelCapabilityProfile,
+  modelRuntimeParameters,
+  parseModelCapabilityMatrix,
+  parseModelRuntimeSettings,
+  serializeModelRuntimeSettings,
 } from "@corvane/client-sdk/modelProviders/capabilities.ts";
 import {
-  MODEL_PRICE_FIELDS, MODEL_PRICING_MODES, parseModelPricingSettings, serializeModelPricingSettings,
+  MODEL_PRICE_FIELDS,
+  MODEL_PRICING_MODES,
+  parseModelPricingSettings,
+  serializeModelPricingSettings,
 } from "@corvane/client-sdk/modelProviders/pricing.ts";
 import { isMessageKey } from "@corvane/localization";
 import { useState, type ReactNode } from "react";
@@ -33,8 +40,18 @@ interface SaveDialogProps extends DialogProps {
 function SaveDialog({ target, changes, onClose, ...dialog }: SaveDialogProps) {
   const { actions } = useModelScreen();
   const { run, busy, error } = useModelAction("models.toast.saveUnavailable");
-  const submit = () => run(actions.action, toFormData({ ...providerFields(target), ...changes }), { onSuccess: onClose });
-  return <FormDialog {...dialog} busy={busy} error={error} submitDisabled={!changes} onSubmit={submit} onClose={onClose} />;
+  const submit = () =>
+    run(actions.action, toFormData({ ...providerFields(target), ...changes }), { onSuccess: onClose });
+  return (
+    <FormDialog
+      {...dialog}
+      busy={busy}
+      error={error}
+      submitDisabled={!changes}
+      onSubmit={submit}
+      onClose={onClose}
+    />
+  );
 }
 
 export function AddModelDialog(props: DialogProps) {
@@ -42,48 +59,83 @@ export function AddModelDialog(props: DialogProps) {
   const [customModelId, setId] = useState("");
   const [customModelDisplayName, setName] = useState("");
   return (
-    <SaveDialog {...props} title={t("models.custom.addModel")} changes={/^[^,]+$/.test(customModelId.trim()) && { customModelId, customModelDisplayName }}>
+    <SaveDialog
+      {...props}
+      title={t("models.custom.addModel")}
+      changes={/^[^,]+$/.test(customModelId.trim()) && { customModelId, customModelDisplayName }}
+    >
       <Field label={t("models.custom.modelId")} description={t("models.form.modelHint")}>
         <Input spellCheck={false} maxLength={150} value={customModelId} onValueChange={setId} />
       </Field>
       <Field label={t("models.custom.displayName")}>
-        <Input maxLength={80} placeholder={customModelId} value={customModelDisplayName} onValueChange={setName} />
+        <Input
+          maxLength={80}
+          placeholder={customModelId}
+          value={customModelDisplayName}
+          onValueChange={setName}
+        />
       </Field>
     </SaveDialog>
   );
 }
 
-const withMember = (list: readonly string[], name: string, isMember: boolean) => [...list.filter((each) => each !== name), ...(isMember ? [name] : [])].join("\n");
+const withMember = (list: readonly string[], name: string, isMember: boolean) =>
+  [...list.filter((each) => each !== name), ...(isMember ? [name] : [])].join("\n");
 
 const PRICING_LABELS = { PRICED: "priced", FREE: "free", TOKENS_ONLY: "tokensOnly" } as const;
 
-export function PricingDialog({ model, enable, ...props }: DialogProps & { readonly model: ModelEntry; readonly enable: boolean }) {
+export function PricingDialog({
+  model,
+  enable,
+  ...props
+}: DialogProps & { readonly model: ModelEntry; readonly enable: boolean }) {
   const t = useTranslate();
   const { record } = props.target;
   const pricing = parseModelPricingSettings(record?.settings["modelPricing"] ?? "");
   const current = pricing[model.name];
   const [mode, setMode] = useState(current?.mode ?? "PRICED");
-  const [prices, setPrices] = useState(() => MODEL_PRICE_FIELDS.map((field) => String(current?.[field] ?? (field.startsWith("cache") ? 0 : ""))));
-  const isValid = mode !== "PRICED" || prices.every((price) => price.trim() !== "" && Number.isFinite(Number(price)) && Number(price) >= 0);
-  const entry = { mode, ...Object.fromEntries(MODEL_PRICE_FIELDS.map((field, index) => [field, Number(prices[index])])) };
+  const [prices, setPrices] = useState(() =>
+    MODEL_PRICE_FIELDS.map((field) => String(current?.[field] ?? (field.startsWith("cache") ? 0 : ""))),
+  );
+  const isValid =
+    mode !== "PRICED" ||
+    prices.every((price) => price.trim() !== "" && Number.isFinite(Number(price)) && Number(price) >= 0);
+  const entry = {
+    mode,
+    ...Object.fromEntries(MODEL_PRICE_FIELDS.map((field, index) => [field, Number(prices[index])])),
+  };
   const changes = isValid && {
     modelPricing: serializeModelPricingSettings({ ...pricing, [model.name]: entry }),
     ...(enable && { disabledModels: withMember(listSetting(record, "disabledModels"), model.name, false) }),
   };
   return (
-    <SaveDialog {...props} title={t("models.pricing.title")} description={enable ? t("models.pricing.beforeEnabling", { name: model.label }) : model.label} changes={changes}>
+    <SaveDialog
+      {...props}
+      title={t("models.pricing.title")}
+      description={enable ? t("models.pricing.beforeEnabling", { name: model.label }) : model.label}
+      changes={changes}
+    >
       <RadioGroup
         aria-label={t("models.pricing.title")}
         className="mb-4"
         value={mode}
         onValueChange={setMode}
-        choices={MODEL_PRICING_MODES.map((value) => ({ value, label: t(`models.pricing.mode.${PRICING_LABELS[value]}`) }))}
+        choices={MODEL_PRICING_MODES.map((value) => ({
+          value,
+          label: t(`models.pricing.mode.${PRICING_LABELS[value]}`),
+        }))}
       />
       {mode === "PRICED" && (
         <div className="grid grid-cols-2 gap-x-4">
           {MODEL_PRICE_FIELDS.map((field, index) => (
             <Field key={field} label={t(`models.pricing.${field}`)}>
-              <Input type="number" min={0} step="any" value={prices[index]} onValueChange={(price) => setPrices(prices.with(index, price))} />
+              <Input
+                type="number"
+                min={0}
+                step="any"
+                value={prices[index]}
+                onValueChange={(price) => setPrices(prices.with(index, price))}
+              />
             </Field>
           ))}
         </div>
@@ -92,29 +144,50 @@ export function PricingDialog({ model, enable, ...props }: DialogProps & { reado
   );
 }
 
-const isBetween = (text: string, min: number, max: number) => /^\d+$/.test(text) && Number(text) >= min && Number(text) <= max;
+const isBetween = (text: string, min: number, max: number) =>
+  /^\d+$/.test(text) && Number(text) >= min && Number(text) <= max;
 
-export function ModelRuntimeDialog({ model: { name, label }, ...props }: DialogProps & { readonly model: ModelEntry }) {
+export function ModelRuntimeDialog({
+  model: { name, label },
+  ...props
+}: DialogProps & { readonly model: ModelEntry }) {
   const t = useTranslate();
   const locale = useLocale();
-  const { definition: { slug }, record } = props.target;
+  const {
+    definition: { slug },
+    record,
+  } = props.target;
   const settings = parseModelRuntimeSettings(record?.settings["modelRuntimeSettings"] ?? "");
   const matrix = parseModelCapabilityMatrix(record?.settings["modelCapabilityMatrix"] ?? "");
   const { reasoningEfforts } = modelCapabilityProfile(matrix, slug, name);
   const current = modelRuntimeParameters(settings, name, slug, matrix);
-  const [enabled, disabled] = [listSetting(record, "visionEnabledModels"), listSetting(record, "visionDisabledModels")];
-  const [vision, setVision] = useState<"automatic" | "on" | "off">(enabled.includes(name) ? "on" : disabled.includes(name) ? "off" : "automatic");
+  const [enabled, disabled] = [
+    listSetting(record, "visionEnabledModels"),
+    listSetting(record, "visionDisabledModels"),
+  ];
+  const [vision, setVision] = useState<"automatic" | "on" | "off">(
+    enabled.includes(name) ? "on" : disabled.includes(name) ? "off" : "automatic",
+  );
   const [tokens, setTokens] = useState(String(current.contextWindowTokens));
   const [autoCompact, setAutoCompact] = useState(current.autoCompact);
   const [threshold, setThreshold] = useState(String(current.autoCompactThresholdPercent));
   const [reasoningEffort, setEffort] = useState(current.reasoningEffort ?? "");
-  const parameters = { contextWindowTokens: Number(tokens), autoCompact, autoCompactThresholdPercent: Number(threshold), reasoningEffort };
-  const [hasTokens, hasThreshold] = [isBetween(tokens, 1000, 100_000_000), !autoCompact || isBetween(threshold, 50, 95)];
-  const changes = hasTokens && hasThreshold && {
-    modelRuntimeSettings: serializeModelRuntimeSettings({ ...settings, [name]: parameters }),
-    visionEnabledModels: withMember(enabled, name, vision === "on"),
-    visionDisabledModels: withMember(disabled, name, vision === "off"),
+  const parameters = {
+    contextWindowTokens: Number(tokens),
+    autoCompact,
+    autoCompactThresholdPercent: Number(threshold),
+    reasoningEffort,
   };
+  const [hasTokens, hasThreshold] = [
+    isBetween(tokens, 1000, 100_000_000),
+    !autoCompact || isBetween(threshold, 50, 95),
+  ];
+  const changes = hasTokens &&
+    hasThreshold && {
+      modelRuntimeSettings: serializeModelRuntimeSettings({ ...settings, [name]: parameters }),
+      visionEnabledModels: withMember(enabled, name, vision === "on"),
+      visionDisabledModels: withMember(disabled, name, vision === "off"),
+    };
   const effortLabel = (effort: string) => {
     const key = `models.effort.${effort || "default"}`;
     return isMessageKey(key, locale) ? t(key) : effort;
@@ -122,19 +195,41 @@ export function ModelRuntimeDialog({ model: { name, label }, ...props }: DialogP
   return (
     <SaveDialog {...props} title={t("models.runtime.title")} description={label} changes={changes}>
       <Field label={t("models.runtime.vision")}>
-        <Select value={vision} onValueChange={setVision} choices={(["automatic", "on", "off"] as const).map((value) => ({ value, label: t(`models.vision.${value}`) }))} />
+        <Select
+          value={vision}
+          onValueChange={setVision}
+          choices={(["automatic", "on", "off"] as const).map((value) => ({
+            value,
+            label: t(`models.vision.${value}`),
+          }))}
+        />
       </Field>
       {reasoningEfforts.length > 0 && (
         <Field label={t("models.runtime.effort")}>
-          <Select value={reasoningEffort} onValueChange={setEffort} choices={["", ...reasoningEfforts].map((value) => ({ value, label: effortLabel(value) }))} />
+          <Select
+            value={reasoningEffort}
+            onValueChange={setEffort}
+            choices={["", ...reasoningEfforts].map((value) => ({ value, label: effortLabel(value) }))}
+          />
         </Field>
       )}
-      <Field label={t("models.runtime.contextWindow")} error={hasTokens ? undefined : t("models.runtime.contextWindowInvalid")}>
+      <Field
+        label={t("models.runtime.contextWindow")}
+        error={hasTokens ? undefined : t("models.runtime.contextWindowInvalid")}
+      >
         <Input inputMode="numeric" value={tokens} onValueChange={setTokens} />
       </Field>
-      <SettingsSwitchRow label={t("models.runtime.autoCompact")} description={t("models.runtime.autoCompactHint")} checked={autoCompact} onCheckedChange={setAutoCompact} />
+      <SettingsSwitchRow
+        label={t("models.runtime.autoCompact")}
+        description={t("models.runtime.autoCompactHint")}
+        checked={autoCompact}
+        onCheckedChange={setAutoCompact}
+      />
       {autoCompact && (
-        <Field label={t("models.runtime.threshold")} error={hasThreshold ? undefined : t("models.runtime.thresholdInvalid")}>
+        <Field
+          label={t("models.runtime.threshold")}
+          error={hasThreshold ? undefined : t("models.runtime.thresholdInvalid")}
+        >
           <Input inputMode="numeric" value={threshold} onValueChange={setThreshold} />
         </Field>
       )}

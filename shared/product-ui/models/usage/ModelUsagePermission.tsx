@@ -1,4 +1,7 @@
-import { MODEL_USAGE_SCOPES, storedModelUsagePermission } from "@corvane/client-sdk/modelProviders/usagePermission.ts";
+import {
+  MODEL_USAGE_SCOPES,
+  storedModelUsagePermission,
+} from "@corvane/client-sdk/modelProviders/usagePermission.ts";
 import Lock from "lucide-react/icons/lock";
 import Users from "lucide-react/icons/users";
 import { useState } from "react";
@@ -26,9 +29,14 @@ function ModelUsagePermissionDialog({ target, description, onClose }: DialogProp
   const { run, busy, error } = useModelAction();
   const [scope, setScope] = useState(target.scope);
   const [chosen, setChosen] = useState(target.memberIds);
-  const members = useQuery({ key: ["modelProviders", "members"], load: loadMembers, enabled: scope === "MEMBERS" });
+  const members = useQuery({
+    key: ["modelProviders", "members"],
+    load: loadMembers,
+    enabled: scope === "MEMBERS",
+  });
   // Those who have left the workspace drop out.
-  const memberIds = scope === "MEMBERS" ? chosen.filter((id) => members.data?.some(({ actorId }) => actorId === id)) : [];
+  const memberIds =
+    scope === "MEMBERS" ? chosen.filter((id) => members.data?.some(({ actorId }) => actorId === id)) : [];
   const permission = { scope, memberIds, version: target.version };
   const submit = () =>
     run(actions.usagePermissionAction, modelUsagePermissionForm({ ...target, ...permission }, "save"), {
@@ -37,7 +45,15 @@ function ModelUsagePermissionDialog({ target, description, onClose }: DialogProp
       onSuccess: onClose,
     });
   return (
-    <FormDialog title={t("models.usage.action")} description={description} busy={busy} error={error} submitDisabled={scope === "MEMBERS" && memberIds.length === 0} onSubmit={submit} onClose={onClose}>
+    <FormDialog
+      title={t("models.usage.action")}
+      description={description}
+      busy={busy}
+      error={error}
+      submitDisabled={scope === "MEMBERS" && memberIds.length === 0}
+      onSubmit={submit}
+      onClose={onClose}
+    >
       <RadioGroup
         aria-label={t("models.usage.action")}
         className="mb-4"
@@ -46,13 +62,21 @@ function ModelUsagePermissionDialog({ target, description, onClose }: DialogProp
         choices={MODEL_USAGE_SCOPES.map((value) => ({ value, label: t(`models.usage.scope.${value}`) }))}
       />
       {scope === "MEMBERS" && (
-        <Field label={t("models.usage.members")} description={t("models.usage.membersHint")} error={members.error === undefined ? undefined : t("models.usage.failed")}>
+        <Field
+          label={t("models.usage.members")}
+          description={t("models.usage.membersHint")}
+          error={members.error === undefined ? undefined : t("models.usage.failed")}
+        >
           <Combobox
             multiple
             loading={members.isPending}
             value={memberIds}
             onValueChange={setChosen}
-            choices={(members.data ?? []).map(({ actorId, displayName, email }) => ({ value: actorId, label: displayName || email, description: email }))}
+            choices={(members.data ?? []).map(({ actorId, displayName, email }) => ({
+              value: actorId,
+              label: displayName || email,
+              description: email,
+            }))}
           />
         </Field>
       )}
@@ -69,7 +93,14 @@ interface ModelUsagePermissionButtonProps {
   readonly connectionName?: string | undefined;
 }
 
-export function ModelUsagePermissionButton({ provider, capability, model, name, settings, connectionName }: ModelUsagePermissionButtonProps) {
+export function ModelUsagePermissionButton({
+  provider,
+  capability,
+  model,
+  name,
+  settings,
+  connectionName,
+}: ModelUsagePermissionButtonProps) {
   const t = useTranslate();
   const [target, setTarget] = useState<ModelUsageTarget>();
   const permission = storedModelUsagePermission(settings["modelUsagePermissions"], model);
@@ -86,7 +117,13 @@ export function ModelUsagePermissionButton({ provider, capability, model, name, 
       >
         {t("models.usage.action")}
       </Button>
-      {target && <ModelUsagePermissionDialog target={target} description={[connectionName, name].filter(Boolean).join(" · ")} onClose={() => setTarget(undefined)} />}
+      {target && (
+        <ModelUsagePermissionDialog
+          target={target}
+          description={[connectionName, name].filter(Boolean).join(" · ")}
+          onClose={() => setTarget(undefined)}
+        />
+      )}
     </>
   );
 }

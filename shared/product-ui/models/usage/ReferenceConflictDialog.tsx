@@ -24,17 +24,34 @@ const REASONS = {
 } as const;
 
 /** Shows what still uses a model, moves all of it to another, and then repeats the refused change. */
-export function ReferenceConflictDialog({ pending, onClose }: { readonly pending: PendingConflict; readonly onClose: () => void }) {
+export function ReferenceConflictDialog({
+  pending,
+  onClose,
+}: {
+  readonly pending: PendingConflict;
+  readonly onClose: () => void;
+}) {
   const t = useTranslate();
   const locale = useLocale();
   const { records, actions } = useModelScreen();
   const { run, busy, error } = useModelAction();
   const [target, setTarget] = useState<string>();
   const { conflict, permission, retry } = pending;
-  const { conflictType, sourceConfigurationId, provider, capability = "CHAT", models = [], references = [], total = 0 } = conflict;
-  const candidates = enabledModels(records, capability).filter(({ record, name }) => record.provider !== provider || !models.includes(name));
+  const {
+    conflictType,
+    sourceConfigurationId,
+    provider,
+    capability = "CHAT",
+    models = [],
+    references = [],
+    total = 0,
+  } = conflict;
+  const candidates = enabledModels(records, capability).filter(
+    ({ record, name }) => record.provider !== provider || !models.includes(name),
+  );
   const known = (key: string, otherwise: string) => (isMessageKey(key, locale) ? t(key) : otherwise);
-  const nameOf = ({ type, name }: ModelReferenceSummary) => (type === "PURPOSE" ? known(`models.purpose.${name}`, name) : name);
+  const nameOf = ({ type, name }: ModelReferenceSummary) =>
+    type === "PURPOSE" ? known(`models.purpose.${name}`, name) : name;
   const finish = (changes?: Record<string, string>) => {
     onClose();
     retry(changes);
@@ -55,13 +72,19 @@ export function ReferenceConflictDialog({ pending, onClose }: { readonly pending
   function submit() {
     const { provider: targetProvider, model: targetModel } = parseModelChoice(target ?? "");
     const affectedSelection = permission && JSON.stringify({ permission, excludedReferenceIds: [] });
-    run(replaceAll, toFormData({ sourceConfigurationId, targetProvider, targetModel, affectedSelection }), { onSuccess: () => finish() });
+    run(replaceAll, toFormData({ sourceConfigurationId, targetProvider, targetModel, affectedSelection }), {
+      onSuccess: () => finish(),
+    });
   }
 
   return (
     <FormDialog
       title={t("models.references.title")}
-      description={t(Object.hasOwn(REASONS, conflictType) ? REASONS[conflictType as keyof typeof REASONS] : "models.references.modelBlocked")}
+      description={t(
+        Object.hasOwn(REASONS, conflictType)
+          ? REASONS[conflictType as keyof typeof REASONS]
+          : "models.references.modelBlocked",
+      )}
       submitLabel={t("models.references.replace")}
       submitDisabled={target === undefined}
       busy={busy}
@@ -72,21 +95,33 @@ export function ReferenceConflictDialog({ pending, onClose }: { readonly pending
       <ul className="mb-4 max-h-56 divide-y divide-line overflow-y-auto rounded-lg border border-line">
         {references.map((reference) => (
           <li key={reference.id} className="flex h-9 items-center gap-2 px-3">
-            <Badge>{known(`models.references.type.${reference.type}`, t("models.references.type.OTHER"))}</Badge>
+            <Badge>
+              {known(`models.references.type.${reference.type}`, t("models.references.type.OTHER"))}
+            </Badge>
             <span className="grow truncate">{nameOf(reference)}</span>
             <span className="truncate text-sm text-muted">{plainModelName(reference.model)}</span>
           </li>
         ))}
-        {total > references.length && <li className="px-3 py-2 text-sm text-muted">{t("models.references.more", { count: total - references.length })}</li>}
+        {total > references.length && (
+          <li className="px-3 py-2 text-sm text-muted">
+            {t("models.references.more", { count: total - references.length })}
+          </li>
+        )}
       </ul>
       {candidates.length > 0 ? (
         <Field label={t("models.references.target")}>
           <Combobox choices={modelChoices(candidates)} value={target} onValueChange={setTarget} />
         </Field>
       ) : (
-        <Alert tone="warning" className="mb-3">{t("models.references.noTarget")}</Alert>
+        <Alert tone="warning" className="mb-3">
+          {t("models.references.noTarget")}
+        </Alert>
       )}
-      {conflictType === "MODEL_SYNC" && <Button onClick={() => finish({ retainMissingModels: "true" })}>{t("models.references.retain")}</Button>}
+      {conflictType === "MODEL_SYNC" && (
+        <Button onClick={() => finish({ retainMissingModels: "true" })}>
+          {t("models.references.retain")}
+        </Button>
+      )}
     </FormDialog>
   );
 }

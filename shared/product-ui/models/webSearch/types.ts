@@ -1,4 +1,7 @@
-import type { CustomWebSearchConnection, WebSearchProvider } from "@corvane/client-sdk/modelProviders/webSearch.ts";
+import type {
+  CustomWebSearchConnection,
+  WebSearchProvider,
+} from "@corvane/client-sdk/modelProviders/webSearch.ts";
 import type { ModelProviderActionResult } from "../records.ts";
 
 export type WebSearchViewProvider = WebSearchProvider | "CUSTOM";
@@ -12,7 +15,9 @@ export interface WebSearchViewConfiguration {
   readonly version: number;
 }
 
-export type WebSearchConnectionInput = Omit<CustomWebSearchConnection, "credentialReference"> & { readonly operation?: "UPSERT" | "DELETE" };
+export type WebSearchConnectionInput = Omit<CustomWebSearchConnection, "credentialReference"> & {
+  readonly operation?: "UPSERT" | "DELETE";
+};
 
 export interface WebSearchInput {
   readonly provider: WebSearchViewProvider;
@@ -22,7 +27,9 @@ export interface WebSearchInput {
   readonly connection?: WebSearchConnectionInput | undefined;
 }
 
-export type WebSearchAction = (input: WebSearchInput) => Promise<Pick<ModelProviderActionResult, "kind" | "message" | "detail">>;
+export type WebSearchAction = (
+  input: WebSearchInput,
+) => Promise<Pick<ModelProviderActionResult, "kind" | "message" | "detail">>;
 
 export interface WebSearchActions {
   /** Also brings the panel's configurations up to date. */

@@ -1,0 +1,111 @@
+import { readFile } from "node:fs/promises";
+import path from "node:path";
+import { settingsTabRoute } from "@corvane/client-sdk/productSettings/tabs.ts";
+import { expect, test } from "vitest";
+import { startScriptedProvider } from "../platform/agent-runtime/testing/scriptedProvider.ts";
+import { connectTestModel } from "../platform/control-plane/models/testing/connectTestModel.ts";
+import {
+  startProviderServer,
+  TEST_IMAGE,
+  TEST_PROVIDER_KEY,
+} from "../platform/control-plane/models/testing/providerServer.ts";
+import { workspaceScopeOf } from "../platform/control-plane/workspaces/membership.ts";
+import type { AvailableModelProvider } from "../src/shared/modelProviders/types.ts";
+import { journey } from "./support/journey.ts";
+import { startSignedInApplication } from "./support/signedInApplication.ts";
+import { connectProvider, openWorkbenchFolder } from "./support/workbench.ts";
+
+test("an administrator connects a provider, and the next conversation runs on it", async () => {
+  using server = await startProviderServer();
+  await using app = await startSignedInApplication({ locale: "en-US" });
+  const { page } = app;
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).last().click();
+  const fill = (label: string, value: string) => page.getByLabel(label, { exact: true }).fill(value);
+  const available = () => app.invoke<AvailableModelProvider[]>("modelProviders.available", app.workspace.id);
+
+  await app.open(settingsTabRoute("ai-models"));
+  await press("Custom");
+  await fill("Name", "Lab");
+  await fill("Base URL", server.baseUrl);
+  await fill("API key", "sk-wrong");
+  await press("Test connection");
+  await page.getByText("The provider did not accept this key.").waitFor();
+  await fill("API key", TEST_PROVIDER_KEY);
+  await press("Test connection");
+  await page.getByRole("dialog").getByText("The connection works").waitFor();
+  await press("Save");
+
+  // The other discovered model waits for a price.
+  await page.getByRole("tab", { name: /^Models/ }).click();
+  expect(await page.content()).not.toContain(TEST_PROVIDER_KEY);
+  await page.getByRole("switch", { name: "Enable deep" }).click();
+  await page.getByRole("radio", { name: "Free" }).click();
+  await press("Save");
+  await page.getByRole("switch", { name: "Enable deep", checked: true }).waitFor();
+
+  await page.getByRole("group", { name: "deep" }).getByRole("button", { name: "Access" }).click();
+  await page.getByRole("radio", { name: "Administrators only" }).click();
+  await press("Save");
+  await page.getByTitle("Administrators only").waitFor();
+
+  const [{ models, defaultModel } = { models: [], defaultModel: "" }] = await available();
+  expect(models).toHaveLength(2);
+  const { run, history, untilState } = await openWorkbenchFolder(app);
+  const { id } = await run("Hi", { model: { provider: "CUSTOM", model: defaultModel } });
+  await untilState(id, "completed");
+  expect(JSON.stringify(await history(id))).toContain("Hello from swift.");
+
+  // A model that is in use goes only with a replacement.
+  await press("Close");
+  await page.getByLabel("Small tasks").click();
+  await page.getByRole("option", { name: "deep" }).click();
+  await page.getByLabel("Small tasks").getByText("deep").waitFor();
+  await page.getByRole("button", { name: /^Lab / }).click();
+  await page.getByRole("tab", { name: /^Models/ }).click();
+  await page.getByRole("switch", { name: "Enable deep" }).click();
+  await page.getByLabel("Replacement").click();
+  await page.getByRole("option", { name: "swift" }).click();
+  await press("Replace and continue");
+  await page.getByRole("switch", { name: "Enable deep", checked: false }).waitFor();
+  expect(await available()).toMatchObject([{ models: [defaultModel] }]);
+});
+
+journey("an agent searches with the saved service and saves a generated image", async ({ app }) => {
+  using server = await startProviderServer();
+  const calls = [
+    { tool: "web_search", input: { query: "lighthouses" } },
+    { tool: "generate_image", input: { prompt: "A lighthouse", path: "art/cover.jpg" } },
+  ];
+  using provider = await startScriptedProvider(({ messages, tools }) =>
+    tools && !messages.some(({ role }) => role === "tool") ? calls : "Done.",
+  );
+  await connectProvider(app, provider);
+  const visual = {
+    capability: "VISUAL",
+    baseUrl: server.baseUrl,
+    apiKey: TEST_PROVIDER_KEY,
+    models: ["swift"],
+  } as const;
+  connectTestModel(app.plane, workspaceScopeOf(app.plane, app.workspace.id), visual);
+  const search = {
+    credential: TEST_PROVIDER_KEY,
+    baseUrl: server.origin,
+    modelId: "",
+    models: [],
+    disabledModels: [],
+    isDefault: true,
+    enabled: true,
+    webSearchProtocol: "TAVILY",
+    customConnectionId: "own",
+    customConnectionName: "Own",
+    customConnectionOperation: "UPSERT",
+    customConnectionEnabled: true,
+    customMakeDefault: false,
+  };
+  await app.invoke("modelProviders.configure", app.workspace.id, "CUSTOM", search, "WEB_SEARCH");
+
+  const { folder, run, untilState } = await openWorkbenchFolder(app);
+  await untilState((await run("Make a cover")).id, "completed");
+  expect(JSON.stringify(provider.requests)).toContain("About lighthouses");
+  expect(await readFile(path.join(folder.directory, "art", "cover.png"))).toEqual(TEST_IMAGE);
+});

@@ -1,0 +1,83 @@
+import { FIXED_BASE_URLS } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import { settingsTabRoute } from "@corvane/client-sdk/productSettings/tabs.ts";
+import type { Tour } from "../tour.ts";
+
+const route = settingsTabRoute("ai-models");
+const input = {
+  credential: "sk-tour-0123456789ab",
+  models: [],
+  disabledModels: [],
+  isDefault: false,
+  enabled: true,
+};
+const connection = {
+  customConnectionOperation: "UPSERT",
+  customConnectionEnabled: true,
+  customMakeDefault: false,
+};
+
+const tour: Tour = async (app) => {
+  const configure = (provider: string, more: object, capability = "CHAT") =>
+    app.invoke("modelProviders.configure", app.workspace.id, provider, { ...input, ...more }, capability);
+  const lab = {
+    ...connection,
+    baseUrl: "http://127.0.0.1:9/v1",
+    customConnectionId: "lab",
+    customConnectionName: "研发中心 GPU 集群",
+  };
+  await configure("DEEPSEEK", {
+    baseUrl: FIXED_BASE_URLS.DEEPSEEK,
+    modelId: "deepseek-chat",
+    workspaceUtilityProvider: "DEEPSEEK",
+    workspaceUtilityModel: "deepseek-chat",
+  });
+  for (const modelId of ["qwen3-vl-235b-a22b-instruct", "glm-4.6", "qwen3-coder-30b"])
+    await configure("CUSTOM", { ...lab, modelId });
+  await configure(
+    "CUSTOM",
+    { ...lab, customConnectionName: "Tavily", webSearchProtocol: "TAVILY", modelId: "" },
+    "WEB_SEARCH",
+  );
+  const custom = { name: lab.customConnectionName };
+  return [
+    { name: "providers", route },
+    {
+      name: "connection",
+      route,
+      async prepare(page) {
+        await page.getByRole("group", custom).getByRole("button").first().click();
+        await page.getByRole("button", { name: /测试连接|Test connection/ }).click();
+        await page.getByRole("dialog").getByRole("status").waitFor();
+      },
+    },
+    {
+      name: "models",
+      route,
+      async prepare(page) {
+        await page.getByRole("group", custom).getByRole("button").first().click();
+        await page.getByRole("dialog").getByRole("tab").last().click();
+        await page.getByRole("group", { name: "glm-4.6" }).waitFor();
+      },
+    },
+    {
+      name: "conflict",
+      route,
+      async prepare(page) {
+        await page.getByRole("group", { name: "DeepSeek" }).getByRole("switch").click();
+        await page.getByRole("dialog").waitFor();
+      },
+    },
+    {
+      name: "speech",
+      route,
+      async prepare(page) {
+        await page.getByRole("tab", { name: /语音|Speech/ }).click();
+        await page.getByRole("button", { name: "Deepgram" }).click();
+        await page.getByRole("dialog").waitFor();
+      },
+    },
+    { name: "search", route: settingsTabRoute("web-search") },
+  ];
+};
+
+export default tour;
