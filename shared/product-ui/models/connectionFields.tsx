@@ -112,7 +112,7 @@ export function TestResult({ result }: { readonly result: ModelProviderActionRes
     latencyMs && `${format.number(latencyMs)} ms`,
   ].filter(Boolean);
   return (
-    <Alert tone={kind === "error" ? "danger" : kind} title={message} className="mb-4">
+    <Alert tone={kind === "error" ? "danger" : kind} title={message} className="sticky bottom-0">
       {detail && <p>{detail}</p>}
       <p className="text-sm text-muted">{facts.join(" · ")}</p>
     </Alert>

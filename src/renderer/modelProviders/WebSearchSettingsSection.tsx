@@ -86,7 +86,7 @@ export function WebSearchSettingsSection() {
       ...current.filter(({ provider }) => provider !== input.provider),
       ...saved,
     ]);
-    return { kind: "success", message: t("common.saved") };
+    return { kind: "success", message: t("settings.status.saved") };
   });
 
   const onTest = guarded(async (input) => {

@@ -1,4 +1,3 @@
-import { FIXED_BASE_URLS } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { settingsTabRoute } from "@corvane/client-sdk/productSettings/tabs.ts";
 import type { Tour } from "../tour.ts";
 
@@ -25,11 +24,11 @@ const tour: Tour = async (app) => {
     customConnectionId: "lab",
     customConnectionName: "研发中心 GPU 集群",
   };
-  await configure("DEEPSEEK", {
-    baseUrl: FIXED_BASE_URLS.DEEPSEEK,
-    modelId: "deepseek-chat",
-    workspaceUtilityProvider: "DEEPSEEK",
-    workspaceUtilityModel: "deepseek-chat",
+  await configure("QWEN", {
+    baseUrl: lab.baseUrl,
+    modelId: "qwen3-max",
+    workspaceUtilityProvider: "QWEN",
+    workspaceUtilityModel: "qwen3-max",
   });
   for (const modelId of ["qwen3-vl-235b-a22b-instruct", "glm-4.6", "qwen3-coder-30b"])
     await configure("CUSTOM", { ...lab, modelId });
@@ -63,7 +62,7 @@ const tour: Tour = async (app) => {
       name: "conflict",
       route,
       async prepare(page) {
-        await page.getByRole("group", { name: "DeepSeek" }).getByRole("switch").click();
+        await page.getByRole("group", { name: "Qwen" }).getByRole("switch").click();
         await page.getByRole("dialog").waitFor();
       },
     },
@@ -76,7 +75,16 @@ const tour: Tour = async (app) => {
         await page.getByRole("dialog").waitFor();
       },
     },
-    { name: "search", route: settingsTabRoute("web-search") },
+    {
+      name: "search",
+      route: settingsTabRoute("web-search"),
+      // Later tours hold conversations, which these providers can't serve.
+      async prepare() {
+        await configure("QWEN", { baseUrl: lab.baseUrl, modelId: "", workspaceUtilityProvider: "" });
+        for (const provider of ["QWEN", "CUSTOM"])
+          await app.invoke("modelProviders.deleteProvider", app.workspace.id, provider);
+      },
+    },
   ];
 };
 
