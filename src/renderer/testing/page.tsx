@@ -44,6 +44,8 @@ export function show(
     toasts = false,
   }: PageOptions = {},
 ): Promise<void> {
+  // Realtime subscriptions reach the bridge through the global.
+  if (!globalThis.corvaneDesktop) vi.stubGlobal("corvaneDesktop", bridge);
   const tree = (
     <PageProviders bridge={bridge} account={account} locale={locale}>
       {page}
