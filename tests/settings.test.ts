@@ -25,6 +25,11 @@ test("profile and preferences show in the whole window and reach the next turn",
   await page.locator("[data-slot=product-primary-navigation] img[src*=profile-avatar]").waitFor();
   expect(await page.getByLabel("Phone number").inputValue()).toBe("+81 90 0000 0000");
 
+  // A preset replaces the upload, and the second save builds on the versions of the first.
+  await page.getByRole("radio", { name: "Built-in picture 3" }).click();
+  await page.getByRole("button", { name: "Update profile" }).click();
+  await page.locator("[data-slot=product-primary-navigation] [data-portrait='2']").waitFor();
+
   await page.getByRole("button", { name: "Set password" }).click();
   await page.getByLabel("New password", { exact: true }).fill("amber-kettle-41");
   await page.getByLabel("Repeat the new password").fill("amber-kettle-41");

@@ -1,7 +1,7 @@
 import type { Translate } from "@corvane/localization";
 import LogOut from "lucide-react/icons/log-out";
 import type { ReactNode } from "react";
-import { Avatar } from "../components/identity/Avatar.tsx";
+import { IdentityAvatar, type IdentityAvatarProps } from "../components/identity/IdentityAvatar.tsx";
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -14,7 +14,7 @@ interface AccountMenuProps {
   readonly name: string;
   /** The e-mail address, or else what kind of account it is. */
   readonly caption: string;
-  readonly avatarUrl?: string | undefined;
+  readonly avatar: Pick<IdentityAvatarProps, "stableId" | "avatarUrl" | "defaultAvatar" | "profileGender">;
   readonly logoutPending: boolean;
   readonly onLogout: () => void;
   readonly translate: Translate;
@@ -25,7 +25,7 @@ interface AccountMenuProps {
 export function AccountMenu({
   name,
   caption,
-  avatarUrl,
+  avatar,
   logoutPending,
   onLogout,
   translate: t,
@@ -34,11 +34,11 @@ export function AccountMenu({
   return (
     <DropdownMenu>
       <DropdownMenuTrigger aria-label={t("desktop.shell.account", { name })} className="rounded-full">
-        <Avatar name={name} src={avatarUrl} className="size-7" />
+        <IdentityAvatar identityType="MEMBER" label={name} {...avatar} className="size-7" />
       </DropdownMenuTrigger>
       <DropdownMenuContent side="right" align="end" className="max-w-72">
         <div className="flex items-center gap-3 px-2.5 py-2">
-          <Avatar name={name} src={avatarUrl} />
+          <IdentityAvatar identityType="MEMBER" label={name} {...avatar} />
           <div className="min-w-0">
             <p className="truncate font-medium">{name}</p>
             <p className="truncate text-sm text-muted">{caption}</p>

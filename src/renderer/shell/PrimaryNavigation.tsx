@@ -83,14 +83,19 @@ export const Account = memo(function Account({
   logoutPending,
 }: FrameProps & { readonly logoutPending: boolean }) {
   const t = useTranslate();
-  const { displayName, email, avatar } = useAccount();
+  const { actorId, displayName, email, avatar, avatarPreset, gender } = useAccount();
   const workspace = useWorkspace();
   const { revisitOnboarding } = useShell();
   return (
     <AccountMenu
       name={displayName}
       caption={email ?? t("common.signedInAccount")}
-      avatarUrl={avatar && desktopProfileAvatarUrl(workspace.id, avatar)}
+      avatar={{
+        stableId: actorId,
+        avatarUrl: avatar && desktopProfileAvatarUrl(workspace.id, avatar),
+        defaultAvatar: avatarPreset,
+        profileGender: gender,
+      }}
       logoutPending={logoutPending}
       onLogout={() => void signOut(frame, t)}
       translate={t}

@@ -1,3 +1,4 @@
+import { ACCOUNT_PREFERENCES_UPDATED_EVENT } from "@corvane/client-sdk/identity/accountPreferenceSync.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import {
   CollaborationPreferencesView,
@@ -42,6 +43,7 @@ export function PreferencesSection() {
       });
       settings.setData({ ...current, profile });
       applyToWindow(change);
+      dispatchEvent(new Event(ACCOUNT_PREFERENCES_UPDATED_EVENT));
     } catch (error) {
       if (current) applyToWindow(current.profile);
       throw error;
