@@ -14,7 +14,7 @@ import {
   type SessionMetadata,
 } from "../../src/host/workbench/store/log/format.ts";
 import { createRandom, type Random } from "../../src/host/testing/random.ts";
-import type { StructuredHistoryEntry } from "../../src/shared/workbench/history.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 
 /** Raise it when the conversations are to be made anew. */
 const EDITION = 1;

@@ -10,7 +10,7 @@
  */
 import { setTimeout as wait } from "node:timers/promises";
 import { SqliteJsonlWorkbenchSessionStore } from "../../src/host/workbench/store/workbenchSessionStore.ts";
-import type { StructuredHistoryEntry } from "../../src/shared/workbench/history.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { conversationAt, nextConversation } from "../torture/conversations.ts";
 

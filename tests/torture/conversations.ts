@@ -1,5 +1,5 @@
 import { conversation } from "../../src/shared/testing/conversations.ts";
-import type { StructuredHistoryEntry } from "../../src/shared/workbench/history.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 
 /** Every third step begins a new entry; the others let the last one grow, as a streamed answer does. */

@@ -1,5 +1,6 @@
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { Turn } from "../sessions/turn.ts";
+import { VIEW_FORMATS } from "./views.ts";
 
 interface Instructions {
   introduction(folder: string, system: string, date: string): string;
@@ -118,6 +119,8 @@ export function systemPrompt({ session, prompt, locale }: Turn): string {
     [...told.rules, session.approval === "never" ? told.neverAsked : told.asked]
       .map((rule) => `- ${rule}`)
       .join("\n"),
+    // Messaging channels and cloud tasks show plain Markdown.
+    !assistantConversation && !prompt.instructions && VIEW_FORMATS,
     prompt.instructions,
     mode === "PLAN" && told.plan,
     mode === "GOAL" && told.goal(session.conversation.goal?.objective ?? ""),

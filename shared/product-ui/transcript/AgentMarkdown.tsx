@@ -74,7 +74,7 @@ function Image({ src = "", alt }: { readonly src?: string | undefined; readonly 
   return (
     <Link href={src}>
       {file ? (
-        <FileThumbnail file={file} alt={alt} className="max-h-96" fallback={alt || file.path} />
+        <FileThumbnail file={file} alt={alt} className="max-h-72" fallback={alt || file.path} />
       ) : (
         alt || src
       )}

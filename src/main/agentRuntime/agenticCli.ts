@@ -4,7 +4,7 @@ import type {
   ReadyAgenticCli,
   RuntimeCapabilities,
 } from "@corvane/client-sdk/workbench/agent.ts";
-import type { WorkbenchModelSelection } from "../../shared/workbench/models.ts";
+import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import type {
   StoredWorkbenchSession,
   WorkbenchExecutionLocation,

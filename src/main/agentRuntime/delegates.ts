@@ -1,4 +1,4 @@
-import type { WorkbenchModelSelection } from "../../shared/workbench/models.ts";
+import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 
 /** An agent, digital employee or squad that a turn may pass work on to, as it was when the turn began. */
 export interface AgentDelegate {

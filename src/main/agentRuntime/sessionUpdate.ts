@@ -6,9 +6,9 @@ import type {
   WorkbenchMessagePhase,
   WorkbenchPlanItem,
   WorkbenchRuntimeEvent,
-} from "../../shared/workbench/history.ts";
-import type { WorkbenchContextUsage } from "../../shared/workbench/models.ts";
-import type { WorkbenchResourceDelta } from "../../shared/workbench/outputs.ts";
+} from "@corvane/client-sdk/workbench/history.ts";
+import type { WorkbenchContextUsage } from "@corvane/client-sdk/workbench/models.ts";
+import type { WorkbenchResourceDelta } from "@corvane/client-sdk/workbench/outputs.ts";
 
 /** What happens in an agent's session, one event after the other. */
 export type SessionUpdate =

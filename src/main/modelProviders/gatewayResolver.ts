@@ -5,7 +5,7 @@ import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { isWorkspaceModelProvider } from "@corvane/client-sdk/modelProviders/chatProviders.ts";
 import type { ModelRuntimeBudget } from "@corvane/client-sdk/modelProviders/runtimeDefaults.ts";
 import type { DesktopAuthState, SignedInWorkspace } from "../../shared/identity/authState.ts";
-import type { WorkbenchModelSelection } from "../../shared/workbench/models.ts";
+import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import { bindWorkbenchAccess, canUseWorkbenchWorkspace } from "../identity/ownerAccess.ts";
 
 export interface WorkspaceModelRequest {

@@ -4,7 +4,7 @@ import { isCount } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchPromptSuggestionRequest } from "@corvane/client-sdk/workbench/promptSuggestions.ts";
 import type { WorkbenchUiResult } from "@corvane/client-sdk/workbench/ui.ts";
 import type { WorkbenchByteFile, WorkbenchNativeFile } from "../../shared/workbench/files.ts";
-import type { WorkbenchHistoryPageRequest } from "../../shared/workbench/historyPages.ts";
+import type { WorkbenchHistoryPageRequest } from "@corvane/client-sdk/workbench/historyPages.ts";
 import type {
   WorkbenchAttachmentRequest,
   WorkbenchDirectoryRequest,
@@ -13,7 +13,7 @@ import type {
   WorkbenchRecoveryRequest,
   WorkbenchResourceRequest,
 } from "../../shared/workbench/inputs.ts";
-import type { WorkbenchModelSelection } from "../../shared/workbench/models.ts";
+import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import type {
   WorkbenchChangeNotification,
   WorkbenchHistoryDeltaNotification,

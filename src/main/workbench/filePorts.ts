@@ -6,7 +6,7 @@ import type {
   WorkbenchNativeFile,
   WorkbenchResourcePreview,
 } from "../../shared/workbench/files.ts";
-import type { WorkbenchMessageAttachment } from "../../shared/workbench/history.ts";
+import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import type { PromptAttachment } from "../agentRuntime/agentSession.ts";
 import type { AcpResourceLink } from "../agentRuntime/sessionUpdate.ts";
 

@@ -5,9 +5,9 @@ import type {
   WorkbenchSuggestionMessage,
 } from "@corvane/client-sdk/workbench/promptSuggestions.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
-import type { StructuredHistoryEntry } from "../../shared/workbench/history.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchRunInput } from "../../shared/workbench/inputs.ts";
-import type { WorkbenchModelSelection } from "../../shared/workbench/models.ts";
+import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import type { StoredWorkbenchSession, WorkbenchExperience } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { WorkbenchRequesterContext } from "../agentRuntime/agentSession.ts";
 import type { AgentDelegate } from "../agentRuntime/delegates.ts";

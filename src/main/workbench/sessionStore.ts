@@ -2,8 +2,8 @@ import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionSc
 import type {
   WorkbenchHistoryPage,
   WorkbenchHistoryPageRequest,
-} from "../../shared/workbench/historyPages.ts";
-import type { WorkbenchOutputSnapshot } from "../../shared/workbench/outputs.ts";
+} from "@corvane/client-sdk/workbench/historyPages.ts";
+import type { WorkbenchOutputSnapshot } from "@corvane/client-sdk/workbench/outputs.ts";
 import type { WorkbenchSearchResult } from "@corvane/client-sdk/workbench/search.ts";
 import type {
   StoredWorkbenchSession,

@@ -1,4 +1,4 @@
-import type { StructuredHistoryEntry } from "../workbench/history.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 
 /** A message at this place of a conversation: every fifth is the user's. */

@@ -1,5 +1,8 @@
 import type { WorkbenchByteFile, WorkbenchNativeFile } from "./files.ts";
-import type { WorkbenchModelSelection, WorkbenchReasoningEffort } from "./models.ts";
+import type {
+  WorkbenchModelSelection,
+  WorkbenchReasoningEffort,
+} from "@corvane/client-sdk/workbench/models.ts";
 import type {
   WorkbenchApprovalPolicy,
   WorkbenchDirectoryBinding,

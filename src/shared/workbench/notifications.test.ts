@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ToolEntry } from "./history.ts";
+import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
 import {
   isWorkbenchChangeNotification,
   isWorkbenchHistoryDeltaNotification,

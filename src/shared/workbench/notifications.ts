@@ -32,7 +32,7 @@ import {
   type ThoughtEntry,
   type ToolEntry,
   type UserMessageEntry,
-} from "./history.ts";
+} from "@corvane/client-sdk/workbench/history.ts";
 import {
   workbenchSessionStates,
   type WorkbenchSessionState,

@@ -38,7 +38,10 @@ import type {
   WorkbenchSpeechFileReference,
 } from "./inputs.ts";
 import { workbenchMcpIds } from "./mcpIds.ts";
-import { workbenchReasoningEfforts, type WorkbenchModelSelection } from "./models.ts";
+import {
+  workbenchReasoningEfforts,
+  type WorkbenchModelSelection,
+} from "@corvane/client-sdk/workbench/models.ts";
 import {
   readWorkbenchApprovalPolicy,
   readWorkbenchDirectoryBinding,

@@ -24,9 +24,9 @@ import type {
   WorkbenchPermissionRequest,
 } from "@corvane/client-sdk/workbench/agent.ts";
 import type { StagedWorkbenchAttachment, WorkbenchFileContent, WorkbenchResourcePreview } from "./files.ts";
-import type { StructuredHistoryEntry } from "./history.ts";
-import type { WorkbenchHistoryPage } from "./historyPages.ts";
-import type { WorkbenchOutputSnapshot } from "./outputs.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import type { WorkbenchHistoryPage } from "@corvane/client-sdk/workbench/historyPages.ts";
+import type { WorkbenchOutputSnapshot } from "@corvane/client-sdk/workbench/outputs.ts";
 import { readWorkbenchApprovalPolicy } from "./payloadFields.ts";
 import {
   readWorkbenchAttachmentRequest,

@@ -1,4 +1,4 @@
-import type { StructuredHistoryEntry } from "./history.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
 
 interface ModelChoice<Provider extends string> {

@@ -26,7 +26,7 @@ import type { WorkbenchAccessContext } from "../../../src/main/identity/ownerAcc
 import { resolveDevelopmentUserDataPath } from "../../../src/main/shell/applicationIdentity.ts";
 import { DesktopWorkbench } from "../../../src/main/workbench/desktopWorkbench.ts";
 import type { WorkbenchDirectories } from "../../../src/main/workbench/engine/state.ts";
-import type { WorkbenchModelSelection } from "../../../src/shared/workbench/models.ts";
+import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 
 const CHECKOUT = path.join(import.meta.dirname, "../../..");
 const RUNTIME = path.join(CHECKOUT, "platform/agent-runtime/main.ts");

@@ -1,6 +1,6 @@
 import { styleText } from "node:util";
 import type { WorkbenchStreamEvent } from "../../../src/main/workbench/engine/eventStream.ts";
-import type { WorkbenchToolCall } from "../../../src/shared/workbench/history.ts";
+import type { WorkbenchToolCall } from "@corvane/client-sdk/workbench/history.ts";
 
 const SHOWN_LINES = 6;
 

@@ -96,6 +96,31 @@ const Block = memo(function Block({
   return continues ? <div data-continues>{parsed}</div> : parsed;
 });
 
+const BLOCKS_PER_GROUP = 16;
+
+interface BlockGroupProps {
+  readonly blocks: readonly MarkdownBlock[];
+  readonly isFirst: boolean;
+  /** It has been laid out and won't change, so the browser may skip it while it is off screen. */
+  readonly isSettled: boolean;
+  readonly streaming: boolean;
+}
+
+/** React and the browser then pass over a long text a group at a time. Short texts get no wrapper. */
+const BlockGroup = memo(
+  function BlockGroup({ blocks, isFirst, isSettled, streaming }: BlockGroupProps) {
+    const content = blocks.map(({ start, ...block }, index) => (
+      <Block key={start} {...block} streaming={streaming && index === blocks.length - 1} />
+    ));
+    return isFirst ? content : <div data-block-group={isSettled ? "settled" : "open"}>{content}</div>;
+  },
+  (before, after) =>
+    before.isSettled === after.isSettled &&
+    before.streaming === after.streaming &&
+    before.blocks.length === after.blocks.length &&
+    before.blocks.every((block, index) => block === after.blocks[index]),
+);
+
 /** Link definitions and footnotes reach across blocks. */
 const DEFINITION = /^ {0,3}\[[^\]\n]+\]: /m;
 
@@ -122,7 +147,9 @@ export const Markdown = memo(function Markdown(props: MarkdownProps) {
     () => ({ components, remarkPlugins, urlTransform, renderCodeBlock }),
     [components, remarkPlugins, urlTransform, renderCodeBlock],
   );
+  const [wasStreamed] = useState(streaming);
   const blocks = split(text);
+  const groupCount = Math.ceil(blocks.length / BLOCKS_PER_GROUP);
   const needsWholeText =
     !streaming &&
     (remarkPlugins || blocks.some(({ kind, source }) => kind === "text" && DEFINITION.test(source)));
@@ -132,8 +159,14 @@ export const Markdown = memo(function Markdown(props: MarkdownProps) {
         {needsWholeText ? (
           <Parsed source={text} />
         ) : (
-          blocks.map(({ start, ...block }, index) => (
-            <Block key={start} {...block} streaming={streaming && index === blocks.length - 1} />
+          Array.from({ length: groupCount }, (_, index) => (
+            <BlockGroup
+              key={index}
+              blocks={blocks.slice(index * BLOCKS_PER_GROUP, (index + 1) * BLOCKS_PER_GROUP)}
+              isFirst={index === 0}
+              isSettled={wasStreamed && index < groupCount - 2}
+              streaming={streaming && index === groupCount - 1}
+            />
           ))
         )}
       </OptionsContext>

@@ -3,7 +3,7 @@ import {
   workbenchActorTypes,
   workbenchWorkerKinds,
   type WorkbenchAgentActor,
-} from "../../../shared/workbench/history.ts";
+} from "@corvane/client-sdk/workbench/history.ts";
 import { readProtocolIdentifier, readProtocolString, refuse } from "../readers.ts";
 import { corvaneExtensions } from "./extensions.ts";
 

@@ -1,7 +1,7 @@
 import { hasOnlyKeys, isRecord, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { parseStoredContextUsage } from "../../../main/workbench/sessions/contextUsage.ts";
-import type { WorkbenchContextCompaction } from "../../../shared/workbench/history.ts";
-import type { WorkbenchContextUsage } from "../../../shared/workbench/models.ts";
+import type { WorkbenchContextCompaction } from "@corvane/client-sdk/workbench/history.ts";
+import type { WorkbenchContextUsage } from "@corvane/client-sdk/workbench/models.ts";
 import { protocolInteger, readProtocolBoolean, readProtocolString, refuse } from "../readers.ts";
 
 const USAGE_INVALID = "WORKBENCH_ACP_CONTEXT_USAGE_INVALID";

@@ -11,7 +11,7 @@ import {
   workbenchActivityStatuses,
   workbenchMessagePhases,
   type WorkbenchMessagePhase,
-} from "../../../shared/workbench/history.ts";
+} from "@corvane/client-sdk/workbench/history.ts";
 import { readOptionalProtocolIdentifier, readProtocolIdentifier, refuse, requireRecord } from "../readers.ts";
 import { parseCorvaneActor } from "./actors.ts";
 import { corvaneExtensions } from "./extensions.ts";

@@ -4,7 +4,7 @@ import {
   workbenchPlanPriorities,
   workbenchPlanStatuses,
   type WorkbenchPlanItem,
-} from "../../../shared/workbench/history.ts";
+} from "@corvane/client-sdk/workbench/history.ts";
 import { readProtocolBoolean, readProtocolString, refuse, requireRecord } from "../readers.ts";
 import { parseCorvaneActor } from "./actors.ts";
 import { corvaneExtensions } from "./extensions.ts";

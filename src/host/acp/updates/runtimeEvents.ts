@@ -5,7 +5,10 @@ import {
   present,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
-import { workbenchRuntimeEventModes, type WorkbenchRuntimeEvent } from "../../../shared/workbench/history.ts";
+import {
+  workbenchRuntimeEventModes,
+  type WorkbenchRuntimeEvent,
+} from "@corvane/client-sdk/workbench/history.ts";
 import { protocolInteger, readProtocolIdentifier, readProtocolString, refuse } from "../readers.ts";
 
 const INVALID = "WORKBENCH_ACP_RUNTIME_INVALID";

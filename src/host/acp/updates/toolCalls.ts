@@ -5,7 +5,7 @@ import {
   isWorkbenchToolName,
   workbenchToolKinds,
   workbenchToolStatuses,
-} from "../../../shared/workbench/history.ts";
+} from "@corvane/client-sdk/workbench/history.ts";
 import {
   readProtocolBoolean,
   readProtocolIdentifier,

@@ -6,7 +6,7 @@ import type {
   PersonalSkillInstaller,
 } from "../../../main/agentRuntime/executionHost.ts";
 import { currentWorkbenchAccess, workbenchOwnerDirectory } from "../../../main/identity/ownerAccess.ts";
-import type { WorkbenchModelSelection } from "../../../shared/workbench/models.ts";
+import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import { requireAbsoluteRuntimePath } from "../../acp/runtimeHelpers.ts";
 import type { AcpSessionOptions } from "../../acp/state.ts";
 import type { AcpTransport } from "../../acp/connection/transport.ts";

@@ -6,7 +6,7 @@ import type {
   StructuredHistoryEntry,
   ToolEntry,
   UserMessageEntry,
-} from "../../../shared/workbench/history.ts";
+} from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { sha256Bytes } from "../../files/digests.ts";
 import { createFile } from "../../files/durable.ts";

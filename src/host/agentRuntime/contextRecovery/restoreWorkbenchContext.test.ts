@@ -5,7 +5,7 @@ import { workbenchOwnerKey } from "@corvane/client-sdk/identity/sessionScope.ts"
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { conversation } from "../../../shared/testing/conversations.ts";
-import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { temporaryFolder } from "../../testing/temporaryFolder.ts";
 import { claimRootLegacySession } from "../../workbench/store/legacy/claims.ts";

@@ -14,7 +14,7 @@ import type {
   WorkbenchFileContent,
   WorkbenchResourcePreview,
 } from "../../../shared/workbench/files.ts";
-import type { WorkbenchMessageAttachment } from "../../../shared/workbench/history.ts";
+import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import { saveThroughTemporaryFile } from "../../files/attachmentSaving.ts";
 import type { ShellWorkbenchAttachmentPort } from "./attachments/attachmentPort.ts";
 import { withWorkbenchDirectoryAccess } from "./directoryAccess.ts";

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
-import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { conversation, message, messages } from "../../../shared/testing/conversations.ts";
 import { openStore } from "../../testing/conversationStore.ts";
 import { temporaryFolder } from "../../testing/temporaryFolder.ts";

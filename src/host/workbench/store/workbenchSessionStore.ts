@@ -10,8 +10,8 @@ import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
 import type {
   WorkbenchHistoryPage,
   WorkbenchHistoryPageRequest,
-} from "../../../shared/workbench/historyPages.ts";
-import type { WorkbenchOutputSnapshot } from "../../../shared/workbench/outputs.ts";
+} from "@corvane/client-sdk/workbench/historyPages.ts";
+import type { WorkbenchOutputSnapshot } from "@corvane/client-sdk/workbench/outputs.ts";
 import type { WorkbenchSearchResult } from "@corvane/client-sdk/workbench/search.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { recordDesktopError } from "../../diagnostics/log.ts";

@@ -4,7 +4,7 @@ import {
   type WorkbenchOwnerScope,
 } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
-import type { WorkbenchHistoryPageRequest } from "../../../shared/workbench/historyPages.ts";
+import type { WorkbenchHistoryPageRequest } from "@corvane/client-sdk/workbench/historyPages.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import {
   canReadWorkbenchSession,

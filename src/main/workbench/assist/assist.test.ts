@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { testSignedInState } from "../../../shared/testing/authState.ts";
-import type { WorkbenchModelSelection } from "../../../shared/workbench/models.ts";
+import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import { ControlPlaneWorkbenchFollowupService } from "./followupService.ts";
 import { ControlPlaneWorkbenchPromptSuggestionService } from "./suggestionService.ts";
 import { UtilityModel, type UtilityClient } from "./utilityModel.ts";

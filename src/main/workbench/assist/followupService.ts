@@ -4,7 +4,7 @@ import {
   parseWorkbenchFollowupDecision,
   workbenchFollowupPrompt,
 } from "@corvane/client-sdk/workbench/followupPrompt.ts";
-import type { WorkbenchModelSelection } from "../../../shared/workbench/models.ts";
+import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import type { WorkbenchFollowupInput, WorkbenchFollowupPort } from "../ports.ts";
 import { completionText, type UtilityModel } from "./utilityModel.ts";
 

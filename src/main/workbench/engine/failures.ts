@@ -1,5 +1,5 @@
 import { waitForSettlement } from "../../../shared/async/waitFor.ts";
-import type { WorkbenchErrorCode } from "../../../shared/workbench/history.ts";
+import type { WorkbenchErrorCode } from "@corvane/client-sdk/workbench/history.ts";
 import { classifyWorkbenchExecutionFailure } from "../sessions/workbenchFailures.ts";
 import type { StateUpdate } from "../records/history.ts";
 import type { WorkbenchEngine } from "./state.ts";

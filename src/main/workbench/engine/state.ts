@@ -2,7 +2,7 @@ import type { ParticipantTarget } from "@corvane/client-sdk/workbench/mentions.t
 import type { WorkbenchUiRequestBroker } from "@corvane/client-sdk/workbench/ui.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { WorkbenchPermissionRequest } from "@corvane/client-sdk/workbench/agent.ts";
-import type { WorkbenchMessageAttachment } from "../../../shared/workbench/history.ts";
+import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { AgenticCliPort } from "../../agentRuntime/agenticCli.ts";
 import type { AgentSessionHandle } from "../../agentRuntime/agentSession.ts";

@@ -10,7 +10,10 @@ import {
 } from "@corvane/client-sdk/validation/values.ts";
 import { WORKBENCH_TRUSTED_CONTEXT_MAX_CHARACTERS } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { ReadyAgenticCli, WorkbenchPermissionOption } from "@corvane/client-sdk/workbench/agent.ts";
-import { workbenchReasoningEfforts, type WorkbenchModelSelection } from "../../../shared/workbench/models.ts";
+import {
+  workbenchReasoningEfforts,
+  type WorkbenchModelSelection,
+} from "@corvane/client-sdk/workbench/models.ts";
 import {
   workbenchApprovalPolicies,
   workbenchDirectoryBindings,

@@ -9,7 +9,7 @@ import { isWorkbenchAudioAttachment } from "@corvane/client-sdk/workbench/mediaT
 import type {
   StructuredHistoryEntry,
   WorkbenchMessageAttachment,
-} from "../../../shared/workbench/history.ts";
+} from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchEngine } from "../engine/state.ts";
 import type { WorkbenchShareRead } from "../filePorts.ts";
 

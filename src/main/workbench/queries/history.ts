@@ -6,11 +6,11 @@ import type {
   StructuredHistoryEntry,
   ToolEntry,
   WorkbenchMessageAttachment,
-} from "../../../shared/workbench/history.ts";
+} from "@corvane/client-sdk/workbench/history.ts";
 import type {
   WorkbenchHistoryPage,
   WorkbenchHistoryPageRequest,
-} from "../../../shared/workbench/historyPages.ts";
+} from "@corvane/client-sdk/workbench/historyPages.ts";
 import type { WorkbenchEngine } from "../engine/state.ts";
 import { requireSessionId } from "../engine/validation.ts";
 import { mergeHistoryEntries, nonEmpty } from "../records/history.ts";

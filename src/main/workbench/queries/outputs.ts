@@ -1,4 +1,4 @@
-import type { WorkbenchOutputFile, WorkbenchOutputSnapshot } from "../../../shared/workbench/outputs.ts";
+import type { WorkbenchOutputFile, WorkbenchOutputSnapshot } from "@corvane/client-sdk/workbench/outputs.ts";
 import { authorizeSessionDirectory } from "../engine/resolvers.ts";
 import type { WorkbenchEngine } from "../engine/state.ts";
 import type { SessionHead } from "../records/liveSession.ts";

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { present } from "@corvane/client-sdk/validation/values.ts";
-import type { WorkbenchModelSelection } from "../../../shared/workbench/models.ts";
+import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import {
   projectWorkbenchHistoryDeltaNotification,
   type WorkbenchChangeArea,

@@ -8,8 +8,8 @@ import type {
   WorkbenchAgentActor,
   WorkbenchErrorCode,
   WorkbenchMessageAttachment,
-} from "../../../shared/workbench/history.ts";
-import type { WorkbenchOutputFreshness } from "../../../shared/workbench/outputs.ts";
+} from "@corvane/client-sdk/workbench/history.ts";
+import type { WorkbenchOutputFreshness } from "@corvane/client-sdk/workbench/outputs.ts";
 import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
 import { withWorkbenchOutputFreshness } from "../sessions/workbenchResources.ts";
 import type { LiveSession, SessionChange } from "./liveSession.ts";

@@ -1,5 +1,5 @@
 import { present } from "@corvane/client-sdk/validation/values.ts";
-import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 
 /** A session record without its history. */

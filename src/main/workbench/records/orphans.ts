@@ -5,7 +5,7 @@ import {
   WORKBENCH_FOLLOWUP_START_PREFIX,
 } from "@corvane/client-sdk/workbench/messageIds.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
-import type { AgentMessageEntry, StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
+import type { AgentMessageEntry, StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import {
   TRANSIENT_WORKBENCH_SESSION_STATES,
   type StoredWorkbenchSession,

@@ -14,9 +14,12 @@ import type {
   WorkbenchMessageAttachment,
   WorkbenchMessagePhase,
   WorkbenchToolCall,
-} from "../../../shared/workbench/history.ts";
-import type { WorkbenchContextUsage } from "../../../shared/workbench/models.ts";
-import type { WorkbenchOutputSnapshot, WorkbenchResourceDelta } from "../../../shared/workbench/outputs.ts";
+} from "@corvane/client-sdk/workbench/history.ts";
+import type { WorkbenchContextUsage } from "@corvane/client-sdk/workbench/models.ts";
+import type {
+  WorkbenchOutputSnapshot,
+  WorkbenchResourceDelta,
+} from "@corvane/client-sdk/workbench/outputs.ts";
 import type { ActivityUpdate, PlanUpdate } from "../../agentRuntime/sessionUpdate.ts";
 import { reduceWorkbenchOutputSnapshot } from "../sessions/workbenchResources.ts";
 import {

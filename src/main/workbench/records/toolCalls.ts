@@ -3,7 +3,7 @@ import { isUuid, present } from "@corvane/client-sdk/validation/values.ts";
 import { sanitizeWorkbenchHistoryValue } from "@corvane/client-sdk/workbench/historyValues.ts";
 import { parseWorkbenchSquadRoutingDisplaySnapshot } from "@corvane/client-sdk/workbench/squads.ts";
 import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
-import { isWorkbenchToolName, type WorkbenchToolCall } from "../../../shared/workbench/history.ts";
+import { isWorkbenchToolName, type WorkbenchToolCall } from "@corvane/client-sdk/workbench/history.ts";
 
 const MAX_ID_LENGTH = 256;
 // oxlint-disable-next-line no-control-regex

@@ -3,8 +3,8 @@ import {
   participantTargetKey,
   type ParticipantTarget,
 } from "@corvane/client-sdk/workbench/mentions.ts";
-import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
-import type { WorkbenchModelSelection } from "../../../shared/workbench/models.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
 import { reportFailure } from "../engine/failures.ts";
 import type { WorkbenchEngine } from "../engine/state.ts";

@@ -1,6 +1,6 @@
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchRecoveryRequest } from "../../../shared/workbench/inputs.ts";
-import type { WorkbenchModelSelection } from "../../../shared/workbench/models.ts";
+import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { authorizeSessionDirectory, detectCli } from "../engine/resolvers.ts";
 import { hasTurn, sessionRunning, update, type WorkbenchEngine } from "../engine/state.ts";

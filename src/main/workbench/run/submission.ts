@@ -1,6 +1,9 @@
 import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
 import { workbenchMcpIds } from "../../../shared/workbench/mcpIds.ts";
-import type { WorkbenchModelSelection, WorkbenchReasoningEffort } from "../../../shared/workbench/models.ts";
+import type {
+  WorkbenchModelSelection,
+  WorkbenchReasoningEffort,
+} from "@corvane/client-sdk/workbench/models.ts";
 import type { WorkbenchRequesterContext } from "../../agentRuntime/agentSession.ts";
 import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
 import type { WorkbenchResubmission } from "../engine/state.ts";

@@ -1,7 +1,7 @@
 import { isWorkbenchAttachmentRelativePath } from "@corvane/client-sdk/files/attachmentFiles.ts";
 import { isBareFileName, isMediaType, relativeFilePath } from "@corvane/client-sdk/files/paths.ts";
 import { isUuid, present, textOf } from "@corvane/client-sdk/validation/values.ts";
-import type { WorkbenchMessageAttachment } from "../../../shared/workbench/history.ts";
+import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import {
   boundedInteger,
   boundedString,

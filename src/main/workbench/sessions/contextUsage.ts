@@ -4,7 +4,7 @@ import type {
   WorkbenchContextBreakdown,
   WorkbenchContextUsage,
   WorkbenchModelSelection,
-} from "../../../shared/workbench/models.ts";
+} from "@corvane/client-sdk/workbench/models.ts";
 import {
   boolean,
   boundedContextPercentage,

@@ -24,7 +24,7 @@ import {
   type WorkbenchPlanItem,
   type WorkbenchRuntimeEvent,
   type WorkbenchToolCall,
-} from "../../../shared/workbench/history.ts";
+} from "@corvane/client-sdk/workbench/history.ts";
 import { parseStoredAttachments } from "./attachments.ts";
 import { parseStoredContextUsage } from "./contextUsage.ts";
 import {

@@ -1,5 +1,5 @@
 import { present } from "@corvane/client-sdk/validation/values.ts";
-import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { list, record, storedText, timestamp } from "./storedValues.ts";
 import { classifyWorkbenchError } from "./workbenchFailures.ts";
 

@@ -2,7 +2,7 @@ import { present, type ValueRecord } from "@corvane/client-sdk/validation/values
 import {
   workbenchOutputFreshnesses,
   type WorkbenchOutputSnapshot,
-} from "../../../shared/workbench/outputs.ts";
+} from "@corvane/client-sdk/workbench/outputs.ts";
 import { resourceReaders } from "./resourceFields.ts";
 import { safeHttpUrl } from "./safeHttpUrl.ts";
 import {

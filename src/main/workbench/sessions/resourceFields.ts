@@ -7,7 +7,7 @@ import {
   workbenchSubagentActivityKinds,
   workbenchSubagentActivityStatuses,
   type WorkbenchResources,
-} from "../../../shared/workbench/outputs.ts";
+} from "@corvane/client-sdk/workbench/outputs.ts";
 import {
   boundedInteger,
   invalidSession,

@@ -1,7 +1,7 @@
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { redact } from "@corvane/client-sdk/text/redaction.ts";
 import { isRecord, toPlainText } from "@corvane/client-sdk/validation/values.ts";
-import type { WorkbenchErrorCode } from "../../../shared/workbench/history.ts";
+import type { WorkbenchErrorCode } from "@corvane/client-sdk/workbench/history.ts";
 
 /** In UTF-16 units, as all failure texts are counted. */
 const MAX_FAILURE_TEXT = 4000;

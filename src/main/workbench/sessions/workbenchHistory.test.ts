@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
-import type { WorkbenchHistoryPageRequest } from "../../../shared/workbench/historyPages.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import type { WorkbenchHistoryPageRequest } from "@corvane/client-sdk/workbench/historyPages.ts";
 import { historyPageFromEntries, navigationFromEntries } from "./workbenchHistory.ts";
 
 const entry = (sequence: number, isUser: boolean): StructuredHistoryEntry => ({

@@ -1,12 +1,12 @@
 import { absentOr, isCount, present } from "@corvane/client-sdk/validation/values.ts";
 import { attachWorkbenchClarificationContexts } from "@corvane/client-sdk/workbench/clarifications.ts";
 import { workbenchSquadHistoryContext } from "@corvane/client-sdk/workbench/squads.ts";
-import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type {
   WorkbenchHistoryNavigation,
   WorkbenchHistoryPage,
   WorkbenchHistoryPageRequest,
-} from "../../../shared/workbench/historyPages.ts";
+} from "@corvane/client-sdk/workbench/historyPages.ts";
 
 const USUAL_LIMIT = 30;
 const MAXIMUM_LIMIT = 100;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { WorkbenchResourceDelta } from "../../../shared/workbench/outputs.ts";
+import type { WorkbenchResourceDelta } from "@corvane/client-sdk/workbench/outputs.ts";
 import { parseOutputSnapshot } from "./outputSnapshot.ts";
 import {
   parseWorkbenchResourceDelta,

@@ -6,7 +6,7 @@ import type {
   WorkbenchOutputSnapshot,
   WorkbenchResourceChange,
   WorkbenchResourceDelta,
-} from "../../../shared/workbench/outputs.ts";
+} from "@corvane/client-sdk/workbench/outputs.ts";
 import { resourceId, resourceLists, resourceReaders } from "./resourceFields.ts";
 import { safeHttpUrl } from "./safeHttpUrl.ts";
 import { invalidSession, list, oneOf, optional, record, unique } from "./storedValues.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import {
   searchMatchScore,

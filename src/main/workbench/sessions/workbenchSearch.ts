@@ -1,6 +1,6 @@
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import { nameMatchesQuery } from "@corvane/localization/index.ts";
-import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import {
   WORKBENCH_SEARCH_QUERY_MAX_LENGTH,
   WORKBENCH_SEARCH_RESULT_LIMIT,

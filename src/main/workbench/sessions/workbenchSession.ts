@@ -16,7 +16,7 @@ import {
   provisionalWorkbenchSessionTitle,
 } from "@corvane/client-sdk/workbench/titles.ts";
 import { workbenchMcpIds } from "../../../shared/workbench/mcpIds.ts";
-import { workbenchReasoningEfforts } from "../../../shared/workbench/models.ts";
+import { workbenchReasoningEfforts } from "@corvane/client-sdk/workbench/models.ts";
 import {
   SESSION_SCHEMA_VERSION,
   workbenchApprovalPolicies,

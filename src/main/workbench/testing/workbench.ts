@@ -1,5 +1,5 @@
 import type { AgentPermissionRequest } from "@corvane/client-sdk/workbench/agent.ts";
-import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type {
   WorkbenchChangeNotification,
   WorkbenchHistoryDeltaNotification,

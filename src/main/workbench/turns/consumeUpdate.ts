@@ -2,7 +2,10 @@ import { normalizeOutput } from "@corvane/client-sdk/text/redaction.ts";
 import { isRecord, present } from "@corvane/client-sdk/validation/values.ts";
 import { isWorkbenchClarification } from "@corvane/client-sdk/workbench/clarifications.ts";
 import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
-import type { WorkbenchMessageAttachment, WorkbenchRuntimeEvent } from "../../../shared/workbench/history.ts";
+import type {
+  WorkbenchMessageAttachment,
+  WorkbenchRuntimeEvent,
+} from "@corvane/client-sdk/workbench/history.ts";
 import type {
   AcpResourceLink,
   AgentMessageUpdate,

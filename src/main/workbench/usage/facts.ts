@@ -5,7 +5,7 @@ import {
   WORKBENCH_USAGE_REPORT_LIMITS as LIMITS,
   type WorkbenchUsageReport,
 } from "@corvane/client-sdk/workbench/usageFacts.ts";
-import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 
 export interface SessionUsageFacts extends Pick<WorkbenchUsageReport, "turns" | "agentCalls"> {

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { startTestWorkspace } from "../../../../platform/control-plane/testing/controlPlane.ts";
 import { testSignedInState } from "../../../shared/testing/authState.ts";
 import { conversation } from "../../../shared/testing/conversations.ts";
-import type { StructuredHistoryEntry } from "../../../shared/workbench/history.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { sessionUsageFacts, usageReports } from "./facts.ts";
 import { DesktopWorkbenchUsageReporter } from "./reporter.ts";
 

@@ -1,6 +1,6 @@
 import { isCount, isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
-import type { WorkbenchOutputSnapshot } from "../../../../shared/workbench/outputs.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import type { WorkbenchOutputSnapshot } from "@corvane/client-sdk/workbench/outputs.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { sha256Bytes } from "../../../files/digests.ts";
 

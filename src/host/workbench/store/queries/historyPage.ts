@@ -6,12 +6,12 @@ import {
   spreadAnchors,
   validateWorkbenchHistoryPageRequest,
 } from "../../../../main/workbench/sessions/workbenchHistory.ts";
-import type { StructuredHistoryEntry, UserMessageEntry } from "../../../../shared/workbench/history.ts";
+import type { StructuredHistoryEntry, UserMessageEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type {
   WorkbenchHistoryNavigation,
   WorkbenchHistoryPage,
   WorkbenchHistoryPageRequest,
-} from "../../../../shared/workbench/historyPages.ts";
+} from "@corvane/client-sdk/workbench/historyPages.ts";
 import type { SessionFolder } from "../folder.ts";
 import { projectionState } from "../index/projection.ts";
 import { indexRow } from "../index/summaries.ts";

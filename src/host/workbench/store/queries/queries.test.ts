@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { historyPageFromEntries } from "../../../../main/workbench/sessions/workbenchHistory.ts";
-import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
-import type { WorkbenchHistoryPageRequest } from "../../../../shared/workbench/historyPages.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import type { WorkbenchHistoryPageRequest } from "@corvane/client-sdk/workbench/historyPages.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { conversation, message } from "../../../../shared/testing/conversations.ts";
 import { openStore } from "../../../testing/conversationStore.ts";

@@ -5,7 +5,7 @@ import {
   workbenchHistorySearchText,
   workbenchSearchSnippet,
 } from "../../../../main/workbench/sessions/workbenchSearch.ts";
-import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import {
   WORKBENCH_SEARCH_QUERY_MAX_LENGTH,
   WORKBENCH_SEARCH_RESULT_LIMIT,

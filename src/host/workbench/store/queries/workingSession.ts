@@ -1,5 +1,5 @@
 import { parseOutputSnapshot } from "../../../../main/workbench/sessions/outputSnapshot.ts";
-import type { WorkbenchOutputSnapshot } from "../../../../shared/workbench/outputs.ts";
+import type { WorkbenchOutputSnapshot } from "@corvane/client-sdk/workbench/outputs.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { SessionFolder } from "../folder.ts";
 import { loadSummary } from "../index/summaries.ts";

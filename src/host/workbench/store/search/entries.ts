@@ -4,7 +4,7 @@ import {
   normalizeWorkbenchSearchText,
   workbenchHistorySearchText,
 } from "../../../../main/workbench/sessions/workbenchSearch.ts";
-import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { hasCode } from "../../../files/durable.ts";
 import { reportFailure, type SessionFolder } from "../folder.ts";
 import { LOG_CORRUPT } from "../log/format.ts";

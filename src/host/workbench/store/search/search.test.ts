@@ -9,7 +9,7 @@ import {
   workbenchSearchSnippet,
 } from "../../../../main/workbench/sessions/workbenchSearch.ts";
 import { parseStoredWorkbenchSession } from "../../../../main/workbench/sessions/workbenchSession.ts";
-import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchSearchResult } from "@corvane/client-sdk/workbench/search.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { conversation, message } from "../../../../shared/testing/conversations.ts";

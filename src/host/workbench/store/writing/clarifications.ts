@@ -2,7 +2,7 @@ import {
   attachWorkbenchClarificationContexts,
   isWorkbenchClarification,
 } from "@corvane/client-sdk/workbench/clarifications.ts";
-import type { StructuredHistoryEntry, UserMessageEntry } from "../../../../shared/workbench/history.ts";
+import type { StructuredHistoryEntry, UserMessageEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { SessionFolder } from "../folder.ts";
 import type { HistoryChange } from "../log/format.ts";
 

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
-import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
-import type { WorkbenchOutputSnapshot } from "../../../../shared/workbench/outputs.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import type { WorkbenchOutputSnapshot } from "@corvane/client-sdk/workbench/outputs.ts";
 import { sha256Bytes } from "../../../files/digests.ts";
 import type { SessionFolder } from "../folder.ts";
 import type { ProjectionState } from "../index/projection.ts";

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { parseStoredWorkbenchSession } from "../../../../main/workbench/sessions/workbenchSession.ts";
-import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { hasCode } from "../../../files/durable.ts";
 import { reportFailure, transaction, type SessionFolder } from "../folder.ts";

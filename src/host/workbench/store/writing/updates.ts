@@ -1,4 +1,4 @@
-import type { StructuredHistoryEntry } from "../../../../shared/workbench/history.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { HistoryChange } from "../log/format.ts";
 
