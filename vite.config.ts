@@ -1,5 +1,6 @@
 import tailwindcss from "@tailwindcss/vite";
 import { defineConfig } from "vite";
+import { emojiImages } from "./scripts/emojiImages.ts";
 import { firstPicture } from "./scripts/firstPicture.ts";
 import { pageMessageTables } from "./scripts/messageTables.ts";
 import { pdfAssets } from "./scripts/pdfAssets.ts";
@@ -7,7 +8,13 @@ import { pdfAssets } from "./scripts/pdfAssets.ts";
 export default defineConfig({
   root: "src/renderer",
   base: "./",
-  plugins: [tailwindcss(), pageMessageTables, pdfAssets, firstPicture("./src/renderer/firstPicture.tsx")],
+  plugins: [
+    tailwindcss(),
+    pageMessageTables,
+    emojiImages,
+    pdfAssets,
+    firstPicture("./src/renderer/firstPicture.tsx"),
+  ],
   worker: { format: "es" },
   build: {
     outDir: "../../dist/renderer",

@@ -9,3 +9,9 @@ declare module "*?url" {
   const url: string;
   export default url;
 }
+
+/** A module that is bundled by itself, for a worker or worklet. */
+declare module "*?worker&url" {
+  const url: string;
+  export default url;
+}

@@ -2,3 +2,4 @@
 export { guideDomain } from "./guide/domain.ts";
 export { modelProvidersDomain } from "./modelProviders/domain.ts";
 export { productSettingsDomain } from "./productSettings/domain.ts";
+export { workbenchDomain } from "./workbench/domain.ts";

@@ -1,4 +1,5 @@
 /** A route is a workspace-relative path with an optional query and fragment; an href starts with the slug. */
+import { isIdentifier } from "../validation/values.ts";
 
 /** Only lets the URL parser read routes; it never leaves the process. */
 const BASE = "https://route.invalid";
@@ -91,3 +92,14 @@ export const primaryDestinationOf = (route: string, role: string): PrimaryDestin
 
 export const isCollaborationRoute = (route: string): boolean =>
   productPrimaryDestinationForPath(route) === "collaboration";
+
+/** The session that "/work/<id>" names. */
+export function workbenchSessionIdFromRoute(route: string): string | undefined {
+  const [, segment = ""] = /^\/work\/([^/]+)\/?$/.exec(routePath(route)) ?? [];
+  try {
+    const id = decodeURIComponent(segment);
+    return isIdentifier(id) ? id : undefined;
+  } catch {
+    return undefined;
+  }
+}

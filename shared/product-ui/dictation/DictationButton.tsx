@@ -1,0 +1,120 @@
+import Check from "lucide-react/icons/check";
+import Mic from "lucide-react/icons/mic";
+import X from "lucide-react/icons/x";
+import { useEffect, useRef, useState } from "react";
+import { IconButton } from "../components/buttons/IconButton.tsx";
+import { productToast } from "../components/feedback/ProductToaster.tsx";
+import { Popover, PopoverAnchor, PopoverContent } from "../components/overlays/Popover.tsx";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import type { DictationController, DictationRecording } from "./controller.ts";
+import { dictationErrorKey } from "./errors.ts";
+
+const METER_BARS = 24;
+const SILENCE = Array.from({ length: METER_BARS }, () => 0);
+
+interface DictationButtonProps {
+  readonly controller: DictationController;
+  readonly onText: (text: string) => void;
+  readonly onConfigureModels?: (() => void) | undefined;
+}
+
+/** Records until it is pressed again. Unmounting releases the microphone. */
+export function DictationButton({ controller, onText, onConfigureModels }: DictationButtonProps) {
+  const t = useTranslate();
+  const [phase, setPhase] = useState<"idle" | "starting" | "listening" | "transcribing">("idle");
+  const [partial, setPartial] = useState("");
+  const [levels, setLevels] = useState(SILENCE);
+  const attempt = useRef<{ recording?: DictationRecording; text: string }>(undefined);
+
+  function cancel() {
+    attempt.current?.recording?.cancel();
+    attempt.current = undefined;
+    setPhase("idle");
+  }
+  useEffect(() => cancel, []);
+
+  /** What was recognised before the failure is kept. */
+  function fail(error: unknown) {
+    if (attempt.current?.text) onText(attempt.current.text);
+    cancel();
+    const key = dictationErrorKey(error);
+    const action = onConfigureModels && {
+      label: t("desktop.workbench.model.configure"),
+      onClick: onConfigureModels,
+    };
+    productToast.error(t(key), { action: /\.(?:unavailable|modelModeMismatch)$/.test(key) && action });
+  }
+
+  async function start() {
+    const own: NonNullable<typeof attempt.current> = (attempt.current = { text: "" });
+    setPhase("starting");
+    setPartial("");
+    setLevels(SILENCE);
+    try {
+      own.recording = await controller.start({
+        onText: (text) => setPartial((own.text = text)),
+        onLevel: (level) => setLevels((previous) => [...previous.slice(1), level]),
+        onError: fail,
+      });
+      if (attempt.current === own) setPhase("listening");
+      else own.recording.cancel();
+    } catch (error) {
+      if (attempt.current === own) fail(error);
+    }
+  }
+
+  async function finish() {
+    const own = attempt.current;
+    setPhase("transcribing");
+    try {
+      const text = (await own?.recording?.stop())?.trim();
+      if (attempt.current !== own) return;
+      cancel();
+      if (text) onText(text);
+      else productToast.info(t("desktop.workbench.dictation.noSpeech"));
+    } catch (error) {
+      if (attempt.current === own) fail(error);
+    }
+  }
+
+  const isRecording = phase === "listening" || phase === "transcribing";
+  return (
+    <Popover open={isRecording}>
+      <PopoverAnchor className="flex">
+        <IconButton
+          data-slot="dictation-button"
+          icon={isRecording ? Check : Mic}
+          tone={isRecording ? "primary" : "ghost"}
+          label={t(`desktop.workbench.dictation.${isRecording ? "finish" : "start"}`)}
+          busy={phase === "starting" || phase === "transcribing"}
+          onClick={() => void (isRecording ? finish() : start())}
+        />
+      </PopoverAnchor>
+      <PopoverContent
+        side="top"
+        align="end"
+        sideOffset={8}
+        aria-label={t("desktop.workbench.dictation.start")}
+        onOpenAutoFocus={(event) => event.preventDefault()}
+        onEscapeKeyDown={cancel}
+      >
+        <div className="flex items-center gap-3">
+          <div aria-hidden="true" className="flex h-6 grow items-center justify-between">
+            {levels.map((level, index) => (
+              <span
+                key={index}
+                className="min-h-1 w-1 rounded-full bg-accent-ink"
+                style={{ height: `${level * 100}%` }}
+              />
+            ))}
+          </div>
+          <IconButton icon={X} size="compact" label={t("common.cancel")} onClick={cancel} />
+        </div>
+        <p role="status" className={partial ? "mt-1.5" : "mt-1.5 text-muted"}>
+          {partial.slice(-200) ||
+            t(`desktop.workbench.dictation.${phase === "transcribing" ? phase : "listening"}`)}
+        </p>
+      </PopoverContent>
+    </Popover>
+  );
+}

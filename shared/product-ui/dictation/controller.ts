@@ -1,0 +1,127 @@
+import type { SpeechChunk, SpeechOpening } from "@corvane/client-sdk/controlPlane/operations/media.ts";
+import type { SpeechMode } from "@corvane/client-sdk/modelProviders/speechSettings.ts";
+import {
+  canCaptureMicrophone,
+  captureMicrophone,
+  floatToPcm16,
+  normalizedAudioLevel,
+  pcm16HasAudibleSignal,
+  SAMPLE_RATE,
+} from "./audio.ts";
+
+/** Everything that was recognised so far. */
+type Transcription = Promise<{ readonly text: string }>;
+
+interface SpeechStream {
+  readonly transcribe: (chunk: SpeechChunk) => Transcription;
+  readonly close?: () => Promise<unknown>;
+}
+
+interface Availability {
+  readonly available: boolean;
+  readonly mode: SpeechMode;
+  readonly language?: string;
+}
+
+export interface DictationPorts {
+  readonly availability: () => Promise<Availability>;
+  readonly subscribeConfiguration?: ((listener: () => void) => () => void) | undefined;
+  readonly transcribe: (input: SpeechOpening & SpeechChunk) => Transcription;
+  readonly openStream?: ((opening: SpeechOpening) => Promise<SpeechStream>) | undefined;
+}
+
+export interface DictationListener {
+  readonly onText: (textSoFar: string) => void;
+  readonly onLevel: (level: number) => void;
+  /** The recording has ended by itself. */
+  readonly onError: (error: unknown) => void;
+}
+
+export interface DictationRecording {
+  /** The whole text; empty when nothing was heard. */
+  stop(): Promise<string>;
+  cancel(): void;
+}
+
+export interface DictationController extends Pick<DictationPorts, "availability" | "subscribeConfiguration"> {
+  readonly start: (listener: DictationListener) => Promise<DictationRecording>;
+}
+
+const CHUNK_SAMPLES = { STREAMING: SAMPLE_RATE * 0.4, BATCH: SAMPLE_RATE * 5 };
+
+const toBase64 = (frames: readonly Int16Array[]) =>
+  btoa(frames.map(({ buffer }) => String.fromCharCode(...new Uint8Array(buffer))).join(""));
+
+async function record(
+  ports: DictationPorts,
+  { mode, language = "" }: Availability,
+  listener: DictationListener,
+): Promise<DictationRecording> {
+  const opening = { sessionId: crypto.randomUUID(), sampleRate: SAMPLE_RATE, language };
+  const frames: Int16Array[] = [];
+  let stream: Promise<SpeechStream> | undefined;
+  let sending: Promise<string> = Promise.resolve("");
+  let heard = false;
+  let ended = false;
+
+  const openStream = async (): Promise<SpeechStream> =>
+    (mode === "STREAMING" && (await ports.openStream?.(opening))) || {
+      transcribe: (chunk) => ports.transcribe({ ...opening, ...chunk }),
+    };
+  /** Chunks go one after another, and a failure fails all later ones. */
+  function send(final: boolean): Promise<string> {
+    const audioBase64 = toBase64(frames.splice(0));
+    return (sending = sending.then(async () => {
+      if (ended) return "";
+      const { text } = await (await (stream ??= openStream())).transcribe({ audioBase64, final });
+      if (!ended) listener.onText(text);
+      return text;
+    }));
+  }
+  function cancel() {
+    if (ended) return;
+    ended = true;
+    release();
+    stream?.then(({ close }) => close?.()).catch(() => undefined);
+  }
+  function fail(error: unknown) {
+    if (ended) return;
+    cancel();
+    listener.onError(error);
+  }
+
+  const release = await captureMicrophone(
+    (samples) => {
+      const frame = floatToPcm16(samples);
+      listener.onLevel(normalizedAudioLevel(samples));
+      heard ||= pcm16HasAudibleSignal(frame);
+      // Speech models make words up when they are given silence.
+      if (!heard) frames.splice(0, frames.length - 2);
+      if (frames.push(frame) * frame.length >= CHUNK_SAMPLES[mode] && heard) send(false).catch(fail);
+    },
+    () => fail(new Error("WORKBENCH_DICTATION_AUDIO_CAPTURE")),
+  );
+  return {
+    cancel,
+    stop() {
+      release();
+      return (heard ? send(true) : sending).finally(cancel);
+    },
+  };
+}
+
+export function createBrowserWorkbenchDictationController(ports: DictationPorts): DictationController {
+  async function availability() {
+    const configured = await ports.availability();
+    return { ...configured, available: configured.available && canCaptureMicrophone() };
+  }
+  return {
+    availability,
+    subscribeConfiguration: ports.subscribeConfiguration,
+    async start(listener) {
+      const current = await availability();
+      if (!current.available) throw new Error("WORKBENCH_DICTATION_UNAVAILABLE");
+      return record(ports, current, listener);
+    },
+  };
+}

@@ -1,0 +1,11 @@
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+
+const RULES = [
+  [/MODEL_PROVIDER_SPEECH_MODEL_MODE_INVALID|语音模型.*转写方式/is, "modelModeMismatch"],
+  [/NOT_ALLOWED|PERMISSION/i, "permissionDenied"],
+  [/AUDIO_CAPTURE|MICROPHONE/i, "microphoneUnavailable"],
+  [/UNAVAILABLE|NOT_SUPPORTED/i, "unavailable"],
+] as const;
+
+export const dictationErrorKey = (error: unknown) =>
+  `desktop.workbench.dictation.${RULES.find(([pattern]) => pattern.test(failureText(error)))?.[1] ?? "failed"}` as const;

@@ -1,0 +1,102 @@
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useState } from "react";
+import { useConfirm } from "../components/overlays/useConfirm.tsx";
+import { useStore } from "../data/store.ts";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import { Conversation } from "./conversation/Conversation.tsx";
+import { SidebarToggle } from "./conversation/ConversationHeader.tsx";
+import { Screen, ScreenContext } from "./state/screen.ts";
+import { followSessions, refreshSessions } from "./state/sync.ts";
+import { openTask } from "./state/tasks.ts";
+import { ArchivedTasks } from "./tasks/ArchivedTasks.tsx";
+import { RenameTaskDialog } from "./tasks/RenameTaskDialog.tsx";
+import { TaskSidebar } from "./tasks/TaskSidebar.tsx";
+import type { ProductLocalWorkbenchPageProps } from "./types.ts";
+
+/** Opens the requested task once it is listed. Returns whether the first request is still being looked up. */
+function useRequestedTask(
+  screen: Screen,
+  { initialSessionId, fixedSessionId }: ProductLocalWorkbenchPageProps,
+): boolean {
+  const [lastOpenId] = useState(() =>
+    initialSessionId === undefined ? screen.memory.preferences.get().lastSessionId : undefined,
+  );
+  const requestedId = fixedSessionId ?? initialSessionId ?? undefined;
+  const [opening, setOpening] = useState((requestedId ?? lastOpenId) !== undefined);
+  const takeId = useEffectEvent(() => requestedId ?? (opening ? lastOpenId : undefined));
+  useEffect(() => {
+    const id = takeId();
+    const { generation } = screen;
+    if (id === undefined) return;
+    let refreshed = false;
+    function check() {
+      const session = screen.session(id);
+      const { sessions, listError } = screen.state;
+      // A fixed conversation may be started elsewhere at any time.
+      if (refreshed && (sessions || listError)) setOpening(false);
+      if (!session && (fixedSessionId || !refreshed || !sessions)) return;
+      unsubscribe();
+      setOpening(false);
+      if (session && generation === screen.generation) openTask(screen, session);
+    }
+    const unsubscribe = screen.store.subscribe(check);
+    let active = true;
+    void refreshSessions(screen).then(() => {
+      refreshed = true;
+      if (active) check();
+    });
+    return () => {
+      active = false;
+      unsubscribe();
+    };
+  }, [screen, requestedId, fixedSessionId]);
+  return opening;
+}
+
+/** The task list beside a conversation, or one conversation alone. */
+export function ProductLocalWorkbenchPage(props: ProductLocalWorkbenchPageProps) {
+  const { actions, layout = "workbench", sections } = props;
+  const t = useTranslate();
+  const confirm = useConfirm();
+  const [screen] = useState(() => new Screen({ props, t, confirm }));
+  useLayoutEffect(() => screen.update({ props, t, confirm }));
+  useEffect(() => followSessions(screen), [screen, actions]);
+  const opening = useRequestedTask(screen, props);
+
+  const view = useStore(screen.store, (state) => state.view);
+  const selectedId = useStore(screen.store, (state) => state.selectedId);
+  const renaming = useStore(screen.store, (state) => state.renaming);
+  const reportSelection = useEffectEvent((id: string | undefined) => opening || props.onSessionChange?.(id));
+  useEffect(() => void reportSelection(selectedId), [selectedId]);
+
+  const context = useMemo(() => ({ screen, props }), [screen, props]);
+  const showsTask = view === "task" || layout === "conversation";
+  return (
+    <ScreenContext value={context}>
+      <div
+        data-slot="local-workbench"
+        data-layout={layout}
+        className="relative flex size-full min-h-0 bg-surface"
+      >
+        {layout === "workbench" && <TaskSidebar />}
+        <div hidden={!showsTask} className="min-w-0 grow">
+          {!opening && <Conversation />}
+        </div>
+        {!showsTask && (
+          <div className="flex min-w-0 grow">
+            <div className="pt-5 pl-2 empty:hidden">
+              <SidebarToggle />
+            </div>
+            <div className="min-w-0 grow">
+              {view === "archived" ? (
+                <ArchivedTasks actions={actions} projectMemoryScope={props.projectMemoryScope} />
+              ) : (
+                sections?.[view]
+              )}
+            </div>
+          </div>
+        )}
+        {renaming && <RenameTaskDialog session={renaming} />}
+      </div>
+    </ScreenContext>
+  );
+}

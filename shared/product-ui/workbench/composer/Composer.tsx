@@ -1,0 +1,200 @@
+import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
+import ArrowUp from "lucide-react/icons/arrow-up";
+import FolderUp from "lucide-react/icons/folder-up";
+import ListPlus from "lucide-react/icons/list-plus";
+import Paperclip from "lucide-react/icons/paperclip";
+import Plus from "lucide-react/icons/plus";
+import Square from "lucide-react/icons/square";
+import { useEffect, useRef } from "react";
+import { ComposerAttachmentList } from "../../attachments/ComposerAttachmentList.tsx";
+import { pickFolderFiles } from "../../attachments/pickFolderFiles.ts";
+import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { cn } from "../../components/cn.ts";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from "../../components/overlays/DropdownMenu.tsx";
+import { Tooltip } from "../../components/overlays/Tooltip.tsx";
+import { MessageEditor, type MessageEditorHandle } from "../../composer/MessageEditor.tsx";
+import type { CommandMenu } from "../../composer/suggestions.ts";
+import { DictationButton } from "../../dictation/DictationButton.tsx";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import type { ResourceProps } from "../../preview/types.ts";
+import { NEW_TASK_DRAFT } from "../state/memory.ts";
+import { draftKeyOf, selectedSession, useDraft, useScreen, useScreenState } from "../state/screen.ts";
+import { answerOverrides, submitDraft } from "../state/sending.ts";
+import { isActive } from "../state/sessions.ts";
+import { stopTask } from "../state/turnControl.ts";
+import { attachFiles } from "../state/workingDirectory.ts";
+import { PlaceMenus } from "./PlaceMenus.tsx";
+import { ApprovalMenu, ConnectorMenu, ContextMeter, ModelMenu, ModeMenu } from "./settingMenus.tsx";
+import { usePromptSuggestion } from "./usePromptSuggestion.ts";
+
+function AttachMenu({ busy }: { readonly busy: boolean }) {
+  const t = useTranslate();
+  const { screen, props } = useScreen();
+  const { pickAttachments, stageAttachments } = props.actions;
+  const label = t(`desktop.workbench.composer.${busy ? "attaching" : "attach"}`);
+  if (!pickAttachments && !stageAttachments) return undefined;
+  return (
+    <DropdownMenu>
+      <Tooltip content={label}>
+        <DropdownMenuTrigger
+          data-guide="attachments"
+          icon={Plus}
+          aria-label={label}
+          busy={busy}
+          className="text-muted hover:text-ink"
+        />
+      </Tooltip>
+      <DropdownMenuContent align="start">
+        {pickAttachments && (
+          <DropdownMenuItem icon={Paperclip} onSelect={() => void attachFiles(screen)}>
+            {t("desktop.workbench.composer.attachFiles")}
+          </DropdownMenuItem>
+        )}
+        {stageAttachments && (
+          <DropdownMenuItem
+            icon={FolderUp}
+            onSelect={() =>
+              void attachFiles(
+                screen,
+                pickFolderFiles().then((files) => files ?? []),
+              )
+            }
+          >
+            {t("desktop.workbench.composer.attachFolder")}
+          </DropdownMenuItem>
+        )}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}
+
+interface ComposerProps {
+  readonly commandMenu: CommandMenu;
+  /** The question that the next message answers. */
+  readonly question: ToolEntry | undefined;
+  readonly resources: ResourceProps;
+}
+
+export function Composer({ commandMenu, question, resources }: ComposerProps) {
+  const t = useTranslate();
+  const { screen, props } = useScreen();
+  const { actions, dictation, composerAutoFocus = true } = props;
+  const editor = useRef<MessageEditorHandle>(null);
+  const key = useScreenState(draftKeyOf);
+  const { text, attachments } = useDraft(key, (draft) => draft);
+  const running = useScreenState(
+    (state) =>
+      isActive(selectedSession(state)) || (state.pendingRun !== undefined && !state.pendingRun.accepted),
+  );
+  const stopping = useScreenState((state) => selectedSession(state)?.state === "stopping");
+  const attaching = useScreenState((state) => state.attaching === key);
+  const isGoal = useScreenState((state) => state.mode === "GOAL");
+  const isShown = useScreenState((state) => state.view === "task");
+  const directoryPath = resources.directory?.path;
+  useEffect(() => {
+    if (composerAutoFocus && isShown) editor.current?.focus();
+  }, [composerAutoFocus, isShown, key, directoryPath]);
+
+  const isNew = key === NEW_TASK_DRAFT;
+  const isEmpty = text.trim() === "" && attachments.length === 0;
+  const suggestion = usePromptSuggestion(text === "");
+  const invitation = running
+    ? "whileRunning"
+    : question
+      ? "answer"
+      : isGoal
+        ? "goal"
+        : isNew
+          ? "placeholder"
+          : "followUp";
+  const hasPlaceMenus = isNew && props.layout !== "conversation";
+  function submit() {
+    editor.current?.focus();
+    void submitDraft(screen, answerOverrides(screen, question));
+  }
+
+  return (
+    <div data-slot="workbench-composer" className={cn("shrink-0 rounded-xl", hasPlaceMenus && "bg-fill/60")}>
+      {hasPlaceMenus && <PlaceMenus />}
+      <div
+        data-guide="composer"
+        className="rounded-xl border border-edge/50 bg-raised shadow-raised transition-colors has-[[role=textbox]:focus]:border-accent-ink"
+      >
+        <div className="max-h-32 overflow-y-auto px-3 pt-3 empty:hidden">
+          <ComposerAttachmentList
+            {...resources}
+            attachments={attachments}
+            onRemove={(ids) =>
+              screen.changeDraft(key, { attachments: attachments.filter(({ id }) => !ids.includes(id)) })
+            }
+          />
+        </div>
+        <MessageEditor
+          key={key}
+          ref={editor}
+          label={t("desktop.workbench.composer.label")}
+          placeholder={
+            suggestion
+              ? t("desktop.workbench.composer.suggestion", { text: suggestion })
+              : t(`desktop.workbench.composer.${invitation}`)
+          }
+          className={cn("max-h-[min(16rem,30vh)] px-3.5 pt-3 pb-1", isNew ? "min-h-20" : "min-h-11")}
+          value={text}
+          onValueChange={(value) => screen.changeDraft(key, { text: value })}
+          sendBehavior={props.sendBehavior}
+          roster={props.roster}
+          commandMenu={commandMenu}
+          onSubmit={submit}
+          onPasteFiles={actions.stageAttachments && ((files) => void attachFiles(screen, files))}
+          onKeyDown={(event) => {
+            if (event.key !== "Tab" || event.shiftKey || !suggestion) return;
+            event.preventDefault();
+            editor.current?.insert(suggestion);
+          }}
+        />
+        <div className="flex items-center gap-0.5 p-2 pt-1">
+          <AttachMenu busy={attaching} />
+          <ModeMenu disabled={running} />
+          <ApprovalMenu />
+          {actions.mcpConnectors && <ConnectorMenu disabled={running} />}
+          <div className="grow" />
+          <ContextMeter />
+          <ModelMenu />
+          {dictation && (
+            <DictationButton
+              key={key}
+              controller={dictation}
+              onText={(spoken) => editor.current?.insert(spoken)}
+              onConfigureModels={props.onConfigureModels}
+            />
+          )}
+          {running && actions.stop && (
+            <IconButton
+              tone={isEmpty ? "primary" : "secondary"}
+              icon={Square}
+              label={t("desktop.workbench.composer.stop")}
+              busy={stopping}
+              className="ml-1 rounded-full [&>svg]:size-3 [&>svg]:fill-current"
+              onClick={() => void stopTask(screen)}
+            />
+          )}
+          {!(running && isEmpty) && (
+            <IconButton
+              tone="primary"
+              icon={running ? ListPlus : ArrowUp}
+              label={t(`desktop.workbench.composer.${running ? "queue" : "send"}`)}
+              disabled={isEmpty || attaching}
+              className="ml-1 rounded-full"
+              onClick={submit}
+            />
+          )}
+        </div>
+      </div>
+    </div>
+  );
+}

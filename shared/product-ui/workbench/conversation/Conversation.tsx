@@ -1,0 +1,156 @@
+import { useCallback, useEffect } from "react";
+import { Group, Panel, Separator } from "react-resizable-panels";
+import { cn } from "../../components/cn.ts";
+import { CommandText } from "../../composer/CommandText.tsx";
+import { FileDropZone } from "../../composer/FileDropZone.tsx";
+import { useQuery } from "../../data/useQuery.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { OutputsPanel } from "../../outputs/OutputsPanel.tsx";
+import { useBrowserPreviewRequests } from "../../outputs/useBrowserPreviewRequests.ts";
+import { PreviewPane } from "../../preview/PreviewPane.tsx";
+import type { PreviewTarget } from "../../preview/types.ts";
+import { useHistorySelector, useTranscriptHistory } from "../../transcript/history/useTranscriptHistory.ts";
+import { Transcript } from "../../transcript/Transcript.tsx";
+import { Composer } from "../composer/Composer.tsx";
+import { useCommandMenu } from "../composer/useCommandMenu.ts";
+import { selectedSession, useScreen, useScreenState, workingDirectory } from "../state/screen.ts";
+import { isActive } from "../state/sessions.ts";
+import { retryTask } from "../state/turnControl.ts";
+import { attachFiles } from "../state/workingDirectory.ts";
+import { ConversationHeader } from "./ConversationHeader.tsx";
+import { openQuestion, TurnControls } from "./TurnControls.tsx";
+import { ModelHint, Welcome } from "./Welcome.tsx";
+
+function useOutputs(sessionId: string | undefined) {
+  const { actions } = useScreen().props;
+  return useQuery({
+    key: ["workbench", "outputs", sessionId],
+    enabled: sessionId !== undefined,
+    staleMs: 0,
+    load: async () => actions.outputs?.(sessionId ?? ""),
+    invalidateOn: [
+      (invalidate) =>
+        actions.subscribe?.((signal) => {
+          if (signal.sessionId === sessionId && signal.areas.includes("outputs")) invalidate();
+        }) ?? (() => {}),
+    ],
+  }).data;
+}
+
+/** The welcome or the transcript above the composer, with outputs or a preview beside them. */
+export function Conversation() {
+  const t = useTranslate();
+  const { screen, props } = useScreen();
+  const { actions, conversationEmpty } = props;
+  const sessionId = useScreenState((state) => state.selectedId);
+  const sessionState = useScreenState((state) => selectedSession(state)?.state);
+  const running = useScreenState((state) => isActive(selectedSession(state)));
+  const pendingRun = useScreenState((state) => state.pendingRun);
+  const directory = useScreenState(workingDirectory);
+  const focus = useScreenState((state) => state.focus);
+  const outputsOpen = useScreenState((state) => state.outputsOpen && state.selectedId !== undefined);
+  const preview = useScreenState((state) => (state.previewOpen ? state.previewTarget : undefined));
+
+  const history = useTranscriptHistory(actions, sessionId);
+  const question = useHistorySelector(history, (snapshot) =>
+    sessionState === "waiting_input" ? openQuestion(snapshot) : undefined,
+  );
+  useEffect(() => {
+    if (!pendingRun?.accepted) return;
+    void history
+      .refresh()
+      .then(() => screen.state.pendingRun === pendingRun && screen.store.set({ pendingRun: undefined }));
+  }, [screen, history, pendingRun]);
+
+  const outputs = useOutputs(sessionId);
+  const onPreview = useCallback(
+    (previewTarget: PreviewTarget) => {
+      const { onPreviewRequest } = screen.props;
+      if (onPreviewRequest) onPreviewRequest(previewTarget, workingDirectory(screen.state));
+      else screen.store.set({ previewTarget, previewOpen: true });
+    },
+    [screen],
+  );
+  useBrowserPreviewRequests(sessionId, outputs, onPreview);
+  const commandMenu = useCommandMenu(directory);
+  const { commands } = commandMenu;
+  const renderUserText = useCallback(
+    (text: string) => <CommandText text={text} commands={commands} />,
+    [commands],
+  );
+  const onRetry = useCallback(() => void retryTask(screen), [screen]);
+
+  const resources = { actions, directory, onPreview };
+  const isNew = sessionId === undefined && !pendingRun;
+  const isWelcome = isNew && conversationEmpty === undefined;
+  return (
+    <Group>
+      <Panel id="conversation" minSize={300}>
+        <FileDropZone
+          data-new-task={isNew || undefined}
+          className={cn("@container flex h-full flex-col", isNew && "overflow-y-auto")}
+          onFiles={actions.stageAttachments && ((files) => void attachFiles(screen, files))}
+        >
+          <ConversationHeader
+            fileCount={outputs?.files.filter(({ change }) => change !== "deleted").length ?? 0}
+            onPreview={onPreview}
+          />
+          {isWelcome ? (
+            <Welcome />
+          ) : (
+            <Transcript
+              {...resources}
+              history={history}
+              running={running}
+              pendingSubmission={pendingRun}
+              outputs={outputs}
+              focus={focus}
+              empty={conversationEmpty}
+              renderUserText={renderUserText}
+              onRetry={actions.recover && sessionState === "failed" ? onRetry : undefined}
+              onConfigureModels={props.onConfigureModels}
+            />
+          )}
+          <div
+            className={cn(
+              "mx-auto flex w-full max-w-208 shrink-0 flex-col gap-2 px-4 pb-4",
+              !isNew && "max-h-3/4",
+            )}
+          >
+            <TurnControls question={question} />
+            <Composer commandMenu={commandMenu} question={question} resources={resources} />
+          </div>
+          {isWelcome && <ModelHint />}
+        </FileDropZone>
+      </Panel>
+      {(preview || outputsOpen) && (
+        <Separator
+          aria-label={t("desktop.workbench.resizePreview")}
+          className="w-px bg-line outline-none focus-visible:bg-accent-ink data-[separator=active]:bg-accent-ink"
+        />
+      )}
+      {preview && (
+        <Panel id="preview" minSize={280} defaultSize="50%">
+          <PreviewPane
+            {...resources}
+            target={preview}
+            revision={
+              outputs?.files.find(({ path }) => "path" in preview && path === preview.path)?.updatedAt
+            }
+            renderBrowserPage={props.renderBrowserPage}
+            onClose={() => screen.store.set({ previewOpen: false })}
+          />
+        </Panel>
+      )}
+      {!preview && outputsOpen && (
+        <Panel id="outputs" minSize={240} defaultSize={320}>
+          <OutputsPanel
+            {...resources}
+            outputs={outputs}
+            onClose={() => screen.store.set({ outputsOpen: false })}
+          />
+        </Panel>
+      )}
+    </Group>
+  );
+}

@@ -1,0 +1,72 @@
+import { toolCallDiff } from "@corvane/client-sdk/toolCalls/fileChanges.ts";
+import { shellCommandText } from "@corvane/client-sdk/toolCalls/shellCommands.ts";
+import ShieldQuestionMark from "lucide-react/icons/shield-question-mark";
+import { useId } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { DiffView } from "../../transcript/activity/DiffView.tsx";
+import { useScreen, useScreenState } from "../state/screen.ts";
+import { decidePermission } from "../state/turnControl.ts";
+import type { WorkbenchPermission } from "../types.ts";
+
+/** The oldest open request. It never takes the focus: a key meant for the composer must not approve it. */
+export function PermissionCard({
+  request,
+  waiting,
+}: {
+  readonly request: WorkbenchPermission;
+  readonly waiting: number;
+}) {
+  const t = useTranslate();
+  const titleId = useId();
+  const { screen } = useScreen();
+  const resolving = useScreenState((state) => state.resolvingOption);
+  const { toolCall, options } = request;
+  const command = toolCall.kind === "execute" ? shellCommandText(toolCall) : "";
+  const diff = toolCallDiff(toolCall);
+  return (
+    <section
+      data-slot="permission-card"
+      aria-labelledby={titleId}
+      className="flex min-h-0 flex-col gap-2.5 rounded-xl border border-warning-ink/40 bg-surface p-3.5 shadow-raised animate-appear"
+    >
+      <div role="alert" className="flex items-center gap-2">
+        <ShieldQuestionMark aria-hidden="true" className="size-4.5 shrink-0 text-warning-ink" />
+        <h2 id={titleId} className="grow font-medium">
+          {t("desktop.workbench.permission.title")}
+        </h2>
+        {waiting > 0 && (
+          <span className="text-sm text-muted">
+            {t("desktop.workbench.permission.more", { count: waiting })}
+          </span>
+        )}
+      </div>
+      <div tabIndex={0} className="flex max-h-56 flex-col gap-2 overflow-y-auto *:shrink-0">
+        {!(command && toolCall.title.includes(command)) && <p>{toolCall.title}</p>}
+        {command && (
+          <pre className="rounded-md bg-fill px-3 py-2 font-mono text-sm whitespace-pre-wrap">{command}</pre>
+        )}
+        {diff && <DiffView lines={diff} />}
+      </div>
+      <div className="flex flex-wrap justify-end gap-2">
+        {options.toReversed().map((option) => (
+          <Button
+            key={option.id}
+            data-option={option.kind}
+            tone={
+              option.kind === "allow_once"
+                ? "primary"
+                : option.kind === "reject_always"
+                  ? "ghost"
+                  : "secondary"
+            }
+            busy={resolving === option.id}
+            onClick={() => void decidePermission(screen, request, option)}
+          >
+            {t(`desktop.workbench.permission.${option.kind}`)}
+          </Button>
+        ))}
+      </div>
+    </section>
+  );
+}

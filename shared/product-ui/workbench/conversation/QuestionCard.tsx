@@ -1,0 +1,132 @@
+import { workbenchClarificationRounds } from "@corvane/client-sdk/workbench/clarifications.ts";
+import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
+import Check from "lucide-react/icons/check";
+import MessageCircleQuestionMark from "lucide-react/icons/message-circle-question-mark";
+import { useId, useState } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { cn } from "../../components/cn.ts";
+import { Input } from "../../components/forms/Input.tsx";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+
+interface Answer {
+  readonly chosen: readonly string[];
+  readonly custom: string;
+}
+
+const NO_ANSWER: Answer = { chosen: [], custom: "" };
+const answerText = ({ chosen, custom }: Answer = NO_ANSWER) =>
+  [...chosen, custom.trim()].filter(Boolean).join(", ");
+
+interface QuestionCardProps {
+  readonly entry: ToolEntry;
+  readonly onAnswer: (text: string) => Promise<unknown>;
+}
+
+/** The agent's questions, one at a time. Their answers go out as one message. */
+export function QuestionCard({ entry, onAnswer }: QuestionCardProps) {
+  const t = useTranslate();
+  const questionId = useId();
+  const rounds = workbenchClarificationRounds([entry]);
+  const [step, setStep] = useState(0);
+  const [answers, setAnswers] = useState<Record<number, Answer>>({});
+  const [busy, setBusy] = useState(false);
+  const round = rounds[step];
+  if (!round) return undefined;
+  const { chosen, custom } = answers[step] ?? NO_ANSWER;
+  const isLast = step === rounds.length - 1;
+  const isAnswered = answerText(answers[step]) !== "";
+  const change = (answer: Answer) => setAnswers({ ...answers, [step]: answer });
+
+  const toggle = (value: string) => {
+    if (!round.multiple) return change({ chosen: [value], custom: "" });
+    change({
+      chosen: chosen.includes(value) ? chosen.filter((each) => each !== value) : [...chosen, value],
+      custom,
+    });
+  };
+  function proceed() {
+    if (!isAnswered || busy) return;
+    if (!isLast) return setStep(step + 1);
+    const texts = rounds.map(
+      ({ question }, index) => (rounds.length > 1 ? `${question}\n` : "") + answerText(answers[index]),
+    );
+    setBusy(true);
+    void onAnswer(texts.join("\n\n")).finally(() => setBusy(false));
+  }
+
+  return (
+    <section
+      data-slot="question-card"
+      aria-label={t("desktop.workbench.question.title")}
+      className="mx-auto flex min-h-0 w-full max-w-180 flex-col gap-2.5 rounded-xl border border-accent-ink/40 bg-surface p-3.5 shadow-raised animate-appear"
+    >
+      <div className="flex gap-2">
+        <MessageCircleQuestionMark aria-hidden="true" className="mt-0.5 size-4.5 shrink-0 text-accent-ink" />
+        <h2 id={questionId} aria-live="polite" className="grow font-medium text-wrap">
+          {round.question}
+        </h2>
+        {rounds.length > 1 && (
+          <span className="shrink-0 text-sm text-muted tabular-nums">
+            {step + 1} / {rounds.length}
+          </span>
+        )}
+      </div>
+      <div
+        role="group"
+        aria-labelledby={questionId}
+        className="flex flex-col gap-1 overflow-y-auto empty:hidden"
+      >
+        {round.options.map(({ label, value, description }, index) => {
+          const checked = chosen.includes(value);
+          return (
+            <label
+              key={`${step}:${index}`}
+              className={cn(
+                "relative flex shrink-0 gap-2.5 rounded-md px-2.5 py-1.5 -outline-offset-2 outline-accent-ink has-focus-visible:outline-2",
+                checked ? "bg-accent-soft" : "hover:bg-fill",
+              )}
+            >
+              <input
+                type={round.multiple ? "checkbox" : "radio"}
+                name={questionId}
+                checked={checked}
+                className="absolute inset-0 size-full opacity-0"
+                onChange={() => toggle(value)}
+                onKeyDown={({ key }) => key === "Enter" && proceed()}
+              />
+              <span
+                aria-hidden="true"
+                className={cn(
+                  "mt-0.75 grid size-4 shrink-0 place-items-center border text-on-accent",
+                  round.multiple ? "rounded-sm" : "rounded-full",
+                  checked ? "border-accent bg-accent" : "border-edge",
+                )}
+              >
+                {checked && <Check className="size-3" />}
+              </span>
+              <span>
+                {label}
+                {description && <span className="ml-2 text-sm text-muted">{description}</span>}
+              </span>
+            </label>
+          );
+        })}
+      </div>
+      <div className="flex justify-end gap-2">
+        {round.allowCustom && (
+          <Input
+            aria-label={t("desktop.workbench.question.other")}
+            placeholder={t("desktop.workbench.question.other")}
+            value={custom}
+            onValueChange={(text) => change({ chosen: round.multiple ? chosen : [], custom: text })}
+            onEnter={proceed}
+          />
+        )}
+        {step > 0 && <Button onClick={() => setStep(step - 1)}>{t("common.back")}</Button>}
+        <Button tone="primary" busy={busy} disabled={!isAnswered} onClick={proceed}>
+          {t(`desktop.workbench.question.${isLast ? "submit" : "next"}`)}
+        </Button>
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,52 @@
+import { isWorkbenchClarification } from "@corvane/client-sdk/workbench/clarifications.ts";
+import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
+import { isWorkbenchFollowupMessage } from "@corvane/client-sdk/workbench/messageIds.ts";
+import type { HistorySnapshot } from "../../transcript/history/transcriptHistory.ts";
+import { selectedSession, useScreen, useScreenState } from "../state/screen.ts";
+import { answerOverrides, send } from "../state/sending.ts";
+import { isActive } from "../state/sessions.ts";
+import { GoalBar, PlanBar } from "./GoalBar.tsx";
+import { MessageQueue } from "./MessageQueue.tsx";
+import { PermissionCard } from "./PermissionCard.tsx";
+import { QuestionCard } from "./QuestionCard.tsx";
+
+/** The agent's last question, unless a message has answered it. */
+export function openQuestion({ entries, hasMoreAfter }: HistorySnapshot): ToolEntry | undefined {
+  const last = entries.findLast((entry) =>
+    entry.kind === "tool"
+      ? entry.toolCall.status !== "failed" && isWorkbenchClarification(entry.toolCall)
+      : entry.kind === "user-message" && !isWorkbenchFollowupMessage(entry),
+  );
+  return last?.kind === "tool" && !hasMoreAfter ? last : undefined;
+}
+
+/** What the task wants from the user, and what waits for it, above the composer. */
+export function TurnControls({ question }: { readonly question: ToolEntry | undefined }) {
+  const { screen, props } = useScreen();
+  const session = useScreenState(selectedSession);
+  const submitting = useScreenState(({ pendingRun }) => pendingRun !== undefined);
+  const requests = useScreenState(({ permissions, selectedId }) => permissions[selectedId ?? ""]);
+  const [request] = requests ?? [];
+  const hasOpenGoal = session?.mode === "GOAL" && (isActive(session) || session.state === "paused");
+  return (
+    <>
+      {request && props.actions.resolvePermission && (
+        <PermissionCard key={request.requestId} request={request} waiting={(requests?.length ?? 1) - 1} />
+      )}
+      {question && (
+        <QuestionCard
+          key={`${session?.id}:${question.sequence}`}
+          entry={question}
+          onAnswer={(text) =>
+            send(screen, session, { text, attachments: [] }, answerOverrides(screen, question))
+          }
+        />
+      )}
+      {hasOpenGoal && props.actions.controlGoal && <GoalBar key={session.id} session={session} />}
+      {session?.mode === "PLAN" && session.state === "completed" && !submitting && (
+        <PlanBar session={session} />
+      )}
+      <MessageQueue />
+    </>
+  );
+}

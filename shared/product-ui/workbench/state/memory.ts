@@ -1,0 +1,118 @@
+/** What the screen remembers on this machine, for each account and workspace. */
+import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
+import { withFallback } from "@corvane/client-sdk/validation/schemas.ts";
+import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
+import { workbenchApprovalPolicies } from "@corvane/client-sdk/workbench/sessions.ts";
+import * as z from "zod/mini";
+import { createStore, type Store } from "../../data/store.ts";
+
+export interface Message {
+  readonly text: string;
+  readonly attachments: readonly WorkbenchMessageAttachment[];
+}
+
+export interface Draft extends Message {
+  /** Written while a turn ran; sent one by one as turns end. */
+  readonly steering: readonly (Message & { readonly id: string })[];
+  readonly autoSteering: boolean;
+}
+
+export const NEW_TASK_DRAFT = "new";
+export const EMPTY_DRAFT: Draft = { text: "", attachments: [], steering: [], autoSteering: true };
+
+const strings = () => withFallback(z.array(z.string()), []);
+const maybe = <Schema extends z.ZodMiniType>(schema: Schema) => withFallback(z.optional(schema), undefined);
+
+const preferencesSchema = z.lazy(() =>
+  z.object({
+    /** Paths only: grants stay with the host. */
+    projects: strings(),
+    collapsedProjects: strings(),
+    /** Newest first. */
+    archivedProjects: strings(),
+    archivedTasks: strings(),
+    taskOrder: strings(),
+    lastSessionId: maybe(z.string()),
+    lastProject: maybe(z.string()),
+    approvalPolicy: maybe(z.enum(workbenchApprovalPolicies)),
+    model: maybe(z.object({ provider: z.string(), model: z.string() })),
+  }),
+);
+export type Preferences = z.infer<typeof preferencesSchema>;
+
+const storedDraftsSchema = z.lazy(() =>
+  z.record(z.string(), z.object({ text: z.string(), steering: strings() })),
+);
+
+export interface ScreenMemory {
+  readonly preferences: Store<Preferences>;
+  /** By session id, or `NEW_TASK_DRAFT`. */
+  readonly drafts: Store<Readonly<Record<string, Draft | undefined>>>;
+}
+
+const SAVE_DELAY_MS = 300;
+
+const read = (key: string) => parseJson(localStorage.getItem(key) ?? "{}");
+
+function persist<State>(store: Store<State>, key: string, encode: (state: State) => unknown): void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  function save() {
+    if (timer === undefined) return;
+    clearTimeout(timer);
+    timer = undefined;
+    try {
+      localStorage.setItem(key, JSON.stringify(encode(store.get())));
+    } catch {
+      // A full storage must not stop the user from typing.
+    }
+  }
+  store.subscribe(() => void (timer ??= setTimeout(save, SAVE_DELAY_MS)));
+  addEventListener("pagehide", save);
+}
+
+function loadMemory(scope: string): ScreenMemory {
+  const preferencesKey = `cvn.workbench.preferences.v1:${scope}`;
+  const draftsKey = `cvn.workbench.drafts.v1:${scope}`;
+  const preferences = createStore(
+    tryParse(preferencesSchema, read(preferencesKey)) ?? preferencesSchema.parse({}),
+  );
+  // Attachments are staged for one run of the host only, and nothing is sent unasked after a restart.
+  const stored = Object.entries(tryParse(storedDraftsSchema, read(draftsKey)) ?? {}).map(
+    ([key, { text, steering }]): [string, Draft] => [
+      key,
+      {
+        text,
+        attachments: [],
+        steering: steering.map((staged) => ({ id: crypto.randomUUID(), text: staged, attachments: [] })),
+        autoSteering: false,
+      },
+    ],
+  );
+  const drafts: ScreenMemory["drafts"] = createStore<Record<string, Draft | undefined>>(
+    Object.fromEntries(stored),
+  );
+  persist(preferences, preferencesKey, (state) => state);
+  persist(drafts, draftsKey, (state) =>
+    Object.fromEntries(
+      Object.entries(state).flatMap(([key, { text, steering } = EMPTY_DRAFT]) =>
+        text !== "" || steering.length > 0
+          ? [[key, { text, steering: steering.map((staged) => staged.text).filter(Boolean) }]]
+          : [],
+      ),
+    ),
+  );
+  return { preferences, drafts };
+}
+
+const memories = new Map<string, ScreenMemory>();
+
+/** Screens of one scope share their memory, so a task restored in the settings returns to the list at once. */
+export function screenMemory(scope: string): ScreenMemory {
+  const memory = memories.get(scope) ?? loadMemory(scope);
+  memories.set(scope, memory);
+  return memory;
+}
+
+export const without = (list: readonly string[], ...removed: readonly string[]): string[] =>
+  list.filter((each) => !removed.includes(each));

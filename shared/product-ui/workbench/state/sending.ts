@@ -1,0 +1,191 @@
+/** How a message becomes a run request. Whatever fails, the message returns to where it came from. */
+import { upgradePlainMentions } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import type { WorkbenchModelOption } from "@corvane/client-sdk/modelProviders/options.ts";
+import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
+import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
+import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import type { LocalWorkbenchSession, RecoverySettings, WorkbenchRunRequest } from "../types.ts";
+import { NEW_TASK_DRAFT, without, type Message } from "./memory.ts";
+import { rememberProject } from "./projects.ts";
+import { draftKeyOf, selectedSession, settingsOf, type ComposerSettings, type Screen } from "./screen.ts";
+import { isActive, projectPathOf } from "./sessions.ts";
+import { newTaskDirectory } from "./workingDirectory.ts";
+
+type Overrides = Partial<Pick<WorkbenchRunRequest, "mode" | "delivery" | "expectedClarificationId">>;
+
+export const chosenModel = (options: readonly WorkbenchModelOption[], choice: ComposerSettings["model"]) =>
+  options.find(({ provider, model }) => provider === choice?.provider && model === choice.model) ??
+  options.find(({ isDefault }) => isDefault) ??
+  options[0];
+
+export function modelSettings(
+  { props }: Screen,
+  { model, reasoningEffort }: ComposerSettings,
+): RecoverySettings {
+  const option = chosenModel(props.modelOptions, model);
+  return {
+    assistantConversation: props.assistantConversation,
+    model: option && ({ provider: option.provider, model: option.model } as WorkbenchModelSelection),
+    reasoningEffort: option?.reasoningEfforts.includes(reasoningEffort ?? "") ? reasoningEffort : undefined,
+  };
+}
+
+function showModelRequired({ t, props: { onConfigureModels } }: Screen): void {
+  productToast.error(t("desktop.workbench.error.modelConfiguration"), {
+    id: "workbench-model-required",
+    action: onConfigureModels && {
+      label: t("desktop.workbench.model.configure"),
+      onClick: onConfigureModels,
+    },
+  });
+}
+
+const confirmSensitive = ({ t, confirm }: Screen) =>
+  confirm({
+    title: t("desktop.workbench.composer.sensitiveTitle"),
+    description: t("desktop.workbench.composer.sensitiveDescription"),
+    confirmLabel: t("desktop.workbench.composer.sendAnyway"),
+    dangerous: true,
+  });
+
+/** A task that has just been written to is in view again. */
+function reveal({ memory }: Screen, session: LocalWorkbenchSession): void {
+  const project = projectPathOf(session);
+  if (project !== undefined) rememberProject(memory, project);
+  memory.preferences.set({ archivedTasks: without(memory.preferences.get().archivedTasks, session.id) });
+}
+
+/** Sends to a session, or starts one. Returns whether the host took the message. */
+export async function send(
+  screen: Screen,
+  session: LocalWorkbenchSession | undefined,
+  message: Message,
+  overrides: Overrides = {},
+): Promise<boolean> {
+  const { store, generation, props } = screen;
+  const isShown = session?.id === screen.state.selectedId;
+  const settings = session && !isShown ? settingsOf(session) : screen.state;
+  const models = modelSettings(screen, settings);
+  if (!models.model) {
+    showModelRequired(screen);
+    return false;
+  }
+  const sessionId = session?.id ?? props.fixedSessionId ?? crypto.randomUUID();
+  if (screen.sending.has(sessionId)) return false;
+  const prompt = upgradePlainMentions(message.text.trim(), props.roster?.mentionGroups ?? []);
+  const sensitive = containsCredentialLikeText(prompt);
+  const pendingRun = { sessionId, prompt, attachments: message.attachments, at: Date.now() };
+  // A running turn keeps its mode and connectors.
+  const { mode, mcpServerIds } = session && isActive(session) ? session : settings;
+  const isCurrent = () => isShown && generation === screen.generation;
+
+  screen.sending.add(sessionId);
+  try {
+    if (sensitive && !(await confirmSensitive(screen))) return false;
+    if (isCurrent()) store.set({ pendingRun });
+    const directory = session?.directory ?? (await newTaskDirectory(screen));
+    const result = await screen.actions.run({
+      ...models,
+      directory,
+      prompt,
+      mode,
+      mcpServerIds,
+      approvalPolicy: settings.approvalPolicy,
+      executionLocation: settings.executionLocation,
+      attachmentIds: message.attachments.map(({ id }) => id),
+      desensitizationEnabled: session?.desensitizationEnabled,
+      sensitivePromptConfirmed: sensitive,
+      ...(session ? { resumeSessionId: sessionId } : { sessionId }),
+      ...overrides,
+    });
+    screen.storeSession(result, true);
+    reveal(screen, result);
+    // A conversation's own directory serves that conversation only.
+    if (!props.fixedSessionId && directory.binding === "conversation" && screen.state.directory === directory)
+      store.set({ directory: undefined });
+    if (isCurrent()) {
+      store.set({
+        selectedId: result.id,
+        pendingRun: { ...pendingRun, sessionId: result.id, accepted: true },
+      });
+      screen.memory.preferences.set({ lastSessionId: result.id });
+    }
+    if (screen.stoppedBeforeListed.has(sessionId) && isActive(result))
+      screen.actions.stop?.(result.id).catch(() => undefined);
+    return true;
+  } catch (error) {
+    if (screen.state.pendingRun === pendingRun) store.set({ pendingRun: undefined });
+    if (!session && !props.fixedSessionId) moveDraft(screen, sessionId, NEW_TASK_DRAFT);
+    if (!screen.stoppedBeforeListed.has(sessionId)) screen.report(error);
+    return false;
+  } finally {
+    screen.sending.delete(sessionId);
+    screen.stoppedBeforeListed.delete(sessionId);
+  }
+}
+
+/** Questions that also went out over a messaging channel may have been answered there meanwhile. */
+export const answerOverrides = ({ state }: Screen, question: ToolEntry | undefined): Overrides =>
+  question?.toolCall.clarificationChannel && state.executionLocation === "local"
+    ? { expectedClarificationId: question.toolCall.id }
+    : {};
+
+/** Puts a message back in front of whatever has been typed since. */
+export function restoreMessage(screen: Screen, key: string, message: Message): void {
+  const { text, attachments } = screen.draft(key);
+  screen.changeDraft(key, {
+    text: [message.text, text].filter(Boolean).join("\n"),
+    attachments: [...message.attachments, ...attachments],
+  });
+}
+
+function moveDraft(screen: Screen, from: string, to: string): void {
+  const draft = screen.draft(from);
+  for (const message of [draft, ...draft.steering.toReversed()]) restoreMessage(screen, to, message);
+  screen.memory.drafts.set({ [from]: undefined });
+}
+
+/** The composer's send key. While a turn runs, the message is staged instead. */
+export async function submitDraft(screen: Screen, overrides?: Overrides): Promise<void> {
+  const { state } = screen;
+  const key = draftKeyOf(state);
+  const { text, attachments, steering, autoSteering } = screen.draft(key);
+  if ((text.trim() === "" && attachments.length === 0) || state.attaching === key || state.busy) return;
+  const session = selectedSession(state);
+  const message = { text, attachments };
+  screen.changeDraft(key, { text: "", attachments: [] });
+  if (isActive(session) || screen.sending.has(key)) {
+    const staged = [...steering, { ...message, id: crypto.randomUUID() }];
+    screen.changeDraft(key, { steering: staged, autoSteering: autoSteering || steering.length === 0 });
+  } else if (!(await send(screen, session, message, overrides))) restoreMessage(screen, key, message);
+}
+
+export function takeStagedMessage(screen: Screen, key: string, id: string): void {
+  screen.changeDraft(key, { steering: screen.draft(key).steering.filter((staged) => staged.id !== id) });
+}
+
+export async function sendStagedMessage(screen: Screen, sessionId: string, id: string): Promise<void> {
+  const session = screen.session(sessionId);
+  const index = screen.draft(sessionId).steering.findIndex((staged) => staged.id === id);
+  const message = screen.draft(sessionId).steering[index];
+  if (!session || !message || screen.sending.has(sessionId)) return;
+  takeStagedMessage(screen, sessionId, id);
+  if (await send(screen, session, message, isActive(session) ? { delivery: "steer" } : {})) return;
+  screen.changeDraft(sessionId, {
+    steering: screen.draft(sessionId).steering.toSpliced(index, 0, message),
+    autoSteering: false,
+  });
+}
+
+/** Starts the next staged message of every task whose turn ended well, in view or not. */
+export function sendNextStagedMessages(screen: Screen): void {
+  for (const { id, state } of screen.state.sessions ?? []) {
+    const {
+      steering: [next],
+      autoSteering,
+    } = screen.draft(id);
+    if (next && autoSteering && (state === "completed" || state === "completed_degraded"))
+      void sendStagedMessage(screen, id, next.id);
+  }
+}

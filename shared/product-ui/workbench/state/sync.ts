@@ -1,0 +1,75 @@
+/** Keeps the task list and the open permission requests current. */
+import { sendNextStagedMessages } from "./sending.ts";
+import { reuseUnchanged, selectedSession, type Screen } from "./screen.ts";
+import { isActive } from "./sessions.ts";
+import { select } from "./tasks.ts";
+import { answerUiCommands } from "./uiCommands.ts";
+
+/** Every streamed chunk announces a change of its session; the list follows at this pace. */
+const LIST_INTERVAL_MS = 300;
+
+const permissionReads = new WeakMap<Screen, Map<string, object>>();
+
+export async function refreshPermissions(screen: Screen, sessionId: string): Promise<void> {
+  const reads = permissionReads.get(screen) ?? new Map<string, object>();
+  const read = {};
+  permissionReads.set(screen, reads.set(sessionId, read));
+  const requests = await screen.actions.permissions?.(sessionId);
+  if (reads.get(sessionId) !== read) return;
+  reads.delete(sessionId);
+  screen.store.set({ permissions: { ...screen.state.permissions, [sessionId]: requests } });
+}
+
+export async function refreshSessions(screen: Screen): Promise<void> {
+  const version = (screen.listVersion += 1);
+  try {
+    const listed = await screen.actions.list();
+    if (version !== screen.listVersion) return;
+    const known = new Map(screen.state.sessions?.map((session) => [session.id, session]));
+    const sessions = listed.map((session) => reuseUnchanged(known.get(session.id), session));
+    screen.store.set({ sessions, listError: undefined });
+    if (screen.state.selectedId !== undefined && !selectedSession(screen.state))
+      select(screen, undefined, screen.defaultSettings());
+    for (const session of sessions) {
+      if (isActive(session) && !known.has(session.id))
+        refreshPermissions(screen, session.id).catch(() => undefined);
+    }
+    sendNextStagedMessages(screen);
+  } catch (listError) {
+    if (version === screen.listVersion) screen.store.set({ listError });
+  }
+}
+
+/** Follows the host's changes until the returned function is called. */
+export function followSessions(screen: Screen): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let phase: "idle" | "reading" | "stale" | "stopped" = "idle";
+  async function read() {
+    phase = "reading";
+    const version = screen.listVersion + 1;
+    await refreshSessions(screen);
+    // A write overtook the read, whose result was dropped.
+    if (version !== screen.listVersion) request();
+    timer = setTimeout(() => {
+      if (phase === "stale") void read();
+      else if (phase === "reading") phase = "idle";
+    }, LIST_INTERVAL_MS);
+  }
+  function request() {
+    if (phase === "idle") void read();
+    else if (phase === "reading") phase = "stale";
+  }
+
+  const unsubscribe = screen.actions.subscribe?.(({ sessionId, areas }) => {
+    if (areas.includes("session")) request();
+    if (areas.includes("permissions")) refreshPermissions(screen, sessionId).catch(() => undefined);
+    // A command that expires meanwhile needs no answer.
+    if (areas.includes("ui")) answerUiCommands(screen, sessionId).catch(() => undefined);
+  });
+  request();
+  return () => {
+    phase = "stopped";
+    clearTimeout(timer);
+    unsubscribe?.();
+  };
+}

@@ -1,0 +1,112 @@
+/** Opening, starting and organising tasks. */
+import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import type { LocalWorkbenchSession, SearchResult } from "../types.ts";
+import { NEW_TASK_DRAFT, without } from "./memory.ts";
+import { isNarrowWindow, settingsOf, type Screen, type ScreenState } from "./screen.ts";
+import { isActive, moveInTaskOrder, orderTasks, sessionTitle } from "./sessions.ts";
+
+export function showView({ store }: Screen, view: ScreenState["view"]): void {
+  store.set({ view, ...(isNarrowWindow() && { sidebarOpen: false }) });
+}
+
+/** Leaves the current conversation with everything that belongs to it. */
+export function select(screen: Screen, selectedId: string | undefined, change: Partial<ScreenState>): void {
+  screen.generation += 1;
+  screen.store.set({
+    selectedId,
+    pendingRun: undefined,
+    focus: undefined,
+    previewTarget: undefined,
+    previewOpen: false,
+    shareOpen: false,
+    ...change,
+  });
+  screen.memory.preferences.set({ lastSessionId: selectedId });
+  showView(screen, "task");
+}
+
+export function openTask(screen: Screen, session: LocalWorkbenchSession, sequence?: number): void {
+  if (session.id === screen.state.selectedId) showView(screen, "task");
+  else select(screen, session.id, settingsOf(session));
+  if (sequence !== undefined) screen.store.set({ focus: { sequence } });
+}
+
+/** The directory of the last new task stays chosen, unless `place` names another. */
+export function startNewTask(
+  screen: Screen,
+  place?: { readonly directory: WorkbenchDirectory | undefined },
+): boolean {
+  const { busy, attaching } = screen.state;
+  if (busy || attaching === NEW_TASK_DRAFT) return false;
+  // The unsent text is kept; files were staged for the directory that is being left.
+  if (place) screen.changeDraft(NEW_TASK_DRAFT, { attachments: [] });
+  select(screen, undefined, { ...screen.defaultSettings(), outputsOpen: false, ...place });
+  return true;
+}
+
+/** Its directory is created with the first message or file, so that no empty folder is left behind. */
+export function startNewConversation(screen: Screen): void {
+  if (startNewTask(screen, { directory: undefined }))
+    screen.memory.preferences.set({ lastProject: undefined });
+}
+
+export function activateSearchResult(screen: Screen, result: SearchResult): void {
+  const { onActivateAssistantSearchResult } = screen.props;
+  if (result.assistantHost && onActivateAssistantSearchResult) {
+    screen.store.set({ outputsOpen: false, previewOpen: false });
+    showView(screen, "assistant");
+    return onActivateAssistantSearchResult(result);
+  }
+  const session = screen.session(result.sessionId);
+  if (session) openTask(screen, session, result.sequence);
+  else productToast.error(screen.t("desktop.workbench.search.failed"));
+}
+
+export function moveTask(screen: Screen, movedId: string, targetId: string, after: boolean): void {
+  const { preferences } = screen.memory;
+  // Starting from what is shown lets the first move work, and drops the ids of deleted tasks.
+  const shown = orderTasks(screen.state.sessions ?? [], preferences.get().taskOrder).map(({ id }) => id);
+  try {
+    preferences.set({ taskOrder: moveInTaskOrder(shown, shown, movedId, targetId, after) });
+  } catch (error) {
+    screen.report(error);
+  }
+}
+
+export function archiveTask(screen: Screen, session: LocalWorkbenchSession): void {
+  const { t, memory } = screen;
+  if (isActive(session)) return void productToast.error(t("desktop.workbench.error.running"));
+  const others = () => without(memory.preferences.get().archivedTasks, session.id);
+  memory.preferences.set({ archivedTasks: [session.id, ...others()] });
+  if (screen.state.selectedId === session.id) startNewTask(screen);
+  productToast.success(t("desktop.workbench.taskArchived"), {
+    action: {
+      label: t("desktop.workbench.archived.restore"),
+      onClick: () => memory.preferences.set({ archivedTasks: others() }),
+    },
+  });
+}
+
+/** Asks first, and returns whether the task is gone. */
+export async function deleteTask(
+  { t, confirm, actions, memory, report }: Pick<Screen, "t" | "confirm" | "actions" | "memory" | "report">,
+  session: LocalWorkbenchSession,
+): Promise<boolean> {
+  const confirmed = await confirm({
+    title: t("desktop.workbench.deleteTask", { name: sessionTitle(session) }),
+    description: t("desktop.workbench.deleteDescription"),
+    confirmLabel: t("common.delete"),
+    dangerous: true,
+  });
+  if (!confirmed) return false;
+  try {
+    await actions.deleteSession?.(session.id);
+  } catch (error) {
+    report(error);
+    return false;
+  }
+  memory.drafts.set({ [session.id]: undefined });
+  memory.preferences.set({ archivedTasks: without(memory.preferences.get().archivedTasks, session.id) });
+  return true;
+}

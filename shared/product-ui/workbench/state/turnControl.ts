@@ -1,0 +1,92 @@
+/** Stopping, retrying and steering the turn of the selected task. */
+import type { WorkbenchPermissionOption } from "@corvane/client-sdk/workbench/agent.ts";
+import type { WorkbenchApprovalPolicy } from "@corvane/client-sdk/workbench/sessions.ts";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import type { GoalControl, WorkbenchPermission } from "../types.ts";
+import { selectedSession, type Screen } from "./screen.ts";
+import { modelSettings } from "./sending.ts";
+import { isActive } from "./sessions.ts";
+import { refreshPermissions, refreshSessions } from "./sync.ts";
+
+/** One id, so that a run of decisions does not pile up over the conversation. */
+const NOTICE = { id: "workbench-turn", duration: 2000 };
+
+export async function stopTask(screen: Screen): Promise<void> {
+  const { pendingRun } = screen.state;
+  const session = selectedSession(screen.state);
+  const id = session?.id ?? pendingRun?.sessionId;
+  if (id === undefined || !(pendingRun || isActive(session) || session?.state === "paused")) return;
+  if (!session) screen.stoppedBeforeListed.add(id);
+  screen.changeDraft(id, { autoSteering: false });
+  try {
+    await screen.actions.stop?.(id);
+    productToast.info(screen.t("desktop.workbench.stopRequested"), NOTICE);
+    await Promise.all([refreshSessions(screen), refreshPermissions(screen, id)]);
+  } catch (error) {
+    screen.stoppedBeforeListed.delete(id);
+    screen.report(error);
+  }
+}
+
+export const retryTask = (screen: Screen) =>
+  screen.whileBusy(async () => {
+    const session = selectedSession(screen.state);
+    const recovered =
+      session &&
+      (await screen.actions.recover?.(session.id, session.directory, modelSettings(screen, screen.state)));
+    if (recovered) screen.storeSession(recovered, true);
+  });
+
+export const controlGoal = (screen: Screen, control: GoalControl) =>
+  screen.whileBusy(async () => {
+    const session = selectedSession(screen.state);
+    if (session?.mode !== "GOAL" || !screen.actions.controlGoal) return;
+    screen.storeSession(await screen.actions.controlGoal(session.id, control), true);
+    await refreshPermissions(screen, session.id);
+  });
+
+export async function changeApprovalPolicy(
+  screen: Screen,
+  approvalPolicy: WorkbenchApprovalPolicy,
+): Promise<void> {
+  const { selectedId, approvalPolicy: previous } = screen.state;
+  screen.store.set({ approvalPolicy });
+  try {
+    if (selectedId !== undefined && screen.actions.updateApprovalPolicy)
+      screen.storeSession(await screen.actions.updateApprovalPolicy(selectedId, approvalPolicy));
+    screen.memory.preferences.set({ approvalPolicy });
+  } catch (error) {
+    if (screen.state.selectedId === selectedId) screen.store.set({ approvalPolicy: previous });
+    screen.report(error);
+  }
+}
+
+export async function decidePermission(
+  screen: Screen,
+  { sessionId, requestId }: WorkbenchPermission,
+  option: WorkbenchPermissionOption,
+): Promise<void> {
+  const { store, t } = screen;
+  if (screen.state.resolvingOption !== undefined) return;
+  store.set({ resolvingOption: option.id });
+  try {
+    await screen.actions.resolvePermission?.({ sessionId, requestId, optionId: option.id });
+    const { permissions } = screen.state;
+    store.set({
+      permissions: {
+        ...permissions,
+        [sessionId]: permissions[sessionId]?.filter((each) => each.requestId !== requestId),
+      },
+    });
+    await Promise.all([refreshSessions(screen), refreshPermissions(screen, sessionId).catch(screen.report)]);
+    productToast.success(
+      t(`desktop.workbench.permission.${option.kind.startsWith("allow_") ? "allowed" : "denied"}`),
+      NOTICE,
+    );
+  } catch (error) {
+    await refreshPermissions(screen, sessionId).catch(() => undefined);
+    screen.report(error);
+  } finally {
+    store.set({ resolvingOption: undefined });
+  }
+}

@@ -1,0 +1,39 @@
+/** The agent can open and close parts of the screen. */
+import type { WorkbenchUiCommand } from "@corvane/client-sdk/workbench/ui.ts";
+import { draftKeyOf, type Screen } from "./screen.ts";
+
+const PANELS = {
+  sidebar: "sidebarOpen",
+  outputs: "outputsOpen",
+  preview: "previewOpen",
+  share: "shareOpen",
+} as const;
+
+function executeUiCommand({ store, state, props }: Screen, { action, target }: WorkbenchUiCommand): boolean {
+  const open = action === "open";
+  if (target === "home" || target === "meeting_recording") return false;
+  if (target === "archived" || target === "conversation" || target === "assistant") {
+    if (!open || (target === "assistant" && !props.sections?.assistant)) return false;
+    store.set({ view: target === "conversation" ? "task" : target });
+    return true;
+  }
+  if (open && target === "preview" && !state.previewTarget) return false;
+  if (open && target === "share" && (props.sharingDisabled || !props.actions.sharing)) return false;
+  store.set({ [PANELS[target]]: open });
+  return true;
+}
+
+export async function answerUiCommands(screen: Screen, sessionId: string): Promise<void> {
+  const { ui } = screen.actions;
+  // Another screen may be showing that conversation.
+  if (!ui || draftKeyOf(screen.state) !== sessionId) return;
+  for (const { id, command, expiresAt } of await ui.pending(sessionId)) {
+    const isCurrent = draftKeyOf(screen.state) === sessionId && Date.now() < expiresAt;
+    const status = isCurrent && executeUiCommand(screen, command) ? "applied" : "unavailable";
+    const components = (["sidebar", "outputs", "preview", "share"] as const).map((target) => ({
+      target,
+      open: screen.state[PANELS[target]],
+    }));
+    await ui.resolve(sessionId, id, { status, components });
+  }
+}

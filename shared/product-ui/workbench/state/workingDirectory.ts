@@ -1,0 +1,112 @@
+/** Where a new task works, and the files that are staged there. */
+import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
+import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
+import { messageAttachmentPath } from "@corvane/client-sdk/workbench/messageAttachments.ts";
+import type { WorkbenchExecutionLocation } from "@corvane/client-sdk/workbench/sessions.ts";
+import { withRelativePath } from "../../composer/FileDropZone.tsx";
+import { NEW_TASK_DRAFT } from "./memory.ts";
+import { authorizeProject, rememberProject } from "./projects.ts";
+import { draftKeyOf, selectedSession, type Screen } from "./screen.ts";
+
+interface Place {
+  readonly executionLocation: WorkbenchExecutionLocation;
+  readonly directory: WorkbenchDirectory | undefined;
+}
+
+async function resolvePlace(
+  screen: Screen,
+  { executionLocation, directory }: Place,
+): Promise<WorkbenchDirectory> {
+  if (directory) return authorizeProject(screen, directory);
+  if (executionLocation === "cloud") {
+    const sandbox = await screen.actions.cloudSandbox?.();
+    if (sandbox?.state !== "ready") throw new Error("WORKBENCH_CLOUD_SANDBOX_UNAVAILABLE");
+    screen.store.set({ cloudDesktopUrl: sandbox.desktopUrl });
+    return sandbox.directory;
+  }
+  const created = await screen.actions.createConversationDirectory?.();
+  if (!created) throw new Error("DIRECTORY_MANAGED_CREATE_UNAVAILABLE");
+  return created;
+}
+
+/** The granted directory of the task that is being started; without a chosen one it is created now. */
+export async function newTaskDirectory(screen: Screen): Promise<WorkbenchDirectory> {
+  const { executionLocation, directory } = screen.state;
+  const resolved = await resolvePlace(screen, { executionLocation, directory });
+  if (screen.state.directory === directory) screen.store.set({ directory: resolved });
+  return resolved;
+}
+
+/** Staged files count only in their own directory, so they follow the task to the new one. */
+async function moveAttachments(
+  screen: Screen,
+  from: WorkbenchDirectory,
+  to: WorkbenchDirectory,
+): Promise<void> {
+  const { readResource, stageAttachments } = screen.actions;
+  if (!readResource || !stageAttachments) throw new Error("WORKBENCH_ATTACHMENT_RESELECT_REQUIRED");
+  const attachments: WorkbenchMessageAttachment[] = [];
+  for (const attachment of screen.draft(NEW_TASK_DRAFT).attachments) {
+    const file = await readResource(from, messageAttachmentPath(attachment, from));
+    attachments.push(
+      ...(await stageAttachments(to, [withRelativePath(file, attachment.relativePath ?? "")])),
+    );
+  }
+  screen.changeDraft(NEW_TASK_DRAFT, { attachments });
+}
+
+/** Changes where the task that is being written will work. */
+export async function choosePlace(screen: Screen, place: Place): Promise<void> {
+  if (screen.state.attaching === NEW_TASK_DRAFT) return;
+  await screen.whileBusy(async () => {
+    const { generation } = screen;
+    const previous = screen.state.directory;
+    let { directory } = place;
+    if (previous && screen.draft(NEW_TASK_DRAFT).attachments.length > 0) {
+      directory = await resolvePlace(screen, place);
+      await moveAttachments(screen, previous, directory);
+    }
+    screen.store.set({
+      directory,
+      ...(generation === screen.generation && { executionLocation: place.executionLocation }),
+    });
+    if (place.directory) rememberProject(screen.memory, place.directory.path);
+    screen.memory.preferences.set({ lastProject: place.directory?.path });
+  });
+}
+
+export async function pickFolder(screen: Screen): Promise<void> {
+  const directory = await screen.actions.pickDirectory?.().catch(screen.report);
+  if (directory) await choosePlace(screen, { executionLocation: "local", directory });
+}
+
+const attachQueues = new WeakMap<Screen, Promise<void>>();
+
+/** Adds files to the current draft; without `files` the user picks them. Additions run one after another. */
+export function attachFiles(
+  screen: Screen,
+  files?: readonly File[] | Promise<readonly File[]>,
+): Promise<void> {
+  const key = draftKeyOf(screen.state);
+  const session = selectedSession(screen.state);
+  const redact = session?.desensitizationEnabled;
+  const reading = Promise.resolve(files).catch((error: unknown) => (screen.report(error), []));
+  async function attach() {
+    const { pickAttachments, validateAttachments, stageAttachments } = screen.actions;
+    screen.store.set({ attaching: key });
+    const chosen = await reading;
+    if (chosen?.length === 0) return;
+    const directory = (screen.session(key) ?? session)?.directory ?? (await newTaskDirectory(screen));
+    if (chosen) await validateAttachments?.(directory, chosen, redact);
+    const staged = await (chosen
+      ? stageAttachments?.(directory, chosen, redact)
+      : pickAttachments?.(directory, redact));
+    screen.changeDraft(key, { attachments: [...screen.draft(key).attachments, ...(staged ?? [])] });
+  }
+  const done = Promise.resolve(attachQueues.get(screen))
+    .then(attach)
+    .catch(screen.report)
+    .finally(() => screen.store.set({ attaching: undefined }));
+  attachQueues.set(screen, done);
+  return done;
+}

@@ -1,0 +1,52 @@
+import { ErrorState, LoadingState } from "../../components/feedback/AsyncView.tsx";
+import { highlightSearchMatches } from "../../components/text/highlightSearchMatches.tsx";
+import { RelativeTime } from "../../components/text/RelativeTime.tsx";
+import { useQuery } from "../../data/useQuery.ts";
+import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { useScreen } from "../state/screen.ts";
+import { activateSearchResult } from "../state/tasks.ts";
+
+export function SearchResults({ query }: { readonly query: string }) {
+  const t = useTranslate();
+  const locale = useLocale();
+  const { screen, props } = useScreen();
+  const { data, error, refetch } = useQuery({
+    key: ["workbench", props.projectMemoryScope, "search", query],
+    load: async () => (await props.actions.search?.(query)) ?? [],
+    keepPrevious: true,
+    staleMs: 0,
+  });
+  if (error) return <ErrorState message={props.actions.errorMessage(error)} onRetry={refetch} />;
+  if (!data) return <LoadingState />;
+  if (data.length === 0)
+    return (
+      <p role="status" className="px-2.5 py-6 text-center text-muted">
+        {t("common.noResults")}
+      </p>
+    );
+  return (
+    <ul data-slot="task-search-results" className="flex flex-col gap-px">
+      {data.map((result, index) => (
+        <li key={index}>
+          <button
+            type="button"
+            className="w-full rounded-md px-2.5 py-1.5 text-left -outline-offset-2 hover:bg-fill"
+            onClick={() => activateSearchResult(screen, result)}
+          >
+            <span className="flex items-center gap-2">
+              <span className="grow truncate">
+                {highlightSearchMatches({ locale, query, text: result.sessionTitle })}
+              </span>
+              <RelativeTime value={result.occurredAt} className="shrink-0 text-xs text-muted" />
+            </span>
+            {result.match === "content" && (
+              <span className="line-clamp-2 text-sm text-muted">
+                {highlightSearchMatches({ locale, query, text: result.snippet })}
+              </span>
+            )}
+          </button>
+        </li>
+      ))}
+    </ul>
+  );
+}

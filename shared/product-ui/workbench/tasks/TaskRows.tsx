@@ -1,0 +1,159 @@
+import {
+  closestCenter,
+  DndContext,
+  PointerSensor,
+  useSensor,
+  useSensors,
+  type DragEndEvent,
+} from "@dnd-kit/core";
+import { SortableContext, useSortable, verticalListSortingStrategy } from "@dnd-kit/sortable";
+import ArrowDown from "lucide-react/icons/arrow-down";
+import ArrowUp from "lucide-react/icons/arrow-up";
+import { memo, useState } from "react";
+import { cn } from "../../components/cn.ts";
+import { Badge } from "../../components/feedback/Badge.tsx";
+import { Spinner } from "../../components/feedback/Spinner.tsx";
+import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
+import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
+import { RelativeTime } from "../../components/text/RelativeTime.tsx";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useScreen, useScreenState } from "../state/screen.ts";
+import { sessionTitle } from "../state/sessions.ts";
+import { moveTask, openTask } from "../state/tasks.ts";
+import type { LocalWorkbenchSession } from "../types.ts";
+import { TaskMenuItems } from "./TaskMenuItems.tsx";
+import { useTaskStatus } from "./taskStatus.ts";
+
+const FIRST_ROWS = 8;
+const MORE_ROWS = 50;
+const POINTER_OPTIONS = { activationConstraint: { distance: 6 } };
+
+/** A row's buttons take no room until it is pointed at, focused, or its menu is open. */
+export const rowActionsClass =
+  "flex w-0 shrink-0 overflow-hidden group-hover:w-auto group-has-focus-visible:w-auto group-has-[[aria-haspopup][aria-expanded=true]]:w-auto";
+
+interface TaskRowProps {
+  readonly session: LocalWorkbenchSession;
+  readonly previousId: string | undefined;
+  readonly nextId: string | undefined;
+  readonly indented: boolean;
+}
+
+const TaskRow = memo(function TaskRow({ session, previousId, nextId, indented }: TaskRowProps) {
+  const t = useTranslate();
+  const { screen } = useScreen();
+  const selected = useScreenState(({ selectedId, view }) => selectedId === session.id && view === "task");
+  const status = useTaskStatus(session);
+  const { setNodeRef, listeners, transform, transition, isDragging } = useSortable({ id: session.id });
+  const title = sessionTitle(session);
+  return (
+    <li
+      ref={setNodeRef}
+      data-session-id={session.id}
+      style={{ transform: transform ? `translateY(${transform.y}px)` : undefined, transition }}
+      className={cn(
+        "group flex h-8 items-center rounded-md hover:bg-fill",
+        selected && "bg-fill",
+        isDragging && "relative z-10 bg-raised shadow-overlay",
+      )}
+    >
+      <button
+        type="button"
+        title={title}
+        aria-current={selected || undefined}
+        className={cn(
+          "flex h-full min-w-0 grow items-center gap-2 rounded-md pr-2 text-left -outline-offset-2",
+          indented ? "pl-9" : "pl-2.5",
+        )}
+        onClick={() => openTask(screen, session)}
+        onDoubleClick={() => screen.actions.renameSession && screen.store.set({ renaming: session })}
+        {...listeners}
+      >
+        <span className={cn("grow truncate", selected && "font-medium")}>{title}</span>
+        {status?.tone === "accent" && (
+          <span role="img" aria-label={status.label} className="flex">
+            <Spinner className="size-3.5 text-accent-ink" />
+          </span>
+        )}
+        {status && status.tone !== "accent" && <Badge tone={status.tone}>{status.label}</Badge>}
+        {!status && (
+          <RelativeTime
+            value={session.updatedAt}
+            className="shrink-0 text-xs text-muted group-hover:hidden"
+          />
+        )}
+      </button>
+      <div className={rowActionsClass}>
+        <ActionMenu className="-outline-offset-2">
+          <TaskMenuItems session={session}>
+            {previousId && (
+              <DropdownMenuItem
+                icon={ArrowUp}
+                onSelect={() => moveTask(screen, session.id, previousId, false)}
+              >
+                {t("desktop.workbench.moveUp")}
+              </DropdownMenuItem>
+            )}
+            {nextId && (
+              <DropdownMenuItem icon={ArrowDown} onSelect={() => moveTask(screen, session.id, nextId, true)}>
+                {t("desktop.workbench.moveDown")}
+              </DropdownMenuItem>
+            )}
+          </TaskMenuItems>
+        </ActionMenu>
+      </div>
+    </li>
+  );
+});
+
+/** One group's tasks, which can be dragged into another order. */
+export function TaskRows({
+  tasks,
+  indented = false,
+}: {
+  readonly tasks: readonly LocalWorkbenchSession[];
+  readonly indented?: boolean;
+}) {
+  const t = useTranslate();
+  const { screen } = useScreen();
+  const sensors = useSensors(useSensor(PointerSensor, POINTER_OPTIONS));
+  const [limit, setLimit] = useState(FIRST_ROWS);
+  const selectedId = useScreenState((state) => state.selectedId);
+  const shown = tasks.filter(({ id }, index) => index < limit || id === selectedId);
+  const ids = shown.map(({ id }) => id);
+  const noteClass = cn("flex h-8 w-full items-center text-sm text-muted", indented ? "pl-9" : "pl-2.5");
+
+  function onDragEnd({ active, over }: DragEndEvent) {
+    const [movedId, targetId] = [String(active.id), String(over?.id)];
+    if (over && movedId !== targetId)
+      moveTask(screen, movedId, targetId, ids.indexOf(movedId) < ids.indexOf(targetId));
+  }
+
+  if (tasks.length === 0) return <p className={noteClass}>{t("desktop.workbench.noTasks")}</p>;
+  return (
+    <DndContext sensors={sensors} collisionDetection={closestCenter} onDragEnd={onDragEnd}>
+      <SortableContext items={ids} strategy={verticalListSortingStrategy}>
+        <ul className="flex flex-col gap-px">
+          {shown.map((session, index) => (
+            <TaskRow
+              key={session.id}
+              session={session}
+              previousId={ids[index - 1]}
+              nextId={ids[index + 1]}
+              indented={indented}
+            />
+          ))}
+        </ul>
+      </SortableContext>
+      {shown.length < tasks.length && (
+        <button
+          type="button"
+          className={cn(noteClass, "rounded-md -outline-offset-2 hover:bg-fill")}
+          onClick={() => setLimit(limit + MORE_ROWS)}
+        >
+          {t("desktop.workbench.showMore", { count: tasks.length - shown.length })}
+        </button>
+      )}
+    </DndContext>
+  );
+}

@@ -1,0 +1,257 @@
+import type {
+  AvailableCommand,
+  RuntimeCapabilities,
+  WorkbenchPermissionOption,
+} from "@corvane/client-sdk/workbench/agent.ts";
+import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
+import type { WorkbenchMessageAttachment, WorkbenchToolCall } from "@corvane/client-sdk/workbench/history.ts";
+import type { WorkbenchModelOption } from "@corvane/client-sdk/modelProviders/options.ts";
+import type {
+  WorkbenchModelSelection,
+  WorkbenchReasoningEffort,
+} from "@corvane/client-sdk/workbench/models.ts";
+import type { WorkbenchOutputSnapshot } from "@corvane/client-sdk/workbench/outputs.ts";
+import type { WorkbenchPromptSuggestionRequest } from "@corvane/client-sdk/workbench/promptSuggestions.ts";
+import type { WorkbenchSearchResult } from "@corvane/client-sdk/workbench/search.ts";
+import type {
+  StoredWorkbenchSession,
+  WorkbenchApprovalPolicy,
+  WorkbenchExecutionLocation,
+  WorkbenchRunMode,
+  WorkbenchSessionContext,
+} from "@corvane/client-sdk/workbench/sessions.ts";
+import type { ConversationSharing } from "@corvane/client-sdk/sharing/types.ts";
+import type { WorkbenchUiRequest, WorkbenchUiResult } from "@corvane/client-sdk/workbench/ui.ts";
+import type { ReactNode } from "react";
+import type { SendBehavior } from "../composer/MessageEditor.tsx";
+import type { MentionRoster } from "../composer/suggestions.ts";
+import type { DictationController } from "../dictation/controller.ts";
+import type { PreviewPaneProps, PreviewTarget, ResourceActions } from "../preview/types.ts";
+import type { HistoryActions } from "../transcript/types.ts";
+
+export interface LocalWorkbenchSession extends Pick<
+  StoredWorkbenchSession,
+  | "id"
+  | "title"
+  | "titleStatus"
+  | "prompt"
+  | "desensitizationEnabled"
+  | "mcpServerIds"
+  | "executionLocation"
+  | "goalObjective"
+  | "approvalPolicy"
+  | "model"
+  | "reasoningEffort"
+  | "contextUsage"
+  | "queuedMessages"
+  | "state"
+  | "createdAt"
+  | "updatedAt"
+> {
+  readonly sessionContext: WorkbenchSessionContext | null;
+  readonly mode: WorkbenchRunMode;
+  readonly directory: WorkbenchDirectory;
+  /** The project that a conversation was saved to. */
+  readonly projectDirectory?: WorkbenchDirectory;
+}
+
+export interface WorkbenchPermission {
+  readonly sessionId: string;
+  readonly requestId: string;
+  readonly options: readonly WorkbenchPermissionOption[];
+  readonly requestedAt: number;
+  readonly toolCall: Pick<WorkbenchToolCall, "id" | "title" | "kind" | "name" | "input">;
+}
+
+export type WorkbenchDetection =
+  | { readonly kind: "ready"; readonly version: string }
+  | {
+      readonly kind: "unverified" | "missing" | "version-mismatch";
+      readonly reason?: "timeout";
+      readonly installed?: string;
+      readonly required?: string;
+    };
+
+export interface RecoverySettings {
+  readonly assistantConversation?: boolean;
+  readonly model?: WorkbenchModelSelection;
+  readonly reasoningEffort?: WorkbenchReasoningEffort;
+}
+
+export interface WorkbenchRunRequest extends RecoverySettings {
+  readonly directory: WorkbenchDirectory;
+  readonly prompt: string;
+  readonly mode: WorkbenchRunMode;
+  readonly approvalPolicy: WorkbenchApprovalPolicy;
+  readonly executionLocation: WorkbenchExecutionLocation;
+  readonly attachmentIds: readonly string[];
+  readonly expectedClarificationId?: string;
+  readonly speechFileReferences?: readonly { readonly attachmentId: string; readonly jobId: string }[];
+  readonly desensitizationEnabled?: boolean;
+  readonly desensitizationContextId?: string;
+  readonly mcpServerIds?: readonly string[];
+  readonly sessionId?: string;
+  readonly resumeSessionId?: string;
+  readonly meetingId?: string;
+  readonly delivery?: "steer" | "queue" | "followup";
+  readonly sensitivePromptConfirmed?: boolean;
+}
+
+export type GoalControl =
+  | { readonly action: "pause" }
+  | { readonly action: "edit"; readonly objective: string };
+
+export type CloudSandbox<Place = { readonly directory: WorkbenchDirectory }> =
+  | { readonly state: "unavailable" }
+  | ({
+      readonly state: "ready";
+      readonly desktopUrl: string;
+      readonly desktopState: string;
+      readonly interactive: boolean;
+    } & Place);
+
+export interface SearchResult extends WorkbenchSearchResult {
+  readonly assistantHost?: "LOCAL" | "CLOUD";
+}
+
+type Session = Promise<LocalWorkbenchSession>;
+type Directory = Promise<WorkbenchDirectory | null>;
+type Attachments = Promise<readonly WorkbenchMessageAttachment[]>;
+
+/** Everything that leaves the screen. A missing action hides its control; a cancelled picker yields null. */
+export interface WorkbenchActions extends HistoryActions, ResourceActions {
+  readonly list: () => Promise<readonly LocalWorkbenchSession[]>;
+  readonly run: (request: WorkbenchRunRequest) => Session;
+  readonly errorMessage: (error: unknown) => string;
+
+  readonly archivedPage?: (
+    ids: readonly string[],
+    page: number,
+    pageSize: number,
+    query: string,
+  ) => Promise<{
+    readonly items: readonly LocalWorkbenchSession[];
+    readonly total: number;
+    readonly page: number;
+    readonly pageSize: number;
+  }>;
+  readonly search?: (query: string) => Promise<readonly SearchResult[]>;
+  readonly outputs?: (sessionId: string) => Promise<WorkbenchOutputSnapshot>;
+  readonly permissions?: (sessionId: string) => Promise<readonly WorkbenchPermission[]>;
+  readonly resolvePermission?: (decision: {
+    sessionId: string;
+    requestId: string;
+    optionId: string;
+  }) => Promise<unknown>;
+  readonly recover?: (
+    sessionId: string,
+    directory: WorkbenchDirectory | undefined,
+    settings?: RecoverySettings,
+  ) => Promise<LocalWorkbenchSession | null>;
+  readonly stop?: (sessionId: string) => Promise<unknown>;
+  readonly controlGoal?: (sessionId: string, control: GoalControl) => Session;
+  readonly renameSession?: (sessionId: string, title: string) => Session;
+  readonly updateApprovalPolicy?: (sessionId: string, policy: WorkbenchApprovalPolicy) => Session;
+  readonly saveSessionToProject?: (sessionId: string, project: WorkbenchDirectory) => Session;
+  readonly deleteSession?: (sessionId: string) => Promise<unknown>;
+  readonly openSessionDirectory?: (sessionId: string) => Promise<unknown>;
+
+  readonly pickDirectory?: () => Directory;
+  readonly resolveProjectDirectory?: (directory: WorkbenchDirectory) => Directory;
+  readonly authorizeProjectDirectory?: (directory: WorkbenchDirectory) => Directory;
+  readonly createConversationDirectory?: () => Promise<WorkbenchDirectory>;
+  readonly deleteProject?: (directory: WorkbenchDirectory) => Promise<unknown>;
+  readonly detect?: () => Promise<WorkbenchDetection>;
+  readonly commands?: (
+    directory: WorkbenchDirectory,
+    refresh?: boolean,
+  ) => Promise<readonly AvailableCommand[]>;
+  readonly capabilities?: (directory: WorkbenchDirectory) => Promise<RuntimeCapabilities>;
+  readonly configureModel?: (directory: WorkbenchDirectory) => Promise<unknown>;
+  readonly cloudSandbox?: () => Promise<CloudSandbox>;
+
+  readonly pickAttachments?: (
+    directory: WorkbenchDirectory,
+    desensitizationEnabled?: boolean,
+    contextId?: string,
+  ) => Attachments;
+  readonly validateAttachments?: (
+    directory: WorkbenchDirectory,
+    files: readonly File[],
+    desensitizationEnabled?: boolean,
+  ) => Promise<void>;
+  readonly stageAttachments?: (
+    directory: WorkbenchDirectory,
+    files: readonly File[],
+    desensitizationEnabled?: boolean,
+    contextId?: string,
+  ) => Attachments;
+  readonly readResource?: (
+    directory: WorkbenchDirectory,
+    path: string,
+    signal?: AbortSignal,
+  ) => Promise<File>;
+
+  readonly suggestPrompt?: (request: WorkbenchPromptSuggestionRequest) => Promise<string | null>;
+  readonly mcpConnectors?: () => Promise<readonly { readonly id: string; readonly name: string }[]>;
+  readonly skillPins?: {
+    readonly load: () => Promise<readonly string[]>;
+    readonly save: (keys: readonly string[]) => Promise<readonly string[] | undefined>;
+  };
+  readonly sharing?: ConversationSharing;
+  readonly ui?: {
+    readonly pending: (sessionId: string) => Promise<readonly WorkbenchUiRequest[]>;
+    readonly resolve: (sessionId: string, requestId: string, result: WorkbenchUiResult) => Promise<unknown>;
+  };
+}
+
+export const WORKBENCH_SECTIONS = [
+  "assistant",
+  "intelligence",
+  "skills",
+  "mcpHub",
+  "wiki",
+  "runtime",
+  "settings",
+] as const;
+export type WorkbenchSection = (typeof WORKBENCH_SECTIONS)[number];
+
+export interface ProductLocalWorkbenchPageProps {
+  /** Keep its identity stable. */
+  readonly actions: WorkbenchActions;
+  /** Under which drafts, projects and preferences are stored. Key the screen by it. */
+  readonly projectMemoryScope: string;
+  readonly modelOptions: readonly WorkbenchModelOption[];
+  /** Opened whenever it changes. Null starts with a new task; without it the last open task returns. */
+  readonly initialSessionId?: string | null | undefined;
+  readonly initialMcpServerId?: string | undefined;
+  readonly onSessionChange?: (sessionId: string | undefined) => void;
+
+  readonly executionLocations?: readonly WorkbenchExecutionLocation[];
+  readonly defaultExecutionLocation?: WorkbenchExecutionLocation;
+  readonly defaultApprovalPolicy?: WorkbenchApprovalPolicy;
+  readonly sendBehavior?: SendBehavior;
+  readonly roster?: MentionRoster | undefined;
+  readonly dictation?: DictationController | undefined;
+  readonly renderBrowserPage?: PreviewPaneProps["renderBrowserPage"];
+  readonly newTaskBrandMark?: ReactNode;
+  /** Pages that open in place of the conversation, each with an entry in the task list. */
+  readonly sections?: { readonly [Name in WorkbenchSection]?: ReactNode };
+  readonly onActivateAssistantSearchResult?: (result: SearchResult) => void;
+  readonly onConfigureModels?: (() => void) | undefined;
+
+  /** "conversation" shows the one session `fixedSessionId`, without the task list. */
+  readonly layout?: "workbench" | "conversation";
+  readonly fixedSessionId?: string;
+  readonly initialDirectory?: WorkbenchDirectory;
+  readonly assistantConversation?: boolean;
+  /** Takes the conversation's buttons, in place of a header of its own. */
+  readonly conversationToolbarTarget?: Element | null;
+  readonly toolbarActions?: ReactNode;
+  /** Replaces the welcome of a conversation that has not begun. */
+  readonly conversationEmpty?: ReactNode;
+  readonly composerAutoFocus?: boolean;
+  readonly sharingDisabled?: boolean;
+  /** Shows files elsewhere than in the screen's own pane. */
+  readonly onPreviewRequest?: (target: PreviewTarget, directory: WorkbenchDirectory | undefined) => void;
+}

@@ -1,0 +1,72 @@
+import { WORKBENCH_ROUTE, workbenchSessionIdFromRoute } from "@corvane/client-sdk/navigation/routes.ts";
+import { workbenchExecutionLocations } from "@corvane/client-sdk/workbench/sessions.ts";
+import { DesktopBrandMark } from "@corvane/product-ui/brand/DesktopBrandMark.tsx";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useDocumentTabVisible } from "@corvane/product-ui/shell/tabs/documentTab.ts";
+import { ProductLocalWorkbenchPage } from "@corvane/product-ui/workbench/ProductLocalWorkbenchPage.tsx";
+import { useCallback, useEffect, useMemo, useState } from "react";
+import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
+import { useNavigation, useRoute } from "../shell/context.ts";
+import { useWorkbenchActions } from "./actions/workbenchActions.ts";
+import { renderDesktopBrowserPage } from "./DesktopBrowserWebview.tsx";
+import { useWorkbenchInitialization } from "./initialization.ts";
+import { useMemoryConsolidationNotices } from "./memoryNotices.ts";
+import { createDesktopWorkbenchDictationController, observeDesktopWorkbenchModels } from "./models.ts";
+import { useWorkbenchSections } from "./sections.tsx";
+
+const brandMark = <DesktopBrandMark className="brand-logo local-workbench-brand-mark block size-12" />;
+
+/** Read again on every return to the page: other members change the models too. */
+function useModelOptions(visible: boolean) {
+  const { modelProviders } = useBridge();
+  const { id, slug } = useWorkspace();
+  const { models } = useWorkbenchInitialization();
+  const [options, setOptions] = useState(() => models.peek() ?? []);
+  useEffect(
+    () => observeDesktopWorkbenchModels(modelProviders, models, id, slug, setOptions),
+    [modelProviders, models, id, slug, visible],
+  );
+  return options;
+}
+
+export function WorkbenchPage() {
+  const { workbench, modelProviders, productSettings } = useBridge();
+  const { id: workspaceId, slug } = useWorkspace();
+  const { route, query } = useRoute();
+  const { navigate } = useNavigation();
+  const visible = useDocumentTabVisible();
+  const { actions, projectMemoryScope } = useWorkbenchActions();
+  const cloud = useQuery({
+    key: ["workbench", "cloudSandboxAvailable"],
+    load: () => workbench.cloudSandboxAvailable(workspaceId),
+  });
+  const dictation = useMemo(
+    () => createDesktopWorkbenchDictationController(modelProviders, workspaceId, slug),
+    [modelProviders, workspaceId, slug],
+  );
+  const onConfigureModels = useCallback(() => void navigate("/models"), [navigate]);
+  useMemoryConsolidationNotices();
+
+  const mcpServerId = query.get("mcp") || undefined;
+  const routedId = workbenchSessionIdFromRoute(route);
+  return (
+    <ProductLocalWorkbenchPage
+      key={JSON.stringify([projectMemoryScope, mcpServerId, query.get("try")])}
+      actions={actions}
+      projectMemoryScope={projectMemoryScope}
+      initialSessionId={mcpServerId ? null : routedId}
+      initialMcpServerId={mcpServerId}
+      // While the route names a task that the user has left, a second link to it would change nothing.
+      onSessionChange={(id) => routedId && id !== routedId && visible && void navigate(WORKBENCH_ROUTE)}
+      modelOptions={useModelOptions(visible)}
+      executionLocations={cloud.data ? workbenchExecutionLocations : undefined}
+      sendBehavior={useDesktopSendBehavior(productSettings, workspaceId)}
+      dictation={dictation}
+      sections={useWorkbenchSections()}
+      renderBrowserPage={renderDesktopBrowserPage}
+      newTaskBrandMark={brandMark}
+      onConfigureModels={onConfigureModels}
+    />
+  );
+}

@@ -1,0 +1,101 @@
+import { desensitizationFileBatchLifecycle } from "@corvane/client-sdk/desensitization/fileBatch.ts";
+import { validateDesensitizationFiles } from "@corvane/client-sdk/desensitization/files.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
+import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
+import type { WorkbenchActions } from "@corvane/product-ui/workbench/types.ts";
+import type { StagedWorkbenchAttachment } from "../../../shared/workbench/files.ts";
+import type { WorkbenchAttachmentRequest } from "../../../shared/workbench/inputs.ts";
+import {
+  desktopRemoteWorkbenchAttachment,
+  desktopRemoteWorkbenchAttachmentUrl,
+  resourceUnavailable,
+  type PlatformAttachments,
+} from "../attachments/platformCopies.ts";
+import { bytesPart } from "../attachments/previews.ts";
+import {
+  canStageDesktopWorkbenchImagesDirectly,
+  stageDesktopWorkbenchAttachments,
+} from "../attachments/staging.ts";
+import { directoryRequest } from "../mapping.ts";
+import type { ActionContext } from "./context.ts";
+import { desktopWorkbenchContinuationDirectory } from "./run.ts";
+
+export function createFileActions({
+  bridge,
+  workspaceId,
+  desktopOs,
+  t,
+  continuations,
+  previews,
+}: ActionContext) {
+  const { workbench, directories } = bridge;
+  const platform: PlatformAttachments = {};
+  const resource = (directory: WorkbenchDirectory, path: string) => ({
+    ...directoryRequest(workspaceId, directory),
+    path,
+  });
+
+  async function stageIn(
+    directory: WorkbenchDirectory,
+    desensitizationEnabled: boolean | undefined,
+    desensitizationContextId: string | undefined,
+    stage: (request: WorkbenchAttachmentRequest) => Promise<readonly StagedWorkbenchAttachment[]>,
+  ) {
+    const local = await desktopWorkbenchContinuationDirectory(directories, continuations, directory);
+    const staged = await stage(
+      present({ ...directoryRequest(workspaceId, local), desensitizationEnabled, desensitizationContextId }),
+    );
+    previews.remember(workspaceId, directory, local, staged);
+    return staged;
+  }
+
+  return {
+    pickAttachments: (directory, enabled, contextId) =>
+      stageIn(directory, enabled, contextId, workbench.pickAttachments),
+    // Where the workspace's policy turns redaction on, the batch makes the same check.
+    async validateAttachments(_directory, files, enabled) {
+      if (enabled) validateDesensitizationFiles(files);
+    },
+    stageAttachments: (directory, files, enabled, contextId) =>
+      stageIn(directory, enabled, contextId, (request) =>
+        stageDesktopWorkbenchAttachments(
+          files,
+          workbench.sourcePath,
+          (byteFiles, batchId) => workbench.stageAttachments({ ...request, files: byteFiles }, batchId),
+          files.length === 1 && canStageDesktopWorkbenchImagesDirectly(files, enabled)
+            ? undefined
+            : desensitizationFileBatchLifecycle(
+                bridge.productSettings.desensitization,
+                workspaceId,
+                "prepare",
+                enabled,
+                contextId,
+              ),
+          (file, batchId) => workbench.stageNativeAttachment(request, file, batchId, file.webkitRelativePath),
+        ),
+      ),
+
+    previewResource: previews.create(workspaceId, workbench, platform, t),
+    openResource: previews.createOpen(workspaceId, workbench, platform),
+    copyResource: (directory, path) => workbench.copyResource(resource(directory, path)),
+    revealResource: (directory, path) => workbench.revealResource(resource(directory, path)),
+    resourceRevealTarget:
+      desktopOs === "macos" ? "finder" : desktopOs === "windows" ? "explorer" : "file-manager",
+    async readResource(directory, path, signal) {
+      const copy = desktopRemoteWorkbenchAttachment(directory, path);
+      if (copy) {
+        const response = await fetch(desktopRemoteWorkbenchAttachmentUrl(workspaceId, copy), { signal });
+        return response.ok ? new File([await response.blob()], copy.name) : resourceUnavailable();
+      }
+      const { bytes, name, mediaType } = await workbench.readResource(resource(directory, path));
+      signal?.throwIfAborted();
+      return new File([bytesPart(bytes)], name, { type: mediaType });
+    },
+    async saveResource(directory, path) {
+      const copy = desktopRemoteWorkbenchAttachment(directory, path);
+      return copy
+        ? (platform.saveAttachment ?? resourceUnavailable)(workspaceId, copy.id, copy.name)
+        : workbench.saveResource(resource(directory, path));
+    },
+  } satisfies Partial<WorkbenchActions>;
+}

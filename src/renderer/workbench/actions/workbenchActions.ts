@@ -1,0 +1,137 @@
+import { hasLocalGrant, type WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
+import { builtinSkillCommands } from "@corvane/client-sdk/workbench/slashCommands.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import type { CloudSandbox, WorkbenchActions } from "@corvane/product-ui/workbench/types.ts";
+import { useMemo, useState } from "react";
+import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
+import { useShell } from "../../shell/context.ts";
+import { workbenchError } from "../errors.ts";
+import { useWorkbenchInitialization } from "../initialization.ts";
+import {
+  directoryRequest,
+  mapDetection,
+  mapDirectory,
+  mapHistoryEntry,
+  mapOutputSnapshot,
+  mapPermission,
+  mapWorkbenchSession,
+  toDirectory,
+} from "../mapping.ts";
+import { createPageStores, type ActionContext } from "./context.ts";
+import { createFileActions } from "./fileActions.ts";
+import {
+  desktopWorkbenchContinuationDirectory,
+  recoverWorkbenchSession,
+  runWorkbenchSession,
+} from "./run.ts";
+import { createSubscriptions } from "./subscriptions.ts";
+
+/** Offered by hosts that can run a task in a cloud sandbox. */
+interface CloudSandboxRequest {
+  readonly cloudSandbox?: (
+    workspaceId: string,
+  ) => Promise<CloudSandbox<{ readonly directory: string; readonly directoryBookmark: string }>>;
+}
+
+export function createWorkbenchActions(context: ActionContext): WorkbenchActions {
+  const { bridge, workspaceId, initialization, continuations, remoteSessionVersions, t } = context;
+  const { directories } = bridge;
+  const workbench: typeof bridge.workbench & CloudSandboxRequest = bridge.workbench;
+  const inDirectory = (directory: WorkbenchDirectory) => directoryRequest(workspaceId, directory);
+  return {
+    ...createSubscriptions(workbench, context, remoteSessionVersions),
+    ...createFileActions(context),
+    errorMessage: (error) => workbenchError(error, t),
+
+    async list() {
+      const records = await workbench.list(workspaceId);
+      remoteSessionVersions.clear();
+      for (const { id, updatedAt, remoteRecord } of records)
+        if (remoteRecord) remoteSessionVersions.set(id, updatedAt);
+      return records.map(mapWorkbenchSession);
+    },
+    async archivedPage(ids, page, pageSize, query) {
+      const result = await workbench.listPage(workspaceId, page, pageSize, ids, query);
+      return { ...result, items: result.items.map(mapWorkbenchSession) };
+    },
+    search: (query) => workbench.search(workspaceId, query),
+    history: async (sessionId) => (await workbench.history(sessionId)).map(mapHistoryEntry),
+    async historyPage(sessionId, request) {
+      const page = await workbench.historyPage(sessionId, request);
+      const squadContext = page.squadContext?.map(mapHistoryEntry);
+      return { ...page, entries: page.entries.map(mapHistoryEntry), ...(squadContext && { squadContext }) };
+    },
+    outputs: (sessionId) => workbench.outputs(sessionId).then(mapOutputSnapshot),
+    permissions: async (sessionId) => (await workbench.permissions(sessionId)).map(mapPermission),
+    resolvePermission: workbench.resolvePermission,
+
+    run: (request) => runWorkbenchSession(context, request),
+    async recover(sessionId, directory, settings) {
+      const local =
+        directory && (await desktopWorkbenchContinuationDirectory(directories, continuations, directory));
+      return recoverWorkbenchSession(bridge, sessionId, local, settings);
+    },
+    stop: workbench.stop,
+    controlGoal: (sessionId, control) => workbench.controlGoal(sessionId, control).then(mapWorkbenchSession),
+    renameSession: (sessionId, title) => workbench.renameSession(sessionId, title).then(mapWorkbenchSession),
+    updateApprovalPolicy: (sessionId, policy) =>
+      workbench.updateApprovalPolicy(sessionId, policy).then(mapWorkbenchSession),
+    saveSessionToProject: (sessionId, project) =>
+      workbench.saveSessionToProject(sessionId, inDirectory(project)).then(mapWorkbenchSession),
+    deleteSession: workbench.deleteSession,
+    openSessionDirectory: workbench.openSessionDirectory,
+
+    pickDirectory: async () => mapDirectory(await directories.pickProject()),
+    resolveProjectDirectory: async ({ path }) => mapDirectory(await directories.resolveProject(path)),
+    authorizeProjectDirectory: async ({ path }) => mapDirectory(await directories.pickProject(path)),
+    async createConversationDirectory() {
+      const directory = mapDirectory(await directories.createManaged(), "conversation");
+      if (!directory) throw new Error("DIRECTORY_MANAGED_CREATE_FAILED");
+      return directory;
+    },
+    deleteProject: (directory) => workbench.deleteProject(inDirectory(directory)),
+    detect: async () => mapDetection(await initialization.detection.load(() => workbench.detect())),
+    commands: async (directory, refresh) =>
+      hasLocalGrant(directory)
+        ? initialization.commands(directory).load(() => workbench.commands(inDirectory(directory)), refresh)
+        : builtinSkillCommands(),
+    capabilities: async (directory) =>
+      hasLocalGrant(directory)
+        ? initialization
+            .capabilities(directory)
+            .load(() => workbench.runtimeCapabilities(inDirectory(directory)))
+        : { supportedRunModes: ["DEFAULT", "PLAN", "GOAL"] },
+    ...(context.desktopOs === "windows" && {
+      configureModel: (directory) => workbench.configureModel(inDirectory(directory)),
+    }),
+    async cloudSandbox() {
+      const sandbox = await workbench.cloudSandbox?.(workspaceId);
+      if (sandbox?.state !== "ready") return { state: "unavailable" };
+      const { directory: path, directoryBookmark: bookmark, ...desktop } = sandbox;
+      return { ...desktop, directory: toDirectory({ path, bookmark }, "conversation") };
+    },
+
+    suggestPrompt: workbench.suggestPrompt,
+    sharing: workbench.shares,
+    ui: workbench.ui,
+  };
+}
+
+/** The workbench's actions for the signed-in member, and the scope under which its screens remember things. */
+export function useWorkbenchActions() {
+  const t = useTranslate();
+  const bridge = useBridge();
+  const { actorId } = useAccount();
+  const { id: workspaceId } = useWorkspace();
+  const desktopOs = useShell().applicationInfo?.os;
+  const initialization = useWorkbenchInitialization();
+  const [stores] = useState(createPageStores);
+  const actions = useMemo(
+    () => createWorkbenchActions({ ...stores, bridge, workspaceId, actorId, desktopOs, initialization, t }),
+    [stores, bridge, workspaceId, actorId, desktopOs, initialization, t],
+  );
+  return { actions, projectMemoryScope: desktopWorkbenchApprovalPolicyScope(actorId, workspaceId) };
+}
+
+export const desktopWorkbenchApprovalPolicyScope = (actorId: string, workspaceId: string): string =>
+  `desktop:${actorId}:${workspaceId}`;

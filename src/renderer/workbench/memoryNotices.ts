@@ -1,0 +1,47 @@
+import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useEffect } from "react";
+import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useNavigation } from "../shell/context.ts";
+import { isOwnNotification } from "./actions/subscriptions.ts";
+
+const FAILURE_MS = 12_000;
+
+/** Tells how a digital employee's memory consolidation went; a later notice replaces the earlier one. */
+export function useMemoryConsolidationNotices(): void {
+  const t = useTranslate();
+  const { workbench } = useBridge();
+  const { actorId } = useAccount();
+  const { id: workspaceId } = useWorkspace();
+  const { navigate } = useNavigation();
+  useEffect(
+    () =>
+      workbench.onChanged((change) => {
+        if (!change.memoryConsolidation || !isOwnNotification(change, { workspaceId, actorId })) return;
+        const { sourceSequence, status, reasonCode } = change.memoryConsolidation;
+        const id = `digital-employee-memory:${change.sessionId}:${sourceSequence}`;
+        const fail = (message: string, label: string, act: () => Promise<unknown>) =>
+          productToast.error(message, {
+            id,
+            duration: FAILURE_MS,
+            action: { label, onClick: () => void act().catch(() => undefined) },
+          });
+        const replacing = { id, action: undefined };
+        if (status === "retrying")
+          productToast.loading(t("desktop.workbench.memoryConsolidationRetrying"), replacing);
+        else if (status === "succeeded")
+          productToast.success(t("desktop.workbench.memoryConsolidationSucceeded"), replacing);
+        else if (reasonCode === "MODEL_NOT_CONFIGURED")
+          fail(
+            t("desktop.workbench.memoryConsolidationModelRequired"),
+            t("desktop.workbench.configureMemoryModel"),
+            () => navigate("/models"),
+          );
+        else
+          fail(t("desktop.workbench.memoryConsolidationFailed"), t("common.retry"), () =>
+            workbench.retryMemoryConsolidation(change.sessionId, sourceSequence),
+          );
+      }),
+    [workbench, workspaceId, actorId, navigate, t],
+  );
+}
