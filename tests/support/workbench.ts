@@ -1,3 +1,5 @@
+import { mkdir } from "node:fs/promises";
+import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { connectTestModel } from "../../platform/control-plane/models/testing/connectTestModel.ts";
 import { workspaceScopeOf } from "../../platform/control-plane/workspaces/membership.ts";
@@ -56,4 +58,14 @@ export async function openWorkbenchFolder(app: SignedInApplication) {
     untilState: (id: string, state: StoredWorkbenchSession["state"]) =>
       until(`the session is ${state}`, async () => (await summary(id))?.state === state),
   };
+}
+
+/** Creates a folder in the home directory and grants it as a project, through the real picker. */
+export async function pickProjectFolder(app: SignedInApplication, name: string) {
+  const directory = join(app.instance.folder, name);
+  await mkdir(directory, { recursive: true });
+  const opened = app.page.context().waitForEvent("page");
+  const picked = app.invoke<DirectorySelection>("directories.pickProject", directory);
+  await (await opened).locator("button[type=submit]").click();
+  return { directory, directoryBookmark: (await picked).bookmark };
 }

@@ -125,11 +125,13 @@ export class Windows {
     this.#opened = Promise.withResolvers();
     this.#follow(browser.connection, this.#ownPages);
     this.#origin = new URL(first.entry).origin;
-    browser.connection.browser.tell("Browser.setPermission", {
-      permission: { name: "notifications" },
-      setting: "granted",
-      origin: this.#origin,
-    });
+    for (const name of ["notifications", "microphone"]) {
+      browser.connection.browser.tell("Browser.setPermission", {
+        permission: { name },
+        setting: "granted",
+        origin: this.#origin,
+      });
+    }
     void browser.ended.then(async (end) => {
       if (end.code === 0 && this.#expected.has(first) && tries > 0) {
         // The browser of an earlier start was still ending, and this one left its window to it.

@@ -21,7 +21,7 @@ export interface Draft extends Message {
 export const NEW_TASK_DRAFT = "new";
 export const EMPTY_DRAFT: Draft = { text: "", attachments: [], steering: [], autoSteering: true };
 
-const strings = () => withFallback(z.array(z.string()), []);
+const strings = () => withFallback(z.array(z.string()), [] as string[]);
 const maybe = <Schema extends z.ZodMiniType>(schema: Schema) => withFallback(z.optional(schema), undefined);
 
 const preferencesSchema = z.lazy(() =>
