@@ -8,52 +8,19 @@ import {
   RUNNER_PROTOCOL_INCOMPATIBLE,
   RUNNER_PROTOCOL_VERSION,
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
-import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import { TASK_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
-import { subscribeToEvents } from "../events/eventLog.ts";
+import { longPoll } from "../events/longPoll.ts";
 import { authorizeUpload, commitUpload, contentGrant, findFile } from "../files/fileStore.ts";
 import { hashOf } from "../login/secrets.ts";
 import { ApiError, controlPlaneModule, type Authenticator, type ControlPlane } from "../module.ts";
-import { activeLeaseCounters, runtimeRegistry } from "../runtimeIdentity/services.ts";
+import { authenticateRunner, type RunnerCredentials } from "../runtimeIdentity/authenticateRunner.ts";
+import { activeLeaseCounters } from "../runtimeIdentity/services.ts";
 import { provide } from "../services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { applyReport, claimNext, countLeases, recoverUnheldLeases, requireLease, start } from "./leases.ts";
 import { actAs } from "./queue.ts";
 import { taskTokenOperations } from "./services.ts";
 import { OUTPUT_OWNER, selectExecutions, write, type Execution } from "./store.ts";
-
-/** The first arguments of every runner operation. */
-type Credentials = readonly [tenantId: string, runnerId: string, registrationId: string, credential: string];
-
-/** Repeats the attempt after each relevant event, until it has a result or the wait is over. */
-async function longPoll<Result>(
-  plane: ControlPlane,
-  wait: { readonly waitMs: number; readonly signal: AbortSignal },
-  isRelevant: (event: EventEnvelopeV1) => boolean,
-  attempt: () => Result | undefined,
-): Promise<Result | undefined> {
-  let wake = () => {};
-  let isOver = wait.waitMs === 0;
-  const end = () => {
-    isOver = true;
-    wake();
-  };
-  const timer = setTimeout(end, wait.waitMs).unref();
-  const unsubscribe = subscribeToEvents(plane, ({ envelope }) => isRelevant(envelope) && wake());
-  wait.signal.addEventListener("abort", end);
-  try {
-    while (!wait.signal.aborted) {
-      const result = attempt();
-      if (result !== undefined || isOver) return result;
-      await new Promise<void>((resolve) => (wake = resolve));
-    }
-    return undefined;
-  } finally {
-    clearTimeout(timer);
-    unsubscribe();
-    wait.signal.removeEventListener("abort", end);
-  }
-}
 
 const authenticateTask =
   (plane: ControlPlane): Authenticator =>
@@ -83,20 +50,14 @@ export const runners = controlPlaneModule({
     /** A registration has one worker, so an earlier claim that still waits has nobody behind it. */
     const waitingClaims = new Map<string, AbortController>();
 
-    function authenticate([tenantId, runnerId, registrationId, credential]: Credentials) {
-      const registration = plane.service(runtimeRegistry).authenticate(registrationId, credential);
-      if (registration.tenantId !== tenantId || registration.logicalRuntimeId !== runnerId) {
-        throw new ApiError(401, "RUNTIME_REGISTRATION_UNAUTHORIZED");
-      }
-      return registration;
-    }
+    const authenticate = (credentials: RunnerCredentials) => authenticateRunner(plane, credentials);
 
     const requesterOf = ({ record, control }: Execution) =>
       actAs(plane, { actorId: record.requesterId, workspaceId: record.workspaceId, locale: control.locale });
 
     return {
       async claimExecutionLeaseV2(caller, tenantId, runnerId, id, credential, request) {
-        const credentials: Credentials = [tenantId, runnerId, id, credential];
+        const credentials: RunnerCredentials = [tenantId, runnerId, id, credential];
         const registration = authenticate(credentials);
         if (request.protocolVersion !== RUNNER_PROTOCOL_VERSION)
           throw new ApiError(426, RUNNER_PROTOCOL_INCOMPATIBLE);
