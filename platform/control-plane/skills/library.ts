@@ -26,7 +26,7 @@ export function skillLibrary(plane: ControlPlane) {
   return {
     store,
     readable,
-    writable(caller: WorkspaceCaller, id: string): StoredSkill {
+    writable: (caller: WorkspaceCaller, id: string): StoredSkill => {
       const skill = readable(caller, id);
       requireWritableLayer(caller, skill.layer);
       return skill;

@@ -7,6 +7,8 @@ import type { Author, StoredSkill } from "./store.ts";
 
 export interface WorkerSkill extends StoredSkill {
   readonly agentId: string;
+  readonly fileCount: number;
+  readonly totalBytes: number;
 }
 
 export interface WorkerSkillWithFiles extends WorkerSkill {

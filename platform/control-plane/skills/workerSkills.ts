@@ -7,14 +7,24 @@ import { isReadableBy, skillLibrary } from "./library.ts";
 import type { WorkerSkill, WorkerSkills } from "./services.ts";
 import { skillStore, type Author, type StoredSkill } from "./store.ts";
 
-const asWorkerSkill = (skill: StoredSkill): WorkerSkill => ({ ...skill, agentId: skill.ownerWorkerId ?? "" });
-
 export function createWorkerSkills(plane: ControlPlane): WorkerSkills {
   const store = skillStore(plane, "AGENT_SKILL");
   const ownerOf = ({ actorId }: Pick<Author, "actorId">, ownerWorkerId: string) =>
     ({ layer: "PERSONAL", ownerActorId: actorId, ownerWorkerId }) as const;
   const list = (scope: WorkspaceScope, workerId: string) =>
     store.list(scope, ownerOf({ actorId: "" }, workerId));
+
+  function asWorkerSkill(skill: StoredSkill): WorkerSkill {
+    const { count, bytes } =
+      plane.sql.get`SELECT count(*) AS count, sum(size) AS bytes FROM skill_files
+        WHERE workspace_id = ${skill.workspaceId} AND skill_id = ${skill.id}` ?? {};
+    return {
+      ...skill,
+      agentId: skill.ownerWorkerId ?? "",
+      fileCount: Number(count),
+      totalBytes: Number(bytes),
+    };
+  }
 
   function owned(scope: WorkspaceScope, workerId: string, skillId: string): StoredSkill {
     const skill = store.find(scope, skillId);
