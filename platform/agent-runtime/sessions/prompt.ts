@@ -93,12 +93,18 @@ export function readPrompt(params: ValueRecord): Prompt {
   };
 }
 
+/** Their names can hold spaces, so the model reads them from the message. */
+const LIBRARY_SKILL_COMMAND = /(?:^|\s)\/(?:personal|workspace):\S/;
+const READ_CHOSEN_SKILLS =
+  "With /personal:NAME or /workspace:NAME the user chose a skill. Read it with skill_read first, and follow it.";
+
 /** The fields of a log's event that a message becomes. */
 export function taskOf({ text, displayText, attachments }: Prompt, settings: Settings): object {
   const files = attachments.map(({ name, uri }) => `- ${name}: ${uri}`);
   const skills = invokedSkills(settings, displayText ?? text).map(
     ({ name, instructions }) => `The user chose the skill ${name}. Follow it:\n${instructions}`,
   );
+  if (LIBRARY_SKILL_COMMAND.test(displayText ?? text)) skills.push(READ_CHOSEN_SKILLS);
   return {
     task: [text, ...skills, ...(files.length ? [`Attached files:\n${files.join("\n")}`] : [])].join("\n\n"),
     displayTask: displayText,

@@ -11,7 +11,8 @@ import { writeFile } from "./files/writeFile.ts";
 import { finish } from "./finish.ts";
 import { analyzeMedia, generateImage, transcribeAudio } from "./media/mediaTools.ts";
 import { searchHistory } from "./searchHistory.ts";
-import { hasSkills, skillList, skillRead } from "./skills/skillTools.ts";
+import { skillHubSearch, skillInstall, skillManage } from "./skills/manageSkills.ts";
+import { hasSkills, skillList, skillMaterialize, skillRead } from "./skills/skillTools.ts";
 import type { Tool } from "./tool.ts";
 import { updatePlan } from "./updatePlan.ts";
 import { webFetch, webSearch } from "./web/webTools.ts";
@@ -34,6 +35,10 @@ const TOOL_TABLE: readonly ToolRow[] = [
   { tools: [updatePlan, askUser, searchHistory] },
   { tools: [finish], when: ({ prompt }) => prompt.mode === "GOAL" },
   { tools: [skillList, skillRead], when: hasSkills },
+  { tools: [skillInstall], capability: "personalSkillLibrary" },
+  { tools: [skillMaterialize], capability: "personalSkillLibrary", version: 2 },
+  { tools: [skillManage], capability: "personalSkillLibrary", version: 5 },
+  { tools: [skillHubSearch], capability: "skillHub" },
   { tools: [webSearch, webFetch] },
   { tools: [transcribeAudio, analyzeMedia], capability: "mediaTools" },
   { tools: [generateImage], capability: "mediaTools", when: isLocal },

@@ -35,7 +35,14 @@ function listEntries(plane: ControlPlane, caller: WorkspaceCaller, query: string
       const { categoryId, version: controlVersion = 0 } = listings.get(id) ?? {};
       const copy = copies.get(id);
       return {
-        ...{ id, ownerActorId, name, description, enabled, version, updatedAt, avatarDataUrl },
+        id,
+        ownerActorId,
+        name,
+        description,
+        enabled,
+        version,
+        updatedAt,
+        avatarDataUrl,
         status: enabled ? "PUBLISHED" : "DISABLED",
         controlVersion,
         categoryId,

@@ -3,6 +3,7 @@ import { createOperationClient } from "@corvane/client-sdk/controlPlane/client.t
 import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { modelOperations } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import { runnerOperations } from "@corvane/client-sdk/controlPlane/operations/runner.ts";
+import { runnerDeviceOperations } from "@corvane/client-sdk/controlPlane/operations/runnerDevices.ts";
 import type { RuntimeHandoffRegistration } from "@corvane/client-sdk/runtimeIdentity/handoff.ts";
 import { HOST_PROGRAM_VERSION } from "../version.ts";
 
@@ -21,7 +22,7 @@ export function createRunner(registration: RuntimeHandoffRegistration) {
     /** The first arguments of every runner operation. */
     identity: [tenantId, logicalRuntimeId, registrationId, credential] as const,
     client: createOperationClient(
-      { ...runnerOperations, ...modelOperations },
+      { ...runnerOperations, ...runnerDeviceOperations, ...modelOperations },
       { baseUrl: serverUrl, surface: "host-program", clientVersion: HOST_PROGRAM_VERSION },
     ),
   };

@@ -7,6 +7,7 @@ import { execute } from "../execution/execute.ts";
 import { HOST_PROGRAM_VERSION } from "../version.ts";
 import { claimExecutions } from "./claimLoop.ts";
 import { receiveRegistration } from "./handoff.ts";
+import { serveLocalSkills } from "./localSkills.ts";
 import { createRunner } from "./runner.ts";
 import { codeOf, openStatusFiles, type Log } from "./statusFiles.ts";
 
@@ -49,6 +50,7 @@ export async function runWorker(environment: NodeJS.ProcessEnv): Promise<never> 
   log("started", { version: HOST_PROGRAM_VERSION, pid: process.pid });
   try {
     const runner = createRunner(await receiveRegistration(environment));
+    void serveLocalSkills(runner, shutdown);
     const agentRuntime = {
       node: environment[PROGRAM_VARIABLES.nodePath] ?? process.execPath,
       entry: environment[PROGRAM_VARIABLES.agentRuntimePath] ?? "",

@@ -74,7 +74,7 @@ export interface SkillTextWindow {
   readonly returnedChars: number;
   readonly totalChars: number;
   readonly hasMore: boolean;
-  readonly nextOffset?: number;
+  readonly nextOffset?: number | undefined;
 }
 
 export interface SkillTextChunk extends SkillTextWindow {

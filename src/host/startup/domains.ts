@@ -9,6 +9,7 @@ export { memberships } from "../memberships/start.ts";
 export { modelGateway } from "../modelGateway/modelGateway.ts";
 export { modelProviders } from "../modelProviders/start.ts";
 export { productSettings } from "../productSettings/start.ts";
+export { skills } from "../skills/start.ts";
 export { tabs } from "../tabs/start.ts";
 export { workbench } from "../workbench/start.ts";
 export { realtime } from "../realtime/start.ts";

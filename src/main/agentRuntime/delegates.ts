@@ -10,6 +10,10 @@ export interface AgentDelegate {
   readonly directReports?: readonly AgentDelegate[];
   /** The model of the conversation, for a delegate that has none of its own. */
   readonly modelFallback?: WorkbenchModelSelection;
+  /** The worker that does the work, where that is not the delegate itself. */
+  readonly executionTargetId?: string;
+  readonly skills?: readonly { readonly id: string; readonly version: number }[];
+  readonly squadRouting?: object;
   /** These three are the host's and never travel. */
   readonly employeeInvocation?: { readonly rootWorkerId: string; readonly rootVersion: number };
   readonly coordinationModel?: { readonly provider: string; readonly model: string };

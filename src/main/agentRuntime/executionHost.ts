@@ -1,5 +1,8 @@
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { MediaGenerationOperation } from "@corvane/client-sdk/media/clients.ts";
+import type { DesktopSkillsService } from "../skills/service.ts";
+import type { WorkbenchSkillPort } from "../skills/workbenchPort.ts";
+import type { AgentDelegate } from "./delegates.ts";
 
 /** An operation that a session only looks for here; the tool that calls it tells its values. */
 type Operation = (...values: never[]) => unknown;
@@ -7,7 +10,16 @@ type Operation = (...values: never[]) => unknown;
 type Offers<Name extends string> = { readonly [Each in Name]?: Operation };
 
 /** The cloud computer that an agent's tools work on. */
-export interface CloudSandboxConnection extends Offers<"deliverAttachments" | "materializeSkill"> {
+export interface CloudSandboxConnection extends Offers<"deliverAttachments"> {
+  /** Copies a skill's files into the sandbox. */
+  materializeSkill?(request: {
+    readonly skillId: string;
+    readonly expectedVersion: number;
+    readonly layer: "PERSONAL" | "WORKSPACE" | "ASSIGNED";
+    readonly workerId?: string;
+    readonly workerKind?: AgentDelegate["workerKind"];
+    readonly squadInvocation?: object;
+  }): Promise<{ readonly cloudSkillDirectory: string; readonly runtimePreparation?: string }>;
   readonly workingDirectory: string;
   ensureReady(): Promise<void>;
 }
@@ -41,19 +53,25 @@ export interface TodayHomeTool {
   ): Promise<string>;
 }
 
-export interface PersonalSkillInstaller extends Offers<
-  | "listPersonalForWorkbench"
-  | "readPersonalForWorkbench"
-  | "materializePersonalForWorkbench"
-  | "deletePersonalForWorkbench"
-  | "setPersonalEnabledForWorkbench"
-  | "approvePersonalForWorkbench"
-  | "listWorkspaceForWorkbench"
-  | "readWorkspaceForWorkbench"
-  | "searchSkillHubForWorkbench"
-  | "installSkillHubForWorkbench"
-> {
-  releasePersonalMaterializations?(scopeId: string): Promise<void>;
+export type PersonalSkillInstaller = Partial<
+  WorkbenchSkillPort & Pick<DesktopSkillsService, "importUploaded" | "importUrl">
+>;
+
+export interface AssignedSkillReader {
+  /** With a `runtimeWorkspace`, it also puts the skill's files there. */
+  readAssignedSkill(
+    workspaceId: string,
+    workerId: string,
+    skillId: string,
+    expectedVersion: number,
+    resource: string,
+    offset: number,
+    maxChars: number,
+    workerKind: AgentDelegate["workerKind"],
+    invocation: object | undefined,
+    runtimeWorkspace: string | undefined,
+    signal: AbortSignal,
+  ): Promise<unknown>;
 }
 
 /**
@@ -66,7 +84,8 @@ export interface AgentExecutionHost {
   readonly cwd: string;
   readonly directoryBookmark?: string;
   readonly cloudSandbox?: CloudSandboxConnection;
-  readonly executor?: Offers<"createEmployeeReplyGate" | "prepareDigitalEmployeeContext">;
+  readonly executor?: Offers<"createEmployeeReplyGate" | "prepareDigitalEmployeeContext"> &
+    Partial<AssignedSkillReader>;
   readonly modelGateway?: object;
   readonly usageSource?: string;
   readonly mcpResolver?: object;

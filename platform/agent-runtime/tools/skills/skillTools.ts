@@ -1,9 +1,28 @@
+import * as z from "zod/mini";
+import { SKILL_MANIFEST } from "@corvane/client-sdk/skills/files.ts";
+import { SKILL_METHODS } from "@corvane/client-sdk/skills/workbenchSkills.ts";
 import type { Turn } from "../../sessions/turn.ts";
-import { text } from "../input.ts";
-import { defineTool, ToolFailure } from "../tool.ts";
+import { callHost } from "../callHost.ts";
+import { count, optional, text } from "../input.ts";
+import { defineTool } from "../tool.ts";
 import { automaticSkills } from "./builtinSkills.ts";
+import {
+  findHostSkill,
+  listHostSkills,
+  qualifiedName,
+  readHostSkill,
+  requireEnabled,
+  SKILL_LIBRARIES,
+} from "./hostSkills.ts";
 
-export const hasSkills = ({ session }: Turn): boolean => automaticSkills(session.settings).length > 0;
+/** Two hundred full descriptions would fill a small model's context. */
+const MAX_LISTED_DESCRIPTION_LENGTH = 300;
+
+export const skillName = () => text("The skill's name, as skill_list gives it.");
+
+export const hasSkills = ({ session }: Turn): boolean =>
+  automaticSkills(session.settings).length > 0 ||
+  SKILL_LIBRARIES.some(({ capability }) => session.hasCapability(capability, 1));
 
 export const skillList = defineTool({
   name: "skill_list",
@@ -13,9 +32,17 @@ export const skillList = defineTool({
     "Lists your skills: proven instructions for particular kinds of work. Look here before a larger task, and read the skill that fits.",
   fields: {},
   title: (_, words) => words("skillList"),
-  async run(_, { turn }) {
-    const skills = automaticSkills(turn.session.settings);
-    return { text: skills.map((skill) => `${skill.name}: ${skill.describe(turn.locale)}`).join("\n") };
+  async run(_, context) {
+    const { session, locale } = context.turn;
+    const builtin = automaticSkills(session.settings).map(
+      (skill) => `${skill.name}: ${skill.describe(locale)}`,
+    );
+    const hosted = (await listHostSkills(context)).map((skill) =>
+      skill.enabled === false
+        ? `${qualifiedName(skill)} (switched off)`
+        : `${qualifiedName(skill)}: ${skill.description.slice(0, MAX_LISTED_DESCRIPTION_LENGTH)}`,
+    );
+    return { text: [...hosted, ...builtin].join("\n") || "There are no skills." };
   },
 });
 
@@ -23,12 +50,54 @@ export const skillRead = defineTool({
   name: "skill_read",
   kind: "read",
   isReadOnly: true,
-  description: "Reads a skill's instructions. Follow them as far as they fit the user's task.",
-  fields: { name: text("The skill's name, as skill_list gives it.") },
-  title: ({ name }, words) => words("skillRead", { name }),
-  async run({ name }, { turn }) {
-    const skill = automaticSkills(turn.session.settings).find((each) => each.name === name);
-    if (!skill) throw new ToolFailure("TOOL_SKILL_UNAVAILABLE", `There is no skill ${name}. Use skill_list.`);
-    return { text: skill.instructions, shown: skill.describe(turn.locale) };
+  description:
+    "Reads a skill's instructions, or another of its text files. Follow the instructions as far as they fit the user's task.",
+  fields: {
+    name: skillName(),
+    resource: optional(text(`A path inside the skill; ${SKILL_MANIFEST} unless given.`)),
+    offset: optional(count("Where to go on in a long file.")),
+  },
+  title: ({ name }, words) => words("skillRead", { name: name.replace(/^(?:personal|workspace):/, "") }),
+  async run({ name, resource, offset }, context) {
+    const { session, locale } = context.turn;
+    const builtin = automaticSkills(session.settings).find((each) => each.name === name);
+    if (builtin) return { text: builtin.instructions, shown: builtin.describe(locale) };
+    const skill = requireEnabled(await findHostSkill(context, name));
+    return {
+      text: await readHostSkill(context, skill, resource || SKILL_MANIFEST, offset),
+      shown: resource || skill.description,
+    };
+  },
+});
+
+const materializationSchema = z.lazy(() =>
+  z.object({
+    rootPath: z.string(),
+    workDirectory: z.string(),
+    files: z.optional(z.array(z.object({ path: z.string() }))),
+  }),
+);
+
+export const skillMaterialize = defineTool({
+  name: "skill_materialize",
+  kind: "other",
+  isReadOnly: true,
+  description:
+    "Puts a personal skill's files on disk for this conversation, so that you can run its scripts and use its assets.",
+  fields: { name: skillName() },
+  title: ({ name }, words) => words("skillMaterialize", { name: name.replace(/^personal:/, "") }),
+  async run({ name }, context) {
+    const { id, version } = requireEnabled(await findHostSkill(context, name, "personal"));
+    const params = { skillId: id, expectedVersion: version };
+    const {
+      rootPath,
+      workDirectory,
+      files = [],
+    } = await callHost(context, SKILL_METHODS.materialize, params, materializationSchema);
+    const paths = files.map(({ path }) => path).join("\n");
+    return {
+      text: `Skill folder (read-only): ${rootPath}\nFolder for temporary files: ${workDirectory}\nResults belong in the working folder.\n\n${paths}`,
+      shown: paths,
+    };
   },
 });

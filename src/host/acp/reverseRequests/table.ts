@@ -1,14 +1,14 @@
 import { analyzeMedia } from "./analyzeMedia.ts";
 import { generateMedia } from "./generateMedia.ts";
 import type { ReverseRequest } from "./request.ts";
+import { skillTools } from "./skills.ts";
 import { transcribeAudio } from "./transcribeAudio.ts";
 import { unavailableTools } from "./unavailable.ts";
 import { workbenchUi } from "./workbenchUi.ts";
 
 /** Everything that an agent may ask the client for, but for permissions, which people answer. */
 export const reverseRequests: ReadonlyMap<string, ReverseRequest> = new Map(
-  [workbenchUi, transcribeAudio, analyzeMedia, generateMedia, ...unavailableTools].map((request) => [
-    request.method,
-    request,
-  ]),
+  [workbenchUi, transcribeAudio, analyzeMedia, generateMedia, ...skillTools, ...unavailableTools].map(
+    (request) => [request.method, request],
+  ),
 );

@@ -4,8 +4,6 @@ import { errorAnswer, failsWith, type FailureAnswer } from "./failures.ts";
 import type { ReverseRequest } from "./request.ts";
 
 const DELIVERY = "WORKBENCH_CLOUD_ATTACHMENT_DELIVERY";
-const PERSONAL_SKILLS = "WORKBENCH_PERSONAL_SKILL_LIBRARY_UNAVAILABLE";
-const WORKSPACE_SKILLS = "WORKBENCH_WORKSPACE_SKILL_LIBRARY_UNAVAILABLE";
 const WIKI = "WORKBENCH_PERSONAL_WIKI_WRITE_UNAVAILABLE";
 const AUTOMATION = "WORKBENCH_AUTOMATION_CONTROL_UNAVAILABLE";
 const MEMORY = "DIGITAL_COMPANION_MEMORY_UNAVAILABLE";
@@ -23,46 +21,6 @@ const tools: readonly (readonly [method: string, code: string, message?: string]
     "直属下级目录刷新失败",
   ],
   ["corvane/session/run_agent", "WORKBENCH_AGENT_RUNTIME_BRIDGE_UNAVAILABLE", "绑定运行时执行失败"],
-
-  [
-    "corvane/session/search_skill_hub",
-    "WORKBENCH_SKILL_HUB_UNAVAILABLE",
-    "WORKBENCH_SKILL_HUB_SEARCH_FAILED",
-  ],
-  [
-    "corvane/session/install_personal_skill",
-    "WORKBENCH_PERSONAL_SKILL_INSTALL_UNAVAILABLE",
-    "个人技能安装失败",
-  ],
-  [
-    "corvane/session/approve_personal_skill",
-    "WORKBENCH_PERSONAL_SKILL_APPROVAL_UNAVAILABLE",
-    "个人技能脚本批准失败",
-  ],
-  ["corvane/session/list_personal_skills", PERSONAL_SKILLS, "个人技能目录读取失败"],
-  ["corvane/session/read_personal_skill", PERSONAL_SKILLS, "个人技能资源读取失败"],
-  [
-    "corvane/session/materialize_personal_skill",
-    "WORKBENCH_PERSONAL_SKILL_MATERIALIZATION_UNAVAILABLE",
-    "个人技能包物化失败",
-  ],
-  [
-    "corvane/session/uninstall_personal_skill",
-    "WORKBENCH_PERSONAL_SKILL_UNINSTALL_UNAVAILABLE",
-    "个人技能卸载失败",
-  ],
-  [
-    "corvane/session/set_personal_skill_enabled",
-    "WORKBENCH_PERSONAL_SKILL_ENABLED_UNAVAILABLE",
-    "个人技能状态修改失败",
-  ],
-  ["corvane/session/list_workspace_skills", WORKSPACE_SKILLS, "工作区技能目录读取失败"],
-  ["corvane/session/read_workspace_skill", WORKSPACE_SKILLS, "工作区技能资源读取失败"],
-  [
-    "corvane/session/read_assigned_skill",
-    "WORKBENCH_AGENT_SKILL_LIBRARY_UNAVAILABLE",
-    "数字员工技能资源读取失败",
-  ],
 
   [
     "corvane/session/prepare_employee_context",

@@ -10,7 +10,6 @@ import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/mode
 import { requireAbsoluteRuntimePath } from "../../acp/runtimeHelpers.ts";
 import type { AcpSessionOptions } from "../../acp/state.ts";
 import type { AcpTransport } from "../../acp/connection/transport.ts";
-import type { PersonalSkill } from "../../acp/updates/commands.ts";
 import type { WorkspaceModelGatewayBroker } from "../../modelGateway/broker.ts";
 import { createAgenticChildEnvironment } from "../../processes/childEnvironment.ts";
 import type { Environment } from "../../processes/searchPath.ts";
@@ -20,10 +19,6 @@ import type { WorkspaceSettingsSources } from "./sessionSettings.ts";
 /** Gives the definitions of tool servers that the agent connects to itself. */
 export interface McpResolver {
   resolveMcpServers(workspaceId: string, serverIds: readonly string[]): Promise<readonly object[]>;
-}
-
-export interface PersonalSkillLibrary {
-  listPersonalForWorkbench?(workspaceId: string): Promise<readonly PersonalSkill[]>;
 }
 
 /** The cloud computer of one session, whose tools the agent reaches as one more tool server. */
@@ -49,7 +44,7 @@ export interface AgenticCliOptions extends WorkspaceSettingsSources {
   readonly nodeVersion?: string;
   readonly agenticRuntimePath?: string;
   readonly mcpResolver?: McpResolver;
-  readonly personalSkillInstaller?: PersonalSkillInstaller & PersonalSkillLibrary;
+  readonly personalSkillInstaller?: PersonalSkillInstaller;
   readonly workspaceModelGateway?: Pick<WorkspaceModelGatewayBroker, "open">;
   readonly cloudSandbox?: { mcpServer(workspaceId: string, reference: string): Promise<CloudSandboxLease> };
   readonly developmentStartupPolicy?: { readonly attemptTimeoutMs: number };

@@ -1,0 +1,83 @@
+import * as z from "zod/mini";
+import {
+  SKILL_METHODS,
+  workbenchSkillChunkSchema,
+  workbenchSkillSummarySchema,
+  type WorkbenchSkillSummary,
+} from "@corvane/client-sdk/skills/workbenchSkills.ts";
+import { callHost } from "../callHost.ts";
+import { ToolFailure, type ToolContext } from "../tool.ts";
+
+/** The user's and the workspace's skills. They are fetched when a tool needs them, never when a session starts. */
+
+export type HostSkill = WorkbenchSkillSummary;
+
+const READ_WINDOW_CHARS = 40_000;
+
+export const SKILL_LIBRARIES = [
+  { layer: "personal", capability: "personalSkillLibrary", method: SKILL_METHODS.listPersonal },
+  { layer: "workspace", capability: "workspaceSkillLibrary", method: SKILL_METHODS.listWorkspace },
+] as const;
+
+const READ_METHODS = {
+  personal: SKILL_METHODS.readPersonal,
+  workspace: SKILL_METHODS.readWorkspace,
+  assigned: SKILL_METHODS.readAssigned,
+} as const;
+
+const listSchema = z.lazy(() => z.object({ skills: z.array(workbenchSkillSummarySchema) }));
+
+/** As the user's slash command has it. */
+export const qualifiedName = ({ layer, name }: HostSkill): string => `${layer}:${name}`;
+
+export const noSuchSkill = (name: string) =>
+  new ToolFailure("TOOL_SKILL_UNAVAILABLE", `There is no skill ${name}. Use skill_list.`);
+
+/** Personal skills come first. */
+export async function listHostSkills(context: ToolContext, only?: HostSkill["layer"]): Promise<HostSkill[]> {
+  const lists = SKILL_LIBRARIES.filter(
+    ({ layer, capability }) => (only ?? layer) === layer && context.turn.session.hasCapability(capability, 1),
+  ).map(({ method }) => callHost(context, method, {}, listSchema));
+  return (await Promise.all(lists)).flatMap(({ skills }) => skills);
+}
+
+/** By its name, with or without the layer. */
+export async function findHostSkill(
+  context: ToolContext,
+  given: string,
+  only?: HostSkill["layer"],
+): Promise<HostSkill> {
+  const wanted = given.trim().replace(/^\//, "").toLowerCase();
+  const skills = await listHostSkills(context, only);
+  const found = skills.find((skill) =>
+    [qualifiedName(skill), skill.name].some((name) => name.toLowerCase() === wanted),
+  );
+  if (!found) throw noSuchSkill(given);
+  return found;
+}
+
+export function requireEnabled(skill: HostSkill): HostSkill {
+  if (skill.enabled !== false) return skill;
+  throw new ToolFailure(
+    "TOOL_SKILL_UNAVAILABLE",
+    `The user has switched off the skill ${skill.name}. Tell them so.`,
+  );
+}
+
+/** One window of a text file, with what the model needs in order to go on. */
+export async function readHostSkill(
+  context: ToolContext,
+  { id, version, layer }: { id: string; version: number; layer: keyof typeof READ_METHODS },
+  resource: string,
+  offset = 0,
+): Promise<string> {
+  const params = { skillId: id, expectedVersion: version, resource, offset, maxChars: READ_WINDOW_CHARS };
+  const window = await callHost(context, READ_METHODS[layer], params, workbenchSkillChunkSchema);
+  const directory = window.cloudSkillDirectory ?? window.localSkillDirectory;
+  const notes = [
+    window.hasMore && `The file goes on: read it again with offset ${window.nextOffset}.`,
+    directory && `The skill's files are in ${directory}.`,
+    window.runtimePreparation,
+  ];
+  return [window.content, ...notes.filter(Boolean).map((note) => `[${note}]`)].join("\n\n");
+}

@@ -1,0 +1,92 @@
+import * as z from "zod/mini";
+import { SKILL_HUB_SOURCE_PREFIX } from "@corvane/client-sdk/skills/importSources.ts";
+import { SKILL_METHODS, workbenchHubSkillSchema } from "@corvane/client-sdk/skills/workbenchSkills.ts";
+import { callHost } from "../callHost.ts";
+import { choice, flag, optional, text } from "../input.ts";
+import { defineTool } from "../tool.ts";
+import { findHostSkill } from "./hostSkills.ts";
+import { skillName } from "./skillTools.ts";
+
+const namedSchema = z.lazy(() => z.object({ name: z.string() }));
+const hubSchema = z.lazy(() => z.object({ skills: z.array(workbenchHubSkillSchema) }));
+
+const sourceKindOf = (source: string) =>
+  source.startsWith(SKILL_HUB_SOURCE_PREFIX) ? "SKILL_HUB" : /^https?:\/\//i.test(source) ? "URL" : "LOCAL";
+
+export const skillHubSearch = defineTool({
+  name: "skill_hub_search",
+  kind: "search",
+  isReadOnly: true,
+  description:
+    "Searches the skills that the workspace has published. Install one with skill_install and its source.",
+  fields: { query: optional(text("Words of the name or description; all skills unless given.")) },
+  title: (_, words) => words("skillHubSearch"),
+  async run({ query = "" }, context) {
+    const { skills } = await callHost(context, SKILL_METHODS.searchHub, { query }, hubSchema);
+    const lines = skills.map(
+      ({ name, source, installed, description }) =>
+        `${name} (${installed ? "installed" : source}): ${description}`,
+    );
+    return {
+      text: lines.join("\n") || "Nothing was found.",
+      shown: skills.map(({ name }) => name).join("\n"),
+    };
+  },
+});
+
+export const skillInstall = defineTool({
+  name: "skill_install",
+  kind: "other",
+  isReadOnly: false,
+  description:
+    "Installs a skill into the user's personal library; they are asked first. To create one, write a folder with a SKILL.md that begins with front matter (name, description), and install that folder.",
+  fields: {
+    source: text(
+      "A folder, .zip or .md file in the working folder; a link; or a source from skill_hub_search.",
+    ),
+    keepBoth: optional(flag("If the name is taken, install under another name instead of failing.")),
+  },
+  title: ({ source }, words) =>
+    sourceKindOf(source) === "SKILL_HUB"
+      ? words("skillInstallFromHub")
+      : words("skillInstall", { name: source }),
+  async run({ source, keepBoth }, context) {
+    const sourceKind = sourceKindOf(source);
+    // The user is asked about a skill by its name, not by an id.
+    const hub =
+      sourceKind === "SKILL_HUB"
+        ? await callHost(context, SKILL_METHODS.searchHub, {}, hubSchema)
+        : undefined;
+    const label = hub?.skills.find((skill) => skill.source === source)?.name ?? source;
+    await context.permits.require("action", context.words("skillInstall", { name: label }));
+    const params = { source, sourceKind, conflictResolution: keepBoth ? "RENAME" : "FAIL" };
+    const { name } = await callHost(context, SKILL_METHODS.install, params, namedSchema);
+    return { text: `Installed as personal:${name}.`, shown: name };
+  },
+});
+
+const ACTION_WORDS = { enable: "skillEnable", disable: "skillDisable", uninstall: "skillUninstall" } as const;
+
+export const skillManage = defineTool({
+  name: "skill_manage",
+  kind: "other",
+  isReadOnly: false,
+  description:
+    "Switches one of the user's personal skills on or off, or deletes it. Use it only when they ask for that.",
+  fields: { name: skillName(), action: choice(["enable", "disable", "uninstall"], "What to do.") },
+  title: ({ name, action }, words) => words(ACTION_WORDS[action], { name: name.replace(/^personal:/, "") }),
+  async run({ name, action }, context) {
+    const { id, version } = await findHostSkill(context, name, "personal");
+    await context.permits.require(action === "uninstall" ? "delete" : "action");
+    const skill = { skillId: id, expectedVersion: version };
+    if (action === "uninstall") await callHost(context, SKILL_METHODS.uninstall, skill, namedSchema);
+    else
+      await callHost(
+        context,
+        SKILL_METHODS.setEnabled,
+        { ...skill, enabled: action === "enable" },
+        namedSchema,
+      );
+    return { text: "Done.", shown: "" };
+  },
+});

@@ -1,0 +1,58 @@
+import * as z from "zod/mini";
+import { count } from "../validation/schemas.ts";
+
+/** The skill requests that an agent runtime sends to its host, and their results. */
+
+export const SKILL_METHODS = {
+  searchHub: "corvane/session/search_skill_hub",
+  install: "corvane/session/install_personal_skill",
+  approve: "corvane/session/approve_personal_skill",
+  listPersonal: "corvane/session/list_personal_skills",
+  readPersonal: "corvane/session/read_personal_skill",
+  listWorkspace: "corvane/session/list_workspace_skills",
+  readWorkspace: "corvane/session/read_workspace_skill",
+  readAssigned: "corvane/session/read_assigned_skill",
+  materialize: "corvane/session/materialize_personal_skill",
+  uninstall: "corvane/session/uninstall_personal_skill",
+  setEnabled: "corvane/session/set_personal_skill_enabled",
+} as const;
+
+export const workbenchSkillSummarySchema = z.lazy(() =>
+  z.object({
+    id: z.string(),
+    layer: z.enum(["personal", "workspace"]),
+    name: z.string(),
+    description: z.string(),
+    version: count,
+    enabled: z.optional(z.boolean()),
+  }),
+);
+
+export type WorkbenchSkillSummary = z.infer<typeof workbenchSkillSummarySchema>;
+
+export const workbenchSkillChunkSchema = z.lazy(() =>
+  z.object({
+    id: z.string(),
+    layer: z.enum(["personal", "workspace", "assigned"]),
+    name: z.string(),
+    version: count,
+    resource: z.string(),
+    content: z.string(),
+    offset: count,
+    returnedChars: count,
+    totalChars: count,
+    hasMore: z.boolean(),
+    nextOffset: z.optional(count),
+    localSkillDirectory: z.optional(z.string()),
+    cloudSkillDirectory: z.optional(z.string()),
+    runtimePreparation: z.optional(z.string()),
+  }),
+);
+
+export type WorkbenchSkillResourceChunk = z.infer<typeof workbenchSkillChunkSchema>;
+
+export const workbenchHubSkillSchema = z.lazy(() =>
+  z.object({ source: z.string(), name: z.string(), description: z.string(), installed: z.boolean() }),
+);
+
+export type WorkbenchHubSkill = z.infer<typeof workbenchHubSkillSchema>;

@@ -1,0 +1,280 @@
+import { MAX_SKILL_PATH_LENGTH } from "@corvane/client-sdk/skills/files.ts";
+import { parseSkillHubSource } from "@corvane/client-sdk/skills/importSources.ts";
+import { MAX_SKILL_READ_CHARS } from "@corvane/client-sdk/skills/records.ts";
+import { isRequestedWindow } from "@corvane/client-sdk/skills/textWindow.ts";
+import { SKILL_METHODS, workbenchSkillChunkSchema } from "@corvane/client-sdk/skills/workbenchSkills.ts";
+import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import {
+  hasOnlyKeys,
+  isOneOf,
+  isSameId,
+  isUuid,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
+import type { AgentExecutionHost, PersonalSkillInstaller } from "../../../main/agentRuntime/executionHost.ts";
+import { readWorkbenchSkillUpload } from "../../skills/packageReader.ts";
+import { resolveWorkbenchResource } from "../../workbench/files/resolveResource.ts";
+import { protocolInteger, readProtocolBoolean, readProtocolString, refuse } from "../readers.ts";
+import { failsWith } from "./failures.ts";
+import type { ReverseRequest, ToolCall } from "./request.ts";
+
+const MISMATCH = "WORKBENCH_ACP_SESSION_MISMATCH";
+const HUB_UNAVAILABLE = "WORKBENCH_SKILL_HUB_UNAVAILABLE";
+const INSTALL_UNAVAILABLE = "WORKBENCH_PERSONAL_SKILL_INSTALL_UNAVAILABLE";
+const PERSONAL_UNAVAILABLE = "WORKBENCH_PERSONAL_SKILL_LIBRARY_UNAVAILABLE";
+const WORKSPACE_UNAVAILABLE = "WORKBENCH_WORKSPACE_SKILL_LIBRARY_UNAVAILABLE";
+
+interface SkillCall extends ToolCall {
+  readonly host: AgentExecutionHost;
+  /** The code for bad parameters. */
+  readonly invalid: string;
+  /** An operation of the skills service; fails with the tool's code when the host doesn't offer it. */
+  readonly use: <Name extends keyof PersonalSkillInstaller>(
+    name: Name,
+    code?: string,
+  ) => NonNullable<PersonalSkillInstaller[Name]>;
+}
+
+interface SkillTool extends Pick<ReverseRequest, "method" | "kind"> {
+  /** The middle of the code for bad parameters. */
+  readonly name: string;
+  readonly unavailable: string;
+  readonly message: string;
+  readonly serve: (call: SkillCall) => Promise<unknown>;
+}
+
+function skillTool({ name, unavailable, message, serve, ...request }: SkillTool): ReverseRequest {
+  const invalid = `WORKBENCH_ACP_${name}_INVALID`;
+  return {
+    ...request,
+    refusals: { invalid, foreign: MISMATCH },
+    failure: failsWith(message),
+    serve(call) {
+      const host = call.session.agentExecutionHost ?? refuse(unavailable);
+      const use: SkillCall["use"] = (operation, code = unavailable) =>
+        host.personalSkillInstaller?.[operation] ?? refuse(code);
+      return serve({ ...call, host, invalid, use });
+    },
+  };
+}
+
+/** What was read for one turn must not reach the next. */
+const forSameTurn = <Result>({ session, turn }: ToolCall, result: Result): Result =>
+  session.turn === turn ? result : refuse(MISMATCH);
+
+function readSkillVersion({ params, invalid }: SkillCall): [skillId: string, expectedVersion: number] {
+  const { skillId, expectedVersion } = params;
+  return [
+    isUuid(skillId) ? skillId : refuse(invalid),
+    protocolInteger(expectedVersion, 0, Infinity, invalid),
+  ];
+}
+
+function readWindow({ params, invalid }: SkillCall): [resource: string, offset: number, maxChars: number] {
+  return [
+    readProtocolString(params["resource"], MAX_SKILL_PATH_LENGTH, invalid),
+    protocolInteger(params["offset"], 0, Infinity, invalid),
+    protocolInteger(params["maxChars"], 1, MAX_SKILL_READ_CHARS, invalid),
+  ];
+}
+
+const readLibrarySkill =
+  (operation: "readPersonalForWorkbench" | "readWorkspaceForWorkbench", layer: "PERSONAL" | "WORKSPACE") =>
+  async (call: SkillCall) => {
+    const read = call.use(operation);
+    const [skillId, expectedVersion] = readSkillVersion(call);
+    const window = await read(call.host.workspaceId, skillId, expectedVersion, ...readWindow(call));
+    const staged = await call.host.cloudSandbox?.materializeSkill?.({ skillId, expectedVersion, layer });
+    return forSameTurn(
+      call,
+      staged ? { ...window, cloudSkillDirectory: staged.cloudSkillDirectory } : window,
+    );
+  };
+
+async function readAssignedSkill(call: SkillCall) {
+  const { host, turn, signal } = call;
+  const { executor, cloudSandbox } = host;
+  if (!executor?.readAssignedSkill) return refuse("WORKBENCH_AGENT_SKILL_LIBRARY_UNAVAILABLE");
+  const [given, expectedVersion] = readSkillVersion(call);
+  const skillId = given.toLowerCase();
+  const [resource, offset, maxChars] = readWindow(call);
+  const [owner, ...others] = turn.promptDelegates.filter(({ skills }) =>
+    skills?.some(({ id, version }) => isSameId(id, skillId) && version === expectedVersion),
+  );
+  if (!owner || others.length > 0) return refuse("WORKBENCH_AGENT_SKILL_SCOPE_DENIED");
+  const workerId = owner.executionTargetId ?? owner.id;
+  const { workerKind } = owner;
+  const invocation = owner.employeeInvocation ?? owner.squadRouting;
+
+  const invalid = "WORKBENCH_AGENT_SKILL_RESOURCE_INVALID";
+  const result = await executor.readAssignedSkill(
+    host.workspaceId,
+    workerId,
+    skillId,
+    expectedVersion,
+    resource,
+    offset,
+    maxChars,
+    workerKind,
+    invocation,
+    cloudSandbox ? undefined : host.cwd,
+    signal,
+  );
+  const window = parse(workbenchSkillChunkSchema, result, invalid);
+  const isAsked =
+    isSameId(window.id, skillId) &&
+    window.layer === "assigned" &&
+    window.version === expectedVersion &&
+    isRequestedWindow(window, offset, maxChars) &&
+    window.nextOffset === (window.hasMore ? offset + window.returnedChars : undefined);
+  if (!isAsked) return refuse(invalid);
+
+  const request = {
+    skillId,
+    expectedVersion,
+    workerId,
+    workerKind,
+    ...(invocation && { squadInvocation: invocation }),
+  };
+  const staged = await cloudSandbox?.materializeSkill?.({ ...request, layer: "ASSIGNED" });
+  const { cloudSkillDirectory, runtimePreparation } = staged ?? window;
+  return forSameTurn(call, { ...window, cloudSkillDirectory, runtimePreparation });
+}
+
+function readInstall(params: ValueRecord, invalid: string) {
+  const { sourceKind = "URL", conflictResolution: resolution, toolCallId } = params;
+  const source = readProtocolString(params["source"], 2000, invalid).trim();
+  if (toolCallId !== undefined) readProtocolString(toolCallId, 256, invalid);
+  return isOneOf(sourceKind, ["URL", "LOCAL", "SKILL_HUB"]) && isOneOf(resolution, ["FAIL", "RENAME"])
+    ? { source, sourceKind, resolution }
+    : refuse(invalid);
+}
+
+async function importSkill({ session, host, params, invalid, use }: SkillCall) {
+  if (!host.personalSkillInstaller) refuse(INSTALL_UNAVAILABLE);
+  const { source, sourceKind, resolution } = readInstall(params, invalid);
+  const { workspaceId, cwd } = host;
+  if (sourceKind === "SKILL_HUB") {
+    return use("installSkillHubForWorkbench", HUB_UNAVAILABLE)(workspaceId, parseSkillHubSource(source));
+  }
+  if (sourceKind === "LOCAL") {
+    const importUploaded = use("importUploaded");
+    const files = await readWorkbenchSkillUpload(cwd, source, (file) => resolveWorkbenchResource(cwd, file));
+    if (!session.turn) refuse(MISMATCH);
+    return importUploaded(workspaceId, "PERSONAL", files, resolution);
+  }
+  const { protocol, username, password, port } = new URL(source);
+  if (!["https:", "http:"].includes(protocol) || username || password || port) refuse(invalid);
+  return use("importUrl")(workspaceId, "PERSONAL", source, resolution);
+}
+
+async function materialize(call: SkillCall) {
+  const { host, session, use } = call;
+  if (!host.cloudSandbox?.materializeSkill) {
+    const write = use("materializePersonalForWorkbench");
+    return write(host.workspaceId, session.personalSkillMaterializationScopeId, ...readSkillVersion(call));
+  }
+  const [skillId, expectedVersion] = readSkillVersion(call);
+  const staged = await host.cloudSandbox.materializeSkill({ skillId, expectedVersion, layer: "PERSONAL" });
+  const directory = staged.cloudSkillDirectory;
+  return forSameTurn(call, { ...staged, layer: "personal", rootPath: directory, workDirectory: directory });
+}
+
+const tools: readonly SkillTool[] = [
+  {
+    method: SKILL_METHODS.searchHub,
+    name: "SKILL_HUB_SEARCH",
+    unavailable: HUB_UNAVAILABLE,
+    message: "WORKBENCH_SKILL_HUB_SEARCH_FAILED",
+    async serve({ host, params, invalid, use }) {
+      if (!hasOnlyKeys(params, ["sessionId", "query"])) refuse(MISMATCH);
+      const search = use("searchSkillHubForWorkbench");
+      const { query = "" } = params;
+      return { skills: await search(host.workspaceId, typeof query === "string" ? query : refuse(invalid)) };
+    },
+  },
+  {
+    method: SKILL_METHODS.install,
+    name: "PERSONAL_SKILL_INSTALL",
+    unavailable: INSTALL_UNAVAILABLE,
+    message: "个人技能安装失败",
+    async serve(call) {
+      const { id, layer, name, description, version } = await importSkill(call);
+      return layer === "personal"
+        ? { id, layer, name, description, version }
+        : refuse("WORKBENCH_PERSONAL_SKILL_SCOPE_MISMATCH");
+    },
+  },
+  {
+    method: SKILL_METHODS.approve,
+    name: "PERSONAL_SKILL_APPROVAL",
+    unavailable: "WORKBENCH_PERSONAL_SKILL_APPROVAL_UNAVAILABLE",
+    message: "个人技能脚本批准失败",
+    serve: (call) =>
+      call.use("approvePersonalForWorkbench")(call.host.workspaceId, ...readSkillVersion(call)),
+  },
+  {
+    method: SKILL_METHODS.listPersonal,
+    name: "PERSONAL_SKILL_LIST",
+    unavailable: PERSONAL_UNAVAILABLE,
+    message: "个人技能目录读取失败",
+    serve: async ({ host, use }) => ({ skills: await use("listPersonalForWorkbench")(host.workspaceId) }),
+  },
+  {
+    method: SKILL_METHODS.readPersonal,
+    name: "PERSONAL_SKILL_READ",
+    unavailable: PERSONAL_UNAVAILABLE,
+    message: "个人技能资源读取失败",
+    serve: readLibrarySkill("readPersonalForWorkbench", "PERSONAL"),
+  },
+  {
+    method: SKILL_METHODS.listWorkspace,
+    name: "WORKSPACE_SKILL_LIST",
+    unavailable: WORKSPACE_UNAVAILABLE,
+    message: "工作区技能目录读取失败",
+    serve: async ({ host, use }) => ({ skills: await use("listWorkspaceForWorkbench")(host.workspaceId) }),
+  },
+  {
+    method: SKILL_METHODS.readWorkspace,
+    name: "WORKSPACE_SKILL_READ",
+    unavailable: WORKSPACE_UNAVAILABLE,
+    message: "工作区技能资源读取失败",
+    serve: readLibrarySkill("readWorkspaceForWorkbench", "WORKSPACE"),
+  },
+  {
+    method: SKILL_METHODS.readAssigned,
+    kind: "ui",
+    name: "ASSIGNED_SKILL_READ",
+    unavailable: "WORKBENCH_AGENT_SKILL_LIBRARY_UNAVAILABLE",
+    message: "数字员工技能资源读取失败",
+    serve: readAssignedSkill,
+  },
+  {
+    method: SKILL_METHODS.materialize,
+    name: "PERSONAL_SKILL_MATERIALIZE",
+    unavailable: "WORKBENCH_PERSONAL_SKILL_MATERIALIZATION_UNAVAILABLE",
+    message: "个人技能包物化失败",
+    serve: materialize,
+  },
+  {
+    method: SKILL_METHODS.uninstall,
+    name: "PERSONAL_SKILL_UNINSTALL",
+    unavailable: "WORKBENCH_PERSONAL_SKILL_UNINSTALL_UNAVAILABLE",
+    message: "个人技能卸载失败",
+    serve: (call) => call.use("deletePersonalForWorkbench")(call.host.workspaceId, ...readSkillVersion(call)),
+  },
+  {
+    method: SKILL_METHODS.setEnabled,
+    name: "PERSONAL_SKILL_ENABLED",
+    unavailable: "WORKBENCH_PERSONAL_SKILL_ENABLED_UNAVAILABLE",
+    message: "个人技能状态修改失败",
+    serve: (call) =>
+      call.use("setPersonalEnabledForWorkbench")(
+        call.host.workspaceId,
+        ...readSkillVersion(call),
+        readProtocolBoolean(call.params["enabled"], call.invalid),
+      ),
+  },
+];
+
+export const skillTools: readonly ReverseRequest[] = tools.map(skillTool);

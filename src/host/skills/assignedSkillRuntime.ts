@@ -1,0 +1,114 @@
+import { access, mkdir, mkdtemp, realpath } from "node:fs/promises";
+import path from "node:path";
+import {
+  skillDependencyPreparationScript,
+  skillRuntimeDependencies,
+  skillRuntimePreparationResult,
+  type SkillDependency,
+} from "@corvane/client-sdk/skills/dependencies.ts";
+import type { SkillResource } from "@corvane/client-sdk/skills/resourceBundle.ts";
+import { readSkillResources } from "../../main/skills/bundles/resources.ts";
+import { isInside } from "../files/containment.ts";
+import { sha256Bytes } from "../files/digests.ts";
+import { createAgenticChildEnvironment } from "../processes/childEnvironment.ts";
+import { executeFile } from "../processes/programs.ts";
+import { writeSkillTree } from "./skillTree.ts";
+
+const PATH_INVALID = "DESKTOP_ASSIGNED_SKILL_PATH_INVALID";
+const ID = /^[0-9a-f-]{36}$/i;
+
+export interface AssignedSkillRuntime {
+  readonly localSkillDirectory: string;
+  /** For the agent; empty when the skill has no dependencies. */
+  readonly runtimePreparation: string;
+}
+
+/** By the real path of each bundle's folder. */
+const preparations = new Map<string, Promise<AssignedSkillRuntime>>();
+
+/** Each step is checked before the next is made, so that a link never leads to a folder being created outside. */
+async function createFolderInside(root: string, segments: readonly string[]): Promise<string> {
+  let folder = root;
+  for (const segment of segments) {
+    await mkdir(path.join(folder, segment), { recursive: true, mode: 0o700 });
+    folder = await realpath(path.join(folder, segment));
+    if (!isInside(root, folder)) throw new Error(PATH_INVALID);
+  }
+  return folder;
+}
+
+async function installDependencies(
+  directory: string,
+  items: readonly SkillDependency[],
+  signal?: AbortSignal,
+) {
+  const nodePath = process.env["CORVANE_AGENTIC_NODE_PATH"] || process.execPath;
+  const env = createAgenticChildEnvironment(process.env, nodePath);
+  env["PATH"] = path.dirname(nodePath) + path.delimiter + (env["PATH"] ?? "");
+  const python = env["CORVANE_AGENTIC_PYTHON_PATH"] || (process.platform === "win32" ? "python" : "python3");
+  const script = skillDependencyPreparationScript(directory, items);
+  const { stdout } = await executeFile(python, ["-I", "-c", script], {
+    cwd: directory,
+    env,
+    signal,
+    windowsHide: true,
+  });
+  return skillRuntimePreparationResult(stdout);
+}
+
+async function prepare(
+  folder: string,
+  files: readonly SkillResource[],
+  signal?: AbortSignal,
+): Promise<AssignedSkillRuntime> {
+  const dependencies = skillRuntimeDependencies(files);
+  const created = await mkdtemp(path.toNamespacedPath(path.join(folder, "files-")));
+  const directory = path.join(folder, path.basename(created));
+  await writeSkillTree(directory, files, (file) => (file.path.includes("scripts/") ? 0o500 : 0o400));
+  return {
+    localSkillDirectory: directory,
+    runtimePreparation:
+      dependencies.length > 0 ? await installDependencies(directory, dependencies, signal) : "",
+  };
+}
+
+/** Puts a worker's skill into a session's working folder, once for each content, and installs what it needs. */
+export async function prepareAssignedSkillRuntime(
+  workspace: string,
+  workerId: string,
+  skillId: string,
+  version: number,
+  rawFiles: unknown,
+  signal?: AbortSignal,
+): Promise<AssignedSkillRuntime> {
+  signal?.throwIfAborted();
+  if (!ID.test(workerId) || !ID.test(skillId)) throw new Error(PATH_INVALID);
+  const files = readSkillResources(rawFiles, {
+    expectedVersion: version,
+    errorPrefix: "DESKTOP_ASSIGNED_SKILL",
+  });
+  const digest = sha256Bytes(
+    JSON.stringify([workerId, skillId, version, files.map((file) => [file.path, file.sha256])]),
+  );
+  const folder = await createFolderInside(await realpath(workspace), [
+    ".corvane-agentic",
+    "runtime",
+    "skills",
+    digest,
+  ]);
+
+  for (let held = preparations.get(folder); held; held = preparations.get(folder)) {
+    const prepared = await held;
+    // The user may have cleaned the working folder since.
+    const exists = await access(prepared.localSkillDirectory).then(
+      () => true,
+      () => false,
+    );
+    if (exists) return prepared;
+    if (preparations.get(folder) === held) preparations.delete(folder);
+  }
+  const preparation = prepare(folder, files, signal);
+  preparations.set(folder, preparation);
+  preparation.catch(() => preparations.delete(folder));
+  return preparation;
+}

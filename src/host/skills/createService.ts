@@ -1,0 +1,27 @@
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { createDesktopSkillsService, type DesktopSkillsService } from "../../main/skills/service.ts";
+import { createAttachmentSavePort } from "../files/attachmentSaving.ts";
+import { desktopAuth } from "../identity/authRuntime.ts";
+import type { DesktopHost } from "../lifecycle/host.ts";
+import { SkillActivityStore } from "./activityStore.ts";
+import { PersonalSkillCache } from "./materializations.ts";
+import { connectedSkills, skillOfficeFrames } from "./tokens.ts";
+
+export function createSkillsService(host: DesktopHost): DesktopSkillsService {
+  const { client, service: identity, baseUrl } = host.use(desktopAuth);
+  return createDesktopSkillsService({
+    client,
+    identity,
+    baseUrl,
+    fetchImpl: fetch,
+    githubToken: host.environment["GITHUB_TOKEN"],
+    activity: new SkillActivityStore(
+      path.join(host.shell.application.paths.userData, "skills", "desktop-activity.sqlite"),
+    ),
+    materializations: new PersonalSkillCache(path.join(tmpdir(), "corvane-personal-skills")),
+    savePort: createAttachmentSavePort(host),
+    officeFrames: host.find(skillOfficeFrames),
+    connectedSkills: async (scope) => (await host.find(connectedSkills)?.(scope)) ?? [],
+  });
+}

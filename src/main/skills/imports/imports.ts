@@ -1,0 +1,196 @@
+import { MAX_RUNTIME_SKILL_KEY_LENGTH } from "@corvane/client-sdk/controlPlane/operations/runnerDevices.ts";
+import type { SkillImportRequest } from "@corvane/client-sdk/controlPlane/operations/skills.ts";
+import type { SkillUploadFile } from "@corvane/client-sdk/skills/files.ts";
+import {
+  skillImportSourceErrorCode,
+  validateSkillImportSource,
+} from "@corvane/client-sdk/skills/importSources.ts";
+import type { RuntimeSkillDiscovery, SkillSummary } from "@corvane/client-sdk/skills/pageModels.ts";
+import { SKILL_RESOLUTIONS, type WritableSkillLayer } from "@corvane/client-sdk/skills/records.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import { sleep } from "../../../shared/async/sleep.ts";
+import { requireWorkspaceAdmin } from "../../identity/workspaceScope.ts";
+import { FILE_COUNT_INVALID, prepareDesktopSkillUpload } from "../bundles/prepare.ts";
+import { requireSkillIds, skillTag, type SkillServiceContext, type SkillServiceScope } from "../scope.ts";
+import { skillAllowedActions, skillSummary } from "../summaries.ts";
+import { downloadSkillBundle } from "./download.ts";
+import type { Remote } from "./remote.ts";
+
+const MAX_LINK_LENGTH = 2000;
+const MAX_RUNTIME_KEYS = 100;
+const MAX_RUNTIME_READS = 46;
+const RUNTIME_POLL_MS = 1000;
+
+const importResolution = (text: string) => (isOneOf(text, SKILL_RESOLUTIONS) ? text : "FAIL");
+
+const isFilled = (text: string, maxLength: number) => text.trim() !== "" && text.length <= maxLength;
+
+function checkRuntime(runtimeId: string, protocolFamily: string): void {
+  requireSkillIds(runtimeId);
+  if (!isFilled(protocolFamily, 80)) throw new Error("DESKTOP_SKILL_PROTOCOL_INVALID");
+}
+
+/** Skills from uploads, links and runner devices. */
+export function skillImports({ client, scope: scopeOf }: SkillServiceContext, remote: Remote) {
+  async function importSkill(scope: SkillServiceScope, request: SkillImportRequest): Promise<SkillSummary> {
+    return skillSummary(
+      scope,
+      await client.importSkillV1(scope.tenantId, scope.workspaceId, request, scope.bearer),
+    );
+  }
+
+  async function waitForRuntimeSkillRequest(scope: SkillServiceScope, runtimeId: string, requestId: string) {
+    const { tenantId, workspaceId, bearer } = scope;
+    for (let reads = 0; reads < MAX_RUNTIME_READS; reads += 1) {
+      const request = await client.getRuntimeLocalSkillRequestV1(
+        tenantId,
+        workspaceId,
+        runtimeId,
+        requestId,
+        bearer,
+      );
+      if (request.status === "COMPLETED" || request.status === "FAILED") return request;
+      await sleep(RUNTIME_POLL_MS);
+    }
+    throw new Error("DESKTOP_SKILL_RUNTIME_TIMEOUT");
+  }
+
+  return {
+    async importUploaded(
+      workspaceId: string,
+      layer: WritableSkillLayer,
+      files: readonly SkillUploadFile[],
+      resolution: string,
+      category?: string,
+    ): Promise<SkillSummary> {
+      const scope = await scopeOf(workspaceId);
+      if (layer === "WORKSPACE") requireWorkspaceAdmin(scope, "DESKTOP_SKILL_HUB_OWNER_REQUIRED");
+      const categoryId = category?.trim() || undefined;
+      if (categoryId !== undefined) {
+        requireSkillIds(categoryId);
+        if (layer !== "WORKSPACE") throw new Error("DESKTOP_SKILL_HUB_CATEGORY_INVALID");
+      }
+      const upload = prepareDesktopSkillUpload(files);
+      return importSkill(scope, {
+        layer,
+        categoryId,
+        sourceKind: "UPLOAD",
+        ...upload,
+        resolution: importResolution(resolution),
+      });
+    },
+
+    async replaceUploaded(
+      workspaceId: string,
+      skillId: string,
+      expectedVersion: number,
+      files: readonly SkillUploadFile[],
+    ): Promise<SkillSummary> {
+      const scope = await scopeOf(workspaceId);
+      skillTag(skillId, expectedVersion);
+      if (files.length === 0) throw new Error(FILE_COUNT_INVALID);
+      const skill = await client.getSkillV1(scope.tenantId, workspaceId, skillId, scope.bearer);
+      if (skill.version !== expectedVersion) throw new Error("DESKTOP_SKILL_REPLACE_VERSION_CHANGED");
+      if (skill.layer === "BUILTIN" || !skillAllowedActions(scope, skill).includes("UPDATE")) {
+        throw new Error("KNOWLEDGE_FORBIDDEN");
+      }
+      const replaced = await importSkill(scope, {
+        layer: skill.layer,
+        targetSkillId: skillId,
+        expectedVersion,
+        sourceKind: "UPLOAD",
+        ...prepareDesktopSkillUpload(files),
+        resolution: "REPLACE",
+      });
+      if (replaced.id !== skillId) throw new Error("DESKTOP_SKILL_REPLACE_TARGET_CHANGED");
+      return replaced;
+    },
+
+    async importUrl(
+      workspaceId: string,
+      layer: WritableSkillLayer,
+      link: string,
+      resolution: string,
+    ): Promise<SkillSummary> {
+      const scope = await scopeOf(workspaceId);
+      if (link.length > MAX_LINK_LENGTH) throw new Error("DESKTOP_SKILL_URL_INVALID");
+      const checked = validateSkillImportSource(link);
+      if (!checked.valid) throw new Error(skillImportSourceErrorCode(checked.error));
+      const source = checked.normalizedSource;
+      const bundle = await downloadSkillBundle(remote, source);
+      await scope.verify();
+      return importSkill(scope, {
+        layer,
+        sourceKind: "URL",
+        source,
+        ...bundle,
+        resolution: importResolution(resolution),
+      });
+    },
+
+    async discoverRuntime(
+      workspaceId: string,
+      runtimeId: string,
+      protocolFamily: string,
+    ): Promise<RuntimeSkillDiscovery> {
+      const scope = await scopeOf(workspaceId);
+      checkRuntime(runtimeId, protocolFamily);
+      const { tenantId, bearer } = scope;
+      const { id } = await client.requestRuntimeLocalSkillListV1(
+        tenantId,
+        workspaceId,
+        runtimeId,
+        { protocolFamily },
+        bearer,
+      );
+      const { status, errorMessage, skills = [] } = await waitForRuntimeSkillRequest(scope, runtimeId, id);
+      if (status !== "COMPLETED") throw new Error(errorMessage || "DESKTOP_SKILL_SCAN_FAILED");
+      return { runtimeId, protocolFamily, skills };
+    },
+
+    /** A failure ends it; the skills before that one stay imported. */
+    async importRuntime(
+      workspaceId: string,
+      layer: WritableSkillLayer,
+      runtimeId: string,
+      protocolFamily: string,
+      skillKeys: readonly string[],
+      resolution: string,
+    ): Promise<SkillSummary[]> {
+      const scope = await scopeOf(workspaceId);
+      checkRuntime(runtimeId, protocolFamily);
+      const areKeys = skillKeys.every((key) => isFilled(key, MAX_RUNTIME_SKILL_KEY_LENGTH));
+      if (!areKeys || skillKeys.length < 1 || skillKeys.length > MAX_RUNTIME_KEYS) {
+        throw new Error("DESKTOP_SKILL_KEYS_INVALID");
+      }
+      const { tenantId, bearer } = scope;
+      const imported: SkillSummary[] = [];
+      for (const skillKey of new Set(skillKeys)) {
+        const asked = { protocolFamily, skillKey };
+        const { id } = await client.requestRuntimeLocalSkillImportV1(
+          tenantId,
+          workspaceId,
+          runtimeId,
+          asked,
+          bearer,
+        );
+        const { status, errorMessage, bundle } = await waitForRuntimeSkillRequest(scope, runtimeId, id);
+        if (status !== "COMPLETED" || !bundle)
+          throw new Error(errorMessage || "DESKTOP_SKILL_RUNTIME_IMPORT_FAILED");
+        imported.push(
+          await importSkill(scope, {
+            layer,
+            sourceKind: "RUNNER",
+            source: bundle.sourcePath,
+            runtimeId,
+            name: bundle.name,
+            description: bundle.description,
+            files: bundle.files.map((file) => ({ ...file, approved: true })),
+            resolution: importResolution(resolution),
+          }),
+        );
+      }
+      return imported;
+    },
+  };
+}
