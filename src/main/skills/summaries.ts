@@ -27,7 +27,7 @@ export const skillSummary = (viewer: Viewer, skill: Omit<SkillRecord, "createdAt
 });
 
 export const pageCategory = ({
-  updatedAt: _,
+  updatedAt: _updatedAt,
   ...category
 }: SkillHubCategory & { updatedAt: string }): SkillHubCategory => category;
 
