@@ -8,3 +8,7 @@ const grantedBelow =
 
 export const resolveUploadUrl = grantedBelow("/v1/files/uploads/");
 export const resolvePreviewContentUrl = grantedBelow("/v1/files/downloads/");
+
+/** The URL from which a page loads a stored file of the workspace, such as an avatar. */
+export const inlineContentUrl = (workspaceId: string, objectId: string): string =>
+  `cvn-file://content/${encodeURIComponent(workspaceId)}/${encodeURIComponent(objectId)}?inline=1`;

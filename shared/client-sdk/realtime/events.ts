@@ -31,8 +31,18 @@ export function routeWorkItemExecutionEvent(eventType: string): "append-messages
 export const isRealtimeExecutionLifecycleEvent = (eventType: string): boolean =>
   routeWorkItemExecutionEvent(eventType) === "reload";
 
+export const WORKSPACE_MEMBER_ROLE_CHANGED_EVENT = "WorkspaceMemberRoleChanged";
+
+const MEMBER_LIST_EVENTS = new Set([
+  "WorkspaceMemberDisplayNameChanged",
+  "WorkspaceMemberJoined",
+  "WorkspaceMemberLeft",
+  WORKSPACE_MEMBER_ROLE_CHANGED_EVENT,
+]);
+
+/** The list of names must be read again: also when somebody joins or leaves, or reads it in another role. */
 export const isWorkspaceMemberDisplayNameEvent = ({ aggregateType, eventType }: EventEnvelopeV1): boolean =>
-  aggregateType === "workspace_member" && eventType === "WorkspaceMemberDisplayNameChanged";
+  aggregateType === "workspace_member" && MEMBER_LIST_EVENTS.has(eventType);
 
 export const isWorkspaceMemberProfileEvent = ({ aggregateType, eventType }: EventEnvelopeV1): boolean =>
   aggregateType === "workspace_member_profile" && eventType === "WorkspaceMemberProfileChanged";

@@ -1,3 +1,4 @@
+import { inlineContentUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import {
   INBOX_RESPONSE_INVALID,
@@ -132,8 +133,7 @@ export function createDesktopInboxService(
 
     async listWork(workspaceId: string, query: WorkInboxQuery) {
       const bearer = await authorize(workspaceId);
-      const fileUrl = (objectId: string) =>
-        `cvn-file://content/${encodeURIComponent(workspaceId)}/${encodeURIComponent(objectId)}?inline=1`;
+      const fileUrl = (objectId: string) => inlineContentUrl(workspaceId, objectId);
       return loadWorkInboxPage(workspaceClient(workspaceId), bearer, query, fileUrl);
     },
 

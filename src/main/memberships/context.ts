@@ -1,7 +1,7 @@
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { normalizedUuid, uuid } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
-import { memberRoles, type MemberRole } from "../../shared/memberships/types.ts";
+import { memberRoles, type MemberRole } from "../../../shared/client-sdk/memberships/records.ts";
 import type { DesktopAuthService } from "../identity/auth/authService.ts";
 import { authFailureCode } from "../identity/auth/failures.ts";
 import { MEMBERSHIP_INVALID } from "./errors.ts";

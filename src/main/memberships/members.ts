@@ -14,7 +14,7 @@ import {
   withFallback,
 } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
-import { memberRoles, type WorkspaceMember } from "../../shared/memberships/types.ts";
+import { memberRoles, type WorkspaceMember } from "../../../shared/client-sdk/memberships/records.ts";
 import { MEMBERSHIP_INVALID } from "./errors.ts";
 
 const MAX_MEMBERS = 10_000;

@@ -10,7 +10,7 @@ import {
   withFallback,
 } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
-import type { Organization } from "../../shared/memberships/types.ts";
+import type { Organization } from "../../../shared/client-sdk/memberships/records.ts";
 import type { MembershipContext } from "./context.ts";
 import { MEMBERSHIP_INVALID } from "./errors.ts";
 

@@ -4,7 +4,7 @@ import type { MemberAccountCommand } from "@corvane/client-sdk/memberships/accou
 import { strongVersion } from "@corvane/client-sdk/validation/entityTag.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { emptyAsAbsent, line, normalizedUuid } from "@corvane/client-sdk/validation/schemas.ts";
-import type { WorkspaceMember } from "../../shared/memberships/types.ts";
+import type { WorkspaceMember } from "../../../shared/client-sdk/memberships/records.ts";
 import type { MembershipContext } from "./context.ts";
 import { MEMBERSHIP_INVALID } from "./errors.ts";
 import { parseMember, parseMembers } from "./members.ts";

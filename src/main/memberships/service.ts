@@ -1,6 +1,10 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { parseMemberAccountCommand } from "@corvane/client-sdk/memberships/accountCommands.ts";
-import type { MembershipSnapshot } from "../../shared/memberships/types.ts";
+import { inlineContentUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
+import type {
+  MembershipSnapshot,
+  WorkspaceMemberNames,
+} from "../../../shared/client-sdk/memberships/records.ts";
 import { membershipContext } from "./context.ts";
 import { MEMBERSHIP_INVALID } from "./errors.ts";
 import { parseMembers } from "./members.ts";
@@ -27,6 +31,21 @@ export function createDesktopMembershipService(
         throw new Error(MEMBERSHIP_INVALID);
       }
       return { actorId, currentRole: role, members, invitations: [], organizations };
+    },
+
+    async loadMemberNames(workspaceId: string): Promise<WorkspaceMemberNames> {
+      const { actorId, bearer } = await membershipContext(identity, workspaceId);
+      const members = parseMembers(await client.listWorkspaceMembersV1(workspaceId, bearer));
+      return {
+        actorId,
+        members: members.map(({ actorId, displayName, avatarObjectId, avatarPreset, gender }) => ({
+          actorId,
+          displayName,
+          ...(avatarObjectId && { avatarUrl: inlineContentUrl(workspaceId, avatarObjectId) }),
+          ...(avatarPreset && { avatarPreset }),
+          ...(gender && { gender }),
+        })),
+      };
     },
 
     changePhoneNumber: async (workspaceId: string, actorId: string, phoneNumber?: string) =>

@@ -1,3 +1,4 @@
+import type { MemberReadState } from "@corvane/client-sdk/memberships/memberRefresh.ts";
 import { createContext, use } from "react";
 
 export interface MemberProfile {
@@ -13,6 +14,9 @@ export interface MemberDirectory {
   readonly recentSelectionScope?: string;
   /** By actor id. */
   readonly profiles: ReadonlyMap<string, MemberProfile>;
+  readonly readState?: MemberReadState;
+  readonly retry?: () => void;
+  readonly memberAvatarHref?: (objectId: string) => string;
 }
 
 /** The current profiles of the workspace's members, which are newer than those embedded in records. */
@@ -20,3 +24,9 @@ export const MemberDirectoryContext = createContext<MemberDirectory>({ profiles:
 
 export const useMemberProfile = (actorId: string): MemberProfile | undefined =>
   use(MemberDirectoryContext).profiles.get(actorId);
+
+/** Returns a function that gives a member's current name, or the fallback for somebody who isn't listed. */
+export function useMemberNames(): (actorId: string | undefined, fallback?: string) => string {
+  const { profiles } = use(MemberDirectoryContext);
+  return (actorId, fallback = "") => profiles.get(actorId ?? "")?.displayName ?? fallback;
+}

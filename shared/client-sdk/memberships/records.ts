@@ -47,3 +47,16 @@ export interface MembershipSnapshot {
   readonly invitations: readonly [];
   readonly organizations: readonly Organization[];
 }
+
+export interface WorkspaceMemberName {
+  readonly actorId: string;
+  readonly displayName: string;
+  readonly avatarUrl?: string;
+  readonly avatarPreset?: string;
+  readonly gender?: ProfileGender;
+}
+
+export interface WorkspaceMemberNames {
+  readonly actorId: string;
+  readonly members: readonly WorkspaceMemberName[];
+}
