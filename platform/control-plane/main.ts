@@ -9,6 +9,7 @@ import type { Socket } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
 import { parseArgs } from "node:util";
 import { createControlPlane, type RunningControlPlane } from "./controlPlane.ts";
+import { feedbackCommand, feedbackUsage } from "./feedback/support.ts";
 import { databaseFile } from "./storage/database.ts";
 import { mendDatabase } from "./storage/mendDatabase.ts";
 import { invite, inviteUsage } from "./invitations/inviteCommand.ts";
@@ -18,16 +19,24 @@ const STOP_TIMEOUT_MS = 2000;
 
 const HELP = `node main.ts --data <folder> [--port <number>]
 node main.ts ${inviteUsage}
-  gives an invitation's link.`;
+  gives an invitation's link.
+node main.ts ${feedbackUsage}
+  lists users' feedback, or replies to one.`;
 
 if (process.argv.includes("--help")) {
   console.log(HELP);
   process.exit();
 }
 
-if (process.argv[2] === "invite") {
+const command = new Map([
+  ["invite", invite],
+  ["feedback", feedbackCommand],
+]).get(process.argv[2] ?? "");
+if (command) {
   try {
-    console.log(invite(process.argv.slice(3)));
+    const output = command(process.argv.slice(3));
+    // Exiting would cut off what a pipe has not taken yet.
+    await new Promise((written) => process.stdout.write(`${output}\n`, written));
   } catch (failure) {
     console.error((failure as Error).message);
     process.exitCode = 1;

@@ -2,6 +2,7 @@
 export { closing } from "./account/closing.ts";
 export { conversationShares } from "./conversationShares/conversationShares.ts";
 export { memberAccounts } from "./account/memberAccounts.ts";
+export { feedback } from "./feedback/feedback.ts";
 export { firstRunGuide } from "./onboarding/firstRunGuide.ts";
 export { navigation } from "./navigation/navigation.ts";
 export { personalPreferences } from "./account/preferences.ts";

@@ -1,6 +1,9 @@
 // Every domain that adds pages or fills slots of the main window. Sorted, one entry a line.
+export { attachmentDownloadsDomain } from "./attachments/domain.ts";
+export { feedbackDomain } from "./feedback/domain.ts";
 export { guideDomain } from "./guide/domain.ts";
 export { membershipsDomain } from "./memberships/domain.ts";
 export { modelProvidersDomain } from "./modelProviders/domain.ts";
+export { navigationDomain } from "./navigation/domain.ts";
 export { productSettingsDomain } from "./productSettings/domain.ts";
 export { workbenchDomain } from "./workbench/domain.ts";

@@ -4,6 +4,7 @@ export { builtinSkillOperations } from "./operations/builtinSkills.ts";
 export { conversationShareOperations } from "./operations/conversationShares.ts";
 export { desensitizationOperations } from "./operations/desensitization.ts";
 export { executionOperations, executionRequestOperations } from "./operations/executions.ts";
+export { feedbackOperations } from "./operations/feedback.ts";
 export { fileOperations } from "./operations/files.ts";
 export { firstRunGuideOperations } from "./operations/firstRunGuide.ts";
 export { loginOperations } from "./operations/login.ts";

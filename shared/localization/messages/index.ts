@@ -1,6 +1,7 @@
 // One line for each catalogue, sorted.
 export * from "./agentsReasoning.ts";
 export * from "./apiProblems.ts";
+export * from "./attachmentDownload.ts";
 export * from "./attachmentLoading.ts";
 export * from "./builtinSkills.ts";
 export * from "./chart.ts";
@@ -23,7 +24,7 @@ export * from "./digitalCompanion.ts";
 export * from "./digitalEmployeesMcp.ts";
 export * from "./directories.ts";
 export * from "./executionStatus.ts";
-export * from "./feedbackAction.ts";
+export * from "./feedback.ts";
 export * from "./followups.ts";
 export * from "./groupInvitation.ts";
 export * from "./guide.ts";
@@ -41,6 +42,7 @@ export * from "./nav.ts";
 export * from "./onboarding.ts";
 export * from "./personalization.ts";
 export * from "./projectErrors.ts";
+export * from "./pins.ts";
 export * from "./quickActions.ts";
 export * from "./runtimeSteering.ts";
 export * from "./settings.ts";

@@ -2,4 +2,16 @@ import { defineMessages } from "./define.ts";
 
 export const quickActionsMessages = defineMessages({
   "quickActions.searchTitle": ["搜索", "Search", "検索", "검색"],
+  "quickActions.newTask": ["新建任务", "New task", "新しいタスク", "새 작업"],
+  "quickActions.searchPlaceholder": [
+    "搜索任务和项目，或跳转到页面",
+    "Search tasks and projects, or go to a page",
+    "タスクやプロジェクトを検索、またはページへ移動",
+    "작업과 프로젝트 검색 또는 페이지로 이동",
+  ],
+  "quickActions.searchRecent": ["最近打开", "Recent", "最近開いた項目", "최근 항목"],
+  "quickActions.searchResults": ["搜索结果", "Results", "検索結果", "검색 결과"],
+  "quickActions.searchCommands": ["快捷操作", "Actions", "アクション", "빠른 작업"],
+  "quickActions.searchFailed": ["搜索失败", "The search failed", "検索に失敗しました", "검색하지 못했습니다"],
+  "quickActions.searchHint.select": ["选择", "Select", "選択", "선택"],
 });

@@ -1,4 +1,20 @@
 import { createSignal } from "../data/signal.ts";
 
+const { emit, subscribe } = createSignal();
+/** A start-up link to the search can be faster than the palette's code. */
+let unanswered = false;
+
 /** Opens the search palette from anywhere in the page. */
-export const { emit: requestProductSearch, subscribe: subscribeProductSearch } = createSignal();
+export function requestProductSearch(): void {
+  unanswered = true;
+  emit();
+}
+
+export function subscribeProductSearch(listener: () => void): () => void {
+  const answer = () => {
+    unanswered = false;
+    listener();
+  };
+  if (unanswered) answer();
+  return subscribe(answer);
+}

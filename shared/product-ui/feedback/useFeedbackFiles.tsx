@@ -1,0 +1,111 @@
+import {
+  PRODUCT_FEEDBACK_ALLOWED_MEDIA_TYPES,
+  PRODUCT_FEEDBACK_MAX_ATTACHMENT_BYTES,
+  PRODUCT_FEEDBACK_MAX_ATTACHMENTS,
+  productFeedbackAttachmentMediaType,
+} from "@corvane/client-sdk/feedback/feedback.ts";
+import Paperclip from "lucide-react/icons/paperclip";
+import X from "lucide-react/icons/x";
+import { useRef, useState, type ClipboardEvent, type DragEvent } from "react";
+import { Button } from "../components/buttons/Button.tsx";
+import { IconButton } from "../components/buttons/IconButton.tsx";
+import { ProductFileTypeIcon } from "../components/files/ProductFileTypeIcon.tsx";
+import { FieldMessage } from "../components/forms/Field.tsx";
+import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
+
+const isAllowed = ({ name, type, size }: File) =>
+  size > 0 &&
+  size <= PRODUCT_FEEDBACK_MAX_ATTACHMENT_BYTES &&
+  PRODUCT_FEEDBACK_ALLOWED_MEDIA_TYPES.includes(productFeedbackAttachmentMediaType(name, type));
+
+/** The files of a form: chosen with `picker`, or pasted and dropped where `dropZone` is spread. */
+export function useFeedbackFiles() {
+  const t = useTranslate();
+  const format = useFormat();
+  const input = useRef<HTMLInputElement>(null);
+  const [files, setFiles] = useState<readonly File[]>([]);
+  const [rejected, setRejected] = useState<readonly string[]>([]);
+
+  function add(offered: readonly File[]): void {
+    const accepted = offered.filter(isAllowed).slice(0, PRODUCT_FEEDBACK_MAX_ATTACHMENTS - files.length);
+    setFiles([...files, ...accepted]);
+    setRejected(offered.filter((file) => !accepted.includes(file)).map(({ name }) => name));
+  }
+
+  function take(event: ClipboardEvent | DragEvent, transfer: DataTransfer): void {
+    if (transfer.files.length === 0) return;
+    event.preventDefault();
+    add([...transfer.files]);
+  }
+
+  const dropZone = {
+    onDragOver: (event: DragEvent) => event.dataTransfer.types.includes("Files") && event.preventDefault(),
+    onDrop: (event: DragEvent) => take(event, event.dataTransfer),
+    // Office programs copy a picture along with their text.
+    onPaste: (event: ClipboardEvent) =>
+      event.clipboardData.types.includes("text/html") && event.clipboardData.types.includes("text/plain")
+        ? undefined
+        : take(event, event.clipboardData),
+  };
+
+  const picker = (
+    <div className="grid min-w-0 gap-2">
+      {files.length > 0 && (
+        <ul className="flex flex-wrap gap-2">
+          {files.map((file, index) => (
+            <li
+              key={`${index}:${file.name}`}
+              className="flex h-8 max-w-72 items-center gap-2 rounded-md bg-fill pr-0.5 pl-2.5"
+            >
+              <ProductFileTypeIcon filename={file.name} />
+              <span className="truncate">{file.name}</span>
+              <span className="shrink-0 text-xs text-muted">{format.bytes(file.size)}</span>
+              <IconButton
+                icon={X}
+                size="compact"
+                label={t("feedback.files.remove", { name: file.name })}
+                onClick={() => setFiles(files.toSpliced(index, 1))}
+              />
+            </li>
+          ))}
+        </ul>
+      )}
+      <div className="flex items-center gap-3">
+        <input
+          ref={input}
+          type="file"
+          multiple
+          hidden
+          aria-label={t("feedback.files.add")}
+          onChange={({ currentTarget }) => {
+            add([...(currentTarget.files ?? [])]);
+            currentTarget.value = "";
+          }}
+        />
+        <Button
+          icon={Paperclip}
+          disabled={files.length >= PRODUCT_FEEDBACK_MAX_ATTACHMENTS}
+          onClick={() => input.current?.click()}
+        >
+          {t("feedback.files.add")}
+        </Button>
+        <FieldMessage>
+          {t("feedback.files.hint", {
+            count: PRODUCT_FEEDBACK_MAX_ATTACHMENTS,
+            size: format.bytes(PRODUCT_FEEDBACK_MAX_ATTACHMENT_BYTES),
+          })}
+        </FieldMessage>
+      </div>
+      {rejected.length > 0 && (
+        <FieldMessage invalid>{t("feedback.files.rejected", { names: format.list(rejected) })}</FieldMessage>
+      )}
+    </div>
+  );
+
+  function clear(): void {
+    setFiles([]);
+    setRejected([]);
+  }
+
+  return { files, picker, dropZone, clear };
+}

@@ -1,0 +1,81 @@
+import type { ProductFeedbackInput, ProductFeedbackItem } from "@corvane/client-sdk/feedback/feedback.ts";
+import { expect, test } from "vitest";
+import { fakeBridge } from "../testing/fakeBridge.ts";
+import { press, screen, show, type, user, waitFor } from "../testing/page.tsx";
+import { fakeShell } from "../testing/route.tsx";
+import { FeedbackPage } from "./FeedbackPage.tsx";
+import { UnreadReplies } from "./UnreadReplies.ts";
+
+const INFO = {
+  apiUrl: "",
+  appUrl: "",
+  version: "1.2.0",
+  os: "macos",
+  systemVersion: "15",
+  systemLocale: "en-US",
+} as const;
+const ITEM: ProductFeedbackItem = {
+  id: "f1",
+  category: "BUG",
+  title: "Export stalls",
+  message: "At 80%",
+  status: "RESOLVED",
+  reply: "Fixed in 1.3",
+  replyRead: false,
+  submittedAt: "2026-05-04T08:00:00Z",
+  attachments: [],
+  comments: [],
+};
+
+test("a failed submission keeps text and files for the next try; reading the reply clears the badge", async () => {
+  const sent: ProductFeedbackInput[] = [];
+  let item = ITEM;
+  const { bridge } = fakeBridge({
+    feedback: {
+      history: async (_id, page, pageSize) => ({
+        page,
+        pageSize,
+        total: 1,
+        hasUnreadReply: !item.replyRead,
+        items: [item],
+      }),
+      markReplyRead: async () => void (item = { ...item, replyRead: true }),
+      async submit(_id, input) {
+        if (sent.push(input) === 1) throw new Error("DESKTOP_FEEDBACK_ATTACHMENT_UPLOAD_FAILED");
+        return ITEM;
+      },
+    },
+  });
+  const { at, shell } = fakeShell(INFO);
+  await show(
+    at(
+      "/feedback",
+      <>
+        <FeedbackPage />
+        <UnreadReplies />
+      </>,
+    ),
+    { bridge },
+  );
+  await waitFor(() => expect(shell.setBadge).toHaveBeenLastCalledWith("feedback", 1));
+
+  await type("Title", "Export stalls");
+  await type("Details", "At 80%");
+  await user.upload(screen.getByLabelText("Attach files"), [
+    new File(["log"], "run.log"),
+    new File(["x"], "run.exe"),
+  ]);
+  screen.getByText("Couldn't attach run.exe");
+  await press("Submit feedback");
+  await screen.findByText(/couldn't be uploaded/);
+  await press("Submit feedback");
+
+  await screen.findByText("Fixed in 1.3");
+  expect(sent[1]).toMatchObject({
+    message: "At 80%",
+    currentPath: "/inbox",
+    systemVersion: "macos 15",
+    attachments: [{ fileName: "run.log" }],
+  });
+  await waitFor(() => expect(shell.setBadge).toHaveBeenLastCalledWith("feedback", 0));
+});

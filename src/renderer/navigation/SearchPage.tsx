@@ -1,0 +1,8 @@
+import { ProductSearchRouteBridge } from "@corvane/product-ui/quickActions/ProductSearchRouteBridge.tsx";
+import { useWorkspace } from "../data/pageContext.ts";
+import { useNavigation } from "../shell/context.ts";
+
+export function SearchPage() {
+  const { navigate } = useNavigation();
+  return <ProductSearchRouteBridge workspaceSlug={useWorkspace().slug} onNavigate={navigate} />;
+}

@@ -1,0 +1,91 @@
+import type { NavigationSearchResponse, ResourcePin } from "@corvane/client-sdk/navigation/resources.ts";
+import { PinButton } from "@corvane/product-ui/navigation/PinButton.tsx";
+import { ProductResourcePins } from "@corvane/product-ui/navigation/ProductResourcePins.tsx";
+import { subscribeProductQuickCreate } from "@corvane/product-ui/quickActions/quickCreateRequests.ts";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createRegistry, RegistryContext } from "../routes/registry.tsx";
+import { fakeBridge } from "../testing/fakeBridge.ts";
+import { pageText, screen, show, user, waitFor } from "../testing/page.tsx";
+import { fakeShell } from "../testing/route.tsx";
+import { DesktopQuickActions } from "./DesktopQuickActions.tsx";
+import { ResourcePinsProvider } from "./ResourcePinsProvider.tsx";
+
+const AT = "2026-05-04T08:00:00Z";
+
+test("Enter opens the best result of the typed query, never an entry of the previous one", async () => {
+  const found = Promise.withResolvers<NavigationSearchResponse>();
+  const recent = [{ id: "p1", type: "PROJECT", title: "Launch", accessedAt: AT }] as const;
+  const { bridge } = fakeBridge({
+    navigation: { search: async (_id, query) => (query ? found.promise : { results: [], recent }) },
+  });
+  const { at, navigation } = fakeShell();
+  await show(at("/work", <DesktopQuickActions />), { bridge });
+  await user.keyboard("{Control>}k{/Control}");
+  await screen.findByRole("option", { name: /Launch/ });
+  await user.keyboard("budget{Enter}");
+  expect(navigation.open).not.toHaveBeenCalled();
+
+  found.resolve({
+    recent: [],
+    results: [{ id: "w1", type: "WORK_ITEM", title: "Budget", snippet: "TEAM-1", updatedAt: AT }],
+  });
+  await screen.findByRole("option", { name: /TEAM-1/, selected: true });
+  await user.keyboard("{Enter}");
+  expect(navigation.open).toHaveBeenCalledWith("/issues/w1");
+  expect(screen.queryByRole("dialog")).toBeNull();
+});
+
+test('"c" asks for a new task, but not in a text field or with Control', async () => {
+  const create = vi.fn<() => void>();
+  onTestFinished(subscribeProductQuickCreate(create));
+  const registry = createRegistry([{ pages: { quickCreate: async () => () => null } }]);
+  const page = (
+    <RegistryContext value={registry}>
+      <DesktopQuickActions />
+      <input />
+    </RegistryContext>
+  );
+  await show(fakeShell().at("/inbox", page), fakeBridge({}));
+  await user.keyboard("{Control>}c{/Control}c");
+  await user.type(screen.getByRole("textbox"), "c");
+  expect(create).toHaveBeenCalledTimes(1);
+});
+
+test("a pin button adds to the sidebar, and a refused move is taken back", async () => {
+  const pin = (title: string, rank: number): ResourcePin => ({
+    id: title,
+    targetType: "PROJECT",
+    targetId: title,
+    title,
+    rank,
+  });
+  let pins = [pin("Alpha", 0)];
+  const reorder = Promise.withResolvers<never>();
+  const reorderPins = vi.fn<() => Promise<never>>(() => reorder.promise);
+  const { bridge } = fakeBridge({
+    navigation: {
+      listPins: async () => pins,
+      pin: async () => (pins = [...pins, pin("Beta", 1)]),
+      reorderPins,
+    },
+  });
+  const ignore = () => undefined;
+  await show(
+    <ResourcePinsProvider>
+      <ProductResourcePins currentPath="/" invalidateOn={[]} onOpen={ignore} onOpenInNewTab={ignore} />
+      <PinButton type="PROJECT" id="Beta" />
+    </ResourcePinsProvider>,
+    { bridge },
+  );
+  await user.click(screen.getByRole("button", { name: "Pin to sidebar" }));
+  await screen.findByRole("button", { name: "Unpin" });
+  await user.click(screen.getAllByRole("button", { name: "More actions" })[1] as HTMLElement);
+  await user.click(screen.getByRole("menuitem", { name: "Move up" }));
+  await waitFor(() => expect(pageText()).toMatch(/Beta.*Alpha/s));
+  expect(reorderPins).toHaveBeenCalledWith(expect.anything(), [
+    { pinId: "Beta", rank: 0 },
+    { pinId: "Alpha", rank: 1 },
+  ]);
+  reorder.reject(new Error("CONTROL_PLANE_UNREACHABLE"));
+  await waitFor(() => expect(pageText()).toMatch(/Alpha.*Beta/s));
+});
