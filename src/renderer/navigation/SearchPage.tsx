@@ -4,5 +4,10 @@ import { useNavigation } from "../shell/context.ts";
 
 export function SearchPage() {
   const { navigate } = useNavigation();
-  return <ProductSearchRouteBridge workspaceSlug={useWorkspace().slug} onNavigate={navigate} />;
+  return (
+    <ProductSearchRouteBridge
+      workspaceSlug={useWorkspace().slug}
+      onNavigate={(href) => void navigate(href)}
+    />
+  );
 }
