@@ -22,11 +22,9 @@ export const builtinSkillCommands = (): AvailableCommand[] =>
     ({ runtimeName }) => ({ name: runtimeName, description: "", source: "skill", skillLayer: "builtin" }),
   );
 
-/** The runtime describes its own commands in fixed languages. */
+/** The runtime describes its own skills in fixed languages. */
 export function commandDescription(command: AvailableCommand, t: Translate): string {
-  const { name, source, skillLayer, description } = command;
-  if (source === "builtin" && (name === "compact" || name === "clear"))
-    return t(`desktop.workbench.commands.${name}`);
+  const { name, skillLayer, description } = command;
   const skill = BUILTIN_SKILL_CATALOG.find(({ runtimeName }) => runtimeName === name);
   return skill && skillLayer === "builtin" ? t(skill.descriptionKey) : description;
 }

@@ -72,18 +72,6 @@ export const desktopWorkbenchComposerMessages = defineMessages({
     "불러오지 못했습니다. 클릭하여 다시 시도",
   ],
   "desktop.workbench.commands.label": ["命令", "Commands", "コマンド", "명령"],
-  "desktop.workbench.commands.compact": [
-    "整理对话上下文，腾出空间",
-    "Condense the conversation to free up context",
-    "会話を要約してコンテキストを空ける",
-    "대화를 요약해 컨텍스트 확보",
-  ],
-  "desktop.workbench.commands.clear": [
-    "清空对话上下文",
-    "Forget the conversation so far",
-    "会話のコンテキストを消去",
-    "대화 컨텍스트 지우기",
-  ],
   "desktop.workbench.commands.source.skill": ["技能", "Skill", "スキル", "스킬"],
   "desktop.workbench.commands.source.personalSkill": [
     "个人技能",

@@ -64,7 +64,7 @@ export function FileChip({ file, name: given, detail, children }: FileChipProps)
       {open ? (
         <button
           type="button"
-          aria-label={t("work.attachments.preview", { name })}
+          aria-label={[t("work.attachments.preview", { name }), detail].filter(Boolean).join(" ")}
           className={BODY}
           onClick={() => open(file)}
         >

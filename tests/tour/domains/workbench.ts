@@ -119,7 +119,7 @@ const tour: Tour = async (app) => {
       async prepare(page) {
         await page.getByRole("log").getByRole("table").waitFor();
         await editor(page).pressSequentially("/");
-        await page.getByRole("option", { name: "/compact" }).waitFor();
+        await page.getByRole("option", { name: "/data-analysis" }).waitFor();
       },
     },
     { name: "archived", route: "/work", prepare: (page) => page.locator("[data-view=archived]").click() },

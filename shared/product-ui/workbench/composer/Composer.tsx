@@ -93,7 +93,9 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
   );
   const stopping = useScreenState((state) => selectedSession(state)?.state === "stopping");
   const attaching = useScreenState((state) => state.attaching === key);
-  const isGoal = useScreenState((state) => state.mode === "GOAL");
+  const isGoal = useScreenState(
+    (state) => state.mode === "GOAL" && selectedSession(state)?.state !== "paused",
+  );
   const isShown = useScreenState((state) => state.view === "task");
   const directoryPath = resources.directory?.path;
   useEffect(() => {

@@ -7,7 +7,7 @@ import { DropdownMenuItem, DropdownMenuSeparator } from "../../components/overla
 import { useStore } from "../../data/store.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useScreen, useScreenState } from "../state/screen.ts";
-import { folderName, projectDirectory } from "../state/sessions.ts";
+import { folderName, groupTasks, projectDirectory } from "../state/sessions.ts";
 import { choosePlace, pickFolder } from "../state/workingDirectory.ts";
 import { OptionMenu, Options } from "./OptionMenu.tsx";
 
@@ -16,7 +16,9 @@ function FolderMenu() {
   const { screen } = useScreen();
   const current = useScreenState(({ directory }) => (directory?.binding === "project" ? directory.path : ""));
   const busy = useScreenState((state) => state.busy);
-  const projects = useStore(screen.memory.preferences, (state) => state.projects);
+  const sessions = useScreenState((state) => state.sessions);
+  const preferences = useStore(screen.memory.preferences, (state) => state);
+  const projects = groupTasks(sessions ?? [], preferences).projects.map(({ path }) => path);
   const label = t("desktop.workbench.directory.choose");
   if (projects.length === 0 && !current) {
     return (

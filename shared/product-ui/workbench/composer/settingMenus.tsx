@@ -208,7 +208,7 @@ export function ContextMeter() {
   const usage = useScreenState((state) => selectedSession(state)?.contextUsage);
   if (!usage) return undefined;
   const label = t("desktop.workbench.contextUsage", {
-    percent: format.percent(usage.usedPercent / 100),
+    percent: format.percent(Math.round(usage.usedPercent) / 100),
     used: format.compactNumber(usage.usedTokens),
     limit: format.compactNumber(usage.limitTokens),
   });
@@ -218,9 +218,9 @@ export function ContextMeter() {
         role="img"
         aria-label={label}
         tabIndex={0}
-        className="grid size-7 shrink-0 place-items-center rounded-md @max-sm:hidden"
+        className="flex h-7 shrink-0 items-center gap-1 rounded-md px-1.5 text-xs text-muted tabular-nums @max-sm:hidden"
       >
-        <svg viewBox="0 0 16 16" fill="none" strokeWidth="2.5" className="size-4 -rotate-90">
+        <svg viewBox="0 0 16 16" fill="none" strokeWidth="2.5" className="size-3.5 -rotate-90">
           <circle cx="8" cy="8" r="6" className="stroke-fill-strong" />
           <circle
             cx="8"
@@ -231,6 +231,7 @@ export function ContextMeter() {
             className={usage.usedPercent < 80 ? "stroke-accent-ink" : "stroke-warning-ink"}
           />
         </svg>
+        <span className="@max-2xl:hidden">{format.percent(Math.round(usage.usedPercent) / 100)}</span>
       </span>
     </Tooltip>
   );

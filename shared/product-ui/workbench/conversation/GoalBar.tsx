@@ -2,7 +2,6 @@ import ListChecks from "lucide-react/icons/list-checks";
 import Pause from "lucide-react/icons/pause";
 import Pencil from "lucide-react/icons/pencil";
 import Play from "lucide-react/icons/play";
-import Square from "lucide-react/icons/square";
 import Target from "lucide-react/icons/target";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
@@ -46,12 +45,9 @@ export function GoalBar({ session }: { readonly session: LocalWorkbenchSession }
       />
       {session.state === "paused" ? (
         <>
-          <IconButton
-            size="compact"
-            icon={Square}
-            label={t("desktop.workbench.composer.stop")}
-            onClick={() => void stopTask(screen)}
-          />
+          <Button tone="ghost" size="compact" onClick={() => void stopTask(screen)}>
+            {t("desktop.workbench.composer.stop")}
+          </Button>
           <Button size="compact" icon={Play} onClick={() => void resume()}>
             {t("desktop.workbench.goal.resume")}
           </Button>

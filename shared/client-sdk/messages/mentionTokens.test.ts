@@ -1,0 +1,23 @@
+import { expect, test } from "vitest";
+import { findMentionTokens, mentionToken, upgradePlainMentions } from "./mentionTokens.ts";
+
+const values = [
+  { id: "1", name: "Ann", type: "AGENT" },
+  { id: "2", name: "Ann Lee", type: "AGENT" },
+] as const;
+const [ann, annLee] = values.map(mentionToken);
+
+test.each([
+  ["@Ann Lee, hello", `${annLee}, hello`],
+  ["**@Ann Lee**", `**${annLee}**`],
+  ["请@Ann。", `请${ann}。`],
+  ["@Annx joe@Ann", "@Annx joe@Ann"],
+  [`${annLee} [@Team @Ann x](mention://squad/3)`, `${annLee} [@Team @Ann x](mention://squad/3)`],
+])("%s", (text, upgraded) => {
+  expect(upgradePlainMentions(text, [{ label: "Agents", type: "AGENT", values }])).toBe(upgraded);
+});
+
+test("a name cannot redirect its token", () => {
+  const token = mentionToken({ id: "1", name: "x](mention://agent/evil) [@y", type: "AGENT" });
+  expect(findMentionTokens(token).map(({ mention }) => mention.id)).toEqual(["1"]);
+});

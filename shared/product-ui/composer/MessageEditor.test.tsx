@@ -1,0 +1,68 @@
+import { fireEvent } from "@testing-library/react";
+import { useState } from "react";
+import { expect, test, vi } from "vitest";
+import { screen, show } from "../../../src/renderer/testing/page.tsx";
+import { MessageEditor, type MessageEditorProps } from "./MessageEditor.tsx";
+
+const values = [
+  { id: "a1", name: "Ann", type: "AGENT" },
+  { id: "a2", name: "Anna", type: "AGENT" },
+] as const;
+const roster = { mentionGroups: [{ label: "Agents", type: "AGENT", values }] } as const;
+
+function Field(props: Partial<MessageEditorProps>) {
+  const [value, setValue] = useState("");
+  return (
+    <>
+      <MessageEditor
+        autoFocus
+        label="Message"
+        value={value}
+        onValueChange={setValue}
+        roster={roster}
+        {...props}
+      />
+      <output>{value}</output>
+    </>
+  );
+}
+
+const value = () => document.querySelector("output")?.textContent;
+const paste = (text: string) =>
+  fireEvent.paste(screen.getByRole("textbox"), {
+    clipboardData: { files: [], types: [], getData: () => text },
+  });
+const press = (key: string, more?: object) =>
+  fireEvent.keyDown(screen.getByRole("textbox"), { key, ...more });
+
+test("a mention is chosen from the list, which an address never opens and Escape keeps closed", async () => {
+  const onSubmit = vi.fn();
+  await show(<Field onSubmit={onSubmit} />);
+  paste("mail@an");
+  expect(screen.queryByRole("listbox")).toBeNull();
+  paste(" @@an");
+  press("ArrowUp");
+  press("Enter");
+  expect(value()).toBe("mail@an [@Anna](mention://agent/a2) ");
+  expect(onSubmit).not.toHaveBeenCalled();
+
+  paste("@a");
+  screen.getByRole("listbox");
+  press("Escape");
+  paste("n");
+  expect(screen.queryByRole("listbox")).toBeNull();
+});
+
+test("a pasted token shows the name of the agent that it really names", async () => {
+  await show(<Field />);
+  paste("[@Ann](mention://agent/a2)");
+  expect(value()).toBe("[@Anna](mention://agent/a2)");
+});
+
+test("with the chord as send key, Enter starts a line", async () => {
+  const onSubmit = vi.fn();
+  await show(<Field sendBehavior="COMMAND_ENTER" onSubmit={onSubmit} />);
+  press("Enter");
+  press("Enter", { ctrlKey: true });
+  expect([value(), onSubmit.mock.calls.length]).toEqual(["\n", 1]);
+});

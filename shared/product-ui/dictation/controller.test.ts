@@ -1,0 +1,58 @@
+import { expect, test, vi } from "vitest";
+import { captureMicrophone } from "./audio.ts";
+import { createBrowserWorkbenchDictationController, type DictationPorts } from "./controller.ts";
+
+vi.mock(import("./audio.ts"), async (original) => ({
+  ...(await original()),
+  canCaptureMicrophone: () => true,
+  captureMicrophone: vi.fn(),
+}));
+
+async function start(
+  transcribe: (chunk: { audioBase64: string; final: boolean }) => Promise<{ text: string }>,
+) {
+  const [release, close, onError] = [vi.fn(), vi.fn(async () => {}), vi.fn()];
+  vi.mocked(captureMicrophone).mockResolvedValue(release);
+  const ports: DictationPorts = {
+    availability: async () => ({ available: true, mode: "STREAMING" }),
+    transcribe: () => Promise.reject(new Error("not streamed")),
+    openStream: async () => ({ transcribe, close }),
+  };
+  const recording = await createBrowserWorkbenchDictationController(ports).start({
+    onText() {},
+    onLevel() {},
+    onError,
+  });
+  const speak = (amplitude: number, frames: number) => {
+    for (let index = 0; index < frames; index += 1)
+      vi.mocked(captureMicrophone).mock.lastCall?.[0](new Float32Array(1024).fill(amplitude));
+  };
+  return { recording, speak, release, close, onError };
+}
+
+test("every sample is sent once and in order, and silence alone is not sent", async () => {
+  const chunks: [number, boolean][] = [];
+  const transcribe = async ({ audioBase64, final }: { audioBase64: string; final: boolean }) => ({
+    text: `${chunks.push([atob(audioBase64).length / 2048, final])}`,
+  });
+  const silent = await start(transcribe);
+  silent.speak(0, 20);
+  expect(await silent.recording.stop()).toBe("");
+
+  const { recording, speak, close } = await start(transcribe);
+  speak(0.5, 16);
+  expect(await recording.stop()).toBe("3");
+  expect(chunks).toEqual([
+    [7, false],
+    [7, false],
+    [2, true],
+  ]);
+  await vi.waitFor(() => expect(close).toHaveBeenCalledOnce());
+});
+
+test("a failed chunk is reported once and releases the microphone", async () => {
+  const { speak, release, onError } = await start(() => Promise.reject(new Error("SPEECH_STREAM_CLOSED")));
+  speak(0.5, 21);
+  await vi.waitFor(() => expect(release).toHaveBeenCalled());
+  expect(onError).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,223 @@
+import { fireEvent } from "@testing-library/react";
+import { act } from "react";
+import { expect, test, vi } from "vitest";
+import { screen, show, user, waitFor, within } from "../../../src/renderer/testing/page.tsx";
+import { createSignal } from "../data/signal.ts";
+import type { ChangeSignal } from "../transcript/types.ts";
+import { ProductLocalWorkbenchPage } from "./ProductLocalWorkbenchPage.tsx";
+import type {
+  LocalWorkbenchSession,
+  ProductLocalWorkbenchPageProps,
+  WorkbenchActions,
+  WorkbenchRunRequest,
+} from "./types.ts";
+
+const project = { path: "/work/ledger", authorizationId: "grant", binding: "project" } as const;
+const ownFolder = { path: "/managed", authorizationId: "own", binding: "conversation" } as const;
+const attachment = {
+  id: crypto.randomUUID(),
+  name: "sales.csv",
+  mediaType: "text/csv",
+  size: 3,
+  path: "sales.csv",
+};
+
+const task = (id: string, fields?: Partial<LocalWorkbenchSession>): LocalWorkbenchSession => ({
+  id,
+  title: id,
+  prompt: id,
+  state: "completed",
+  directory: project,
+  sessionContext: null,
+  mcpServerIds: [],
+  executionLocation: "local",
+  mode: "DEFAULT",
+  approvalPolicy: "on-request",
+  createdAt: 1,
+  updatedAt: 1,
+  ...fields,
+});
+
+async function setUp(
+  initial: LocalWorkbenchSession[],
+  more?: Partial<WorkbenchActions>,
+  props?: Partial<ProductLocalWorkbenchPageProps>,
+) {
+  let sessions = initial;
+  const changes = createSignal<ChangeSignal>();
+  const save = (session: LocalWorkbenchSession) => {
+    sessions = [session, ...sessions.filter(({ id }) => id !== session.id)];
+    return session;
+  };
+  const run = vi.fn(async (request: WorkbenchRunRequest) =>
+    save(task(request.resumeSessionId ?? request.sessionId ?? "", { state: "running" })),
+  );
+  const actions: WorkbenchActions = {
+    list: async () => sessions,
+    run,
+    errorMessage: String,
+    subscribe: changes.subscribe,
+    createConversationDirectory: async () => ownFolder,
+    ...more,
+  };
+  const modelOptions = [
+    { provider: "CUSTOM", model: "swift", displayName: "swift", isDefault: true, reasoningEfforts: [] },
+  ];
+  await show(
+    <ProductLocalWorkbenchPage
+      actions={actions}
+      projectMemoryScope={crypto.randomUUID()}
+      modelOptions={modelOptions}
+      {...props}
+    />,
+    { toasts: true },
+  );
+  const signal = (sessionId: string, area: string) =>
+    act(async () => changes.emit({ sessionId, areas: [area] }));
+  return { run, signal, change: (session: LocalWorkbenchSession) => signal(save(session).id, "session") };
+}
+
+const editor = () => screen.getByRole("textbox", { name: "Message" });
+const paste = (text: string, files: File[] = []) =>
+  act(
+    async () => void fireEvent.paste(editor(), { clipboardData: { files, types: [], getData: () => text } }),
+  );
+async function submit(text: string) {
+  await paste(text);
+  await act(async () => void fireEvent.keyDown(editor(), { key: "Enter" }));
+}
+const rows = () => [...document.querySelectorAll<HTMLElement>("[data-session-id]")];
+async function chooseFromMenu(row: HTMLElement, name: string) {
+  await user.click(within(row).getAllByRole("button", { name: "More actions" })[0]!);
+  await user.click(screen.getByRole("menuitem", { name }));
+}
+
+test("a failed send gives back the draft, its files and what was typed meanwhile", async () => {
+  const { run } = await setUp([], { stageAttachments: async () => [attachment] });
+  const failing = Promise.withResolvers<never>();
+  run.mockReturnValueOnce(failing.promise);
+  await paste("", [new File(["1,2"], "sales.csv")]);
+  await submit("Sum it up");
+  await paste("by region");
+  await act(async () => failing.reject(new Error("WORKBENCH_LAUNCH_FAILED")));
+  await screen.findByText(/WORKBENCH_LAUNCH_FAILED/);
+
+  await submit("");
+  expect(run.mock.lastCall?.[0]).toMatchObject({
+    prompt: "Sum it up\nby region",
+    attachmentIds: [attachment.id],
+    directory: ownFolder,
+  });
+});
+
+test("staged files follow a new task into the folder that is chosen afterwards", async () => {
+  const stageAttachments = vi.fn<NonNullable<WorkbenchActions["stageAttachments"]>>(async ({ path }) => [
+    { ...attachment, id: path },
+  ]);
+  const { run } = await setUp([], {
+    stageAttachments,
+    pickDirectory: async () => project,
+    readResource: async () => new File(["1,2"], "sales.csv"),
+  });
+  await paste("", [new File(["1,2"], "sales.csv")]);
+  await user.click(screen.getByRole("button", { name: "Choose a folder" }));
+  await submit("Go");
+  expect(run.mock.lastCall?.[0]).toMatchObject({ directory: project, attachmentIds: [project.path] });
+});
+
+test("messages written during a turn wait for it, can steer it, and are held back by a stop", async () => {
+  const stop = vi.fn(async () => {});
+  const { run, change } = await setUp(
+    [task("a", { state: "running" }), task("b")],
+    { stop },
+    { initialSessionId: "a" },
+  );
+  for (const text of ["one", "two", "three"]) await submit(text);
+  expect(run).not.toHaveBeenCalled();
+  await user.click(screen.getAllByRole("button", { name: "Steer now" })[1]!);
+  expect(run.mock.lastCall?.[0]).toMatchObject({ prompt: "two", delivery: "steer", resumeSessionId: "a" });
+
+  // Also while another task is in view.
+  await user.click(screen.getByRole("button", { name: /^b/ }));
+  await change(task("a"));
+  await waitFor(() => expect(run.mock.lastCall?.[0]).toMatchObject({ prompt: "one", resumeSessionId: "a" }));
+  await user.click(screen.getByRole("button", { name: /^a/ }));
+  await user.click(screen.getByRole("button", { name: "Stop" }));
+  await change(task("a"));
+  await screen.findByRole("button", { name: "Send now" });
+  expect(stop).toHaveBeenCalledWith("a");
+  expect(run).toHaveBeenCalledTimes(2);
+});
+
+test("text that looks like a credential goes out only with consent", async () => {
+  const { run } = await setUp([]);
+  await submit("password=hunter2hunter2");
+  await user.click(screen.getByRole("button", { name: "Cancel" }));
+  expect(run).not.toHaveBeenCalled();
+  await submit("");
+  await user.click(screen.getByRole("button", { name: "Send anyway" }));
+  expect(run.mock.lastCall?.[0]).toMatchObject({
+    prompt: "password=hunter2hunter2",
+    sensitivePromptConfirmed: true,
+  });
+});
+
+test("tasks are reordered, renamed within 80 characters, and a project with a running task is not archived", async () => {
+  const renameSession = vi.fn(async (id: string, title: string) => task(id, { title }));
+  await setUp([task("a"), task("b"), task("c", { state: "running" })], { renameSession });
+  await chooseFromMenu(rows()[0]!, "Move down");
+  expect(rows().map(({ dataset }) => dataset["sessionId"])).toEqual(["b", "a", "c"]);
+
+  await chooseFromMenu(rows()[0]!, "Rename");
+  for (const value of ["😀".repeat(81), `  x   ${"😀".repeat(78)} `]) {
+    fireEvent.input(screen.getByLabelText("Name"), { target: { value } });
+    await user.click(screen.getByRole("button", { name: "Save" }));
+  }
+  expect(renameSession.mock.calls).toEqual([["b", `x ${"😀".repeat(78)}`]]);
+
+  await chooseFromMenu(screen.getByRole("group", { name: "ledger" }), "Archive");
+  await screen.findByText(/still running/);
+  expect(rows()).toHaveLength(3);
+});
+
+test("the agent's screen commands are performed where they can be, and answered", async () => {
+  const commands = [
+    ["open", "outputs"],
+    ["open", "home"],
+    ["close", "archived"],
+    ["close", "sidebar"],
+  ] as const;
+  const pending = async () =>
+    commands.map(([action, target], index) => ({
+      id: target,
+      command: { action, target },
+      expiresAt: index < 3 ? Infinity : 0,
+    }));
+  const resolve = vi.fn<NonNullable<WorkbenchActions["ui"]>["resolve"]>(async () => {});
+  const { signal } = await setUp([task("a")], { ui: { pending, resolve } }, { initialSessionId: "a" });
+  await signal("a", "ui");
+  expect(resolve.mock.calls.map(([, , { status }]) => status)).toEqual([
+    "applied",
+    "unavailable",
+    "unavailable",
+    "unavailable",
+  ]);
+  expect(document.querySelector("[data-slot=outputs-panel]")).not.toBeNull();
+});
+
+test("a conversation alone begins under its fixed id, and continues it", async () => {
+  const { run, change } = await setUp(
+    [],
+    {},
+    { layout: "conversation", fixedSessionId: "chat", initialDirectory: ownFolder },
+  );
+  await submit("Hello");
+  await change(task("chat"));
+  await screen.findByRole("button", { name: "Send" });
+  await submit("Again");
+  expect(run.mock.calls.map(([{ sessionId, resumeSessionId }]) => [sessionId, resumeSessionId])).toEqual([
+    ["chat", undefined],
+    [undefined, "chat"],
+  ]);
+  expect(screen.queryByRole("navigation")).toBeNull();
+});
