@@ -16,7 +16,7 @@ import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { conversationShareMessages } from "@corvane/localization/messages/conversationShare.ts";
 import { micromark } from "micromark";
 import { gfm, gfmHtml } from "micromark-extension-gfm";
-import { escapeHtml } from "../server/html.ts";
+import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
 
 export const SHARE_FILE_PATH = "/share/file";
 

@@ -1,6 +1,6 @@
 import type { Locale } from "@corvane/localization";
 import { controlPlaneModule, ApiError } from "../module.ts";
-import { escapeHtml } from "../server/html.ts";
+import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
 import { requestLocale } from "../server/requestLocale.ts";
 import { guideIn } from "./texts.ts";
 

@@ -62,6 +62,8 @@ async function inflate(data: Uint8Array, size: number): Promise<Uint8Array> {
 export class ZipEntry {
   /** With "/" as the separator; a directory's ends in one. */
   readonly name: string;
+  /** As it stands in the archive. */
+  readonly rawName: string;
   /** The declared uncompressed size. Reading yields exactly this many bytes, or fails. */
   readonly size: number;
   readonly #archive: Uint8Array;
@@ -73,14 +75,26 @@ export class ZipEntry {
     this.size = header.getUint32(24, true);
     const isUtf8 = (header.getUint16(8, true) & UTF8_FLAG) !== 0;
     // Not TextDecoder: its "latin1" is Windows-1252.
-    const text = isUtf8
+    this.rawName = isUtf8
       ? new TextDecoder().decode(name)
       : Array.from(name, (byte) => String.fromCharCode(byte)).join("");
-    this.name = text.replaceAll("\\", "/");
+    this.name = this.rawName.replaceAll("\\", "/");
   }
 
   get isDirectory(): boolean {
     return this.name.endsWith("/");
+  }
+
+  get compressedSize(): number {
+    return this.#header.getUint32(20, true);
+  }
+
+  get isEncrypted(): boolean {
+    return (this.#header.getUint16(8, true) & ENCRYPTED_FLAG) !== 0;
+  }
+
+  get hasSupportedMethod(): boolean {
+    return [STORED, DEFLATED].includes(this.#header.getUint16(10, true));
   }
 
   /** The data as it is stored. Fails for an entry that is encrypted or has no local header. */
@@ -88,13 +102,13 @@ export class ZipEntry {
     const offset = this.#header.getUint32(42, true);
     const view = viewOf(this.#archive);
     const isReadable =
-      (this.#header.getUint16(8, true) & ENCRYPTED_FLAG) === 0 &&
+      !this.isEncrypted &&
       offset + LOCAL_HEADER_LENGTH <= view.byteLength &&
       view.getUint32(offset, true) === LOCAL_SIGNATURE;
     if (!isReadable) throw new ZipError("ZIP_ENTRY_INVALID");
     const start =
       offset + LOCAL_HEADER_LENGTH + view.getUint16(offset + 26, true) + view.getUint16(offset + 28, true);
-    return this.#archive.subarray(start, start + this.#header.getUint32(20, true));
+    return this.#archive.subarray(start, start + this.compressedSize);
   }
 
   async read(maxBytes: number): Promise<Uint8Array> {
@@ -116,9 +130,8 @@ export class ZipEntry {
 
   #needsInflating(maxBytes: number): boolean {
     if (this.size > maxBytes) throw new ZipError("ZIP_EXPANDED_TOO_LARGE");
-    const method = this.#header.getUint16(10, true);
-    if (method !== STORED && method !== DEFLATED) throw new ZipError("ZIP_COMPRESSION_UNSUPPORTED");
-    return method === DEFLATED;
+    if (!this.hasSupportedMethod) throw new ZipError("ZIP_COMPRESSION_UNSUPPORTED");
+    return this.#header.getUint16(10, true) === DEFLATED;
   }
 
   #verified(output: Uint8Array): Uint8Array {
@@ -139,6 +152,20 @@ export function findZipEnd(archive: Uint8Array): number {
     if (view.getUint32(offset, true) === END_SIGNATURE) return offset;
   }
   throw new ZipError("ZIP_INVALID");
+}
+
+/** What the end record says of the archive, for callers that are stricter than `openZip`. */
+export function describeZip(archive: Uint8Array) {
+  const view = viewOf(archive);
+  const end = findZipEnd(archive);
+  const count = view.getUint16(end + 10, true);
+  const [size, offset] = [view.getUint32(end + 12, true), view.getUint32(end + 16, true)];
+  return {
+    count,
+    isZip64: count === 0xffff || size === 0xffffffff || offset === 0xffffffff,
+    holdsDirectory: offset + size <= archive.length,
+    endsWithRecord: end + END_LENGTH + view.getUint16(end + 20, true) === archive.length,
+  };
 }
 
 /** Walks the central directory, in its order. */

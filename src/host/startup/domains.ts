@@ -2,6 +2,7 @@
 export { controlPlaneBridge } from "../controlPlaneBridge/start.ts";
 export { conversationShares } from "../conversationShares/start.ts";
 export { desensitization } from "../desensitization/start.ts";
+export { documents } from "../documents/start.ts";
 export { feedback } from "../feedback/start.ts";
 export { fileScheme } from "../files/fileScheme.ts";
 export { hostSupervision } from "../hostProgram/start.ts";

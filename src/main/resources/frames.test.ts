@@ -27,3 +27,21 @@ test.each([
 ])("%s: a frame may go to %s", (allowed, url) => {
   expect(isAllowedDesktopFrameNavigation(url, controlPlane, (target) => trusted.has(target))).toBe(allowed);
 });
+
+const weCom =
+  "https://work.weixin.qq.com/ai/qc/gen?source=corvane&state=11111111-1111-4111-8111-111111111111&scode=";
+const pdfViewer = "http://localhost:8012/pdfjs/web/viewer.html?file=";
+
+test.each([
+  [true, `${weCom}12345678`],
+  [false, `${weCom}1234567`],
+  [false, `${weCom}12345678&redirect=a`],
+  [true, "http://localhost:8012/onlinePreview?url=YQ"],
+  [false, "http://localhost:8013/onlinePreview?url=YQ"],
+  [true, `${pdfViewer}http://localhost:8012/a.PDF`],
+  [false, `${pdfViewer}/a.pdf`],
+  [false, `${pdfViewer}http://example.com/a.pdf`],
+])("%s: beside a local control plane, a frame may go to %s", (allowed, url) => {
+  expect(isAllowedDesktopFrameNavigation(url, "http://127.0.0.1:9000")).toBe(allowed);
+  if (url.includes("localhost")) expect(isAllowedDesktopFrameNavigation(url, controlPlane)).toBe(false);
+});

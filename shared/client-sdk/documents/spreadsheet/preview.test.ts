@@ -1,0 +1,81 @@
+import { expect, test } from "vitest";
+import { patchLastEntry, sampleWorkbook, workbookOf } from "../testing/samples.ts";
+import { convertLocalXlsxDocumentToHtml } from "./preview.ts";
+
+const preview = async (bytes: Uint8Array | Promise<Uint8Array>) =>
+  convertLocalXlsxDocumentToHtml({ bytes: await bytes, name: "a.xlsx" });
+
+const cellsOf = (html = "") =>
+  Array.from(
+    html.matchAll(/<td data-cvn-cell="(\w+)"[^>]*>([^<]+)</g),
+    ([, cell, text]) => `${cell} ${text}`,
+  );
+
+test("a workbook of another program keeps its sheets, values, merges and theme colours", async () => {
+  const html = await preview(sampleWorkbook());
+  expect(Array.from(html!.matchAll(/<label[^>]*>([^<]*)/g), ([, name]) => name)).toEqual(["销售", "Notes"]);
+  expect(cellsOf(html)).toEqual(
+    expect.arrayContaining([
+      "A3 华东",
+      "D3 TRUE",
+      "D4 FALSE",
+      "A4 &lt;b&gt;North&lt;/b&gt;",
+      "B5 =B3+B4",
+      "C5 8095",
+      "C1 Draft",
+    ]),
+  );
+  expect(html).toContain(
+    '<tr class="sheet-row frozen-row"><th class="row-heading frozen-row" scope="row">1</th><td data-cvn-cell="A1" data-cvn-range="A1:D1" colspan="4" style="background:#4f81bd;color:#ffffff;font-weight:700;font-size:19px;text-align:center;vertical-align:middle;white-space:pre-wrap;border-bottom:2px solid #bfbfbf">第三季度销售</td></tr>',
+  );
+  expect(html).toContain('<col style="width:145px"><col style="width:112px">');
+});
+
+test.each([
+  ['<row><c r="A1" s="1"/><c r="b$1"><v>7</v></c><c><v>8</v></c><c r="IW1"><v>9</v></c></row>', ["B1 7"]],
+  [
+    '<x:row><x:c r="A2" t="inlineStr"><x:is><x:t>&#x1F600;&#1114112;&nbsp;</x:t></x:is></x:c></x:row>',
+    ["A2 😀\uFFFD&amp;nbsp;"],
+  ],
+  ['<row><c r="A1" t="s"><v>3</v></c><c r="A5000"><v>1</v></c><c r="A5001"><v>2</v></c></row>', ["A5000 1"]],
+  ['<row><c r="A2"><v>1</v></c></row><mergeCell ref="A1:A6000"/>', ["A2 1"]],
+])("reads %s", async (xml, cells) => {
+  expect(cellsOf(await preview(workbookOf([xml])))).toEqual(cells);
+});
+
+test("a tiny file that claims millions of cells or repeats a huge string is cut, and later sheets still show", async () => {
+  const repeated = Array.from(
+    { length: 500 },
+    (_, row) => `<row><c r="A${row + 1}" t="s"><v>0</v></c></row>`,
+  ).join("");
+  const sheets = [
+    repeated,
+    ...Array<string>(30).fill('<dimension ref="A1:XFD1048576"/>'),
+    '<row><c r="A1"><v>last</v></c></row>',
+  ];
+  const html = await preview(
+    workbookOf(sheets, { "xl/sharedStrings.xml": `<si><t>${"x".repeat(4_000_000)}</t></si>` }),
+  );
+  expect(html!.length).toBeLessThan(33 * 1024 * 1024);
+  expect(html).toContain(">last</td>");
+});
+
+test.each(["<row>", "<row ", '<row a="', "<c><v>", "<"])("megabytes of %s take linear time", async (junk) => {
+  const xml = `<row><c r="A1"><v>1</v></c><c r="B1" ${"a".repeat(1e6)}/>${"<c>".repeat(3e5)}</row>${junk.repeat(1e6)}`;
+  expect(cellsOf(await preview(workbookOf([xml])))).toEqual(["A1 1"]);
+});
+
+test("damaged, encrypted and oversized packages yield no document", async () => {
+  const valid = await workbookOf(["<row/>".repeat(100)]);
+  const packages = [
+    new Uint8Array(),
+    valid.subarray(0, valid.length - 30),
+    patchLastEntry(valid, 8, 1),
+    patchLastEntry(valid, 10, 12),
+    // It inflates to more than it declares.
+    patchLastEntry(valid, 24, 5),
+    await workbookOf([" ".repeat(16 * 1024 * 1024 + 1)]),
+  ];
+  expect(await Promise.all(packages.map(preview))).toEqual(packages.map(() => undefined));
+  expect(await preview(valid)).toContain('data-cvn-cell="A1"');
+});

@@ -1,0 +1,87 @@
+/**
+ * Reads an XLSX workbook in memory. A package beyond the archive limits fails; the limits on sheets, rows,
+ * columns and cells cut what is read instead.
+ *
+ *     for await (const { name, cells } of (await openWorkbook(bytes)).sheets()) cells.get(1)?.get(1)?.value; // A1
+ */
+import { describeZip, openZip, type ZipEntry } from "../../zip/reader.ts";
+import { normalizeArchivePath, resolvePartPath } from "../officePackage.ts";
+import { attributesOf } from "../xml.ts";
+import { prefixed, unprefixed } from "./markup.ts";
+import { MAX_XLSX_CELLS, readSheet, stringItemText, type Sheet } from "./sheet.ts";
+import { parseSpreadsheetStyles, themeSpreadsheetColors } from "./styles.ts";
+
+const MAX_XLSX_ENTRIES = 2048;
+const MAX_XLSX_ENTRY_BYTES = 16 * 1024 * 1024;
+const MAX_XLSX_TOTAL_BYTES = 64 * 1024 * 1024;
+const MAX_XLSX_SHEETS = 32;
+const MAX_SHEET_NAME_LENGTH = 128;
+
+export interface Workbook {
+  readonly sheetCount: number;
+  /** CSS declarations, by a cell's `style`. */
+  readonly styles: readonly string[];
+  /** Reads each sheet when it is asked for. */
+  sheets(): AsyncGenerator<Sheet>;
+}
+
+function parseZipDirectory(bytes: Uint8Array): ReadonlyMap<string, ZipEntry> {
+  const { count, holdsDirectory } = describeZip(bytes);
+  if (count > MAX_XLSX_ENTRIES || !holdsDirectory) throw new Error("XLSX_ZIP_DIRECTORY_INVALID");
+  const entries = new Map<string, ZipEntry>();
+  let total = 0;
+  for (const entry of openZip(bytes)) {
+    const isTooLarge = Math.max(entry.size, entry.compressedSize) > MAX_XLSX_ENTRY_BYTES;
+    if (entry.isEncrypted || !entry.hasSupportedMethod || isTooLarge)
+      throw new Error("XLSX_ZIP_ENTRY_UNSUPPORTED");
+    total += entry.size;
+    if (total > MAX_XLSX_TOTAL_BYTES) throw new Error("XLSX_ZIP_TOO_LARGE");
+    const name = normalizeArchivePath(entry.name);
+    if (name) entries.set(name, entry);
+  }
+  return entries;
+}
+
+function listSheets(workbookXml: string, relationshipsXml: string) {
+  const targets = new Map<string, string>();
+  for (const relationship of unprefixed("Relationship").all(relationshipsXml).map(attributesOf)) {
+    const [id, target] = [relationship.get("Id"), relationship.get("Target")];
+    if (id && target && relationship.get("Type")?.endsWith("/worksheet"))
+      targets.set(id, resolvePartPath("xl", target));
+  }
+  return unprefixed("sheet")
+    .all(workbookXml)
+    .map(attributesOf)
+    .map((sheet) => ({
+      name: sheet.get("name")?.trim() ?? "",
+      id: sheet.get("r:id")?.trim() ?? "",
+      state: sheet.get("state"),
+    }))
+    .filter(({ name, id, state }) => name && id && state !== "veryHidden")
+    .take(MAX_XLSX_SHEETS)
+    .map(({ name, id }) => ({ name: name.slice(0, MAX_SHEET_NAME_LENGTH), part: targets.get(id) ?? "" }))
+    .toArray();
+}
+
+export async function openWorkbook(bytes: Uint8Array): Promise<Workbook> {
+  const entries = parseZipDirectory(bytes);
+  const readZipText = async (name: string) =>
+    new TextDecoder().decode(await entries.get(name)?.read(MAX_XLSX_ENTRY_BYTES));
+  const [workbook = "", relationships = "", sharedStrings = "", styles = "", theme = ""] = await Promise.all(
+    ["workbook.xml", "_rels/workbook.xml.rels", "sharedStrings.xml", "styles.xml", "theme/theme1.xml"].map(
+      (name) => readZipText(`xl/${name}`),
+    ),
+  );
+  const sheets = listSheets(workbook, relationships).filter(({ part }) => entries.has(part));
+  if (sheets.length === 0) throw new Error("XLSX_SHEETS_MISSING");
+  const strings = Array.from(prefixed("si").all(sharedStrings).take(MAX_XLSX_CELLS), ({ content }) =>
+    stringItemText(content),
+  );
+  return {
+    sheetCount: sheets.length,
+    styles: parseSpreadsheetStyles(styles, themeSpreadsheetColors(theme)),
+    async *sheets() {
+      for (const { name, part } of sheets) yield readSheet(name, await readZipText(part), strings);
+    },
+  };
+}

@@ -1,0 +1,85 @@
+import { existsSync } from "node:fs";
+import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { convertLocalOfficeDocumentToPdf } from "./convertToPdf.ts";
+import { localOfficeCommandCandidates, localOfficeInvocation, runOffice } from "./officeProgram.ts";
+
+const word = (text: string) => ({ bytes: Buffer.from(text), mediaType: "Application/MSWord; a=b" });
+
+test("candidates are tried in order, absent ones are remembered, and nothing stays behind", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const runs: string[] = [];
+  const folders = new Set<string>();
+  const execute: typeof runOffice = async (command, args, { cwd, env }) => {
+    runs.push(command);
+    // The conversion before this one has ended.
+    expect([...folders.add(cwd)].filter((folder) => existsSync(folder))).toEqual([cwd]);
+    if (command === "absent") throw Object.assign(new Error(), { code: "ENOENT" });
+    const pdf = `%PDF-${await readFile(args.at(-1)!, "utf8")} ${Object.keys(env).join()}`;
+    await writeFile(path.join(cwd, "source.pdf"), command === "good" ? pdf : "rubbish");
+  };
+  const options = {
+    commands: ["absent", "bad", "good"],
+    env: { https_proxy: "a", LANG: "C" },
+    platform: "linux",
+    execute,
+  };
+  const convert = async (text: string) =>
+    new TextDecoder().decode(await convertLocalOfficeDocumentToPdf(word(text), options));
+
+  expect(await Promise.all(["a", "a", "b"].map(convert))).toEqual([
+    "%PDF-a LANG",
+    "%PDF-a LANG",
+    "%PDF-b LANG",
+  ]);
+  expect(
+    await convertLocalOfficeDocumentToPdf({ ...word("a"), mediaType: "text/plain" }, options),
+  ).toBeUndefined();
+  vi.advanceTimersByTime(30_000);
+  await convert("a");
+  expect(runs.join()).toBe("absent,bad,good,bad,good,absent,bad,good");
+  expect([...folders].some((folder) => existsSync(folder))).toBe(false);
+});
+
+test("a converter that hangs is killed with everything that it started", async () => {
+  const cwd = await mkdtemp(path.join(tmpdir(), "corvane-test-"));
+  onTestFinished(() => rm(cwd, { recursive: true }));
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  const run = runOffice("sh", ["-c", "(while :; do echo >> beat; sleep 0.01; done) & echo $! > pid; wait"], {
+    cwd,
+    env: process.env,
+    platform: "linux",
+    timeout: 45_000,
+  });
+  while (!existsSync(path.join(cwd, "pid")) || !existsSync(path.join(cwd, "beat")))
+    await new Promise(setImmediate);
+  vi.advanceTimersByTime(45_000);
+  vi.useRealTimers();
+  await expect(run).rejects.toThrow("OFFICE_CONVERTER_FAILED");
+  // Where nobody reaps orphans, a dead process keeps its number: see that it has stopped working.
+  await vi.waitFor(async () => {
+    await rm(path.join(cwd, "beat"), { force: true });
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    expect(existsSync(path.join(cwd, "beat"))).toBe(false);
+  }, 20_000);
+});
+
+test("each system has its own candidates, and macOS starts them hidden", () => {
+  const env = {
+    CORVANE_FILES_PREVIEW_OFFICE_COMMAND: "a\nb",
+    CORVANE_LIBREOFFICE_COMMAND: " /my office ",
+    ProgramFiles: "C:\\P",
+  };
+  expect(localOfficeCommandCandidates("win32", env).slice(0, 2)).toEqual([
+    "/my office",
+    "C:\\P\\LibreOffice\\program\\soffice.com",
+  ]);
+  const [installed, ...others] = localOfficeCommandCandidates("darwin", {});
+  expect(others).not.toContain("soffice");
+  expect(localOfficeInvocation(installed!, ["x"], "darwin").args.join(" ")).toBe(
+    "-W -n -j -g -a /Applications/LibreOffice.app --args x",
+  );
+});

@@ -1,0 +1,137 @@
+import { hash } from "node:crypto";
+import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { pathToFileURL } from "node:url";
+import { DOCUMENT_PREVIEW_MEDIA_TYPES } from "@corvane/client-sdk/files/documentPreview.ts";
+import { mediaTypeEssence } from "@corvane/client-sdk/files/previewMediaTypes.ts";
+import { digestParts } from "./digest.ts";
+import {
+  localOfficeCommandCandidates,
+  prepareOfficeFonts,
+  runOffice,
+  stopOfficeProcessesForProfile,
+  type Environment,
+} from "./officeProgram.ts";
+
+const OFFICE_PREVIEW_TIMEOUT_MS = 45_000;
+const MISSING_CONVERTER_MS = 30_000;
+const MAX_MISSING_CONVERTERS = 128;
+const CONVERTED_EXTENSIONS = ["doc", "docx", "xls", "xlsx", "ppt", "pptx", "odt", "ods", "odp"];
+const HIDDEN_START = ["--headless", "--invisible", "--nologo", "--nodefault", "--norestore", "--nolockcheck"];
+const PROXY_VARIABLE = /^(?:(?:HTTPS?|ALL)_PROXY|(?:https?|all)_proxy)$/;
+
+export interface OfficeDocument {
+  readonly bytes: Uint8Array;
+  readonly mediaType: string;
+}
+
+export interface ConversionOptions {
+  readonly env?: Environment;
+  readonly platform?: string;
+  readonly commands?: readonly string[];
+  readonly execute?: typeof runOffice;
+}
+
+const pending = new Map<string, Promise<Uint8Array | undefined>>();
+/** Instances that start together can block each other, even with separate profiles. */
+let chain: Promise<unknown> = Promise.resolve();
+/** Until when a converter counts as absent. */
+const missing = new Map<string, number>();
+const runnerNumbers = new WeakMap<object, number>([[runOffice, 0]]);
+let runnerCount = 0;
+
+function runnerNumber(execute: typeof runOffice): number {
+  if (!runnerNumbers.has(execute)) runnerNumbers.set(execute, (runnerCount += 1));
+  return runnerNumbers.get(execute) ?? 0;
+}
+
+export const isPdf = (bytes: Uint8Array): boolean => String.fromCharCode(...bytes.subarray(0, 5)) === "%PDF-";
+
+/** The extension of a media type that the office suite converts. */
+export function officeExtension(mediaType: string): string | undefined {
+  const extension = CONVERTED_EXTENSIONS.find(
+    (each) => DOCUMENT_PREVIEW_MEDIA_TYPES.get(each) === mediaTypeEssence(mediaType),
+  );
+  return extension && `.${extension}`;
+}
+
+function rememberMissing(key: string): void {
+  missing.set(key, Date.now() + MISSING_CONVERTER_MS);
+  for (const oldest of missing.keys()) if (missing.size > MAX_MISSING_CONVERTERS) missing.delete(oldest);
+}
+
+async function convertLocalOfficeDocumentToPdfOnce(
+  bytes: Uint8Array,
+  extension: string,
+  { env, platform, commands, execute }: Required<ConversionOptions>,
+) {
+  const converterKey = (command: string) =>
+    hash("sha256", JSON.stringify([platform, command, runnerNumber(execute), env]));
+  for (const [key, expires] of missing) if (expires <= Date.now()) missing.delete(key);
+  const candidates = commands.filter((command) => !missing.has(converterKey(command)));
+  if (candidates.length === 0) return undefined;
+
+  const cwd = await mkdtemp(path.join(tmpdir(), "corvane-office-preview-"));
+  const [profile, source] = [path.join(cwd, "profile"), path.join(cwd, `source${extension}`)];
+  const profileArgument = `-env:UserInstallation=${pathToFileURL(profile).href}`;
+  const stopLeftovers = async () => platform === "darwin" && stopOfficeProcessesForProfile(profileArgument);
+  try {
+    await mkdir(profile, { mode: 0o700 });
+    const environment = Object.fromEntries(
+      Object.entries(env).filter(([name]) => !PROXY_VARIABLE.test(name)),
+    );
+    if (platform === "darwin") environment["FONTCONFIG_FILE"] = await prepareOfficeFonts(cwd, env);
+    await writeFile(source, bytes, { flag: "wx", mode: 0o600 });
+    const args = [...HIDDEN_START, profileArgument, "--convert-to", "pdf", "--outdir", cwd, source];
+    for (const command of candidates) {
+      try {
+        await execute(command, args, { cwd, env: environment, platform, timeout: OFFICE_PREVIEW_TIMEOUT_MS });
+        const pdf = await readFile(path.join(cwd, "source.pdf")).catch(() => undefined);
+        if (pdf && isPdf(pdf)) return pdf;
+      } catch (failure) {
+        if ((failure as NodeJS.ErrnoException).code === "ENOENT") rememberMissing(converterKey(command));
+        await stopLeftovers();
+        // What a killed converter left half written must not pass for the next one's result.
+        await rm(path.join(cwd, "source.pdf"), { force: true });
+      }
+    }
+    return undefined;
+  } finally {
+    await stopLeftovers();
+    await rm(cwd, { recursive: true, force: true, maxRetries: 3 });
+  }
+}
+
+/** Converts with the installed LibreOffice, one document at a time. Nothing when there is none, or it cannot. */
+export async function convertLocalOfficeDocumentToPdf(
+  { bytes, mediaType }: OfficeDocument,
+  options: ConversionOptions = {},
+): Promise<Uint8Array | undefined> {
+  const extension = officeExtension(mediaType);
+  if (!extension || bytes.length === 0) return undefined;
+  const { env = process.env, platform = process.platform, execute = runOffice } = options;
+  const { commands = localOfficeCommandCandidates(platform, env) } = options;
+  const key = await digestParts(
+    extension,
+    mediaType,
+    bytes,
+    platform,
+    options.commands?.join("\0") ?? "",
+    env["CORVANE_FILES_PREVIEW_OFFICE_COMMAND"]?.trim() ?? "",
+    String(runnerNumber(execute)),
+  );
+  let conversion = pending.get(key);
+  if (!conversion) {
+    conversion = chain
+      .then(() => convertLocalOfficeDocumentToPdfOnce(bytes, extension, { env, platform, commands, execute }))
+      .finally(() => pending.delete(key));
+    pending.set(key, conversion);
+    chain = conversion.then(
+      () => undefined,
+      () => undefined,
+    );
+  }
+  const pdf = await conversion;
+  return pdf && new Uint8Array(pdf);
+}

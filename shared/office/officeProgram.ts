@@ -1,0 +1,132 @@
+/** Where LibreOffice is installed, and how it is started and stopped without touching the user's own instance. */
+import { execFile, spawn } from "node:child_process";
+import { mkdir, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { promisify } from "node:util";
+import { hasControlCharacter } from "@corvane/client-sdk/validation/values.ts";
+
+const MACOS_OFFICE_BINARY_SUFFIX = "/Contents/MacOS/soffice";
+const MAX_OUTPUT_BYTES = 1024 * 1024;
+const MAX_COMMAND_LENGTH = 4096;
+
+export type Environment = Readonly<Record<string, string | undefined>>;
+
+export interface OfficeRunOptions {
+  readonly cwd: string;
+  readonly env: Environment;
+  readonly platform: string;
+  readonly timeout: number;
+}
+
+export function localOfficeCommandCandidates(platform: string, env: Environment): string[] {
+  const configured = [env["CORVANE_FILES_PREVIEW_OFFICE_COMMAND"], env["CORVANE_LIBREOFFICE_COMMAND"]]
+    .map((value) => value?.trim() ?? "")
+    .filter((value) => value !== "" && value.length <= MAX_COMMAND_LENGTH && !hasControlCharacter(value));
+  // On macOS a program on the search path leads into the same bundle, and started directly it shows its windows.
+  const installed =
+    platform === "darwin"
+      ? ["LibreOffice", "LibreOfficeDev"].map(
+          (name) => `/Applications/${name}.app${MACOS_OFFICE_BINARY_SUFFIX}`,
+        )
+      : [...(platform === "win32" ? windowsPaths(env) : UNIX_PATHS), "soffice", "libreoffice"];
+  return [...new Set([...configured, ...installed])];
+}
+
+const UNIX_PATHS = ["/usr/bin/libreoffice", "/usr/bin/soffice", "/usr/local/bin/soffice"];
+
+const windowsPaths = (env: Environment) =>
+  [env["ProgramFiles"], env["ProgramFiles(x86)"]].flatMap((root) =>
+    root?.trim()
+      ? ["soffice.com", "soffice.exe"].map((name) => path.win32.join(root, "LibreOffice", "program", name))
+      : [],
+  );
+
+/** On macOS the launcher starts a new instance, hidden and in the background, and waits for it. */
+export function localOfficeInvocation(command: string, args: readonly string[], platform: string) {
+  if (platform !== "darwin" || !command.endsWith(MACOS_OFFICE_BINARY_SUFFIX)) return { command, args };
+  const bundle = command.slice(0, -MACOS_OFFICE_BINARY_SUFFIX.length);
+  return { command: "/usr/bin/open", args: ["-W", "-n", "-j", "-g", "-a", bundle, "--args", ...args] };
+}
+
+function kill(pid: number): void {
+  try {
+    process.kill(pid, "SIGKILL");
+  } catch {
+    // It has ended already.
+  }
+}
+
+/** The program is a launcher on every system, so its whole process tree ends with it. */
+export function runOffice(
+  program: string,
+  values: readonly string[],
+  { cwd, env, platform, timeout }: OfficeRunOptions,
+): Promise<void> {
+  const { command, args } = localOfficeInvocation(program, values, platform);
+  const hasGroups = process.platform !== "win32";
+  const child = spawn(command, args, {
+    cwd,
+    env,
+    windowsHide: true,
+    detached: hasGroups,
+    stdio: ["ignore", "pipe", "pipe"],
+  });
+  const stop = () => {
+    if (child.pid === undefined) return;
+    if (hasGroups) kill(-child.pid);
+    else if (child.exitCode === null)
+      execFile("taskkill", ["/PID", String(child.pid), "/T", "/F"], { windowsHide: true }, () =>
+        child.kill(),
+      );
+  };
+  for (const stream of [child.stdout, child.stderr]) {
+    let length = 0;
+    stream.on("data", (chunk: Buffer) => (length += chunk.length) > MAX_OUTPUT_BYTES && stop());
+  }
+  const timer = setTimeout(stop, timeout);
+  process.once("exit", stop);
+  return new Promise<void>((resolve, reject) => {
+    child.once("error", reject);
+    child.once("exit", (code) => (code === 0 ? resolve() : reject(new Error("OFFICE_CONVERTER_FAILED"))));
+  }).finally(() => {
+    clearTimeout(timer);
+    process.off("exit", stop);
+    stop();
+  });
+}
+
+/** Killing the macOS launcher doesn't end what it started. Only this conversion's own instance has this argument. */
+export async function stopOfficeProcessesForProfile(profileArgument: string): Promise<void> {
+  const listing = await promisify(execFile)("/bin/ps", ["-axo", "pid=,command="], {
+    maxBuffer: 4 * MAX_OUTPUT_BYTES,
+  }).catch(() => undefined);
+  for (const line of listing?.stdout.split("\n") ?? []) {
+    const pid = Number(/^ *(\d+) /.exec(line)?.[1]);
+    const isOurs = line.includes(MACOS_OFFICE_BINARY_SUFFIX) && line.includes(profileArgument);
+    if (isOurs && Number.isSafeInteger(pid) && pid >= 2 && pid !== process.pid) kill(pid);
+  }
+}
+
+/** With a profile of its own, LibreOffice on macOS may miss the system's fonts and draw Chinese text as boxes. */
+export async function prepareOfficeFonts(directory: string, env: Environment): Promise<string> {
+  const [cache, file] = [path.join(directory, "font-cache"), path.join(directory, "fonts.conf")];
+  const escape = (text: string) =>
+    text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
+  const folders = [
+    env["SAL_FONTPATH"],
+    "/System/Library/Fonts",
+    "/System/Library/Fonts/Supplemental",
+    "/Library/Fonts",
+  ];
+  const lines = [
+    '<?xml version="1.0"?>',
+    '<!DOCTYPE fontconfig SYSTEM "urn:fontconfig:fonts.dtd">',
+    "<fontconfig>",
+    ...folders.flatMap((folder) => (folder ? `  <dir>${escape(folder)}</dir>` : [])),
+    `  <cachedir>${escape(cache)}</cachedir>`,
+    "</fontconfig>\n",
+  ];
+  await mkdir(cache, { mode: 0o700 });
+  await writeFile(file, lines.join("\n"), { mode: 0o600 });
+  return file;
+}
