@@ -1,6 +1,5 @@
 import { isUuid } from "../validation/values.ts";
-import { CLOUD_WORKBENCH_BOOKMARK_PREFIX } from "./cloudSessions.ts";
-import type { WorkbenchDirectory } from "./directory.ts";
+import { isDesktopRemoteWorkbenchDirectory, type WorkbenchDirectory } from "./directory.ts";
 
 export interface AttachmentRecord {
   readonly id: string;
@@ -10,9 +9,7 @@ export interface AttachmentRecord {
 }
 
 const isRemote = ({ path }: AttachmentRecord, directory: WorkbenchDirectory | undefined) =>
-  ["corvane-web-cloud:", CLOUD_WORKBENCH_BOOKMARK_PREFIX].some((prefix) =>
-    directory?.authorizationId.startsWith(prefix),
-  ) ||
+  (directory !== undefined && isDesktopRemoteWorkbenchDirectory(directory)) ||
   /^\/workspace\/sessions\/[\da-f-]{36}$/.test(directory?.path ?? "") ||
   path?.replaceAll("\\", "/").startsWith("/home/gem/workspace/");
 

@@ -153,6 +153,13 @@ export const desktopWorkbenchMessages = defineMessages({
   "desktop.workbench.section.wiki": ["个人知识库", "Wiki", "Wiki", "위키"],
   "desktop.workbench.section.runtime": ["运行环境", "Runtimes", "ランタイム", "런타임"],
   "desktop.workbench.section.settings": ["设置", "Settings", "設定", "설정"],
+  "desktop.workbench.skillGuidance.text": [
+    "你启用了 {count} 个个人技能。不超过 {limit} 个时，智能体选得更准。",
+    "You have {count} personal skills turned on. The agent chooses better among {limit} or fewer.",
+    "個人スキルが {count} 件有効です。{limit} 件以下にすると、エージェントがより的確に選べます。",
+    "개인 스킬 {count}개가 켜져 있습니다. {limit}개 이하일 때 에이전트가 더 정확히 고릅니다.",
+  ],
+  "desktop.workbench.skillGuidance.manage": ["管理技能", "Manage skills", "スキルを管理", "스킬 관리"],
   "desktop.workbench.toggleOutputs": ["产出", "Outputs", "成果物", "산출물"],
   "desktop.workbench.shareTask": ["分享", "Share", "共有", "공유"],
   "desktop.workbench.resizePreview": [

@@ -21,6 +21,7 @@ import type {
   WorkbenchSessionContext,
 } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { ConversationSharing } from "@corvane/client-sdk/sharing/types.ts";
+import type { SkillGuidanceSummary } from "@corvane/client-sdk/skills/pageModels.ts";
 import type { WorkbenchUiRequest, WorkbenchUiResult } from "@corvane/client-sdk/workbench/ui.ts";
 import type { ReactNode } from "react";
 import type { SendBehavior } from "../composer/MessageEditor.tsx";
@@ -197,6 +198,10 @@ export interface WorkbenchActions extends HistoryActions, ResourceActions {
   readonly skillPins?: {
     readonly load: () => Promise<readonly string[]>;
     readonly save: (keys: readonly string[]) => Promise<readonly string[] | undefined>;
+  };
+  readonly skillGuidance?: {
+    readonly load: () => Promise<SkillGuidanceSummary>;
+    readonly openPersonal: () => void;
   };
   readonly sharing?: ConversationSharing;
   readonly ui?: {

@@ -18,6 +18,7 @@ import { isActive } from "../state/sessions.ts";
 import { retryTask } from "../state/turnControl.ts";
 import { attachFiles } from "../state/workingDirectory.ts";
 import { ConversationHeader } from "./ConversationHeader.tsx";
+import { SkillGuidanceCard } from "./SkillGuidanceCard.tsx";
 import { openQuestion, TurnControls } from "./TurnControls.tsx";
 import { ModelHint, Welcome } from "./Welcome.tsx";
 
@@ -95,6 +96,7 @@ export function Conversation() {
             fileCount={outputs?.files.filter(({ change }) => change !== "deleted").length ?? 0}
             onPreview={onPreview}
           />
+          {isWelcome && <SkillGuidanceCard />}
           {isWelcome ? (
             <Welcome />
           ) : (

@@ -34,6 +34,8 @@ const preferencesSchema = z.lazy(() =>
     archivedTasks: strings(),
     taskOrder: strings(),
     lastSessionId: maybe(z.string()),
+    /** The number of skills at which the advice to use fewer was dismissed. */
+    dismissedSkillCount: maybe(z.number()),
     lastProject: maybe(z.string()),
     approvalPolicy: maybe(z.enum(workbenchApprovalPolicies)),
     model: maybe(z.object({ provider: z.string(), model: z.string() })),

@@ -18,5 +18,6 @@ export interface ActionContext extends ReturnType<typeof createPageStores> {
   readonly actorId: string;
   readonly desktopOs: DesktopOs | undefined;
   readonly initialization: WorkbenchInitialization;
+  readonly navigate: (route: string) => Promise<void>;
   readonly t: Translate;
 }

@@ -1,10 +1,11 @@
+import { workbenchSkillCatalogCommands } from "@corvane/client-sdk/skills/commands.ts";
 import { hasLocalGrant, type WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import { builtinSkillCommands } from "@corvane/client-sdk/workbench/slashCommands.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import type { CloudSandbox, WorkbenchActions } from "@corvane/product-ui/workbench/types.ts";
 import { useMemo, useState } from "react";
 import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
-import { useShell } from "../../shell/context.ts";
+import { useNavigation, useShell } from "../../shell/context.ts";
 import { workbenchError } from "../errors.ts";
 import { useWorkbenchInitialization } from "../initialization.ts";
 import {
@@ -35,9 +36,14 @@ interface CloudSandboxRequest {
 
 export function createWorkbenchActions(context: ActionContext): WorkbenchActions {
   const { bridge, workspaceId, initialization, continuations, remoteSessionVersions, t } = context;
-  const { directories } = bridge;
+  const { directories, skills } = bridge;
   const workbench: typeof bridge.workbench & CloudSandboxRequest = bridge.workbench;
   const inDirectory = (directory: WorkbenchDirectory) => directoryRequest(workspaceId, directory);
+  // The built-in skills are there even when the catalog cannot be read.
+  async function catalogCommands() {
+    const catalog = await skills.load(workspaceId).catch(() => undefined);
+    return [...workbenchSkillCatalogCommands(catalog?.skills ?? []), ...builtinSkillCommands()];
+  }
   return {
     ...createSubscriptions(workbench, context, remoteSessionVersions),
     ...createFileActions(context),
@@ -94,7 +100,7 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
     commands: async (directory, refresh) =>
       hasLocalGrant(directory)
         ? initialization.commands(directory).load(() => workbench.commands(inDirectory(directory)), refresh)
-        : builtinSkillCommands(),
+        : catalogCommands(),
     capabilities: async (directory) =>
       hasLocalGrant(directory)
         ? initialization
@@ -112,6 +118,14 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
     },
 
     suggestPrompt: workbench.suggestPrompt,
+    skillPins: {
+      load: () => skills.loadPinnedSkillKeys(workspaceId),
+      save: (keys) => skills.savePinnedSkillKeys(workspaceId, keys),
+    },
+    skillGuidance: {
+      load: () => skills.loadGuidance(workspaceId),
+      openPersonal: () => void context.navigate("/skills?tab=personal"),
+    },
     sharing: workbench.shares,
     ui: workbench.ui,
   };
@@ -125,10 +139,21 @@ export function useWorkbenchActions() {
   const { id: workspaceId } = useWorkspace();
   const desktopOs = useShell().applicationInfo?.os;
   const initialization = useWorkbenchInitialization();
+  const { navigate } = useNavigation();
   const [stores] = useState(createPageStores);
   const actions = useMemo(
-    () => createWorkbenchActions({ ...stores, bridge, workspaceId, actorId, desktopOs, initialization, t }),
-    [stores, bridge, workspaceId, actorId, desktopOs, initialization, t],
+    () =>
+      createWorkbenchActions({
+        ...stores,
+        bridge,
+        workspaceId,
+        actorId,
+        desktopOs,
+        initialization,
+        navigate,
+        t,
+      }),
+    [stores, bridge, workspaceId, actorId, desktopOs, initialization, navigate, t],
   );
   return { actions, projectMemoryScope: desktopWorkbenchApprovalPolicyScope(actorId, workspaceId) };
 }
