@@ -26,7 +26,9 @@ export const builtinSkillCommands = (): AvailableCommand[] =>
 export function commandDescription(command: AvailableCommand, t: Translate): string {
   const { name, skillLayer, description } = command;
   const skill = BUILTIN_SKILL_CATALOG.find(({ runtimeName }) => runtimeName === name);
-  return skill && skillLayer === "builtin" ? t(skill.descriptionKey) : description;
+  return skill && skillLayer === "builtin"
+    ? t(skill.descriptionKey)
+    : localizeSkillCommandSources(description, t);
 }
 
 /** In text order, and never overlapping. */

@@ -31,7 +31,7 @@ function ChipText({
       <span className="grid min-w-0">
         <span title={title} className="local-workbench-attachment-name truncate text-sm/4.5">
           {name}
-        </span>
+        </span>{" "}
         {detail && <span className="truncate text-xs/4 text-muted">{detail}</span>}
       </span>
     </>

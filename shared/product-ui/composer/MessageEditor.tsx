@@ -1,4 +1,5 @@
 import { MENTION_TYPES } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { commandPinKey } from "@corvane/client-sdk/workbench/slashCommands.ts";
 import {
   useEffect,
   useEffectEvent,
@@ -163,9 +164,16 @@ export function MessageEditor({ ref, ...props }: MessageEditorProps) {
   const active = items[activeIndex % items.length];
   const choose = ({ token }: Suggestion) => editor.current?.insert(`${token} `, query?.range);
 
+  function togglePin(key: string) {
+    setActiveIndex(0);
+    commandMenu?.onTogglePin?.(key);
+  }
+
   function handleMentionListKey(event: KeyboardEvent): boolean {
     if (!active || event.shiftKey) return false;
-    if (event.key === "Enter" || event.key === "Tab") choose(active);
+    const pinKey = active.command && commandPinKey(active.command);
+    if (event.key === "Enter" && event.altKey && pinKey) togglePin(pinKey);
+    else if (event.key === "Enter" || event.key === "Tab") choose(active);
     else if (event.key === "ArrowDown") setActiveIndex((activeIndex + 1) % items.length);
     else if (event.key === "ArrowUp") setActiveIndex((activeIndex + items.length - 1) % items.length);
     else return false;
@@ -275,15 +283,7 @@ export function MessageEditor({ ref, ...props }: MessageEditorProps) {
           sections={sections}
           active={active}
           activeId={`${listId}-active`}
-          pins={{
-            pinnedKeys: commandMenu?.pinnedKeys,
-            onTogglePin:
-              commandMenu?.onTogglePin &&
-              ((key) => {
-                setActiveIndex(0);
-                commandMenu.onTogglePin?.(key);
-              }),
-          }}
+          pins={{ pinnedKeys: commandMenu?.pinnedKeys, onTogglePin: commandMenu?.onTogglePin && togglePin }}
           onRetry={roster?.onRetryMentionCategory}
           onActivate={(item) => setActiveIndex(items.indexOf(item))}
           onChoose={choose}

@@ -2,9 +2,9 @@ import { commandPinKey } from "@corvane/client-sdk/workbench/slashCommands.ts";
 import Pin from "lucide-react/icons/pin";
 import PinOff from "lucide-react/icons/pin-off";
 import { useEffect, useRef } from "react";
-import { IconButton } from "../components/buttons/IconButton.tsx";
 import { cn } from "../components/cn.ts";
 import { Badge } from "../components/feedback/Badge.tsx";
+import { decorativeIcon } from "../components/icon.tsx";
 import { MentionChipTail } from "../components/identity/MentionChipTail.tsx";
 import { menuItemClass } from "../components/overlays/menuClasses.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
@@ -59,17 +59,17 @@ function SuggestionRow({
         </Badge>
       )}
       {pinKey && pins.onTogglePin && (
-        <IconButton
-          size="compact"
-          tabIndex={-1}
-          icon={pinned ? PinOff : Pin}
-          label={t(`desktop.workbench.commands.${pinned ? "unpin" : "pin"}`)}
-          className={cn("-my-1", !pinned && !isActive && "invisible")}
+        // An option cannot hold a button; the keyboard pins with Alt+Enter.
+        <span
+          title={`${t(`desktop.workbench.commands.${pinned ? "unpin" : "pin"}`)} (Alt+Enter)`}
+          className={cn("-m-1 rounded-sm p-1 text-muted hover:text-ink", !pinned && !isActive && "invisible")}
           onClick={(event) => {
             event.stopPropagation();
             pins.onTogglePin?.(pinKey);
           }}
-        />
+        >
+          {decorativeIcon(pinned ? PinOff : Pin)}
+        </span>
       )}
     </div>
   );

@@ -218,7 +218,7 @@ export function ContextMeter() {
         role="img"
         aria-label={label}
         tabIndex={0}
-        className="flex h-7 shrink-0 items-center gap-1 rounded-md px-1.5 text-xs text-muted tabular-nums @max-sm:hidden"
+        className="flex h-7 shrink-0 items-center gap-1 rounded-md px-1.5 text-xs text-muted tabular-nums @max-md:hidden"
       >
         <svg viewBox="0 0 16 16" fill="none" strokeWidth="2.5" className="size-3.5 -rotate-90">
           <circle cx="8" cy="8" r="6" className="stroke-fill-strong" />
@@ -231,7 +231,7 @@ export function ContextMeter() {
             className={usage.usedPercent < 80 ? "stroke-accent-ink" : "stroke-warning-ink"}
           />
         </svg>
-        <span className="@max-2xl:hidden">{format.percent(Math.round(usage.usedPercent) / 100)}</span>
+        <span>{format.percent(Math.round(usage.usedPercent) / 100)}</span>
       </span>
     </Tooltip>
   );

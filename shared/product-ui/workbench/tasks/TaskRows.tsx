@@ -30,7 +30,7 @@ const POINTER_OPTIONS = { activationConstraint: { distance: 6 } };
 
 /** A row's buttons take no room until it is pointed at, focused, or its menu is open. */
 export const rowActionsClass =
-  "flex w-0 shrink-0 overflow-hidden group-hover:w-auto group-has-focus-visible:w-auto group-has-[[aria-haspopup][aria-expanded=true]]:w-auto";
+  "flex w-0 shrink-0 overflow-hidden group-[:hover]:w-auto group-has-focus-visible:w-auto group-has-[[aria-haspopup][aria-expanded=true]]:w-auto";
 
 interface TaskRowProps {
   readonly session: LocalWorkbenchSession;
@@ -79,7 +79,7 @@ const TaskRow = memo(function TaskRow({ session, previousId, nextId, indented }:
         {!status && (
           <RelativeTime
             value={session.updatedAt}
-            className="shrink-0 text-xs text-muted group-hover:hidden"
+            className="shrink-0 text-xs text-muted group-[:hover]:hidden"
           />
         )}
       </button>
