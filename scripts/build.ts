@@ -34,7 +34,7 @@ const lightHttp = {
   resolveId: (id: string) => (id === "node:http" ? "\0light-http" : undefined),
   load: (id: string) =>
     id === "\0light-http"
-      ? `export const { Agent, createServer, request, setGlobalProxyFromEnv, STATUS_CODES } = process.getBuiltinModule("node:http");`
+      ? `export const { Agent, createServer, request, STATUS_CODES } = process.getBuiltinModule("node:http");`
       : undefined,
 };
 

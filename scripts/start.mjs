@@ -7,12 +7,16 @@ import { node, root } from "./setup.mjs";
 
 prepare();
 
-const controlPlane = await localControlPlane();
+// It keeps its data beside the application's, which tells the user when that place is unusable.
+const controlPlane = await localControlPlane().catch((/** @type {Error} */ failure) => {
+  console.error(`The local control plane can't start: ${failure.message}`);
+  return undefined;
+});
 const host = path.join(root, "dist", "host", "main.js");
 // The host trusts the servers that the browser trusts, also behind a company's own certificates.
 const application = spawn(node, ["--use-system-ca", host, ...process.argv.slice(2)], {
   cwd: root,
-  env: { ...process.env, ...controlPlane?.environment },
+  env: { ...process.env, ...controlPlane?.environment, CORVANE_LAUNCHER: import.meta.filename },
   stdio: ["inherit", "inherit", "inherit", controlPlane ? "pipe" : "ignore"],
 });
 // The terminal's own signals reach the application too; those sent to this process alone do not.

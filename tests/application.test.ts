@@ -1,5 +1,7 @@
-import type { ChildProcess } from "node:child_process";
+import { execFile, type ChildProcess } from "node:child_process";
 import { once } from "node:events";
+import path from "node:path";
+import { promisify } from "node:util";
 import type { Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
 import { createInstance, type Instance } from "./support/application.ts";
@@ -44,6 +46,20 @@ test("the window opens, answers, takes a later start's link, and closing it ends
   next.kill("SIGTERM");
   expect(await ended(next)).toBe(0);
   expect(instance.leftovers()).toEqual([]);
+});
+
+test("a start beside a frozen application, or without a usable data folder, fails and says why", async () => {
+  instance = createInstance({ LANGUAGE: "en_US" });
+  const frozen = instance.start();
+  await instance.window();
+  frozen.kill("SIGSTOP");
+  const start = (change?: NodeJS.ProcessEnv) =>
+    promisify(execFile)(process.execPath, frozen.spawnargs.slice(1), { env: { ...instance.environment, ...change } });
+  await expect(start()).rejects.toMatchObject({ code: 1, stderr: expect.stringContaining("isn't responding") });
+  await expect(start({ CORVANE_DEV_INSTANCE_ROOT: path.join(instance.folder, "browser.sh") })).rejects.toMatchObject({
+    code: 1,
+    stderr: expect.stringMatching(/can't be written[^\n]*\n$/),
+  });
 });
 
 test.each(["the browser", "the application"])("killing %s leaves no process and no lock", async (victim) => {

@@ -1,5 +1,9 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { once } from "node:events";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
+import { MAX_WAITING_SOCKETS } from "../platform/desktop-shell/transport/admission.ts";
+import type { WebPage } from "../platform/desktop-shell/window/webPage.ts";
+import { serve } from "../src/host/testing/httpServer.ts";
 import { openTestWindow, type TestWindow } from "./support/shellWindow.ts";
 
 let page: TestWindow;
@@ -21,6 +25,12 @@ beforeAll(async () => {
   page.road.requests.on("count", (payload) => (payload as number) + 1);
 });
 afterAll(() => page.close());
+
+const reload = () =>
+  new Promise<void>((resolve) => {
+    page.window.page.once("loaded", resolve);
+    page.window.page.reload();
+  });
 
 test("values reach the host and come back as they were", async () => {
   const shown = await page.run(`
@@ -94,6 +104,68 @@ test("neither an embedded frame nor another program of this machine is answered"
   await page.run(`return host.invoke("echo")`);
   expect(heard).toEqual(["echo"]);
   program.terminate();
+});
+
+test("before admission a program can send only a few bytes, on a bounded number of sockets", async () => {
+  const port = /127\.0\.0\.1:(\d+)/.exec(page.road.hostRules)?.[1];
+  const headers = { host: "corvane.localhost", origin: "http://corvane.localhost" };
+  async function connect() {
+    const socket = new WebSocket(`ws://127.0.0.1:${port}/.shell/messages`, { headers });
+    await once(socket, "open");
+    return { socket, closed: new Promise((resolve) => socket.on("error", resolve).on("close", resolve)) };
+  }
+  const oldest = await connect();
+  const flood = await connect();
+  flood.socket.send(Buffer.alloc(4096), { fin: false });
+  await flood.closed;
+  expect(oldest.socket.readyState).toBe(WebSocket.OPEN);
+
+  const idle = await Promise.all(Array.from({ length: MAX_WAITING_SOCKETS }, connect));
+  await oldest.closed;
+  expect(idle.every(({ socket }) => socket.readyState === WebSocket.OPEN)).toBe(true);
+  await reload();
+  expect(await page.run(`return host.invoke("echo", "x".repeat(4096))`)).toHaveLength(4096);
+  for (const { socket } of idle) socket.terminate();
+});
+
+test("an embedded frame cannot load the page anew with a query of its own", async () => {
+  const { page: webPage } = page.window;
+  const { url } = webPage;
+  const refused = Promise.withResolvers<string>();
+  const mayLoad = (webPage as WebPage).mayLoad.bind(webPage);
+  const spy = vi.spyOn(webPage as WebPage, "mayLoad").mockImplementation(async (frameId, address) => {
+    const verdict = await mayLoad(frameId, address);
+    if (address.endsWith("?forged")) refused.resolve(verdict ? "allowed" : "refused");
+    return verdict;
+  });
+  await page.run(`
+    const frame = document.createElement("iframe");
+    frame.sandbox = "allow-scripts allow-top-navigation";
+    frame.srcdoc = "<script>top.location = '${url}?forged'</" + "script>";
+    document.body.append(frame);`);
+  expect(await refused.promise).toBe("refused");
+  spy.mockRestore();
+  await reload();
+  expect(webPage.url).toBe(url);
+});
+
+test("only an address that the policy embeds may be framed against its X-Frame-Options", async () => {
+  const origin = await serve((request, response) => {
+    response.writeHead(200, { "content-type": "text/html", "X-Frame-OPTIONS": "SAMEORIGIN" });
+    response.end(`<script>parent.postMessage("${request.url}", "*")</script>`);
+  });
+  const { page: webPage } = page.window;
+  const ignore = () => undefined;
+  const embeds = (url: string) => url.endsWith("/leased");
+  webPage.setNavigationPolicy({ newWindow: ignore, leave: ignore, frame: () => true, embeds });
+  const first = await page.run(`
+    const heard = new Promise((resolve) => addEventListener("message", ({ data }) => resolve(data)));
+    for (const name of ["other", "leased"]) {
+      const frame = Object.assign(document.createElement("iframe"), { src: "${origin}/" + name });
+      await new Promise((resolve) => (document.body.appendChild(frame).onload = resolve));
+    }
+    return heard;`);
+  expect(first).toBe("/leased");
 });
 
 /** Replaces every method and getter that a page can reach with one that looks at what it is given. */

@@ -43,18 +43,19 @@ export function openDesktopShell({
     },
   });
   const menus = new Menus(platform, () => application.quit());
+  const browser = () => ({
+    executable: requireBrowser(environment, headless),
+    profile: path.join(application.paths.userData, "browser"),
+    hardwareAcceleration: application.hardwareAcceleration,
+    environment,
+    applicationId: application.id,
+    languages: application.preferredLanguages(),
+  });
   const windows = new Windows({
     road,
     menus,
     headless,
-    browser: () => ({
-      executable: requireBrowser(environment, headless),
-      profile: path.join(application.paths.userData, "browser"),
-      hardwareAcceleration: application.hardwareAcceleration,
-      environment,
-      applicationId: application.id,
-      languages: application.preferredLanguages(),
-    }),
+    browser,
     browserGone({ code, signal }) {
       const reason = signal === null ? "abnormal-exit" : "killed";
       application.emit("child-process-gone", { type: "Browser", reason, exitCode: code ?? -1 });
@@ -72,6 +73,10 @@ export function openDesktopShell({
       icon: path.join(application.paths.resources, "icon.png"),
       paths: application.paths,
       locale: () => matchLocale(application.preferredLanguages()),
+      async fatalError(box) {
+        const { showFatalError } = await import("./os/dialogs/fatalError.ts");
+        await showFatalError(browser(), box);
+      },
     }),
     notifications: new Notifications(!headless, (path) => windows.openHidden(path)),
     clipboard: new Clipboard(() => windows.openHidden(), platform, environment),

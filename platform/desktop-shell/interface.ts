@@ -75,7 +75,10 @@ export interface ShellApplication extends Events<ApplicationEvents> {
   setApplicationId(id: string): void;
   /** Only before the instance lock is asked for. */
   setUserDataPath(path: string): void;
-  /** True in the process that becomes the application; the others' arguments travel to it. */
+  /**
+   * True in the process that becomes the application; the others' arguments travel to it. Waits for one
+   * that is quitting, and fails with "DESKTOP_INSTANCE_UNRESPONSIVE" for one that hangs.
+   */
   requestSingleInstanceLock(): Promise<boolean>;
   disableHardwareAcceleration(): void;
   whenReady(): Promise<void>;
@@ -209,6 +212,7 @@ export interface PageEvents {
   /** A consumed key (see `consumeKeys`) was pressed. */
   key: [input: KeyInput];
   "context-menu": [request: ContextMenuRequest];
+  "developer-tools-closed": [];
   destroyed: [];
 }
 
@@ -224,7 +228,9 @@ export interface NavigationPolicy {
   leave(url: string, embedded: boolean): void;
   /** Whether an embedded frame may load the address. */
   frame(url: string): boolean;
-  /** The same for a guest view and the frames inside it. Without this rule, guest views load nothing. */
+  /** Addresses that a frame may load even though their response has `X-Frame-Options`. */
+  embeds?(url: string): boolean;
+  /** As `frame`, for a guest view and the frames inside it. Without this rule, guest views load nothing. */
   guest?(url: string): boolean;
 }
 
@@ -299,6 +305,8 @@ export interface FileDialog {
 export interface ShellDialogs {
   /** Answers the index of the chosen button. */
   message(box: MessageBox): Promise<number>;
+  /** Shows why there is no window. It needs no data folder, and resolves once the user has closed it. */
+  fatalError(box: Pick<MessageBox, "title" | "message" | "detail">): Promise<void>;
   /** Answers the chosen paths; none when the user cancelled. */
   open(dialog: FileDialog & { readonly select: "file" | "files" | "directory" }): Promise<readonly string[]>;
   save(dialog: FileDialog): Promise<string | undefined>;

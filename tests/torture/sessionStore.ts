@@ -134,21 +134,28 @@ function startWriter(command: readonly string[], hear: (line: string) => void) {
   const [program = "", ...options] = command;
   const child = spawn(program, options, { stdio: ["ignore", "pipe", "inherit"] });
   const started = Promise.withResolvers<void>();
+  const refused = Promise.withResolvers<void>();
   const lines = createInterface(child.stdout);
   lines.on("line", (line) => {
     started.resolve();
+    if (line.includes("EFBIG")) refused.resolve();
     hear(line);
   });
   const ended = new Promise<void>((resolve) => lines.on("close", resolve));
   const diedEarly = ended.then(() => assert.ok(child.killed, "a writer ended by itself"));
   return {
     started: Promise.race([started.promise, diedEarly]),
+    /** Its log has grown as far as it may. */
+    appendFailed: () => Promise.race([refused.promise, diedEarly]),
     kill: () => {
       child.kill("SIGKILL");
       return diedEarly;
     },
   };
 }
+
+/** How long a writer lives at most, which is rare. */
+const LIFETIME_MS = 400;
 
 export interface Torture {
   readonly rounds: number;
@@ -158,8 +165,8 @@ export interface Torture {
   readonly command?: readonly string[];
   readonly hasAccidents?: boolean;
   readonly hasSmallDisk?: boolean;
-  /** How many milliseconds a writer has at most, and rarely gets. */
-  readonly lifetime?: number;
+  /** Kills the writers after their first failed append, instead of at a random moment. */
+  readonly untilAppendFails?: boolean;
   readonly tell?: (round: number, confirmed: Confirmed) => void;
 }
 
@@ -168,7 +175,6 @@ export async function torture({
   seed,
   folder,
   command = [process.execPath],
-  lifetime = 400,
   ...options
 }: Torture): Promise<Confirmed> {
   const random = createRandom(seed);
@@ -179,7 +185,8 @@ export async function torture({
     );
     // Now and then before there is anything to lose but the start itself.
     if (random(8) > 0) await Promise.all(writers.map(({ started }) => started));
-    await wait(random(random(4) === 0 ? lifetime : lifetime / 10));
+    if (options.untilAppendFails) await Promise.all(writers.map(({ appendFailed }) => appendFailed()));
+    else await wait(random(random(4) === 0 ? LIFETIME_MS : LIFETIME_MS / 10));
     const giveBack = options.hasSmallDisk && random(2) ? fillDisk(folder) : undefined;
     if (giveBack) await wait(random(50));
     for (const { kill } of writers) {

@@ -83,3 +83,26 @@ test.concurrent.for([
   context.expect((await exit)[0]).toBe(code);
   await context.expect.poll(() => processesWith(folder), { timeout: 5000 }).toEqual([]);
 });
+
+test("a start during a postponed quit waits, and becomes the application", async (context) => {
+  const folder = mkdtempSync(path.join(tmpdir(), "application-"));
+  context.onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const quitsSlowly = `
+    const { openDesktopShell } = await import(${JSON.stringify(path.join(shellFolder, "index.ts"))});
+    const { application } = openDesktopShell({ name: "Test", folder: ${JSON.stringify(path.resolve(shellFolder, "../.."))} });
+    application.setUserDataPath(process.argv[1]);
+    // The drain ends once another start has been answered.
+    const { subscribe } = await import("node:diagnostics_channel");
+    subscribe("http.server.response.finish", () => application.quit());
+    const isFirst = await application.requestSingleInstanceLock();
+    application.once("before-quit", (event) => event.preventDefault());
+    application.quit();
+    process.stdin.resume();
+    console.log(isFirst);`;
+  async function start(): Promise<unknown> {
+    const child = spawn(process.execPath, ["--input-type=module", "-e", quitsSlowly, folder]);
+    context.onTestFinished(() => void child.kill("SIGKILL"));
+    return (await once(createInterface(child.stdout), "line"))[0];
+  }
+  context.expect([await start(), await start()]).toEqual(["true", "true"]);
+});

@@ -35,6 +35,8 @@ export class Application extends Emitter<ApplicationEvents> implements ShellAppl
   readonly #options: ApplicationOptions;
   readonly #languages: PreferredLanguages;
   #lock: InstanceLock | undefined;
+  /** The application may put a quit off to finish its work, but never calls it off. */
+  #quitRequested = false;
   #ending = false;
 
   constructor(options: ApplicationOptions) {
@@ -82,8 +84,8 @@ export class Application extends Emitter<ApplicationEvents> implements ShellAppl
   requestSingleInstanceLock(): Promise<boolean> {
     this.#lock = new InstanceLock(this.paths.userData, (commandLine) => {
       // Otherwise the other start waits for this one's end and becomes the application itself.
-      if (!this.#ending) this.emit("second-instance", commandLine);
-      return !this.#ending;
+      if (!this.#quitRequested) this.emit("second-instance", commandLine);
+      return !this.#quitRequested;
     });
     return this.#lock.acquire(this.commandLine);
   }
@@ -104,7 +106,9 @@ export class Application extends Emitter<ApplicationEvents> implements ShellAppl
     // Tests must not change whom the user's links open.
     if (this.#options.headless) return false;
     const { execPath, execArgv, argv } = process;
-    const command = [execPath, ...execArgv, ...argv.slice(1, 2)];
+    // A link must start what the user started, which may run more than this process.
+    const launcher = this.#options.environment.CORVANE_LAUNCHER;
+    const command = [execPath, ...(launcher && !this.packaged ? [launcher] : [...execArgv, ...argv.slice(1, 2)])];
     const icon = path.join(this.paths.resources, "icon.png");
     const handler: UrlSchemeHandler = { scheme, applicationId: this.id, name: this.name, icon, command };
     try {
@@ -123,6 +127,7 @@ export class Application extends Emitter<ApplicationEvents> implements ShellAppl
 
   quit(): void {
     if (this.#ending) return;
+    this.#quitRequested = true;
     let cancelled = false;
     this.emit("before-quit", { preventDefault: () => (cancelled = true) });
     if (cancelled) return;

@@ -17,6 +17,10 @@ interface Address {
 const SQLITE_BUSY = 5;
 const SQLITE_NOTADB = 26;
 const HAND_OVER_LIMIT_MS = 5000;
+/** Longer than any quit may take. */
+const QUIT_LIMIT_MS = 60_000;
+const TAKEN = 204;
+const QUITTING = 503;
 const RETRY_MS = 50;
 
 /**
@@ -38,10 +42,14 @@ export class InstanceLock {
   /** True once this process holds the lock, false once the command line is with the one that does. */
   async acquire(commandLine: readonly string[]): Promise<boolean> {
     mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
-    const end = performance.now() + HAND_OVER_LIMIT_MS;
+    const started = performance.now();
+    let limit = HAND_OVER_LIMIT_MS;
     while (!this.#lock()) {
-      // Its holder may not listen yet, or may just be ending.
-      if ((await this.#handOver(commandLine)) || performance.now() > end) return false;
+      if (performance.now() - started > limit) throw new Error("DESKTOP_INSTANCE_UNRESPONSIVE");
+      // Its holder may not listen yet, or may be quitting.
+      const status = await this.#handOver(commandLine);
+      if (status === TAKEN) return false;
+      if (status === QUITTING) limit = QUIT_LIMIT_MS;
       await wait(RETRY_MS);
     }
     // The window waits for none of this, and others that start now try again until it is done.
@@ -90,7 +98,7 @@ export class InstanceLock {
       text(message)
         .then((commandLine) => {
           const taken = this.#take(JSON.parse(commandLine) as string[]);
-          response.writeHead(taken ? 204 : 503).end();
+          response.writeHead(taken ? TAKEN : QUITTING).end();
         })
         .catch(() => response.destroy());
     });
@@ -106,7 +114,8 @@ export class InstanceLock {
     renameSync(temporary, this.#addressFile);
   }
 
-  async #handOver(commandLine: readonly string[]): Promise<boolean> {
+  /** The status of the holder's response, if there is one. */
+  async #handOver(commandLine: readonly string[]): Promise<number | undefined> {
     try {
       const { port, token } = JSON.parse(readFileSync(this.#addressFile, "utf8")) as Address;
       const message = request({
@@ -122,9 +131,9 @@ export class InstanceLock {
       const answers = await once(message.end(JSON.stringify(commandLine)), "response");
       const [answer] = answers as [IncomingMessage];
       answer.resume();
-      return answer.statusCode === 204;
+      return answer.statusCode;
     } catch {
-      return false;
+      return undefined;
     }
   }
 }

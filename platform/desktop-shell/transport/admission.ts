@@ -1,10 +1,14 @@
 import { randomBytes } from "node:crypto";
+import type { Duplex } from "node:stream";
 import type { WebSocket } from "ws";
 import { ADMISSION, readMessage } from "./message.ts";
 import type { PageTarget } from "./types.ts";
 
-/** How long a key is good, and how long a socket may take to show one. */
-const ADMISSION_MS = 30_000;
+/** How long a key is good, and how long a socket may take to show one. A busy page gets its key late. */
+const ADMISSION_MS = 15_000;
+/** Several times what a key takes. */
+const MAX_UNADMITTED_BYTES = 512;
+export const MAX_WAITING_SOCKETS = 64;
 
 /**
  * Finds the window that a new socket belongs to. Anyone on this machine can open one; only the top
@@ -13,6 +17,8 @@ const ADMISSION_MS = 30_000;
 export class Admission {
   readonly #targets = new Set<PageTarget>();
   readonly #keys = new Map<string, PageTarget>();
+  /** Oldest first. */
+  readonly #waiting = new Set<Duplex>();
 
   async add(target: PageTarget): Promise<void> {
     this.#targets.add(target);
@@ -21,23 +27,42 @@ export class Admission {
   }
 
   /** Settles when the socket has shown its key; a socket that never does is closed. */
-  wait(socket: WebSocket): Promise<{ readonly key: string; readonly target: PageTarget }> {
+  wait(socket: WebSocket, connection: Duplex): Promise<{ readonly key: string; readonly target: PageTarget }> {
     // Its page may be any of them: each gets a key, and the right one comes back here.
     for (const target of this.#targets) this.#giveKey(target).catch(() => undefined);
-    const deadline = setTimeout(() => socket.terminate(), ADMISSION_MS);
-    socket.on("close", () => clearTimeout(deadline));
+    const liftLimits = this.#limit(connection);
     return new Promise((resolve) => {
       const read = (data: Buffer) => {
         const { kind, body: key } = readMessage(data.toString("utf8"));
         const target = this.#keys.get(key);
         if (kind !== "key" || !target) return;
         this.#keys.delete(key);
-        clearTimeout(deadline);
+        liftLimits();
         socket.off("message", read);
         resolve({ key, target });
       };
       socket.on("message", read);
     });
+  }
+
+  /** Counts on the connection itself: a message is only seen after all of it has been buffered. */
+  #limit(connection: Duplex): () => void {
+    let received = 0;
+    const count = ({ length }: Buffer) => {
+      received += length;
+      if (received > MAX_UNADMITTED_BYTES) connection.destroy();
+    };
+    const deadline = setTimeout(() => connection.destroy(), ADMISSION_MS);
+    const lift = () => {
+      clearTimeout(deadline);
+      connection.off("data", count).off("close", lift);
+      this.#waiting.delete(connection);
+    };
+    connection.on("data", count).on("close", lift);
+    // A page needs only a moment, so idle sockets make room for it.
+    const [oldest] = this.#waiting.add(connection);
+    if (oldest && this.#waiting.size > MAX_WAITING_SOCKETS) this.#waiting.delete(oldest.destroy());
+    return lift;
   }
 
   /**

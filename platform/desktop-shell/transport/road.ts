@@ -158,12 +158,12 @@ class LoopbackRoad implements PageRoad {
     sockets?.handleUpgrade(request, socket, head, (client) => {
       client.on("error", () => undefined);
       if (connection) connection.buffers.connect(client, direction, id);
-      else void this.#join(client);
+      else void this.#join(client, socket);
     });
   }
 
-  async #join(socket: WebSocket): Promise<void> {
-    const { key, target } = await this.#admission.wait(socket);
+  async #join(socket: WebSocket, stream: Duplex): Promise<void> {
+    const { key, target } = await this.#admission.wait(socket, stream);
     const page = this.#pages.get(target);
     if (!page) return socket.terminate();
     const connection = new PageConnection(target, socket, this.requests, page.scriptListeners);

@@ -1,24 +1,28 @@
 import type { DevToolsRecord, DevToolsSession } from "../browser/devtools.ts";
 
-/** "guest" loads the document even when its site forbids frames: to the user, a guest view is a browser. */
-export type DocumentVerdict = boolean | "guest";
+/**
+ * "guest" loads the document even when its site forbids frames: to the user, a guest view is a browser.
+ * "embedded" ignores only `X-Frame-Options`.
+ */
+export type DocumentVerdict = boolean | "guest" | "embedded";
 
 interface Header {
   readonly name: string;
   readonly value: string;
 }
 
-function withoutFramingRule({ name, value }: Header): Header[] {
+function withoutFramingRule({ name, value }: Header, isGuest: boolean): Header[] {
   if (name.toLowerCase() === "x-frame-options") return [];
-  if (name.toLowerCase() !== "content-security-policy") return [{ name, value }];
+  if (!isGuest || name.toLowerCase() !== "content-security-policy") return [{ name, value }];
   return [{ name, value: value.replace(/(?<=^|[;,])\s*frame-ancestors\b[^;,]*/gi, "") }];
 }
 
 async function allowFraming(
   browser: DevToolsSession,
   { requestId, responseStatusCode, responseHeaders = [] }: DevToolsRecord,
+  isGuest: boolean,
 ): Promise<void> {
-  const headers = (responseHeaders as Header[]).flatMap(withoutFramingRule);
+  const headers = (responseHeaders as Header[]).flatMap((header) => withoutFramingRule(header, isGuest));
   const isRedirect = responseStatusCode >= 300 && responseStatusCode < 400;
   if (isRedirect || JSON.stringify(headers) === JSON.stringify(responseHeaders))
     return browser.tell("Fetch.continueRequest", { requestId });
@@ -44,15 +48,19 @@ export function guardDocuments(
   const abort = (requestId: string) =>
     browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
 
+  /** Requests whose response is awaited. */
+  const embedded = new Set<string>();
+
   async function decide(paused: DevToolsRecord): Promise<void> {
     const { requestId, frameId, request, responseStatusCode, responseErrorReason } = paused;
     if (responseStatusCode !== undefined || responseErrorReason !== undefined)
-      return allowFraming(browser, paused);
+      return allowFraming(browser, paused, !embedded.delete(requestId));
     const verdict = await mayLoad(frameId, request.url);
+    if (verdict === "embedded") embedded.add(requestId);
     if (verdict)
       browser.tell("Fetch.continueRequest", {
         requestId,
-        ...(verdict === "guest" && { interceptResponse: true }),
+        ...(verdict !== true && { interceptResponse: true }),
       });
     else abort(requestId);
   }

@@ -49,6 +49,8 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   #shown = false;
   /** Whether the page is about to load something in its place. */
   #navigating = false;
+  /** Whether the latest such navigation is a reload. */
+  #reloading = false;
   /** Whether the page's process has died and not been started again. */
   #crashed = false;
   /** Whether one of the page's own dialogs holds it up. */
@@ -143,12 +145,15 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   async mayLoad(frameId: string, url: string): Promise<DocumentVerdict> {
     if (frameId !== this.frames.mainId) {
       const address = this.#surroundings.road.applicationAddress(url);
-      if (!(await this.#guests.holds(frameId))) return this.#policy?.frame(address) ?? true;
+      if (!(await this.#guests.holds(frameId))) {
+        return this.#policy?.embeds?.(address) ? "embedded" : (this.#policy?.frame(address) ?? true);
+      }
       // A document of the application's own origin could reach the page around the guest.
       if (this.#isOwn(url) || !this.#policy?.guest?.(address)) return false;
       return this.frames.outermostId(frameId) === frameId ? "guest" : true;
     }
-    if (withoutQuery(url) === this.#target.entry) return true;
+    // After its first load the page is only ever reloaded. A frame can send it to any query, but not reload it.
+    if (withoutQuery(url) === this.#target.entry) return !this.#shown || this.#reloading;
     // Who asked is not known here: a frame can send its whole page away.
     this.#lead("leave", url, true);
     return false;
@@ -202,8 +207,10 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   }
 
   #listen(session: DevToolsSession): void {
-    session.on("Page.frameStartedNavigating", ({ frameId }) => {
-      if (frameId === this.frames.mainId) this.#navigating = true;
+    session.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
+      if (frameId !== this.frames.mainId) return;
+      this.#navigating = true;
+      if (!/sameDocument/i.test(navigationType)) this.#reloading = navigationType.startsWith("reload");
     });
     session.on("Page.frameStoppedLoading", ({ frameId }) => {
       if (frameId === this.frames.mainId) this.#navigating = false;

@@ -215,7 +215,9 @@ export class Windows {
 
   #closed(targetId: string): void {
     for (const { page } of this.#windows.values()) {
-      if (page.developerTools === targetId) page.developerTools = undefined;
+      if (page.developerTools !== targetId) continue;
+      page.developerTools = undefined;
+      page.emit("developer-tools-closed");
     }
     const window = this.#windows.get(targetId);
     if (!window) return;

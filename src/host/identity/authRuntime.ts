@@ -9,9 +9,10 @@ import { createLoopbackDevelopmentCodeReader } from "../../main/identity/auth/lo
 import type { ChangeSink } from "../../main/identity/ports.ts";
 import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import { DESKTOP_AUTH_STATE_CHANGED_CHANNEL } from "../../shared/ipc/channels.ts";
-import { desktopTelemetryConfiguration, recordDesktopError } from "../diagnostics/log.ts";
+import { desktopTelemetryConfiguration } from "../diagnostics/log.ts";
 import { applicationEndpoints } from "../configuration/configuration.ts";
 import { serviceToken, type DesktopHost, type StartStep } from "../lifecycle/host.ts";
+import { announceIdentity } from "../requests/identityFollowers.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
 import { DesktopFingerprintStore } from "./fingerprint.ts";
 import { LocalDesktopRememberedLoginStore } from "./rememberedLogin.ts";
@@ -78,12 +79,9 @@ export function createShellAuthRuntime(host: DesktopHost): ShellAuthRuntime {
 /** For a state that no request answers; nobody waits for what follows it. */
 const identityEvents = (host: DesktopHost): ChangeSink<DesktopAuthState> => ({
   changed(state) {
-    for (const follower of host.identityFollowers) {
-      Promise.resolve()
-        .then(() => follower.reconcile(state, false))
-        .catch((failure: unknown) => recordDesktopError(follower.failureCode, failure));
-    }
-    sendToLiveWindow(host.mainWindow, DESKTOP_AUTH_STATE_CHANGED_CHANNEL, state);
+    announceIdentity(host.identityFollowers, state, () =>
+      sendToLiveWindow(host.mainWindow, DESKTOP_AUTH_STATE_CHANGED_CHANNEL, state),
+    );
   },
 });
 

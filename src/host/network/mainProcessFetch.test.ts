@@ -1,5 +1,7 @@
+import { spawnSync } from "node:child_process";
 import { readFile } from "node:fs/promises";
 import http from "node:http";
+import https from "node:https";
 import net from "node:net";
 import { isProxyConnectionFailure } from "@corvane/client-sdk/errors/proxyFailure.ts";
 import { expect, onTestFinished, test } from "vitest";
@@ -10,7 +12,8 @@ import {
 } from "../diagnostics/log.ts";
 import { listen, serve } from "../testing/httpServer.ts";
 import { temporaryFolder } from "../testing/temporaryFolder.ts";
-import { installShellMainProcessFetch } from "./mainProcessFetch.ts";
+import { installShellDevelopmentLoopbackCertificate, installShellMainProcessFetch } from "./mainProcessFetch.ts";
+import { verifyLoopbackCertificates } from "./proxiedFetch.ts";
 import type { ProxySettings } from "./proxyRules.ts";
 
 function install(settings: Partial<ProxySettings>) {
@@ -66,10 +69,13 @@ test("a proxy that is down is told from a server that is", async () => {
   expect(isProxyConnectionFailure(await failure("http://direct.invalid/"))).toBe(false);
 });
 
-test("a response with a malformed header fails, and support learns only from where it came", async () => {
+test.each([
+  ["Bad (name: hidden", "INVALID_HEADER_NAME"],
+  ["X-Trace: hidden\0", "x-trace"],
+])("a response with the header %j fails, and support learns only from where it came", async (line, header) => {
   configureDesktopDiagnostics(await temporaryFolder());
   const server = net.createServer((socket) => {
-    socket.once("data", () => socket.end("HTTP/1.1 200 OK\r\nBad (name: hidden\r\n\r\n"));
+    socket.once("data", () => socket.end(`HTTP/1.1 203 OK\r\nServer: fine\r\n${line}\r\n\r\n`));
   });
   const origin = await listen(server);
   install({});
@@ -81,9 +87,32 @@ test("a response with a malformed header fails, and support learns only from whe
   expect(JSON.parse(failure.message)).toMatchObject({
     origin,
     pathHash: expect.stringMatching(/^[0-9a-f]{64}$/),
+    requestId: expect.any(Number),
+    status: 203,
+    header,
   });
   expect(log).not.toMatch(/hidden|private/);
 });
+
+test.skipIf(spawnSync("openssl", ["version"]).error)(
+  "a development build trusts its one loopback certificate, and no other",
+  async () => {
+    const options = "req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -keyout - -subj /CN=test";
+    const extensions = ["-addext", "subjectAltName=IP:127.0.0.1", "-addext", "basicConstraints=CA:FALSE"];
+    async function serveSecurely() {
+      const pem = spawnSync("openssl", [...options.split(" "), ...extensions], { encoding: "utf8" }).stdout;
+      const server = https.createServer({ key: pem, cert: pem }, (_request, response) => response.end("secure"));
+      return { pem, url: (await listen(server)).replace("http", "https") };
+    }
+    const [own, other] = [await serveSecurely(), await serveSecurely()];
+    install({});
+    await expect(fetch(own.url)).rejects.toThrow("fetch failed");
+    installShellDevelopmentLoopbackCertificate(own.pem);
+    onTestFinished(() => verifyLoopbackCertificates(undefined));
+    expect(await textOf(own.url)).toBe("secure");
+    await expect(fetch(other.url)).rejects.toThrow("fetch failed");
+  },
+);
 
 test("what may take long never shares a connection with short requests", async () => {
   const url = await serve(({ socket }, response) => response.end(String(socket.remotePort)));

@@ -1,20 +1,12 @@
-import { createHash } from "node:crypto";
-import { failureField } from "@corvane/client-sdk/errors/failures.ts";
+import { readFile } from "node:fs/promises";
+import { createDevelopmentLoopbackCertificateVerifier } from "../../main/shell/loopbackCertificate.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
 import { serviceToken, type StartStep } from "../lifecycle/host.ts";
-import { addressOf, createProxiedFetch, type Fetch } from "./proxiedFetch.ts";
+import { diagnosticsPage } from "./diagnostics/start.ts";
+import { createProxiedFetch, verifyLoopbackCertificates, type Fetch } from "./proxiedFetch.ts";
 import type { ProxySettings } from "./proxyRules.ts";
+import { installResponseHeaderGuard } from "./responseHeaderGuard.ts";
 import { readProxySettings } from "./systemProxy.ts";
-
-/** Node refuses a response with a malformed header; support learns which server sent it, and nothing of its content. */
-function recordMalformedHeaders(failure: unknown, { origin, pathname }: URL): void {
-  const cause = failureField(failure, "cause");
-  const reason = failureField(cause, "message");
-  if (failureField(cause, "name") !== "HTTPParserError" || !/header/i.test(String(reason))) return;
-  const pathHash = createHash("sha256").update(pathname).digest("hex");
-  const report = JSON.stringify({ origin, pathHash, reason });
-  recordDesktopError("DESKTOP_RESPONSE_HEADERS_INVALID", new Error(report));
-}
 
 /** Mirrors what the host sends to where developers look. */
 export interface NetworkDiagnostics {
@@ -36,35 +28,36 @@ export function installShellMainProcessFetch(
   readSettings: () => Promise<ProxySettings>,
   diagnostics?: NetworkDiagnostics,
 ): IsolatedControlPlaneFetch {
+  installResponseHeaderGuard((failure) =>
+    recordDesktopError("DESKTOP_RESPONSE_HEADERS_INVALID", new Error(JSON.stringify(failure))),
+  );
   const send = globalThis.fetch;
-  const guarded = (proxied: Fetch): Fetch => {
-    return async (input, init) => {
-      try {
-        return await proxied(input, init);
-      } catch (failure) {
-        const address = addressOf(input);
-        if (address) recordMalformedHeaders(failure, address);
-        throw failure;
-      }
-    };
-  };
-  const usual = guarded(createProxiedFetch(send, readSettings));
+  const usual = createProxiedFetch(send, readSettings);
   globalThis.fetch = diagnostics?.wrap(usual) ?? usual;
   const channels = new Map<string, Fetch>();
   return function createShellIsolatedControlPlaneFetch(channel) {
-    const isolated = channels.get(channel) ?? guarded(createProxiedFetch(send, readSettings, true));
+    const isolated = channels.get(channel) ?? createProxiedFetch(send, readSettings, true);
     channels.set(channel, isolated);
     return isolated;
   };
 }
 
+export const installShellDevelopmentLoopbackCertificate = (pem: string): void =>
+  verifyLoopbackCertificates(createDevelopmentLoopbackCertificateVerifier(pem, true));
+
 export const network: StartStep = {
   name: "network",
-  run(host) {
-    const { environment, shell } = host;
-    const createFetch = installShellMainProcessFetch(() =>
-      readProxySettings(environment, shell.application.platform),
+  async run(host) {
+    const { environment, identity, shell } = host;
+    const { packaged, platform } = shell.application;
+    const createFetch = installShellMainProcessFetch(
+      () => readProxySettings(environment, platform),
+      host.find(diagnosticsPage)?.diagnostics,
     );
     host.provide(isolatedControlPlaneFetch, createFetch);
+    const certificateFile = environment.NODE_EXTRA_CA_CERTS;
+    if (certificateFile && !packaged && identity.variant === "development") {
+      installShellDevelopmentLoopbackCertificate(await readFile(certificateFile, "utf8"));
+    }
   },
 };

@@ -1,6 +1,6 @@
-import { setGlobalProxyFromEnv } from "node:http";
 import { failureChain, failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { isLoopback } from "@corvane/client-sdk/validation/values.ts";
+import type { CertificateVerifier } from "../../main/shell/loopbackCertificate.ts";
 import { NO_PROXY, proxyFor, type ProxySettings } from "./proxyRules.ts";
 
 export type Fetch = typeof fetch;
@@ -10,21 +10,14 @@ export const addressOf = (input: Parameters<Fetch>[0]): URL | null =>
 
 export type Dispatcher = NonNullable<RequestInit["dispatcher"]>;
 
-/** Under this name Node's client keeps what carries its requests. */
-const GLOBAL_DISPATCHER = Symbol.for("undici.globalDispatcher.2");
+let loopbackVerifier: CertificateVerifier | undefined;
 
-const globalDispatcher = () =>
-  (globalThis as unknown as { readonly [GLOBAL_DISPATCHER]: Dispatcher })[GLOBAL_DISPATCHER];
-
-/** Node makes further clients only for the whole process and behind a proxy; this takes one from there. */
-function createDispatcher(proxy: string | undefined): Dispatcher {
-  const address = proxy ?? "http://localhost";
-  const direct = proxy === undefined ? "*" : ",";
-  const restore = setGlobalProxyFromEnv({ http_proxy: address, https_proxy: address, no_proxy: direct });
-  const dispatcher = globalDispatcher();
-  restore();
-  return dispatcher;
+/** Holds for the whole process, like the replaced `fetch`. Set it before the first request. */
+export function verifyLoopbackCertificates(verifier: CertificateVerifier | undefined): void {
+  loopbackVerifier = verifier;
 }
+
+const verifierFor = (url: URL) => (url.protocol === "https:" && isLoopback(url) ? loopbackVerifier : undefined);
 
 /** For a request that goes to a proxy, each of these says that there was no way to it. */
 const UNREACHABLE = new Set<unknown>([
@@ -45,7 +38,7 @@ const SETTINGS_AGE_MS = 10_000;
 
 /** Finds the way to an address. The settings are read when the first request leaves this computer. */
 export function createProxyRouter(readSettings: () => Promise<ProxySettings>, isLongLived: boolean) {
-  const dispatchers = new Map<string | undefined, Dispatcher>();
+  const dispatchers = new Map<string | CertificateVerifier | undefined, Dispatcher>();
   let settings: Promise<ProxySettings> | undefined;
   let readAt = 0;
 
@@ -55,22 +48,20 @@ export function createProxyRouter(readSettings: () => Promise<ProxySettings>, is
     return settings;
   }
 
-  function dispatcherTo(proxy: string | undefined): Dispatcher {
-    if (proxy === undefined && !isLongLived) return globalDispatcher();
-    const dispatcher = dispatchers.get(proxy) ?? createDispatcher(proxy);
-    dispatchers.set(proxy, dispatcher);
-    return dispatcher;
-  }
-
   return {
     async route(url: URL): Promise<{ dispatcher: Dispatcher; isProxied: boolean }> {
       const current = isLoopback(url) ? NO_PROXY : await currentSettings();
+      const { createDispatcher } = await import("./dispatchers.ts");
       // A redirect may lead to where another proxy, or none, is right.
-      const dispatch: Dispatcher["dispatch"] = (options, handler) =>
-        dispatcherTo(proxyFor(new URL(options.origin ?? url), current)).dispatch(
-          isLongLived ? { ...options, headersTimeout: 0, bodyTimeout: 0 } : options,
-          handler,
-        );
+      const dispatch: Dispatcher["dispatch"] = (options, handler) => {
+        const target = new URL(options.origin ?? url);
+        const proxy = proxyFor(target, current);
+        const verifier = verifierFor(target);
+        const key = proxy ?? verifier;
+        const dispatcher = dispatchers.get(key) ?? (createDispatcher(proxy, verifier) as unknown as Dispatcher);
+        dispatchers.set(key, dispatcher);
+        return dispatcher.dispatch(isLongLived ? { ...options, headersTimeout: 0, bodyTimeout: 0 } : options, handler);
+      };
       return { dispatcher: { dispatch } as Dispatcher, isProxied: Boolean(proxyFor(url, current)) };
     },
     reportFailure(): void {
@@ -95,7 +86,7 @@ export function createProxiedFetch(
   const router = createProxyRouter(readSettings, isLongLived);
   return async (input, init) => {
     const url = addressOf(input);
-    if (!url || (isLoopback(url) && !isLongLived)) return send(input, init);
+    if (!url || (isLoopback(url) && !isLongLived && !verifierFor(url))) return send(input, init);
     const { dispatcher, isProxied } = await router.route(url);
     try {
       return await send(input, { ...init, dispatcher });

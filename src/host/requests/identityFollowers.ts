@@ -8,6 +8,8 @@ export interface IdentityFollower {
   readonly failureCode: string;
   /** The requests that do not wait for it; all others do, and fail with it. Left out, none waits. */
   readonly unawaitedBy?: readonly string[];
+  /** On a change that no request has caused, it starts after the page has been told instead of before. */
+  readonly afterPush?: boolean;
   /** `routine`: a page only asked how things are. */
   reconcile(state: DesktopAuthState, routine: boolean): unknown;
 }
@@ -22,6 +24,17 @@ export function isDesktopAuthStateResult(value: unknown): value is DesktopAuthSt
     authenticated === false ||
     (authenticated === true && typeof actorId === "string" && Array.isArray(workspaces))
   );
+}
+
+/** Starts the followers around the push to the page, and waits for none. */
+export function announceIdentity(followers: readonly IdentityFollower[], state: DesktopAuthState, push: () => unknown): void {
+  const start = (follower: IdentityFollower) =>
+    void (async () => follower.reconcile(state, false))().catch((failure: unknown) =>
+      recordDesktopError(follower.failureCode, failure),
+    );
+  followers.filter(({ afterPush }) => !afterPush).forEach(start);
+  push();
+  followers.filter(({ afterPush }) => afterPush).forEach(start);
 }
 
 /** Tells the followers, in their order, of each signed-in state that a request has answered. */

@@ -1,4 +1,4 @@
-import type { DesktopShell, ShellApplication } from "../../../platform/desktop-shell/index.ts";
+import type { DesktopShell, ShellApplication, ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import {
   resolveDesktopApplicationIdentity,
   resolveDevelopmentAgenticHome,
@@ -20,6 +20,7 @@ import { acceptOpenRequests } from "./openRequests.ts";
 import { installDesktopQuitLifecycle } from "./quit.ts";
 import { startDesktop } from "./startDesktop.ts";
 import { steps } from "./steps.ts";
+import { firstWindow } from "./window.ts";
 
 /** A development build keeps its data and its agents' apart from an installed application's. */
 export function applyIdentity(
@@ -78,7 +79,24 @@ export async function enterDesktop(shell: DesktopShell, environment: NodeJS.Proc
   configureDesktopDiagnostics(application.paths.userData);
   const lifecycle = new UpdateLifecycle(application);
 
-  const isFirst = await application.requestSingleInstanceLock();
+  async function fail(failure: unknown, window?: Promise<ShellWindow>): Promise<void> {
+    await lifecycle.record("launch-failed");
+    recordDesktopError("DESKTOP_MAIN_START_FAILED", failure);
+    process.exitCode = 1;
+    const headless = environment.CORVANE_HEADLESS === "1";
+    await import("./startFailure.ts")
+      .then(({ showStartFailure }) => showStartFailure(shell, failure, { window, headless }))
+      // Without a browser or a display, the console has said it.
+      .catch(() => undefined);
+    application.quit();
+  }
+
+  let isFirst: boolean;
+  try {
+    isFirst = await application.requestSingleInstanceLock();
+  } catch (failure) {
+    return fail(failure);
+  }
   const launchRecorded = lifecycle.record("launch-started");
   if (!isFirst) {
     await Promise.all([launchRecorded, lifecycle.record("single-instance-rejected")]);
@@ -107,16 +125,6 @@ export async function enterDesktop(shell: DesktopShell, environment: NodeJS.Proc
   try {
     await started;
   } catch (failure) {
-    await lifecycle.record("launch-failed");
-    recordDesktopError("DESKTOP_MAIN_START_FAILED", failure);
-    console.error("[desktop] 主进程启动失败", failure);
-    if (environment.CORVANE_HEADLESS !== "1") {
-      const said = import("./startFailure.ts").then(({ showStartFailure }) =>
-        showStartFailure(host, failure),
-      );
-      await said.catch(() => undefined);
-    }
-    process.exitCode = 1;
-    application.quit();
+    await fail(failure, host.find(firstWindow));
   }
 }

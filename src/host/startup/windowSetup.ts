@@ -2,6 +2,7 @@ import { DESKTOP_SHELL_COMMAND_CHANNEL } from "../../shared/ipc/channels.ts";
 import type { ShellCommand } from "../../shared/shell/types.ts";
 import { configuration } from "../configuration/configuration.ts";
 import { serviceToken, type StartStep } from "../lifecycle/host.ts";
+import { networkDiagnostics } from "../network/diagnostics/start.ts";
 import { configureWindow } from "../window/configureWindow.ts";
 import { desktopRuntime } from "../window/desktopWindow.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
@@ -31,4 +32,4 @@ export const adoptWindow: StartStep = {
   },
 };
 
-export const steps: readonly StartStep[] = [...configuration, adoptWindow];
+export const steps: readonly StartStep[] = [...configuration, networkDiagnostics, adoptWindow];

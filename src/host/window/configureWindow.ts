@@ -3,6 +3,7 @@ import { DESKTOP_WINDOW_STATE_CHANGED_CHANNEL } from "../../shared/ipc/channels.
 import { applicationEndpoints } from "../configuration/configuration.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
 import { serviceToken, type DesktopHost } from "../lifecycle/host.ts";
+import { diagnosticsPage } from "../network/diagnostics/start.ts";
 import { installWindowsTray } from "./tray.ts";
 import { workbenchFiles } from "../workbench/files/start.ts";
 import { installWindowsCloseToTray } from "./closeToTray.ts";
@@ -18,7 +19,11 @@ export const nativeShellController = serviceToken<NativeShellController>("IPC_CA
  */
 const trustedPreviews: readonly ((host: DesktopHost, url: string) => boolean)[] = [
   (host, url) => host.find(workbenchFiles)?.current?.webPreview.isAllowedUrl(url) ?? false,
+  (host, url) => host.services.feedback?.current?.isOfficeFrameUrl(url) ?? false,
 ];
+
+/** The cloud sandbox's test for its desktops, which forbid frames by default. It is asked for every load. */
+export const trustedDesktopUrls = serviceToken<(url: string) => boolean>("IPC_CAPABILITY_UNAVAILABLE");
 
 function keepBadgeClear({ shell }: DesktopHost, window: ShellWindow): void {
   shell.application.clearBadge();
@@ -56,6 +61,7 @@ function nativeShell(host: DesktopHost, window: ShellWindow): void {
     externalUrls: createExternalUrlPolicy(host.shell),
     controlPlaneUrl: host.use(applicationEndpoints).apiUrl,
     isTrustedPreview: (url) => trustedPreviews.some((isTrusted) => isTrusted(host, url)),
+    isTrustedDesktopUrl: (url) => host.find(trustedDesktopUrls)?.(url) ?? false,
   });
   host.provide(nativeShellController, controller);
 }
@@ -68,6 +74,7 @@ const bindings: readonly ((host: DesktopHost, window: ShellWindow) => void)[] = 
   installWindowsTray,
   tellWindowState,
   nativeShell,
+  (host, window) => host.find(diagnosticsPage)?.attach(window.page),
 ];
 
 export function configureWindow(host: DesktopHost, window: ShellWindow): void {

@@ -22,6 +22,8 @@ export interface NavigationRules {
   readonly controlPlaneUrl: string;
   /** Whether the host itself issued this address as a preview. */
   readonly isTrustedPreview: (url: string) => boolean;
+  /** Whether it is the desktop of a cloud sandbox that this application holds a lease on. */
+  readonly isTrustedDesktopUrl?: (url: string) => boolean;
   readonly authorization?: ManagedAuthorization;
 }
 
@@ -51,6 +53,7 @@ export function installExternalNavigation(window: ShellWindow, rules: Navigation
       if (/^(?:https?|file):\/\//i.test(url)) openOutside(url, embedded);
     },
     guest: isSafeWebPreviewUrl,
+    embeds: (url) => rules.isTrustedDesktopUrl?.(url) ?? false,
     frame(url) {
       const allowed = isAllowedDesktopFrameNavigation(url, rules.controlPlaneUrl, rules.isTrustedPreview);
       if (!allowed) sendToLiveWindow(window, DESKTOP_PREVIEW_FRAME_FAILURE_CHANNEL, { url });

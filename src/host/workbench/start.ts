@@ -33,6 +33,7 @@ function connectLifecycle(host: DesktopHost, runtimeHost: Lazy<ShellAgentRuntime
   host.identityFollowers.push({
     failureCode: "WORKBENCH_RUNTIME_OWNER_RECONCILE_FAILED",
     unawaitedBy: ["identity:status", "identity:verify-code", "identity:restore", "identity:delete-workspace"],
+    afterPush: true,
     reconcile: (state) => lifecycle.reconcile(state),
   });
   // Nothing may start the runtime again while the quit stops it.
@@ -77,7 +78,7 @@ function connectUsageReporter(host: DesktopHost): Lazy<DesktopWorkbenchUsageRepo
   });
   host.identityFollowers.push({
     failureCode: "WORKBENCH_USAGE_RECONCILE_FAILED",
-    reconcile: async (state) => (await reporter.load()).reconcile(state),
+    reconcile: async (state) => (reporter.current ?? (await reporter.load())).reconcile(state),
   });
   host.quit.atOnce.push(() => reporter.ifLoaded((loaded) => loaded.dispose()));
   return reporter;

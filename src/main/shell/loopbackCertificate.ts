@@ -8,6 +8,7 @@ export interface CertificateRequest {
 }
 
 export type CertificateDecision = "trust" | "default";
+export type CertificateVerifier = (request: CertificateRequest) => CertificateDecision;
 
 const LOOPBACK_HOSTS: readonly string[] = ["127.0.0.1", "localhost", "::1"];
 
@@ -19,7 +20,7 @@ export function createDevelopmentLoopbackCertificateVerifier(
   pem: string,
   enabled: boolean,
   now: () => number = Date.now,
-): (request: CertificateRequest) => CertificateDecision {
+): CertificateVerifier {
   if (!enabled) return () => "default";
   const trusted = new X509Certificate(pem);
   const isTrusted = ({ hostName, certificate }: CertificateRequest): boolean => {

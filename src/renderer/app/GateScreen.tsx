@@ -69,6 +69,7 @@ export function GateScreen({ frame, state, gate }: GateScreenProps) {
           controller={identity}
           hasWorkspaces={gate.account.workspaces.length > 0}
           onDone={onDone}
+          onTimeout={frame.skipNetworkGates}
           onState={onState}
         />,
       );

@@ -111,6 +111,15 @@ export class DesktopFrame {
     applyAppearance(this.#state.appearance);
   };
 
+  /** The first question got no answer in time, so the next one is not asked either. */
+  readonly skipNetworkGates = (): void => {
+    const invitations = gateOf(this.#state);
+    if (invitations.shows !== "personalInvitations") return;
+    this.passGate(invitations.key);
+    const next = gateOf(this.#state);
+    if (next.shows === "personalization" && !next.replay && !next.newWorkspace) this.passGate(next.key);
+  };
+
   readonly updateAppearance = (appearance: Appearance): void => {
     applyAppearance(appearance);
     this.change({ appearance, preferenceRevision: this.#state.preferenceRevision + 1 });

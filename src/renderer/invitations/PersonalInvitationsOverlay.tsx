@@ -7,6 +7,7 @@ import { WaitingPage } from "@corvane/product-ui/start/WaitingPage.tsx";
 import { useEffect, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import type { DesktopAuthState } from "../../shared/identity/authState.ts";
+import { useGateTimeout } from "../app/useGateTimeout.ts";
 import { personalInvitationError } from "./failures.ts";
 
 interface PersonalInvitationsOverlayProps {
@@ -14,6 +15,8 @@ interface PersonalInvitationsOverlayProps {
   /** Whoever has one is only held up when there is something to answer. */
   readonly hasWorkspaces?: boolean;
   readonly onDone: () => void;
+  /** The control plane is too slow for somebody who has a workspace to wait for it. */
+  readonly onTimeout?: () => void;
   readonly onState: (state: DesktopAuthState) => void;
 }
 
@@ -21,6 +24,7 @@ export function PersonalInvitationsOverlay({
   controller,
   hasWorkspaces = false,
   onDone,
+  onTimeout,
   onState,
 }: PersonalInvitationsOverlayProps) {
   const t = useTranslate();
@@ -40,6 +44,7 @@ export function PersonalInvitationsOverlay({
   useEffect(() => {
     if (finished) onDone();
   }, [finished, onDone]);
+  useGateTimeout(hasWorkspaces && isPending, onTimeout);
 
   const reject = async (invitationId: string) => {
     await controller.rejectPersonalInvitation(invitationId);

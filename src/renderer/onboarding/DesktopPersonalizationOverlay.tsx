@@ -10,6 +10,7 @@ import { ProductPersonalizationOnboardingPage } from "@corvane/product-ui/onboar
 import { FullWindow } from "@corvane/product-ui/start/FullWindow.tsx";
 import { useEffect, type ReactNode } from "react";
 import type { DesktopAuthState } from "../../shared/identity/authState.ts";
+import { useGateTimeout } from "../app/useGateTimeout.ts";
 import {
   loadPersonalization,
   savePersonalization,
@@ -64,6 +65,7 @@ export function DesktopPersonalizationOverlay({
   useEffect(() => {
     if (finished) onFinished();
   }, [finished, onFinished]);
+  useGateTimeout(isPending && !replay && !newWorkspace, onFinished);
 
   const complete = async (shown: PersonalizationSnapshot, personalization: Personalization) => {
     try {

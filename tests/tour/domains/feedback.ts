@@ -26,10 +26,9 @@ const tour: Tour = async (app) => {
     ({ id: feedbackId } = (await app.invoke("feedback.submit", workspaceId, input)) as { id: string });
   }
   replyToFeedback(app.plane, feedbackId, "感谢反馈，我们已复现该问题，将在下个版本修复。", "CONFIRMED");
-  const bytes = new TextEncoder().encode("export: waiting for the renderer");
-  await app.invoke("feedback.comment", workspaceId, feedbackId, "附上当时的日志。", [
-    { fileName: "export.log", mediaType: "", bytes },
-  ]);
+  await app.page.evaluate(`corvaneDesktop.feedback.comment("${workspaceId}", "${feedbackId}", "附上当时的日志。", [
+    { fileName: "export.log", mediaType: "", bytes: new TextEncoder().encode("export: waiting for the renderer") },
+  ])`);
   const newest = (page: Page) => page.getByRole("button", { name: /80%/ });
   return [
     { name: "form", route: "/feedback", prepare: (page) => newest(page).waitFor() },

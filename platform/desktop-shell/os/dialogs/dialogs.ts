@@ -10,6 +10,7 @@ export interface DialogsOptions extends Pick<DialogOptions, "open" | "icon"> {
   readonly paths: Pick<ShellPaths, "home" | "desktop" | "documents" | "downloads">;
   /** The language of the dialogs' own words. */
   readonly locale: () => Locale;
+  readonly fatalError: ShellDialogs["fatalError"];
 }
 
 const messageSize = { width: 440, height: 180 };
@@ -30,6 +31,10 @@ export class Dialogs implements ShellDialogs {
     const content = { ...box, dialog: "message", locale: this.#options.locale() } as const;
     const result = await showDialog(options, content);
     return typeof result === "number" ? result : box.cancelButton;
+  }
+
+  fatalError(box: Pick<MessageBox, "title" | "message" | "detail">): Promise<void> {
+    return this.#options.fatalError(box);
   }
 
   open(dialog: FileDialog & { readonly select: "file" | "files" | "directory" }): Promise<readonly string[]> {
