@@ -31,7 +31,11 @@ const shellScripts = {
  */
 const lightHttp = {
   name: "light-http",
-  resolveId: (id: string) => (id === "node:http" ? "\0light-http" : undefined),
+  resolveId(id: string, _importer: string | undefined, { kind }: { readonly kind: string }) {
+    if (id !== "node:http") return undefined;
+    // What a library takes from a `require` is not checked, so it gets the whole module.
+    return kind === "require-call" ? { id, external: true } : "\0light-http";
+  },
   load: (id: string) =>
     id === "\0light-http"
       ? `export const { Agent, createServer, request, STATUS_CODES } = process.getBuiltinModule("node:http");`

@@ -54,9 +54,16 @@ test("a start beside a frozen application, or without a usable data folder, fail
   await instance.window();
   frozen.kill("SIGSTOP");
   const start = (change?: NodeJS.ProcessEnv) =>
-    promisify(execFile)(process.execPath, frozen.spawnargs.slice(1), { env: { ...instance.environment, ...change } });
-  await expect(start()).rejects.toMatchObject({ code: 1, stderr: expect.stringContaining("isn't responding") });
-  await expect(start({ CORVANE_DEV_INSTANCE_ROOT: path.join(instance.folder, "browser.sh") })).rejects.toMatchObject({
+    promisify(execFile)(process.execPath, frozen.spawnargs.slice(1), {
+      env: { ...instance.environment, ...change },
+    });
+  await expect(start()).rejects.toMatchObject({
+    code: 1,
+    stderr: expect.stringContaining("isn't responding"),
+  });
+  await expect(
+    start({ CORVANE_DEV_INSTANCE_ROOT: path.join(instance.folder, "browser.sh") }),
+  ).rejects.toMatchObject({
     code: 1,
     stderr: expect.stringMatching(/can't be written[^\n]*\n$/),
   });

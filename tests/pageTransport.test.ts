@@ -166,6 +166,7 @@ test("only an address that the policy embeds may be framed against its X-Frame-O
     }
     return heard;`);
   expect(first).toBe("/leased");
+  await reload();
 });
 
 /** Replaces every method and getter that a page can reach with one that looks at what it is given. */

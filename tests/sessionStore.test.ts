@@ -19,7 +19,13 @@ test.skipIf(process.platform === "win32")(
     const folder = await temporaryFolder();
     // No file may grow beyond this, which fails like a full disk and needs no rights.
     const command = ["sh", "-c", 'ulimit -f 250; exec "$0" "$@"', process.execPath];
-    const { saves, failures } = await torture({ rounds: 2, seed: 1, folder, command, untilAppendFails: true });
+    const { saves, failures } = await torture({
+      rounds: 2,
+      seed: 1,
+      folder,
+      command,
+      untilAppendFails: true,
+    });
     expect([saves > 20, failures > 0]).toEqual([true, true]);
   },
 );

@@ -108,7 +108,10 @@ export class Application extends Emitter<ApplicationEvents> implements ShellAppl
     const { execPath, execArgv, argv } = process;
     // A link must start what the user started, which may run more than this process.
     const launcher = this.#options.environment.CORVANE_LAUNCHER;
-    const command = [execPath, ...(launcher && !this.packaged ? [launcher] : [...execArgv, ...argv.slice(1, 2)])];
+    const command = [
+      execPath,
+      ...(launcher && !this.packaged ? [launcher] : [...execArgv, ...argv.slice(1, 2)]),
+    ];
     const icon = path.join(this.paths.resources, "icon.png");
     const handler: UrlSchemeHandler = { scheme, applicationId: this.id, name: this.name, icon, command };
     try {

@@ -27,7 +27,10 @@ export class Admission {
   }
 
   /** Settles when the socket has shown its key; a socket that never does is closed. */
-  wait(socket: WebSocket, connection: Duplex): Promise<{ readonly key: string; readonly target: PageTarget }> {
+  wait(
+    socket: WebSocket,
+    connection: Duplex,
+  ): Promise<{ readonly key: string; readonly target: PageTarget }> {
     // Its page may be any of them: each gets a key, and the right one comes back here.
     for (const target of this.#targets) this.#giveKey(target).catch(() => undefined);
     const liftLimits = this.#limit(connection);

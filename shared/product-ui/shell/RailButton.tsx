@@ -27,9 +27,8 @@ export function RailButton({
     <button
       type="button"
       aria-current={active ? "page" : undefined}
-      aria-label={labelled ? undefined : label}
       className={cn(
-        "group flex shrink-0 flex-col items-center gap-0.5 rounded-md text-muted hover:text-ink focus-visible:-outline-offset-2 disabled:opacity-45",
+        "group relative flex shrink-0 flex-col items-center gap-0.5 rounded-md text-muted hover:text-ink focus-visible:-outline-offset-2 disabled:opacity-45",
         labelled && "w-full py-1",
         active && "text-ink",
         className,
@@ -45,7 +44,9 @@ export function RailButton({
         {decorativeIcon(icon, "size-4.5")}
         <CountBadge count={count} className="absolute -top-1 -right-1 ring-2 ring-canvas" />
       </span>
-      {labelled && <span className="line-clamp-2 max-w-full text-xs leading-4 tracking-tight">{label}</span>}
+      <span className={labelled ? "line-clamp-2 max-w-full text-xs leading-4 tracking-tight" : "sr-only"}>
+        {label}
+      </span>
     </button>
   );
   return labelled ? (

@@ -12,7 +12,8 @@ function verifyingConnector(verify: CertificateVerifier): buildConnector.connect
       const secure = socket as TLSSocket;
       if (options.protocol !== "https:" || secure.authorized) return callback(null, socket);
       const hostName = options.hostname.replace(/^\[|\]$/g, "");
-      if (verify({ hostName, certificate: secure.getPeerCertificate().raw }) === "trust") return callback(null, socket);
+      if (verify({ hostName, certificate: secure.getPeerCertificate().raw }) === "trust")
+        return callback(null, socket);
       socket.destroy();
       callback(new Error(String(secure.authorizationError)), null);
     });

@@ -12,7 +12,10 @@ import {
 } from "../diagnostics/log.ts";
 import { listen, serve } from "../testing/httpServer.ts";
 import { temporaryFolder } from "../testing/temporaryFolder.ts";
-import { installShellDevelopmentLoopbackCertificate, installShellMainProcessFetch } from "./mainProcessFetch.ts";
+import {
+  installShellDevelopmentLoopbackCertificate,
+  installShellMainProcessFetch,
+} from "./mainProcessFetch.ts";
 import { verifyLoopbackCertificates } from "./proxiedFetch.ts";
 import type { ProxySettings } from "./proxyRules.ts";
 
@@ -72,27 +75,30 @@ test("a proxy that is down is told from a server that is", async () => {
 test.each([
   ["Bad (name: hidden", "INVALID_HEADER_NAME"],
   ["X-Trace: hidden\0", "x-trace"],
-])("a response with the header %j fails, and support learns only from where it came", async (line, header) => {
-  configureDesktopDiagnostics(await temporaryFolder());
-  const server = net.createServer((socket) => {
-    socket.once("data", () => socket.end(`HTTP/1.1 203 OK\r\nServer: fine\r\n${line}\r\n\r\n`));
-  });
-  const origin = await listen(server);
-  install({});
-  await expect(fetch(`${origin}/private?also=hidden`)).rejects.toThrow("fetch failed");
-  await persistDesktopDiagnostic({});
-  const log = await readFile(desktopDiagnosticFile() ?? "", "utf8");
-  const { code, failure } = JSON.parse(log.split("\n")[0] ?? "");
-  expect(code).toBe("DESKTOP_RESPONSE_HEADERS_INVALID");
-  expect(JSON.parse(failure.message)).toMatchObject({
-    origin,
-    pathHash: expect.stringMatching(/^[0-9a-f]{64}$/),
-    requestId: expect.any(Number),
-    status: 203,
-    header,
-  });
-  expect(log).not.toMatch(/hidden|private/);
-});
+])(
+  "a response with the header %j fails, and support learns only from where it came",
+  async (line, header) => {
+    configureDesktopDiagnostics(await temporaryFolder());
+    const server = net.createServer((socket) => {
+      socket.once("data", () => socket.end(`HTTP/1.1 203 OK\r\nServer: fine\r\n${line}\r\n\r\n`));
+    });
+    const origin = await listen(server);
+    install({});
+    await expect(fetch(`${origin}/private?also=hidden`)).rejects.toThrow("fetch failed");
+    await persistDesktopDiagnostic({});
+    const log = await readFile(desktopDiagnosticFile() ?? "", "utf8");
+    const { code, failure } = JSON.parse(log.split("\n")[0] ?? "");
+    expect(code).toBe("DESKTOP_RESPONSE_HEADERS_INVALID");
+    expect(JSON.parse(failure.message)).toMatchObject({
+      origin,
+      pathHash: expect.stringMatching(/^[0-9a-f]{64}$/),
+      requestId: expect.any(Number),
+      status: 203,
+      header,
+    });
+    expect(log).not.toMatch(/hidden|private/);
+  },
+);
 
 test.skipIf(spawnSync("openssl", ["version"]).error)(
   "a development build trusts its one loopback certificate, and no other",
@@ -101,7 +107,9 @@ test.skipIf(spawnSync("openssl", ["version"]).error)(
     const extensions = ["-addext", "subjectAltName=IP:127.0.0.1", "-addext", "basicConstraints=CA:FALSE"];
     async function serveSecurely() {
       const pem = spawnSync("openssl", [...options.split(" "), ...extensions], { encoding: "utf8" }).stdout;
-      const server = https.createServer({ key: pem, cert: pem }, (_request, response) => response.end("secure"));
+      const server = https.createServer({ key: pem, cert: pem }, (_request, response) =>
+        response.end("secure"),
+      );
       return { pem, url: (await listen(server)).replace("http", "https") };
     }
     const [own, other] = [await serveSecurely(), await serveSecurely()];

@@ -17,7 +17,8 @@ export function verifyLoopbackCertificates(verifier: CertificateVerifier | undef
   loopbackVerifier = verifier;
 }
 
-const verifierFor = (url: URL) => (url.protocol === "https:" && isLoopback(url) ? loopbackVerifier : undefined);
+const verifierFor = (url: URL) =>
+  url.protocol === "https:" && isLoopback(url) ? loopbackVerifier : undefined;
 
 /** For a request that goes to a proxy, each of these says that there was no way to it. */
 const UNREACHABLE = new Set<unknown>([
@@ -58,9 +59,13 @@ export function createProxyRouter(readSettings: () => Promise<ProxySettings>, is
         const proxy = proxyFor(target, current);
         const verifier = verifierFor(target);
         const key = proxy ?? verifier;
-        const dispatcher = dispatchers.get(key) ?? (createDispatcher(proxy, verifier) as unknown as Dispatcher);
+        const dispatcher =
+          dispatchers.get(key) ?? (createDispatcher(proxy, verifier) as unknown as Dispatcher);
         dispatchers.set(key, dispatcher);
-        return dispatcher.dispatch(isLongLived ? { ...options, headersTimeout: 0, bodyTimeout: 0 } : options, handler);
+        return dispatcher.dispatch(
+          isLongLived ? { ...options, headersTimeout: 0, bodyTimeout: 0 } : options,
+          handler,
+        );
       };
       return { dispatcher: { dispatch } as Dispatcher, isProxied: Boolean(proxyFor(url, current)) };
     },

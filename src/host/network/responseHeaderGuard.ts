@@ -31,7 +31,10 @@ function describeHead(head: string): Pick<ResponseHeaderFailure, "status" | "hea
   const status = /^HTTP\/\S+ (\d{3})/.exec(statusLine)?.[1];
   const refused = lines.find((line) => !WELL_FORMED_HEADER.test(line));
   if (!status || !refused) return undefined;
-  return { status: Number(status), header: /^[a-z\d-]+(?=:)/i.exec(refused)?.[0].toLowerCase() ?? "INVALID_HEADER_NAME" };
+  return {
+    status: Number(status),
+    header: /^[a-z\d-]+(?=:)/i.exec(refused)?.[0].toLowerCase() ?? "INVALID_HEADER_NAME",
+  };
 }
 
 let report: ((failure: ResponseHeaderFailure) => void) | undefined;

@@ -27,7 +27,11 @@ export function isDesktopAuthStateResult(value: unknown): value is DesktopAuthSt
 }
 
 /** Starts the followers around the push to the page, and waits for none. */
-export function announceIdentity(followers: readonly IdentityFollower[], state: DesktopAuthState, push: () => unknown): void {
+export function announceIdentity(
+  followers: readonly IdentityFollower[],
+  state: DesktopAuthState,
+  push: () => unknown,
+): void {
   const start = (follower: IdentityFollower) =>
     void (async () => follower.reconcile(state, false))().catch((failure: unknown) =>
       recordDesktopError(follower.failureCode, failure),

@@ -2,7 +2,17 @@ import { failureChain, failureCode, failureField } from "@corvane/client-sdk/err
 import { createTranslator, matchLocale } from "@corvane/localization";
 import type { DesktopShell, ShellWindow } from "../../../platform/desktop-shell/index.ts";
 
-const STORAGE_CODES = new Set<unknown>(["EACCES", "EDQUOT", "EEXIST", "EFBIG", "ENOSPC", "ENOTDIR", "EPERM", "EROFS", "ERR_SQLITE_ERROR"]);
+const STORAGE_CODES = new Set<unknown>([
+  "EACCES",
+  "EDQUOT",
+  "EEXIST",
+  "EFBIG",
+  "ENOSPC",
+  "ENOTDIR",
+  "EPERM",
+  "EROFS",
+  "ERR_SQLITE_ERROR",
+]);
 
 const isStorageFailure = (failure: unknown): boolean =>
   failureChain(failure).some((each) => STORAGE_CODES.has(failureField(each, "code")));

@@ -37,7 +37,12 @@ function install() {
     });
   const { application } = fakeShell({ userData });
   Object.assign(application, { packaged: true });
-  const dialogs = { message, fatalError: async () => undefined, open: async () => [], save: async () => undefined };
+  const dialogs = {
+    message,
+    fatalError: async () => undefined,
+    open: async () => [],
+    save: async () => undefined,
+  };
   installRendererRecovery({ application, dialogs }, window, createTranslator("zh-CN"), () => "/work");
   const open = () => questions.map((question) => question.message);
   const asks = (...messages: string[]) => vi.waitFor(() => expect(open()).toEqual(messages));

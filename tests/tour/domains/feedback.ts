@@ -26,7 +26,8 @@ const tour: Tour = async (app) => {
     ({ id: feedbackId } = (await app.invoke("feedback.submit", workspaceId, input)) as { id: string });
   }
   replyToFeedback(app.plane, feedbackId, "感谢反馈，我们已复现该问题，将在下个版本修复。", "CONFIRMED");
-  await app.page.evaluate(`corvaneDesktop.feedback.comment("${workspaceId}", "${feedbackId}", "附上当时的日志。", [
+  await app.page
+    .evaluate(`corvaneDesktop.feedback.comment("${workspaceId}", "${feedbackId}", "附上当时的日志。", [
     { fileName: "export.log", mediaType: "", bytes: new TextEncoder().encode("export: waiting for the renderer") },
   ])`);
   const newest = (page: Page) => page.getByRole("button", { name: /80%/ });

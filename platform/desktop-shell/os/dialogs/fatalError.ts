@@ -25,15 +25,20 @@ export async function showFatalError(
     browser.kill();
     rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
   });
-    const { browser: session } = browser.connection;
-    session.on("Target.attachedToTarget", ({ targetInfo: { targetId } }) => {
-      void session
-        .send("Browser.getWindowForTarget", { targetId })
-        .then(({ windowId }) => session.send("Browser.setWindowBounds", { windowId, bounds: SIZE }))
-        .catch(() => undefined);
-    });
-    // On macOS the browser outlives its last window.
-    session.on("Target.detachedFromTarget", () => void browser.close());
-    session.tell("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter: [{ type: "page" }] });
-    await browser.ended;
+  const { browser: session } = browser.connection;
+  session.on("Target.attachedToTarget", ({ targetInfo: { targetId } }) => {
+    void session
+      .send("Browser.getWindowForTarget", { targetId })
+      .then(({ windowId }) => session.send("Browser.setWindowBounds", { windowId, bounds: SIZE }))
+      .catch(() => undefined);
+  });
+  // On macOS the browser outlives its last window.
+  session.on("Target.detachedFromTarget", () => void browser.close());
+  session.tell("Target.setAutoAttach", {
+    autoAttach: true,
+    waitForDebuggerOnStart: false,
+    flatten: true,
+    filter: [{ type: "page" }],
+  });
+  await browser.ended;
 }

@@ -4,7 +4,10 @@ import { DesktopNetworkDiagnostics, type NetworkDiagnosticRequest } from "./netw
 
 function mirror(upstream: Fetch, active = true) {
   const copies: NetworkDiagnosticRequest[] = [];
-  const diagnostics = new DesktopNetworkDiagnostics(() => active, (copy) => copies.push(copy));
+  const diagnostics = new DesktopNetworkDiagnostics(
+    () => active,
+    (copy) => copies.push(copy),
+  );
   onTestFinished(() => diagnostics.clear());
   const replay = (change?: RequestInit) => {
     const { url = "", method } = copies.at(-1) ?? {};
@@ -14,8 +17,15 @@ function mirror(upstream: Fetch, active = true) {
 }
 
 test("a copy holds no credential, and the caller gets the untouched response", async () => {
-  const answer = { accessToken: "hidden", note: "use Bearer hidden1", link: "https://a.test/f?sig=hidden", size: 1 };
-  const { copies, replay, send } = mirror(async () => Response.json(answer, { headers: { "set-cookie": "hidden" } }));
+  const answer = {
+    accessToken: "hidden",
+    note: "use Bearer hidden1",
+    link: "https://a.test/f?sig=hidden",
+    size: 1,
+  };
+  const { copies, replay, send } = mirror(async () =>
+    Response.json(answer, { headers: { "set-cookie": "hidden" } }),
+  );
   const response = await send("https://ann:hidden@api.test/v1/access-token/hidden?q=hidden&q=hidden#hidden", {
     method: "post",
     headers: { authorization: "Bearer hidden", "if-match": '"7"' },
@@ -24,7 +34,10 @@ test("a copy holds no credential, and the caller gets the untouched response", a
   expect(await response.json()).toEqual(answer);
   expect(copies[0]).toMatchObject({
     method: "POST",
-    headers: { "if-match": '"7"', "x-corvane-original-url": "https://api.test/v1/access-token/%5BREDACTED%5D?q=%5BREDACTED%5D" },
+    headers: {
+      "if-match": '"7"',
+      "x-corvane-original-url": "https://api.test/v1/access-token/%5BREDACTED%5D?q=%5BREDACTED%5D",
+    },
     body: '{"title":"Plan","nested":[{"api_key":"[REDACTED]"}]}',
   });
   const copy = await replay();
@@ -48,7 +61,9 @@ test("a stalled body ends the preview, not the caller's read", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const { readable, writable } = new TextEncoderStream();
-  const { replay, send } = mirror(async () => new Response(readable, { headers: { "content-type": "application/json" } }));
+  const { replay, send } = mirror(
+    async () => new Response(readable, { headers: { "content-type": "application/json" } }),
+  );
   const response = await send("https://api.test/");
   await vi.advanceTimersByTimeAsync(2000);
   expect(await (await replay()).json()).toBe("BODY_OMITTED_TIMEOUT");

@@ -2,7 +2,14 @@ import { randomUUID } from "node:crypto";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { DESKTOP_NETWORK_DIAGNOSTIC_SCHEME } from "../../../shared/ipc/channels.ts";
 import type { Fetch } from "../proxiedFetch.ts";
-import { MASKED_BODY, previewBody, previewHeaders, previewResponse, sanitizeUrl, sensitivePath } from "./sanitize.ts";
+import {
+  MASKED_BODY,
+  previewBody,
+  previewHeaders,
+  previewResponse,
+  sanitizeUrl,
+  sensitivePath,
+} from "./sanitize.ts";
 
 const MAX_PENDING = 100;
 const RETENTION_MS = 60_000;
@@ -64,7 +71,8 @@ export class DesktopNetworkDiagnostics {
   async handle({ url, method, headers }: Request): Promise<Response> {
     const record = this.#pending.get(url);
     const origin = headers.get("origin") ?? "null";
-    if (!this.#active() || !record || record.claimed || (origin !== "file://" && origin !== "null")) return empty(404);
+    if (!this.#active() || !record || record.claimed || (origin !== "file://" && origin !== "null"))
+      return empty(404);
     const { request } = record;
     if (method === "OPTIONS" && headers.get("access-control-request-method") === request.method) {
       return empty(204, {
@@ -137,7 +145,12 @@ export class DesktopNetworkDiagnostics {
     }
   }
 
-  async #complete(record: NetworkDiagnosticRecord, started: number, response: Response | undefined, error: unknown): Promise<void> {
+  async #complete(
+    record: NetworkDiagnosticRecord,
+    started: number,
+    response: Response | undefined,
+    error: unknown,
+  ): Promise<void> {
     if (!this.#isLive(record)) return this.#remove(record);
     const headers = new Headers({
       ...COPY_MARK,

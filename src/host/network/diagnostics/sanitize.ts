@@ -27,7 +27,9 @@ export function sanitizeUrl(address: URL | string): URL {
   for (const name of new Set(url.searchParams.keys())) url.searchParams.set(name, REDACTED);
   const segments = url.pathname.split("/").map(decodeURIComponent);
   url.pathname = segments
-    .map((segment, index) => (sensitiveKey.test(segments[index - 1] ?? "") ? REDACTED : sanitizePlainText(segment)))
+    .map((segment, index) =>
+      sensitiveKey.test(segments[index - 1] ?? "") ? REDACTED : sanitizePlainText(segment),
+    )
     .map(encodeURIComponent)
     .join("/");
   return url;
@@ -48,7 +50,10 @@ function sanitizeJson(value: unknown, depth: number): unknown {
   if (Array.isArray(value)) return value.map((item) => sanitizeJson(item, depth + 1));
   if (typeof value !== "object" || value === null) return value;
   return Object.fromEntries(
-    Object.entries(value).map(([key, member]) => [key, sensitiveKey.test(key) ? REDACTED : sanitizeJson(member, depth + 1)]),
+    Object.entries(value).map(([key, member]) => [
+      key,
+      sensitiveKey.test(key) ? REDACTED : sanitizeJson(member, depth + 1),
+    ]),
   );
 }
 
@@ -72,7 +77,7 @@ export function previewBody(body: unknown, sensitive: boolean): string {
 
 async function readPreview(reader: ReadableStreamDefaultReader<Uint8Array>): Promise<string> {
   const chunks: Uint8Array[] = [];
-  for (let size = 0; size <= MAX_BODY_BYTES; ) {
+  for (let size = 0; size <= MAX_BODY_BYTES;) {
     const { done, value } = await reader.read();
     if (done) return previewBody(Buffer.concat(chunks).toString("utf8"), false);
     chunks.push(value);
@@ -85,7 +90,8 @@ async function readPreview(reader: ReadableStreamDefaultReader<Uint8Array>): Pro
 export async function previewResponse(response: Response, signal: AbortSignal): Promise<string | undefined> {
   if (!response.body) return undefined;
   const { headers } = response;
-  if (!/application\/(?:[^\s;]+\+)?json\b/i.test(headers.get("content-type") ?? "")) return omitted("NON_JSON");
+  if (!/application\/(?:[^\s;]+\+)?json\b/i.test(headers.get("content-type") ?? ""))
+    return omitted("NON_JSON");
   if (Number(headers.get("content-length")) > MAX_BODY_BYTES) return omitted("SIZE_LIMIT");
 
   const reader = (response.clone().body as ReadableStream<Uint8Array>).getReader();

@@ -1,5 +1,8 @@
 import type { ShellWebPage } from "../../../../platform/desktop-shell/index.ts";
-import { DESKTOP_NETWORK_DIAGNOSTIC_CHANNEL, DESKTOP_NETWORK_DIAGNOSTIC_SCHEME } from "../../../shared/ipc/channels.ts";
+import {
+  DESKTOP_NETWORK_DIAGNOSTIC_CHANNEL,
+  DESKTOP_NETWORK_DIAGNOSTIC_SCHEME,
+} from "../../../shared/ipc/channels.ts";
 import { serviceToken, type StartStep } from "../../lifecycle/host.ts";
 import { schemeHandlers } from "../schemes.ts";
 import { DesktopNetworkDiagnostics } from "./networkDiagnostics.ts";
@@ -32,6 +35,8 @@ export const networkDiagnostics: StartStep = {
   run(host) {
     const installed = installShellNetworkDiagnostics();
     host.provide(diagnosticsPage, installed);
-    host.provide(schemeHandlers[DESKTOP_NETWORK_DIAGNOSTIC_SCHEME], (request) => installed.diagnostics.handle(request));
+    host.provide(schemeHandlers[DESKTOP_NETWORK_DIAGNOSTIC_SCHEME], (request) =>
+      installed.diagnostics.handle(request),
+    );
   },
 };
