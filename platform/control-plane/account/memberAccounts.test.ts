@@ -10,9 +10,9 @@ test("a password is set once without the old one, and each change ends the other
 
   await expect(change("", "short")).rejects.toThrow("IDENTITY_PASSWORD_TOO_SHORT");
   await change("", "amber-kettle-41");
-  expect(await client.queryMemberAccountsV1(workspaceId, [actorId], accessToken)).toMatchObject([
-    { hasPassword: true },
-  ]);
+  expect(await client.queryMemberAccountsV1(workspaceId, [actorId], accessToken)).toMatchObject({
+    [actorId]: { hasPassword: true },
+  });
   await expect(client.getProfileV1(elsewhere.accessToken)).rejects.toThrow("IDENTITY_TOKEN_INVALID");
 
   await change("amber-kettle-41", "violet-ladder-73");

@@ -1,17 +1,43 @@
 import { memberAccountOperations } from "@corvane/client-sdk/controlPlane/operations/memberAccounts.ts";
 import { PASSWORD_MAXIMUM_LENGTH } from "@corvane/client-sdk/identity/passwordLength.ts";
-import { findAccount } from "../login/accounts.ts";
+import type { MemberAccount } from "@corvane/client-sdk/memberships/accountCommands.ts";
+import { revokeInvitationsTo } from "../invitations/invitationStore.ts";
+import { createAccount, findAccount, findAccountByEmail, setLoginName } from "../login/accounts.ts";
 import { countTry, forgetTries, rateLimit } from "../login/limits.ts";
 import { checkPassword, newPasswordHash, PASSWORD_MINIMUM_LENGTH, setPassword } from "../login/passwords.ts";
-import { endOtherLoginSessions, isLoginSessionOpen } from "../login/sessions.ts";
+import { endOtherLoginSessions, isLoginSessionOpen, revokeCredentials } from "../login/sessions.ts";
+import { settleIn } from "../memberships/invitedProfile.ts";
+import { findMember, getMember, guardOwner, guardSelf } from "../memberships/memberStore.ts";
 import { ApiError, controlPlaneModule, type ControlPlane } from "../module.ts";
-import { hasRole } from "../workspaces/membership.ts";
+import { hasRole, joinWorkspace } from "../workspaces/membership.ts";
 
 /** A stolen session must not be a way to guess the password. */
 const passwordChanges = rateLimit("password changes", 10, 15 * 60_000);
 
 const hasPassword = ({ sql }: ControlPlane, actorId: string) =>
   sql.get`SELECT 1 FROM passwords WHERE actor_id = ${actorId}` !== undefined;
+
+/** Whoever sets a password can sign in with it, so an account that reaches another workspace is not managed. */
+const readAccounts = (
+  { sql }: ControlPlane,
+  workspaceId: string,
+  actorIds: readonly string[],
+): MemberAccount[] =>
+  sql.all`SELECT accounts.id, ifnull(login_name, email) AS name,
+      EXISTS (SELECT 1 FROM passwords WHERE passwords.actor_id = accounts.id) AS hasPassword,
+      managed_by IS ${workspaceId} AND NOT EXISTS (SELECT 1 FROM memberships AS other
+        WHERE other.actor_id = accounts.id AND other.workspace_id <> ${workspaceId}) AS isManaged
+    FROM json_each(${JSON.stringify(actorIds)}) AS wanted
+      CROSS JOIN memberships ON workspace_id = ${workspaceId} AND actor_id = wanted.value
+      JOIN accounts ON accounts.id = actor_id`.map((row) => ({
+    actorId: row["id"] as string,
+    loginAccount: row["name"] as string,
+    hasPassword: row["hasPassword"] === 1,
+    isManaged: row["isManaged"] === 1,
+  }));
+
+const readAccount = (plane: ControlPlane, workspaceId: string, actorId: string) =>
+  readAccounts(plane, workspaceId, [actorId])[0] as MemberAccount;
 
 export const memberAccounts = controlPlaneModule({
   name: "member accounts",
@@ -24,14 +50,51 @@ export const memberAccounts = controlPlaneModule({
     }),
 
     queryMemberAccountsV1(caller, workspaceId, actorIds) {
-      if (!hasRole(caller.role, "ADMIN") && actorIds.some((id) => id !== caller.actorId)) {
-        throw new ApiError(403, "WORKSPACE_ROLE_DENIED");
-      }
-      const rows = plane.sql.all`SELECT actorId, email FROM members WHERE workspace_id = ${workspaceId}
-        AND actorId IN (SELECT value FROM json_each(${JSON.stringify(actorIds)}))`;
-      return rows.map((row) => {
-        const actorId = row["actorId"] as string;
-        return { actorId, loginAccount: row["email"] as string, hasPassword: hasPassword(plane, actorId) };
+      const visible = hasRole(caller.role, "ADMIN")
+        ? actorIds
+        : actorIds.filter((id) => id === caller.actorId);
+      return Object.fromEntries(
+        readAccounts(plane, workspaceId, visible).map((account) => [account.actorId, account]),
+      );
+    },
+
+    preflightMemberAccountsV1: (caller, _workspaceId, emails) =>
+      emails.map((email) => {
+        const account = findAccountByEmail(plane, email);
+        if (!account) return { email, status: "AVAILABLE" };
+        return { email, status: findMember(plane, caller, account.id) ? "MEMBER" : "REGISTERED" };
+      }),
+
+    async createMemberAccountV1(caller, workspaceId, { email, loginAccount, displayName, role, password }) {
+      const hash = await newPasswordHash(plane, password, email);
+      return plane.transaction(() => {
+        if (findAccountByEmail(plane, email)) throw new ApiError(409, "IDENTITY_EMAIL_TAKEN");
+        const { id } = createAccount(plane, email);
+        plane.sql.run`UPDATE accounts SET managed_by = ${workspaceId} WHERE id = ${id}`;
+        plane.sql.run`UPDATE profiles SET display_name = ${displayName} WHERE actor_id = ${id}`;
+        setLoginName(plane, id, loginAccount);
+        setPassword(plane, id, hash, true);
+        revokeInvitationsTo(plane, workspaceId, email);
+        joinWorkspace(plane, workspaceId, id, role);
+        settleIn(plane, caller, id);
+        return readAccount(plane, workspaceId, id);
+      });
+    },
+
+    async updateMemberAccountV1(caller, workspaceId, actorId, { loginAccount, password }) {
+      const email = getMember(plane, caller, actorId).email ?? "";
+      const hash = password === undefined ? undefined : await newPasswordHash(plane, password, email);
+      return plane.transaction(() => {
+        guardSelf(caller, actorId);
+        guardOwner(caller, getMember(plane, caller, actorId).role);
+        if (!readAccount(plane, workspaceId, actorId).isManaged)
+          throw new ApiError(403, "IDENTITY_ACCOUNT_NOT_MANAGED");
+        setLoginName(plane, actorId, loginAccount);
+        if (hash !== undefined) {
+          setPassword(plane, actorId, hash, true);
+          revokeCredentials(plane, actorId);
+        }
+        return readAccount(plane, workspaceId, actorId);
       });
     },
 

@@ -1,16 +1,21 @@
-import { randomInt } from "node:crypto";
-import type { WorkspaceRole } from "@corvane/client-sdk/controlPlane/operation.ts";
 import { directOperations } from "@corvane/client-sdk/controlPlane/operations/direct.ts";
 import {
   onboardingOperations,
   type InvitationRecord,
 } from "@corvane/client-sdk/controlPlane/operations/onboarding.ts";
-import { findAccount } from "../login/accounts.ts";
-import { hashOf } from "../login/secrets.ts";
-import { newId } from "../ids.ts";
+import { findAccount, setLoginName } from "../login/accounts.ts";
+import { newPasswordHash, setPassword } from "../login/passwords.ts";
+import { settleIn } from "../memberships/invitedProfile.ts";
 import { controlPlaneModule, ApiError, type Caller, type ControlPlane } from "../module.ts";
-import { appendEvent } from "../events/eventLog.ts";
-import { joinWorkspace, requireMembership, workspaceScopeOf } from "../workspaces/membership.ts";
+import { joinWorkspace, requireMembership } from "../workspaces/membership.ts";
+import {
+  changeInvitation,
+  findInvitation,
+  findInvitationBySecret,
+  issueInvitation,
+  type Invitation,
+  type InvitationRequest,
+} from "./invitationStore.ts";
 
 const { checkInvitationV1, acceptInvitationV1, rejectInvitationV1 } = onboardingOperations;
 const { listPersonalInvitations, acceptPersonalInvitation, rejectPersonalInvitation } = directOperations;
@@ -35,49 +40,19 @@ const migration = `
   CREATE INDEX invitations_of_workspace ON invitations (workspace_id);
   CREATE INDEX invitations_to_address ON invitations (email)`;
 
-/** None is easily taken for another. */
-const SECRET_CHARACTERS = "23456789ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnopqrstuvwxyz";
-const SECRET_LENGTH = 48;
+const profileMigration = `ALTER TABLE invitations ADD COLUMN profile TEXT NOT NULL DEFAULT '{}'`;
+
 const LISTED = 100;
 
-interface Invitation {
-  readonly id: string;
-  readonly workspaceId: string;
-  readonly tenantId: string;
-  readonly email: string;
-  readonly role: WorkspaceRole;
-  readonly state: "PENDING" | "ACCEPTED" | "REJECTED" | "REVOKED";
-  readonly expiresAt: number;
-}
-
-const findById = ({ sql }: ControlPlane, id: string) =>
-  sql.get`SELECT invitations.id, workspace_id AS workspaceId, tenant_id AS tenantId, email, role, state,
-      expires_at AS expiresAt
-    FROM invitations JOIN workspaces ON workspaces.id = workspace_id
-    WHERE invitations.id = ${id}` as unknown as Invitation | undefined;
-
-function findBySecret(plane: ControlPlane, secret: string): Invitation | undefined {
-  const row = plane.sql.get`SELECT id FROM invitations WHERE secret_hash = ${hashOf(secret)}`;
-  return row && findById(plane, row["id"] as string);
+/** Without its secret, an invitation is only for an account whose owner has proved the address. */
+function findOwnInvitation(plane: ControlPlane, { actorId }: Caller, id: string): Invitation | undefined {
+  const isProved = plane.sql.get`SELECT 1 FROM accounts WHERE id = ${actorId} AND managed_by IS NULL`;
+  return isProved && findInvitation(plane, id);
 }
 
 function statusOf({ now }: ControlPlane, { state, expiresAt }: Invitation): string {
   if (state !== "PENDING") return state;
   return expiresAt > now() ? "OPEN" : "EXPIRED";
-}
-
-function announce(
-  plane: ControlPlane,
-  workspaceId: string,
-  eventType: string,
-  row: Readonly<Record<string, unknown>>,
-): void {
-  appendEvent(plane, workspaceScopeOf(plane, workspaceId), {
-    aggregateType: "invitation",
-    aggregateId: row["id"] as string,
-    aggregateVersion: row["version"] as number,
-    eventType,
-  });
 }
 
 /** The answer may have been lost, so the same one may be given again. */
@@ -93,28 +68,34 @@ function answer(
   const status = statusOf(plane, invitation);
   if (status !== "OPEN" && status !== state) throw new ApiError(409, "INVITATION_NOT_OPEN", { status });
   if (status === "OPEN") {
-    plane.transaction(() => {
-      const row = plane.sql.get`UPDATE invitations SET state = ${state}, version = version + 1
-        WHERE id = ${invitation.id} RETURNING id, version`;
-      announce(
-        plane,
-        invitation.workspaceId,
-        state === "ACCEPTED" ? "InvitationAccepted" : "InvitationRejected",
-        row ?? {},
-      );
+    changeInvitation(plane, invitation, state === "ACCEPTED" ? "InvitationAccepted" : "InvitationRejected", {
+      state,
     });
   }
   return invitation;
 }
 
-function accept(plane: ControlPlane, caller: Caller, found: Invitation | undefined) {
+function accept(plane: ControlPlane, caller: Caller, found: Invitation | undefined, passwordHash?: string) {
+  const { actorId } = caller;
   return plane.transaction(() => {
-    const wasOpen = found?.state === "PENDING";
-    const { workspaceId, role } = answer(plane, caller, found, "ACCEPTED");
+    const { tenantId, workspaceId, role, state, profile } = answer(plane, caller, found, "ACCEPTED");
     // Who was invited once and has left since doesn't come back by the same invitation.
-    if (wasOpen) joinWorkspace(plane, workspaceId, caller.actorId, role);
+    if (state === "PENDING") {
+      joinWorkspace(plane, workspaceId, actorId, role);
+      settleIn(plane, { tenantId, workspaceId }, actorId, profile);
+      if (profile.loginAccount && passwordHash !== undefined) {
+        setLoginName(plane, actorId, profile.loginAccount);
+        setPassword(plane, actorId, passwordHash);
+      }
+    }
     return { workspaceId, ...requireMembership(plane, caller, workspaceId) };
   });
+}
+
+/** The login name that comes with the invitation, unless its addressee already signs in with a password. */
+function offeredLoginName({ sql }: ControlPlane, { email, profile }: Invitation): string | undefined {
+  const hasPassword = sql.get`SELECT 1 FROM passwords JOIN accounts ON id = actor_id WHERE email = ${email}`;
+  return hasPassword ? undefined : profile.loginAccount;
 }
 
 const readOpenInvitations = ({ sql, now }: ControlPlane, actorId: string) =>
@@ -123,47 +104,19 @@ const readOpenInvitations = ({ sql, now }: ControlPlane, actorId: string) =>
         WHERE memberships.workspace_id = workspaces.id AND actor_id = invited_by) AS inviterName,
       expires_at AS expiresAt
     FROM accounts JOIN invitations USING (email) JOIN workspaces ON workspaces.id = workspace_id
-    WHERE accounts.id = ${actorId} AND state = 'PENDING' AND expires_at > ${now()} AND workspaces.disabled = 0
+    WHERE accounts.id = ${actorId} AND managed_by IS NULL
+      AND state = 'PENDING' AND expires_at > ${now()} AND workspaces.disabled = 0
     ORDER BY invitations.rowid DESC LIMIT ${LISTED}`;
 
 export const hasOpenInvitation = (plane: ControlPlane, actorId: string): boolean =>
   readOpenInvitations(plane, actorId).length > 0;
 
-export interface InvitationRequest {
-  readonly workspaceId: string;
-  readonly email: string;
-  readonly role: "ADMIN" | "MEMBER" | "VIEWER";
-  readonly expiresAt: number;
-}
-
-/** Gives the secret, which nobody can read again. It takes the place of what the address was sent before. */
-export function createInvitation(
+/** Returns the secret of the invitation's link. */
+export const createInvitation = (
   plane: ControlPlane,
   invitedBy: string,
-  { workspaceId, role, expiresAt, ...request }: InvitationRequest,
-): string {
-  const { sql, now, transaction } = plane;
-  const id = newId();
-  const email = request.email.toLowerCase();
-  const secret = Array.from(
-    { length: SECRET_LENGTH },
-    () => SECRET_CHARACTERS[randomInt(SECRET_CHARACTERS.length)],
-  ).join("");
-  transaction(() => {
-    const isMember = sql.get`SELECT 1 FROM memberships JOIN accounts ON id = actor_id
-      WHERE workspace_id = ${workspaceId} AND email = ${email}`;
-    if (isMember) throw new ApiError(409, "INVITATION_MEMBER_EXISTS");
-    const replaced = sql.all`UPDATE invitations SET state = 'REVOKED', version = version + 1
-      WHERE workspace_id = ${workspaceId} AND email = ${email} AND state = 'PENDING' RETURNING id, version`;
-    for (const row of replaced) announce(plane, workspaceId, "InvitationRevoked", row);
-    sql.run`INSERT INTO invitations
-        (id, workspace_id, invited_by, email, role, secret_hash, expires_at, created_at)
-      VALUES (${id}, ${workspaceId}, ${invitedBy}, ${email}, ${role},
-        ${hashOf(secret)}, ${expiresAt}, ${now()})`;
-    announce(plane, workspaceId, "InvitationCreated", { id, version: 1 });
-  });
-  return secret;
-}
+  request: InvitationRequest,
+): string => issueInvitation(plane, invitedBy, request).secret;
 
 export const invitations = controlPlaneModule({
   name: "invitations",
@@ -175,25 +128,49 @@ export const invitations = controlPlaneModule({
     acceptPersonalInvitation,
     rejectPersonalInvitation,
   },
-  migrations: { "create-invitations": migration },
+  migrations: { "create-invitations": migration, "add-profile": profileMigration },
   handlers: (plane) => ({
     checkInvitationV1: (_caller, secret): InvitationRecord => {
-      const found = typeof secret === "string" ? findBySecret(plane, secret) : undefined;
+      const found = typeof secret === "string" ? findInvitationBySecret(plane, secret) : undefined;
       if (!found) throw new ApiError(404, "INVITATION_NOT_FOUND");
       const { tenantId, workspaceId, email, role, expiresAt } = found;
       const status = statusOf(plane, found);
-      return { tenantId, workspaceId, email, role, status, expiresAt: new Date(expiresAt).toISOString() };
+      const loginAccount = offeredLoginName(plane, found);
+      return {
+        tenantId,
+        workspaceId,
+        email,
+        role,
+        loginAccount,
+        status,
+        expiresAt: new Date(expiresAt).toISOString(),
+      };
     },
 
-    acceptInvitationV1: (caller, { secret, password }) => {
-      // It would belong to a login account that comes with the invitation, and none does.
-      if (password !== undefined) throw new ApiError(409, "INVITATION_LOGIN_POLICY_CHANGED");
-      const { workspaceId, role, version } = accept(plane, caller, findBySecret(plane, secret));
+    async acceptInvitationV1(caller, { secret, password }) {
+      const found = findInvitationBySecret(plane, secret);
+      // Only an invitation that comes with a login name takes a password.
+      if (
+        password !== undefined &&
+        found?.state !== "ACCEPTED" &&
+        !(found && offeredLoginName(plane, found))
+      ) {
+        throw new ApiError(409, "INVITATION_LOGIN_POLICY_CHANGED");
+      }
+      const hash =
+        password === undefined ? undefined : await newPasswordHash(plane, password, found?.email ?? "");
+      // Read again: it may have been revoked while the hash was computed.
+      const { workspaceId, role, version } = accept(
+        plane,
+        caller,
+        findInvitationBySecret(plane, secret),
+        hash,
+      );
       return { workspaceId, role, version };
     },
 
     rejectInvitationV1: (caller, { secret }) => {
-      answer(plane, caller, findBySecret(plane, secret), "REJECTED");
+      answer(plane, caller, findInvitationBySecret(plane, secret), "REJECTED");
     },
 
     listPersonalInvitations: ({ actorId }) =>
@@ -203,12 +180,12 @@ export const invitations = controlPlaneModule({
       })),
 
     acceptPersonalInvitation: (caller, invitationId) => {
-      const { workspaceId, role } = accept(plane, caller, findById(plane, invitationId));
+      const { workspaceId, role } = accept(plane, caller, findOwnInvitation(plane, caller, invitationId));
       return { workspaceId, role };
     },
 
     rejectPersonalInvitation: (caller, invitationId) => {
-      const { id } = answer(plane, caller, findById(plane, invitationId), "REJECTED");
+      const { id } = answer(plane, caller, findOwnInvitation(plane, caller, invitationId), "REJECTED");
       return { id, state: "REJECTED" };
     },
   }),

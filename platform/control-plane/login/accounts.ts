@@ -1,5 +1,5 @@
 import { newId } from "../ids.ts";
-import type { ControlPlane } from "../module.ts";
+import { ApiError, type ControlPlane } from "../module.ts";
 import { appendEvent, type NewEvent } from "../events/eventLog.ts";
 import { revokeCredentials } from "./sessions.ts";
 
@@ -15,6 +15,12 @@ export const accountMigration = `
     disabled INTEGER NOT NULL DEFAULT 0,
     created_at INTEGER NOT NULL
   ) STRICT`;
+
+/** `managed_by` is the workspace that created the account, until somebody proves that the address is theirs. */
+export const loginNameMigration = `
+  ALTER TABLE accounts ADD COLUMN login_name TEXT;
+  ALTER TABLE accounts ADD COLUMN managed_by TEXT;
+  CREATE UNIQUE INDEX accounts_by_login_name ON accounts (login_name)`;
 
 export interface Account {
   /** The actor's id. */
@@ -40,6 +46,32 @@ export const findAccount = ({ sql }: ControlPlane, actorId: string): Account | u
 
 export const findAccountByEmail = ({ sql }: ControlPlane, email: string): Account | undefined =>
   accountFrom(sql.get`SELECT * FROM accounts WHERE email = ${email.toLowerCase()}`);
+
+/** By login name or by address. */
+export const findAccountByName = (plane: ControlPlane, name: string): Account | undefined =>
+  name.includes("@")
+    ? findAccountByEmail(plane, name)
+    : accountFrom(plane.sql.get`SELECT * FROM accounts WHERE login_name = ${name.toLowerCase()}`);
+
+export function setLoginName(plane: ControlPlane, actorId: string, name: string): void {
+  if ((findAccountByName(plane, name)?.id ?? actorId) !== actorId)
+    throw new ApiError(409, "IDENTITY_USERNAME_TAKEN");
+  plane.sql.run`UPDATE accounts SET login_name = ${name} WHERE id = ${actorId}`;
+}
+
+/**
+ * For somebody who has proved their address. An administrator who created the account for that address may
+ * know its password, so the password and all sessions end.
+ */
+export function claimAccount(plane: ControlPlane, actorId: string): void {
+  plane.transaction(() => {
+    const { changes } = plane.sql
+      .run`UPDATE accounts SET managed_by = NULL WHERE id = ${actorId} AND managed_by IS NOT NULL`;
+    if (changes === 0) return;
+    plane.sql.run`DELETE FROM passwords WHERE actor_id = ${actorId}`;
+    revokeCredentials(plane, actorId);
+  });
+}
 
 export function createAccount({ sql, now }: ControlPlane, email: string): Account {
   const account = { id: newId(), tenantId: newId(), email: email.toLowerCase(), isDisabled: false };

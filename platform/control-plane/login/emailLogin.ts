@@ -1,7 +1,7 @@
 import { directOperations } from "@corvane/client-sdk/controlPlane/operations/direct.ts";
 import { loginOperations, type EmailCodeRequest } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { ApiError, type ControlPlane, type OperationHandlers, type AnonymousCaller } from "../module.ts";
-import { createAccount, findAccountByEmail, type Account } from "./accounts.ts";
+import { claimAccount, createAccount, findAccountByEmail, type Account } from "./accounts.ts";
 import { type EmailCodes } from "./emailCodes.ts";
 import { openLoginSession } from "./sessions.ts";
 
@@ -19,6 +19,7 @@ export const emailLoginOperations = {
 export function accountForEmail(plane: ControlPlane, email: string): Account {
   const account = findAccountByEmail(plane, email) ?? createAccount(plane, email);
   if (account.isDisabled) throw new ApiError(403, "IDENTITY_LOGIN_ACCESS_DENIED");
+  claimAccount(plane, account.id);
   return account;
 }
 

@@ -1,7 +1,7 @@
 import { loginOperations } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { passwordLoginOperations } from "@corvane/client-sdk/controlPlane/operations/passwordLogin.ts";
 import { controlPlaneModule, ApiError } from "../module.ts";
-import { accountMigration } from "./accounts.ts";
+import { accountMigration, loginNameMigration } from "./accounts.ts";
 import { EmailCodes } from "./emailCodes.ts";
 import { emailLogin, emailLoginOperations } from "./emailLogin.ts";
 import { limitMigration } from "./limits.ts";
@@ -34,6 +34,7 @@ export const login = controlPlaneModule({
     "create-passwords": passwordMigration,
     "create-limits": limitMigration,
     "add-replaced-at": replacedAtMigration,
+    "add-login-names": loginNameMigration,
   },
   authenticate: (plane) => (token, operation) => callerOf(plane, token, operation === logoutV1),
   handlers: (plane) => {

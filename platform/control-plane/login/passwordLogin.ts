@@ -1,6 +1,6 @@
 import type { passwordLoginOperations } from "@corvane/client-sdk/controlPlane/operations/passwordLogin.ts";
 import { ApiError, type ControlPlane, type OperationHandlers } from "../module.ts";
-import { findAccountByEmail } from "./accounts.ts";
+import { findAccountByName } from "./accounts.ts";
 import { isEmail, type EmailCodes } from "./emailCodes.ts";
 import { accountForEmail } from "./emailLogin.ts";
 import { countTry, forgetTries, rateLimit, requireTries, type Limit } from "./limits.ts";
@@ -68,7 +68,7 @@ export function passwordLogin(
       }
       countTry(plane, passwordsFromVisitor, address);
       countTry(plane, passwordsForName, name);
-      const account = findAccountByEmail(plane, name);
+      const account = findAccountByName(plane, name);
       const result = await checkPassword(plane, account, given.password);
       if (!account || result === "WRONG") throw new ApiError(401, "IDENTITY_PASSWORD_INVALID");
       forgetTries(plane, passwordsForName, name);
@@ -77,10 +77,11 @@ export function passwordLogin(
         throw new ApiError(403, "IDENTITY_PASSWORD_CHANGE_REQUIRED");
       }
       if (newPassword === given.password) throw new ApiError(400, "IDENTITY_PASSWORD_POLICY_INVALID");
-      const hash = newPassword === undefined ? undefined : await newPasswordHash(plane, newPassword, name);
+      const hash =
+        newPassword === undefined ? undefined : await newPasswordHash(plane, newPassword, account.email);
       return plane.transaction(() => {
         // The account may have been closed while the password was compared.
-        if (findAccountByEmail(plane, name)?.isDisabled !== false) {
+        if (findAccountByName(plane, name)?.isDisabled !== false) {
           throw new ApiError(403, "IDENTITY_LOGIN_ACCESS_DENIED");
         }
         if (hash !== undefined) setPassword(plane, account.id, hash);

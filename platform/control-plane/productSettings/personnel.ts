@@ -66,8 +66,12 @@ function execute(plane: ControlPlane, scope: WorkspaceScope, call: WorkspacePers
     return toEntry(table.create(plane, scope, eventType("Created"), checked(call.kind, call.input)), members);
   }
   const write = { id: call.id, tag: `"${call.version}"` };
-  if (call.action === "delete")
+  if (call.action === "delete") {
+    const isHeld = plane.sql
+      .get`SELECT 1 FROM memberships WHERE workspace_id = ${scope.workspaceId} AND position_id = ${call.id}`;
+    if (isHeld) throw new ApiError(409, "POSITION_IN_USE");
     return table.remove(plane, scope, { ...write, eventType: eventType("Deleted") });
+  }
   const input = checked(call.kind, call.input, call.id);
   return toEntry(table.update(plane, scope, { ...write, eventType: eventType("Changed") }, input), members);
 }

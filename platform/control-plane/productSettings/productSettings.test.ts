@@ -29,7 +29,6 @@ test("the server refuses a plain member every administrator's write", async () =
     () => client.executeOpenPlatformCallV1(tenantId, id, { action: "list" }, token),
     () => client.executeWorkspacePersonnelCallV1(tenantId, id, { action: "list", kind: "groups" }, token),
     () => client.executeOrganizationSyncCallV1(tenantId, id, { action: "status" }, token),
-    () => client.queryMemberAccountsV1(id, [scope.actorId], token),
     () =>
       client.changeWorkspaceMemberExternalIdentifiersV1(
         id,

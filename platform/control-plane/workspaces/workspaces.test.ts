@@ -115,7 +115,7 @@ test("the member directory finds people by name, initials and address, page by p
       "",
       owner.accessToken,
     );
-    return { ...result, items: result.items.map(({ displayName }) => displayName) };
+    return { ...result, counts: undefined, items: result.items.map(({ displayName }) => displayName) };
   };
   // By pinyin: Anna, Li, owner, Wang Fang, Wang Xiaoming.
   const everybody = ["Anna", "李雷", "owner", "王芳", "王小明"];

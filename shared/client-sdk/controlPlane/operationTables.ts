@@ -10,6 +10,7 @@ export { firstRunGuideOperations } from "./operations/firstRunGuide.ts";
 export { loginOperations } from "./operations/login.ts";
 export { mediaOperations } from "./operations/media.ts";
 export { memberAccountOperations } from "./operations/memberAccounts.ts";
+export { invitationAdministrationOperations, memberAdministrationOperations } from "./operations/members.ts";
 export { modelProviderOperations } from "./operations/modelProviders.ts";
 export { modelOperations } from "./operations/models.ts";
 export { navigationOperations } from "./operations/navigation.ts";

@@ -19,4 +19,10 @@ export const membersMessages = defineMessages({
     "サービスに接続できません。メンバー名は後で更新されます。",
     "서비스에 연결할 수 없습니다. 멤버 이름은 나중에 업데이트됩니다.",
   ],
+  "members.position.inUse": [
+    "仍有成员担任该岗位，请先调整他们的岗位。",
+    "Members still hold this position. Give them another one first.",
+    "この役職のメンバーがいます。先に役職を変更してください。",
+    "이 직책을 맡은 멤버가 있습니다. 먼저 직책을 변경하세요.",
+  ],
 });

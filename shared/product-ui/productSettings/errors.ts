@@ -26,6 +26,7 @@ export const settingsErrors: ErrorTable = {
   VERSION_CONFLICT: "common.error.versionConflict",
   LAST_OWNER_REQUIRED: "desktop.settings.error.accountLastOwner",
   REPOSITORY_ALREADY_ALLOWED: "desktop.settings.error.repositoryExists",
+  POSITION_IN_USE: "members.position.inUse",
   PERSONNEL_CODE_TAKEN: "desktop.settings.error.codeTaken",
   GIT_PROVIDER_NOT_CONFIGURED: "desktop.settings.error.connectionNotConfigured",
   MESSAGING_PROVIDER_NOT_CONFIGURED: "desktop.settings.error.connectionNotConfigured",

@@ -1,3 +1,5 @@
+import { hasCycleFrom } from "@corvane/client-sdk/memberships/organizationTree.ts";
+import type { Organization, OrganizationInput } from "@corvane/client-sdk/memberships/records.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import {
   compact,
@@ -6,54 +8,100 @@ import {
   line,
   list,
   normalizedUuid,
-  uniqueBy,
   withFallback,
 } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
-import type { Organization } from "../../../shared/client-sdk/memberships/records.ts";
 import type { MembershipContext } from "./context.ts";
-import { MEMBERSHIP_INVALID } from "./errors.ts";
+import { MEMBERSHIP_INVALID, requireUuid, requireValid, tagOf } from "./fields.ts";
 
 const MAX_ORGANIZATIONS = 2000;
+const PARENT_INVALID = "DESKTOP_ORGANIZATION_PARENT_INVALID";
 
-const organizationsSchema = z.lazy(() => {
-  const organization = z.strictObject({
-    id: normalizedUuid,
-    tenantId: normalizedUuid,
-    managingWorkspaceId: normalizedUuid,
-    name: line(160),
-    description: withFallback(emptyAsAbsent(line(2000)), ""),
-    parentId: emptyAsAbsent(normalizedUuid),
-    version: count,
-  });
-  return list(compact(organization), MAX_ORGANIZATIONS).check(uniqueBy(({ id }) => id));
-});
+const organizationSchema = z.lazy(() =>
+  compact(
+    z.strictObject({
+      id: normalizedUuid,
+      tenantId: normalizedUuid,
+      managingWorkspaceId: normalizedUuid,
+      name: line(160),
+      description: withFallback(emptyAsAbsent(line(2000)), ""),
+      parentId: emptyAsAbsent(normalizedUuid),
+      version: count,
+    }),
+  ),
+);
 
-/** Fails unless the way up from each organization ends at the top. */
-function requireTree(byId: ReadonlyMap<string, Organization>): void {
-  for (const { id } of byId.values()) {
-    const seen = new Set<string>();
-    for (let next: string | undefined = id; next !== undefined; next = byId.get(next)?.parentId) {
-      if (seen.has(next)) throw new Error("DESKTOP_ORGANIZATION_PARENT_INVALID");
-      seen.add(next);
-    }
-  }
+const inputSchema = z.lazy(() =>
+  z.object({ name: line(160), description: line(2000, 0), parentId: z.optional(normalizedUuid) }),
+);
+
+function parseOrganization(value: unknown, context: MembershipContext): Organization {
+  const { tenantId, managingWorkspaceId, ...organization } = parse(
+    organizationSchema,
+    value,
+    MEMBERSHIP_INVALID,
+  );
+  requireValid(tenantId === context.tenantId && managingWorkspaceId === context.workspaceId.toLowerCase());
+  return organization;
 }
 
-/** All organizations that the workspace manages. */
-export function parseOrganizations(
-  values: unknown,
-  { tenantId, workspaceId }: MembershipContext,
-): readonly Organization[] {
-  const records = parse(organizationsSchema, values, MEMBERSHIP_INVALID);
-  const found = records.map(({ tenantId: tenant, managingWorkspaceId: manager, ...organization }) => {
-    if (tenant !== tenantId || manager !== workspaceId.toLowerCase()) throw new Error(MEMBERSHIP_INVALID);
-    return organization;
-  });
+/** All organizations that the workspace manages, by id. */
+export async function listOrganizations(
+  context: MembershipContext,
+): Promise<ReadonlyMap<string, Organization>> {
+  const response = await context.client.listOrganizationsV1(context.workspaceId, context.bearer);
+  const values = parse(list(z.unknown(), MAX_ORGANIZATIONS), response, MEMBERSHIP_INVALID);
+  const found = values.map((value) => parseOrganization(value, context));
   const byId = new Map(found.map((organization) => [organization.id, organization]));
-  if (found.some(({ parentId }) => parentId !== undefined && !byId.has(parentId))) {
-    throw new Error(MEMBERSHIP_INVALID);
-  }
-  requireTree(byId);
-  return found;
+  requireValid(byId.size === found.length && found.every(({ parentId }) => !parentId || byId.has(parentId)));
+  if (found.some(({ id }) => hasCycleFrom(id, (each) => byId.get(each)?.parentId)))
+    throw new Error(PARENT_INVALID);
+  return byId;
+}
+
+export function requireOrganization(
+  organizations: ReadonlyMap<string, Organization>,
+  id: string,
+): Organization {
+  const organization = organizations.get(id);
+  if (!organization) throw new Error("DESKTOP_ORGANIZATION_NOT_FOUND");
+  return organization;
+}
+
+export async function createOrganization(
+  context: MembershipContext,
+  given: OrganizationInput,
+): Promise<Organization> {
+  const input = parse(inputSchema, given, MEMBERSHIP_INVALID);
+  const organizations = await listOrganizations(context);
+  if (input.parentId && !organizations.has(input.parentId)) throw new Error(PARENT_INVALID);
+  const { client, workspaceId, bearer } = context;
+  return parseOrganization(await client.createOrganizationV1(workspaceId, input, bearer), context);
+}
+
+export async function updateOrganization(
+  context: MembershipContext,
+  organizationId: string,
+  given: OrganizationInput,
+): Promise<Organization> {
+  const id = requireUuid(organizationId);
+  const input = parse(inputSchema, given, MEMBERSHIP_INVALID);
+  const organizations = await listOrganizations(context);
+  const current = requireOrganization(organizations, id);
+  const parentOf = (each: string) => (each === id ? input : organizations.get(each))?.parentId;
+  if (input.parentId && (!organizations.has(input.parentId) || hasCycleFrom(id, parentOf)))
+    throw new Error(PARENT_INVALID);
+  const { client, workspaceId, bearer } = context;
+  const changed = parseOrganization(
+    await client.updateOrganizationV1(tagOf(current), id, workspaceId, input, bearer),
+    context,
+  );
+  requireValid(changed.id === id && changed.version > current.version);
+  return changed;
+}
+
+export async function deleteOrganization(context: MembershipContext, organizationId: string): Promise<void> {
+  const id = requireUuid(organizationId);
+  const current = requireOrganization(await listOrganizations(context), id);
+  await context.client.deleteOrganizationV1(tagOf(current), id, context.workspaceId, context.bearer);
 }

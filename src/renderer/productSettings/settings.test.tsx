@@ -69,7 +69,10 @@ async function openSettings(tab: string, { role = "OWNER", displayName = "Ann" }
       updateProfile,
       deleteAccount,
     },
-    memberships: { changePhoneNumber, accountCommand: () => [{ loginAccount: "ann@example.com" }] },
+    memberships: {
+      changePhoneNumber,
+      accountCommand: () => ({ [testSignedInState([]).actorId]: { loginAccount: "ann@example.com" } }),
+    },
     inbox: {
       getPreferences: () => ({ enabledChannels: byNotificationKind(() => ["IN_APP" as const]) }),
       updatePreference,

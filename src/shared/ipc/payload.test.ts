@@ -3,7 +3,6 @@ import { readAgentResourceKind } from "../agents/payloadFields.ts";
 import { readAssistantChannelProvider } from "../assistantChannels/payloadFields.ts";
 import { auditQueryEnum, readAuditEventId } from "../governance/payloadFields.ts";
 import { readNotificationIds } from "../inbox/payloadFields.ts";
-import { readOrganizationImportText, readOrganizationInput } from "../memberships/payloadFields.ts";
 import { readOrchestrationPoint, readOrchestrationStringArray } from "../orchestrations/payloadFields.ts";
 import { readReleaseChannel } from "../updates/payloadFields.ts";
 import { readWorkItemMemberAssignee } from "../workItems/payloadFields.ts";
@@ -27,11 +26,6 @@ test("readers take what they name and refuse the rest with one code", () => {
     [() => auditQueryEnum(undefined, ["A"]), undefined],
     [() => readOrchestrationPoint({ x: 0.5, y: 1, zoom: 2 }), { x: 0.5, y: 1 }],
     [() => readWorkItemMemberAssignee({ type: "MEMBER", id: "a" }), { type: "MEMBER", id: "a" }],
-    [
-      () => readOrganizationInput({ name: "a", description: "", parentId: undefined }),
-      { name: "a", description: "" },
-    ],
-    [() => readOrganizationImportText(" ab ", 2), "ab"],
   ];
   for (const [read, value] of taken) expect(read()).toEqual(value);
 
@@ -53,7 +47,6 @@ test("readers take what they name and refuse the rest with one code", () => {
     () => readOrchestrationStringArray({ a: [""] }, "a"),
     () => readWorkItemMemberAssignee({ type: "MEMBER", id: "a", role: "x" }),
     () => readWorkItemMemberAssignee({ type: "AGENT", id: "a" }),
-    () => readOrganizationImportText("a\tb", 9),
   ];
   for (const read of faults) expect(read).toThrow(new Error(refused));
 });

@@ -1,21 +1,170 @@
 import type { MemberAccountCommand } from "@corvane/client-sdk/memberships/accountCommands.ts";
 import type {
+  ImportPreviewQuery,
+  MemberImportMode,
+  MemberImportPreview,
+  MemberImportRow,
+  OrganizationImportMode,
+  OrganizationImportPreview,
+  OrganizationImportRow,
+} from "@corvane/client-sdk/memberships/imports.ts";
+import type {
+  InvitationPage,
+  IssuedInvitation,
+  MemberDirectoryPage,
   MembershipSnapshot,
+  Organization,
   WorkspaceMember,
   WorkspaceMemberNames,
-} from "../../../shared/client-sdk/memberships/records.ts";
-import { optional, request, requestGroup, text, uncheckedRecord } from "../ipc/contract.ts";
+} from "@corvane/client-sdk/memberships/records.ts";
+import { editableRoles, invitationRoles } from "@corvane/client-sdk/memberships/records.ts";
+import type { MemberRemovalImpact, MemberRemovalPlan } from "@corvane/client-sdk/memberships/removal.ts";
+import {
+  argument,
+  byDefault,
+  flag,
+  integer,
+  oneOf,
+  optional,
+  orNone,
+  parsed,
+  request,
+  requestGroup,
+  spread,
+  text,
+  uncheckedRecord,
+  type Field,
+} from "../ipc/contract.ts";
+import { readNumber, readStringArrayAllowEmpty, refusePayload } from "../ipc/payload.ts";
+
+const workspace = text("workspaceId");
+const actor = text("actorId");
+const expectedVersion = integer("expectedVersion");
+
+const between = <const Key extends string>(key: Key, min: number, max: number) =>
+  argument(key, (payload, name) => {
+    const value = readNumber(payload, name);
+    return value >= min && value <= max ? value : refusePayload();
+  });
+
+const ids = <const Key extends string>(key: Key, max: number) =>
+  argument(key, (payload, name): readonly string[] => readStringArrayAllowEmpty(payload, name, max));
+
+const filter = <const Key extends string>(key: Key) => byDefault("", text(key));
+
+/** The service parses it, which keeps its schema out of the bridge. */
+const unchecked =
+  <Input>() =>
+  <const Key extends string>(key: Key) =>
+    parsed(key, (value) => value) as Field<Key, Input, unknown>;
+
+const importFields = <Mode, Row>() =>
+  [unchecked<Mode>()("mode"), unchecked<readonly Row[]>()("rows"), text("sourceDigest")] as const;
+
+const memberImport = importFields<MemberImportMode, MemberImportRow>();
+const organizationImport = importFields<OrganizationImportMode, OrganizationImportRow>();
+const previewQuery = optional(unchecked<ImportPreviewQuery>()("previewQuery"));
+const optionalText = <const Key extends string>(key: Key) => optional(orNone(text(key)));
+const organizationInput = spread(text("name"), text("description"), optionalText("parentId"));
 
 export const membershipsRequests = requestGroup("memberships", {
-  load: request(text("workspaceId")).returns<MembershipSnapshot>(),
-  loadMemberNames: request(text("workspaceId"), optional(text("reason"))).returns<WorkspaceMemberNames>(),
-  changePhoneNumber: request(
-    text("workspaceId"),
-    text("actorId"),
-    optional(text("phoneNumber")),
+  load: request(workspace).returns<MembershipSnapshot>(),
+  loadOrganizationSnapshot: request(workspace).returns<MembershipSnapshot>(),
+  loadMemberNames: request(workspace, optional(text("reason"))).returns<WorkspaceMemberNames>(),
+  loadMemberDirectoryPage: request(
+    workspace,
+    spread(
+      filter("cursor"),
+      byDefault(20, between("limit", 1, 100)),
+      filter("query"),
+      filter("role"),
+      filter("organizationId"),
+      byDefault(true, flag("includeDescendants")),
+      byDefault(false, flag("unassignedOnly")),
+      byDefault(false, orNone(flag("excludeSelf"))),
+      byDefault(0, orNone(between("page", 0, 1_000_000))),
+      byDefault("zh-CN", orNone(oneOf("locale", ["zh-CN", "en-US", "ja-JP", "ko-KR"]))),
+      byDefault([], orNone(ids("actorIds", 10))),
+      byDefault([], orNone(ids("recentIds", 100))),
+      byDefault("", orNone(text("supervisorFor"))),
+      optional(ids("eligibleActorIds", Infinity)),
+    ),
+  ).returns<MemberDirectoryPage>(),
+
+  changeRole: request(workspace, actor, oneOf("role", editableRoles)).returns<WorkspaceMember>(),
+  changePersonalAssistantEnabled: request(workspace, actor, flag("enabled"), expectedVersion)
+    .as("change-personal-assistant")
+    .returns<WorkspaceMember>(),
+  changePosition: request(
+    workspace,
+    actor,
+    expectedVersion,
+    optional(text("positionId")),
   ).returns<WorkspaceMember>(),
-  accountCommand: request(
-    text("workspaceId"),
-    uncheckedRecord<MemberAccountCommand>("command"),
-  ).returns<unknown>(),
+  changeDisplayName: request(workspace, actor, text("displayName")).returns<WorkspaceMember>(),
+  changeExternalIdentifiers: request(
+    workspace,
+    actor,
+    optional(text("employeeNumber")),
+    optional(text("phoneNumber")),
+    optional(oneOf("gender", ["UNSPECIFIED", "MALE", "FEMALE"])),
+  ).returns<WorkspaceMember>(),
+  changePhoneNumber: request(workspace, actor, optional(text("phoneNumber"))).returns<WorkspaceMember>(),
+
+  assignOrganization: request(workspace, actor, optionalText("organizationId")).returns<WorkspaceMember>(),
+  assignDirectSupervisor: request(
+    workspace,
+    actor,
+    optionalText("directSupervisorActorId"),
+  ).returns<WorkspaceMember>(),
+  loadMemberRemovalImpact: request(workspace, actor).as("removal-impact").returns<MemberRemovalImpact>(),
+  removeMember: request(
+    workspace,
+    actor,
+    optional(unchecked<MemberRemovalPlan>()("plan")),
+    optional(unchecked<number>()("expectedVersion")),
+  ),
+  createOrganization: request(workspace, organizationInput).returns<Organization>(),
+  updateOrganization: request(workspace, text("organizationId"), organizationInput).returns<Organization>(),
+  deleteOrganization: request(workspace, text("organizationId")),
+
+  loadInvitationPage: request(
+    workspace,
+    spread(
+      filter("cursor"),
+      byDefault(10, between("limit", 1, 100)),
+      filter("email"),
+      filter("role"),
+      filter("state"),
+      filter("invitedFrom"),
+      filter("invitedBefore"),
+      byDefault(0, orNone(between("page", 0, Infinity))),
+    ),
+  ).returns<InvitationPage>(),
+  invite: request(
+    workspace,
+    spread(
+      text("email"),
+      oneOf("role", invitationRoles),
+      parsed("expiryDays", (days): 1 | 7 | 30 =>
+        days === 1 || days === 7 || days === 30 ? days : refusePayload(),
+      ),
+    ),
+  ).returns<IssuedInvitation>(),
+  revokeInvitation: request(workspace, text("invitationId")),
+  accountCommand: request(workspace, uncheckedRecord<MemberAccountCommand>("command")).returns<unknown>(),
+
+  previewMemberImport: request(
+    workspace,
+    spread(...memberImport, previewQuery),
+  ).returns<MemberImportPreview>(),
+  commitMemberImport: request(workspace, spread(...memberImport)).returns<MemberImportPreview>(),
+  previewOrganizationImport: request(
+    workspace,
+    spread(...organizationImport, previewQuery),
+  ).returns<OrganizationImportPreview>(),
+  commitOrganizationImport: request(
+    workspace,
+    spread(...organizationImport),
+  ).returns<OrganizationImportPreview>(),
 });

@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
-import { line, multiline } from "../../validation/schemas.ts";
+import type { MemberCounts, MemberPosition } from "../../memberships/records.ts";
+import { boundedString, count, line, list, multiline } from "../../validation/schemas.ts";
 import { body, entityTag, operation } from "../operation.ts";
 import { profileGenders } from "../../identity/profile.ts";
 import { toWorkspaceSlug } from "../../identity/workspaceRules.ts";
@@ -59,6 +60,19 @@ const externalIdentifiers = z.lazy(() =>
   }),
 );
 
+const selectedDirectoryQuery = z.lazy(() =>
+  z.object({
+    actorIds: list(boundedString(128)),
+    limit: count,
+    query: z.string(),
+    page: count,
+    locale: z.string(),
+    recentIds: z.string(),
+    organizationId: z.optional(z.string()),
+    includeDescendants: z.optional(z.boolean()),
+  }),
+);
+
 export type WorkspaceCreation = z.infer<typeof workspaceCreation>;
 export type WorkspaceChange = z.infer<typeof workspaceChange>;
 
@@ -71,6 +85,10 @@ export interface MemberRecord {
   readonly phoneNumber?: string;
   readonly employeeNumber?: string;
   readonly gender?: string;
+  readonly organizationId?: string;
+  readonly directSupervisorActorId?: string;
+  readonly position?: MemberPosition;
+  readonly personalAssistantEnabled?: boolean;
   /** A file that everybody in the workspace may read. */
   readonly avatarObjectId?: string | null;
   readonly avatarPreset?: string | null;
@@ -79,6 +97,7 @@ export interface MemberRecord {
 export interface MemberDirectoryPage {
   readonly items: readonly MemberRecord[];
   readonly total: number;
+  readonly counts: MemberCounts;
   readonly nextCursor?: string | null;
 }
 
@@ -128,6 +147,13 @@ export const workspaceOperations = {
     "recentIds",
     "supervisor",
   ).returns<MemberDirectoryPage>(),
+  querySelectedWorkspaceMemberDirectoryV1: operation(
+    "POST /v1/workspaces/{workspaceId}/member-directory:query",
+    "workspaceId",
+    body(selectedDirectoryQuery),
+  )
+    .role("VIEWER")
+    .returns<MemberDirectoryPage>(),
   /** Members may change their own, except the employee number; administrators anybody's. */
   changeWorkspaceMemberExternalIdentifiersV1: operation(
     "PUT /v1/workspaces/{workspaceId}/members/{actorId}/external-identifiers",

@@ -96,7 +96,7 @@ export function ProductAccountSecurityCard({ actorId, children, ...props }: Prod
   const [editing, setEditing] = useState(false);
   const account = useQuery({
     key: [...ACCOUNT_KEY, actorId],
-    load: async () => (await props.accountCommand({ kind: "query", actorIds: [actorId] }))[0],
+    load: async () => (await props.accountCommand({ kind: "query", actorIds: [actorId] }))[actorId],
   });
   return (
     <SettingsSection title={t("settings.account.title")}>

@@ -1,0 +1,166 @@
+import { memberAdministrationOperations } from "@corvane/client-sdk/controlPlane/operations/members.ts";
+import type { MemberRemovalImpact, MemberRemovalPlan } from "@corvane/client-sdk/memberships/removal.ts";
+import { WORKSPACE_MEMBER_ROLE_CHANGED_EVENT } from "@corvane/client-sdk/realtime/events.ts";
+import { appendEvent } from "../events/eventLog.ts";
+import {
+  ApiError,
+  controlPlaneModule,
+  requireVersion,
+  type ControlPlane,
+  type WorkspaceCaller,
+} from "../module.ts";
+import { organizationTable } from "../organizations/organizationStore.ts";
+import { personnelTables } from "../productSettings/personnel.ts";
+import { hasOtherOwner, memberEvent } from "../workspaces/membership.ts";
+import { importMembers } from "./memberImport.ts";
+import { findMember, getMember, guardOwner, guardSelf, wouldCloseCycle, writeMember } from "./memberStore.ts";
+import { memberProjects } from "./services.ts";
+
+function manageableMember(plane: ControlPlane, caller: WorkspaceCaller, actorId: string) {
+  const member = getMember(plane, caller, actorId);
+  guardSelf(caller, actorId);
+  guardOwner(caller, member.role);
+  return member;
+}
+
+/** For demoting or removing. */
+function dispensableMember(plane: ControlPlane, caller: WorkspaceCaller, actorId: string) {
+  const isOwner = findMember(plane, caller, actorId)?.role === "OWNER";
+  if (isOwner && caller.role === "OWNER" && !hasOtherOwner(plane, caller.workspaceId, actorId)) {
+    throw new ApiError(409, "LAST_OWNER_REQUIRED");
+  }
+  return manageableMember(plane, caller, actorId);
+}
+
+function removalImpact(plane: ControlPlane, caller: WorkspaceCaller, actorId: string): MemberRemovalImpact {
+  const reports = plane.sql.all`SELECT actor_id FROM memberships
+    WHERE workspace_id = ${caller.workspaceId} AND supervisor_id = ${actorId}`;
+  return {
+    version: getMember(plane, caller, actorId).version,
+    projects: plane.services(memberProjects).flatMap((projects) => projects.ownedBy(caller, actorId)),
+    directReportIds: reports.map((row) => row["actor_id"] as string),
+  };
+}
+
+function handOverProjects(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  actorId: string,
+  { projects }: MemberRemovalImpact,
+  plan: MemberRemovalPlan,
+): void {
+  const owned = new Set(projects.map(({ id }) => id));
+  if (plan.projects.length !== owned.size || plan.projects.some(({ projectId }) => !owned.has(projectId))) {
+    throw new ApiError(409, "MEMBERSHIP_PROJECT_IMPACT_CHANGED");
+  }
+  for (const { projectId, recipientActorId } of plan.projects) {
+    const recipient = findMember(plane, caller, recipientActorId);
+    if (!recipient || recipient.role === "VIEWER" || recipientActorId === actorId) {
+      throw new ApiError(400, "MEMBERSHIP_PROJECT_RECIPIENT_INVALID");
+    }
+    plane.service(memberProjects).handOver(caller, projectId, recipientActorId);
+  }
+}
+
+function removeMember(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  actorId: string,
+  tag: string,
+  plan?: MemberRemovalPlan,
+): void {
+  plane.transaction(() => {
+    const { version } = dispensableMember(plane, caller, actorId);
+    requireVersion(tag, version);
+    const impact = removalImpact(plane, caller, actorId);
+    if (plan) handOverProjects(plane, caller, actorId, impact, plan);
+    else if (impact.directReportIds.length > 0) throw new ApiError(409, "MEMBERSHIP_HAS_DIRECT_REPORTS");
+    else if (impact.projects.length > 0) throw new ApiError(409, "MEMBERSHIP_PROJECT_DISPOSITION_REQUIRED");
+    plane.sql
+      .run`DELETE FROM memberships WHERE workspace_id = ${caller.workspaceId} AND actor_id = ${actorId}`;
+    appendEvent(plane, caller, {
+      ...memberEvent("WorkspaceMemberLeft", actorId),
+      aggregateVersion: version + 1,
+    });
+  });
+}
+
+export const memberAdministration = controlPlaneModule({
+  name: "member administration",
+  operations: memberAdministrationOperations,
+  handlers: (plane) => ({
+    changeWorkspaceMemberRoleV1(caller, _workspaceId, actorId, tag, change) {
+      dispensableMember(plane, caller, actorId);
+      guardOwner(caller, change.role);
+      return writeMember(
+        plane,
+        caller,
+        { actorId, tag, eventType: WORKSPACE_MEMBER_ROLE_CHANGED_EVENT },
+        change,
+      );
+    },
+
+    changeWorkspaceMemberDisplayNameV1(caller, _workspaceId, actorId, tag, change) {
+      manageableMember(plane, caller, actorId);
+      return writeMember(
+        plane,
+        caller,
+        { actorId, tag, eventType: "WorkspaceMemberDisplayNameChanged" },
+        change,
+      );
+    },
+
+    changeWorkspaceMemberPersonalAssistantEnabledV1(caller, _workspaceId, actorId, tag, { enabled }) {
+      guardOwner(caller, getMember(plane, caller, actorId).role);
+      const write = { actorId, tag, eventType: "WorkspaceMemberPersonalAssistantChanged" };
+      return writeMember(plane, caller, write, { assistantEnabled: Number(enabled) });
+    },
+
+    changeWorkspaceMemberPositionV1(caller, _workspaceId, actorId, tag, { positionId = null }) {
+      guardSelf(caller, actorId);
+      if (positionId && !personnelTables.positions.get(plane, caller, positionId).enabled) {
+        throw new ApiError(409, "POSITION_DISABLED");
+      }
+      return writeMember(
+        plane,
+        caller,
+        { actorId, tag, eventType: "WorkspaceMemberPositionChanged" },
+        { positionId },
+      );
+    },
+
+    changeWorkspaceMemberOrganizationV1(caller, _workspaceId, actorId, tag, { organizationId = null }) {
+      manageableMember(plane, caller, actorId);
+      if (organizationId) organizationTable.get(plane, caller, organizationId);
+      return writeMember(
+        plane,
+        caller,
+        { actorId, tag, eventType: "WorkspaceMemberOrganizationChanged" },
+        { organizationId },
+      );
+    },
+
+    changeWorkspaceMemberDirectSupervisorV1(caller, _workspaceId, actorId, tag, change) {
+      const { directSupervisorActorId: supervisorId = null } = change;
+      manageableMember(plane, caller, actorId);
+      if (supervisorId === actorId) throw new ApiError(400, "MEMBERSHIP_DIRECT_SUPERVISOR_SELF");
+      if (supervisorId && !findMember(plane, caller, supervisorId))
+        throw new ApiError(404, "MEMBERSHIP_DIRECT_SUPERVISOR_NOT_FOUND");
+      if (supervisorId && wouldCloseCycle(plane, caller, actorId, supervisorId))
+        throw new ApiError(409, "MEMBERSHIP_DIRECT_SUPERVISOR_CYCLE");
+      const write = { actorId, tag, eventType: "WorkspaceMemberSupervisorChanged" };
+      return writeMember(plane, caller, write, { supervisorId, awaitedSupervisorEmail: null });
+    },
+
+    getWorkspaceMemberRemovalImpactV1: (caller, _workspaceId, actorId) =>
+      removalImpact(plane, caller, actorId),
+    removeWorkspaceMemberV1: (caller, _workspaceId, actorId, tag) =>
+      removeMember(plane, caller, actorId, tag),
+    removeWorkspaceMemberWithProjectsV1: (caller, _workspaceId, actorId, tag, plan) =>
+      removeMember(plane, caller, actorId, tag, plan),
+
+    previewMemberImportV1: (caller, _workspaceId, input) => importMembers(plane, caller, input, "preview"),
+    commitMemberImportV1: (caller, _workspaceId, input) =>
+      plane.transaction(() => importMembers(plane, caller, input, "commit")),
+  }),
+});

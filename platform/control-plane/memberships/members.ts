@@ -1,0 +1,98 @@
+import { workspaceOperations } from "@corvane/client-sdk/controlPlane/operations/workspaces.ts";
+import { nameMatchesQuery } from "@corvane/localization/nameSearch.ts";
+import { ApiError, controlPlaneModule } from "../module.ts";
+import { fragment } from "../storage/fragments.ts";
+import { hasRole } from "../workspaces/membership.ts";
+import { readDirectoryPage } from "./directory.ts";
+import { findMember, holderOfEmployeeNumber, selectMembers, writeMember } from "./memberStore.ts";
+import { externalIdentifiersMigration, membersViewMigration, structureMigration } from "./migrations.ts";
+
+const {
+  listWorkspaceMembersV1,
+  listWorkspaceMemberDirectoryV1,
+  querySelectedWorkspaceMemberDirectoryV1,
+  changeOwnWorkspaceMemberDisplayNameV1,
+  changeWorkspaceMemberExternalIdentifiersV1,
+} = workspaceOperations;
+
+/** What every member may read, and change about themselves. */
+export const members = controlPlaneModule({
+  name: "members",
+  operations: {
+    listWorkspaceMembersV1,
+    listWorkspaceMemberDirectoryV1,
+    querySelectedWorkspaceMemberDirectoryV1,
+    changeOwnWorkspaceMemberDisplayNameV1,
+    changeWorkspaceMemberExternalIdentifiersV1,
+  },
+  migrations: {
+    "create-members-view": membersViewMigration,
+    "add-external-identifiers": externalIdentifiersMigration,
+    "add-structure": structureMigration,
+  },
+  handlers: (plane) => {
+    plane.database.function("name_matches", { deterministic: true }, (name, query) =>
+      Number(nameMatchesQuery(String(name).toLowerCase(), String(query))),
+    );
+    return {
+      listWorkspaceMembersV1: (caller) =>
+        selectMembers(plane, caller, fragment`ORDER BY sort_name, actor_id`),
+
+      listWorkspaceMemberDirectoryV1: (
+        caller,
+        _workspaceId,
+        cursor,
+        limit,
+        query,
+        role,
+        organizationId,
+        includeDescendants,
+        unassignedOnly,
+        page,
+        _locale,
+        actorIds,
+        excludeSelf,
+        recentIds,
+        supervisorFor,
+      ) =>
+        readDirectoryPage(plane, caller, {
+          cursor,
+          limit,
+          page,
+          query,
+          role,
+          organizationId,
+          recentIds,
+          supervisorFor,
+          includeDescendants: includeDescendants === "true",
+          unassignedOnly: unassignedOnly === "true",
+          excludeSelf: excludeSelf === "true",
+          actorIds: actorIds ? actorIds.split(",") : undefined,
+        }),
+
+      querySelectedWorkspaceMemberDirectoryV1: (caller, _workspaceId, request) =>
+        readDirectoryPage(plane, caller, request),
+
+      changeWorkspaceMemberExternalIdentifiersV1: (caller, _workspaceId, actorId, tag, change) => {
+        const { employeeNumber = null, phoneNumber = null, gender } = change;
+        const keepsNumber = employeeNumber === (findMember(plane, caller, actorId)?.employeeNumber ?? null);
+        if (!(actorId === caller.actorId && keepsNumber) && !hasRole(caller.role, "ADMIN")) {
+          throw new ApiError(403, "WORKSPACE_ROLE_DENIED");
+        }
+        if (!keepsNumber && employeeNumber && holderOfEmployeeNumber(plane, caller, employeeNumber)) {
+          throw new ApiError(409, "MEMBERSHIP_EMPLOYEE_NUMBER_TAKEN");
+        }
+        const write = { actorId, tag, eventType: "WorkspaceMemberExternalIdentifiersChanged" };
+        return writeMember(plane, caller, write, { employeeNumber, phoneNumber, gender });
+      },
+
+      changeOwnWorkspaceMemberDisplayNameV1: (caller, _workspaceId, tag, change) =>
+        writeMember(
+          plane,
+          caller,
+          { actorId: caller.actorId, tag, eventType: "WorkspaceMemberDisplayNameChanged" },
+          change,
+        ),
+    };
+  },
+});

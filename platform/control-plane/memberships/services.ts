@@ -1,0 +1,16 @@
+import type { OwnedProject } from "@corvane/client-sdk/memberships/removal.ts";
+import type { WorkspaceCaller } from "../module.ts";
+import { serviceKey } from "../services.ts";
+import type { WorkspaceScope } from "../storage/records.ts";
+
+/** Provided by the domain that owns projects: they change hands before their owner is removed. */
+export interface MemberProjects {
+  ownedBy(scope: WorkspaceScope, actorId: string): readonly OwnedProject[];
+  handOver(caller: WorkspaceCaller, projectId: string, recipientId: string): void;
+}
+
+export const memberProjects = serviceKey<MemberProjects>("memberProjects");
+
+/** Provided by domains whose records belong to an organization. One that is in use can't be deleted. */
+export const organizationUsers =
+  serviceKey<(scope: WorkspaceScope, organizationId: string) => boolean>("organizationUsers");

@@ -1,0 +1,199 @@
+import { isOneOf } from "../validation/values.ts";
+import type { MemberPosition } from "./records.ts";
+
+/** Bulk imports of members and organizations. The schemas are in `importSchemas.ts`. */
+
+export const MAX_IMPORT_ROWS = 2000;
+
+export const organizationImportModes = ["CREATE_ONLY", "UPSERT_BY_NAME"] as const;
+export const memberImportModes = ["INVITE_ONLY", "UPSERT_BY_EMAIL", "INVITE_WITH_ACCOUNT"] as const;
+export const organizationImportActions = ["CREATE", "UPDATE", "SKIP"] as const;
+export const memberImportActions = [
+  "CREATE_MEMBER",
+  "INVITE",
+  "UPDATE_MEMBER",
+  "UPDATE_INVITATION",
+  "SKIP",
+] as const;
+export const importStatuses = ["VALID", "ERROR", "COMMITTED"] as const;
+export const deliveryStatuses = ["NONE", "PENDING", "SENT", "FAILED"] as const;
+export const skipReasons = ["NONE", "MEMBER_EXISTS", "INVITATION_PENDING", "NO_CHANGES"] as const;
+export const importFilters = ["ALL", "VALID", "ERROR", "SKIP"] as const;
+export const importPageSizes = [10, 20, 50, 100] as const;
+
+export type OrganizationImportMode = (typeof organizationImportModes)[number];
+export type MemberImportMode = (typeof memberImportModes)[number];
+export type ImportFilter = (typeof importFilters)[number];
+export type DeliveryStatus = (typeof deliveryStatuses)[number];
+
+/** The columns of each kind with their maximum lengths. */
+export const ORGANIZATION_IMPORT_FIELDS = { name: 500, parentName: 500, description: 2000 } as const;
+export const MEMBER_IMPORT_FIELDS = {
+  email: 320,
+  displayName: 160,
+  loginAccount: 64,
+  role: 32,
+  organizationName: 120,
+  positionCode: 64,
+  positionName: 100,
+  directSupervisorEmail: 320,
+  employeeNumber: 64,
+  phoneNumber: 32,
+  gender: 64,
+} as const;
+
+export type OrganizationImportField = keyof typeof ORGANIZATION_IMPORT_FIELDS;
+export type MemberImportField = keyof typeof MEMBER_IMPORT_FIELDS;
+
+/** `rowNumber` is the row of the sheet. The key column may be empty; other empty cells are left out. */
+export type ImportRow<Field extends string, Key extends Field> = { readonly rowNumber: number } & {
+  readonly [Name in Key]: string;
+} & { readonly [Name in Exclude<Field, Key>]?: string };
+
+export type OrganizationImportRow = ImportRow<OrganizationImportField, "name">;
+export type MemberImportRow = ImportRow<MemberImportField, "email">;
+
+export interface ImportPreviewQuery {
+  readonly page: number;
+  readonly pageSize: number;
+  /** "AUTO" shows the errors if there are any, else all rows. */
+  readonly filter: ImportFilter | "AUTO";
+}
+
+export interface ImportInput<Mode, Row> {
+  readonly mode: Mode;
+  readonly rows: readonly Row[];
+  readonly sourceDigest: string;
+  readonly previewQuery?: ImportPreviewQuery | undefined;
+}
+
+export type OrganizationImportInput = ImportInput<OrganizationImportMode, OrganizationImportRow>;
+export type MemberImportInput = ImportInput<MemberImportMode, MemberImportRow>;
+
+export interface ImportRowResult<Action extends string = string> {
+  readonly rowNumber: number;
+  readonly action: Action;
+  readonly status: (typeof importStatuses)[number];
+  /** Error codes. */
+  readonly errors: readonly string[];
+}
+
+export interface OrganizationImportRowResult extends ImportRowResult<
+  (typeof organizationImportActions)[number]
+> {
+  readonly name: string;
+  readonly parentName: string;
+  readonly organizationId?: string | undefined;
+  readonly parentId?: string | undefined;
+}
+
+export interface MemberImportRowResult extends ImportRowResult<(typeof memberImportActions)[number]> {
+  readonly email: string;
+  readonly employeeNumber: string;
+  readonly phoneNumber: string;
+  readonly displayName: string;
+  readonly role: string;
+  readonly organizationName: string;
+  readonly directSupervisorEmail: string;
+  readonly position?: MemberPosition | undefined;
+  readonly skipReason: (typeof skipReasons)[number];
+  readonly invitationDeliveryStatus: DeliveryStatus;
+  readonly actorId?: string | undefined;
+  readonly invitationId?: string | undefined;
+  readonly organizationId?: string | undefined;
+  readonly directSupervisorActorId?: string | undefined;
+  readonly invitationToken?: string | undefined;
+}
+
+export interface ImportPreviewPaging {
+  readonly page: number;
+  readonly pageSize: number;
+  readonly total: number;
+  readonly filter: ImportFilter;
+}
+
+/** The counts cover all rows; `rows` holds one page of them when there is `paging`. */
+export interface ImportPreview<Row extends ImportRowResult = ImportRowResult> {
+  readonly mode: string;
+  readonly totalRows: number;
+  /** Includes the skipped ones. */
+  readonly validRows: number;
+  readonly errorRows: number;
+  readonly updateRows: number;
+  readonly skipRows: number;
+  readonly sourceDigest: string;
+  readonly rows: readonly Row[];
+  readonly paging?: ImportPreviewPaging | undefined;
+}
+
+export interface OrganizationImportPreview extends ImportPreview<OrganizationImportRowResult> {
+  readonly createRows: number;
+}
+
+export interface MemberImportPreview extends ImportPreview<MemberImportRowResult> {
+  readonly inviteRows: number;
+  readonly createdRows?: number | undefined;
+}
+
+export function matchesImportFilter({ status, action }: ImportRowResult, filter: ImportFilter): boolean {
+  if (filter === "ALL") return true;
+  if (status === "ERROR") return filter === "ERROR";
+  return filter === (action === "SKIP" ? "SKIP" : "VALID");
+}
+
+export const resolveImportFilter = (filter: ImportPreviewQuery["filter"], errorRows: number): ImportFilter =>
+  filter !== "AUTO" ? filter : errorRows > 0 ? "ERROR" : "ALL";
+
+/** How many rows a commit would import. */
+export const importReadyCount = ({ validRows, skipRows }: ImportPreview): number => validRows - skipRows;
+
+export const importFilterCounts = (preview: ImportPreview): Record<ImportFilter, number> => ({
+  ALL: preview.totalRows,
+  VALID: importReadyCount(preview),
+  ERROR: preview.errorRows,
+  SKIP: preview.skipRows,
+});
+
+export function readImportPreviewQuery(fields: {
+  readonly page?: unknown;
+  readonly pageSize?: unknown;
+  readonly filter?: unknown;
+}): ImportPreviewQuery {
+  const [page, pageSize, filter] = [
+    Number(fields.page ?? 1),
+    Number(fields.pageSize ?? 10),
+    fields.filter ?? "AUTO",
+  ];
+  const isPage = Number.isSafeInteger(page) && page >= 1 && page < 2 ** 31;
+  if (
+    !isPage ||
+    !importPageSizes.some((size) => size === pageSize) ||
+    !isOneOf(filter, ["AUTO", ...importFilters])
+  ) {
+    throw new Error("IMPORT_PREVIEW_QUERY_INVALID");
+  }
+  return { page, pageSize, filter };
+}
+
+const byWord = <Value extends string>(words: Record<Value, string>) => {
+  const table = new Map(
+    (Object.keys(words) as Value[]).flatMap((value) =>
+      [value, ...words[value].split("|")].map((word) => [word, value] as const),
+    ),
+  );
+  return (text: string): Value | undefined => table.get(text.trim().toUpperCase());
+};
+
+/** What a cell says, in any of the product's languages. */
+export const importedGender = byWord({
+  MALE: "男|男性|남성|남자",
+  FEMALE: "女|女性|여성|여자",
+  UNSPECIFIED: "未设置|未指定|未設定|미설정|지정되지 않음",
+});
+
+export const importedRole = byWord({
+  OWNER: "所有者|オーナー|소유자",
+  ADMIN: "ADMINISTRATOR|管理员|管理者|관리자",
+  MEMBER: "成员|メンバー|멤버",
+  VIEWER: "访客|查看者|閲覧者|뷰어",
+});
