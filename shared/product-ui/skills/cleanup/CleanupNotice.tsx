@@ -1,0 +1,98 @@
+import {
+  RECOMMENDED_ENABLED_SKILLS,
+  type SkillCleanupSnapshot,
+} from "@corvane/client-sdk/skills/pageModels.ts";
+import X from "lucide-react/icons/x";
+import type { ReactNode } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+
+const hasIdleSection = ({ idleCount, localTaskActive }: SkillCleanupSnapshot) =>
+  idleCount > 0 && !localTaskActive;
+const hasLimitSection = ({ enabledCount }: SkillCleanupSnapshot) => enabledCount > RECOMMENDED_ENABLED_SKILLS;
+
+export const needsCleanupNotice = (snapshot: SkillCleanupSnapshot): boolean =>
+  hasIdleSection(snapshot) || hasLimitSection(snapshot);
+
+interface CleanupNoticeProps {
+  readonly snapshot: SkillCleanupSnapshot;
+  readonly isLoading: boolean;
+  readonly isClosing: boolean;
+  readonly onDetails: () => void;
+  readonly onCloseIdle: () => void;
+  readonly onManage: () => void;
+  readonly onDismiss: () => void;
+}
+
+const NoticeSection = (props: {
+  readonly title: string;
+  readonly caption: string;
+  readonly children: ReactNode;
+}) => (
+  <section>
+    <p>{props.title}</p>
+    <p className="text-sm text-muted">{props.caption}</p>
+    <div className="mt-2 flex flex-wrap gap-2">{props.children}</div>
+  </section>
+);
+
+/** The content of the reminder's toast. */
+export function CleanupNotice({
+  snapshot,
+  isLoading,
+  isClosing,
+  onDetails,
+  onCloseIdle,
+  onManage,
+  onDismiss,
+}: CleanupNoticeProps) {
+  const t = useTranslate();
+  const format = useFormat();
+  return (
+    <div className="flex w-89 flex-col gap-3 rounded-lg border border-line bg-raised p-4 text-ink">
+      <div className="-my-1 -mr-1 flex items-center justify-between">
+        <h2 className="font-semibold">{t("desktop.skills.cleanup.title")}</h2>
+        <IconButton
+          size="compact"
+          icon={X}
+          label={t("common.close")}
+          disabled={isClosing}
+          onClick={onDismiss}
+        />
+      </div>
+      {hasIdleSection(snapshot) && (
+        <NoticeSection
+          title={t("desktop.skills.cleanup.idleTitle", { count: format.number(snapshot.idleCount) })}
+          caption={t("desktop.skills.cleanup.scope")}
+        >
+          <Button size="compact" onClick={onDetails}>
+            {t("desktop.skills.cleanup.details")}
+          </Button>
+          <Button size="compact" tone="primary" disabled={isClosing || isLoading} onClick={onCloseIdle}>
+            {t(isClosing ? "desktop.skills.cleanup.closing" : "desktop.skills.cleanup.closeIdle")}
+          </Button>
+        </NoticeSection>
+      )}
+      {hasLimitSection(snapshot) && (
+        <NoticeSection
+          title={t("desktop.skills.cleanup.limitTitle", { count: format.number(snapshot.enabledCount) })}
+          caption={t("desktop.skills.cleanup.limitHint")}
+        >
+          <Button size="compact" tone="primary" onClick={onManage}>
+            {t("desktop.skills.cleanup.manage")}
+          </Button>
+        </NoticeSection>
+      )}
+      <Button
+        size="compact"
+        tone="ghost"
+        className="absolute right-3 bottom-4"
+        disabled={isClosing}
+        onClick={onDismiss}
+      >
+        {t("desktop.skills.cleanup.later")}
+      </Button>
+    </div>
+  );
+}

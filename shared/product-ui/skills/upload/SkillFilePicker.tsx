@@ -1,0 +1,63 @@
+import { skillUploadFallbackName } from "@corvane/client-sdk/skills/files.ts";
+import FileArchive from "lucide-react/icons/file-archive";
+import FolderOpen from "lucide-react/icons/folder-open";
+import { useRef, type ChangeEvent } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { uploadPathOf } from "./serialize.ts";
+
+interface SkillFilePickerProps {
+  readonly files: readonly File[];
+  readonly onChange: (files: readonly File[]) => void;
+}
+
+/** Chooses a skill's folder, archive or Markdown file. */
+export function SkillFilePicker({ files, onChange }: SkillFilePickerProps) {
+  const t = useTranslate();
+  const format = useFormat();
+  const fileInput = useRef<HTMLInputElement>(null);
+  const folderInput = useRef<HTMLInputElement>(null);
+  const pick = ({ currentTarget }: ChangeEvent<HTMLInputElement>) => {
+    if (currentTarget.files?.length) onChange([...currentTarget.files]);
+    // Otherwise choosing the same file again would raise no event.
+    currentTarget.value = "";
+  };
+  const size = format.bytes(files.reduce((sum, file) => sum + file.size, 0));
+  return (
+    <div
+      data-file-selection-source="skill-hub"
+      className="mb-4 flex flex-col items-center gap-3 rounded-lg border border-dashed border-edge/60 px-4 py-5 text-center"
+    >
+      <p aria-live="polite" className="max-w-full text-sm text-muted">
+        {files.length === 0 ? (
+          t("skills.uploadHint")
+        ) : (
+          <>
+            <span className="block truncate font-medium text-ink">
+              {skillUploadFallbackName(files.map(uploadPathOf))}
+            </span>
+            {t("skills.selection", { count: files.length, size })}
+          </>
+        )}
+      </p>
+      <div className="flex gap-2">
+        <Button icon={FileArchive} onClick={() => fileInput.current?.click()}>
+          {t("skills.chooseFile")}
+        </Button>
+        <Button icon={FolderOpen} onClick={() => folderInput.current?.click()}>
+          {t("skills.chooseFolder")}
+        </Button>
+      </div>
+      <input ref={fileInput} hidden type="file" accept=".zip,.md,.markdown" onChange={pick} />
+      <input
+        ref={(input) => {
+          folderInput.current = input;
+          if (input) input.webkitdirectory = true;
+        }}
+        hidden
+        type="file"
+        onChange={pick}
+      />
+    </div>
+  );
+}

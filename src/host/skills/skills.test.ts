@@ -1,0 +1,114 @@
+import { randomUUID } from "node:crypto";
+import { appendFile, mkdir, readdir, realpath, rm, stat, symlink, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, test, vi } from "vitest";
+import { temporaryFolder } from "../../main/skills/testing/skillsService.ts";
+import { sha256Bytes } from "../files/digests.ts";
+import { SkillActivityStore } from "./activityStore.ts";
+import { prepareAssignedSkillRuntime } from "./assignedSkillRuntime.ts";
+import { readWorkbenchSkillUpload } from "./packageReader.ts";
+
+test("a cleanup and a use never overlap, and an incomplete history closes nothing", async () => {
+  let now = 0;
+  const store = new SkillActivityStore(":memory:", () => now);
+  const scope = { tenantId: "t", workspaceId: "w", actorId: "a" };
+  const skill = {
+    id: "s",
+    name: "s",
+    version: 1,
+    layer: "PERSONAL",
+    ownerActorId: "a",
+    enabled: true,
+  } as const;
+  const select = () => store.page(scope, { page: 1, pageSize: 10 }, 1);
+  store.observe(scope, [skill]);
+  now = 8 * 86_400_000;
+
+  const reading = Promise.withResolvers<never>();
+  const failedUse = store.run(scope, skill, () => reading.promise);
+  await expect(store.close(scope, select(), vi.fn())).rejects.toThrow("DESKTOP_SKILL_CLEANUP_ACTIVE_TASK");
+  reading.reject(new Error("gone"));
+  await expect(failedUse).rejects.toThrow("gone");
+
+  const disabling = Promise.withResolvers<{ disabledIds: string[] }>();
+  const closing = store.close(scope, select(), () => disabling.promise);
+  const action = vi.fn(async () => skill);
+  const use = store.run(scope, skill, action);
+  expect(action).not.toHaveBeenCalled();
+  disabling.resolve({ disabledIds: ["s"] });
+  await Promise.all([closing, use]);
+
+  now *= 2;
+  store.observeCatalog(scope, [skill, skill]);
+  await expect(store.close(scope, select(), vi.fn())).rejects.toThrow("DESKTOP_SKILL_CLEANUP_CHANGED");
+  store.observe(scope, [skill]);
+  expect(select().idleCount).toBe(0);
+});
+
+async function taskFolder() {
+  const cwd = await realpath(await temporaryFolder());
+  await mkdir(path.join(cwd, "my/scripts"), { recursive: true });
+  for (const name of ["my/SKILL.md", "my/scripts/run.py", "my/.DS_Store", "notes.txt"])
+    await writeFile(path.join(cwd, name), "text");
+  await symlink(path.join(cwd, "my"), path.join(cwd, "link"));
+  return cwd;
+}
+
+const authorize = async (file: string) => ({ path: file });
+
+test("a folder is read as an upload, unless a file changes meanwhile", async () => {
+  const cwd = await taskFolder();
+  const files = await readWorkbenchSkillUpload(cwd, "my", authorize);
+  expect(files.map((file) => file.path).toSorted()).toEqual(["my/SKILL.md", "my/scripts/run.py"]);
+  const growing = (file: string) => appendFile(file, "more").then(() => authorize(file));
+  await expect(readWorkbenchSkillUpload(cwd, "my", growing)).rejects.toThrow(
+    "WORKBENCH_RESOURCE_UNAVAILABLE",
+  );
+});
+
+test.each([
+  ["notes.txt", "INVALID"],
+  ["file:my", "INVALID"],
+  ["../outside", "SCOPE_DENIED"],
+  ["link/SKILL.md", "SCOPE_DENIED"],
+  [".", "SCOPE_DENIED"],
+])("the source %s is refused", async (source, code) => {
+  await expect(readWorkbenchSkillUpload(await taskFolder(), source, authorize)).rejects.toThrow(
+    `WORKBENCH_RESOURCE_${code}`,
+  );
+});
+
+function assigned(files: Record<string, string>) {
+  const [workerId, skillId] = [randomUUID(), randomUUID()];
+  const raw = Object.entries({ "SKILL.md": "text", ...files }).map(([name, text]) => ({
+    path: name,
+    mediaType: "text/plain",
+    content: btoa(text),
+    sha256: sha256Bytes(text),
+    skillVersion: 1,
+  }));
+  return (cwd: string) => prepareAssignedSkillRuntime(cwd, workerId, skillId, 1, raw);
+}
+
+test("an assigned skill is written once, and again after the folder was cleaned", async () => {
+  const cwd = await temporaryFolder();
+  const prepare = assigned({ "lib/scripts/run": "", "scripts.md": "" });
+  const [first, second] = await Promise.all([prepare(cwd), prepare(cwd)]);
+  expect(second).toEqual({ ...first, runtimePreparation: "" });
+  await rm(path.join(cwd, ".corvane-agentic"), { recursive: true });
+  const { localSkillDirectory } = await prepare(cwd);
+  const modeOf = async (name: string) => (await stat(path.join(localSkillDirectory, name))).mode & 0o777;
+  expect([await modeOf("lib/scripts/run"), await modeOf("scripts.md")]).toEqual([0o500, 0o400]);
+});
+
+test("an assigned skill gets nothing outside the folder, and no package from outside the registry", async () => {
+  const [cwd, outside] = [await temporaryFolder(), await temporaryFolder()];
+  await expect(assigned({ "../x": "" })(cwd)).rejects.toThrow("DESKTOP_ASSIGNED_SKILL_PATH_INVALID");
+  await expect(assigned({ "requirements.txt": "-e git+https://example.com/x" })(cwd)).rejects.toThrow(
+    "SKILL_DEPENDENCY_UNSUPPORTED",
+  );
+  const linked = await temporaryFolder();
+  await symlink(outside, path.join(linked, ".corvane-agentic"));
+  await expect(assigned({})(linked)).rejects.toThrow("DESKTOP_ASSIGNED_SKILL_PATH_INVALID");
+  expect(await readdir(outside)).toEqual([]);
+});

@@ -1,0 +1,208 @@
+import { randomUUID } from "node:crypto";
+import { mkdir, readdir, readFile, stat, utimes } from "node:fs/promises";
+import path from "node:path";
+import { expect, test } from "vitest";
+import { workerSkills } from "../../../platform/control-plane/skills/services.ts";
+import { skillFolder } from "../../../tests/support/skills.ts";
+import { startSkillsService } from "./testing/skillsService.ts";
+
+const DAY_MS = 86_400_000;
+
+test("a skill is created, edited, exported and imported again unchanged", async () => {
+  const { skills, workspaceId: id, saved } = await startSkillsService();
+  const created = await skills.create(id, "PERSONAL", " Weekly report ", 'Say "why"');
+  await skills.upsertFile(id, created.id, 1, "scripts\\run.py", "print('周报')", "Text/X-Python ", true);
+  await expect(skills.upsertFile(id, created.id, 1, "a.md", "", "text/markdown")).rejects.toThrow(
+    "KNOWLEDGE_VERSION_CONFLICT",
+  );
+  await expect(skills.upsertFile(id, created.id, 2, "SKILL.md", "", "text/markdown", true)).rejects.toThrow(
+    "FILE_EXISTS",
+  );
+  await expect(skills.deleteFile(id, created.id, 2, "SKILL.md")).rejects.toThrow("MANIFEST_REQUIRED");
+  const detail = await skills.get(id, created.id);
+  expect(detail).toMatchObject({ version: 2, revisions: [{ change: "FILE_SAVED" }, { change: "CREATED" }] });
+  expect(await skills.loadFilePreview(id, created.id, "scripts/run.py")).toMatchObject({
+    kind: "TEXT",
+    content: "print('周报')",
+  });
+
+  await expect(skills.downloadPersonal(id, created.id, 1)).rejects.toThrow("SKILL_DOWNLOAD_VERSION_CHANGED");
+  await skills.downloadPersonal(id, created.id, 2);
+  const archive = saved.map(({ name, bytes }) => ({
+    name,
+    path: "",
+    mediaType: "",
+    content: bytes.toString("base64"),
+  }));
+  expect(await skills.replaceUploaded(id, created.id, 2, archive)).toMatchObject({
+    name: "Weekly report",
+    description: 'Say "why"',
+  });
+  expect((await skills.get(id, created.id)).files).toEqual(
+    detail.files.map((file) => ({ ...file, skillVersion: 3 })),
+  );
+  await expect(skills.replaceUploaded(id, created.id, 3, skillFolder("other", ""))).rejects.toThrow(
+    "NAME_MISMATCH:other",
+  );
+});
+
+test("a taken name is resolved as asked", async () => {
+  const { skills, workspaceId: id } = await startSkillsService();
+  const upload = (resolution: string) =>
+    skills.importUploaded(id, "PERSONAL", skillFolder("pdf", resolution), resolution);
+  const first = await upload("FAIL");
+  await expect(upload("replace")).rejects.toThrow("KNOWLEDGE_IMPORT_CONFLICT");
+  expect(await upload("SKIP")).toMatchObject({ id: first.id, version: 1 });
+  expect(await upload("REPLACE")).toMatchObject({ id: first.id, version: 2, description: "REPLACE" });
+  expect(await upload("RENAME")).toMatchObject({ name: "pdf-2" });
+});
+
+test("a member copies a hub skill and updates it; nobody sees another's skills", async () => {
+  const { skills, join, workspaceId: id } = await startSkillsService();
+  const member = join("MEMBER");
+  const files = skillFolder("review", "Contracts");
+  await expect(member.importUploaded(id, "WORKSPACE", files, "FAIL")).rejects.toThrow(
+    "DESKTOP_SKILL_HUB_OWNER_REQUIRED",
+  );
+  await expect(member.create(id, "WORKSPACE", "x", "")).rejects.toThrow("KNOWLEDGE_SKILL_HUB_OWNER_REQUIRED");
+  const hub = await skills.importUploaded(id, "WORKSPACE", files, "FAIL");
+  await expect(member.delete(id, hub.id, 1)).rejects.toThrow("KNOWLEDGE_SKILL_HUB_OWNER_REQUIRED");
+  await member.addSkillHubSkillToPersonal(id, hub.id);
+  await expect(member.addSkillHubSkillToPersonal(id, hub.id)).rejects.toThrow("ALREADY_ADDED");
+  const copy = async () => (await member.load(id)).skills.find(({ layer }) => layer === "personal")!;
+
+  const category = await skills.createSkillHubCategory(id, " Legal ", 10);
+  await skills.assignSkillHubCategory(id, hub.id, 1, category.id);
+  await expect(skills.deleteSkillHubCategory(id, category.id, 1)).rejects.toThrow("CATEGORY_IN_USE");
+  expect(await copy()).toMatchObject({
+    sourceMarketSkillId: hub.id,
+    updateAvailable: false,
+    allowedActions: ["READ", "UPDATE", "DELETE"],
+  });
+  await skills.upsertFile(id, hub.id, 1, "terms.md", "30 days", "text/markdown");
+  const outdated = await copy();
+  expect(outdated).toMatchObject({ marketVersion: 2, installedMarketVersion: 1, updateAvailable: true });
+  await member.updatePersonalSkillFromHub(id, outdated.id, outdated.version);
+  expect((await member.get(id, outdated.id)).files.at(-1)?.content).toBe("30 days");
+  expect(await member.get(id, hub.id)).toMatchObject({
+    categoryName: "Legal",
+    addedByCurrentUser: true,
+    usageCount: 1,
+    allowedActions: ["READ"],
+  });
+
+  await expect(skills.get(id, outdated.id)).rejects.toThrow("KNOWLEDGE_NOT_FOUND");
+  await expect(skills.load(randomUUID())).rejects.toThrow("DESKTOP_SKILL_WORKSPACE_SCOPE_DENIED");
+  await skills.delete(id, hub.id, 2);
+  expect((await member.get(id, outdated.id)).files).toHaveLength(2);
+  await skills.deleteSkillHubCategory(id, category.id, 1);
+});
+
+test("a worker's skill is a copy that only its worker reaches", async () => {
+  const { skills, plane, scope, workspaceId: id } = await startSkillsService();
+  const source = await skills.create(id, "PERSONAL", "pdf", "");
+  const workerId = randomUUID();
+  const workers = plane.service(workerSkills);
+  const owned = workers.copyFromLibrary(scope, workerId, source.id, 1);
+  await skills.delete(id, source.id, 1);
+  expect(workers.get(scope, workerId, owned.id)).toMatchObject({
+    agentId: workerId,
+    fileCount: 1,
+    files: [{ path: "SKILL.md" }],
+  });
+  expect(() => workers.get(scope, randomUUID(), owned.id)).toThrow("AGENT_SKILL_NOT_FOUND");
+  expect((await skills.load(id)).skills).toEqual([]);
+  await expect(skills.get(id, owned.id)).rejects.toThrow("KNOWLEDGE_NOT_FOUND");
+  await expect(skills.downloadDigitalEmployee(id, workerId, owned.id, 1)).rejects.toThrow(
+    "AGENT_SKILL_ACCESS_DENIED",
+  );
+});
+
+test("pins and switched-off built-in skills keep each other, for each member", async () => {
+  const { skills, join, workspaceId: id } = await startSkillsService();
+  await skills.savePinnedSkillKeys(id, ["personal:b", "personal:a"]);
+  expect(await skills.updateBuiltinSkillAutoInvocation(id, " Data-Analysis ", false)).toEqual({
+    version: 2,
+    disabledRuntimeNames: ["data-analysis"],
+    pinnedSkillKeys: ["personal:b", "personal:a"],
+  });
+  await expect(skills.updateBuiltinSkillAutoInvocation(id, "nothing", false)).rejects.toThrow(
+    "DESKTOP_BUILTIN_SKILL_UNKNOWN",
+  );
+  expect(await join("VIEWER").loadPinnedSkillKeys(id)).toEqual([]);
+});
+
+test("a session reads a skill in windows and gets one read-only copy, for as long as the skill is enabled", async () => {
+  const { skills, workspaceId: id, cacheRoot } = await startSkillsService();
+  for (const [name, hours] of [
+    ["session-old", 25],
+    ["session-new", 23],
+  ] as const) {
+    await mkdir(path.join(cacheRoot, name));
+    await utimes(path.join(cacheRoot, name), 0, Date.now() / 1000 - hours * 3600);
+  }
+  const skill = await skills.importUploaded(
+    id,
+    "PERSONAL",
+    skillFolder("sum", "", { "bin/run.py": "0123456789" }),
+    "FAIL",
+  );
+  const read = (offset: number, version = 1) =>
+    skills.readPersonalForWorkbench(id, skill.id.toUpperCase(), version, "bin/run.py", offset, 6);
+  expect(await read(0)).toMatchObject({ content: "012345", hasMore: true, nextOffset: 6 });
+  expect(await read(6)).not.toHaveProperty("nextOffset");
+  await expect(read(0, 2)).rejects.toThrow("DESKTOP_PERSONAL_SKILL_VERSION_CHANGED");
+
+  const scopeId = randomUUID();
+  const materialize = () => skills.materializePersonalForWorkbench(id, scopeId, skill.id, 1);
+  const [first, second] = await Promise.all([materialize(), materialize()]);
+  expect(second).toEqual(first);
+  const modes = ["bin", "bin/run.py", "SKILL.md"].map(
+    async (name) => (await stat(path.join(first.rootPath, name))).mode & 0o777,
+  );
+  expect(await Promise.all(modes)).toEqual([0o500, 0o500, 0o400]);
+  await skills.setPersonalEnabledForWorkbench(id, skill.id, 1, false);
+  await expect(materialize()).rejects.toThrow("DESKTOP_PERSONAL_SKILL_SCOPE_DENIED");
+  await skills.releasePersonalMaterializations(scopeId);
+  expect(await readdir(cacheRoot)).toEqual(["session-new"]);
+
+  const shared = await skills.create(id, "WORKSPACE", "shared", "");
+  await expect(skills.deletePersonalForWorkbench(id, shared.id, 1)).rejects.toThrow(
+    "DESKTOP_PERSONAL_SKILL_SCOPE_DENIED",
+  );
+});
+
+test("a connector's skill is served like a personal one", async () => {
+  const connected = { id: randomUUID(), name: "notes", description: "", content: "0123456789" };
+  const { skills, workspaceId: id } = await startSkillsService({ connectedSkills: async () => [connected] });
+  await skills.create(id, "PERSONAL", "Zebra", "Two\n lines");
+  expect(await skills.listPersonalForWorkbench(id)).toMatchObject([
+    { name: "notes" },
+    { description: "Two lines", enabled: true },
+  ]);
+  const read = (offset: number) =>
+    skills.readPersonalForWorkbench(id, connected.id, 1, "SKILL.md", offset, 5);
+  expect(await read(10)).toMatchObject({ content: "", hasMore: false });
+  await expect(read(11)).rejects.toThrow("DESKTOP_PERSONAL_SKILL_RESOURCE_UNAVAILABLE");
+  const { rootPath } = await skills.materializePersonalForWorkbench(id, randomUUID(), connected.id, 1);
+  expect(await readFile(path.join(rootPath, "SKILL.md"), "utf8")).toBe(connected.content);
+});
+
+test("the cleanup switches off what was idle and has not changed since", async () => {
+  const { skills, workspaceId: id, clock } = await startSkillsService();
+  const [used, edited] = await Promise.all(
+    ["used", "edited", "idle"].map((name) => skills.create(id, "PERSONAL", name, "")),
+  );
+  const load = () => skills.loadCleanup(id, { page: 9, pageSize: 10 });
+  await load();
+  clock.now = 7 * DAY_MS;
+  expect(await load()).toMatchObject({ page: 1, enabledCount: 3, idleCount: 0 });
+  clock.now += 1;
+  const stale = await load();
+  await skills.readPersonalForWorkbench(id, used!.id, 1, "SKILL.md", 0, 10);
+  await expect(skills.closeIdleSkills(id, stale)).rejects.toThrow("DESKTOP_SKILL_CLEANUP_CHANGED");
+  const current = await load();
+  await skills.update(id, edited!.id, 1, "edited", "Elsewhere");
+  expect(await skills.closeIdleSkills(id, current)).toEqual({ disabledCount: 1, retainedCount: 1 });
+  expect(await load()).toMatchObject({ enabledCount: 2, idleCount: 0 });
+});

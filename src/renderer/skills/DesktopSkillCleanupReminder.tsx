@@ -1,0 +1,123 @@
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import type { SkillCleanupSnapshot } from "@corvane/client-sdk/skills/pageModels.ts";
+import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { onWindowEvent } from "@corvane/product-ui/data/signal.ts";
+import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
+import { useFormat, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { CleanupNotice, needsCleanupNotice } from "@corvane/product-ui/skills/cleanup/CleanupNotice.tsx";
+import { IdleSkillsDialog } from "@corvane/product-ui/skills/cleanup/IdleSkillsDialog.tsx";
+import { useEffect, useRef, useState, useSyncExternalStore, type ReactElement } from "react";
+import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useNavigation, useShellState } from "../shell/context.ts";
+import { createCleanupLoader } from "./cleanupLoader.ts";
+import { CLEANUP_COMPLETED, onSkillEvent, raiseSkillEvent, SKILLS_CHANGED } from "./events.ts";
+
+let showings = 0;
+
+/** A toast for as long as it is mounted. Each showing has its own id, so that a late removal can't close the next. */
+function StandingToast({ scope, children }: { readonly scope: string; readonly children: ReactElement }) {
+  const id = useRef("");
+  useEffect(() => {
+    const own = (id.current = `desktop-skill-cleanup:${scope}:${(showings += 1)}`);
+    return () => void productToast.dismiss(own);
+  }, [scope]);
+  useEffect(() => {
+    productToast.custom(() => children, {
+      id: id.current,
+      position: "top-right",
+      duration: Infinity,
+      dismissible: false,
+    });
+  }, [children]);
+  return null;
+}
+
+function closeFailureKey(failure: unknown) {
+  const text = failureText(failure);
+  if (text.includes("ACTIVE_TASK")) return "desktop.skills.cleanup.activeTask";
+  return /CHANGED|VERSION_CONFLICT/.test(text)
+    ? "desktop.skills.cleanup.changed"
+    : "desktop.skills.cleanup.failed";
+}
+
+/** Offers to switch off personal skills that have been idle for a week. It never polls. */
+export function DesktopSkillCleanupReminder() {
+  const t = useTranslate();
+  const format = useFormat();
+  const bridge = useBridge();
+  const { id: workspaceId } = useWorkspace();
+  const { actorId } = useAccount();
+  const { navigate } = useNavigation();
+  const { activeRoute } = useShellState();
+  const [loader] = useState(() =>
+    createCleanupLoader((query) => bridge.skills.loadCleanup(workspaceId, query)),
+  );
+  const { snapshot, isLoading, hasFailed } = useSyncExternalStore(loader.subscribe, loader.getState);
+  const [isDismissed, setDismissed] = useState(false);
+  const [showsDetails, setShowsDetails] = useState(false);
+
+  useEffect(() => loader.refresh(), [loader, activeRoute]);
+  useEffect(() => {
+    const refreshCatalog = () => loader.refresh({ refreshCatalog: true });
+    const stops = [
+      onWindowEvent("focus")(refreshCatalog),
+      onWindowEvent("visibilitychange")(refreshCatalog),
+      onSkillEvent(SKILLS_CHANGED, workspaceId)(() => loader.refresh({ page: 1 }, true)),
+      loader.dropQueued,
+    ];
+    return () => stops.forEach((stop) => stop());
+  }, [loader, workspaceId]);
+
+  const closeIdle = useMutation(
+    ({ evaluatedAt, selectionToken }: SkillCleanupSnapshot) =>
+      bridge.skills.closeIdleSkills(workspaceId, { evaluatedAt, selectionToken }),
+    {
+      inlineError: true,
+      onSuccess({ disabledCount, retainedCount }) {
+        const counts = { count: format.number(disabledCount), retained: format.number(retainedCount) };
+        productToast.success(
+          t(retainedCount > 0 ? "desktop.skills.cleanup.retained" : "desktop.skills.cleanup.closed", counts),
+        );
+        raiseSkillEvent(SKILLS_CHANGED, workspaceId);
+        raiseSkillEvent(CLEANUP_COMPLETED, workspaceId);
+      },
+      onError(failure) {
+        productToast.error(t(closeFailureKey(failure)));
+        loader.refresh();
+      },
+    },
+  );
+
+  const state = { isLoading, isClosing: closeIdle.isPending };
+  return (
+    <>
+      {snapshot && !isDismissed && needsCleanupNotice(snapshot) && (
+        <StandingToast scope={`${actorId}:${workspaceId}`}>
+          <CleanupNotice
+            {...state}
+            snapshot={snapshot}
+            onCloseIdle={() => closeIdle.mutate(snapshot)}
+            onDismiss={() => setDismissed(true)}
+            onDetails={() => {
+              setShowsDetails(true);
+              loader.refresh();
+            }}
+            onManage={() => {
+              setDismissed(true);
+              navigate("/skills?tab=personal");
+            }}
+          />
+        </StandingToast>
+      )}
+      {showsDetails && (
+        <IdleSkillsDialog
+          {...state}
+          snapshot={snapshot}
+          hasFailed={hasFailed}
+          onLoad={loader.refresh}
+          onClose={() => setShowsDetails(false)}
+        />
+      )}
+    </>
+  );
+}
