@@ -104,7 +104,7 @@ export function DesktopSkillCleanupReminder() {
             }}
             onManage={() => {
               setDismissed(true);
-              navigate("/skills?tab=personal");
+              void navigate("/skills?tab=personal");
             }}
           />
         </StandingToast>

@@ -24,7 +24,7 @@ export function DesktopSkillDetailPage() {
       query={skill}
       actions={actions}
       canCreate={["OWNER", "ADMIN", "MEMBER"].includes(role)}
-      onBack={() => navigate(routeWithListPlace("/skills", readListPlace(query), skill.data?.layer))}
+      onBack={() => void navigate(routeWithListPlace("/skills", readListPlace(query), skill.data?.layer))}
     />
   );
 }

@@ -29,9 +29,9 @@ export function SkillsPage() {
       initialLayer={SKILL_LAYERS.find((layer) => layer === query.get("tab"))}
       initialPlace={readListPlace(query)}
       initialSkillId={query.get("focus")?.trim() || undefined}
-      onOpenSkill={(id, from) => navigate(routeWithListPlace(`/skills/${id}`, from))}
-      onOpenConnectors={pages.has("mcpHub") ? () => navigate("/mcp-hub") : undefined}
-      onOpenRecorder={pages.has("workflowRecorder") ? () => navigate("/skills/recorder") : undefined}
+      onOpenSkill={(id, from) => void navigate(routeWithListPlace(`/skills/${id}`, from))}
+      onOpenConnectors={pages.has("mcpHub") ? () => void navigate("/mcp-hub") : undefined}
+      onOpenRecorder={pages.has("workflowRecorder") ? () => void navigate("/skills/recorder") : undefined}
     />
   );
 }
