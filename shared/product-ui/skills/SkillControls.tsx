@@ -47,6 +47,7 @@ export function SkillSwitch({ skill, commands }: ControlProps) {
   return (
     <Switch
       aria-label={t(isBuiltin ? "skills.autoInvocationNamed" : "skills.enableNamed", { name: skill.name })}
+      className="align-middle"
       checked={commands.isEnabled(skill)}
       disabled={!isBuiltin && !mayUpdate(skill)}
       onCheckedChange={(enabled) => commands.setEnabled(skill, enabled)}

@@ -8,6 +8,10 @@ import {
 } from "@corvane/client-sdk/skills/dependencies.ts";
 import type { SkillResource } from "@corvane/client-sdk/skills/resourceBundle.ts";
 import { readSkillResources } from "../../main/skills/bundles/resources.ts";
+import {
+  desktopDocumentRuntimeConfigured,
+  prepareDesktopDocumentEnvironment,
+} from "../documents/documentRuntime.ts";
 import { isInside } from "../files/containment.ts";
 import { sha256Bytes } from "../files/digests.ts";
 import { createAgenticChildEnvironment } from "../processes/childEnvironment.ts";
@@ -43,8 +47,11 @@ async function installDependencies(
   signal?: AbortSignal,
 ) {
   const nodePath = process.env["CORVANE_AGENTIC_NODE_PATH"] || process.execPath;
-  const env = createAgenticChildEnvironment(process.env, nodePath);
-  env["PATH"] = path.dirname(nodePath) + path.delimiter + (env["PATH"] ?? "");
+  const base = createAgenticChildEnvironment(process.env, nodePath);
+  base["PATH"] = path.dirname(nodePath) + path.delimiter + (base["PATH"] ?? "");
+  const env = desktopDocumentRuntimeConfigured()
+    ? await prepareDesktopDocumentEnvironment(base, ["python"], { signal })
+    : base;
   const python = env["CORVANE_AGENTIC_PYTHON_PATH"] || (process.platform === "win32" ? "python" : "python3");
   const script = skillDependencyPreparationScript(directory, items);
   const { stdout } = await executeFile(python, ["-I", "-c", script], {

@@ -6,7 +6,7 @@ import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost } from "../lifecycle/host.ts";
 import { SkillActivityStore } from "./activityStore.ts";
 import { PersonalSkillCache } from "./materializations.ts";
-import { connectedSkills, skillOfficeFrames } from "./tokens.ts";
+import { connectedSkills } from "./tokens.ts";
 
 export function createSkillsService(host: DesktopHost): DesktopSkillsService {
   const { client, service: identity, baseUrl } = host.use(desktopAuth);
@@ -21,7 +21,6 @@ export function createSkillsService(host: DesktopHost): DesktopSkillsService {
     ),
     materializations: new PersonalSkillCache(path.join(tmpdir(), "corvane-personal-skills")),
     savePort: createAttachmentSavePort(host),
-    officeFrames: host.find(skillOfficeFrames),
     connectedSkills: async (scope) => (await host.find(connectedSkills)?.(scope)) ?? [],
   });
 }

@@ -20,6 +20,7 @@ export const nativeShellController = serviceToken<NativeShellController>("IPC_CA
 const trustedPreviews: readonly ((host: DesktopHost, url: string) => boolean)[] = [
   (host, url) => host.find(workbenchFiles)?.current?.webPreview.isAllowedUrl(url) ?? false,
   (host, url) => host.services.feedback?.current?.isOfficeFrameUrl(url) ?? false,
+  (host, url) => host.services.skills?.current?.isOfficeFrameUrl(url) ?? false,
 ];
 
 /** The cloud sandbox's test for its desktops, which forbid frames by default. It is asked for every load. */

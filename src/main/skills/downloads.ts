@@ -9,6 +9,7 @@ import type { SkillRecord } from "@corvane/client-sdk/skills/records.ts";
 import type { SkillResource } from "@corvane/client-sdk/skills/resourceBundle.ts";
 import { isSameId } from "@corvane/client-sdk/validation/values.ts";
 import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
+import { DesktopDocumentOfficeFrames } from "../documents/officeFrames.ts";
 import type { DesktopAuthService } from "../identity/auth/authService.ts";
 import { safeImportPath } from "./bundles/bundle.ts";
 import { readSkillResources } from "./bundles/resources.ts";
@@ -16,7 +17,6 @@ import {
   CONNECTED_SKILL_VERSION,
   connectedSkillFiles,
   type ConnectedSkills,
-  type OfficeFrames,
   type SkillSavePort,
 } from "./ports.ts";
 import { requireSkillIds, skillTag, type SkillServiceContext, type SkillServiceScope } from "./scope.ts";
@@ -29,7 +29,6 @@ export interface SkillDownloadPorts {
   readonly fetchImpl: typeof fetch;
   readonly connectedSkills: ConnectedSkills;
   readonly savePort?: SkillSavePort | undefined;
-  readonly officeFrames?: OfficeFrames | undefined;
 }
 
 interface SkillExport {
@@ -44,7 +43,8 @@ function exportOf({ name, version }: SkillRecord, files: unknown, expectedVersio
 
 /** Previews of a skill's files, and saving one of them or the whole skill. */
 export function skillDownloads({ client, scope: scopeOf }: SkillServiceContext, ports: SkillDownloadPorts) {
-  const { savePort, officeFrames } = ports;
+  const { savePort } = ports;
+  const officeFrames = new DesktopDocumentOfficeFrames();
 
   async function saveExport(workspaceId: string, read: (scope: SkillServiceScope) => Promise<SkillExport>) {
     if (!savePort) throw new Error("SKILL_DOWNLOAD_SAVE_UNAVAILABLE");
@@ -62,7 +62,7 @@ export function skillDownloads({ client, scope: scopeOf }: SkillServiceContext, 
   }
 
   return {
-    isOfficeFrameUrl: (url: string): boolean => officeFrames?.allows(url) ?? false,
+    isOfficeFrameUrl: (url: string): boolean => officeFrames.allows(url),
 
     async loadFilePreview(workspaceId: string, skillId: string, path: string) {
       const { tenantId, bearer } = await scopeOf(workspaceId);
@@ -72,7 +72,10 @@ export function skillDownloads({ client, scope: scopeOf }: SkillServiceContext, 
       );
       if (state.status !== "ready") throw new Error("DESKTOP_SKILL_FILE_PREVIEW_UNAVAILABLE");
       const preview = await readDocumentPreview(ports.baseUrl, state.grant, ports.fetchImpl);
-      if (isOfficePreview(preview) && !(await officeFrames?.admit(String(preview.content)))) {
+      if (
+        isOfficePreview(preview) &&
+        !(await officeFrames.admit(String(preview.content), undefined, ports.fetchImpl))
+      ) {
         throw new Error("DESKTOP_SKILL_FILE_PREVIEW_URI_INVALID");
       }
       return { status: "ready" as const, ...preview };

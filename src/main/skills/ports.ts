@@ -83,10 +83,3 @@ export const connectedSkillFiles = ({ content, files = [] }: LocalConnectedSkill
 export interface SkillSavePort {
   save(filename: string, content: Response): Promise<boolean>;
 }
-
-/** The office viewers that a page may frame. */
-export interface OfficeFrames {
-  /** Verifies a viewer and allows it; false when the text is no viewer's URL. */
-  admit(viewerUrl: string): Promise<boolean>;
-  allows(url: string): boolean;
-}

@@ -27,6 +27,7 @@ function StandingToast({ scope, children }: { readonly scope: string; readonly c
       position: "top-right",
       duration: Infinity,
       dismissible: false,
+      className: "rounded-lg",
     });
   }, [children]);
   return null;

@@ -87,7 +87,7 @@ export function CleanupNotice({
       <Button
         size="compact"
         tone="ghost"
-        className="absolute right-3 bottom-4"
+        className="-mt-2 -mr-1 -mb-1 self-end"
         disabled={isClosing}
         onClick={onDismiss}
       >

@@ -167,7 +167,7 @@ export function SkillFiles(props: SkillFilesProps) {
   );
 
   return (
-    <>
+    <div className="-mt-2 flex min-h-0 grow flex-col">
       <SplitView start={list} startWidth={260}>
         {current && <FilePane key={current.path} {...props} file={current} />}
       </SplitView>
@@ -179,6 +179,6 @@ export function SkillFiles(props: SkillFilesProps) {
           onClose={() => setCreating(false)}
         />
       )}
-    </>
+    </div>
   );
 }

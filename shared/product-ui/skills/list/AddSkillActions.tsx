@@ -68,7 +68,7 @@ export function AddSkillActions({
       {mayAdd && (
         <DropdownMenu>
           <DropdownMenuTrigger variant="field">
-            {t(isHub ? "common.add" : "skills.import")}
+            {t("skills.import")}
             <ChevronDown aria-hidden="true" className="size-4 text-muted" />
           </DropdownMenuTrigger>
           <DropdownMenuContent align="end">
