@@ -1,7 +1,9 @@
 // The request rows of every domain. Sorted, one entry a line.
 export { agentsRows } from "./agents/requests.ts";
 export { conversationShareRows } from "./conversationShares/requests.ts";
+export { projectsRows } from "./projects/requests.ts";
 export { skillsRows } from "./skills/requests.ts";
+export { workItemsRows } from "./workItems/requests.ts";
 export { cloudSandboxRows } from "./workbench/cloudRequests.ts";
 export { desensitizationRows } from "./desensitization/requests.ts";
 export { directoriesRows } from "./directories/requests.ts";

@@ -60,13 +60,14 @@ export const eventLog = controlPlaneModule({
   start: (plane) => runPeriodically(PRUNE_INTERVAL_MS, () => pruneEvents(plane)),
 });
 
-/** Call it inside the transaction of the write. A workspace-scoped caller serves as the audience. */
-export function appendEvent(plane: ControlPlane, audience: EventAudience, event: NewEvent): void {
+/** Call it inside the transaction of the write. A workspace-scoped caller serves as the audience. Returns its id. */
+export function appendEvent(plane: ControlPlane, audience: EventAudience, event: NewEvent): string {
   const { tenantId, workspaceId, targetUserId } = audience;
   const { aggregateType, aggregateId, aggregateVersion, eventType, payload } = event;
   const time = plane.now();
+  const eventId = newId();
   const stored = JSON.stringify({
-    eventId: newId(),
+    eventId,
     tenantId,
     targetUserId,
     aggregateType,
@@ -80,9 +81,10 @@ export function appendEvent(plane: ControlPlane, audience: EventAudience, event:
     .run`INSERT INTO events (workspace_id, target_user_id, logged_at, envelope)
     VALUES (${workspaceId ?? null}, ${targetUserId ?? null}, ${time}, ${stored})`;
   const subscribed = plane.service(listeners);
-  if (subscribed.size === 0) return;
+  if (subscribed.size === 0) return eventId;
   const logged = { workspaceId, envelope: toEnvelope(stored, lastInsertRowid) };
   for (const listener of subscribed) plane.afterCommit(() => subscribed.has(listener) && listener(logged));
+  return eventId;
 }
 
 const toEnvelope = (stored: unknown, position: unknown): EventEnvelopeV1 => ({

@@ -3,12 +3,17 @@ import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts"
 import { ApiError, type ControlPlane, type Principal } from "../module.ts";
 import { fragment, type Fragment } from "../storage/fragments.ts";
 import { requireMembership } from "../workspaces/membership.ts";
-import { executionNotFound, requireExecution, visibleTo, type Execution } from "./store.ts";
+import { executionNotFound, requireExecution, selectExecutions, visibleTo, type Execution } from "./store.ts";
 
 /** Most operations on executions name only the tenant, so the server can't check the workspace for them. */
 
-export const isVisible = ({ visibility, requesterId }: ExecutionRecord, actorId: string): boolean =>
-  visibility === "WORKSPACE" || requesterId === actorId;
+export const isVisible = (
+  plane: ControlPlane,
+  { id, requesterId }: ExecutionRecord,
+  actorId: string,
+): boolean =>
+  requesterId === actorId ||
+  selectExecutions(plane, fragment`id = ${id} AND ${visibleTo(plane, actorId)}`).length > 0;
 
 export function requireVisible(
   plane: ControlPlane,
@@ -19,7 +24,7 @@ export function requireVisible(
 ): Execution {
   const execution = requireExecution(plane, attemptId);
   const { record } = execution;
-  if (record.tenantId !== tenantId || !isVisible(record, caller.actorId)) throw executionNotFound();
+  if (record.tenantId !== tenantId || !isVisible(plane, record, caller.actorId)) throw executionNotFound();
   requireMembership(plane, caller, record.workspaceId, role);
   return execution;
 }
@@ -37,8 +42,8 @@ export function requireOwn(
   return execution;
 }
 
-export const visibleInTenant = ({ actorId }: Principal, tenantId: string): Fragment =>
-  fragment`${visibleTo(actorId)} AND workspace_id IN (
+export const visibleInTenant = (plane: ControlPlane, { actorId }: Principal, tenantId: string): Fragment =>
+  fragment`${visibleTo(plane, actorId)} AND workspace_id IN (
     SELECT workspace_id FROM memberships JOIN workspaces ON workspaces.id = workspace_id
     WHERE actor_id = ${actorId} AND tenant_id = ${tenantId} AND disabled = 0)`;
 

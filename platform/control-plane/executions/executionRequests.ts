@@ -39,7 +39,11 @@ export const executionRequests = controlPlaneModule({
       type: REPLY_OWNER,
       maxBytes: MAX_REPLY_FILE_BYTES,
       canRead: ({ actorId }, { ownerId }) =>
-        isVisible(requireExecution(plane, requireHumanRequest(plane, ownerId).attemptId).record, actorId),
+        isVisible(
+          plane,
+          requireExecution(plane, requireHumanRequest(plane, ownerId).attemptId).record,
+          actorId,
+        ),
       onCommit: (caller, { ownerId }) => void requirePending(plane, caller, caller.tenantId, ownerId),
     })),
   ],
@@ -92,7 +96,7 @@ export const executionRequests = controlPlaneModule({
       listWorkItemExecutionHumanRequestsV1: (caller, tenantId, workItemId) =>
         selectExecutions(
           plane,
-          fragment`work_item_id = ${workItemId} AND ${visibleInTenant(caller, tenantId)} ORDER BY position`,
+          fragment`work_item_id = ${workItemId} AND ${visibleInTenant(plane, caller, tenantId)} ORDER BY position`,
         )
           .flatMap(({ record }) => listHumanRequests(plane, record.id))
           .map((request) => answerable(caller, tenantId, request)),

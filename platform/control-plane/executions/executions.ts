@@ -1,13 +1,14 @@
 import { executionOperations } from "@corvane/client-sdk/controlPlane/operations/executions.ts";
+import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { MAX_OUTPUT_FILE_BYTES } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { executionRetryIntent } from "@corvane/client-sdk/workItems/intents.ts";
 import { fileOwnerKinds, fileReferences } from "../files/owners.ts";
 import { ApiError, controlPlaneModule, type ControlPlane } from "../module.ts";
 import { runPeriodically } from "../periodic.ts";
 import { requestIntentDigest } from "../runtimeIdentity/digests.ts";
-import { originAssertions } from "../runtimeIdentity/services.ts";
+import { originAssertions, runtimeRegistry } from "../runtimeIdentity/services.ts";
 import { provide } from "../services.ts";
-import { fragment } from "../storage/fragments.ts";
+import { fragment, type Row } from "../storage/fragments.ts";
 import { pageByCursor, parseCount } from "../storage/paging.ts";
 import { isVisible, requireOwn, requireVisible, visibleInTenant } from "./access.ts";
 import { enqueueDirect } from "./directExecution.ts";
@@ -18,6 +19,7 @@ import { executionQueue } from "./services.ts";
 import {
   filterCondition,
   IS_UNFINISHED,
+  isoTime,
   OUTPUT_OWNER,
   recordOf,
   requireExecution,
@@ -40,6 +42,17 @@ function startSweeping(plane: ControlPlane) {
   });
 }
 
+function withQueueStatus(plane: ControlPlane, row: Row): ExecutionRecord {
+  const record = recordOf(row);
+  if (record.state !== "QUEUED") return record;
+  const { readiness = "OFFLINE", availableSlots } =
+    plane.service(runtimeRegistry).latest(record.runtimeId) ?? {};
+  const whenReady = availableSlots === 0 ? "RUNNER_CAPACITY_FULL" : undefined;
+  const queueReason =
+    readiness === "READY" ? whenReady : readiness === "REGISTERING" ? "TARGET_NOT_READY" : "TARGET_OFFLINE";
+  return { ...record, queueExpiresAt: isoTime(row["due_at"] as number), queueReason };
+}
+
 export const executions = controlPlaneModule({
   name: "executions",
   operations: executionOperations,
@@ -49,7 +62,8 @@ export const executions = controlPlaneModule({
     provide(fileOwnerKinds, (plane) => ({
       type: OUTPUT_OWNER,
       maxBytes: MAX_OUTPUT_FILE_BYTES,
-      canRead: ({ actorId }, { ownerId }) => isVisible(requireExecution(plane, ownerId).record, actorId),
+      canRead: ({ actorId }, { ownerId }) =>
+        isVisible(plane, requireExecution(plane, ownerId).record, actorId),
     })),
     provide(fileReferences, (plane) => ({
       isInUse: ({ id }) =>
@@ -68,16 +82,19 @@ export const executions = controlPlaneModule({
       listExecutionsV1: (caller, tenantId) =>
         selectExecutions(
           plane,
-          fragment`${visibleInTenant(caller, tenantId)} ORDER BY ${IS_UNFINISHED} DESC, position DESC LIMIT ${MAX_LISTED}`,
+          fragment`${visibleInTenant(plane, caller, tenantId)} ORDER BY ${IS_UNFINISHED} DESC, position DESC LIMIT ${MAX_LISTED}`,
         ).map(({ record }) => record),
 
       pageExecutionsV1: ({ actorId }, _tenantId, workspaceId, { cursor, limit, states, ...ids }) => {
         const { workItemId, workerId, runtimeId } = ids;
         const filter = { workspaceId, workItemId, workerId, runtimeId, visibleTo: actorId };
-        const condition = filterCondition({ ...filter, states: states ? states.split(",") : undefined });
-        const select = fragment`SELECT position, record FROM executions WHERE ${condition}`;
+        const condition = filterCondition(plane, {
+          ...filter,
+          states: states ? states.split(",") : undefined,
+        });
+        const select = fragment`SELECT position, record, due_at FROM executions WHERE ${condition}`;
         const page = pageByCursor(plane, select, { keys: ["position"], descending: true }, { cursor, limit });
-        return { ...page, items: page.items.map((row) => recordOf(row)) };
+        return { ...page, items: page.items.map((row) => withQueueStatus(plane, row)) };
       },
 
       getExecutionV1: (caller, tenantId, attemptId) =>
@@ -138,7 +155,7 @@ export const executions = controlPlaneModule({
         plane.transaction(() => ({
           cancelledAttemptIds: selectExecutions(
             plane,
-            fragment`work_item_id = ${workItemId} AND ${IS_UNFINISHED} AND ${visibleInTenant(caller, tenantId)}`,
+            fragment`work_item_id = ${workItemId} AND ${IS_UNFINISHED} AND ${visibleInTenant(plane, caller, tenantId)}`,
           ).map(({ record }) => {
             requireVisible(plane, caller, tenantId, record.id, "MEMBER");
             return queue().cancel(record.id, reason).id;

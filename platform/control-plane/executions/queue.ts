@@ -123,9 +123,10 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
     enqueue: (requester, task) => plane.transaction(() => enqueue(plane, requester, task, null)),
     find: (attemptId) => findExecution(plane, attemptId)?.record,
     list: (filter, limit = DEFAULT_LIST_LIMIT) =>
-      selectExecutions(plane, fragment`${filterCondition(filter)} ORDER BY position DESC LIMIT ${limit}`).map(
-        ({ record }) => record,
-      ),
+      selectExecutions(
+        plane,
+        fragment`${filterCondition(plane, filter)} ORDER BY position DESC LIMIT ${limit}`,
+      ).map(({ record }) => record),
 
     cancel: (attemptId, reason) =>
       change(attemptId, (execution) => {

@@ -9,6 +9,7 @@ import type { DirectExecutionBody } from "@corvane/client-sdk/runtimeIdentity/di
 import type { Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
 import type { WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
+import type { Fragment } from "../storage/fragments.ts";
 
 /**
  * The one queue through which all domains have agents work on members' runtimes.
@@ -101,6 +102,9 @@ export const executionObservers =
   serviceKey<(execution: ExecutionRecord, previous: ExecutionState | undefined) => void>(
     "executionObservers",
   );
+
+/** A condition on `executions` that hides those which belong to something that the person may not see. */
+export const executionRestrictions = serviceKey<(actorId: string) => Fragment>("executionRestrictions");
 
 /** Provided by the domain that owns agents. Until it is, no worker exists for a direct execution. */
 export interface ExecutionWorkers {

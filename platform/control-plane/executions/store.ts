@@ -8,7 +8,12 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { allRows, fragment, joinFragments, type Fragment, type Row } from "../storage/fragments.ts";
-import { executionObservers, type ExecutionFilter, type ExecutionTask } from "./services.ts";
+import {
+  executionObservers,
+  executionRestrictions,
+  type ExecutionFilter,
+  type ExecutionTask,
+} from "./services.ts";
 
 export interface Lease {
   readonly id: string;
@@ -76,10 +81,13 @@ export const taskOf = ({ sql }: ControlPlane, attemptId: string): ExecutionTask 
 
 export const IS_UNFINISHED = fragment`record ->> 'finishedAt' IS NULL`;
 
-export const visibleTo = (actorId: string): Fragment =>
-  fragment`(record ->> 'visibility' = 'WORKSPACE' OR record ->> 'requesterId' = ${actorId})`;
+export function visibleTo(plane: ControlPlane, actorId: string): Fragment {
+  const restrictions = plane.services(executionRestrictions).map((restriction) => restriction(actorId));
+  const isShared = joinFragments([fragment`record ->> 'visibility' = 'WORKSPACE'`, ...restrictions], " AND ");
+  return fragment`(record ->> 'requesterId' = ${actorId} OR (${isShared}))`;
+}
 
-export function filterCondition(filter: ExecutionFilter): Fragment {
+export function filterCondition(plane: ControlPlane, filter: ExecutionFilter): Fragment {
   const { workspaceId, workItemId, workerId, runtimeId, source, states, createdSince } = filter;
   const conditions = [
     fragment`workspace_id = ${workspaceId}`,
@@ -89,7 +97,7 @@ export function filterCondition(filter: ExecutionFilter): Fragment {
     source && fragment`source_id = ${source.id} AND record ->> '$.source.type' = ${source.type}`,
     states && fragment`state IN (SELECT value FROM json_each(${JSON.stringify(states)}))`,
     filter.unfinished && IS_UNFINISHED,
-    filter.visibleTo && visibleTo(filter.visibleTo),
+    filter.visibleTo && visibleTo(plane, filter.visibleTo),
     createdSince && fragment`record ->> 'createdAt' >= ${isoTime(createdSince)}`,
   ];
   return joinFragments(

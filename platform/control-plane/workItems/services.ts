@@ -5,6 +5,7 @@ import type { TaskCollaborationOptions } from "@corvane/client-sdk/workItems/tas
 import type {
   WorkActor,
   WorkExecutionLocation,
+  WorkExecutionLocationOverride,
   WorkItemStatus,
   WorkPriority,
 } from "@corvane/client-sdk/workItems/vocabulary.ts";
@@ -64,8 +65,9 @@ export interface WorkItemStart {
   readonly runtimeId?: string | undefined;
   /** Beside the item's own files, which the agents always get. */
   readonly inputFileIds?: readonly string[];
-  /** Added to the prompt. */
+  /** What the agents are asked first, in place of the item's description. */
   readonly instruction?: string;
+  readonly location?: WorkExecutionLocationOverride | undefined;
 }
 
 /** Writes join the caller's transaction, validate what they refer to, and log events, timeline and notifications. */

@@ -112,3 +112,10 @@ export function joinWorkspace(
 
 export const hasOtherOwner = ({ sql }: ControlPlane, workspaceId: string, actorId: string): boolean =>
   sql.get`SELECT 1 FROM owners WHERE workspace_id = ${workspaceId} AND actor_id <> ${actorId}` !== undefined;
+
+/** How a member appears in the workspace; undefined for whoever is none. */
+export const findAppearance = ({ sql }: ControlPlane, workspaceId: string, actorId: string) =>
+  sql.get`SELECT display_name AS displayName, avatar_id AS avatarId FROM memberships
+    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}` as
+    | Pick<Appearance, "displayName" | "avatarId">
+    | undefined;

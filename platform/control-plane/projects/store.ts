@@ -1,0 +1,68 @@
+import type { DesktopProjectResource, ProjectStatus } from "@corvane/client-sdk/projects/records.ts";
+import type { ProjectSharingTarget } from "@corvane/client-sdk/projects/sharing.ts";
+import type { WorkPriority } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { fragment, type Fragment } from "../storage/fragments.ts";
+import { recordTable, type StoredRecord } from "../storage/records.ts";
+
+interface ProjectFields {
+  readonly name: string;
+  /** The name in lower case, which SQLite can't compute beyond ASCII. */
+  readonly nameKey: string;
+  readonly description: string;
+  readonly status: ProjectStatus;
+  readonly priority: WorkPriority;
+  readonly assigneeId: string | null;
+  readonly visibility: "TENANT" | "PRIVATE";
+  readonly sharingTargets: readonly ProjectSharingTarget[];
+  readonly createdBy: string;
+}
+
+export type Project = StoredRecord<ProjectFields>;
+
+export const projectTable = recordTable<ProjectFields>({
+  name: "projects",
+  aggregateType: "project",
+  notFoundCode: "WORK_PROJECT_NOT_FOUND",
+  conflictCode: "WORK_PROJECT_VERSION_CONFLICT",
+  event: ({ id }) => ({ payload: { projectId: id } }),
+});
+
+export const resourceTable = recordTable<Omit<DesktopProjectResource, "id"> & { readonly projectId: string }>(
+  {
+    name: "project_resources",
+    aggregateType: "project",
+    notFoundCode: "WORK_PROJECT_RESOURCE_NOT_FOUND",
+    event: ({ projectId }) => ({ aggregateId: projectId, payload: { projectId } }),
+  },
+);
+
+/** A subquery for the ids of the projects that the person may see, in all of their workspaces. */
+export const visibleProjectIds = (actorId: string): Fragment => fragment`
+  WITH RECURSIVE own_organizations (workspace_id, id, is_direct) AS (
+    SELECT workspace_id, organization_id, TRUE FROM memberships WHERE actor_id = ${actorId}
+    UNION SELECT workspace_id, data ->> 'parentId', FALSE FROM own_organizations JOIN organizations USING (workspace_id, id)
+  )
+  SELECT project.id FROM memberships AS membership JOIN projects AS project USING (workspace_id)
+  WHERE membership.actor_id = ${actorId} AND (
+    membership.role IN ('OWNER', 'ADMIN') OR project.data ->> 'visibility' = 'TENANT'
+    OR ${actorId} IN (project.data ->> 'createdBy', project.data ->> 'assigneeId')
+    OR EXISTS (SELECT 1 FROM json_each(project.data, '$.sharingTargets') AS target
+      WHERE target.value ->> 'id' = ${actorId} OR target.value ->> 'id' IN
+        (SELECT id FROM own_organizations WHERE is_direct OR target.value ->> 'includeDescendants')))`;
+
+export const isVisibleProject = ({ actorId }: WorkspaceCaller): Fragment =>
+  fragment`id IN (${visibleProjectIds(actorId)})`;
+
+export const findProject = (plane: ControlPlane, caller: WorkspaceCaller, id: string): Project | undefined =>
+  projectTable.list(plane, caller, { where: { id }, filter: isVisibleProject(caller) })[0];
+
+export function requireProject(plane: ControlPlane, caller: WorkspaceCaller, id: string): Project {
+  const project = findProject(plane, caller, id);
+  if (!project) throw new ApiError(404, "WORK_PROJECT_NOT_FOUND");
+  return project;
+}
+
+export function requireNotArchived(project: Project | undefined): void {
+  if (project?.status === "ARCHIVED") throw new ApiError(409, "WORK_PROJECT_ARCHIVED");
+}

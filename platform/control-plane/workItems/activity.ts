@@ -1,0 +1,164 @@
+import type { NotificationKind } from "@corvane/client-sdk/inbox/types.ts";
+import { WORK_ITEM_AGGREGATE, WORK_ITEM_CHANGED_EVENT } from "@corvane/client-sdk/realtime/events.ts";
+import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
+import type { WorkTimelineEntry, WorkTimelineType } from "@corvane/client-sdk/workItems/collaboration.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { appendEvent } from "../events/eventLog.ts";
+import { newId } from "../ids.ts";
+import type { ControlPlane, WorkspaceCaller } from "../module.ts";
+import { notifier } from "../notifications/services.ts";
+import { findAppearance } from "../workspaces/membership.ts";
+import type { NamedActor, Presenter } from "./presenter.ts";
+import type { WorkItem } from "./services.ts";
+import { currentTime, isHiddenFrom, parseRecord } from "./store.ts";
+
+/** What every write leaves behind: events for open pages, the timeline and notifications. */
+
+export const COLLABORATION_AGGREGATE = "work_item_collaboration";
+const SUMMARY_LENGTH = 500;
+
+export const excerpt = (text: string): string => toPlainText(text).slice(0, SUMMARY_LENGTH).toWellFormed();
+
+export const callerActor = (plane: ControlPlane, { workspaceId, actorId }: WorkspaceCaller): NamedActor => ({
+  type: "MEMBER",
+  id: actorId,
+  name: findAppearance(plane, workspaceId, actorId)?.displayName,
+});
+
+function announce(
+  plane: ControlPlane,
+  item: WorkItem,
+  aggregateType: string,
+  eventType: string,
+  details?: object,
+): void {
+  const { id, tenantId, workspaceId, projectId, version } = item;
+  appendEvent(
+    plane,
+    { tenantId, workspaceId },
+    {
+      aggregateType,
+      aggregateId: id,
+      aggregateVersion: version,
+      eventType,
+      payload: { workItemId: id, projectId, ...details },
+    },
+  );
+}
+
+export const announceChange = (plane: ControlPlane, item: WorkItem, details?: object): void =>
+  announce(plane, item, WORK_ITEM_AGGREGATE, WORK_ITEM_CHANGED_EVENT, details);
+
+export const announceCollaboration = (
+  plane: ControlPlane,
+  item: WorkItem,
+  eventType: string,
+  details?: object,
+): void => announce(plane, item, COLLABORATION_AGGREGATE, eventType, details);
+
+export interface StoredEntry {
+  readonly eventId: string;
+  /** Comments are entered too, under their own ids, so that the last entry is the item's latest activity. */
+  readonly type: WorkTimelineType | "COMMENT";
+  readonly actor: NamedActor;
+  readonly summary: string;
+  readonly occurredAt: string;
+}
+
+export function addEntry(
+  plane: ControlPlane,
+  item: WorkItem,
+  actor: NamedActor,
+  type: StoredEntry["type"],
+  summary = "",
+  eventId = newId(),
+): void {
+  const entry: StoredEntry = {
+    eventId,
+    type,
+    actor,
+    summary: excerpt(summary),
+    occurredAt: currentTime(plane),
+  };
+  plane.sql.run`INSERT INTO work_timeline (id, work_item_id, type, record)
+    VALUES (${eventId}, ${item.id}, ${type}, ${JSON.stringify(entry)})
+    ON CONFLICT (id) DO UPDATE SET record = json_set(record, '$.summary', ${entry.summary})`;
+  if (type !== "COMMENT") announceCollaboration(plane, item, type, { eventId });
+}
+
+export function toTimelineEntry(present: Presenter, { actor, ...entry }: StoredEntry): WorkTimelineEntry {
+  return {
+    ...entry,
+    actorId: actor.id,
+    actorKind: actor.type,
+    actorName: present.actor(actor).displayName || undefined,
+  };
+}
+
+/** An item always has one, its creation. */
+export const latestEntry = ({ sql }: ControlPlane, workItemId: string): StoredEntry =>
+  parseRecord(
+    sql.get`SELECT record FROM work_timeline WHERE work_item_id = ${workItemId} ORDER BY position DESC LIMIT 1` ??
+      {},
+  );
+
+/** Whoever has unsubscribed stays so. */
+export function subscribeAutomatically(
+  plane: ControlPlane,
+  item: WorkItem,
+  actorId: string,
+  reason: "CREATOR" | "ASSIGNEE" | "COMMENTER" | "MENTIONED",
+): void {
+  plane.sql
+    .run`INSERT OR IGNORE INTO work_subscriptions VALUES (${item.id}, ${actorId}, ${reason}, 1, ${currentTime(plane)})`;
+}
+
+export const subscriberIds = ({ sql }: ControlPlane, { id }: WorkItem): string[] =>
+  sql.all`SELECT actor_id FROM work_subscriptions WHERE work_item_id = ${id} AND active`.map(
+    (row) => row["actor_id"] as string,
+  );
+
+const NOTIFICATION_KINDS = {
+  approval: "EXECUTION",
+  assigned: "ASSIGNMENT",
+  closed: "SUBSCRIPTION",
+  commented: "SUBSCRIPTION",
+  failed: "EXECUTION",
+  finished: "EXECUTION",
+  mentioned: "MENTION",
+  question: "EXECUTION",
+} as const satisfies Record<string, NotificationKind>;
+
+interface WorkNotification {
+  readonly about: keyof typeof NOTIFICATION_KINDS;
+  readonly by: NamedActor;
+  readonly to: readonly string[];
+  readonly body?: string | undefined;
+  readonly key?: string;
+  readonly context?: Readonly<Record<string, unknown>>;
+  readonly locale?: Locale;
+}
+
+/** Skips whoever caused it and whoever may not see the item. */
+export function notify(
+  plane: ControlPlane,
+  item: WorkItem,
+  { about, by, to, body = "", context, locale, key }: WorkNotification,
+): void {
+  plane.service(notifier).notify({
+    workspaceId: item.workspaceId,
+    recipientIds: to.filter((id) => id !== by.id && !isHiddenFrom(plane, id, item.id)),
+    kind: NOTIFICATION_KINDS[about],
+    source: "WORK_ITEM",
+    title: (translate) =>
+      translate(`workItems.notifications.${about}`, {
+        name: by.name ?? "",
+        item: `${item.identifier} ${item.title}`,
+      }),
+    body: excerpt(body),
+    target: { type: "WORK_ITEM", id: item.id },
+    context: { workItemId: item.id, ...context },
+    ...(key && { key }),
+    ...(locale && { fallbackLocale: locale }),
+  });
+}

@@ -1,0 +1,158 @@
+import type {
+  CommentAttachment,
+  CommentResolution,
+  WorkComment,
+  WorkCommentItem,
+} from "@corvane/client-sdk/workItems/collaboration.ts";
+import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
+import type { WorkItemFile } from "@corvane/client-sdk/workItems/records.ts";
+import { findFile, listFiles } from "../../files/fileStore.ts";
+import type { FileReferences } from "../../files/owners.ts";
+import { newId } from "../../ids.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { fragment } from "../../storage/fragments.ts";
+import { hasRole } from "../../workspaces/membership.ts";
+import { addEntry, announceCollaboration } from "../activity.ts";
+import type { NamedActor, Presenter } from "../presenter.ts";
+import { WORK_ITEM_FILE_OWNER, type WorkItem } from "../services.ts";
+import { currentTime, parseRecord, visibleItems } from "../store.ts";
+
+export interface StoredComment extends Omit<
+  WorkComment,
+  "authorId" | "authorName" | "authorType" | "authorStatus" | "attachments"
+> {
+  readonly author: NamedActor;
+  readonly threadRootId: string;
+  /** Only on the root of a thread. */
+  readonly resolution?: CommentResolution | undefined;
+}
+
+export const commentNotFound = () => new ApiError(404, "COLLAB_COMMENT_NOT_FOUND");
+
+export function loadComment({ sql }: ControlPlane, id: string | undefined): StoredComment | undefined {
+  const row = sql.get`SELECT record FROM work_comments WHERE id = ${id ?? ""}`;
+  return row && parseRecord<StoredComment>(row);
+}
+
+export function saveComment(
+  plane: ControlPlane,
+  item: WorkItem,
+  comment: StoredComment,
+  eventType: string,
+): void {
+  plane.sql.run`INSERT INTO work_comments (id, work_item_id, author_id, record)
+    VALUES (${comment.id}, ${item.id}, ${comment.author.id}, ${JSON.stringify(comment)})
+    ON CONFLICT (id) DO UPDATE SET record = excluded.record`;
+  announceCollaboration(plane, item, eventType, { commentId: comment.id });
+}
+
+/** Stores a comment whose content is new, with its files and its place in the item's activity. */
+export function saveContent(
+  plane: ControlPlane,
+  item: WorkItem,
+  comment: StoredComment,
+  fileIds: readonly string[],
+  eventType: string,
+): void {
+  const { id } = comment;
+  saveComment(plane, item, comment, eventType);
+  plane.sql.run`DELETE FROM work_comment_files WHERE comment_id = ${id}`;
+  for (const fileId of new Set(fileIds))
+    plane.sql.run`INSERT INTO work_comment_files VALUES (${id}, ${fileId})`;
+  if (comment.deleted) plane.sql.run`DELETE FROM work_timeline WHERE id = ${id}`;
+  else addEntry(plane, item, comment.author, "COMMENT", commentPlainText(comment.blocks), id);
+}
+
+export function addComment(
+  plane: ControlPlane,
+  item: WorkItem,
+  content: Pick<StoredComment, "author" | "blocks" | "mentions" | "answerSource">,
+  fileIds: readonly string[],
+  parent?: StoredComment,
+): StoredComment {
+  const id = newId();
+  const createdAt = currentTime(plane);
+  const comment: StoredComment = {
+    ...content,
+    id,
+    workItemId: item.id,
+    parentId: parent?.id,
+    threadRootId: parent?.threadRootId ?? id,
+    depth: parent ? parent.depth + 1 : 0,
+    version: 0,
+    createdAt,
+    updatedAt: createdAt,
+    deleted: false,
+  };
+  saveContent(plane, item, comment, fileIds, parent ? "COMMENT_REPLIED" : "COMMENT_CREATED");
+  return comment;
+}
+
+export const commentFiles = ({ sql }: ControlPlane, commentId: string) =>
+  sql.all`SELECT file_id AS fileId, file_name AS fileName, media_type AS mediaType
+    FROM work_comment_files AS reference JOIN files ON id = file_id
+    WHERE comment_id = ${commentId} ORDER BY reference.rowid` as unknown as CommentAttachment[];
+
+export function toComment(plane: ControlPlane, present: Presenter, stored: StoredComment): WorkComment {
+  const { author, resolution: _resolution, threadRootId: _threadRootId, ...comment } = stored;
+  const { displayName, memberStatus } = present.actor(author);
+  return {
+    ...comment,
+    authorId: author.id,
+    authorName: displayName,
+    authorType: author.type as WorkComment["authorType"],
+    authorStatus: memberStatus as WorkComment["authorStatus"],
+    attachments: commentFiles(plane, comment.id),
+  };
+}
+
+export function toCommentItem(
+  plane: ControlPlane,
+  present: Presenter,
+  stored: StoredComment,
+): WorkCommentItem {
+  const reactions = plane.sql.all`SELECT code, json_group_array(actor_id) AS record FROM work_reactions
+    WHERE comment_id = ${stored.id} GROUP BY code`;
+  const started = plane.sql
+    .all`SELECT worker_id AS agentId, id AS attemptId FROM executions WHERE source_id = ${stored.id}`;
+  return {
+    ...(started.length > 0 && { executionRequests: started as { agentId: string; attemptId: string }[] }),
+    comment: toComment(plane, present, stored),
+    resolution: stored.resolution,
+    reactions: reactions.map((row) => ({
+      code: row["code"] as string,
+      actorIds: parseRecord<string[]>(row),
+    })),
+  };
+}
+
+/** The item's own files, then those that only its comments refer to. */
+export function listItemFiles(plane: ControlPlane, caller: WorkspaceCaller, item: WorkItem): WorkItemFile[] {
+  const references = Map.groupBy(
+    plane.sql.all`SELECT file_id, comment_id FROM work_comments JOIN work_comment_files ON comment_id = id
+      WHERE work_item_id = ${item.id} ORDER BY position`,
+    (row) => row["file_id"] as string,
+  );
+  const own = listFiles(plane, item, { type: WORK_ITEM_FILE_OWNER, id: item.id });
+  const referenced = [...references.keys()]
+    .filter((id) => !own.some((file) => file.id === id))
+    .flatMap((id) => findFile(plane, id) ?? []);
+  return [...own, ...referenced].map((file) => ({
+    ...file,
+    commentIds: references.get(file.id)?.map((row) => row["comment_id"] as string),
+    canManage:
+      file.ownerId === item.id &&
+      caller.role !== "VIEWER" &&
+      (file.ownerAccountId === caller.actorId || hasRole(caller.role, "ADMIN")),
+  }));
+}
+
+export const commentFileReferences = (plane: ControlPlane): FileReferences => ({
+  isInUse: ({ id }) => plane.sql.get`SELECT 1 FROM work_comment_files WHERE file_id = ${id}` !== undefined,
+  canRead: (caller, { id }) =>
+    visibleItems(
+      plane,
+      caller,
+      fragment`id IN (SELECT work_item_id FROM work_comment_files JOIN work_comments ON id = comment_id WHERE file_id = ${id}) LIMIT 1`,
+    ).length > 0,
+});

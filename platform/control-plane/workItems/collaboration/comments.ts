@@ -1,0 +1,221 @@
+import type {
+  CommentBody,
+  CreatedComment,
+} from "@corvane/client-sdk/controlPlane/operations/workCollaboration.ts";
+import type { CommentPreview } from "@corvane/client-sdk/workItems/collaboration.ts";
+import {
+  commentPlainText,
+  extractCommentMentions,
+  MAX_COMMENT_LENGTH,
+  type CommentMention,
+} from "@corvane/client-sdk/workItems/comments.ts";
+import { commentIntent } from "@corvane/client-sdk/workItems/intents.ts";
+import { agentDirectory } from "../../agents/services.ts";
+import { requireReadableFile } from "../../files/fileStore.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
+import { originAssertions } from "../../runtimeIdentity/services.ts";
+import { idempotent } from "../../storage/idempotency.ts";
+import { findAppearance, hasRole } from "../../workspaces/membership.ts";
+import { callerActor, notify, subscribeAutomatically, subscriberIds } from "../activity.ts";
+import { presenter } from "../presenter.ts";
+import { requireLocal } from "../runs/start.ts";
+import { addressedWorkers, triggerWorker } from "../runs/triggers.ts";
+import type { WorkItem } from "../services.ts";
+import { currentTime, findItem, isHiddenFrom, requireWritable } from "../store.ts";
+import {
+  addComment,
+  commentNotFound,
+  loadComment,
+  saveContent,
+  toComment,
+  type StoredComment,
+} from "./commentStore.ts";
+
+const memberIds = (mentions: readonly CommentMention[]) =>
+  mentions.filter(({ type }) => type === "MEMBER").map(({ targetId }) => targetId);
+
+const canBeMentioned = (plane: ControlPlane, item: WorkItem, actorId: string) =>
+  findAppearance(plane, item.workspaceId, actorId) !== undefined && !isHiddenFrom(plane, actorId, item.id);
+
+/** Mentions are taken from the text, so that nobody is addressed without the comment showing it. */
+function readContent(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  { blocks, attachmentIds, mentions: claimed }: CommentBody,
+  earlier: readonly CommentMention[] = [],
+) {
+  const mentions = extractCommentMentions(blocks);
+  const length = blocks.reduce((total, { text }) => total + text.length, 0);
+  const isEmpty = attachmentIds.length === 0 && blocks.every(({ text }) => text.trim() === "");
+  if (isEmpty || length > MAX_COMMENT_LENGTH || mentions.length !== claimed.length)
+    throw new ApiError(422, "COLLAB_COMMENT_INVALID");
+  if (
+    memberIds(mentions).some((id) => !memberIds(earlier).includes(id) && !canBeMentioned(plane, item, id))
+  ) {
+    throw new ApiError(422, "COLLAB_MENTION_NOT_VISIBLE");
+  }
+  for (const fileId of attachmentIds) requireReadableFile(plane, caller, fileId);
+  return { blocks, mentions };
+}
+
+function recordMentions(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  { id, author, blocks, mentions }: StoredComment,
+): void {
+  const to = memberIds(mentions).filter(
+    (actorId) => actorId !== author.id && canBeMentioned(plane, item, actorId),
+  );
+  plane.sql
+    .run`DELETE FROM work_mentions WHERE comment_id = ${id} AND actor_id NOT IN (SELECT value FROM json_each(${JSON.stringify(to)}))`;
+  for (const actorId of to) {
+    plane.sql.run`INSERT OR IGNORE INTO work_mentions (comment_id, actor_id) VALUES (${id}, ${actorId})`;
+    subscribeAutomatically(plane, item, actorId, "MENTIONED");
+  }
+  notify(plane, item, {
+    about: "mentioned",
+    by: author,
+    to,
+    body: commentPlainText(blocks),
+    key: `work-mention:${id}`,
+    context: { commentId: id },
+    locale: caller.locale,
+  });
+}
+
+/** With its item, which the caller may write to. */
+export function requireComment(plane: ControlPlane, caller: WorkspaceCaller, id: string) {
+  const comment = loadComment(plane, id);
+  if (!comment || !findItem(plane, caller, comment.workItemId)) throw commentNotFound();
+  return { comment, item: requireWritable(plane, caller, comment.workItemId) };
+}
+
+export function previewComment(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  workItemId: string,
+  { blocks, executionIntent }: CommentBody,
+): CommentPreview {
+  const item = requireWritable(plane, caller, workItemId);
+  const mentions = extractCommentMentions(blocks);
+  const directory = plane.service(agentDirectory);
+  const workers = addressedWorkers(plane, caller, item, mentions, undefined, executionIntent);
+  const authorized = workers.filter(({ id, viaSquad }) => viaSquad || directory.mayRun(caller, id));
+  return {
+    blocks,
+    visibleMentions: mentions.filter(
+      ({ type, targetId }) => type !== "MEMBER" || canBeMentioned(plane, item, targetId),
+    ),
+    authorizedAgentTriggers: authorized.map(({ id }) => id),
+    deniedAgentTriggers: workers.filter((worker) => !authorized.includes(worker)).map(({ id }) => id),
+  };
+}
+
+function create(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  parentId: string | undefined,
+  body: CommentBody,
+): CreatedComment {
+  const parent = loadComment(plane, parentId);
+  if (parentId !== undefined && parent?.workItemId !== item.id) throw commentNotFound();
+  const content = readContent(plane, caller, item, body);
+  const workers = addressedWorkers(plane, caller, item, content.mentions, parent, body.executionIntent);
+  if (workers.length > 0) requireLocal(item, body.executionLocationOverride);
+  const desktop =
+    workers.length > 0 || body.originAssertion
+      ? plane
+          .service(originAssertions)
+          .consume(
+            caller,
+            body.originAssertion,
+            commentIntent(requestIntentDigest, caller.tenantId, item.id, parentId, body),
+          )
+      : undefined;
+
+  const author = callerActor(plane, caller);
+  plane.sql.run`UPDATE work_mentions SET answered = 1
+    WHERE actor_id = ${author.id} AND comment_id IN (SELECT id FROM work_comments WHERE work_item_id = ${item.id})`;
+  const comment = addComment(plane, item, { ...content, author }, body.attachmentIds, parent);
+  subscribeAutomatically(plane, item, author.id, "COMMENTER");
+  recordMentions(plane, caller, item, comment);
+  notify(plane, item, {
+    about: "commented",
+    by: author,
+    to: subscriberIds(plane, item).filter((id) => !memberIds(comment.mentions).includes(id)),
+    body: commentPlainText(comment.blocks),
+    context: { commentId: comment.id },
+    locale: caller.locale,
+  });
+  const { actorId, locale } = caller;
+  const request = {
+    commentId: comment.id,
+    requester: { actorId, locale },
+    runtimeId: desktop?.logicalRuntimeId,
+  };
+  return {
+    comment: toComment(plane, presenter(plane, caller), comment),
+    agentTriggers: workers.map((worker) => triggerWorker(plane, item, { ...request, worker })),
+  };
+}
+
+export function createComment(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  workItemId: string,
+  parentId: string | undefined,
+  body: CommentBody,
+): CreatedComment {
+  const item = requireWritable(plane, caller, workItemId);
+  const { submissionId: key, blocks, attachmentIds } = body;
+  const action = () => plane.transaction(() => create(plane, caller, item, parentId, body));
+  if (key === undefined) return action();
+  return idempotent(
+    plane,
+    {
+      actorId: caller.actorId,
+      operation: "createWorkItemCommentV1",
+      key,
+      input: [workItemId, parentId, blocks, attachmentIds],
+    },
+    action,
+  );
+}
+
+/** Replaces the content, or with no body deletes it. Administrators may delete others' comments. */
+export const changeComment = (
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  expectedVersion: string,
+  body?: CommentBody,
+) =>
+  plane.transaction(() => {
+    const { comment: previous, item } = requireComment(plane, caller, id);
+    if (previous.deleted) throw commentNotFound();
+    if (previous.author.id !== caller.actorId && (body || !hasRole(caller.role, "ADMIN")))
+      throw new ApiError(403, "COLLAB_COMMENT_FORBIDDEN");
+    if (String(previous.version) !== expectedVersion)
+      throw new ApiError(409, "COLLAB_COMMENT_VERSION_CONFLICT");
+    const content = body
+      ? readContent(plane, caller, item, body, previous.mentions)
+      : { blocks: [], mentions: [], deleted: true };
+    const comment = { ...previous, ...content, version: previous.version + 1, updatedAt: currentTime(plane) };
+    saveContent(
+      plane,
+      item,
+      comment,
+      body?.attachmentIds ?? [],
+      body ? "COMMENT_UPDATED" : "COMMENT_DELETED",
+    );
+    recordMentions(plane, caller, item, comment);
+    if (!body) {
+      plane.sql.run`DELETE FROM work_reactions WHERE comment_id = ${id}`;
+      plane.sql.run`DELETE FROM work_triggers WHERE comment_id = ${id}`;
+    }
+    return toComment(plane, presenter(plane, caller), comment);
+  });

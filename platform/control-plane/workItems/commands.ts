@@ -1,0 +1,104 @@
+import type { WorkItemUpdateBody } from "@corvane/client-sdk/controlPlane/operations/workItems.ts";
+import { updateStartsExecution, workItemUpdateIntent } from "@corvane/client-sdk/workItems/intents.ts";
+import { MAX_WORK_TITLE, type HumanDecision } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import { agentDirectory } from "../agents/services.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { requestIntentDigest } from "../runtimeIdentity/digests.ts";
+import { originAssertions } from "../runtimeIdentity/services.ts";
+import { findAppearance } from "../workspaces/membership.ts";
+import { addEntry, callerActor } from "./activity.ts";
+import { mayDecide } from "./presenter.ts";
+import { startItem } from "./runs/start.ts";
+import type { WorkItem } from "./services.ts";
+import { currentTime, findItem } from "./store.ts";
+import { createItem, updateItem } from "./writes.ts";
+
+export function patchItem(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  current: WorkItem,
+  body: WorkItemUpdateBody,
+): WorkItem {
+  const {
+    assignee,
+    assignees,
+    clearAssignee,
+    clearParent,
+    clearStartDate,
+    clearDueDate,
+    originAssertion,
+    ...fields
+  } = body;
+  const starts = updateStartsExecution(current, body);
+  const digest = workItemUpdateIntent(
+    requestIntentDigest,
+    caller.workspaceId,
+    current.id,
+    current.version,
+    body,
+  );
+  const desktop =
+    starts || originAssertion
+      ? plane.service(originAssertions).consume(caller, originAssertion, digest)
+      : undefined;
+  const item = updateItem(plane, caller, current, {
+    ...fields,
+    assignees: clearAssignee ? [] : (assignees ?? (assignee && [assignee])),
+    ...(clearParent && { parentId: null }),
+    ...(clearStartDate && { startDate: null }),
+    ...(clearDueDate && { dueDate: null }),
+  });
+  if (starts) startItem(plane, caller, item, { runtimeId: desktop?.logicalRuntimeId });
+  return item;
+}
+
+export function decide(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  current: WorkItem,
+  decision: HumanDecision,
+  comment: string | undefined,
+): WorkItem {
+  if (current.humanDecision?.status !== "PENDING") throw new ApiError(409, "WORK_HUMAN_DECISION_NOT_PENDING");
+  if (!mayDecide(caller, current)) throw new ApiError(403, "WORK_AUTHORIZATION_DENIED");
+  addEntry(plane, current, callerActor(plane, caller), "HUMAN_DECISION_RECORDED", decision);
+  return updateItem(plane, caller, current, {
+    status: "DONE",
+    humanDecision: {
+      ...current.humanDecision,
+      status: decision,
+      comment,
+      decidedBy: caller.actorId,
+      decidedAt: currentTime(plane),
+    },
+  });
+}
+
+/** The copy waits in the backlog, so its agents start when somebody moves it on. */
+export function duplicateItem(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  source: WorkItem,
+  suffix: string,
+): WorkItem {
+  const { description, priority, acceptanceCriteria, projectId, parentId, startDate, dueDate } = source;
+  const copy = createItem(plane, caller, {
+    title: `${source.title.slice(0, MAX_WORK_TITLE - suffix.length - 1).toWellFormed()} ${suffix}`,
+    status: "BACKLOG",
+    description,
+    priority,
+    acceptanceCriteria,
+    projectId,
+    parentId: parentId && findItem(plane, caller, parentId)?.id,
+    startDate,
+    dueDate,
+    assignees: source.assignees.filter(({ type, id }) =>
+      type === "MEMBER"
+        ? findAppearance(plane, source.workspaceId, id)
+        : type !== "SQUAD" && plane.service(agentDirectory).mayRun(caller, id),
+    ),
+  });
+  plane.sql
+    .run`INSERT INTO work_item_labels SELECT ${copy.id}, label_id FROM work_item_labels WHERE work_item_id = ${source.id}`;
+  return copy;
+}

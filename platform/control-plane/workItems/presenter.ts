@@ -1,0 +1,107 @@
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import type { WorkMonitorItem } from "@corvane/client-sdk/workItems/monitor.ts";
+import type { WorkItemAssignee, WorkItemDetail } from "@corvane/client-sdk/workItems/records.ts";
+import type { WorkActor } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import { agentDirectory } from "../agents/services.ts";
+import type { ControlPlane, WorkspaceCaller } from "../module.ts";
+import { projectTable } from "../projects/store.ts";
+import { findAppearance, hasRole } from "../workspaces/membership.ts";
+import { labelIdsOf, labelTable } from "./labels.ts";
+import type { WorkItem } from "./services.ts";
+
+const LISTED_DESCRIPTION_LENGTH = 200;
+
+/** With the name that it had when it was stored, for the time after it is gone. */
+export type NamedActor = WorkActor & { readonly name?: string | undefined };
+
+export const isWorker = ({ type }: WorkActor<string>): boolean =>
+  isOneOf(type, ["AGENT", "DIGITAL_EMPLOYEE"]);
+
+export const mayDelete = ({ actorId, role }: WorkspaceCaller, { createdBy }: WorkItem): boolean =>
+  createdBy === actorId || hasRole(role, "ADMIN");
+
+export const mayDecide = ({ actorId }: WorkspaceCaller, { assignees }: WorkItem): boolean =>
+  assignees.some(({ id }) => id === actorId);
+
+function memoized<Value>(load: (id: string) => Value): (id: string) => Value {
+  const loaded = new Map<string, Value>();
+  return (id) => {
+    if (!loaded.has(id)) loaded.set(id, load(id));
+    return loaded.get(id) as Value;
+  };
+}
+
+/** Turns records into one request's responses, looking each name up once. */
+export function presenter(plane: ControlPlane, caller: WorkspaceCaller) {
+  const member = memoized((id) => findAppearance(plane, caller.workspaceId, id));
+  const worker = memoized((id) => plane.service(agentDirectory).find(caller, id));
+  const project = memoized((id) => projectTable.find(plane, caller, id));
+  const label = memoized((id) => labelTable.get(plane, caller, id));
+
+  function actor({ type, id, name }: NamedActor): WorkItemAssignee {
+    const current =
+      type === "MEMBER" ? member(id)?.displayName : isWorker({ type, id }) ? worker(id)?.name : name;
+    const displayName = (current ?? name)?.slice(0, 100);
+    return {
+      type,
+      id,
+      displayType: type,
+      displayName,
+      memberStatus: current === undefined ? "REMOVED" : "ACTIVE",
+    };
+  }
+
+  function allowedActions(item: WorkItem, isArchived: boolean): string[] {
+    if (caller.role === "VIEWER" || isArchived) return [];
+    const isDue = item.humanDecision?.status === "PENDING" && mayDecide(caller, item);
+    return [
+      "UPDATE",
+      "COMMENT",
+      ...(mayDelete(caller, item) ? ["DELETE"] : []),
+      ...(isDue ? ["DECIDE"] : []),
+    ];
+  }
+
+  function detail(item: WorkItem): WorkItemDetail {
+    const { name, status } = (item.projectId && project(item.projectId)) || {};
+    const assignees = item.assignees.map(actor);
+    const creator = actor({ type: "MEMBER", id: item.createdBy });
+    return {
+      ...item,
+      manualRank: item.number,
+      assignee: assignees[0],
+      assignees,
+      projectName: name,
+      creatorLabel: creator.displayName,
+      creatorStatus: creator.memberStatus,
+      allowedActions: allowedActions(item, status === "ARCHIVED"),
+    };
+  }
+
+  function row(item: WorkItem): WorkMonitorItem {
+    const { id } = item;
+    const { executionState, ...counts } = plane.sql.get`SELECT
+      (SELECT count(*) FROM work_timeline WHERE work_item_id = ${id} AND type = 'COMMENT') AS commentCount,
+      (SELECT count(*) FROM work_items WHERE parent_id = ${id}) AS childCount,
+      (SELECT state FROM executions WHERE work_item_id = ${id} AND record ->> 'finishedAt' IS NULL
+        ORDER BY state GLOB 'AWAITING_*' DESC, position LIMIT 1) AS executionState` as {
+      executionState: string | null;
+      commentCount: number;
+      childCount: number;
+    };
+    return {
+      ...detail(item),
+      ...counts,
+      description: item.description.slice(0, LISTED_DESCRIPTION_LENGTH).toWellFormed(),
+      labels: labelIdsOf(plane, id).map(label),
+      executionState: executionState ?? undefined,
+    };
+  }
+
+  const avatarOf = (of: WorkActor) =>
+    (isWorker(of) ? worker(of.id)?.avatarObjectId : member(of.id)?.avatarId) ?? undefined;
+
+  return { actor, detail, row, avatarOf };
+}
+
+export type Presenter = ReturnType<typeof presenter>;

@@ -1,0 +1,22 @@
+import type { WorkDelegation } from "@corvane/client-sdk/workItems/delegations.ts";
+import { recordTable, type StoredRecord } from "../../storage/records.ts";
+import { COLLABORATION_AGGREGATE } from "../activity.ts";
+
+/** Work is delegated when a child item goes to an agent, and when an item goes to a squad. */
+interface DelegationFields extends Omit<
+  WorkDelegation,
+  "id" | "allowedActions" | "version" | "createdAt" | "updatedAt"
+> {
+  readonly squadId?: string | undefined;
+  readonly squadName?: string | undefined;
+}
+
+export type Delegation = StoredRecord<DelegationFields>;
+
+export const delegationTable = recordTable<DelegationFields>({
+  name: "work_delegations",
+  aggregateType: COLLABORATION_AGGREGATE,
+  notFoundCode: "WORK_DELEGATION_NOT_FOUND",
+  conflictCode: "WORK_DELEGATION_STATE_CONFLICT",
+  event: ({ id, workItemId }) => ({ aggregateId: workItemId, payload: { workItemId, delegationId: id } }),
+});

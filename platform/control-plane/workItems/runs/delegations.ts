@@ -1,0 +1,213 @@
+import { workDelegationOperations } from "@corvane/client-sdk/controlPlane/operations/workCollaboration.ts";
+import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import type { WorkDelegation } from "@corvane/client-sdk/workItems/delegations.ts";
+import { executionQueue } from "../../executions/services.ts";
+import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { idempotent } from "../../storage/idempotency.ts";
+import { parsePageSize } from "../../storage/paging.ts";
+import type { RecordChange } from "../../storage/records.ts";
+import { addEntry, callerActor } from "../activity.ts";
+import type { WorkItem } from "../services.ts";
+import { requireItem, requireWritable } from "../store.ts";
+import { requireSquad, updateItem } from "../writes.ts";
+import { delegationTable, type Delegation } from "./delegationStore.ts";
+import { enqueueWork, requireLocal } from "./start.ts";
+
+type Action = WorkDelegation["allowedActions"][number];
+
+const ACTIONS: Readonly<Record<Delegation["status"], readonly Action[]>> = {
+  RUNNING: ["CANCEL"],
+  SUBMITTED: ["ACCEPT", "REWORK", "CANCEL"],
+  FAILED: ["REWORK", "CANCEL"],
+  ACCEPTED: [],
+  CANCELLED: [],
+};
+
+const EVENTS = {
+  ACCEPT: "DELEGATION_ACCEPTED",
+  CANCEL: "DELEGATION_CANCELLED",
+  REWORK: "DELEGATION_REWORK_REQUESTED",
+} as const;
+
+const toResponse = ({ role }: WorkspaceCaller, delegation: Delegation): WorkDelegation => ({
+  ...delegation,
+  allowedActions: role === "VIEWER" ? [] : [...ACTIONS[delegation.status]],
+});
+
+/** A delegation follows its latest execution, and a retry of a failed one. */
+export function followDelegation(plane: ControlPlane, execution: ExecutionRecord): void {
+  const { id: attemptId, source, state, retryOf, resultSummary, failureSafeMessage } = execution;
+  const delegation =
+    source.type === "WORK_DELEGATION" && delegationTable.find(plane, execution, source.id ?? "");
+  if (!delegation) return;
+  const change = (fields: RecordChange<Delegation>) =>
+    void delegationTable.update(
+      plane,
+      execution,
+      { id: delegation.id, tag: null, eventType: "DELEGATION_UPDATED" },
+      fields,
+    );
+  if (delegation.status === "FAILED" && delegation.attemptId === retryOf)
+    return change({ status: "RUNNING", attemptId });
+  if (
+    delegation.status !== "RUNNING" ||
+    delegation.attemptId !== attemptId ||
+    !isTerminalExecutionState(state)
+  )
+    return;
+  if (state !== "SUCCEEDED") return change({ status: "FAILED", resultSummary: failureSafeMessage ?? "" });
+  const files = plane
+    .service(executionQueue)
+    .result(attemptId)
+    .files.map(({ id, fileName }) => ({ fileId: id, fileName }));
+  change({
+    status: "SUBMITTED",
+    resultSummary,
+    delivery: JSON.stringify({ deliveryProtocol: "WORK_DELEGATION_ARTIFACTS_V1", files }),
+  });
+}
+
+/** `change` gets the item in which the work is done. */
+function act(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  expectedVersion: number,
+  action: Action,
+  change: (delegation: Delegation, workedOn: WorkItem) => RecordChange<Delegation>,
+): WorkDelegation {
+  return plane.transaction(() => {
+    const { workItemId, childWorkItemId, status, delegateName } = delegationTable.get(plane, caller, id);
+    const item = requireWritable(plane, caller, workItemId);
+    if (!ACTIONS[status].includes(action)) throw new ApiError(409, "WORK_DELEGATION_STATE_CONFLICT");
+    const workedOn = childWorkItemId ? requireWritable(plane, caller, childWorkItemId) : item;
+    const write = { id, tag: `"${expectedVersion}"`, eventType: "DELEGATION_UPDATED" };
+    const updated = delegationTable.update(plane, caller, write, (current) => change(current, workedOn));
+    addEntry(plane, item, callerActor(plane, caller), EVENTS[action], delegateName);
+    return toResponse(caller, updated);
+  });
+}
+
+/** A child item ends with the last of its delegations. */
+function closeChild(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { workItemId, childWorkItemId }: WorkDelegation,
+): void {
+  if (!childWorkItemId) return;
+  const statuses = delegationTable
+    .list(plane, caller, { where: { workItemId, childWorkItemId } })
+    .map(({ status }) => status);
+  if (statuses.some((status) => ACTIONS[status].length > 0)) return;
+  updateItem(plane, caller, requireItem(plane, caller, childWorkItemId), {
+    status: statuses.includes("ACCEPTED") ? "DONE" : "CANCELLED",
+  });
+}
+
+export const workDelegations = controlPlaneModule({
+  name: "work-delegations",
+  dependsOn: ["work-items"],
+  operations: workDelegationOperations,
+  migrations: {
+    "create-work-delegations": delegationTable.createTable(),
+    "index-work-delegations": delegationTable.createIndex("workItemId"),
+  },
+  handlers: (plane) => {
+    const ofItem = (caller: WorkspaceCaller, id: string) => ({
+      where: { workItemId: requireItem(plane, caller, id).id },
+      descending: true,
+    });
+    return {
+      listWorkItemDelegationsV1: (caller, _tenantId, _workspaceId, id, limit) =>
+        delegationTable
+          .list(plane, caller, ofItem(caller, id), parsePageSize(limit))
+          .map((each) => toResponse(caller, each)),
+
+      pageWorkItemDelegationsV1: (caller, _tenantId, _workspaceId, id, page, pageSize) => {
+        const found = delegationTable.pageByNumber(plane, caller, { page, pageSize }, ofItem(caller, id));
+        return { ...found, items: found.items.map((each) => toResponse(caller, each)) };
+      },
+
+      getDelegationPlanV1: (caller, _tenantId, _workspaceId, planId) => {
+        const delegations = delegationTable.list(plane, caller, { where: { planId } });
+        if (!delegations[0]) throw new ApiError(404, "WORK_DELEGATION_PLAN_NOT_FOUND");
+        const { workItemId, squadName = "", createdAt } = delegations[0];
+        requireItem(plane, caller, workItemId);
+        return {
+          id: planId,
+          workItemId,
+          squadName,
+          createdAt,
+          delegations: delegations.map((each) => toResponse(caller, each)),
+        };
+      },
+
+      acceptDelegationV1: (caller, _tenantId, _workspaceId, id, { expectedVersion, reason }) =>
+        plane.transaction(() => {
+          const accepted = act(plane, caller, id, expectedVersion, "ACCEPT", () => ({
+            status: "ACCEPTED",
+            reason,
+          }));
+          closeChild(plane, caller, accepted);
+          return accepted;
+        }),
+
+      cancelDelegationV1: (caller, _tenantId, _workspaceId, id, { expectedVersion, reason }) =>
+        plane.transaction(() => {
+          const cancelled = act(plane, caller, id, expectedVersion, "CANCEL", () => ({
+            status: "CANCELLED",
+            reason,
+          }));
+          plane.service(executionQueue).cancel(cancelled.attemptId, reason);
+          closeChild(plane, caller, cancelled);
+          return cancelled;
+        }),
+
+      // The request names no desktop, so the work goes to the caller's default runtime.
+      reworkDelegationV1: (
+        caller,
+        _tenantId,
+        _workspaceId,
+        id,
+        { expectedVersion, instruction, idempotencyKey: key },
+      ) =>
+        idempotent(
+          plane,
+          {
+            actorId: caller.actorId,
+            operation: "reworkDelegationV1",
+            key,
+            input: [id, expectedVersion, instruction],
+          },
+          () => ({
+            delegation: act(
+              plane,
+              caller,
+              id,
+              expectedVersion,
+              "REWORK",
+              ({ delegateId, squadId, reworkCount }, item) => {
+                requireLocal(item);
+                if (squadId) requireSquad(plane, caller, squadId);
+                const worker = { id: delegateId, viaSquad: squadId !== undefined };
+                const execution = enqueueWork(
+                  plane,
+                  caller,
+                  item,
+                  worker,
+                  { type: "WORK_DELEGATION", id },
+                  { instruction },
+                );
+                return {
+                  status: "RUNNING",
+                  attemptId: execution.id,
+                  reason: instruction,
+                  reworkCount: reworkCount + 1,
+                };
+              },
+            ),
+          }),
+        ),
+    };
+  },
+});

@@ -1,0 +1,140 @@
+import {
+  isTerminalExecutionState,
+  type ExecutionRecord,
+  type ExecutionState,
+} from "@corvane/client-sdk/executions/records.ts";
+import { isOneOf, toPlainText } from "@corvane/client-sdk/validation/values.ts";
+import {
+  MAX_COMMENT_BLOCK_LENGTH,
+  MAX_COMMENT_LENGTH,
+  type CommentBlock,
+} from "@corvane/client-sdk/workItems/comments.ts";
+import { executionQueue } from "../../executions/services.ts";
+import { ApiError, type ControlPlane } from "../../module.ts";
+import { notifier } from "../../notifications/services.ts";
+import { requireNotArchived } from "../../projects/store.ts";
+import { notify, subscriberIds } from "../activity.ts";
+import { addComment, loadComment } from "../collaboration/commentStore.ts";
+import type { NamedActor } from "../presenter.ts";
+import type { WorkItem } from "../services.ts";
+import { isHiddenFrom, itemNotFound, loadItem, projectOf } from "../store.ts";
+import { followExecution, unfinishedExecutions } from "../writes.ts";
+import { addCompletion, clearCompletions } from "./completions.ts";
+import { followDelegation } from "./delegations.ts";
+import { releaseTriggers } from "./triggers.ts";
+
+const MAX_RESULT_FILES = 100;
+
+const workerOf = ({ workerKind, workerId, workerName }: ExecutionRecord): NamedActor => ({
+  type: workerKind,
+  id: workerId,
+  name: workerName,
+});
+
+/** Also for retries and direct executions, which reach the queue without passing through this domain. */
+function admit(
+  plane: ControlPlane,
+  item: WorkItem,
+  { workspaceId, requesterId, workerId }: ExecutionRecord,
+): void {
+  if (item.workspaceId !== workspaceId || isHiddenFrom(plane, requesterId, item.id)) throw itemNotFound();
+  requireNotArchived(projectOf(plane, item));
+  if (unfinishedExecutions(plane, item, workerId).length > 1)
+    throw new ApiError(409, "WORK_ACTIVE_EXECUTION");
+  clearCompletions(plane, item);
+}
+
+/** An agent that was only asked something in a comment leaves the status alone. */
+function followStatus(plane: ControlPlane, item: WorkItem, execution: ExecutionRecord): void {
+  const { state, source, workerId } = execution;
+  const isAssigned = (each: Pick<ExecutionRecord, "source" | "workerId">) =>
+    each.source.type !== "WORK_ITEM_COMMENT" || item.assignees.some(({ id }) => id === each.workerId);
+  if (!isAssigned({ source, workerId })) return;
+  if (state === "RUNNING" && isOneOf(item.status, ["TODO", "IN_REVIEW", "BLOCKED"])) {
+    followExecution(plane, item, workerOf(execution), "IN_PROGRESS");
+  } else if (
+    isTerminalExecutionState(state) &&
+    item.status === "IN_PROGRESS" &&
+    !unfinishedExecutions(plane, item).some(isAssigned)
+  ) {
+    followExecution(
+      plane,
+      item,
+      workerOf(execution),
+      state === "SUCCEEDED" ? "IN_REVIEW" : state === "CANCELLED" ? "TODO" : "BLOCKED",
+    );
+  }
+}
+
+function toBlocks(response: string): CommentBlock[] {
+  const blocks: CommentBlock[] = [];
+  for (let rest = toPlainText(response).slice(0, MAX_COMMENT_LENGTH); rest !== "";) {
+    const lineEnd =
+      rest.length > MAX_COMMENT_BLOCK_LENGTH ? rest.lastIndexOf("\n", MAX_COMMENT_BLOCK_LENGTH) : -1;
+    const end = lineEnd > MAX_COMMENT_BLOCK_LENGTH / 2 ? lineEnd : MAX_COMMENT_BLOCK_LENGTH;
+    blocks.push({ kind: "PARAGRAPH", text: rest.slice(0, end).toWellFormed() });
+    rest = rest.slice(end);
+  }
+  return blocks;
+}
+
+/** As a comment, which addresses nobody: what a model writes must not start further agents. */
+function publishResult(plane: ControlPlane, item: WorkItem, execution: ExecutionRecord): void {
+  const { id, source, requesterId } = execution;
+  const by = workerOf(execution);
+  const { response, files } = plane.service(executionQueue).result(id);
+  const comment = addComment(
+    plane,
+    item,
+    { author: by, blocks: toBlocks(response), mentions: [], answerSource: { attemptId: id } },
+    files.slice(0, MAX_RESULT_FILES).map((file) => file.id),
+    source.type === "WORK_ITEM_COMMENT" ? loadComment(plane, source.id) : undefined,
+  );
+  const notice = { by, body: response, context: { commentId: comment.id, attemptId: id } };
+  notify(plane, item, { ...notice, about: "finished", to: [requesterId] });
+  notify(plane, item, {
+    ...notice,
+    about: "commented",
+    to: subscriberIds(plane, item).filter((each) => each !== requesterId),
+  });
+  addCompletion(plane, item, requesterId);
+}
+
+function notifyRequester(
+  plane: ControlPlane,
+  item: WorkItem,
+  execution: ExecutionRecord,
+  previous: ExecutionState,
+): void {
+  const { id, state, version, requesterId, workspaceId } = execution;
+  const notice = { by: workerOf(execution), to: [requesterId], context: { attemptId: id } };
+  const keyPrefix = `work-request:${id}:`;
+  if (previous.startsWith("AWAITING_")) {
+    const open = plane.sql.all`SELECT occasion FROM notifications
+      WHERE workspace_id = ${workspaceId} AND occasion BETWEEN ${keyPrefix} AND ${`${keyPrefix}~`} AND completed = 0`;
+    for (const row of open) plane.service(notifier).complete(workspaceId, row["occasion"] as string);
+  }
+  if (state.startsWith("AWAITING_")) {
+    notify(plane, item, {
+      ...notice,
+      about: state === "AWAITING_APPROVAL" ? "approval" : "question",
+      key: keyPrefix + version,
+    });
+  } else if (state === "FAILED" || state === "EXPIRED") {
+    notify(plane, item, { ...notice, about: "failed", body: execution.failureSafeMessage });
+  }
+}
+
+export const observeExecutions =
+  (plane: ControlPlane) => (execution: ExecutionRecord, previous: ExecutionState | undefined) => {
+    const item = loadItem(plane, execution.workItemId);
+    if (!item) return;
+    if (previous === undefined) admit(plane, item, execution);
+    followDelegation(plane, execution);
+    if (previous === undefined) return;
+    const { state, workerId } = execution;
+    notifyRequester(plane, item, execution, previous);
+    followStatus(plane, item, execution);
+    if (state === "SUCCEEDED") publishResult(plane, item, execution);
+    if (isTerminalExecutionState(state)) releaseTriggers(plane, item, workerId, state);
+  };

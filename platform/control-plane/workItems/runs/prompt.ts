@@ -1,0 +1,52 @@
+import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
+import type { ControlPlane } from "../../module.ts";
+import { resourceTable } from "../../projects/store.ts";
+import type { StoredComment } from "../collaboration/commentStore.ts";
+import type { WorkItem } from "../services.ts";
+import { parseRecord, projectOf } from "../store.ts";
+
+const RECENT_COMMENTS = 20;
+const COMMENT_LENGTH = 4000;
+
+const section = (heading: string, lines: readonly string[]) =>
+  lines.length === 0 ? [] : [`## ${heading}\n${lines.join("\n")}`];
+
+/** The request comes first, then what an agent needs to know about the item, since every run starts afresh. */
+export function workPrompt(plane: ControlPlane, item: WorkItem, instruction?: string): string {
+  const { identifier, title, description, dueDate } = item;
+  const project = projectOf(plane, item);
+  const resources = project ? resourceTable.list(plane, item, { where: { projectId: project.id } }) : [];
+  const comments = plane.sql.all`SELECT record FROM work_comments
+    WHERE work_item_id = ${item.id} AND NOT record ->> 'deleted' ORDER BY position DESC LIMIT ${RECENT_COMMENTS}`.map(
+    (row) => parseRecord<StoredComment>(row),
+  );
+  return [
+    instruction || description || title,
+    ...section(`Work item ${identifier}`, [
+      title,
+      ...(instruction && description ? [description] : []),
+      ...(dueDate ? [`Due: ${dueDate}`] : []),
+    ]),
+    ...section(
+      "Acceptance criteria",
+      item.acceptanceCriteria.map((criterion) => `- ${criterion}`),
+    ),
+    ...section(
+      "Project",
+      project
+        ? [
+            `${project.name}: ${project.description}`,
+            ...resources.map(({ label, reference }) => `- ${label}: ${reference}`),
+          ]
+        : [],
+    ),
+    ...section(
+      "Discussion so far",
+      comments
+        .toReversed()
+        .map(({ author, blocks }) => `${author.name}: ${commentPlainText(blocks).slice(0, COMMENT_LENGTH)}`),
+    ),
+  ]
+    .join("\n\n")
+    .toWellFormed();
+}

@@ -1,0 +1,121 @@
+import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import type { WorkExecutionLocationOverride } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import { agentDirectory } from "../../agents/services.ts";
+import { executionQueue } from "../../executions/services.ts";
+import { sandboxUnavailable } from "../../executions/store.ts";
+import { newId } from "../../ids.ts";
+import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
+import { listItemFiles } from "../collaboration/commentStore.ts";
+import { isWorker } from "../presenter.ts";
+import type { WorkItem, WorkItemStart } from "../services.ts";
+import { findItem, urgencyOf } from "../store.ts";
+import { requireSquad, unfinishedExecutions } from "../writes.ts";
+import { delegationTable, type Delegation } from "./delegationStore.ts";
+import { workPrompt } from "./prompt.ts";
+
+const MAX_INPUT_FILES = 50;
+
+export interface WorkerReference {
+  readonly id: string;
+  /** The right to use the squad stands in for the right to use the worker. */
+  readonly viaSquad?: boolean;
+}
+
+export function requireLocal(item: WorkItem, override: WorkExecutionLocationOverride = "INHERIT"): void {
+  if ((override === "INHERIT" ? item.executionLocationPreference : override) !== "LOCAL_RUNTIME")
+    throw sandboxUnavailable();
+}
+
+export const isAtWork = (plane: ControlPlane, item: WorkItem, workerId: string): boolean =>
+  unfinishedExecutions(plane, item, workerId).length > 0;
+
+export function enqueueWork(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  { id, viaSquad }: WorkerReference,
+  source: ExecutionRecord["source"],
+  { runtimeId, instruction, inputFileIds = [] }: WorkItemStart,
+): ExecutionRecord {
+  const directory = plane.service(agentDirectory);
+  // Earlier results are among them, so that the agent can go on from there.
+  const files = listItemFiles(plane, caller, item).toSorted((one, other) =>
+    one.createdAt.localeCompare(other.createdAt),
+  );
+  return plane.service(executionQueue).enqueue(caller, {
+    worker: viaSquad ? directory.delegatedProfile(caller, id) : directory.profile(caller, id),
+    prompt: workPrompt(plane, item, instruction),
+    source,
+    workItemId: item.id,
+    runtimeId,
+    inputFileIds: [...files.slice(-MAX_INPUT_FILES).map((file) => file.id), ...inputFileIds],
+    priority: urgencyOf(item.priority),
+  });
+}
+
+export function startItem(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  options: WorkItemStart = {},
+): ExecutionRecord[] {
+  const { assignees, conversationExecutorId, taskCollaboration, parentId } = item;
+  const started: ExecutionRecord[] = [];
+
+  function start(
+    worker: WorkerReference,
+    delegation?: Pick<
+      Delegation,
+      "workItemId" | "childWorkItemId" | "planId" | "squadId" | "squadName" | "task"
+    >,
+    instruction = options.instruction,
+  ) {
+    if (isAtWork(plane, item, worker.id)) return;
+    requireLocal(item, options.location);
+    const id = newId();
+    const source = delegation ? { type: "WORK_DELEGATION", id } : { type: "WORK_ITEM", id: item.id };
+    const execution = enqueueWork(plane, caller, item, worker, source, {
+      ...options,
+      ...(instruction && { instruction }),
+    });
+    started.push(execution);
+    if (!delegation) return;
+    const delegate = {
+      delegateId: worker.id,
+      delegateName: execution.workerName,
+      delegateType: execution.workerKind,
+    };
+    delegationTable.create(
+      plane,
+      caller,
+      "DELEGATION_CREATED",
+      { ...delegation, ...delegate, status: "RUNNING", attemptId: execution.id, reworkCount: 0 },
+      id,
+    );
+  }
+
+  const parent = parentId === undefined ? undefined : findItem(plane, caller, parentId);
+  // Whoever sees the parent sees its delegations, so a child in another project makes none.
+  const fromParent =
+    parent && (item.projectId ?? parent.projectId) === parent.projectId
+      ? { workItemId: parent.id, childWorkItemId: item.id, task: item.title }
+      : undefined;
+  for (const assignee of assignees.filter(isWorker)) start(assignee, fromParent);
+  for (const { id } of assignees.filter(({ type }) => type === "SQUAD")) {
+    const { name, members } = requireSquad(plane, caller, id);
+    const plan = { workItemId: item.id, planId: newId(), squadId: id, squadName: name };
+    for (const { workerId, role } of members) {
+      const request = options.instruction ?? item.title;
+      start(
+        { id: workerId, viaSquad: true },
+        { ...plan, task: role || item.title },
+        role ? `${request}\n\nYour part in the squad ${name}: ${role}` : options.instruction,
+      );
+    }
+  }
+  if (conversationExecutorId) start({ id: conversationExecutorId });
+  if (taskCollaboration?.immediateExecution && !taskCollaboration.attachmentsPending) {
+    for (const id of taskCollaboration.workerIds) start({ id });
+  }
+  return started;
+}

@@ -1,0 +1,139 @@
+import type { AgentTrigger } from "@corvane/client-sdk/workItems/collaboration.ts";
+import { commentPlainText, type CommentMention } from "@corvane/client-sdk/workItems/comments.ts";
+import type { TaskExecutionIntent } from "@corvane/client-sdk/workItems/taskCollaboration.ts";
+import { isInactiveWorkStatus } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import { actAs } from "../../executions/queue.ts";
+import type { Requester } from "../../executions/services.ts";
+import { newId } from "../../ids.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { addEntry, announceCollaboration, type StoredEntry } from "../activity.ts";
+import { loadComment, type StoredComment } from "../collaboration/commentStore.ts";
+import { isWorker } from "../presenter.ts";
+import type { WorkItem } from "../services.ts";
+import { parseRecord } from "../store.ts";
+import { orchestrationNotFound, requireSquad } from "../writes.ts";
+import { enqueueWork, isAtWork, type WorkerReference } from "./start.ts";
+
+/** A comment's request to an agent. It is kept while the agent is busy on the item, and when it has failed. */
+interface Trigger {
+  readonly commentId: string;
+  readonly worker: WorkerReference;
+  readonly requester: Omit<Requester, "workspaceId">;
+  readonly runtimeId: string | undefined;
+}
+
+/** Those it mentions. Without any mention: the agent that it replies to, or else the agents of an active item. */
+export function addressedWorkers(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  mentions: readonly CommentMention[],
+  parent: StoredComment | undefined,
+  intent: TaskExecutionIntent | undefined,
+): WorkerReference[] {
+  const implied = (): (string | undefined)[] => {
+    if (intent?.mode === "COMMENT_ONLY") return [];
+    if (parent) return isWorker(parent.author) ? [parent.author.id] : [];
+    if (isInactiveWorkStatus(item.status)) return [];
+    return [
+      item.conversationExecutorId,
+      ...(item.taskCollaboration?.workerIds ?? []),
+      ...item.assignees.filter(isWorker).map(({ id }) => id),
+    ];
+  };
+  const mentioned = mentions.flatMap(({ type, targetId }): WorkerReference[] => {
+    if (type === "ORCHESTRATION") throw orchestrationNotFound();
+    if (type !== "SQUAD") return type === "MEMBER" ? [] : [{ id: targetId }];
+    return requireSquad(plane, caller, targetId).members.map(({ workerId }) => ({
+      id: workerId,
+      viaSquad: true,
+    }));
+  });
+  const workers = mentions.length > 0 ? mentioned : implied().flatMap((id) => (id ? [{ id }] : []));
+  return [...new Map(workers.map((worker) => [worker.id, worker])).values()];
+}
+
+function keep(plane: ControlPlane, item: WorkItem, trigger: Trigger, failureCode?: string): void {
+  const id = newId();
+  plane.sql
+    .run`INSERT INTO work_triggers VALUES (${id}, ${item.id}, ${trigger.commentId}, ${Number(failureCode !== undefined)}, ${JSON.stringify(trigger)})`;
+  if (failureCode)
+    addEntry(
+      plane,
+      item,
+      { type: "AGENT", id: trigger.worker.id },
+      "COLLABORATION_DECISION_FAILED",
+      failureCode,
+      id,
+    );
+}
+
+function dispatch(plane: ControlPlane, item: WorkItem, trigger: Trigger): "DISPATCHED" | "ALREADY_RUNNING" {
+  const { commentId, worker, requester, runtimeId } = trigger;
+  if (isAtWork(plane, item, worker.id)) {
+    keep(plane, item, trigger);
+    return "ALREADY_RUNNING";
+  }
+  const caller = actAs(plane, { ...requester, workspaceId: item.workspaceId });
+  const instruction = commentPlainText(loadComment(plane, commentId)?.blocks ?? []);
+  enqueueWork(
+    plane,
+    caller,
+    item,
+    worker,
+    { type: "WORK_ITEM_COMMENT", id: commentId },
+    { runtimeId, instruction },
+  );
+  return "DISPATCHED";
+}
+
+/** An agent that can't start doesn't cost the comment. */
+export function triggerWorker(plane: ControlPlane, item: WorkItem, trigger: Trigger): AgentTrigger {
+  const agentId = trigger.worker.id;
+  try {
+    return { agentId, outcome: plane.transaction(() => dispatch(plane, item, trigger)) };
+  } catch (failure) {
+    if (!(failure instanceof ApiError)) throw failure;
+    const isDenied = failure.status === 403 || failure.status === 404;
+    if (!isDenied) keep(plane, item, trigger, failure.message);
+    return { agentId, outcome: isDenied ? "DENIED" : "SKIPPED", reasonCode: failure.message };
+  }
+}
+
+/**
+ * Once the agent's run has ended. After a success it takes up each requester's last comment, with the
+ * earlier ones in its prompt; after a failure or a stop nothing starts unless somebody asks again.
+ */
+export function releaseTriggers(plane: ControlPlane, item: WorkItem, workerId: string, state: string): void {
+  const waiting = plane.sql.all`DELETE FROM work_triggers
+    WHERE work_item_id = ${item.id} AND NOT failed AND record ->> '$.worker.id' = ${workerId} RETURNING rowid, record`
+    .toSorted((one, other) => Number(one["rowid"]) - Number(other["rowid"]))
+    .map((row) => parseRecord<Trigger>(row));
+  for (const trigger of new Map(waiting.map((each) => [each.requester.actorId, each])).values()) {
+    if (state === "SUCCEEDED") triggerWorker(plane, item, trigger);
+    else keep(plane, item, trigger, `EXECUTION_${state}`);
+  }
+}
+
+export const failedTriggerEntries = ({ sql }: ControlPlane, item: WorkItem): StoredEntry[] =>
+  sql.all`SELECT entry.record FROM work_triggers JOIN work_timeline AS entry USING (id, work_item_id)
+    WHERE work_item_id = ${item.id} ORDER BY position`.map((row) => parseRecord(row));
+
+/** Only for whoever signed the comment, and on the desktop where they signed it. */
+export function retryTrigger(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  eventId: string,
+): void {
+  const row = plane.sql
+    .get`DELETE FROM work_triggers WHERE id = ${eventId} AND work_item_id = ${item.id} AND failed RETURNING record`;
+  if (!row) throw new ApiError(404, "COLLAB_DECISION_NOT_FOUND");
+  const trigger = parseRecord<Trigger>(row);
+  if (trigger.requester.actorId !== caller.actorId) throw new ApiError(403, "COLLAB_COMMENT_FORBIDDEN");
+  dispatch(plane, item, trigger);
+  const type = "COLLABORATION_DECISION_RETRIED";
+  plane.sql
+    .run`UPDATE work_timeline SET type = ${type}, record = json_set(record, '$.type', ${type}) WHERE id = ${eventId}`;
+  announceCollaboration(plane, item, type, { eventId });
+}

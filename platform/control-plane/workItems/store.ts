@@ -1,0 +1,100 @@
+import { WORK_PRIORITIES } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { projectTable, requireNotArchived, visibleProjectIds } from "../projects/store.ts";
+import { allRows, fragment, type Fragment, type Row } from "../storage/fragments.ts";
+import type { WorkItem } from "./services.ts";
+
+/** Conditions here refer to `work_items` as `item`. */
+
+const SEARCHED_DESCRIPTION_LENGTH = 2000;
+const NO_DUE_DATE = "9999-99";
+
+export const currentTime = ({ now }: ControlPlane): string => new Date(now()).toISOString();
+
+export const parseRecord = <Parsed = WorkItem>(row: Row): Parsed =>
+  JSON.parse(row["record"] as string) as Parsed;
+
+export const among = (values: readonly (string | number)[]): Fragment =>
+  fragment`(SELECT value FROM json_each(${JSON.stringify(values)}))`;
+
+export const urgencyOf = (priority: WorkItem["priority"]): number =>
+  WORK_PRIORITIES.length - WORK_PRIORITIES.indexOf(priority);
+
+export const isAssignedTo = (actorIds: readonly string[]): Fragment =>
+  fragment`EXISTS (SELECT 1 FROM work_assignees WHERE work_item_id = item.id AND +actor_id IN ${among(actorIds)})`;
+
+/** An item of a private project is also for its own creator and assignees. Membership is checked elsewhere. */
+export const isVisibleItem = (actorId: string): Fragment =>
+  fragment`(item.project_id IS NULL OR +item.project_id IN (${visibleProjectIds(actorId)})
+    OR +item.created_by = ${actorId} OR ${isAssignedTo([actorId])})`;
+
+export const selectItems = (plane: ControlPlane, clauses: Fragment): WorkItem[] =>
+  allRows(plane, fragment`SELECT record FROM work_items AS item WHERE ${clauses}`).map((row) =>
+    parseRecord(row),
+  );
+
+/** Checks no access. */
+export const loadItem = (plane: ControlPlane, id: string | null | undefined): WorkItem | undefined =>
+  id ? selectItems(plane, fragment`id = ${id}`)[0] : undefined;
+
+export const visibleItems = (
+  plane: ControlPlane,
+  { workspaceId, actorId }: WorkspaceCaller,
+  clauses: Fragment,
+): WorkItem[] =>
+  selectItems(plane, fragment`+workspace_id = ${workspaceId} AND ${isVisibleItem(actorId)} AND ${clauses}`);
+
+export const findItem = (plane: ControlPlane, caller: WorkspaceCaller, id: string): WorkItem | undefined =>
+  visibleItems(plane, caller, fragment`id = ${id}`)[0];
+
+/** False for an item that doesn't exist. */
+export const isHiddenFrom = (plane: ControlPlane, actorId: string, id: string): boolean =>
+  allRows(
+    plane,
+    fragment`SELECT 1 FROM work_items AS item WHERE id = ${id} AND NOT ${isVisibleItem(actorId)}`,
+  ).length > 0;
+
+export const itemNotFound = () => new ApiError(404, "WORK_ITEM_NOT_FOUND");
+
+export function requireItem(plane: ControlPlane, caller: WorkspaceCaller, id: string): WorkItem {
+  const item = findItem(plane, caller, id);
+  if (!item) throw itemNotFound();
+  return item;
+}
+
+export const projectOf = (plane: ControlPlane, item: WorkItem) =>
+  item.projectId === undefined ? undefined : projectTable.find(plane, item, item.projectId);
+
+export function requireWritable(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  expectedVersion?: number | string,
+): WorkItem {
+  const item = requireItem(plane, caller, id);
+  if (caller.role === "VIEWER") throw new ApiError(403, "WORK_AUTHORIZATION_DENIED");
+  requireNotArchived(projectOf(plane, item));
+  if (expectedVersion !== undefined && String(expectedVersion) !== String(item.version)) {
+    throw new ApiError(409, "WORK_VERSION_CONFLICT");
+  }
+  return item;
+}
+
+export function saveItem({ sql }: ControlPlane, item: WorkItem): void {
+  const { id, identifier, title, description } = item;
+  const searchText = `${identifier} ${title}\n${description.slice(0, SEARCHED_DESCRIPTION_LENGTH)}`
+    .toLowerCase()
+    .toWellFormed();
+  sql.run`INSERT INTO work_items
+      (id, workspace_id, status, urgency, project_id, parent_id, created_by, due_key, updated_at, search_text, record)
+    VALUES (${id}, ${item.workspaceId}, ${item.status}, ${urgencyOf(item.priority)}, ${item.projectId ?? null},
+      ${item.parentId ?? null}, ${item.createdBy}, ${item.dueDate ?? NO_DUE_DATE}, ${item.updatedAt}, ${searchText},
+      ${JSON.stringify(item)})
+    ON CONFLICT (id) DO UPDATE SET
+      (status, urgency, project_id, parent_id, due_key, updated_at, search_text, record) =
+      (excluded.status, excluded.urgency, excluded.project_id, excluded.parent_id, excluded.due_key,
+       excluded.updated_at, excluded.search_text, excluded.record)`;
+  sql.run`DELETE FROM work_assignees WHERE work_item_id = ${id}`;
+  for (const assignee of item.assignees)
+    sql.run`INSERT INTO work_assignees VALUES (${id}, ${assignee.id}, ${assignee.type})`;
+}

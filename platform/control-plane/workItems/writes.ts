@@ -1,0 +1,274 @@
+import { isOneOf, present } from "@corvane/client-sdk/validation/values.ts";
+import type { WorkTimelineType } from "@corvane/client-sdk/workItems/collaboration.ts";
+import { keepsConversation } from "@corvane/client-sdk/workItems/intents.ts";
+import type { WorkActor, WorkItemStatus } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import { agentDirectory } from "../agents/services.ts";
+import { executionQueue } from "../executions/services.ts";
+import { deleteFilesOf } from "../files/fileStore.ts";
+import { newId } from "../ids.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { requireNotArchived, requireProject } from "../projects/store.ts";
+import { fragment } from "../storage/fragments.ts";
+import { findAppearance } from "../workspaces/membership.ts";
+import {
+  addEntry,
+  announceChange,
+  callerActor,
+  notify,
+  subscribeAutomatically,
+  subscriberIds,
+} from "./activity.ts";
+import { mayDelete, type NamedActor } from "./presenter.ts";
+import {
+  COMMENT_FILE_OWNER,
+  WORK_ITEM_FILE_OWNER,
+  workSquads,
+  type WorkItem,
+  type WorkItemChange,
+} from "./services.ts";
+import { currentTime, loadItem, projectOf, requireItem, saveItem, selectItems } from "./store.ts";
+
+/** All of these run inside their caller's transaction. */
+
+export const unfinishedExecutions = (plane: ControlPlane, { workspaceId, id }: WorkItem, workerId?: string) =>
+  plane.service(executionQueue).list({ workspaceId, workItemId: id, workerId, unfinished: true });
+
+const assigneeUnavailable = () => new ApiError(422, "WORK_ASSIGNEE_UNAVAILABLE");
+
+export function requireSquad(plane: ControlPlane, caller: WorkspaceCaller, squadId: string) {
+  const [squadOf] = plane.services(workSquads);
+  if (!squadOf) throw assigneeUnavailable();
+  return squadOf(caller, squadId);
+}
+
+export const orchestrationNotFound = () => new ApiError(422, "ORCHESTRATION_DEFINITION_NOT_FOUND");
+
+function requireAssignable(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { type, id }: WorkActor,
+): WorkItem["assignees"][number] {
+  if (type === "ORCHESTRATION") throw orchestrationNotFound();
+  if (type === "SQUAD") return { type, id, name: requireSquad(plane, caller, id).name };
+  if (type !== "MEMBER") {
+    const { workerKind, name } = plane.service(agentDirectory).require(caller, id, "USE");
+    return { type: workerKind, id, name };
+  }
+  const member = findAppearance(plane, caller.workspaceId, id);
+  if (!member) throw assigneeUnavailable();
+  return { type, id, name: member.displayName };
+}
+
+function requireParent(plane: ControlPlane, caller: WorkspaceCaller, id: string, parentId: string): void {
+  let ancestor: WorkItem | undefined = requireItem(plane, caller, parentId);
+  for (; ancestor; ancestor = loadItem(plane, ancestor.parentId)) {
+    if (ancestor.id === id) throw new ApiError(422, "WORK_HIERARCHY_CYCLE");
+  }
+}
+
+/** The item with the change. Only what is new is validated, so that a member who has left blocks no edit. */
+function applyChange(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  change: WorkItemChange,
+): WorkItem {
+  const fields = Object.entries({ ...item, ...present(change) }).filter(([, value]) => value !== null);
+  const next = Object.fromEntries(fields) as unknown as WorkItem;
+  const { projectId, parentId, startDate, dueDate, conversationExecutorId } = next;
+  if (startDate && dueDate && startDate > dueDate) throw new ApiError(422, "WORK_ITEM_DATE_RANGE_INVALID");
+  // Nothing here redacts, so no item may promise it.
+  if (next.desensitizationEnabled) throw new ApiError(422, "DESENSITIZATION_UNAVAILABLE");
+  if (projectId && projectId !== item.projectId) requireNotArchived(requireProject(plane, caller, projectId));
+  if (parentId && parentId !== item.parentId) requireParent(plane, caller, item.id, parentId);
+  const workersOf = (of: WorkItem) =>
+    [of.conversationExecutorId ?? [], of.taskCollaboration?.workerIds ?? []].flat();
+  for (const id of workersOf(next)) {
+    if (!workersOf(item).includes(id)) plane.service(agentDirectory).require(caller, id, "USE");
+  }
+  const byId = new Map(next.assignees.map(({ type, id }) => [id.toLowerCase(), type]));
+  const assignees = [...byId].map(
+    ([id, type]) =>
+      item.assignees.find((each) => each.id === id) ?? requireAssignable(plane, caller, { type, id }),
+  );
+  const endsConversation =
+    change.assignees !== undefined && !change.conversationExecutorId && !keepsConversation(assignees);
+  return present({
+    ...next,
+    assignees,
+    conversationExecutorId: endsConversation ? undefined : conversationExecutorId,
+    updatedAt: currentTime(plane),
+  });
+}
+
+function announceToParent(
+  plane: ControlPlane,
+  actor: NamedActor,
+  child: WorkItem,
+  type: "WORK_CHILD_LINKED" | "WORK_CHILD_UNLINKED",
+): void {
+  const parent = loadItem(plane, child.parentId);
+  if (parent) addEntry(plane, parent, actor, type, child.identifier);
+}
+
+function welcomeAssignees(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  previous: WorkItem["assignees"],
+): void {
+  const to = item.assignees
+    .filter(({ type, id }) => type === "MEMBER" && !previous.some((each) => each.id === id))
+    .map(({ id }) => id);
+  for (const id of to) subscribeAutomatically(plane, item, id, "ASSIGNEE");
+  notify(plane, item, {
+    about: "assigned",
+    by: callerActor(plane, caller),
+    to,
+    body: item.description,
+    locale: caller.locale,
+  });
+}
+
+export function createItem(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  fields: WorkItemChange & Pick<WorkItem, "title">,
+): WorkItem {
+  const { tenantId, workspaceId, actorId } = caller;
+  const { number, prefix } = plane.sql.get`INSERT INTO work_item_numbers VALUES (${workspaceId}, 1)
+    ON CONFLICT DO UPDATE SET last = last + 1
+    RETURNING last AS number, (SELECT work_item_prefix FROM workspaces WHERE id = ${workspaceId}) AS prefix` as {
+    number: number;
+    prefix: string;
+  };
+  const createdAt = currentTime(plane);
+  const blank: WorkItem = {
+    id: newId(),
+    tenantId,
+    workspaceId,
+    number,
+    identifier: `${prefix}-${number}`,
+    title: fields.title,
+    description: "",
+    status: "TODO",
+    priority: "NONE",
+    assignees: [],
+    acceptanceCriteria: [],
+    executionLocationPreference: "LOCAL_RUNTIME",
+    createdBy: actorId,
+    version: 0,
+    createdAt,
+    updatedAt: createdAt,
+  };
+  const item = applyChange(plane, caller, blank, fields);
+  const actor = callerActor(plane, caller);
+  saveItem(plane, item);
+  subscribeAutomatically(plane, item, actorId, "CREATOR");
+  announceChange(plane, item, { created: true });
+  addEntry(plane, item, actor, "WORK_ITEM_CREATED", item.title);
+  announceToParent(plane, actor, item, "WORK_CHILD_LINKED");
+  welcomeAssignees(plane, caller, item, []);
+  return item;
+}
+
+type Summary = (item: WorkItem, plane: ControlPlane) => string | undefined;
+
+const LOGGED_FIELDS: readonly (readonly [keyof WorkItem, WorkTimelineType, Summary?])[] = [
+  ["title", "TITLE_CHANGED", ({ title }) => title],
+  ["description", "DESCRIPTION_CHANGED"],
+  ["acceptanceCriteria", "ACCEPTANCE_CRITERIA_CHANGED"],
+  ["status", "STATUS_CHANGED", ({ status }) => status],
+  ["priority", "PRIORITY_CHANGED", ({ priority }) => priority],
+  ["assignees", "ASSIGNEE_CHANGED", ({ assignees }) => assignees.map(({ name }) => name).join(", ")],
+  ["projectId", "PROJECT_CHANGED", (item, plane) => projectOf(plane, item)?.name],
+  ["parentId", "PARENT_CHANGED", ({ parentId }, plane) => loadItem(plane, parentId)?.identifier],
+  ["startDate", "START_DATE_CHANGED", ({ startDate }) => startDate],
+  ["dueDate", "DUE_DATE_CHANGED", ({ dueDate }) => dueDate],
+];
+
+/** Cancelling the item stops all its agents, and taking an agent off it stops that one. */
+function stopDismissedAgents(plane: ControlPlane, previous: WorkItem, item: WorkItem): void {
+  const dismissed = previous.assignees.filter(({ id }) => !item.assignees.some((each) => each.id === id));
+  const isCancelled = item.status === "CANCELLED" && previous.status !== "CANCELLED";
+  const lostSquad = dismissed.some(({ type }) => type === "SQUAD");
+  if (!isCancelled && dismissed.length === 0) return;
+  for (const { id, workerId, source } of unfinishedExecutions(plane, item)) {
+    if (
+      isCancelled ||
+      dismissed.some((each) => each.id === workerId) ||
+      (lostSquad && source.type === "WORK_DELEGATION")
+    ) {
+      plane.service(executionQueue).cancel(id, isCancelled ? "WORK_ITEM_CANCELLED" : "WORK_ITEM_REASSIGNED");
+    }
+  }
+}
+
+export function updateItem(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  previous: WorkItem,
+  change: WorkItemChange,
+): WorkItem {
+  const item = { ...applyChange(plane, caller, previous, change), version: previous.version + 1 };
+  const actor = callerActor(plane, caller);
+  saveItem(plane, item);
+  announceChange(plane, item);
+  for (const [name, type, summary] of LOGGED_FIELDS) {
+    if (JSON.stringify(item[name]) !== JSON.stringify(previous[name]))
+      addEntry(plane, item, actor, type, summary?.(item, plane));
+  }
+  if (item.parentId !== previous.parentId) {
+    announceToParent(plane, actor, previous, "WORK_CHILD_UNLINKED");
+    announceToParent(plane, actor, item, "WORK_CHILD_LINKED");
+  }
+  welcomeAssignees(plane, caller, item, previous.assignees);
+  if (item.status !== previous.status && isOneOf(item.status, ["DONE", "CANCELLED"])) {
+    notify(plane, item, {
+      about: "closed",
+      by: actor,
+      to: subscriberIds(plane, item),
+      locale: caller.locale,
+    });
+  }
+  stopDismissedAgents(plane, previous, item);
+  // A stopped execution may have moved the status.
+  return loadItem(plane, item.id) ?? item;
+}
+
+/** Keeps the version: an agent that starts or finishes must not turn somebody's open edit into a conflict. */
+export function followExecution(
+  plane: ControlPlane,
+  previous: WorkItem,
+  worker: NamedActor,
+  status: WorkItemStatus,
+): void {
+  const item = { ...previous, status, updatedAt: currentTime(plane) };
+  saveItem(plane, item);
+  announceChange(plane, item);
+  addEntry(plane, item, worker, "STATUS_CHANGED", status);
+}
+
+/** Its children stay, without a parent. */
+export function deleteItem(plane: ControlPlane, caller: WorkspaceCaller, item: WorkItem): void {
+  const { id } = item;
+  if (!mayDelete(caller, item)) throw new ApiError(403, "WORK_AUTHORIZATION_DENIED");
+  if (unfinishedExecutions(plane, item).length > 0) throw new ApiError(409, "WORK_ACTIVE_EXECUTION");
+  for (const child of selectItems(plane, fragment`parent_id = ${id}`))
+    updateItem(plane, caller, child, { parentId: null });
+  const linked = selectItems(
+    plane,
+    fragment`id IN (SELECT work_item_id FROM work_dependencies WHERE blocker_id = ${id}
+      UNION SELECT blocker_id FROM work_dependencies WHERE work_item_id = ${id})`,
+  );
+  for (const other of linked) announceChange(plane, other);
+  announceToParent(plane, callerActor(plane, caller), item, "WORK_CHILD_UNLINKED");
+  for (const type of [WORK_ITEM_FILE_OWNER, COMMENT_FILE_OWNER]) deleteFilesOf(plane, item, { type, id });
+  // The item was what kept its executions from people outside its project.
+  plane.sql
+    .run`UPDATE executions SET record = json_set(record, '$.visibility', 'PRIVATE') WHERE work_item_id = ${id}`;
+  plane.sql.run`DELETE FROM work_delegations WHERE workspace_id = ${item.workspaceId}
+    AND ${id} IN (data ->> 'workItemId', data ->> 'childWorkItemId')`;
+  plane.sql.run`DELETE FROM work_items WHERE id = ${id}`;
+  announceChange(plane, { ...item, version: item.version + 1 }, { deleted: true });
+}

@@ -1,0 +1,267 @@
+import { loadWorkInboxPage } from "@corvane/client-sdk/inbox/workInbox.ts";
+import { workInboxQueryFromParams } from "@corvane/client-sdk/inbox/workInboxRoute.ts";
+import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import type { WorkCollaborationInput } from "@corvane/client-sdk/workItems/collaboration.ts";
+import { parseWorkMonitorQuery, type WorkMonitorQuery } from "@corvane/client-sdk/workItems/monitorQuery.ts";
+import type { WorkItemUpdateInput } from "@corvane/client-sdk/workItems/records.ts";
+import { expect, test, vi } from "vitest";
+import { readEvents } from "../../../platform/control-plane/events/eventLog.ts";
+import { searchSources } from "../../../platform/control-plane/navigation/sources.ts";
+import { organizationTable } from "../../../platform/control-plane/organizations/organizationStore.ts";
+import { canReceive } from "../../../platform/control-plane/realtime/access.ts";
+import { startTeam } from "./testing/team.ts";
+
+const paragraph = (text: string) => [{ kind: "PARAGRAPH", text } as const];
+const mention = (id: string) => mentionToken({ type: "MEMBER", id, name: "Wu" });
+
+test("an edit is normalised and logged, and a stale or invalid one changes nothing", async () => {
+  const { owner, workspaceId, join } = await startTeam();
+  const { id } = owner.create("Draft");
+  const edit = { title: " Budget ", priority: "HIGH", startDate: "2027-03-01", dueDate: "2027-03-01" };
+  expect(await owner.items.update(workspaceId, id, 0, edit)).toMatchObject({
+    identifier: "TEAM-1",
+    title: "Budget",
+    startDate: "2027-03-01T00:00",
+    dueDate: "2027-03-01T23:59",
+    version: 1,
+  });
+  const refused: [number, WorkItemUpdateInput, string][] = [
+    [0, { title: "Stale" }, "WORK_VERSION_CONFLICT"],
+    [-1, {}, "DESKTOP_WORK_ITEMS_VERSION_INVALID"],
+    [1, { status: "done" }, "DESKTOP_WORK_ITEMS_INPUT_INVALID"],
+    [1, { description: `${"x".repeat(20_000)} ` }, "DESKTOP_WORK_ITEMS_INPUT_INVALID"],
+    [1, { dueDate: "2027-02-30" }, "DESKTOP_WORK_ITEMS_DATE_INVALID"],
+    [1, { dueDate: "2027-03-02", clearDueDate: true }, "DESKTOP_WORK_ITEMS_DUE_DATE_PATCH_INVALID"],
+    [1, { startDate: "2027-03-02" }, "WORK_ITEM_DATE_RANGE_INVALID"],
+    [1, { assignee: { type: "MEMBER", id } }, "WORK_ASSIGNEE_UNAVAILABLE"],
+  ];
+  for (const [version, input, code] of refused)
+    await expect(owner.items.update(workspaceId, id, version, input)).rejects.toThrow(code);
+  await expect(join("VIEWER").items.update(workspaceId, id, 1, { title: "No" })).rejects.toThrow(
+    "WORKSPACE_ROLE_DENIED",
+  );
+  await expect(join("MEMBER").items.delete(workspaceId, id, 1)).rejects.toThrow("WORK_AUTHORIZATION_DENIED");
+  const { timeline } = await owner.items.loadCollaboration(workspaceId, id);
+  expect(timeline.items.map(({ type }) => type)).toEqual([
+    "WORK_ITEM_CREATED",
+    "TITLE_CHANGED",
+    "PRIORITY_CHANGED",
+    "START_DATE_CHANGED",
+    "DUE_DATE_CHANGED",
+  ]);
+  expect(owner.network.signed).toBe(0);
+});
+
+test("hierarchy, dependencies and labels refuse cycles and move versions as pages expect", async () => {
+  const { owner, workspaceId } = await startTeam();
+  const { items } = owner;
+  const [root, other] = [owner.create("Root").id, owner.create("Other").id];
+  const child = (await items.createChild(workspaceId, root, "Child")).id;
+  const grandchild = (await items.createChild(workspaceId, child, "Grandchild")).id;
+  await expect(items.setParent(workspaceId, root, 0, grandchild)).rejects.toThrow("WORK_HIERARCHY_CYCLE");
+  const bulk = [
+    { id: other, expectedVersion: 0 },
+    { id: child, expectedVersion: 7 },
+  ];
+  await expect(items.setParents(workspaceId, bulk, root)).rejects.toThrow("WORK_VERSION_CONFLICT");
+
+  await items.setDependency(workspaceId, root, other, 0, true);
+  await items.setDependency(workspaceId, other, child, 0, true);
+  await expect(items.setDependency(workspaceId, child, root, 0, true)).rejects.toThrow(
+    "WORK_DEPENDENCY_CYCLE",
+  );
+  const resources = await items.loadResources(workspaceId, root);
+  expect(resources).toMatchObject({
+    children: [{ id: child }],
+    descendants: [{ id: child }, { id: grandchild }],
+    dependencies: { blockers: [{ id: other }] },
+  });
+  const labels = await items.setLabel(workspaceId, root, resources.availableLabels[0]?.id ?? "", true);
+  expect((await items.get(workspaceId, root)).version).toBe(1);
+  expect((await items.loadResources(workspaceId, grandchild, child)).ancestors.map(({ id }) => id)).toEqual([
+    child,
+    root,
+  ]);
+
+  const copy = await items.duplicate(workspaceId, root, "(copy)");
+  expect(copy).toMatchObject({ title: "Root (copy)", status: "BACKLOG" });
+  expect((await items.loadResources(workspaceId, copy.id)).labels).toEqual(labels);
+  await items.delete(workspaceId, child, 0);
+  await expect(items.get(workspaceId, child)).rejects.toThrow("WORK_ITEM_UNAVAILABLE");
+  expect((await items.get(workspaceId, grandchild)).parentId).toBeUndefined();
+});
+
+test("a record of another tenant fails a list, and only empties a resource", async () => {
+  const { owner, workspaceId, addWorkspace, desktopOf } = await startTeam();
+  const { id } = owner.create("Root");
+  await owner.items.createChild(workspaceId, id, "Child");
+  const elsewhere = desktopOf(await addWorkspace("other"));
+  await expect(elsewhere.items.get(elsewhere.workspaceId, id)).rejects.toThrow("WORK_ITEM_UNAVAILABLE");
+  await expect(owner.items.list(elsewhere.workspaceId)).rejects.toThrow(
+    "DESKTOP_WORK_ITEMS_WORKSPACE_SCOPE_DENIED",
+  );
+
+  owner.network.fetch = async (url, init) => {
+    const body = await (await fetch(url, init)).text();
+    return new Response(url.includes("labels") ? body : body.replaceAll(owner.tenantId, id));
+  };
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  await expect(owner.items.list(workspaceId)).rejects.toThrow("DESKTOP_WORK_ITEM_WORKSPACE_MISMATCH");
+  const { children, availableLabels } = await owner.items.loadResources(workspaceId, id);
+  expect([children.length, availableLabels.length, warn.mock.calls.length]).toEqual([0, 6, 1]);
+  warn.mockRestore();
+});
+
+test("search gives the same answers whether a filter matches few items or many", async () => {
+  const { owner, workspaceId, plane, join } = await startTeam();
+  const member = join("MEMBER");
+  const assignees = [{ type: "MEMBER", id: member.actorId } as const];
+  plane.transaction(() => {
+    for (let index = 0; index < 210; index += 1) owner.create(`Weekly report ${index}`, { assignees });
+  });
+  const rare = member.create('Über "季度预算" 100%', {
+    priority: "URGENT",
+    status: "BLOCKED",
+    dueDate: "2027-01-01T23:59",
+  }).id;
+  const last = owner.create("Notes", { description: "About team-2" }).id;
+  const search = (query: Partial<WorkMonitorQuery>) =>
+    owner.items.search(workspaceId, parseWorkMonitorQuery(query));
+  const firstOf = async (query: Partial<WorkMonitorQuery>) =>
+    (await search({ ...query, limit: 1 })).items[0]?.id;
+  const queries: Partial<WorkMonitorQuery>[] = [
+    { q: "über" },
+    { q: "预算" },
+    { q: '"季度 100%' },
+    { statuses: ["BLOCKED", "DONE"] },
+    { priorities: ["URGENT"] },
+    { sort: "priority" },
+    { sort: "due" },
+    { relationFor: last },
+  ];
+  for (const query of queries) expect([query, await firstOf(query)]).toEqual([query, rare]);
+  expect(await firstOf({ execution: "running" })).toBeUndefined();
+
+  const common = { q: "REPORT", assigneeIds: [member.actorId], statuses: ["TODO"], limit: 100 } as const;
+  const titles: string[] = [];
+  for (let cursor: string | undefined = ""; cursor !== undefined;) {
+    const page = await search({ ...common, cursor });
+    titles.push(...page.items.map(({ title }) => title));
+    cursor = page.nextCursor;
+  }
+  expect([new Set(titles).size, titles[0]]).toEqual([210, "Weekly report 209"]);
+  expect((await search({ scope: "unassigned", statuses: ["DONE"], withCounts: true })).statusCounts).toEqual({
+    BLOCKED: 1,
+    TODO: 1,
+  });
+  expect((await member.items.listMine(workspaceId, "all")).items).toHaveLength(101);
+  const palette = plane.services(searchSources).find(({ type }) => type === "WORK_ITEM");
+  expect(palette?.search(owner.caller(), "team-2", 2).map(({ identifier }) => identifier)).toEqual([
+    "TEAM-2",
+    "TEAM-212",
+  ]);
+});
+
+test("comments thread, notify, fill the inbox, and a resent draft is stored once", async () => {
+  const { owner, workspaceId, join } = await startTeam();
+  const member = join("MEMBER");
+  const { id } = owner.create("Budget");
+  const send = (who: typeof owner, input: WorkCollaborationInput) =>
+    who.items.collaborate(workspaceId, id, input);
+  const inbox = (params: string) =>
+    loadWorkInboxPage(
+      member.client,
+      member.accessToken,
+      workInboxQueryFromParams(new URLSearchParams(params)),
+      String,
+    );
+  const comments = async () =>
+    (await owner.items.loadCollaboration(workspaceId, id, "", "__done__")).comments.items;
+
+  const draft = {
+    command: "create",
+    blocks: paragraph(`Check this, ${mention(member.actorId)}`),
+    submissionId: crypto.randomUUID(),
+  } as const;
+  await send(owner, draft);
+  await send(owner, draft);
+  const commentId = (await comments())[0]?.comment.id;
+  expect(await inbox("scope=mentioned&needsResponse=true&q=budget")).toMatchObject({
+    unreadCount: 1,
+    counts: { pending: 1, created: 0 },
+    items: [{ id, commentId, unread: true, latestActivity: { kind: "COMMENT", summary: "Check this, @Wu" } }],
+  });
+
+  await send(member, { command: "reply", commentId, blocks: paragraph("Fine") });
+  await send(member, { command: "react", commentId, reactionCode: "👍" });
+  await send(member, { command: "resolve", commentId: (await comments())[1]?.comment.id });
+  expect(await member.items.listMentionedToMe(workspaceId)).toMatchObject([
+    { commentId, needsResponse: false },
+  ]);
+  const edit = { command: "update", commentId, expectedVersion: 0, blocks: paragraph("Changed") } as const;
+  await expect(send(member, edit)).rejects.toThrow(
+    "DESKTOP_WORK_COLLABORATION_FAILED:COLLAB_COMMENT_FORBIDDEN",
+  );
+  await send(owner, edit);
+  await expect(send(owner, edit)).rejects.toThrow("COLLAB_COMMENT_VERSION_CONFLICT");
+  await expect(send(owner, { command: "create", blocks: paragraph(" ") })).rejects.toThrow(
+    "DESKTOP_WORK_COLLABORATION_BLOCKS_INVALID",
+  );
+  expect(await comments()).toMatchObject([
+    {
+      comment: { blocks: paragraph("Changed") },
+      resolution: { active: true },
+      reactions: [{ code: "👍", actorIds: [member.actorId] }],
+    },
+    { comment: { parentId: commentId, depth: 1, authorId: member.actorId } },
+  ]);
+  await send(member, { command: "delete", commentId: (await comments())[1]?.comment.id, expectedVersion: 0 });
+  expect(await owner.items.listLatestActivities(workspaceId, [id, id])).toMatchObject([
+    { workItemId: id, summary: "Changed" },
+  ]);
+});
+
+test("a private project hides its items and their events until it is shared", async () => {
+  const { owner, workspaceId, join, plane } = await startTeam();
+  const member = join("MEMBER");
+  const project = await owner.createProject("Merger");
+  const { id } = owner.create("Secret", { projectId: project.id });
+  expect(await owner.items.get(workspaceId, id)).toMatchObject({
+    projectName: "Merger",
+    assignee: { id: owner.actorId },
+  });
+  const visibleEvents = () =>
+    readEvents(plane, member, "0")?.filter(
+      (event) => event.aggregateId === id && canReceive(plane, member.caller(), event),
+    );
+
+  await expect(member.items.get(workspaceId, id)).rejects.toThrow("WORK_ITEM_UNAVAILABLE");
+  expect([
+    await member.projects.list(workspaceId),
+    (await member.items.list(workspaceId)).items,
+    visibleEvents(),
+  ]).toEqual([[], [], []]);
+  const mentioning = { command: "create", blocks: paragraph(mention(member.actorId)) } as const;
+  await expect(owner.items.collaborate(workspaceId, id, mentioning)).rejects.toThrow(
+    "COLLAB_MENTION_NOT_VISIBLE",
+  );
+
+  const organization = (parentId: string | null) =>
+    organizationTable.create(plane, owner, "Created", { name: "Unit", description: "", parentId }).id;
+  const division = organization(null);
+  plane.sql
+    .run`UPDATE memberships SET organization_id = ${organization(division)} WHERE actor_id = ${member.actorId}`;
+  const share = (version: number, includeDescendants: boolean) =>
+    owner.projects.update(workspaceId, project.id, version, {
+      ...project,
+      clearAssignee: false,
+      sharingTargets: [{ type: "ORGANIZATION", id: division, includeDescendants }],
+    });
+  await share(1, false);
+  expect(await member.projects.list(workspaceId)).toEqual([]);
+  await share(2, true);
+  expect(
+    (await member.projects.workPage(workspaceId, project.id, parseWorkMonitorQuery({}))).items,
+  ).toMatchObject([{ id }]);
+  expect(visibleEvents()).toHaveLength(2);
+});
