@@ -58,9 +58,10 @@ function reactionOf({ reactionCode }: WorkCollaborationInput): string {
 function sendCommand(
   { client, bearer }: WorkItemContext,
   workItemId: string,
+  command: Exclude<WorkCollaborationInput["command"], "preview" | "create" | "reply">,
   input: WorkCollaborationInput,
 ): Promise<unknown> {
-  switch (input.command) {
+  switch (command) {
     case "update": {
       const request = commentRequest(input);
       return client.updateCommentV1(commentIdOf(input), versionOf(input), request, bearer);
@@ -141,7 +142,7 @@ export function workItemCollaboration(core: WorkItemsCore) {
       const agentTriggers = readCollaboration(agentTriggersSchema, created.agentTriggers);
       return { kind: "success", ...(agentTriggers.length > 0 && { agentTriggers }) };
     }
-    await sendCommand(call, workItemId, input);
+    await sendCommand(call, workItemId, command, input);
     return { kind: "success" };
   }
 
