@@ -85,8 +85,8 @@ await Promise.all([
     { dir: inRoot("dist/host"), format: "esm", chunkFileNames: "[name].js" },
   ),
   bundle(
-    { input: inRoot("platform/control-plane/main.ts"), ...forNode },
-    { file: inRoot("dist/control-plane/main.js"), format: "esm" },
+    { input: { main: inRoot("platform/control-plane/main.ts"), ...threadsOf("platform/control-plane") }, ...forNode },
+    { dir: inRoot("dist/control-plane"), format: "esm", chunkFileNames: "[name].js" },
   ),
   bundle(
     { input: inRoot("src/bridge/main.ts"), platform: "browser" },

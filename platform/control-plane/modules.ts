@@ -1,8 +1,15 @@
 // Every module of the control plane: one line each, sorted.
 export { closing } from "./account/closing.ts";
+export { agents } from "./agents/agents.ts";
+export { employeeKnowledge } from "./agents/knowledge/knowledge.ts";
+export { agentManagement } from "./agents/management.ts";
+export { employeeMemory } from "./agents/memory/memory.ts";
+export { ownedSkills } from "./agents/ownedSkills.ts";
+export { agentRuns } from "./agents/runs/runs.ts";
 export { conversationShares } from "./conversationShares/conversationShares.ts";
 export { memberAccounts } from "./account/memberAccounts.ts";
 export { feedback } from "./feedback/feedback.ts";
+export { mcpServers } from "./mcpServers/mcpServers.ts";
 export { firstRunGuide } from "./onboarding/firstRunGuide.ts";
 export { navigation } from "./navigation/navigation.ts";
 export { personalPreferences } from "./account/preferences.ts";

@@ -48,3 +48,13 @@ export const squadAccess = serviceKey<SquadAccess>("squadAccess");
 /** Provided by the domain that owns automations. */
 export const employeeSchedules =
   serviceKey<(member: Member, employeeId: string) => readonly EmployeeSchedule[]>("employeeSchedules");
+
+/** Provided by the domain that owns organizations: the ids of one and of all below it, or none if it doesn't exist. */
+export const organizationTree =
+  serviceKey<(scope: WorkspaceScope, organizationId: string) => readonly string[]>("organizationTree");
+
+/** Markdown that an employee is given for a member's task, or "" when there is nothing to add. */
+export const employeeContextSections =
+  serviceKey<(scope: WorkspaceScope, employeeId: string, actorId: string, brief: string) => string>(
+    "employeeContextSections",
+  );

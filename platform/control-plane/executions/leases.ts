@@ -89,7 +89,7 @@ function describeWork(plane: ControlPlane, { record, control }: Execution) {
     locale: control.locale,
     requesterName: displayNameOf(plane, record.workspaceId, record.requesterId),
     prompt,
-    instructions: worker.instructions,
+    instructions: [worker, ...resources].flatMap(({ instructions }) => instructions || []).join("\n\n"),
     model: worker.model,
     reasoningEffort: worker.reasoningEffort,
     approvalPolicy: worker.approvalPolicy ?? "on-request",
@@ -106,12 +106,17 @@ function describeWork(plane: ControlPlane, { record, control }: Execution) {
   };
 }
 
+const WORKER_HAS_CAPACITY = fragment`NOT EXISTS (SELECT 1 FROM execution_tasks WHERE attempt_id = executions.id
+  AND task ->> '$.worker.concurrencyLimit' <= (
+    SELECT count(*) FROM executions AS leased INDEXED BY executions_of_lease
+    WHERE leased.lease_id IS NOT NULL AND leased.worker_id = executions.worker_id))`;
+
 export function claimNext(
   plane: ControlPlane,
   { registrationId, logicalRuntimeId, readiness, totalSlots }: RuntimeRegistration,
 ): ExecutionAssignment | undefined {
   if (readiness !== "READY" || countLeases(plane, registrationId) >= totalSlots) return undefined;
-  const next = fragment`runtime_id = ${logicalRuntimeId} AND state = 'QUEUED'
+  const next = fragment`runtime_id = ${logicalRuntimeId} AND state = 'QUEUED' AND ${WORKER_HAS_CAPACITY}
     ORDER BY record ->> 'priority' DESC, position LIMIT 1`;
   for (let execution; (execution = selectExecutions(plane, next)[0]);) {
     let work: ReturnType<typeof describeWork>;

@@ -61,7 +61,8 @@ function enqueue(
 ): ExecutionRecord {
   const caller = actAs(plane, requester);
   const { worker, workItemId = null, inputFileIds = [] } = task;
-  const { timeoutMs = DEFAULT_TIMEOUT_MS, queueTimeoutMs = DEFAULT_QUEUE_TIMEOUT_MS } = task;
+  const { queueTimeoutMs = DEFAULT_QUEUE_TIMEOUT_MS } = task;
+  const timeoutMs = Math.min(task.timeoutMs ?? DEFAULT_TIMEOUT_MS, worker.maxDurationMs ?? Infinity);
   const now = plane.now();
   const record: ExecutionRecord = {
     id: newId(),

@@ -38,6 +38,10 @@ export interface WorkerProfile {
   /** For `executionResources` to resolve. */
   readonly skillIds?: readonly string[];
   readonly mcpServerIds?: readonly string[];
+  /** How many of its executions may run at once; the others stay queued. */
+  readonly concurrencyLimit?: number;
+  /** Caps the task's `timeoutMs`. */
+  readonly maxDurationMs?: number | undefined;
 }
 
 export interface ExecutionTask {
@@ -106,7 +110,7 @@ export const executionObservers =
 /** A condition on `executions` that hides those which belong to something that the person may not see. */
 export const executionRestrictions = serviceKey<(actorId: string) => Fragment>("executionRestrictions");
 
-/** Provided by the domain that owns agents. Until it is, no worker exists for a direct execution. */
+/** Provided by the domain that owns agents. */
 export interface ExecutionWorkers {
   workspaceOf(workerId: string): string | undefined;
   /** Throws unless the caller may run the worker now. `direct` is the request of a direct execution. */

@@ -6,8 +6,8 @@ export interface OwnedSkill {
   readonly description: string;
   readonly version: number;
   readonly enabled: boolean;
-  /** A linked skill shows its personal skill's files, which can't be edited here. */
-  readonly source: "UPLOAD" | LibrarySource | "PERSONAL_LINK";
+  /** A skill from a library is a copy, which later edits of the original leave alone. */
+  readonly source: "UPLOAD" | "LIBRARY";
   readonly sourceSkillId?: string | undefined;
   readonly fileCount: number;
   readonly totalBytes: number;

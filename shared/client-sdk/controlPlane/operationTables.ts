@@ -1,13 +1,18 @@
 // The tables that make up the control-plane client: one line each, sorted.
 export { accountOperations } from "./operations/account.ts";
+export { agentRunOperations } from "./operations/agentRuns.ts";
+export { workerManagementOperations, workerOperations } from "./operations/agents.ts";
 export { builtinSkillOperations } from "./operations/builtinSkills.ts";
 export { conversationShareOperations } from "./operations/conversationShares.ts";
 export { desensitizationOperations } from "./operations/desensitization.ts";
+export { employeeKnowledgeOperations } from "./operations/employeeKnowledge.ts";
+export { employeeMemoryOperations } from "./operations/employeeMemory.ts";
 export { executionOperations, executionRequestOperations } from "./operations/executions.ts";
 export { feedbackOperations } from "./operations/feedback.ts";
 export { fileOperations } from "./operations/files.ts";
 export { firstRunGuideOperations } from "./operations/firstRunGuide.ts";
 export { loginOperations } from "./operations/login.ts";
+export { mcpServerOperations } from "./operations/mcpServers.ts";
 export { mediaOperations } from "./operations/media.ts";
 export { memberAccountOperations } from "./operations/memberAccounts.ts";
 export { invitationAdministrationOperations, memberAdministrationOperations } from "./operations/members.ts";
@@ -17,6 +22,7 @@ export { navigationOperations } from "./operations/navigation.ts";
 export { notificationOperations } from "./operations/notifications.ts";
 export { onboardingOperations } from "./operations/onboarding.ts";
 export { organizationOperations } from "./operations/organizations.ts";
+export { ownedSkillOperations } from "./operations/ownedSkills.ts";
 export { openPlatformOperations } from "./operations/productSettings.ts";
 export { personnelOperations } from "./operations/productSettings.ts";
 export { workspaceSettingsOperations } from "./operations/productSettings.ts";

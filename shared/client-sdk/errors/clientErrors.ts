@@ -1,3 +1,4 @@
+import { clientDiagnostics } from "./clientTelemetry.ts";
 import { failureChain, failureField } from "./failures.ts";
 import { createClientUuid } from "../validation/identifiers.ts";
 import { isSecretName, redactSecrets } from "../text/redaction.ts";
@@ -127,6 +128,7 @@ export function recordClientError(
     failure: describeClientFailure(failure),
     context: sanitizeContext(context),
   };
+  clientDiagnostics.record(event);
   try {
     onEvent?.(event);
   } catch {

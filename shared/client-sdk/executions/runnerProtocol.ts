@@ -47,6 +47,8 @@ export interface ModelSelection {
 
 /** What may be resolved only at the claim, since it can hold secrets or change while the execution waits. */
 export interface ExecutionResources {
+  /** Added to the worker's own. */
+  readonly instructions?: string;
   readonly skills?: readonly ExecutionSkill[];
   /** Server definitions of the agent protocol. */
   readonly mcpServers?: readonly object[];

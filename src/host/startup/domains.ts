@@ -1,4 +1,5 @@
 // The start step of every domain. Sorted, one entry a line; a step's `after` decides the order.
+export { agents } from "../agents/start.ts";
 export { controlPlaneBridge } from "../controlPlaneBridge/start.ts";
 export { conversationShares } from "../conversationShares/start.ts";
 export { desensitization } from "../desensitization/start.ts";

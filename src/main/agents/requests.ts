@@ -1,11 +1,11 @@
 import { agentsRequests } from "../../shared/agents/requests.ts";
 import type { Lazy } from "../../shared/async/lazy.ts";
-import type { GroupService } from "../../shared/ipc/contract.ts";
 import { requestRows } from "../requestRows.ts";
+import type { DesktopAgentsService } from "./service.ts";
 
 declare module "../dependencies.ts" {
   interface DesktopShellDependencies {
-    readonly agents?: Lazy<GroupService<typeof agentsRequests>>;
+    readonly agents?: Lazy<DesktopAgentsService>;
   }
 }
 

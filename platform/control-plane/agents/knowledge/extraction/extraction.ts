@@ -1,0 +1,32 @@
+import { once } from "node:events";
+import path from "node:path";
+import { Worker } from "node:worker_threads";
+import type { KnowledgePassage } from "@corvane/client-sdk/agents/knowledge.ts";
+
+const TIMEOUT_MS = 100_000;
+const MAX_HEAP_MB = 1024;
+
+export interface ExtractionJob {
+  /** A file's path, or its bytes. */
+  readonly content: string | Uint8Array;
+  readonly mediaType: string;
+}
+
+export type ExtractionResult = { readonly chunks: readonly KnowledgePassage[] } | { readonly failureCode: string };
+
+/** Runs in a thread of its own, so that no document can stall the server or exhaust its memory. */
+export async function extractChunks(job: ExtractionJob, signal: AbortSignal): Promise<ExtractionResult> {
+  const entry = new URL(`./knowledgeExtraction.thread${path.extname(import.meta.filename)}`, import.meta.url);
+  const worker = new Worker(entry, { workerData: job, resourceLimits: { maxOldGenerationSizeMb: MAX_HEAP_MB } });
+  const timeout = AbortSignal.timeout(TIMEOUT_MS);
+  // An error that comes after the wait has ended must not take the process down.
+  worker.on("error", () => undefined);
+  try {
+    const [result] = await once(worker, "message", { signal: AbortSignal.any([signal, timeout]) });
+    return result as ExtractionResult;
+  } catch {
+    return { failureCode: timeout.aborted ? "KNOWLEDGE_SOURCE_PROCESSING_TIMEOUT" : "KNOWLEDGE_SOURCE_UNREADABLE" };
+  } finally {
+    await worker.terminate();
+  }
+}

@@ -1,0 +1,109 @@
+import path from "node:path/posix";
+import { inflateRawSync } from "node:zlib";
+import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
+import { openZip } from "@corvane/client-sdk/zip/reader.ts";
+import { attributeOf, decodeEntities, decodeText, elementsOf, htmlToText, textOfElements } from "./markup.ts";
+
+/** The formats that are ZIP archives of XML, as Markdown. */
+
+const MAX_EXPANDED_BYTES = 200 * 1024 * 1024;
+
+function openPackage(bytes: Uint8Array) {
+  const entries = new Map(openZip(bytes).map((entry) => [entry.name, entry]));
+  let remaining = MAX_EXPANDED_BYTES;
+  /** Empty for a part that is missing. */
+  return (name: string): string => {
+    const content = entries.get(name)?.readSync(remaining, inflateRawSync) ?? new Uint8Array();
+    remaining -= content.length;
+    return decodeText(content);
+  };
+}
+
+type Package = ReturnType<typeof openPackage>;
+
+/** The parts that a main part lists, in its order. */
+function listedParts(read: Package, main: string, element: string) {
+  const folder = path.dirname(main);
+  const targets = new Map(
+    elementsOf(read(`${folder}/_rels/${path.basename(main)}.rels`), "Relationship").map(({ tag }) => [
+      attributeOf(tag, "Id"),
+      path.resolve("/", folder, attributeOf(tag, "Target")).slice(1),
+    ]),
+  );
+  return elementsOf(read(main), element).map(({ tag }) => ({
+    name: attributeOf(tag, "name"),
+    xml: read(targets.get(attributeOf(tag, "r:id")) ?? ""),
+  }));
+}
+
+export function readWordDocument(bytes: Uint8Array): string {
+  const read = openPackage(bytes);
+  // A style's id is localised, its name is not.
+  const levels = new Map(
+    elementsOf(read("word/styles.xml"), "w:style").map(({ tag, content }) => [
+      attributeOf(tag, "w:styleId"),
+      Number(/<w:name w:val="heading ([1-6])"/i.exec(content)?.[1] ?? 0),
+    ]),
+  );
+  return elementsOf(read("word/document.xml"), "w:p")
+    .map(({ content }) => {
+      const level = levels.get(/<w:pStyle w:val="([^"]*)"/.exec(content)?.[1] ?? "") ?? 0;
+      const text = textOfElements(content.replace(/<w:(?:tab|br)\/>/g, "<w:t> </w:t>"), "w:t");
+      return level > 0 ? `${"#".repeat(level)} ${text}` : text;
+    })
+    .join("\n\n");
+}
+
+export function readWorkbook(bytes: Uint8Array): string {
+  const read = openPackage(bytes);
+  const strings = elementsOf(read("xl/sharedStrings.xml"), "si").map(({ content }) => textOfElements(content, "t"));
+  const rowText = (row: string) =>
+    elementsOf(row, "c")
+      .map(({ tag, content }) => {
+        const value = textOfElements(content, "v");
+        return attributeOf(tag, "t") === "s" ? strings[Number(value)] : value || textOfElements(content, "t");
+      })
+      .join(" | ");
+  return listedParts(read, "xl/workbook.xml", "sheet")
+    .map(({ name, xml }) => [`# ${name}`, ...elementsOf(xml, "row").map(({ content }) => rowText(content))].join("\n"))
+    .join("\n\n");
+}
+
+export const readPresentation = (bytes: Uint8Array): string =>
+  listedParts(openPackage(bytes), "ppt/presentation.xml", "p:sldId")
+    .map(({ xml }) => {
+      const lines = elementsOf(xml, "a:p").map(({ content }) => textOfElements(content, "a:t"));
+      const [title, ...rest] = lines.filter(Boolean);
+      return title === undefined ? "" : [`# ${title}`, ...(rest.length > 0 ? rest : [title])].join("\n");
+    })
+    .join("\n\n");
+
+function outline(topic: unknown, depth: number): string[] {
+  if (!isRecord(topic)) return [];
+  const { title, children } = topic;
+  const attached = isRecord(children) && Array.isArray(children["attached"]) ? children["attached"] : [];
+  const marker = depth < 2 && attached.length > 0 ? "#".repeat(depth + 1) : `${"  ".repeat(depth)}-`;
+  return [`${marker} ${isString(title) ? title : ""}`, ...attached.flatMap((child) => outline(child, depth + 1))];
+}
+
+export function readMindMap(bytes: Uint8Array): string {
+  const read = openPackage(bytes);
+  const json = read("content.json");
+  const lines = json
+    ? (JSON.parse(json) as { readonly rootTopic?: unknown }[]).flatMap(({ rootTopic }) => outline(rootTopic, 0))
+    : elementsOf(read("content.xml"), "title").map(({ content }) => `- ${decodeEntities(content)}`);
+  return lines.join("\n");
+}
+
+export function readBook(bytes: Uint8Array): string {
+  const read = openPackage(bytes);
+  const main = attributeOf(elementsOf(read("META-INF/container.xml"), "rootfile")[0]?.tag ?? "", "full-path");
+  const description = read(main);
+  const files = new Map(
+    elementsOf(description, "item").map(({ tag }) => [attributeOf(tag, "id"), attributeOf(tag, "href")]),
+  );
+  return elementsOf(description, "itemref")
+    .map(({ tag }) => decodeURIComponent(files.get(attributeOf(tag, "idref")) ?? ""))
+    .map((file) => htmlToText(read(path.join(path.dirname(main), file))))
+    .join("\n\n");
+}

@@ -1,0 +1,182 @@
+import type {
+  EmployeeMemory,
+  MemoryPolicyInput,
+  MemorySnapshotInput,
+} from "@corvane/client-sdk/agents/memory.ts";
+import {
+  employeeMemoryOperations,
+  type ConversationTurn,
+} from "@corvane/client-sdk/controlPlane/operations/employeeMemory.ts";
+import { executionQueue } from "../../executions/services.ts";
+import { ApiError, controlPlaneModule, type ControlPlane } from "../../module.ts";
+import { provide } from "../../services.ts";
+import { fragment } from "../../storage/fragments.ts";
+import { field, recordTable, type RecordChange, type WorkspaceScope } from "../../storage/records.ts";
+import { allowedActions, requireActiveWorker, requireEmployee } from "../access.ts";
+import { employeeContextSections, type Member } from "../services.ts";
+import { deletedWithWorker, findWorker, VERSION_CONFLICT, type Worker } from "../store.ts";
+import { settingsTable } from "../workerSettings.ts";
+import { extractCandidates } from "./candidates.ts";
+
+const DAY_MS = 24 * 60 * 60_000;
+const MAX_LISTED = 200;
+const MAX_RECALLED = 30;
+const MAX_RECALL_LENGTH = 16_000;
+
+type MemoryFields = Omit<EmployeeMemory, "id" | "version" | "updatedAt"> & { readonly turnKey: string };
+
+const memories = recordTable<MemoryFields>({
+  name: "employee_memories",
+  aggregateType: "memory",
+  notFoundCode: "MEMORY_NOT_FOUND",
+  conflictCode: VERSION_CONFLICT,
+  event: ({ employeeId }) => ({ payload: { workerId: employeeId } }),
+});
+
+const snapshots = settingsTable<MemorySnapshotInput>({
+  name: "memory_snapshots",
+  aggregateType: "memory",
+  conflictCode: VERSION_CONFLICT,
+  defaults: { currentJudgment: "", risks: [], openQuestions: [], nextActions: [], sourceMemoryIds: [] },
+});
+
+const policies = settingsTable<MemoryPolicyInput>({
+  name: "memory_policies",
+  aggregateType: "memory",
+  conflictCode: "MEMORY_POLICY_VERSION_CONFLICT",
+  defaults: { autoPromoteLowRisk: false, retentionDays: 365 },
+});
+
+/** Newest first, without those that nobody has touched for the retention period. */
+function retained(plane: ControlPlane, scope: WorkspaceScope, employeeId: string, status: EmployeeMemory["status"]) {
+  const since = new Date(plane.now() - policies.read(plane, scope, employeeId).retentionDays * DAY_MS);
+  const filter = fragment`${field("updatedAt")} >= ${since.toISOString()}`;
+  return memories.list(plane, scope, { where: { employeeId, status }, filter, descending: true }, MAX_LISTED);
+}
+
+function renderMemory(plane: ControlPlane, scope: WorkspaceScope, employeeId: string): string {
+  const { currentJudgment, risks, openQuestions, nextActions } = snapshots.read(plane, scope, employeeId);
+  const recalled = retained(plane, scope, employeeId, "ACTIVE")
+    .toSorted((one, other) => other.importance - one.importance)
+    .slice(0, MAX_RECALLED);
+  const sections = {
+    "Your memory": recalled.map(({ subject, summary }) => `${subject}: ${summary}`),
+    "Your current judgment": currentJudgment ? [currentJudgment] : [],
+    Risks: risks,
+    "Open questions": openQuestions,
+    "Next actions": nextActions,
+  };
+  return Object.entries(sections)
+    .filter(([, entries]) => entries.length > 0)
+    .map(([title, entries]) => `## ${title}\n${entries.map((entry) => `- ${entry}`).join("\n")}`)
+    .join("\n\n")
+    .slice(0, MAX_RECALL_LENGTH);
+}
+
+/** Whether the turn has candidates, from now or from an earlier submission. */
+function propose(plane: ControlPlane, member: Member, employee: Worker, turn: ConversationTurn): boolean {
+  const { id: employeeId } = employee;
+  const turnKey = `${member.actorId}:${turn.sourceSessionId}:${turn.sourceSequence}`;
+  if (memories.count(plane, member, { where: { employeeId, turnKey } }) > 0) return true;
+  const author = plane.sql.get`SELECT display_name FROM memberships
+    WHERE workspace_id = ${member.workspaceId} AND actor_id = ${member.actorId}`?.["display_name"] as string;
+  const { autoPromoteLowRisk } = policies.read(plane, member, employeeId);
+  const known = new Set(
+    (["PENDING", "ACTIVE"] as const).flatMap((status) =>
+      retained(plane, member, employeeId, status).map(({ objectText }) => objectText),
+    ),
+  );
+  const candidates = extractCandidates(author, turn.text).filter(({ objectText }) => !known.has(objectText));
+  plane.transaction(() => {
+    for (const content of candidates) {
+      memories.create(plane, member, "MemoryProposed", {
+        ...content,
+        employeeId,
+        turnKey,
+        status: autoPromoteLowRisk && content.riskLevel === "LOW" ? "ACTIVE" : "PENDING",
+        sourceActorId: member.actorId,
+        occurredAt: turn.occurredAt,
+      });
+    }
+  });
+  return candidates.length > 0;
+}
+
+export const employeeMemory = controlPlaneModule({
+  name: "employeeMemory",
+  dependsOn: ["agents"],
+  operations: employeeMemoryOperations,
+  migrations: {
+    "create-memories": memories.createTable(),
+    "index-memories": memories.createIndex("employeeId", "status"),
+    "own-memories": deletedWithWorker("employee_memories", "employeeId"),
+    "create-snapshots": snapshots.createTable(),
+    "own-snapshots": deletedWithWorker("memory_snapshots", "id"),
+    "create-policies": policies.createTable(),
+    "own-policies": deletedWithWorker("memory_policies", "id"),
+  },
+  provides: [provide(employeeContextSections, (plane) => (scope, id) => renderMemory(plane, scope, id))],
+  handlers: (plane) => {
+    function review(
+      member: Member,
+      id: string,
+      tag: string,
+      from: EmployeeMemory["status"],
+      change: RecordChange<MemoryFields>,
+    ): void {
+      const memory = memories.get(plane, member, id.toLowerCase());
+      requireEmployee(plane, member, memory.employeeId, "UPDATE");
+      memories.update(plane, member, { id: memory.id, tag, eventType: "MemoryReviewed" }, ({ status }) => {
+        if (status !== from) throw new ApiError(409, "MEMORY_STATE_CONFLICT");
+        return change;
+      });
+    }
+
+    return {
+      getDigitalEmployeeMemoryV1(caller, _tenant, _workspace, workerId) {
+        const { id } = requireEmployee(plane, caller, workerId, "MANAGE_PERMISSIONS");
+        return {
+          candidates: retained(plane, caller, id, "PENDING"),
+          memories: retained(plane, caller, id, "ACTIVE"),
+          snapshot: snapshots.read(plane, caller, id),
+          policy: policies.read(plane, caller, id),
+        };
+      },
+
+      // A turn may include employees that the member reached only through others; those learn nothing from it.
+      proposeDigitalEmployeeConversationMemoryV1(caller, _tenant, _workspace, { employeeIds, ...turn }) {
+        for (const id of new Set(employeeIds)) {
+          const worker = findWorker(plane, caller, id);
+          if (worker?.workerKind === "DIGITAL_EMPLOYEE" && allowedActions(plane, caller, worker).includes("USE")) {
+            propose(plane, caller, worker, turn);
+          }
+        }
+      },
+
+      consolidateDigitalEmployeeInfiniteMemoryTurnV1(caller, _tenant, _workspace, id, { executionAttemptIds, ...turn }) {
+        const isOwnSuccess = (attemptId: string) => {
+          const { workerId, requesterId, state } = plane.service(executionQueue).find(attemptId) ?? {};
+          return workerId === id.toLowerCase() && requesterId === caller.actorId && state === "SUCCEEDED";
+        };
+        if (!executionAttemptIds.every(isOwnSuccess)) throw new ApiError(409, "MEMORY_TURN_EXECUTION_INVALID");
+        const employee = requireActiveWorker(plane, caller, id);
+        return employee.workerKind === "DIGITAL_EMPLOYEE" && propose(plane, caller, employee, turn)
+          ? { status: "SUCCEEDED" }
+          : { status: "SKIPPED", reasonCode: "NO_ACCEPTED_FACT" };
+      },
+
+      promoteDigitalEmployeeMemoryCandidateV1: (caller, _tenant, _workspace, id, tag) =>
+        review(caller, id, tag, "PENDING", { status: "ACTIVE" }),
+      correctAndPromoteDigitalEmployeeMemoryCandidateV1: (caller, _tenant, _workspace, id, tag, correction) =>
+        review(caller, id, tag, "PENDING", { ...correction, status: "ACTIVE" }),
+      rejectDigitalEmployeeMemoryCandidateV1: (caller, _tenant, _workspace, id, tag, { reason }) =>
+        review(caller, id, tag, "PENDING", { reason, status: "REJECTED" }),
+      invalidateDigitalEmployeeMemoryV1: (caller, _tenant, _workspace, id, tag, { reason }) =>
+        review(caller, id, tag, "ACTIVE", { reason, status: "INVALIDATED" }),
+      updateDigitalEmployeeMemorySnapshotV1: (caller, _tenant, _workspace, id, tag, snapshot) =>
+        void snapshots.write(plane, caller, requireEmployee(plane, caller, id, "UPDATE").id, tag, snapshot),
+      updateDigitalEmployeeMemoryPolicyV1: (caller, _tenant, _workspace, id, tag, policy) =>
+        void policies.write(plane, caller, requireEmployee(plane, caller, id, "UPDATE").id, tag, policy),
+    };
+  },
+});

@@ -1,0 +1,152 @@
+import {
+  parseRuduzororPermissionGrants,
+  PERMISSION_LEVELS,
+  type PermissionGrant,
+  type PermissionLevel,
+  type PermissionPolicy,
+  type ResourceKind,
+} from "@corvane/client-sdk/agents/permissions.ts";
+import { isRecord } from "@corvane/client-sdk/validation/values.ts";
+import { ApiError, type ControlPlane } from "../module.ts";
+import type { WorkspaceScope } from "../storage/records.ts";
+import { writeVersioned } from "../storage/versioned.ts";
+import { hasRole } from "../workspaces/membership.ts";
+import { squadAccess, type Member } from "./services.ts";
+import { findWorker, VERSION_CONFLICT } from "./store.ts";
+
+/** Who may see, use and manage a worker or a squad. The subject of a grant for the whole workspace is "". */
+export const permissionMigration = `
+  CREATE TABLE resource_policies (
+    resource_id TEXT PRIMARY KEY,
+    workspace_id TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE,
+    version INTEGER NOT NULL
+  ) STRICT;
+  CREATE TABLE resource_grants (
+    resource_id TEXT NOT NULL REFERENCES resource_policies ON DELETE CASCADE,
+    subject_id TEXT NOT NULL,
+    rank INTEGER NOT NULL,
+    PRIMARY KEY (resource_id, subject_id)
+  ) STRICT;
+  CREATE INDEX resource_grants_of_subject ON resource_grants (subject_id);
+  CREATE TRIGGER policy_of_deleted_worker AFTER DELETE ON workers BEGIN
+    DELETE FROM resource_policies WHERE resource_id = OLD.id;
+  END`;
+
+export interface Resource {
+  readonly id: string;
+  readonly ownerId: string;
+}
+
+export const accessDenied = () => new ApiError(403, "RUDUZOROR_ACCESS_DENIED");
+
+export const rankOf = (level: PermissionLevel): number => PERMISSION_LEVELS.indexOf(level) + 1;
+
+export const ownsOrAdministers = ({ actorId, role }: Member, ownerId: string): boolean =>
+  role !== "VIEWER" && (actorId === ownerId || hasRole(role, "ADMIN"));
+
+/** To compare with `rankOf`; 0 for a resource that the member may not see. */
+export function accessRank({ sql }: ControlPlane, { actorId, role }: Member, { id, ownerId }: Resource): number {
+  const rank =
+    actorId === ownerId || hasRole(role, "ADMIN")
+      ? rankOf("MANAGE")
+      : Number(
+          sql.get`SELECT max(rank) AS rank FROM resource_grants
+            WHERE resource_id = ${id} AND subject_id IN ('', ${actorId})`?.["rank"],
+        );
+  return role === "VIEWER" ? Math.min(rank, rankOf("VIEW")) : rank;
+}
+
+const policyVersion = ({ sql }: ControlPlane, id: string) =>
+  Number(sql.get`SELECT version FROM resource_policies WHERE resource_id = ${id}`?.["version"] ?? 0);
+
+const grantsOf = ({ sql }: ControlPlane, id: string): PermissionGrant[] =>
+  sql.all`SELECT subject_id, rank FROM resource_grants WHERE resource_id = ${id} ORDER BY rowid`.map((row) => {
+    const level = PERMISSION_LEVELS[Number(row["rank"]) - 1] as PermissionLevel;
+    const subjectId = row["subject_id"] as string;
+    return subjectId === "" ? { subjectType: "WORKSPACE", level } : { subjectType: "MEMBER", subjectId, level };
+  });
+
+/** A new resource gets its first grants at version 0. */
+export function writeGrants(
+  { sql }: ControlPlane,
+  { workspaceId }: WorkspaceScope,
+  id: string,
+  version: number,
+  grants: readonly PermissionGrant[],
+): void {
+  sql.run`INSERT INTO resource_policies VALUES (${id}, ${workspaceId}, ${version})
+    ON CONFLICT DO UPDATE SET version = excluded.version`;
+  sql.run`DELETE FROM resource_grants WHERE resource_id = ${id}`;
+  for (const grant of grants) {
+    const subjectId = grant.subjectType === "MEMBER" ? grant.subjectId : "";
+    sql.run`INSERT INTO resource_grants VALUES (${id}, ${subjectId}, ${rankOf(grant.level)})`;
+  }
+  const shared = grants.find(({ subjectType }) => subjectType === "WORKSPACE");
+  sql.run`UPDATE workers SET shared = ${shared ? rankOf(shared.level) : 0} WHERE id = ${id}`;
+}
+
+export const WORKSPACE_GRANT: PermissionGrant = { subjectType: "WORKSPACE", level: "USE" };
+
+/** Adds or removes the grant for the whole workspace, and leaves those of members alone. */
+export function setShared(plane: ControlPlane, scope: WorkspaceScope, id: string, shared: boolean): void {
+  const members = grantsOf(plane, id).filter(({ subjectType }) => subjectType === "MEMBER");
+  writeGrants(plane, scope, id, policyVersion(plane, id) + 1, shared ? [WORKSPACE_GRANT, ...members] : members);
+}
+
+function ownerOf(plane: ControlPlane, member: Member, kind: string, id: string): string | undefined {
+  if (kind === "SQUAD") return plane.services(squadAccess)[0]?.ownerOf(member, id);
+  const worker = findWorker(plane, member, id);
+  return worker?.workerKind === kind ? worker.ownerId : undefined;
+}
+
+export function readPolicy(plane: ControlPlane, member: Member, kind: string, resourceId: string): PermissionPolicy {
+  const id = resourceId.toLowerCase();
+  const ownerId = ownerOf(plane, member, kind, id);
+  const rank = ownerId === undefined ? 0 : accessRank(plane, member, { id, ownerId });
+  if (ownerId === undefined || rank === 0) {
+    throw new ApiError(404, kind === "SQUAD" ? "SQUAD_NOT_FOUND" : "WORKER_NOT_FOUND");
+  }
+  return {
+    kind: kind as ResourceKind,
+    resourceId: id,
+    ownerId,
+    version: policyVersion(plane, id),
+    grants: grantsOf(plane, id),
+    canManage: rank === rankOf("MANAGE"),
+  };
+}
+
+function parseGrants(body: unknown): readonly PermissionGrant[] {
+  try {
+    return parseRuduzororPermissionGrants(isRecord(body) ? body["grants"] : undefined);
+  } catch {
+    throw new ApiError(400, "REQUEST_INVALID", { field: "grants" });
+  }
+}
+
+export function replacePolicy(
+  plane: ControlPlane,
+  member: Member,
+  kind: string,
+  resourceId: string,
+  tag: string,
+  body: unknown,
+): PermissionPolicy {
+  const policy = readPolicy(plane, member, kind, resourceId);
+  if (!policy.canManage) throw accessDenied();
+  const grants = parseGrants(body);
+  const write = {
+    tag,
+    currentVersion: () => policy.version,
+    conflictCode: VERSION_CONFLICT,
+    aggregateType: kind === "SQUAD" ? "squad" : "agent",
+    aggregateId: policy.resourceId,
+    eventType: "PermissionsChanged",
+    payload: kind === "SQUAD" ? {} : { workerId: policy.resourceId },
+  };
+  return writeVersioned(plane, member, write, (version) => {
+    writeGrants(plane, member, policy.resourceId, version, grants);
+    const canManage = accessRank(plane, member, { ...policy, id: policy.resourceId }) === rankOf("MANAGE");
+    return { ...policy, version, grants, canManage };
+  });
+}

@@ -1,0 +1,66 @@
+import type { AgentRelease } from "@corvane/client-sdk/agents/workers.ts";
+import { ApiError, type ControlPlane } from "../module.ts";
+import { recordTable } from "../storage/records.ts";
+import { requireWorker } from "./access.ts";
+import { reload, toStored } from "./edits.ts";
+import type { Member } from "./services.ts";
+import { searchFields, workers, type Worker, type WorkerFields } from "./store.ts";
+import { configurationOf } from "./views.ts";
+import { chooseModelProvider } from "./workerModels.ts";
+
+const MAX_LISTED_RELEASES = 100;
+
+interface ReleaseRequest {
+  readonly changeSummary: string;
+  readonly expectedWorkerVersion: number;
+}
+
+export const releases = recordTable<Omit<AgentRelease, "id" | "createdAt"> & { readonly workerId: string }>({
+  name: "agent_releases",
+  aggregateType: "agent_release",
+  notFoundCode: "AGENT_RELEASE_NOT_FOUND",
+  event: ({ workerId }) => ({ payload: { workerId } }),
+});
+
+export const listReleases = (plane: ControlPlane, worker: Worker): AgentRelease[] =>
+  releases.list(plane, worker, { where: { workerId: worker.id }, descending: true }, MAX_LISTED_RELEASES);
+
+function restoredFields(plane: ControlPlane, member: Member, worker: Worker, release: AgentRelease): Partial<WorkerFields> {
+  // Who may use a worker is no part of a release.
+  const configuration = toStored(release.configuration);
+  return {
+    configuration,
+    modelProvider: chooseModelProvider(plane, member, configuration, worker),
+    ...searchFields(worker.name, worker.roleTitle, configuration.description),
+  };
+}
+
+/** Publishes the current configuration, or first puts back that of an earlier release. */
+export const publishRelease = (
+  plane: ControlPlane,
+  member: Member,
+  workerId: string,
+  { changeSummary, expectedWorkerVersion }: ReleaseRequest,
+  restoredId?: string,
+): AgentRelease =>
+  plane.transaction(() => {
+    const worker = requireWorker(plane, member, workerId, "UPDATE");
+    const restored = restoredId === undefined ? undefined : releases.get(plane, member, restoredId.toLowerCase());
+    if (restored && restored.workerId !== worker.id) throw new ApiError(404, "AGENT_RELEASE_NOT_FOUND");
+    const number = worker.releaseNumber + 1;
+    const { version } = workers.update(
+      plane,
+      member,
+      { id: worker.id, tag: `"${expectedWorkerVersion}"`, eventType: "AgentReleased" },
+      { releaseNumber: number, ...(restored && restoredFields(plane, member, worker, restored)) },
+    );
+    return releases.create(plane, member, "AgentReleasePublished", {
+      workerId: worker.id,
+      number,
+      changeSummary,
+      configuration: configurationOf(reload(plane, worker)),
+      workerVersion: version,
+      restoredFromNumber: restored?.number,
+      publishedBy: member.actorId,
+    });
+  });

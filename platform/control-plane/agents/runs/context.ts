@@ -1,0 +1,15 @@
+import { MAX_EMPLOYEE_CONTEXT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
+import type { ControlPlane } from "../../module.ts";
+import { employeeContextSections } from "../services.ts";
+import type { Worker } from "../store.ts";
+
+/** What the employee remembers and knows, for a task of this member. Empty when there is nothing. */
+export const recallFor = (plane: ControlPlane, employee: Worker, actorId: string, brief: string): string =>
+  plane
+    .services(employeeContextSections)
+    .map((render) => render(employee, employee.id, actorId, brief))
+    .filter(Boolean)
+    .join("\n\n");
+
+export const limitContext = (context: string): string =>
+  context.slice(0, MAX_EMPLOYEE_CONTEXT_LENGTH).toWellFormed();

@@ -1,0 +1,89 @@
+import type {
+  AgentRun,
+  AgentRunPage,
+  TokenUsage,
+  WorkerStatistics,
+  WorkerTokenUsage,
+} from "@corvane/client-sdk/agents/activity.ts";
+import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { isDateString } from "@corvane/client-sdk/validation/values.ts";
+import { recordOf, visibleTo } from "../../executions/store.ts";
+import { ApiError, type ControlPlane } from "../../module.ts";
+import { allRows, fragment, type Fragment } from "../../storage/fragments.ts";
+import { pageByNumber, type NumberedPageRequest } from "../../storage/paging.ts";
+import { toPage } from "../directory.ts";
+import type { Member } from "../services.ts";
+import type { Worker } from "../store.ts";
+import { monthCost } from "./budgets.ts";
+
+const HAS_FAILED = fragment`state IN ('FAILED', 'EXPIRED')`;
+
+const runOf = (execution: ExecutionRecord): AgentRun => ({
+  attemptId: execution.id,
+  state: execution.state,
+  title: execution.taskBrief,
+  sourceType: execution.source.type,
+  workItemId: execution.workItemId ?? undefined,
+  requesterId: execution.requesterId,
+  model: execution.model,
+  resultSummary: execution.resultSummary,
+  failureMessage: execution.failureSafeMessage,
+  totalTokens: execution.usage.inputTokens + execution.usage.outputTokens,
+  occurredAt: execution.createdAt,
+  startedAt: execution.startedAt,
+  finishedAt: execution.finishedAt,
+});
+
+export function runPage(
+  plane: ControlPlane,
+  member: Member,
+  worker: Worker,
+  query: NumberedPageRequest & { readonly filter?: string },
+): AgentRunPage {
+  const select = fragment`SELECT record FROM executions WHERE worker_id = ${worker.id} AND ${visibleTo(member.actorId)}
+    AND ${query.filter === "fail" ? HAS_FAILED : fragment`TRUE`} ORDER BY position DESC`;
+  const found = pageByNumber(plane, select, query);
+  const { items, ...page } = toPage(found.items, found);
+  return { ...page, runs: items.map((row) => runOf(recordOf(row))) };
+}
+
+export function statisticsOf(plane: ControlPlane, worker: Worker): WorkerStatistics {
+  const [row] = allRows(
+    plane,
+    fragment`SELECT total(state = 'SUCCEEDED') AS succeeded, total(${HAS_FAILED}) AS failed,
+        round(1000 * ifnull(avg(unixepoch(record ->> 'finishedAt', 'subsec') - unixepoch(record ->> 'startedAt', 'subsec')), 0))
+          AS averageDurationMillis
+      FROM executions WHERE worker_id = ${worker.id}`,
+  );
+  return { ...(row as unknown as Omit<WorkerStatistics, "monthCost">), monthCost: monthCost(plane, worker) };
+}
+
+export function tokenUsageOf(
+  plane: ControlPlane,
+  worker: Worker,
+  range: { readonly from?: string; readonly to?: string },
+): WorkerTokenUsage {
+  const [from, to] = (["from", "to"] as const).map((field) => {
+    const time = range[field];
+    if (!isDateString(time)) throw new ApiError(400, "REQUEST_INVALID", { field });
+    return new Date(time).toISOString();
+  }) as [string, string];
+  const sums = <Key>(key: Fragment) =>
+    allRows(
+      plane,
+      fragment`SELECT ${key}, count(*) AS runs, total(record ->> '$.usage.inputTokens') AS inputTokens,
+          total(record ->> '$.usage.outputTokens') AS outputTokens
+        FROM executions
+        WHERE worker_id = ${worker.id} AND record ->> 'createdAt' >= ${from} AND record ->> 'createdAt' < ${to}
+        GROUP BY 1 ORDER BY 1`,
+    ) as unknown as (TokenUsage & Key)[];
+  const days = sums<{ date: string }>(fragment`substr(record ->> 'createdAt', 1, 10) AS date`);
+  const total = (field: keyof TokenUsage) => days.reduce((sum, day) => sum + day[field], 0);
+  return {
+    runs: total("runs"),
+    inputTokens: total("inputTokens"),
+    outputTokens: total("outputTokens"),
+    days,
+    models: sums<{ model: string }>(fragment`ifnull(record ->> 'model', '') AS model`),
+  };
+}

@@ -1,0 +1,177 @@
+import type { AgentRunStart, ModelHealth } from "@corvane/client-sdk/agents/activity.ts";
+import type { WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
+import {
+  agentRunOperations,
+  type RunStartRequest,
+} from "@corvane/client-sdk/controlPlane/operations/agentRuns.ts";
+import {
+  isTerminalExecutionState,
+  type ExecutionRecord,
+  type ExecutionState,
+} from "@corvane/client-sdk/executions/records.ts";
+import { appendEvent } from "../../events/eventLog.ts";
+import { actAs } from "../../executions/queue.ts";
+import {
+  executionObservers,
+  executionQueue,
+  executionResources,
+  executionWorkers,
+} from "../../executions/services.ts";
+import { newId } from "../../ids.ts";
+import { listOfferings, upstreamOf } from "../../models/offerings.ts";
+import { RULES_MODEL } from "../../models/rulesChat.ts";
+import { completeChat } from "../../models/upstream/forwardChat.ts";
+import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { provide } from "../../services.ts";
+import { requireEmployee, requireInvokable, requireWorker, workerArchived, workerNotFound } from "../access.ts";
+import { pageOf } from "../directory.ts";
+import { employeeSchedules } from "../services.ts";
+import { deletedWithWorker, findWorker, type Worker } from "../store.ts";
+import { requireOffering } from "../workerModels.ts";
+import { requireMonthlyBudget, watchRunBudgets } from "./budgets.ts";
+import { limitContext, recallFor } from "./context.ts";
+import { evaluateReply, evaluations } from "./evaluations.ts";
+import { runPage, tokenUsageOf } from "./history.ts";
+import { describeRole, profileOf } from "./profile.ts";
+
+const HEALTH_CHECK_TIMEOUT_MS = 30_000;
+
+/** Every new execution passes here, whichever domain enqueues or retries it. */
+function admit(plane: ControlPlane, worker: Worker, { retryOf, source, requesterId, workspaceId }: ExecutionRecord) {
+  if (worker.lifecycle === "ARCHIVED") throw workerArchived();
+  if (retryOf !== null && (source.type === "DIRECT" || source.type === "AGENT_TEST")) {
+    requireWorker(plane, actAs(plane, { actorId: requesterId, workspaceId, locale: "en-US" }), worker.id, "USE");
+  }
+  requireMonthlyBudget(plane, worker);
+}
+
+function trackExecution(plane: ControlPlane, execution: ExecutionRecord, previous: ExecutionState | undefined): void {
+  const isNew = previous === undefined;
+  if (!isNew && !isTerminalExecutionState(execution.state)) return;
+  const worker = findWorker(plane, execution, execution.workerId);
+  if (!worker) return;
+  if (isNew) admit(plane, worker, execution);
+  plane.sql.run`UPDATE workers SET active_executions = max(0, active_executions + ${isNew ? 1 : -1}),
+    run_count = run_count + ${Number(isNew)}, last_activity_at = ${execution.lastActivityAt} WHERE id = ${worker.id}`;
+  // A private execution's own events reach only its requester.
+  appendEvent(plane, worker, {
+    aggregateType: "agent",
+    aggregateId: worker.id,
+    aggregateVersion: worker.version,
+    eventType: "AgentActivityChanged",
+    payload: { workerId: worker.id, workerKind: worker.workerKind },
+  });
+}
+
+function startRun(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  kind: WorkerKind,
+  id: string,
+  { prompt, expectedVersion, attachmentIds = [] }: RunStartRequest,
+  isTest = false,
+): AgentRunStart {
+  const worker = requireWorker(plane, caller, id, "USE", kind);
+  if (worker.version !== expectedVersion) {
+    throw new ApiError(409, isTest ? "AGENT_TEST_VERSION_CHANGED" : "AGENT_RUN_VERSION_CHANGED");
+  }
+  const profile = profileOf(plane, caller, worker);
+  const execution = plane.service(executionQueue).enqueue(caller, {
+    worker: profile,
+    prompt,
+    source: { type: isTest ? "AGENT_TEST" : "DIRECT" },
+    inputFileIds: attachmentIds,
+  });
+  return {
+    attemptId: execution.id,
+    state: execution.state,
+    provider: execution.provider,
+    model: execution.model ?? "",
+    thinkingLevel: worker.configuration.thinkingLevel,
+    configurationVersion: worker.version,
+    runtimeId: execution.runtimeId,
+    skillCount: profile.skillIds?.length ?? 0,
+    mcpCount: profile.mcpServerIds?.length ?? 0,
+    createdAt: execution.createdAt,
+  };
+}
+
+async function modelHealth(plane: ControlPlane, caller: WorkspaceCaller, id: string, check: boolean): Promise<ModelHealth> {
+  const employee = requireEmployee(plane, caller, id, check ? "USE" : "VIEW");
+  if (employee.configuration.model === undefined && listOfferings(plane, caller, "CHAT").length === 0) {
+    return { status: "CONFIGURED", model: RULES_MODEL };
+  }
+  let names = {};
+  try {
+    const offering = requireOffering(plane, caller, employee);
+    names = { provider: offering.configuration.provider, model: offering.name };
+    if (!check) return { status: "CONFIGURED", ...names };
+    const start = performance.now();
+    const signal = AbortSignal.any([caller.signal, AbortSignal.timeout(HEALTH_CHECK_TIMEOUT_MS)]);
+    await completeChat(upstreamOf(plane, offering), "Reply with OK.", signal);
+    return { status: "HEALTHY", ...names, latencyMillis: Math.round(performance.now() - start) };
+  } catch (failure) {
+    const code = failure instanceof ApiError ? failure.message : "MODEL_PROVIDER_UNREACHABLE";
+    return { status: "UNAVAILABLE", ...names, code };
+  }
+}
+
+export const agentRuns = controlPlaneModule({
+  name: "agentRuns",
+  dependsOn: ["agents"],
+  operations: agentRunOperations,
+  migrations: {
+    "create-evaluations": evaluations.createTable(),
+    "index-evaluations": evaluations.createIndex("employeeId"),
+    "own-evaluations": deletedWithWorker("reply_evaluations", "employeeId"),
+  },
+  start: watchRunBudgets,
+  provides: [
+    provide(executionWorkers, (plane) => ({
+      workspaceOf: (id) =>
+        plane.sql.get`SELECT workspace_id FROM workers WHERE id = ${id.toLowerCase()}`?.["workspace_id"] as
+          | string
+          | undefined,
+      profile: (caller, id, direct) =>
+        profileOf(plane, caller, requireWorker(plane, caller, id, "USE"), !direct?.agentInvocation),
+    })),
+    provide(executionObservers, (plane) => (execution, previous) => trackExecution(plane, execution, previous)),
+    provide(executionResources, (plane) => (execution) => {
+      const worker = findWorker(plane, execution, execution.workerId);
+      return worker?.workerKind === "DIGITAL_EMPLOYEE"
+        ? { instructions: limitContext(recallFor(plane, worker, execution.requesterId, execution.taskBrief)) }
+        : {};
+    }),
+  ],
+  handlers: (plane) => {
+    const invokedEmployee: typeof requireInvokable = (...target) => {
+      const worker = requireInvokable(...target);
+      if (worker.workerKind !== "DIGITAL_EMPLOYEE") throw workerNotFound();
+      return worker;
+    };
+    return {
+      startAgentTestV1: (caller, _tenant, _workspace, id, request) => startRun(plane, caller, "AGENT", id, request, true),
+      startAgentRunV1: (caller, _tenant, _workspace, id, request) => startRun(plane, caller, "AGENT", id, request),
+      startDigitalEmployeeRunV1: (caller, _tenant, _workspace, id, request) =>
+        startRun(plane, caller, "DIGITAL_EMPLOYEE", id, request),
+      listWorkerRunsV1: (caller, _tenant, _workspace, id, query) =>
+        runPage(plane, caller, requireWorker(plane, caller, id, "VIEW"), query),
+      listDigitalEmployeeSchedulesV1(caller, _tenant, _workspace, id, query) {
+        const employee = requireEmployee(plane, caller, id, "VIEW");
+        const schedules = plane.services(employeeSchedules).flatMap((list) => list(caller, employee.id));
+        return pageOf(schedules, query);
+      },
+      digitalEmployeeTokenUsage: (caller, _tenant, _workspace, id, range) =>
+        tokenUsageOf(plane, requireEmployee(plane, caller, id, "VIEW"), range),
+      digitalEmployeeModelHealth: (caller, _tenant, _workspace, id, check) =>
+        modelHealth(plane, caller, id, check === "true"),
+      prepareWorkbenchDigitalEmployeeContextV1(caller, _tenant, _workspace, id, { runId, taskBrief, invocation }) {
+        const employee = invokedEmployee(plane, caller, id, invocation);
+        const context = `${describeRole(employee)}\n\n${recallFor(plane, employee, caller.actorId, taskBrief)}`;
+        return { snapshotId: newId(), runId, renderedContext: limitContext(context.trim()) };
+      },
+      evaluateEmployeeReplyV1: (caller, _tenant, _workspace, id, request) =>
+        evaluateReply(plane, caller, invokedEmployee(plane, caller, id, request.invocation), request),
+    };
+  },
+});

@@ -1,0 +1,118 @@
+import { randomUUID } from "node:crypto";
+import type { ReplyEvaluation } from "@corvane/client-sdk/agents/activity.ts";
+import type { AgentMutation } from "@corvane/client-sdk/agents/inputs.ts";
+import { MAX_EMPLOYEE_BRIEF_LENGTH, MAX_EMPLOYEE_CONTEXT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
+import type { AgentEditorOptions, AgentSurface } from "@corvane/client-sdk/agents/pageData.ts";
+import { filled } from "@corvane/client-sdk/agents/schemas.ts";
+import type { InvocationContext } from "@corvane/client-sdk/agents/workers.ts";
+import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import * as z from "zod/mini";
+import { requireUuid, type AgentsContext } from "../context.ts";
+
+export type EmployeeJob = Readonly<Record<"name" | "roleTitle" | "responsibilities" | "instructions", string>>;
+
+export interface EmployeeOrchestrationRequest {
+  readonly employeeId: string;
+  readonly orchestrationId: string;
+  readonly sessionId: string;
+  readonly messageId: string;
+  readonly input: string;
+  readonly fields?: Readonly<Record<string, string>>;
+}
+
+export interface EmployeeReplyGate {
+  /** The evaluation is the receipt; a rejected answer gets none. */
+  verify(
+    answer: string,
+    evidence: string,
+    model?: unknown,
+    purpose?: ReplyEvaluation["purpose"],
+  ): Promise<ReplyEvaluation | undefined>;
+  /** The latest evaluation, which says why an answer was rejected. */
+  readonly lastEvaluation: ReplyEvaluation | undefined;
+  cancel(): void;
+}
+
+interface Workers {
+  readonly loadEditorOptions: (workspaceId: string, surface: AgentSurface) => Promise<AgentEditorOptions>;
+  readonly create: (workspaceId: string, mutation: AgentMutation) => Promise<string>;
+}
+
+/** A worker names its model without the provider, so the name must not be ambiguous. */
+function firstUniqueModel({ modelProviders }: AgentEditorOptions): string {
+  const candidates = modelProviders
+    .filter(({ enabled }) => enabled)
+    .flatMap(({ provider, models }) =>
+      [...new Set(models.map((model) => model.trim()).filter(Boolean))].map((model) => ({ provider, model })),
+    );
+  const [first] = [...Map.groupBy(candidates, ({ model }) => model).values()]
+    .flatMap((same) => (same.length === 1 ? same : []))
+    .toSorted((one, other) => one.provider.localeCompare(other.provider, "en-US") || one.model.localeCompare(other.model, "en-US"));
+  if (!first) throw new Error("WORKBENCH_DIGITAL_EMPLOYEE_MODEL_REQUIRED");
+  return first.model;
+}
+
+/** What a workbench turn needs of digital employees. */
+export const employeeCollaboration = ({ client, target }: AgentsContext, workers: Workers) => ({
+  /** Retrieved anew for each delegation, so a revoked source never survives and no member sees another's. */
+  async prepareDigitalEmployeeContext(workspaceId: string, employeeId: string, brief: string, invocation?: InvocationContext) {
+    const { path, bearer } = await target(workspaceId, employeeId);
+    if (brief.trim() === "") throw new Error("DESKTOP_EMPLOYEE_CONTEXT_REQUEST_INVALID");
+    const request = { runId: randomUUID(), taskBrief: brief.slice(0, MAX_EMPLOYEE_BRIEF_LENGTH), invocation };
+    const response = await client.prepareWorkbenchDigitalEmployeeContextV1(...path, request, bearer);
+    requireUuid(response.snapshotId);
+    const expected = z.object({ runId: z.literal(request.runId), renderedContext: filled(MAX_EMPLOYEE_CONTEXT_LENGTH) });
+    return parse(expected, response, "DESKTOP_EMPLOYEE_CONTEXT_RESPONSE_INVALID").renderedContext;
+  },
+
+  async createEmployeeReplyGate(
+    workspaceId: string,
+    { employeeId, query }: { readonly employeeId: string; readonly query: string },
+    invocation?: InvocationContext,
+  ): Promise<EmployeeReplyGate> {
+    await target(workspaceId, employeeId);
+    const cancelled = new AbortController();
+    let last: ReplyEvaluation | undefined;
+    return {
+      get lastEvaluation() {
+        return last;
+      },
+      async verify(answer, evidence, _model, purpose = "FINAL_REPLY") {
+        // A turn can outlast an access token.
+        const { path, bearer } = await target(workspaceId, employeeId);
+        const request = { query, answer, evidence, purpose, invocation };
+        last = await client.evaluateEmployeeReplyV1(...path, request, bearer, { signal: cancelled.signal });
+        return last.passed ? last : undefined;
+      },
+      cancel: () => cancelled.abort(new Error("EMPLOYEE_REPLY_EVALUATION_STALE")),
+    };
+  },
+
+  /** The control plane has no orchestrations. */
+  async startEmployeeOrchestrationFromWorkbench(
+    workspaceId: string,
+    request: EmployeeOrchestrationRequest,
+    _signal?: AbortSignal,
+  ): Promise<never> {
+    await target(workspaceId, request.employeeId);
+    throw new Error("WORKBENCH_EMPLOYEE_ORCHESTRATION_FAILED");
+  },
+
+  /** The workbench's model supplies only the job; everything else is the host's choice. */
+  async createDigitalEmployeeFromWorkbench(workspaceId: string, job: EmployeeJob) {
+    const model = firstUniqueModel(await workers.loadEditorOptions(workspaceId, "digitalEmployees"));
+    const profile = { name: job.name.trim(), roleTitle: job.roleTitle.trim(), responsibilities: job.responsibilities.trim() };
+    const id = await workers.create(workspaceId, {
+      ...profile,
+      provider: "CV_AGENT",
+      model,
+      workerKind: "DIGITAL_EMPLOYEE",
+      delegationPolicy: "DIRECT_REPORTS",
+      description: profile.responsibilities.slice(0, 2000),
+      instructions: job.instructions.trim(),
+      visibility: "WORKSPACE",
+      concurrencyLimit: 64,
+    });
+    return { id, ...profile };
+  },
+});

@@ -1,0 +1,96 @@
+import { readFile, stat } from "node:fs/promises";
+import { fileURLToPath } from "node:url";
+import { MAX_AGENT_ATTACHMENTS } from "@corvane/client-sdk/agents/limits.ts";
+import { filled } from "@corvane/client-sdk/agents/schemas.ts";
+import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { integer } from "@corvane/client-sdk/validation/schemas.ts";
+import * as z from "zod/mini";
+import type { PromptAttachment } from "../../agentRuntime/agentSession.ts";
+import { prepareDesensitizationFile } from "../../desensitization/gateway.ts";
+import { chatFileSteps, uploadFile } from "../../files/upload.ts";
+import { requireUuid, type AgentServiceScope, type AgentsContext } from "../context.ts";
+
+const MAX_REMEMBERED_UPLOADS = 256;
+
+const code = (reason: string) => `DESKTOP_AGENT_TEST_ATTACHMENT_${reason}`;
+
+function isLocalFileUrl(uri: string): boolean {
+  const url = URL.parse(uri);
+  return url?.protocol === "file:" && url.host + url.search + url.hash === "";
+}
+
+const attachmentSchema = z.lazy(() =>
+  z.object({
+    name: filled(255),
+    mediaType: filled(255).check(z.toLowerCase()),
+    size: integer(1),
+    uri: z.string().check(z.refine(isLocalFileUrl)),
+  }),
+);
+
+async function readAttachment(uri: string, size: number): Promise<Buffer> {
+  try {
+    const file = fileURLToPath(uri);
+    const bytes = (await stat(file)).size === size ? await readFile(file) : undefined;
+    if (bytes?.length === size) return bytes;
+  } catch (cause) {
+    throw new Error(code("UNAVAILABLE"), { cause });
+  }
+  throw new Error(code("UNAVAILABLE"));
+}
+
+export function attachmentUploads({ client, scope: scopeOf, baseUrl, fetchImpl }: AgentsContext) {
+  /** A file belongs to its uploader, so the key names the account too. */
+  const uploads = new Map<string, Promise<string>>();
+  const codes = { uriInvalid: code("UPLOAD_URI_INVALID"), uploadFailed: code("UPLOAD_FAILED") };
+
+  async function uploadUncached(scope: AgentServiceScope, attachment: PromptAttachment): Promise<string> {
+    requireUuid(attachment.id);
+    const { name, mediaType, size, uri } = parse(attachmentSchema, attachment, code("INVALID"));
+    const original = { fileName: name, mediaType, bytes: await readAttachment(uri, size) };
+    const file = await prepareDesensitizationFile(scope.workspaceId, original);
+    const steps = chatFileSteps(client, scope);
+    return uploadFile({ baseUrl, fetchImpl, codes }, file, {
+      async authorize(request, options) {
+        const grant = await steps.authorize(request, options);
+        requireUuid(grant.uploadId);
+        if (!(grant.maximumLength >= request.length)) throw new Error(code("TOO_LARGE"));
+        return grant;
+      },
+      async commit(grant, request, options) {
+        const stored = await steps.commit(grant, request, options);
+        const isOwn = stored.ownerType === "ACTOR" && stored.ownerId === scope.actorId;
+        const isSame = stored.length === request.length && stored.sha256.toLowerCase() === request.sha256;
+        const isNamed = stored.fileName === request.fileName.trim() && stored.mediaType === request.mediaType;
+        if (!isOwn || !isSame || !isNamed) throw new Error(code("COMMIT_INVALID"));
+        return stored.id;
+      },
+    });
+  }
+
+  function upload(scope: AgentServiceScope, attachment: PromptAttachment): Promise<string> {
+    const key = `${scope.actorId}:${scope.workspaceId}:${attachment.id}`;
+    const known = uploads.get(key);
+    if (known) return known;
+    const started = uploadUncached(scope, attachment);
+    uploads.set(key, started);
+    const [oldest = key] = uploads.keys();
+    if (uploads.size > MAX_REMEMBERED_UPLOADS) uploads.delete(oldest);
+    started.catch(() => uploads.get(key) === started && uploads.delete(key));
+    return started;
+  }
+
+  return {
+    /** The file ids, in order. The workbench has checked that the files lie in an authorised folder. */
+    async uploadWorkbenchAttachments(workspaceId: string, attachments: readonly PromptAttachment[]): Promise<string[]> {
+      if (attachments.length === 0) return [];
+      const { size } = new Set(attachments.map(({ id }) => id));
+      if (size < attachments.length || size > MAX_AGENT_ATTACHMENTS) throw new Error(code("INVALID"));
+      const scope = await scopeOf(workspaceId);
+      const fileIds: string[] = [];
+      // Parallel uploads of one workspace conflict in the file service.
+      for (const attachment of attachments) fileIds.push(await upload(scope, attachment));
+      return fileIds;
+    },
+  };
+}

@@ -1,0 +1,49 @@
+import { createAgentsContext, type AgentsServiceOptions } from "./context.ts";
+import { agentDirectory } from "./directory.ts";
+import { employeeCollaboration } from "./employees/collaboration.ts";
+import { employeeKnowledge } from "./employees/knowledge.ts";
+import { knowledgeUploads } from "./employees/knowledgeUploads.ts";
+import { employeeMemory } from "./employees/memory.ts";
+import { agentLifecycle } from "./lifecycle.ts";
+import { agentManagement } from "./management.ts";
+import { agentMutations } from "./mutations.ts";
+import { agentPageData } from "./pageData.ts";
+import { attachmentUploads } from "./runs/attachments.ts";
+import { agentRuns } from "./runs/runs.ts";
+import { assignedSkills, type AssignedSkillPreparer } from "./skills/assignedSkills.ts";
+import { ownedSkills } from "./skills/ownedSkills.ts";
+
+interface Options extends AgentsServiceOptions {
+  readonly prepareAssignedSkillRuntime: AssignedSkillPreparer;
+  readonly buildSha?: string | undefined;
+}
+
+/** Agents and digital employees, for pages and for the workbench. All their records live in the control plane. */
+export function createDesktopAgentsService({ prepareAssignedSkillRuntime, buildSha, ...options }: Options) {
+  const context = createAgentsContext(options);
+  const workers = { ...agentPageData(context), ...agentMutations(context) };
+  let actorId: string | undefined;
+  return {
+    ...workers,
+    ...agentDirectory(context),
+    ...agentLifecycle(context),
+    ...agentManagement(context),
+    ...agentRuns(context),
+    ...attachmentUploads(context),
+    ...ownedSkills(context),
+    ...assignedSkills(context, prepareAssignedSkillRuntime),
+    ...employeeMemory(context),
+    ...employeeKnowledge(context, buildSha ?? "desktop-development"),
+    ...knowledgeUploads(context),
+    ...employeeCollaboration(context, workers),
+    scope: context.scope,
+
+    /** What one account has loaded or written must not reach the next. */
+    followAccount(current: string | undefined): void {
+      if (current === undefined || current !== actorId) context.cache.clear();
+      actorId = current;
+    },
+  };
+}
+
+export type DesktopAgentsService = ReturnType<typeof createDesktopAgentsService>;

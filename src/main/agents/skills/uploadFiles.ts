@@ -1,0 +1,47 @@
+import {
+  AGENT_SKILL_MAX_FILE_BYTES,
+  AGENT_SKILL_MAX_PACKAGE_BYTES,
+  AGENT_SKILL_MAX_ZIP_BYTES,
+} from "@corvane/client-sdk/agents/limits.ts";
+import {
+  base64ByteLength,
+  isCanonicalSkillBase64,
+  isSkillUploadSystemPath,
+  isZipName,
+  normalizeSkillResourcePath,
+  SKILL_UPLOAD_MAX_FILES,
+  skillUploadFileByteLimit,
+  type SkillFileInput,
+} from "@corvane/client-sdk/skills/files.ts";
+
+export const skillResourcePath = (path: string): string =>
+  normalizeSkillResourcePath(path, "DESKTOP_AGENT_SKILL_PATH_INVALID");
+
+/** The size is taken from the text's length, so an oversized file is refused before it is decoded. */
+function checkedSize(content: string, limit: number, tooLarge: string): number {
+  const size = base64ByteLength(content);
+  if (size > limit) throw new Error(tooLarge);
+  if (!isCanonicalSkillBase64(content, limit)) throw new Error("DESKTOP_AGENT_SKILL_CONTENT_INVALID");
+  return size;
+}
+
+/** One ZIP package, or loose files without the system's own. */
+export function validateOwnedSkillUploadFiles(files: readonly SkillFileInput[]): SkillFileInput[] {
+  const [first] = files;
+  if (!first) throw new Error("DESKTOP_AGENT_SKILL_FILES_INVALID");
+  if (files.length === 1 && isZipName(first.path.trim())) {
+    const { path, content, mediaType } = first;
+    checkedSize(content, AGENT_SKILL_MAX_ZIP_BYTES, "DESKTOP_SKILL_ZIP_TOO_LARGE");
+    return [{ path: skillResourcePath(path), content, mediaType: mediaType.trim() || "application/zip" }];
+  }
+  const kept = files.filter(({ path }) => !isSkillUploadSystemPath(path));
+  if (kept.length > SKILL_UPLOAD_MAX_FILES) throw new Error("DESKTOP_SKILL_TOO_MANY_FILES");
+  let total = 0;
+  return kept.map(({ path: given, content, mediaType }) => {
+    const path = skillResourcePath(given);
+    const limit = Math.min(skillUploadFileByteLimit(mediaType), AGENT_SKILL_MAX_FILE_BYTES);
+    total += checkedSize(content, limit, "DESKTOP_AGENT_SKILL_FILE_TOO_LARGE");
+    if (total > AGENT_SKILL_MAX_PACKAGE_BYTES) throw new Error("DESKTOP_AGENT_SKILL_PACKAGE_TOO_LARGE");
+    return { path, content, mediaType: mediaType.trim() || "application/octet-stream" };
+  });
+}
