@@ -4,6 +4,7 @@ import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { entityTagVersion } from "@corvane/client-sdk/validation/schemas.ts";
 import { executionQueue } from "../executions/services.ts";
 import { fileReferences } from "../files/owners.ts";
+import { organizationUsers } from "../memberships/services.ts";
 import { modelReferences } from "../models/references.ts";
 import { ApiError, controlPlaneModule, type ControlPlane } from "../module.ts";
 import { provide } from "../services.ts";
@@ -66,6 +67,9 @@ export const agents = controlPlaneModule({
   provides: [
     provide(agentDirectory, createAgentDirectory),
     provide(modelReferences, workerModelReferences),
+    provide(organizationUsers, ({ sql }) => ({ workspaceId }, id) =>
+      sql.get`SELECT 1 FROM worker_tallies
+        WHERE workspace_id = ${workspaceId} AND organization_id = ${id} AND lifecycle = 'ACTIVE'` !== undefined),
     provide(fileReferences, ({ sql }) => ({
       isInUse: ({ id }) => sql.get`SELECT 1 FROM workers WHERE avatar_id = ${id}` !== undefined,
     })),

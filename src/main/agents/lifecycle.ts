@@ -26,8 +26,6 @@ const ARCHIVE_PROBLEMS = [
   "WORKER_OWNER_REQUIRED",
   "RUDUZOROR_ACCESS_DENIED",
   "DIGITAL_EMPLOYEE_MANAGEMENT_FORBIDDEN",
-  // Another employee has taken its name while it was archived.
-  "WORKER_NAME_CONFLICT",
 ];
 
 const preserveArchiveProblem = <Result>(operation: () => Promise<Result>) =>

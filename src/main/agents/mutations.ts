@@ -138,9 +138,8 @@ export function agentMutations(context: AgentsContext) {
       const current = await (isEmployee ? client.getDigitalEmployeeV1 : client.getAgentV1)(...path, bearer);
       const avatarObjectId = edit.avatar && (await storeAvatar(scope, edit.avatar));
       const write = isEmployee ? client.updateDigitalEmployeeV1 : client.updateAgentV1;
-      // Built outside of the mapping, so that a page learns which of its fields is wrong.
-      const configuration = buildConfiguration(edit, current.configuration);
       const { version } = await preserveUpdateProblem(() => {
+        const configuration = buildConfiguration(edit, current.configuration);
         if (isEmployee && edit.mutationScope === "CONFIGURATION") {
           return write(...path, strongEtag(current.version), { name: current.name, configuration }, bearer);
         }

@@ -40,7 +40,7 @@ export function runPage(
   worker: Worker,
   query: NumberedPageRequest & { readonly filter?: string },
 ): AgentRunPage {
-  const select = fragment`SELECT record FROM executions WHERE worker_id = ${worker.id} AND ${visibleTo(member.actorId)}
+  const select = fragment`SELECT record FROM executions WHERE worker_id = ${worker.id} AND ${visibleTo(plane, member.actorId)}
     AND ${query.filter === "fail" ? HAS_FAILED : fragment`TRUE`} ORDER BY position DESC`;
   const found = pageByNumber(plane, select, query);
   const { items, ...page } = toPage(found.items, found);

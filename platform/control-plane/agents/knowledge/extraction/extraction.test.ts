@@ -1,0 +1,73 @@
+import { KNOWLEDGE_FILE_TYPES } from "@corvane/client-sdk/agents/knowledge.ts";
+import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
+import { Document, HeadingLevel, Packer, Paragraph } from "docx";
+import ExcelJS from "exceljs";
+import { expect, test } from "vitest";
+import { splitIntoChunks } from "../chunking.ts";
+import { extractChunks } from "./extraction.ts";
+import { extractText } from "./extractText.ts";
+
+const HTML = "<head><title>x</title></head><h1>Plan</h1><script>no()</script><p>Tea &amp; 茶</p>";
+const zip = (files: Readonly<Record<string, string>>) =>
+  writeZip(Object.entries(files).map(([name, text]) => ({ name, content: Buffer.from(text) })));
+
+const samples: Readonly<Record<string, () => Promise<Uint8Array>>> = {
+  html: async () => Buffer.from(HTML),
+  mhtml: async () =>
+    Buffer.from(
+      'Content-Type: multipart/related; boundary="b"\r\n\r\n--b\r\nContent-Type: text/html\r\n' +
+        "Content-Transfer-Encoding: quoted-printable\r\n\r\n<h1>Plan</h1>Tea &amp; =E8=8C=\r\n=B6\r\n--b--",
+    ),
+  md: async () => Buffer.concat([Buffer.from("# Plan\nTea & "), Buffer.from([0xb2, 0xe8])]),
+  docx: () =>
+    Packer.toBuffer(
+      new Document({
+        sections: [{ children: [new Paragraph({ text: "Plan", heading: HeadingLevel.HEADING_1 }), new Paragraph("Tea & 茶")] }],
+      }),
+    ),
+  async xlsx() {
+    const workbook = new ExcelJS.Workbook();
+    workbook.addWorksheet("Plan").addRow(["Tea & 茶"]);
+    return new Uint8Array(await workbook.xlsx.writeBuffer());
+  },
+  pptx: () =>
+    zip({
+      "ppt/presentation.xml": '<p:sldIdLst><p:sldId id="256" r:id="r1"/></p:sldIdLst>',
+      "ppt/_rels/presentation.xml.rels": '<Relationships><Relationship Id="r1" Target="slides/s.xml"/></Relationships>',
+      "ppt/slides/s.xml": "<a:p><a:t>Plan</a:t></a:p><a:p><a:t>Tea &amp; </a:t><a:t>茶</a:t></a:p>",
+    }),
+  epub: () =>
+    zip({
+      "META-INF/container.xml": '<rootfiles><rootfile full-path="b/c.opf"/></rootfiles>',
+      "b/c.opf": '<item id="one" href="1.xhtml"/><itemref idref="one"/>',
+      "b/1.xhtml": HTML,
+    }),
+  xmind: () =>
+    zip({ "content.json": JSON.stringify([{ rootTopic: { title: "Plan", children: { attached: [{ title: "Tea & 茶" }] } } }]) }),
+};
+
+test.each(Object.entries(samples))("reads the headings and text of %s", async (extension, sample) => {
+  const text = await extractText(await sample(), KNOWLEDGE_FILE_TYPES[extension] ?? "");
+  expect(splitIntoChunks(text)).toEqual([{ headingPath: ["Plan"], content: expect.stringMatching(/^(- )?Tea & 茶$/) }]);
+});
+
+test("reads the text of a PDF in a thread", async () => {
+  const stream = "BT /F1 12 Tf 20 100 Td (Quarterly plan) Tj ET";
+  const pdf = `%PDF-1.4
+1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
+2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R/Resources<</Font<</F1<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>>> endobj
+4 0 obj <</Length ${stream.length}>> stream
+${stream}
+endstream endobj
+trailer <</Root 1 0 R>>`;
+  const job = { content: Buffer.from(pdf), mediaType: "application/pdf" };
+  expect(await extractChunks(job, new AbortController().signal)).toEqual({ chunks: [{ headingPath: [], content: "Quarterly plan" }] });
+});
+
+test("a long section is cut at sentences and loses nothing", () => {
+  const text = "这是一句用来测试切分的话。".repeat(400);
+  const contents = splitIntoChunks(text).map(({ content }) => content);
+  expect(contents.join("")).toBe(text);
+  expect(contents.every((content) => content.length <= 1000 && content.endsWith("。"))).toBe(true);
+});

@@ -1,0 +1,97 @@
+import type { KnowledgeFileInput } from "@corvane/client-sdk/agents/inputs.ts";
+import { expect, test } from "vitest";
+import { subscribeToEvents } from "../../../../platform/control-plane/events/eventLog.ts";
+import { employeeEdit, startWorkforce } from "../testing/workforce.ts";
+
+const HANDBOOK = `# 员工手册
+## 差旅报销
+出差住宿每晚不超过**五百元**，发票须在三十天内提交。
+## Holidays
+Everybody gets twenty days of paid leave.`;
+
+async function startEmployee() {
+  const workforce = await startWorkforce();
+  const { plane, owner, workspaceId: id } = workforce;
+  const { agents } = owner;
+  const employee = await agents.create(id, employeeEdit("小周"));
+  async function upload(text: string, change?: Partial<KnowledgeFileInput>) {
+    const processed = Promise.withResolvers<void>();
+    const stop = subscribeToEvents(plane, ({ envelope }) => {
+      if (envelope.eventType === "KnowledgeSourceProcessed") processed.resolve();
+    });
+    const content = Buffer.from(text).toString("base64");
+    const file = { fileName: "a.md", displayName: "手册", mediaType: "Text/Markdown", content, ...change };
+    await agents.uploadKnowledgeSource(id, employee, file);
+    await processed.promise.finally(stop);
+    const query = { query: "", page: 1, pageSize: 1, locale: "zh-CN" };
+    const [source] = (await agents.digitalEmployeeKnowledgeSources(id, employee, query)).items;
+    if (!source) throw new Error("No source was registered.");
+    return source;
+  }
+  return { ...workforce, agents, id, employee, upload };
+}
+
+test("a document is found in Chinese and English, as edited, until it is archived", async () => {
+  const { agents, id, employee, upload } = await startEmployee();
+  const expired = { uploadId: id, uploadUri: `/v1/files/uploads/${id}/content`, expiresAt: "", maximumLength: 1000 };
+  const source = await upload(HANDBOOK, { authorization: expired });
+  const found = async (query: string) =>
+    (await agents.testKnowledgeRetrieval(id, employee, query, 5)).hits.map(({ headingPath }) => headingPath.at(-1));
+  expect(await found("住宿费能报销多少？")).toEqual(["差旅报销"]);
+  expect(await found('How many "holiday" OR days* do I get?')).toEqual(["Holidays"]);
+  const [chunk] = await agents.listKnowledgeChunks(id, source.id);
+  await agents.updateKnowledgeChunk(id, source.id, chunk?.id ?? "", 1, "高铁限二等座。");
+  await expect(agents.deleteKnowledgeChunk(id, source.id, chunk?.id ?? "", 1)).rejects.toThrow("VERSION_CONFLICT");
+  expect([await found("住宿"), await found("高铁")]).toEqual([[], ["差旅报销"]]);
+
+  const term = (await agents.getKnowledgeSourceGraph(id, source.id)).nodes.find(({ type }) => type === "TERM");
+  await agents.reviewKnowledgeGraphNode(id, term?.id ?? "", 1, "ACTIVE");
+  expect((await agents.getKnowledgeSourceGraph(id, source.id)).nodes).toContainEqual(
+    expect.objectContaining({ label: "五百元", status: "ACTIVE" }),
+  );
+  await agents.archiveKnowledgeSource(id, source.id, source.version + 1);
+  expect(await found("高铁")).toEqual([]);
+  expect(await agents.changeDigitalEmployeeLifecycle(id, "delete", [{ id: employee, version: 1 }])).toEqual({ ok: true });
+});
+
+test("a source is recalled only for those whom its access names, and a broken one says why", async () => {
+  const { agents, id, employee, upload, join } = await startEmployee();
+  const member = await join("MEMBER");
+  const source = await upload(HANDBOOK, { access: { visibility: "OWNER", actorIds: [] } });
+  const context = () => member.agents.prepareDigitalEmployeeContext(id, employee, "住宿标准");
+  expect(await context()).not.toContain("五百元");
+  await expect(member.agents.listKnowledgeChunks(id, source.id)).rejects.toThrow("RUDUZOROR_ACCESS_DENIED");
+  await agents.updateKnowledgeSourceAccess(id, source.id, source.version, "CUSTOM", [member.scope.actorId]);
+  expect(await context()).toContain("五百元");
+  expect(await upload("no book", { mediaType: "application/epub+zip" })).toMatchObject({
+    status: "FAILED",
+    failureCode: "KNOWLEDGE_SOURCE_UNREADABLE",
+  });
+});
+
+test("a turn yields its candidates once, and only promoted ones are remembered", async () => {
+  const { agents, id, employee, owner, client, tenantId, wait } = await startEmployee();
+  const text = "请记住周报一律用中文。以后用 password=hunter2secret 登录。帮我订机票。";
+  const turn = { employeeIds: [employee], sourceSessionId: "s", sourceSequence: 1, text, occurredAt: "2026-05-04" };
+  const propose = () => client.proposeDigitalEmployeeConversationMemoryV1(tenantId, id, turn, owner.scope.accessToken);
+  await propose();
+  await propose();
+  const { candidates = [] } = (await owner.detail(employee)).selectedMemory ?? {};
+  expect(candidates).toMatchObject([{ summary: "请记住周报一律用中文。" }]);
+  const context = () => agents.prepareDigitalEmployeeContext(id, employee, "写周报");
+  expect(await context()).not.toContain("一律用中文");
+  await agents.promoteMemory(id, candidates[0]?.id ?? "", 1);
+  expect(await context()).toContain("一律用中文");
+  await agents.updateMemoryPolicy(id, employee, 0, { autoPromoteLowRisk: false, retentionDays: 1 });
+  wait(25 * 60 * 60_000);
+  expect(await context()).not.toContain("一律用中文");
+});
+
+test("a reply passes its gate only if it is sound, and criteria that no model can judge fail it", async () => {
+  const { agents, id, employee } = await startEmployee();
+  const gate = await agents.createEmployeeReplyGate(id, { employeeId: employee, query: "Status?" });
+  expect(await gate.verify("All is well.", "")).toMatchObject({ passed: true });
+  expect(await gate.verify(" ", "")).toBeUndefined();
+  await agents.update(id, employee, 1, employeeEdit("小周", { parameters: '{"replyCriteria":"Cite a source."}' }));
+  await expect(gate.verify("All is well.", "")).rejects.toThrow("EMPLOYEE_REPLY_EVALUATION_UNAVAILABLE");
+});

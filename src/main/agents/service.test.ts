@@ -1,0 +1,166 @@
+import type { OwnedSkill } from "@corvane/client-sdk/agents/ownedSkills.ts";
+import { MASKED_SECRET_REFERENCE } from "@corvane/client-sdk/agents/workers.ts";
+import { expect, test } from "vitest";
+import { modelReferences } from "../../../platform/control-plane/models/references.ts";
+import { connectTestModel } from "../../../platform/control-plane/models/testing/connectTestModel.ts";
+import { LoadCache } from "./loadCache.ts";
+import { agentEdit, employeeEdit, startWorkforce } from "./testing/workforce.ts";
+
+const FIRST_PAGE = { page: 1, pageSize: 20 };
+const manifest = (text: string) => ({ path: "SKILL.md", mediaType: "text/markdown", content: btoa(text) });
+
+test("nobody sees, reads or edits a worker beyond their grant, and the counts agree", async () => {
+  const { workspaceId: id, join, owner } = await startWorkforce();
+  const [author, member] = [await join("MEMBER", "author@example.com"), await join("MEMBER")];
+  const secret = await author.agents.create(id, agentEdit("财务助手", { visibility: "PRIVATE" }));
+  await author.agents.create(id, agentEdit("Translator"));
+  const listed = async (who: typeof member, query = "") => {
+    const { items, total, counts } = await who.agents.loadDirectoryPage(id, { ...FIRST_PAGE, query });
+    return [items.map(({ name }) => name).join(), total, counts.ALL, counts.MINE];
+  };
+  expect(await listed(member)).toEqual(["Translator", 1, 1, 0]);
+  expect(await listed(author)).toEqual(["财务助手,Translator", 2, 2, 2]);
+  expect(await listed(owner, "cwzs")).toEqual(["财务助手", 1, 2, 0]);
+  await expect(member.detail(secret)).rejects.toThrow("WORKER_NOT_FOUND");
+
+  const grants = [{ subjectType: "MEMBER", subjectId: member.scope.actorId, level: "USE" }] as const;
+  await author.agents.savePermissions(id, "AGENT", secret, 0, grants);
+  expect(await listed(member)).toEqual(["财务助手,Translator", 2, 2, 0]);
+  expect((await member.detail(secret)).worker).toMatchObject({ instructions: "", allowedActions: ["VIEW", "USE"] });
+  for (const write of [
+    () => member.agents.update(id, secret, 1, agentEdit("Mine")),
+    () => member.agents.duplicate(id, secret),
+    () => member.agents.savePermissions(id, "AGENT", secret, 1, []),
+    () => member.agents.archive(id, secret, 1),
+  ]) {
+    await expect(write()).rejects.toThrow("RUDUZOROR_ACCESS_DENIED");
+  }
+  // A report can be used through its supervisor, so making it one takes the right to manage it.
+  await expect(member.agents.create(id, employeeEdit("Proxy", { directReportWorkerIds: [secret] }))).rejects.toThrow(
+    "DIGITAL_EMPLOYEE_DIRECT_REPORTS_INVALID",
+  );
+});
+
+test("an edit is checked before it is sent, keeps masked references and conflicts when stale", async () => {
+  const { workspaceId: id, owner } = await startWorkforce();
+  const { agents } = owner;
+  for (const [change, code] of [
+    [{ name: `${"a".repeat(99)}  ` }, "NAME_INVALID"],
+    [{ concurrencyLimit: 65 }, "CONCURRENCY_INVALID"],
+    [{ categoryId: "1" }, "ID_INVALID"],
+    [{ thinkingLevel: "high" }, "THINKING_LEVEL_INVALID"],
+    [{ environmentReferences: "KEY=plain" }, "ENVIRONMENT_REFERENCE_INVALID"],
+    [{ environmentReferences: "vault://a" }, "ENVIRONMENT_KEY_INVALID"],
+    [{ environmentReferences: `KEY=${MASKED_SECRET_REFERENCE}` }, "ENVIRONMENT_MASK_INVALID"],
+    [{ parameters: '{"apiKey":"x"}' }, "PARAMETER_INVALID"],
+    [{ parameters: "[]" }, "PARAMETERS_INVALID"],
+  ] as const) {
+    await expect(agents.create(id, agentEdit("Bad", change))).rejects.toThrow(`DESKTOP_AGENT_${code}`);
+  }
+  const avatar = { fileName: "a.png", mediaType: "IMAGE/PNG", content: "QQ==" };
+  const agent = await agents.create(id, agentEdit("Writer", { environmentReferences: "A=vault://a\nB=vault://b", avatar }));
+  await expect(agents.create(id, agentEdit(" writer "))).rejects.toThrow("WORKER_NAME_CONFLICT");
+  const edit = agentEdit("Editor", { environmentReferences: `A=${MASKED_SECRET_REFERENCE}`, visibility: "PRIVATE" });
+  expect(await agents.update(id, agent, 1, edit)).toEqual({ version: 2 });
+  await expect(agents.update(id, agent, 1, edit)).rejects.toThrow("RUDUZOROR_VERSION_CONFLICT");
+  const { worker } = await owner.detail(agent);
+  expect(worker.environmentReferences).toEqual({ A: "vault://a" });
+  expect(worker).toMatchObject({ visibility: "PRIVATE", avatarUrl: expect.stringMatching(/^cvn-file:/) });
+});
+
+test("restoring a release brings back its configuration, but not who could use it", async () => {
+  const { workspaceId: id, owner, plane } = await startWorkforce();
+  const { agents } = owner;
+  connectTestModel(plane, owner.scope, { baseUrl: "http://127.0.0.1:9/v1", models: ["small", "large"] });
+  const agent = await agents.create(id, agentEdit("Writer", { instructions: "First", model: "large" }));
+  await agents.publishRelease(id, agent, 1, "Initial");
+  await agents.update(id, agent, 2, agentEdit("Writer", { instructions: "Second", visibility: "PRIVATE" }));
+  await agents.restoreRelease(id, agent, (await owner.detail(agent)).selectedHistory[0]?.id ?? "", 3, "Back");
+  const { worker, selectedHistory } = await owner.detail(agent);
+  expect(worker).toMatchObject({ instructions: "First", visibility: "PRIVATE", modelResolutionState: "RESOLVED" });
+  expect(selectedHistory).toMatchObject([{ number: 2, restoredFromNumber: 1 }, { number: 1 }]);
+  expect(plane.services(modelReferences).flatMap((source) => source.list(owner.scope))).toContainEqual(
+    expect.objectContaining({ id: agent, model: "large", actorIds: [owner.scope.actorId] }),
+  );
+});
+
+test("an employee's reports are handed over when it is archived, and never form a cycle", async () => {
+  const { workspaceId: id, owner } = await startWorkforce();
+  const { agents } = owner;
+  const chief = await agents.create(id, employeeEdit("Chief"));
+  const lead = await agents.create(id, employeeEdit("Lead", { supervisorWorkerId: chief }));
+  const clerk = await agents.create(id, employeeEdit("Clerk", { supervisorWorkerId: lead }));
+  await expect(agents.update(id, chief, 1, employeeEdit("Chief", { supervisorWorkerId: clerk }))).rejects.toThrow(
+    "DIGITAL_EMPLOYEE_SUPERVISOR_CYCLE",
+  );
+  const kind = "DIGITAL_EMPLOYEE";
+  await expect(agents.archive(id, lead, 1, kind)).rejects.toThrow("DIGITAL_EMPLOYEE_HAS_ACTIVE_DIRECT_REPORTS");
+  await expect(agents.archive(id, lead, 1, kind, { action: "CLEAR", reports: [] })).rejects.toThrow("REPORTS_CHANGED");
+  const { reports, supervisorCandidates } = await agents.loadArchiveImpact(id, lead);
+  expect(supervisorCandidates).toMatchObject([{ id: chief }]);
+  await agents.archive(id, lead, 1, kind, { action: "REASSIGN", reports, supervisorWorkerId: chief });
+  expect((await owner.detail(chief)).worker.directReportWorkerIds).toEqual([clerk]);
+
+  const both = [
+    { id: chief, version: 1 },
+    { id: clerk, version: 2 },
+  ];
+  expect(await agents.changeDigitalEmployeeLifecycle(id, "delete", both.slice(0, 1))).toMatchObject({ ok: false });
+  expect(await agents.changeDigitalEmployeeLifecycle(id, "batch-delete", both)).toEqual({ ok: true });
+  const { digitalEmployeePage } = await agents.load(id, undefined, true);
+  expect(digitalEmployeePage?.counts).toMatchObject({ ALL: 0, DISABLED: 1 });
+});
+
+test("a category filters with its subcategories and can't be archived while in use", async () => {
+  const { workspaceId: id, owner } = await startWorkforce();
+  const { agents } = owner;
+  const create = async (name: string, parentId?: string) => {
+    await agents.createCategory(id, { name, parentId, visibility: "WORKSPACE", memberViewerIds: [], workerViewerIds: [] });
+    return (await agents.loadEditorOptions(id, "agents")).categories.at(-1)?.id ?? "";
+  };
+  const parent = await create("Finance");
+  const child = await create("Tax", parent);
+  await expect(create("finance")).rejects.toThrow("RUDUZOROR_CATEGORY_NAME_CONFLICT");
+  await agents.create(id, agentEdit("Other"));
+  await agents.updateCategoryAssignment(id, await agents.create(id, agentEdit("Filer")), 1, child);
+  expect(await agents.loadDirectoryPage(id, { ...FIRST_PAGE, categoryId: parent })).toMatchObject({
+    items: [{ name: "Filer" }],
+    total: 1,
+    categoryCounts: { [child]: 1 },
+  });
+  await expect(agents.archiveCategory(id, parent, 1)).rejects.toThrow("RUDUZOROR_CATEGORY_HAS_CHILDREN");
+  await expect(agents.archiveCategory(id, child, 1)).rejects.toThrow("RUDUZOROR_CATEGORY_IN_USE");
+});
+
+test("skills are read in windows at their pinned version, through a supervisor too, and are duplicated", async () => {
+  const { workspaceId: id, owner, join } = await startWorkforce();
+  const { agents } = owner;
+  const agent = await agents.create(id, agentEdit("Writer", { visibility: "PRIVATE" }));
+  const skill = await agents.uploadOwnedSkill(id, agent, "style", "House style", [manifest("0123456789")]);
+  const rootWorkerId = await agents.create(id, employeeEdit("Editor", { directReportWorkerIds: [agent] }));
+  const member = await join("MEMBER");
+  const window = [id, agent, skill.id, skill.version, "skill.md", 4, 4, "AGENT"] as const;
+  await expect(member.agents.readAssignedSkill(...window)).rejects.toThrow("WORKER_NOT_FOUND");
+  expect(await member.agents.readAssignedSkill(...window, { rootWorkerId, rootVersion: 1 })).toMatchObject({
+    resource: "SKILL.md",
+    content: "4567",
+    nextOffset: 8,
+  });
+  await agents.upsertOwnedSkillFile(id, agent, skill.id, skill.version, "notes.md", "Short.", "text/markdown");
+  await expect(agents.readAssignedSkill(...window)).rejects.toThrow("DESKTOP_AGENT_SKILL_VERSION_CHANGED");
+  await agents.setOwnedSkillEnabled(id, agent, skill.id, skill.version + 1, false);
+  const copy = await owner.detail(await agents.duplicate(id, agent));
+  expect(copy).toMatchObject({ worker: { name: "Writer (2)" }, skills: [{ name: "style", enabled: false, fileCount: 2 }] });
+});
+
+test("skill writes show until a lagging list has caught up", () => {
+  const skill = (id: string, version: number) => ({ id, name: id, version }) as OwnedSkill;
+  const cache = new LoadCache();
+  const merge = (...listed: OwnedSkill[]) => cache.mergeOwnedSkillWriteThrough("space", "agent", listed);
+  cache.rememberOwnedSkill("space", "agent", skill("b", 5));
+  cache.rememberOwnedSkill("space", "agent", skill("a", 1));
+  cache.forgetOwnedSkill("space", "agent", "c");
+  expect(merge(skill("b", 4), skill("c", 1))).toEqual([skill("a", 1), skill("b", 5)]);
+  merge(skill("a", 1), skill("b", 5));
+  expect(merge(skill("c", 1))).toEqual([skill("c", 1)]);
+});
