@@ -1,6 +1,7 @@
 /** The first page of the agent directory as a plain member reads it, with 5,000 agents against 50. */
 import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { createWorker } from "../platform/control-plane/agents/edits.ts";
+import { testAgent } from "../platform/control-plane/agents/testing/workers.ts";
 import { startControlPlane } from "../platform/control-plane/controlPlane.ts";
 import { createAccount } from "../platform/control-plane/login/accounts.ts";
 import { openLoginSession } from "../platform/control-plane/login/sessions.ts";
@@ -22,25 +23,30 @@ async function directoryOf(size: number) {
   plane.transaction(() => {
     for (const actorId of [reader.actorId, ...authors]) joinWorkspace(plane, workspaceId, actorId, "MEMBER");
     for (let index = 0; index < size; index += 1) {
-      const author = { tenantId, workspaceId, actorId: authors[index % AUTHORS] ?? "", role: "MEMBER" } as const;
-      createWorker(plane, author, "AGENT", {
-        name: `Agent ${(index * 7919) % size}`,
-        configuration: {
-          provider: "CV_AGENT",
-          instructions: "Answer briefly. ".repeat(100),
-          description: "Summarises supplier contracts.",
-          visibility: index % 3 === 0 ? "PRIVATE" : "WORKSPACE",
-          concurrencyLimit: 4,
-          environmentReferences: {},
-          parameters: {},
-          toolServerReferences: [],
-        },
-      });
+      const author = {
+        tenantId,
+        workspaceId,
+        actorId: authors[index % AUTHORS] ?? "",
+        role: "MEMBER",
+      } as const;
+      const visibility = index % 3 === 0 ? "PRIVATE" : "WORKSPACE";
+      const instructions = "Answer briefly. ".repeat(100);
+      createWorker(
+        plane,
+        author,
+        "AGENT",
+        testAgent(`Agent ${(index * 7919) % size}`, { instructions, visibility }),
+      );
     }
   });
   return async () => {
     const start = performance.now();
-    const page = await client.queryAgentDirectoryV1(tenantId, workspaceId, { page: 1, pageSize: 20 }, reader.accessToken);
+    const page = await client.queryAgentDirectoryV1(
+      tenantId,
+      workspaceId,
+      { page: 1, pageSize: 20 },
+      reader.accessToken,
+    );
     if (page.items.length !== 20) throw new Error("The page is not full.");
     return performance.now() - start;
   };

@@ -85,7 +85,10 @@ await Promise.all([
     { dir: inRoot("dist/host"), format: "esm", chunkFileNames: "[name].js" },
   ),
   bundle(
-    { input: { main: inRoot("platform/control-plane/main.ts"), ...threadsOf("platform/control-plane") }, ...forNode },
+    {
+      input: { main: inRoot("platform/control-plane/main.ts"), ...threadsOf("platform/control-plane") },
+      ...forNode,
+    },
     { dir: inRoot("dist/control-plane"), format: "esm", chunkFileNames: "[name].js" },
   ),
   bundle(

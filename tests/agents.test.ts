@@ -11,9 +11,17 @@ journey("an agent that a page created is tested on this desktop, with its instru
   await connectProvider(app, provider);
   const { id } = app.workspace;
   const [{ agent }, { untilState }] = await Promise.all([seedWorkforce(app), openExecutions(app)]);
-  const { attemptId } = (await app.invoke("agents.startTest", id, agent, 3, "Review the contract.")) as AgentRunStart;
+  const { attemptId } = (await app.invoke(
+    "agents.startTest",
+    id,
+    agent,
+    3,
+    "Review the contract.",
+  )) as AgentRunStart;
   await untilState(attemptId, "SUCCEEDED");
-  expect(await app.invoke("agents.loadTest", id, attemptId, 0)).toMatchObject({ resultSummary: "The payment terms are sound." });
+  expect(await app.invoke("agents.loadTest", id, attemptId, 0)).toMatchObject({
+    resultSummary: "The payment terms are sound.",
+  });
   expect(JSON.stringify(provider.requests)).toContain("name your sources");
   expect(await app.invoke("agents.load", id, agent)).toMatchObject({
     selectedAgent: { runCount: 1, onlineState: "ONLINE", skillIds: [expect.any(String)] },

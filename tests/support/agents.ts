@@ -26,9 +26,20 @@ export const createAgent = async (app: SignedInApplication, name: string, change
   })) as string;
 
 /** Uploads a document and waits until it has been processed. */
-export async function addKnowledge(app: SignedInApplication, employeeId: string, fileName: string, mediaType: string, text: string) {
+export async function addKnowledge(
+  app: SignedInApplication,
+  employeeId: string,
+  fileName: string,
+  mediaType: string,
+  text: string,
+) {
   const { id } = app.workspace;
-  await app.invoke("agents.uploadKnowledgeSource", id, employeeId, { fileName, displayName: fileName, mediaType, content: base64(text) });
+  await app.invoke("agents.uploadKnowledgeSource", id, employeeId, {
+    fileName,
+    displayName: fileName,
+    mediaType,
+    content: base64(text),
+  });
   const query = { query: fileName, page: 1, pageSize: 1, locale: "en-US" };
   return until("the document is processed", async () => {
     const page = await app.invoke("agents.digitalEmployeeKnowledgeSources", id, employeeId, query);
@@ -40,7 +51,12 @@ export async function addKnowledge(app: SignedInApplication, employeeId: string,
 export async function seedWorkforce(app: SignedInApplication) {
   const { id, tenantId } = app.workspace;
   for (const name of ["采购", "Writing"]) {
-    await app.invoke("agents.createCategory", id, { name, visibility: "WORKSPACE", memberViewerIds: [], workerViewerIds: [] });
+    await app.invoke("agents.createCategory", id, {
+      name,
+      visibility: "WORKSPACE",
+      memberViewerIds: [],
+      workerViewerIds: [],
+    });
   }
   const { categories } = (await app.invoke("agents.loadEditorOptions", id, "agents")) as AgentEditorOptions;
   const [purchasing, writing] = categories.map((category) => category.id);
@@ -48,12 +64,18 @@ export async function seedWorkforce(app: SignedInApplication) {
     description: "逐条审阅采购合同，标出付款、违约与续约风险。",
     categoryId: purchasing,
   });
-  const manifest = "---\nname: clause-checklist\ndescription: Checks contract clauses\n---\nCheck payment terms first.";
+  const manifest =
+    "---\nname: clause-checklist\ndescription: Checks contract clauses\n---\nCheck payment terms first.";
   await app.invoke("agents.uploadOwnedSkill", id, agent, "clause-checklist", "Checks contract clauses", [
     { path: "SKILL.md", mediaType: "text/markdown", content: base64(manifest) },
   ]);
   await app.invoke("agents.publishRelease", id, agent, 1, "首个版本");
-  const budget = { monthlyCostBudget: 200, perRunCostBudget: 5, currency: "USD", latencyBudgetMillis: 600_000 };
+  const budget = {
+    monthlyCostBudget: 200,
+    perRunCostBudget: 5,
+    currency: "USD",
+    latencyBudgetMillis: 600_000,
+  };
   await app.invoke("agents.updateBudget", id, agent, 2, budget);
   await createAgent(app, "Release notes writer", {
     description: "Turns a list of merged changes into notes that customers can read.",
@@ -68,7 +90,11 @@ export async function seedWorkforce(app: SignedInApplication) {
     roleTitle: "采购经理",
     responsibilities: "负责供应商准入、比价与续约，每周汇报采购风险。",
   });
-  await createAgent(app, "Ada Park", { workerKind, roleTitle: "Spend analyst", supervisorWorkerId: employee });
+  await createAgent(app, "Ada Park", {
+    workerKind,
+    roleTitle: "Spend analyst",
+    supervisorWorkerId: employee,
+  });
   await addKnowledge(app, employee, "供应商管理手册.md", "text/markdown", HANDBOOK);
   const turn = {
     employeeIds: [employee],

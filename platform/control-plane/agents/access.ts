@@ -36,7 +36,8 @@ export function requireWorker(
 ): Worker {
   const worker = findWorker(plane, member, id);
   const actions = worker ? allowedActions(plane, member, worker) : [];
-  if (!worker || actions.length === 0 || worker.workerKind !== (kind ?? worker.workerKind)) throw workerNotFound();
+  if (!worker || actions.length === 0 || worker.workerKind !== (kind ?? worker.workerKind))
+    throw workerNotFound();
   if (actions.includes(action)) return worker;
   if (action === "DELETE") throw new ApiError(403, "WORKER_OWNER_REQUIRED");
   // Somebody else has archived or restored it since the caller last looked.
@@ -46,8 +47,12 @@ export function requireWorker(
   throw worker.lifecycle === "ARCHIVED" ? workerArchived() : accessDenied();
 }
 
-export const requireEmployee = (plane: ControlPlane, member: Member, id: string, action: WorkerAction): Worker =>
-  requireWorker(plane, member, id, action, "DIGITAL_EMPLOYEE");
+export const requireEmployee = (
+  plane: ControlPlane,
+  member: Member,
+  id: string,
+  action: WorkerAction,
+): Worker => requireWorker(plane, member, id, action, "DIGITAL_EMPLOYEE");
 
 export function requireActiveWorker(plane: ControlPlane, member: Member, id: string): Worker {
   const worker = findWorker(plane, member, id);

@@ -11,21 +11,35 @@ import { provide } from "../services.ts";
 import { leadsReports, mayManage, requireActiveWorker, requireInvokable, requireWorker } from "./access.ts";
 import { listVisible, queryDirectory } from "./directory.ts";
 import { copyAgent, createWorker, updateWorker } from "./edits.ts";
-import { archiveEmployees, archiveImpact, archiveWorker, deleteEmployees, restoreWorker } from "./lifecycle.ts";
+import {
+  archiveEmployees,
+  archiveImpact,
+  archiveWorker,
+  deleteEmployees,
+  restoreWorker,
+} from "./lifecycle.ts";
 import { accessRank, permissionMigration } from "./permissions.ts";
 import { listReleases } from "./releases.ts";
 import { listEvaluations } from "./runs/evaluations.ts";
 import { runPage, statisticsOf } from "./runs/history.ts";
 import { profileOf } from "./runs/profile.ts";
 import { agentDirectory, type AgentDirectory, type Member } from "./services.ts";
-import { activeReportsOf, findWorker, isNameTaken, supervisorsOf, workerMigrations, type Worker } from "./store.ts";
+import {
+  activeReportsOf,
+  findWorker,
+  isNameTaken,
+  supervisorsOf,
+  workerMigrations,
+  type Worker,
+} from "./store.ts";
 import { summaryOf, viewOf } from "./views.ts";
 import { workerModelReferences } from "./workerModels.ts";
 
 const RECENT_RUNS = 10;
 
 function createAgentDirectory(plane: ControlPlane): AgentDirectory {
-  const profile = (member: Member, id: string) => profileOf(plane, member, requireWorker(plane, member, id, "USE"));
+  const profile = (member: Member, id: string) =>
+    profileOf(plane, member, requireWorker(plane, member, id, "USE"));
   return {
     find(member, id) {
       const worker = findWorker(plane, member, id);
@@ -67,9 +81,14 @@ export const agents = controlPlaneModule({
   provides: [
     provide(agentDirectory, createAgentDirectory),
     provide(modelReferences, workerModelReferences),
-    provide(organizationUsers, ({ sql }) => ({ workspaceId }, id) =>
-      sql.get`SELECT 1 FROM worker_tallies
-        WHERE workspace_id = ${workspaceId} AND organization_id = ${id} AND lifecycle = 'ACTIVE'` !== undefined),
+    provide(
+      organizationUsers,
+      ({ sql }) =>
+        ({ workspaceId }, id) =>
+          sql.get`SELECT 1 FROM worker_tallies
+        WHERE workspace_id = ${workspaceId} AND organization_id = ${id} AND lifecycle = 'ACTIVE'` !==
+          undefined,
+    ),
     provide(fileReferences, ({ sql }) => ({
       isInUse: ({ id }) => sql.get`SELECT 1 FROM workers WHERE avatar_id = ${id}` !== undefined,
     })),
@@ -88,13 +107,18 @@ export const agents = controlPlaneModule({
     const [agent, employee] = [common("AGENT"), common("DIGITAL_EMPLOYEE")];
 
     const report = (member: Member, rootWorkerId: string, id: string, tag: string) =>
-      requireInvokable(plane, member, id, { rootWorkerId, rootVersion: tryParse(entityTagVersion, tag) ?? -1 });
+      requireInvokable(plane, member, id, {
+        rootWorkerId,
+        rootVersion: tryParse(entityTagVersion, tag) ?? -1,
+      });
 
     return {
       listAgentsV1: (caller, _tenant, _workspace, includeArchived) =>
         listVisible(plane, caller, "AGENT", includeArchived === "true").map((worker) => view(caller, worker)),
-      queryAgentDirectoryV1: (caller, _tenant, _workspace, query) => queryDirectory(plane, caller, "AGENT", query),
-      createAgentV1: (caller, _tenant, _workspace, input) => view(caller, createWorker(plane, caller, "AGENT", input)),
+      queryAgentDirectoryV1: (caller, _tenant, _workspace, query) =>
+        queryDirectory(plane, caller, "AGENT", query),
+      createAgentV1: (caller, _tenant, _workspace, input) =>
+        view(caller, createWorker(plane, caller, "AGENT", input)),
       createAgentFromTemplateV1: (caller, _tenant, _workspace, { sourceAgentId, sourceVersion }) =>
         view(caller, copyAgent(plane, caller, sourceAgentId, sourceVersion)),
       getAgentV1: agent.get,
@@ -118,7 +142,8 @@ export const agents = controlPlaneModule({
         view(caller, createWorker(plane, caller, "DIGITAL_EMPLOYEE", input)),
       getDigitalEmployeeV1: employee.get,
       updateDigitalEmployeeV1: employee.update,
-      getDigitalEmployeeArchiveImpactV1: (caller, _tenant, _workspace, id) => archiveImpact(plane, caller, id),
+      getDigitalEmployeeArchiveImpactV1: (caller, _tenant, _workspace, id) =>
+        archiveImpact(plane, caller, id),
       archiveDigitalEmployeeV1: (caller, _tenant, _workspace, id, tag, { resolution }) =>
         view(caller, archiveWorker(plane, caller, "DIGITAL_EMPLOYEE", id, tag, resolution)),
       restoreDigitalEmployeeV1: (caller, _tenant, _workspace, id, tag) =>
@@ -130,7 +155,8 @@ export const agents = controlPlaneModule({
         deleteEmployees(plane, caller, employees),
 
       getWorkerV1: common(undefined).get,
-      listWorkerSummariesV1: (caller) => listVisible(plane, caller).map((worker) => summaryOf(plane, caller, worker)),
+      listWorkerSummariesV1: (caller) =>
+        listVisible(plane, caller).map((worker) => summaryOf(plane, caller, worker)),
       getWorkerDetailsV1(caller, _tenant, _workspace, id) {
         const worker = requireWorker(plane, caller, id, "VIEW");
         const manages = mayManage(plane, caller, worker);
@@ -148,7 +174,9 @@ export const agents = controlPlaneModule({
         view(caller, report(caller, ...path)),
       listWorkbenchDigitalEmployeeReportsV1(caller, _tenant, _workspace, ...path) {
         const supervisor = report(caller, ...path);
-        return leadsReports(supervisor) ? activeReportsOf(plane, supervisor.id).map((each) => view(caller, each)) : [];
+        return leadsReports(supervisor)
+          ? activeReportsOf(plane, supervisor.id).map((each) => view(caller, each))
+          : [];
       },
     };
   },

@@ -23,7 +23,9 @@ export const categories = recordTable<CategoryFields>({
 });
 
 const isVisibleTo = (member: Member, { visibility, memberViewerIds, ownerId }: Category) =>
-  visibility === "WORKSPACE" || memberViewerIds.includes(member.actorId) || ownsOrAdministers(member, ownerId);
+  visibility === "WORKSPACE" ||
+  memberViewerIds.includes(member.actorId) ||
+  ownsOrAdministers(member, ownerId);
 
 function viewOf(member: Member, category: Category): AgentCategory {
   const { id, version, name, parentId, visibility, memberViewerIds, workerViewerIds, lifecycle } = category;
@@ -64,7 +66,8 @@ function requireFreePlace(
 ): void {
   if (parentId !== null) {
     if (requireVisible(plane, member, parentId).lifecycle === "ARCHIVED") throw refusal("PARENT_ARCHIVED");
-    if (id !== undefined && categoryAndDescendants(plane, member, id).includes(parentId)) throw refusal("CYCLE");
+    if (id !== undefined && categoryAndDescendants(plane, member, id).includes(parentId))
+      throw refusal("CYCLE");
   }
   const siblings = categories.list(plane, member, { where: { parentId, lifecycle: "ACTIVE" } });
   if (siblings.some((each) => each.id !== id && foldText(each.name) === foldText(name))) {
@@ -89,7 +92,10 @@ export function categoryWrites(plane: ControlPlane) {
     create(member: Member, input: AgentCategoryInput): AgentCategory {
       const fields = { ...input, parentId: input.parentId ?? null, ownerId: member.actorId };
       requireFreePlace(plane, member, fields);
-      return viewOf(member, categories.create(plane, member, "CategoryCreated", { ...fields, lifecycle: "ACTIVE" }));
+      return viewOf(
+        member,
+        categories.create(plane, member, "CategoryCreated", { ...fields, lifecycle: "ACTIVE" }),
+      );
     },
 
     update: (member: Member, id: string, tag: string, input: AgentCategoryInput) =>

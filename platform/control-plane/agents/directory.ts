@@ -34,7 +34,12 @@ const isOpenTo = ({ actorId, role }: Member) =>
 const isVisibleTo = (member: Member) =>
   fragment`(${isOpenTo(member)} OR id IN (SELECT resource_id FROM resource_grants WHERE subject_id = ${member.actorId}))`;
 
-export const listVisible = (plane: ControlPlane, member: Member, kind?: WorkerKind, withArchived = false): Worker[] =>
+export const listVisible = (
+  plane: ControlPlane,
+  member: Member,
+  kind?: WorkerKind,
+  withArchived = false,
+): Worker[] =>
   selectWorkers(
     plane,
     fragment`workspace_id = ${member.workspaceId} AND ${isVisibleTo(member)}
@@ -132,7 +137,10 @@ export function queryDirectory(
       ? tallied
       : Number(allRows(plane, fragment`SELECT count(*) AS total FROM workers WHERE ${where}`)[0]?.["total"]);
   const order = choose(ORDERS, query.sort || "NAME", "sort");
-  const found = selectWorkers(plane, fragment`${where} ORDER BY ${order} LIMIT ${paging.pageSize} OFFSET ${offset}`);
+  const found = selectWorkers(
+    plane,
+    fragment`${where} ORDER BY ${order} LIMIT ${paging.pageSize} OFFSET ${offset}`,
+  );
   const items = found.map((worker) => viewOf(plane, member, worker));
   return { ...toPage(items, { ...paging, total }), ...counts };
 }

@@ -28,7 +28,13 @@ const MAX_NAME_LENGTH = 100;
 export const reload = (plane: ControlPlane, worker: Pick<Worker, "id" | "tenantId" | "workspaceId">) =>
   findWorker(plane, worker, worker.id) as Worker;
 
-export function requireFreeName(plane: ControlPlane, member: Member, kind: WorkerKind, name: string, id?: string) {
+export function requireFreeName(
+  plane: ControlPlane,
+  member: Member,
+  kind: WorkerKind,
+  name: string,
+  id?: string,
+) {
   if (isNameTaken(plane, member, kind, name, id)) throw new ApiError(409, "WORKER_NAME_CONFLICT");
 }
 
@@ -39,7 +45,10 @@ const supervisorCycle = () => new ApiError(409, "DIGITAL_EMPLOYEE_SUPERVISOR_CYC
 
 export function requireSupervisor(plane: ControlPlane, member: Member, id: string, reportId = ""): Worker {
   const supervisor = findWorker(plane, member, id);
-  if (supervisor?.workerKind !== "DIGITAL_EMPLOYEE" || !allowedActions(plane, member, supervisor).includes("USE")) {
+  if (
+    supervisor?.workerKind !== "DIGITAL_EMPLOYEE" ||
+    !allowedActions(plane, member, supervisor).includes("USE")
+  ) {
     throw new ApiError(422, "DIGITAL_EMPLOYEE_SUPERVISOR_INVALID");
   }
   if (wouldCycle(plane, reportId, supervisor)) throw supervisorCycle();
@@ -47,7 +56,12 @@ export function requireSupervisor(plane: ControlPlane, member: Member, id: strin
 }
 
 export const setSupervisor = (plane: ControlPlane, report: Worker, supervisorWorkerId: string | null): void =>
-  void workers.update(plane, report, { id: report.id, tag: null, eventType: "AgentUpdated" }, { supervisorWorkerId });
+  void workers.update(
+    plane,
+    report,
+    { id: report.id, tag: null, eventType: "AgentUpdated" },
+    { supervisorWorkerId },
+  );
 
 /** Whoever may use an employee may use its reports, so only those who manage a worker can make it one. */
 function setReports(plane: ControlPlane, member: Member, employee: Worker, ids: readonly string[]): void {
@@ -65,14 +79,20 @@ function setReports(plane: ControlPlane, member: Member, employee: Worker, ids: 
 }
 
 /** Checks only what differs from the current worker, so that an edit never fails over what it leaves alone. */
-function requireValidReferences(plane: ControlPlane, member: Member, change: WorkerChange, current?: Worker): void {
+function requireValidReferences(
+  plane: ControlPlane,
+  member: Member,
+  change: WorkerChange,
+  current?: Worker,
+): void {
   const changed = (field: "avatarObjectId" | "categoryId" | "organizationId" | "supervisorWorkerId") =>
     change[field] === current?.[field] ? undefined : change[field];
   const [avatarId, categoryId] = [changed("avatarObjectId"), changed("categoryId")];
   const [organizationId, supervisorId] = [changed("organizationId"), changed("supervisorWorkerId")];
   if (avatarId) {
     requireOwnPicture(plane, member.actorId, { objectId: avatarId, tenantId: member.tenantId });
-    if (findFile(plane, avatarId)?.workspaceId !== member.workspaceId) throw new ApiError(404, "FILE_NOT_FOUND");
+    if (findFile(plane, avatarId)?.workspaceId !== member.workspaceId)
+      throw new ApiError(404, "FILE_NOT_FOUND");
   }
   if (categoryId) requireAssignableCategory(plane, member, categoryId);
   if (organizationId && !plane.services(organizationTree)[0]?.(member, organizationId).length) {
@@ -80,12 +100,17 @@ function requireValidReferences(plane: ControlPlane, member: Member, change: Wor
   }
   if (supervisorId) requireSupervisor(plane, member, supervisorId, current?.id);
   for (const serverId of change.configuration?.toolServerReferences ?? []) {
-    if (!current?.configuration.toolServerReferences.includes(serverId)) requireBindableServer(plane, member, serverId);
+    if (!current?.configuration.toolServerReferences.includes(serverId))
+      requireBindableServer(plane, member, serverId);
   }
 }
 
 /** The built-in model is offered only while a workspace has no other, so choosing it means its default. */
-export const toStored = ({ visibility: _visibility, model, ...configuration }: AgentConfiguration): StoredConfiguration => ({
+export const toStored = ({
+  visibility: _visibility,
+  model,
+  ...configuration
+}: AgentConfiguration): StoredConfiguration => ({
   ...configuration,
   model: model === RULES_MODEL ? undefined : model,
 });
@@ -96,7 +121,12 @@ function insert(plane: ControlPlane, member: Member, fields: WorkerFields, isSha
   return reload(plane, created);
 }
 
-export const createWorker = (plane: ControlPlane, member: Member, kind: WorkerKind, input: WorkerCreation): Worker =>
+export const createWorker = (
+  plane: ControlPlane,
+  member: Member,
+  kind: WorkerKind,
+  input: WorkerCreation,
+): Worker =>
   plane.transaction(() => {
     const isEmployee = kind === "DIGITAL_EMPLOYEE";
     const { name, roleTitle = "", responsibilities = "", directReportWorkerIds } = input;
@@ -127,7 +157,12 @@ export const createWorker = (plane: ControlPlane, member: Member, kind: WorkerKi
   });
 
 /** Only those who may read an agent's instructions may copy it. */
-export function copyAgent(plane: ControlPlane, member: Member, sourceId: string, sourceVersion: number): Worker {
+export function copyAgent(
+  plane: ControlPlane,
+  member: Member,
+  sourceId: string,
+  sourceVersion: number,
+): Worker {
   const { id } = requireWorker(plane, member, sourceId, "MANAGE_PERMISSIONS", "AGENT");
   const source = workers.get(plane, member, id);
   requireVersion(`"${sourceVersion}"`, source.version, VERSION_CONFLICT);
@@ -150,7 +185,8 @@ export function copyAgent(plane: ControlPlane, member: Member, sourceId: string,
   return plane.transaction(() => insert(plane, member, fields, reload(plane, source).shared > 0));
 }
 
-const orCleared = (value: string | undefined, clear: boolean | undefined) => value ?? (clear ? null : undefined);
+const orCleared = (value: string | undefined, clear: boolean | undefined) =>
+  value ?? (clear ? null : undefined);
 
 export const updateWorker = (
   plane: ControlPlane,
@@ -190,6 +226,7 @@ export const updateWorker = (
       setReports(plane, member, reload(plane, current), change.directReportWorkerIds);
     }
     const isShared = change.configuration && change.configuration.visibility === "WORKSPACE";
-    if (isShared !== undefined && isShared !== current.shared > 0) setShared(plane, member, current.id, isShared);
+    if (isShared !== undefined && isShared !== current.shared > 0)
+      setShared(plane, member, current.id, isShared);
     return reload(plane, current);
   });

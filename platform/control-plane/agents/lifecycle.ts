@@ -11,7 +11,14 @@ import { categories } from "./categories.ts";
 import { listVisible } from "./directory.ts";
 import { reload, requireFreeName, requireSupervisor, setSupervisor, wouldCycle } from "./edits.ts";
 import { workerRemovalObservers, type Member } from "./services.ts";
-import { activeReportsOf, findWorker, selectWorkers, VERSION_CONFLICT, workers, type Worker } from "./store.ts";
+import {
+  activeReportsOf,
+  findWorker,
+  selectWorkers,
+  VERSION_CONFLICT,
+  workers,
+  type Worker,
+} from "./store.ts";
 import { summaryOf } from "./views.ts";
 
 export function archiveImpact(plane: ControlPlane, member: Member, id: string): DigitalEmployeeArchiveImpact {
@@ -42,10 +49,13 @@ function handOverReports(
   resolution: DigitalEmployeeArchiveResolution | undefined,
   leaving: readonly WorkerVersion[],
 ): void {
-  const reports = activeReportsOf(plane, employee.id).filter(({ id }) => !leaving.some((each) => each.id === id));
+  const reports = activeReportsOf(plane, employee.id).filter(
+    ({ id }) => !leaving.some((each) => each.id === id),
+  );
   if (reports.length === 0) return;
   if (!resolution) throw refusal("HAS_ACTIVE_DIRECT_REPORTS");
-  if (!reports.every((report) => mayManage(plane, member, report))) throw refusal("ARCHIVE_REPORTS_FORBIDDEN", 403);
+  if (!reports.every((report) => mayManage(plane, member, report)))
+    throw refusal("ARCHIVE_REPORTS_FORBIDDEN", 403);
   const seen = new Map(resolution.reports.map(({ id, version }) => [id.toLowerCase(), version]));
   if (seen.size !== reports.length || reports.some(({ id, version }) => seen.get(id) !== version)) {
     throw refusal("ARCHIVE_REPORTS_CHANGED");
@@ -76,12 +86,23 @@ export const archiveWorker = (
     requireIdle(worker, tag);
     handOverReports(plane, member, worker, resolution, leaving);
     for (const observe of plane.services(workerRemovalObservers)) observe(member, worker.id, "ARCHIVED");
-    workers.update(plane, member, { id: worker.id, tag, eventType: "AgentArchived" }, { lifecycle: "ARCHIVED" });
+    workers.update(
+      plane,
+      member,
+      { id: worker.id, tag, eventType: "AgentArchived" },
+      { lifecycle: "ARCHIVED" },
+    );
     return reload(plane, worker);
   });
 
 /** It comes back without a supervisor or a category that has been archived meanwhile. */
-export function restoreWorker(plane: ControlPlane, member: Member, kind: WorkerKind, id: string, tag: string): Worker {
+export function restoreWorker(
+  plane: ControlPlane,
+  member: Member,
+  kind: WorkerKind,
+  id: string,
+  tag: string,
+): Worker {
   const worker = requireWorker(plane, member, id, "RESTORE", kind);
   const { supervisorWorkerId, categoryId } = worker;
   requireFreeName(plane, member, kind, worker.name);
@@ -100,14 +121,22 @@ export function restoreWorker(plane: ControlPlane, member: Member, kind: WorkerK
   return reload(plane, worker);
 }
 
-export const archiveEmployees = (plane: ControlPlane, member: Member, employees: readonly WorkerVersion[]): void =>
+export const archiveEmployees = (
+  plane: ControlPlane,
+  member: Member,
+  employees: readonly WorkerVersion[],
+): void =>
   plane.transaction(() => {
     for (const { id, version } of employees) {
       archiveWorker(plane, member, "DIGITAL_EMPLOYEE", id, `"${version}"`, undefined, employees);
     }
   });
 
-export const deleteEmployees = (plane: ControlPlane, member: Member, employees: readonly WorkerVersion[]): void =>
+export const deleteEmployees = (
+  plane: ControlPlane,
+  member: Member,
+  employees: readonly WorkerVersion[],
+): void =>
   plane.transaction(() => {
     // All are checked first, because deleting a supervisor gives its reports new versions.
     const checked = employees.map(({ id, version }) => {
@@ -118,7 +147,8 @@ export const deleteEmployees = (plane: ControlPlane, member: Member, employees: 
     });
     for (const { id } of checked) {
       for (const observe of plane.services(workerRemovalObservers)) observe(member, id, "DELETED");
-      for (const report of selectWorkers(plane, fragment`supervisor_id = ${id}`)) setSupervisor(plane, report, null);
+      for (const report of selectWorkers(plane, fragment`supervisor_id = ${id}`))
+        setSupervisor(plane, report, null);
       workers.remove(plane, member, { id, tag: null, eventType: "AgentDeleted" });
     }
   });

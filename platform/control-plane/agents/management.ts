@@ -49,7 +49,8 @@ export const agentManagement = controlPlaneModule({
   handlers: (plane) => {
     const category = categoryWrites(plane);
     return {
-      getRuduzororResourcePermissionsV1: (caller, _tenant, _workspace, kind, id) => readPolicy(plane, caller, kind, id),
+      getRuduzororResourcePermissionsV1: (caller, _tenant, _workspace, kind, id) =>
+        readPolicy(plane, caller, kind, id),
       replaceRuduzororResourcePermissionsV1: (caller, _tenant, _workspace, ...write) =>
         replacePolicy(plane, caller, ...write),
 
@@ -59,7 +60,8 @@ export const agentManagement = controlPlaneModule({
       archiveAgentCategoryV1: (caller, _tenant, _workspace, id, tag) => category.archive(caller, id, tag),
       restoreAgentCategoryV1: (caller, _tenant, _workspace, id, tag) => category.restore(caller, id, tag),
 
-      publishAgentReleaseV1: (caller, _tenant, _workspace, id, request) => publishRelease(plane, caller, id, request),
+      publishAgentReleaseV1: (caller, _tenant, _workspace, id, request) =>
+        publishRelease(plane, caller, id, request),
       restoreAgentReleaseV1: (caller, _tenant, _workspace, id, releaseId, request) =>
         publishRelease(plane, caller, id, request, releaseId),
 

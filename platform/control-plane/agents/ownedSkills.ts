@@ -20,9 +20,32 @@ type Target = [member: Member, tenantId: string, workspaceId: string, workerId: 
 type SkillWrite<Body> = [...Target, skillId: string, tag: string, body: Body];
 
 function viewOf(skill: WorkerSkill): OwnedSkill {
-  const { id, agentId, name, description, version, enabled, sourceSkillId, fileCount, totalBytes, updatedAt } = skill;
+  const {
+    id,
+    agentId,
+    name,
+    description,
+    version,
+    enabled,
+    sourceSkillId,
+    fileCount,
+    totalBytes,
+    updatedAt,
+  } = skill;
   const source = sourceSkillId ? "LIBRARY" : "UPLOAD";
-  return { id, agentId, name, description, version, enabled, source, sourceSkillId, fileCount, totalBytes, updatedAt };
+  return {
+    id,
+    agentId,
+    name,
+    description,
+    version,
+    enabled,
+    source,
+    sourceSkillId,
+    fileCount,
+    totalBytes,
+    updatedAt,
+  };
 }
 
 export const ownedSkills = controlPlaneModule({
@@ -47,7 +70,8 @@ export const ownedSkills = controlPlaneModule({
     /** Those who only use a worker read what it would read for them: its enabled skills. */
     function detailOf(member: Member, worker: Worker, skillId: string): OwnedSkillDetail {
       const skill = skills.get(worker, worker.id, skillId.toLowerCase());
-      if (!skill.enabled && !mayManage(plane, member, worker)) throw new ApiError(403, "AGENT_SKILL_ACCESS_DENIED");
+      if (!skill.enabled && !mayManage(plane, member, worker))
+        throw new ApiError(403, "AGENT_SKILL_ACCESS_DENIED");
       return { ...viewOf(skill), files: skill.files };
     }
 
@@ -70,10 +94,12 @@ export const ownedSkills = controlPlaneModule({
         },
         import: (...[member, , , id, content]: [...Target, WorkerSkillContent]) =>
           viewOf(skills.create(member, edited(member, id), content)),
-        importFromLibrary: (...[member, , , id, from]: [...Target, { skillId: string; expectedVersion: number }]) =>
-          viewOf(skills.copyFromLibrary(member, edited(member, id), from.skillId, from.expectedVersion)),
-        update: (...[member, , , id, skillId, tag, change]: SkillWrite<Parameters<WorkerSkills["update"]>[4]>) =>
-          viewOf(skills.update(member, edited(member, id), skillId.toLowerCase(), tag, change)),
+        importFromLibrary: (
+          ...[member, , , id, from]: [...Target, { skillId: string; expectedVersion: number }]
+        ) => viewOf(skills.copyFromLibrary(member, edited(member, id), from.skillId, from.expectedVersion)),
+        update: (
+          ...[member, , , id, skillId, tag, change]: SkillWrite<Parameters<WorkerSkills["update"]>[4]>
+        ) => viewOf(skills.update(member, edited(member, id), skillId.toLowerCase(), tag, change)),
         upsertFile: (...[member, , , id, skillId, tag, file]: SkillWrite<SkillFileInput>) =>
           void skills.upsertFile(member, edited(member, id), skillId.toLowerCase(), tag, file),
         delete: (...[member, , , id, skillId, tag]: [...Target, string, string]) =>
@@ -113,7 +139,9 @@ export const ownedSkills = controlPlaneModule({
         const text = foldText(query.query ?? "");
         const found = skills
           .library(caller, source === "SKILLHUB" ? "WORKSPACE" : "PERSONAL")
-          .filter(({ enabled, name, description }) => enabled && foldText(`${name}\n${description}`).includes(text))
+          .filter(
+            ({ enabled, name, description }) => enabled && foldText(`${name}\n${description}`).includes(text),
+          )
           .map(({ id, name, description, version }) => ({ id, name, description, version, source }) as const);
         return pageOf(found, query);
       },

@@ -45,7 +45,11 @@ export const ownsOrAdministers = ({ actorId, role }: Member, ownerId: string): b
   role !== "VIEWER" && (actorId === ownerId || hasRole(role, "ADMIN"));
 
 /** To compare with `rankOf`; 0 for a resource that the member may not see. */
-export function accessRank({ sql }: ControlPlane, { actorId, role }: Member, { id, ownerId }: Resource): number {
+export function accessRank(
+  { sql }: ControlPlane,
+  { actorId, role }: Member,
+  { id, ownerId }: Resource,
+): number {
   const rank =
     actorId === ownerId || hasRole(role, "ADMIN")
       ? rankOf("MANAGE")
@@ -60,11 +64,15 @@ const policyVersion = ({ sql }: ControlPlane, id: string) =>
   Number(sql.get`SELECT version FROM resource_policies WHERE resource_id = ${id}`?.["version"] ?? 0);
 
 const grantsOf = ({ sql }: ControlPlane, id: string): PermissionGrant[] =>
-  sql.all`SELECT subject_id, rank FROM resource_grants WHERE resource_id = ${id} ORDER BY rowid`.map((row) => {
-    const level = PERMISSION_LEVELS[Number(row["rank"]) - 1] as PermissionLevel;
-    const subjectId = row["subject_id"] as string;
-    return subjectId === "" ? { subjectType: "WORKSPACE", level } : { subjectType: "MEMBER", subjectId, level };
-  });
+  sql.all`SELECT subject_id, rank FROM resource_grants WHERE resource_id = ${id} ORDER BY rowid`.map(
+    (row) => {
+      const level = PERMISSION_LEVELS[Number(row["rank"]) - 1] as PermissionLevel;
+      const subjectId = row["subject_id"] as string;
+      return subjectId === ""
+        ? { subjectType: "WORKSPACE", level }
+        : { subjectType: "MEMBER", subjectId, level };
+    },
+  );
 
 /** A new resource gets its first grants at version 0. */
 export function writeGrants(
@@ -90,7 +98,13 @@ export const WORKSPACE_GRANT: PermissionGrant = { subjectType: "WORKSPACE", leve
 /** Adds or removes the grant for the whole workspace, and leaves those of members alone. */
 export function setShared(plane: ControlPlane, scope: WorkspaceScope, id: string, shared: boolean): void {
   const members = grantsOf(plane, id).filter(({ subjectType }) => subjectType === "MEMBER");
-  writeGrants(plane, scope, id, policyVersion(plane, id) + 1, shared ? [WORKSPACE_GRANT, ...members] : members);
+  writeGrants(
+    plane,
+    scope,
+    id,
+    policyVersion(plane, id) + 1,
+    shared ? [WORKSPACE_GRANT, ...members] : members,
+  );
 }
 
 function ownerOf(plane: ControlPlane, member: Member, kind: string, id: string): string | undefined {
@@ -99,7 +113,12 @@ function ownerOf(plane: ControlPlane, member: Member, kind: string, id: string):
   return worker?.workerKind === kind ? worker.ownerId : undefined;
 }
 
-export function readPolicy(plane: ControlPlane, member: Member, kind: string, resourceId: string): PermissionPolicy {
+export function readPolicy(
+  plane: ControlPlane,
+  member: Member,
+  kind: string,
+  resourceId: string,
+): PermissionPolicy {
   const id = resourceId.toLowerCase();
   const ownerId = ownerOf(plane, member, kind, id);
   const rank = ownerId === undefined ? 0 : accessRank(plane, member, { id, ownerId });

@@ -25,7 +25,12 @@ export const releases = recordTable<Omit<AgentRelease, "id" | "createdAt"> & { r
 export const listReleases = (plane: ControlPlane, worker: Worker): AgentRelease[] =>
   releases.list(plane, worker, { where: { workerId: worker.id }, descending: true }, MAX_LISTED_RELEASES);
 
-function restoredFields(plane: ControlPlane, member: Member, worker: Worker, release: AgentRelease): Partial<WorkerFields> {
+function restoredFields(
+  plane: ControlPlane,
+  member: Member,
+  worker: Worker,
+  release: AgentRelease,
+): Partial<WorkerFields> {
   // Who may use a worker is no part of a release.
   const configuration = toStored(release.configuration);
   return {
@@ -45,7 +50,8 @@ export const publishRelease = (
 ): AgentRelease =>
   plane.transaction(() => {
     const worker = requireWorker(plane, member, workerId, "UPDATE");
-    const restored = restoredId === undefined ? undefined : releases.get(plane, member, restoredId.toLowerCase());
+    const restored =
+      restoredId === undefined ? undefined : releases.get(plane, member, restoredId.toLowerCase());
     if (restored && restored.workerId !== worker.id) throw new ApiError(404, "AGENT_RELEASE_NOT_FOUND");
     const number = worker.releaseNumber + 1;
     const { version } = workers.update(

@@ -52,7 +52,16 @@ export const workers = recordTable<WorkerFields>({
   event: ({ id, workerKind }) => ({ payload: { workerId: id, workerKind } }),
 });
 
-const TALLIED = ["workspace_id", "kind", "lifecycle", "owner_id", "shared", "busy", "category_id", "organization_id"];
+const TALLIED = [
+  "workspace_id",
+  "kind",
+  "lifecycle",
+  "owner_id",
+  "shared",
+  "busy",
+  "category_id",
+  "organization_id",
+];
 
 const tally = (row: "NEW" | "OLD", amount: number) =>
   `INSERT INTO worker_tallies VALUES (${TALLIED.map((column) => `${row}.${column}`).join(", ")}, ${amount})
@@ -111,7 +120,11 @@ export const selectWorkers = (plane: ControlPlane, clauses: Fragment): Worker[] 
       FROM workers WHERE ${clauses}`,
   ).map(({ data, ...columns }) => ({ ...JSON.parse(data as string), ...columns }) as Worker);
 
-export const findWorker = (plane: ControlPlane, { workspaceId }: WorkspaceScope, id: string): Worker | undefined =>
+export const findWorker = (
+  plane: ControlPlane,
+  { workspaceId }: WorkspaceScope,
+  id: string,
+): Worker | undefined =>
   selectWorkers(plane, fragment`workspace_id = ${workspaceId} AND id = ${id.toLowerCase()}`)[0];
 
 export const activeReportsOf = (plane: ControlPlane, supervisorId: string): Worker[] =>

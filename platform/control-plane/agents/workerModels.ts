@@ -1,4 +1,7 @@
-import { modelCapabilityProfile, parseModelCapabilityMatrix } from "@corvane/client-sdk/modelProviders/capabilities.ts";
+import {
+  modelCapabilityProfile,
+  parseModelCapabilityMatrix,
+} from "@corvane/client-sdk/modelProviders/capabilities.ts";
 import { capabilityMatrix } from "../models/modelTraits.ts";
 import { findOffering, listOfferings, mayUse, requireUsable, type Offering } from "../models/offerings.ts";
 import type { ModelReferenceSource } from "../models/references.ts";
@@ -15,7 +18,8 @@ export const chosenOffering = (plane: ControlPlane, worker: Worker): Offering | 
 
 /** The model that it would run on for this member. */
 export function requireOffering(plane: ControlPlane, member: Member, worker: Worker): Offering {
-  if (worker.configuration.model === undefined) return requireUsable(listOfferings(plane, member, "CHAT"), member);
+  if (worker.configuration.model === undefined)
+    return requireUsable(listOfferings(plane, member, "CHAT"), member);
   const chosen = chosenOffering(plane, worker);
   if (!chosen) throw new ApiError(409, "WORKER_MODEL_RESELECTION_REQUIRED");
   return requireUsable([chosen], member);
@@ -71,9 +75,14 @@ export function workerModelReferences(plane: ControlPlane): ModelReferenceSource
         ...(worker.shared <= 1 && { actorIds: usersOf(worker) }),
       })),
     replace: (caller, id, { provider, model }) =>
-      void workers.update(plane, caller, { id, tag: null, eventType: "AgentUpdated" }, ({ configuration }) => ({
-        configuration: { ...configuration, model },
-        modelProvider: provider,
-      })),
+      void workers.update(
+        plane,
+        caller,
+        { id, tag: null, eventType: "AgentUpdated" },
+        ({ configuration }) => ({
+          configuration: { ...configuration, model },
+          modelProvider: provider,
+        }),
+      ),
   };
 }

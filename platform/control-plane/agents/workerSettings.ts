@@ -19,7 +19,11 @@ export function settingsTable<Values extends object>(options: {
     event: ({ id, workspaceId }) => (id === workspaceId ? {} : { payload: { workerId: id } }),
   });
 
-  function read(plane: ControlPlane, scope: WorkspaceScope, id: string): Values & { readonly version: number } {
+  function read(
+    plane: ControlPlane,
+    scope: WorkspaceScope,
+    id: string,
+  ): Values & { readonly version: number } {
     const { values = defaults, version = 0 } = table.find(plane, scope, id) ?? {};
     return { ...values, version };
   }

@@ -11,27 +11,17 @@ import { expect, test } from "vitest";
 import { registerTestDesktop } from "../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
 import { readEvents } from "../events/eventLog.ts";
 import { hashOf } from "../login/secrets.ts";
-import { controlPlaneModule } from "../module.ts";
+import { testAgent } from "../agents/testing/workers.ts";
 import { runtimeRegistry } from "../runtimeIdentity/services.ts";
-import { provide } from "../services.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
-import { executionQueue, executionWorkers, type ExecutionTask } from "./services.ts";
-import { testTask, testWorker } from "./testing/tasks.ts";
+import { executionQueue, type ExecutionTask } from "./services.ts";
+import { testTask } from "./testing/tasks.ts";
 import { timeOutOverdue } from "./transitions.ts";
 
 const MINUTE = 60_000;
 
 async function setUp() {
-  const workers = controlPlaneModule({
-    name: "test-workers",
-    provides: [
-      provide(executionWorkers, () => ({
-        workspaceOf: (): string => scope.workspaceId,
-        profile: () => testWorker,
-      })),
-    ],
-  });
-  const started = await startTestWorkspace([workers]);
+  const started = await startTestWorkspace();
   const { plane, scope } = started;
   const enqueued: { idempotencyKey: string }[] = [];
   const { identity } = await registerTestDesktop(plane, scope, {
@@ -208,10 +198,16 @@ test("a private execution is its requester's alone, and a task token opens only 
 
 test("a direct execution is enqueued once, and its assertion serves no second request", async () => {
   const { identity, enqueued, client, scope, queue } = await setUp();
+  const agent = await client.createAgentV1(
+    scope.tenantId,
+    scope.workspaceId,
+    testAgent("Counter"),
+    scope.accessToken,
+  );
   const modelSelection = { provider: "CUSTOM", model: "large" };
-  const agentInvocation = { prompt: "Count", expectedWorkerVersion: 3, agentTestRun: true, modelSelection };
+  const agentInvocation = { prompt: "Count", expectedWorkerVersion: 1, agentTestRun: true, modelSelection };
   const { id } = await identity.enqueueDirect({
-    workerId: testWorker.id,
+    workerId: agent.id,
     idempotencyKey: "first-key",
     agentInvocation,
   });

@@ -22,7 +22,8 @@ export const mcpServerRecords = recordTable<ServerFields>({
 const invalid = () => new ApiError(400, "RUDUZOROR_MCP_INVALID");
 
 export function requireBindableServer(plane: ControlPlane, member: Member, id: string): void {
-  if (mcpServerRecords.find(plane, member, id)?.lifecycle !== "ACTIVE") throw new ApiError(404, "MCP_SERVER_NOT_FOUND");
+  if (mcpServerRecords.find(plane, member, id)?.lifecycle !== "ACTIVE")
+    throw new ApiError(404, "MCP_SERVER_NOT_FOUND");
 }
 
 const viewOf = (member: Member, server: StoredRecord<ServerFields>): McpServerRecord => ({
@@ -59,8 +60,12 @@ export const mcpServers = controlPlaneModule({
       fieldsOf: (current: ServerFields) => Partial<ServerFields>,
     ) => {
       const current = mcpServerRecords.get(plane, member, id.toLowerCase());
-      if (!ownsOrAdministers(member, current.ownerActorId)) throw new ApiError(403, "RUDUZOROR_MCP_ACCESS_DENIED");
-      return viewOf(member, mcpServerRecords.update(plane, member, { id: current.id, tag, eventType }, fieldsOf));
+      if (!ownsOrAdministers(member, current.ownerActorId))
+        throw new ApiError(403, "RUDUZOROR_MCP_ACCESS_DENIED");
+      return viewOf(
+        member,
+        mcpServerRecords.update(plane, member, { id: current.id, tag, eventType }, fieldsOf),
+      );
     };
     return {
       listMcpServersV1: (caller, _tenant, _workspace, includeArchived) =>
@@ -68,11 +73,17 @@ export const mcpServers = controlPlaneModule({
           .list(plane, caller, { where: { lifecycle: includeArchived === "true" ? undefined : "ACTIVE" } })
           .map((server) => viewOf(caller, server)),
       registerMcpServerV1(caller, _tenant, _workspace, body) {
-        const fields: ServerFields = { ...parseServer(body), ownerActorId: caller.actorId, lifecycle: "ACTIVE" };
+        const fields: ServerFields = {
+          ...parseServer(body),
+          ownerActorId: caller.actorId,
+          lifecycle: "ACTIVE",
+        };
         return viewOf(caller, mcpServerRecords.create(plane, caller, "McpServerRegistered", fields));
       },
       updateMcpServerV1: (caller, _tenant, _workspace, id, tag, body) =>
-        change(caller, id, tag, "McpServerUpdated", (current) => parseServer(body, current.environmentReferences)),
+        change(caller, id, tag, "McpServerUpdated", (current) =>
+          parseServer(body, current.environmentReferences),
+        ),
       archiveMcpServerV1: (caller, _tenant, _workspace, id, tag) =>
         change(caller, id, tag, "McpServerArchived", () => ({ lifecycle: "ARCHIVED" })),
     };

@@ -4,8 +4,10 @@ import {
 } from "@corvane/client-sdk/controlPlane/operations/organizations.ts";
 import { subtreeIds } from "@corvane/client-sdk/memberships/organizationTree.ts";
 import type { Organization, OrganizationInput } from "@corvane/client-sdk/memberships/records.ts";
+import { organizationTree } from "../agents/services.ts";
 import { organizationUsers } from "../memberships/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane } from "../module.ts";
+import { provide } from "../services.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
 import { importOrganizations } from "./organizationImport.ts";
 import {
@@ -49,6 +51,12 @@ export const organizations = controlPlaneModule({
   name: "organizations",
   operations: organizationOperations,
   migrations: { "create-organizations": organizationTable.createTable() },
+  provides: [
+    provide(organizationTree, (plane) => (scope, id) => {
+      const all = listOrganizations(plane, scope);
+      return all.some((each) => each.id === id) ? subtreeIds(all, id) : [];
+    }),
+  ],
   handlers: (plane) => ({
     listOrganizationsV1: (caller) => listOrganizations(plane, caller).map((each) => toRecord(caller, each)),
 

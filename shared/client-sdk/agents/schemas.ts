@@ -42,12 +42,17 @@ export const mcpServerSchema = (transport: string | undefined, allowMask: boolea
     name: withCode(trimmed(80), "DESKTOP_AGENT_MCP_NAME_INVALID"),
     transport: z._default(z.enum(MCP_TRANSPORTS), "STDIO"),
     command: withCode(
-      trimmed(1000).check(z.refine((command) => (transport ?? "STDIO") !== "STDIO" || ABSOLUTE_PATH.test(command))),
+      trimmed(1000).check(
+        z.refine((command) => (transport ?? "STDIO") !== "STDIO" || ABSOLUTE_PATH.test(command)),
+      ),
       "DESKTOP_AGENT_MCP_COMMAND_INVALID",
     ),
     arguments: withCode(list(boundedString(2000, 1), 128), "DESKTOP_AGENT_MCP_ARGUMENTS_INVALID"),
     timeoutMs: withCode(integer(1000, 120_000), "DESKTOP_AGENT_MCP_TIMEOUT_INVALID"),
-    environmentReferences: withCode(environmentReferences(allowMask), "DESKTOP_AGENT_MCP_ENVIRONMENT_INVALID"),
+    environmentReferences: withCode(
+      environmentReferences(allowMask),
+      "DESKTOP_AGENT_MCP_ENVIRONMENT_INVALID",
+    ),
   });
 
 export const delegationLimitsSchema = z.lazy(() =>
@@ -61,7 +66,9 @@ export const delegationLimitsSchema = z.lazy(() =>
     maxCost: z.number().check(z.gte(0)),
     currency: currencyCode,
     maxToolCalls: integer(1, 1_000_000),
-    maxWallClock: z.string().check(z.regex(/^P(?=.+)(?:\d+D)?(?:T(?=.+)(?:\d+H)?(?:\d+M)?(?:\d+(?:\.\d+)?S)?)?$/)),
+    maxWallClock: z
+      .string()
+      .check(z.regex(/^P(?=.+)(?:\d+D)?(?:T(?=.+)(?:\d+H)?(?:\d+M)?(?:\d+(?:\.\d+)?S)?)?$/)),
   }),
 );
 
@@ -89,7 +96,9 @@ export const memoryCorrectionSchema = z.lazy(() =>
       ),
       reason: memoryReason,
     })
-    .check(z.refine(({ memoryType, experience }) => (memoryType === "EPISODIC") === (experience !== undefined))),
+    .check(
+      z.refine(({ memoryType, experience }) => (memoryType === "EPISODIC") === (experience !== undefined)),
+    ),
 );
 
 export const memorySnapshotSchema = z.lazy(() =>
@@ -129,7 +138,10 @@ export const workerVersionSchema = z.lazy(() => z.object({ id: uuid, version: co
 
 /** Only these keys are kept, since a squad's routing record serves as a context too. */
 export const invocationContextSchema = z.lazy(() =>
-  z.union([z.object({ rootWorkerId: uuid, rootVersion: count }), z.object({ squadId: uuid, squadVersion: count })]),
+  z.union([
+    z.object({ rootWorkerId: uuid, rootVersion: count }),
+    z.object({ squadId: uuid, squadVersion: count }),
+  ]),
 );
 
 export const skillSelectionQuerySchema = z.lazy(() =>

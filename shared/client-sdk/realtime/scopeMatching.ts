@@ -57,7 +57,11 @@ export function scopeMatches(
     case "execution_collection":
       return isOwn(WORK_ITEM_TYPES) || isLifecycleOf(event, "workspaceId", id);
     case "agent_execution":
-      return isOwn(WORK_ITEM_TYPES) || isLifecycleOf(event, "workerId", id) || (event.aggregateType === "memory" && payloadString(event, "workerId") === id);
+      return (
+        isOwn(WORK_ITEM_TYPES) ||
+        isLifecycleOf(event, "workerId", id) ||
+        (event.aggregateType === "memory" && payloadString(event, "workerId") === id)
+      );
     case "execution":
     case "group_chat":
     case "orchestration_assistant":

@@ -32,7 +32,8 @@ export const agents: StartStep = {
     host.provide(
       workbenchPorts.attachmentUploader,
       lazy(async () => ({
-        uploadWorkbenchAttachments: async (...upload) => (await service.load()).uploadWorkbenchAttachments(...upload),
+        uploadWorkbenchAttachments: async (...upload) =>
+          (await service.load()).uploadWorkbenchAttachments(...upload),
       })),
     );
     host.identityFollowers.push({

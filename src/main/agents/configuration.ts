@@ -19,7 +19,8 @@ import { ID_INVALID } from "./context.ts";
 
 const MAX_TEXT_LENGTH = 64_000;
 
-const agentField = <Value>(schema: Schema<Value>, name: string) => withCode(schema, `DESKTOP_AGENT_${name}_INVALID`);
+const agentField = <Value>(schema: Schema<Value>, name: string) =>
+  withCode(schema, `DESKTOP_AGENT_${name}_INVALID`);
 const employeeField = <Value>(schema: Schema<Value>, name: string) =>
   z.optional(withCode(schema, `DESKTOP_DIGITAL_EMPLOYEE_${name}_INVALID`));
 
@@ -60,11 +61,13 @@ export function parseEnvironmentReferences(text: string, current: Strings): Stri
   for (const line of text.split(/\r?\n/).filter((each) => each.trim() !== "")) {
     const separator = line.indexOf("=");
     const key = line.slice(0, Math.max(separator, 0)).trim();
-    if (!ENVIRONMENT_KEY_PATTERN.test(key) || references.has(key)) throw new Error("DESKTOP_AGENT_ENVIRONMENT_KEY_INVALID");
+    if (!ENVIRONMENT_KEY_PATTERN.test(key) || references.has(key))
+      throw new Error("DESKTOP_AGENT_ENVIRONMENT_KEY_INVALID");
     const given = line.slice(separator + 1).trim();
     const reference = given === MASKED_SECRET_REFERENCE ? current[key] : given;
     if (reference === undefined) throw new Error("DESKTOP_AGENT_ENVIRONMENT_MASK_INVALID");
-    if (!SECRET_REFERENCE_PATTERN.test(reference)) throw new Error("DESKTOP_AGENT_ENVIRONMENT_REFERENCE_INVALID");
+    if (!SECRET_REFERENCE_PATTERN.test(reference))
+      throw new Error("DESKTOP_AGENT_ENVIRONMENT_REFERENCE_INVALID");
     references.set(key, reference);
   }
   return Object.fromEntries(references);
@@ -85,7 +88,16 @@ export function parseParameters(text: string): Strings {
 }
 
 export function buildConfiguration(edit: AgentMutation, current?: AgentConfiguration): AgentConfiguration {
-  const { provider, model, thinkingLevel, runtimeId, instructions, description, visibility, concurrencyLimit } = edit;
+  const {
+    provider,
+    model,
+    thinkingLevel,
+    runtimeId,
+    instructions,
+    description,
+    visibility,
+    concurrencyLimit,
+  } = edit;
   const { environmentReferences = {}, parameters = {}, toolServerReferences = [] } = current ?? {};
   if (thinkingLevel !== undefined && !isOneOf(thinkingLevel, THINKING_LEVELS)) {
     throw new Error("DESKTOP_AGENT_THINKING_LEVEL_INVALID");

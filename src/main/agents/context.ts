@@ -35,7 +35,8 @@ export function requireUuid(...ids: readonly unknown[]): void {
   if (!ids.every(isUuid)) throw new Error(ID_INVALID);
 }
 
-export const strongEtag = (version: number): string => strongVersion(version, "DESKTOP_AGENT_VERSION_INVALID");
+export const strongEtag = (version: number): string =>
+  strongVersion(version, "DESKTOP_AGENT_VERSION_INVALID");
 
 export const requireVersion = (version: number): void => void strongEtag(version);
 
@@ -65,12 +66,16 @@ export function decodeBase64(value: string, code: string): Buffer {
 /** What the parts of the agents service share. */
 export function createAgentsContext(options: AgentsServiceOptions) {
   const { identity } = options;
-  const ownerScope = workspaceScope(identity, { denied: "DESKTOP_AGENT_WORKSPACE_SCOPE_DENIED", followsOwner: true });
+  const ownerScope = workspaceScope(identity, {
+    denied: "DESKTOP_AGENT_WORKSPACE_SCOPE_DENIED",
+    followsOwner: true,
+  });
 
   /** A page acts in the current workspace, on the remembered authorization; a workbench call in its owner's. */
   async function scope(workspaceId: string): Promise<AgentServiceScope> {
     requireUuid(workspaceId);
-    if (!currentWorkbenchAccess()) return { ...(await identity.authorizeAgentWorkspace(workspaceId)), workspaceId };
+    if (!currentWorkbenchAccess())
+      return { ...(await identity.authorizeAgentWorkspace(workspaceId)), workspaceId };
     const { tenantId, actorId, role, bearer } = await ownerScope(workspaceId);
     return { tenantId, workspaceId, actorId, currentRole: role, bearer };
   }

@@ -6,7 +6,11 @@ import type {
 } from "@corvane/client-sdk/agents/directory.ts";
 import { DIGITAL_EMPLOYEE_READ_TIMEOUT_MS } from "@corvane/client-sdk/agents/limits.ts";
 import { loadDigitalEmployeeDirectoryValues } from "@corvane/client-sdk/agents/loaders.ts";
-import type { AgentStatus, AgentStatusResult, OrganizationTopology } from "@corvane/client-sdk/agents/pageData.ts";
+import type {
+  AgentStatus,
+  AgentStatusResult,
+  OrganizationTopology,
+} from "@corvane/client-sdk/agents/pageData.ts";
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
 import { isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { withTimeout } from "../../shared/async/withTimeout.ts";
@@ -17,7 +21,13 @@ import { executionLocationPolicy, presenceOf, presenceProjection } from "./prese
 type LoadedWorker = Pick<Agent, "id"> & Partial<AgentStatus & Pick<Agent, "workerKind">>;
 
 function statusOf(worker: LoadedWorker): AgentStatus {
-  const { id, workerKind = "AGENT", lifecycle = "ACTIVE", onlineState = "OFFLINE", activeExecutions = 0 } = worker;
+  const {
+    id,
+    workerKind = "AGENT",
+    lifecycle = "ACTIVE",
+    onlineState = "OFFLINE",
+    activeExecutions = 0,
+  } = worker;
   return {
     id,
     lifecycle,
@@ -55,17 +65,33 @@ export function agentDirectory(context: AgentsContext) {
 
     async loadDirectoryPage(workspaceId: string, query: DirectoryQuery) {
       const scope = await target(workspaceId);
-      const projection = presenceProjection(context, workspaceId, await executionLocationPolicy(context, scope));
+      const projection = presenceProjection(
+        context,
+        workspaceId,
+        await executionLocationPolicy(context, scope),
+      );
       return presentPage(
-        await client.queryAgentDirectoryV1(...scope.path, { ...query, presenceProjection: projection }, scope.bearer),
+        await client.queryAgentDirectoryV1(
+          ...scope.path,
+          { ...query, presenceProjection: projection },
+          scope.bearer,
+        ),
       );
     },
 
     async loadDigitalEmployeePage(workspaceId: string, query: DigitalEmployeeDirectoryQuery) {
       const { path, bearer } = await target(workspaceId);
-      const read = client.queryDigitalEmployeeDirectoryV1(...path, { ...query, presenceProjection: "AUTHORITATIVE" }, bearer);
+      const read = client.queryDigitalEmployeeDirectoryV1(
+        ...path,
+        { ...query, presenceProjection: "AUTHORITATIVE" },
+        bearer,
+      );
       return presentPage(
-        await withTimeout(read, DIGITAL_EMPLOYEE_READ_TIMEOUT_MS, "DESKTOP_DIGITAL_EMPLOYEE_PAGE_LOAD_TIMEOUT"),
+        await withTimeout(
+          read,
+          DIGITAL_EMPLOYEE_READ_TIMEOUT_MS,
+          "DESKTOP_DIGITAL_EMPLOYEE_PAGE_LOAD_TIMEOUT",
+        ),
       );
     },
 
@@ -78,7 +104,11 @@ export function agentDirectory(context: AgentsContext) {
     async loadDigitalEmployeeSchedulePage(workspaceId: string, employeeId: string, query: PageQuery) {
       const { path, bearer } = await workerTarget(workspaceId, employeeId);
       const read = client.listDigitalEmployeeSchedulesV1(...path, query, bearer);
-      return withTimeout(read, DIGITAL_EMPLOYEE_READ_TIMEOUT_MS, "DESKTOP_DIGITAL_EMPLOYEE_SCHEDULE_LOAD_TIMEOUT");
+      return withTimeout(
+        read,
+        DIGITAL_EMPLOYEE_READ_TIMEOUT_MS,
+        "DESKTOP_DIGITAL_EMPLOYEE_SCHEDULE_LOAD_TIMEOUT",
+      );
     },
 
     async digitalEmployeeModelHealth(workspaceId: string, employeeId: string, check: boolean) {
@@ -86,7 +116,11 @@ export function agentDirectory(context: AgentsContext) {
       return client.digitalEmployeeModelHealth(...path, check, bearer);
     },
 
-    async digitalEmployeeTokenUsage(workspaceId: string, employeeId: string, range: Readonly<Record<"from" | "to", string>>) {
+    async digitalEmployeeTokenUsage(
+      workspaceId: string,
+      employeeId: string,
+      range: Readonly<Record<"from" | "to", string>>,
+    ) {
       const { path, bearer } = await workerTarget(workspaceId, employeeId);
       return client.digitalEmployeeTokenUsage(...path, range, bearer);
     },

@@ -9,7 +9,14 @@ import type {
 } from "@corvane/client-sdk/agents/workers.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
-import { problemCode, requireUuid, requireVersion, strongEtag, withProblemCode, type AgentsContext } from "./context.ts";
+import {
+  problemCode,
+  requireUuid,
+  requireVersion,
+  strongEtag,
+  withProblemCode,
+  type AgentsContext,
+} from "./context.ts";
 import { withAvatarUrl } from "./presence.ts";
 
 const MAX_BATCH_SIZE = 100;
@@ -37,13 +44,20 @@ const preserveArchiveProblem = <Result>(operation: () => Promise<Result>) =>
 
 function releaseRequest(expectedWorkerVersion: number, summary: string) {
   requireVersion(expectedWorkerVersion);
-  return { changeSummary: parse(filled(1000), summary, "DESKTOP_AGENT_RELEASE_SUMMARY_INVALID"), expectedWorkerVersion };
+  return {
+    changeSummary: parse(filled(1000), summary, "DESKTOP_AGENT_RELEASE_SUMMARY_INVALID"),
+    expectedWorkerVersion,
+  };
 }
 
 /** Archiving and restoring, releases and budgets. */
 export function agentLifecycle({ client, target }: AgentsContext) {
   /** Stops at the first failure; the entries before it stay changed. */
-  async function changeMany(workspaceId: string, agents: readonly WorkerVersion[], change: typeof client.archiveAgentV1) {
+  async function changeMany(
+    workspaceId: string,
+    agents: readonly WorkerVersion[],
+    change: typeof client.archiveAgentV1,
+  ) {
     if (agents.length < 1 || agents.length > MAX_BATCH_SIZE) throw new Error("DESKTOP_AGENT_BATCH_INVALID");
     const { path, bearer } = await target(workspaceId);
     const seen = new Set<string>();
@@ -64,7 +78,9 @@ export function agentLifecycle({ client, target }: AgentsContext) {
 
     async loadArchiveImpact(workspaceId: string, employeeId: string) {
       const { path, bearer } = await target(workspaceId, employeeId);
-      const impact = await preserveArchiveProblem(() => client.getDigitalEmployeeArchiveImpactV1(...path, bearer));
+      const impact = await preserveArchiveProblem(() =>
+        client.getDigitalEmployeeArchiveImpactV1(...path, bearer),
+      );
       return { ...impact, reports: impact.reports.map((report) => withAvatarUrl(workspaceId, report)) };
     },
 
@@ -78,10 +94,18 @@ export function agentLifecycle({ client, target }: AgentsContext) {
       const { path, bearer } = await target(workspaceId, workerId);
       const tag = strongEtag(expectedVersion);
       if (kind === "AGENT") await client.archiveAgentV1(...path, tag, bearer);
-      else await preserveArchiveProblem(() => client.archiveDigitalEmployeeV1(...path, tag, { resolution }, bearer));
+      else
+        await preserveArchiveProblem(() =>
+          client.archiveDigitalEmployeeV1(...path, tag, { resolution }, bearer),
+        );
     },
 
-    async restore(workspaceId: string, workerId: string, expectedVersion: number, kind: WorkerKind = "AGENT") {
+    async restore(
+      workspaceId: string,
+      workerId: string,
+      expectedVersion: number,
+      kind: WorkerKind = "AGENT",
+    ) {
       const { path, bearer } = await target(workspaceId, workerId);
       const tag = strongEtag(expectedVersion);
       if (kind === "AGENT") await client.restoreAgentV1(...path, tag, bearer);
@@ -94,7 +118,8 @@ export function agentLifecycle({ client, target }: AgentsContext) {
       employees: readonly WorkerVersion[],
     ): Promise<LifecycleResult> {
       const { path, bearer } = await target(workspaceId);
-      const change = operation === "batch-archive" ? client.archiveDigitalEmployeesV1 : client.deleteDigitalEmployeesV1;
+      const change =
+        operation === "batch-archive" ? client.archiveDigitalEmployeesV1 : client.deleteDigitalEmployeesV1;
       try {
         await change(...path, { employees }, bearer);
         return { ok: true };
@@ -104,12 +129,23 @@ export function agentLifecycle({ client, target }: AgentsContext) {
       }
     },
 
-    async publishRelease(workspaceId: string, agentId: string, expectedVersion: number, changeSummary: string) {
+    async publishRelease(
+      workspaceId: string,
+      agentId: string,
+      expectedVersion: number,
+      changeSummary: string,
+    ) {
       const { path, bearer } = await target(workspaceId, agentId);
       await client.publishAgentReleaseV1(...path, releaseRequest(expectedVersion, changeSummary), bearer);
     },
 
-    async restoreRelease(workspaceId: string, agentId: string, releaseId: string, expectedVersion: number, changeSummary: string) {
+    async restoreRelease(
+      workspaceId: string,
+      agentId: string,
+      releaseId: string,
+      expectedVersion: number,
+      changeSummary: string,
+    ) {
       const { path, bearer } = await target(workspaceId, agentId, releaseId);
       await client.restoreAgentReleaseV1(...path, releaseRequest(expectedVersion, changeSummary), bearer);
     },

@@ -1,7 +1,8 @@
 import type { OwnedSkill } from "@corvane/client-sdk/agents/ownedSkills.ts";
 import type { AgentExecutionLocationPolicy, AgentsData } from "@corvane/client-sdk/agents/pageData.ts";
 
-const ownedSkillKey = (workspaceId: string, workerId: string, skillId: string) => `${workspaceId}:${workerId}:${skillId}`;
+const ownedSkillKey = (workspaceId: string, workerId: string, skillId: string) =>
+  `${workspaceId}:${workerId}:${skillId}`;
 
 /** Page loads under way, and this desktop's skill writes that a list may not show yet. */
 export class LoadCache {
@@ -38,7 +39,11 @@ export class LoadCache {
   }
 
   /** A write is kept until the list has caught up with it. */
-  mergeOwnedSkillWriteThrough(workspaceId: string, workerId: string, listed: readonly OwnedSkill[]): OwnedSkill[] {
+  mergeOwnedSkillWriteThrough(
+    workspaceId: string,
+    workerId: string,
+    listed: readonly OwnedSkill[],
+  ): OwnedSkill[] {
     const prefix = ownedSkillKey(workspaceId, workerId, "");
     const shown = new Map(listed.map((skill) => [skill.id, skill]));
     for (const [key, written] of this.#ownedSkillWrites) {

@@ -19,7 +19,8 @@ const DISCOVERY_FAILED = "DESKTOP_AGENT_MODEL_DISCOVERY_FAILED";
 function categoryMutation(input: AgentCategoryInput): AgentCategoryInput {
   const { parentId, visibility, memberViewerIds, workerViewerIds } = input;
   if (parentId !== undefined) requireUuid(parentId);
-  if (![...memberViewerIds, ...workerViewerIds].every(isUuid)) throw new Error("DESKTOP_AGENT_SKILL_IDS_INVALID");
+  if (![...memberViewerIds, ...workerViewerIds].every(isUuid))
+    throw new Error("DESKTOP_AGENT_SKILL_IDS_INVALID");
   const viewers = (ids: readonly string[]) => (visibility === "RESTRICTED" ? [...new Set(ids)] : []);
   return {
     name: parse(trimmed(60), input.name, "DESKTOP_AGENT_CATEGORY_NAME_INVALID"),
@@ -33,10 +34,15 @@ function categoryMutation(input: AgentCategoryInput): AgentCategoryInput {
 const registrationOf = (input: McpServerInput, allowMask: boolean) =>
   parse(mcpServerSchema(input.transport, allowMask), input, "DESKTOP_AGENT_MCP_COMMAND_INVALID");
 
-async function modelDiscoveryResult(request: Promise<RuntimeLocalSkillRequest>): Promise<ModelDiscoveryResult> {
+async function modelDiscoveryResult(
+  request: Promise<RuntimeLocalSkillRequest>,
+): Promise<ModelDiscoveryResult> {
   try {
     const { id, status, errorMessage, models: names = [] } = await request;
-    const models = [...new Set(names.map((name) => name.trim()).filter(Boolean))].slice(0, MAX_DISCOVERED_MODELS);
+    const models = [...new Set(names.map((name) => name.trim()).filter(Boolean))].slice(
+      0,
+      MAX_DISCOVERED_MODELS,
+    );
     return isOneOf(status, ["PENDING", "RUNNING", "COMPLETED"])
       ? { ok: true, requestId: id, status, models }
       : { ok: false, message: errorMessage?.trim() || DISCOVERY_FAILED, models };
@@ -52,7 +58,12 @@ export const agentManagement = ({ client, target }: AgentsContext) => ({
     await client.createAgentCategoryV1(...path, categoryMutation(input), bearer);
   },
 
-  async updateCategory(workspaceId: string, categoryId: string, expectedVersion: number, input: AgentCategoryInput) {
+  async updateCategory(
+    workspaceId: string,
+    categoryId: string,
+    expectedVersion: number,
+    input: AgentCategoryInput,
+  ) {
     const { path, bearer } = await target(workspaceId, categoryId);
     await client.updateAgentCategoryV1(...path, strongEtag(expectedVersion), categoryMutation(input), bearer);
   },
@@ -87,7 +98,12 @@ export const agentManagement = ({ client, target }: AgentsContext) => ({
     await client.registerMcpServerV1(...path, registrationOf(input, false), bearer);
   },
 
-  async updateMcpServer(workspaceId: string, serverId: string, expectedVersion: number, input: McpServerInput) {
+  async updateMcpServer(
+    workspaceId: string,
+    serverId: string,
+    expectedVersion: number,
+    input: McpServerInput,
+  ) {
     const { path, bearer } = await target(workspaceId, serverId);
     await client.updateMcpServerV1(...path, strongEtag(expectedVersion), registrationOf(input, true), bearer);
   },

@@ -43,20 +43,43 @@ export function agentMutations(context: AgentsContext) {
   const { client, target, baseUrl, fetchImpl } = context;
 
   async function storeAvatar(scope: AgentServiceScope, avatar: AgentAvatarInput): Promise<string> {
-    const { objectId } = await uploadAvatar({ ...scope, baseUrl, fetchImpl, prefix: "DESKTOP_AGENT_AVATAR" }, avatar);
+    const { objectId } = await uploadAvatar(
+      { ...scope, baseUrl, fetchImpl, prefix: "DESKTOP_AGENT_AVATAR" },
+      avatar,
+    );
     return parse(line(200), objectId, "DESKTOP_AGENT_AVATAR_OBJECT_ID_INVALID");
   }
 
   /** The employee exists by now, and stays without a picture if this fails. */
-  async function addEmployeeAvatar(scope: AgentServiceScope, { id, version }: AgentRecord, avatar: AgentAvatarInput) {
+  async function addEmployeeAvatar(
+    scope: AgentServiceScope,
+    { id, version }: AgentRecord,
+    avatar: AgentAvatarInput,
+  ) {
     const { tenantId, workspaceId, bearer } = scope;
     try {
       const upload = storeAvatar(scope, avatar);
-      const avatarObjectId = await withTimeout(upload, EMPLOYEE_AVATAR_TIMEOUT_MS, "DESKTOP_AGENT_AVATAR_UPLOAD_FAILED");
-      await client.updateDigitalEmployeeV1(tenantId, workspaceId, id, strongEtag(version), { avatarObjectId }, bearer);
+      const avatarObjectId = await withTimeout(
+        upload,
+        EMPLOYEE_AVATAR_TIMEOUT_MS,
+        "DESKTOP_AGENT_AVATAR_UPLOAD_FAILED",
+      );
+      await client.updateDigitalEmployeeV1(
+        tenantId,
+        workspaceId,
+        id,
+        strongEtag(version),
+        { avatarObjectId },
+        bearer,
+      );
     } catch (failure) {
       const errorName = failure instanceof Error ? failure.name : undefined;
-      console.warn("DIGITAL_EMPLOYEE_POST_CREATE_ENHANCEMENT_FAILED", { phase: "avatar", workspaceId, agentId: id, errorName });
+      console.warn("DIGITAL_EMPLOYEE_POST_CREATE_ENHANCEMENT_FAILED", {
+        phase: "avatar",
+        workspaceId,
+        agentId: id,
+        errorName,
+      });
     }
   }
 
@@ -70,7 +93,14 @@ export function agentMutations(context: AgentsContext) {
     const { path, bearer } = await target(workspaceId);
     const body = { grants: parseRuduzororPermissionGrants(grants) };
     return parseRuduzororPermissionPolicy(
-      await client.replaceRuduzororResourcePermissionsV1(...path, kind, resourceId, `"${expectedVersion}"`, body, bearer),
+      await client.replaceRuduzororResourcePermissionsV1(
+        ...path,
+        kind,
+        resourceId,
+        `"${expectedVersion}"`,
+        body,
+        bearer,
+      ),
     );
   }
 
@@ -79,7 +109,9 @@ export function agentMutations(context: AgentsContext) {
 
     async loadPermissions(workspaceId: string, kind: ResourceKind, resourceId: string) {
       const { path, bearer } = await target(workspaceId);
-      return parseRuduzororPermissionPolicy(await client.getRuduzororResourcePermissionsV1(...path, kind, resourceId, bearer));
+      return parseRuduzororPermissionPolicy(
+        await client.getRuduzororResourcePermissionsV1(...path, kind, resourceId, bearer),
+      );
     },
 
     uploadAvatarObject: async (workspaceId: string, avatar: AgentAvatarInput): Promise<string> =>
@@ -118,12 +150,24 @@ export function agentMutations(context: AgentsContext) {
       const { id } = await client.createAgentFromTemplateV1(tenantId, workspaceId, template, bearer);
       requireUuid(id);
       const copy = [tenantId, workspaceId, id] as const;
-      const skills = await Promise.all(listed.map((skill) => client.getOwnedAgentSkillV1(...path, skill.id, bearer)));
+      const skills = await Promise.all(
+        listed.map((skill) => client.getOwnedAgentSkillV1(...path, skill.id, bearer)),
+      );
       for (const { name, description, enabled, ...skill } of skills) {
-        const files = skill.files.map(({ path: file, content, mediaType }) => ({ path: file, content, mediaType }));
+        const files = skill.files.map(({ path: file, content, mediaType }) => ({
+          path: file,
+          content,
+          mediaType,
+        }));
         const imported = await client.importOwnedAgentSkillV1(...copy, { name, description, files }, bearer);
         if (!enabled) {
-          await client.setOwnedAgentSkillEnabledV1(...copy, imported.id, strongEtag(imported.version), { enabled }, bearer);
+          await client.setOwnedAgentSkillEnabledV1(
+            ...copy,
+            imported.id,
+            strongEtag(imported.version),
+            { enabled },
+            bearer,
+          );
         }
       }
       return id;

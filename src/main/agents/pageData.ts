@@ -12,7 +12,13 @@ import { executionLocationPolicy, presentWorker, withAvatarUrl } from "./presenc
 
 const FIRST_AGENT_PAGE_SIZE = 20;
 
-const NO_CHOICES = { modelProviders: [], categories: [], mcpServers: [], organizations: [], workspaceMembers: [] };
+const NO_CHOICES = {
+  modelProviders: [],
+  categories: [],
+  mcpServers: [],
+  organizations: [],
+  workspaceMembers: [],
+};
 const NO_DETAILS = { directoryWorkers: [], skills: [], selectedHistory: [] };
 
 export const presentPage = (page: DirectoryPage<AgentRecord>): DirectoryPage => ({
@@ -25,7 +31,10 @@ export function agentPageData(context: AgentsContext) {
   const { client, cache } = context;
 
   /** A refresh of executions leaves out what the page keeps from its previous load. */
-  async function loadChoices({ tenantId, workspaceId, bearer }: AgentServiceScope, executionRefresh: boolean) {
+  async function loadChoices(
+    { tenantId, workspaceId, bearer }: AgentServiceScope,
+    executionRefresh: boolean,
+  ) {
     const [providers, categories, mcpServers, organizations, workspaceMembers] = await Promise.all([
       executionRefresh ? [] : client.listAvailableModelsV1(tenantId, workspaceId, bearer),
       client.listAgentCategoriesV1(tenantId, workspaceId, bearer),
@@ -45,7 +54,11 @@ export function agentPageData(context: AgentsContext) {
     return { ...NO_DETAILS, agents: page.items, ...(ofEmployees && { digitalEmployeePage: page }) };
   }
 
-  async function loadWorker({ tenantId, workspaceId, bearer }: AgentServiceScope, id: string, selectionOnly: boolean) {
+  async function loadWorker(
+    { tenantId, workspaceId, bearer }: AgentServiceScope,
+    id: string,
+    selectionOnly: boolean,
+  ) {
     const worker = [tenantId, workspaceId, id, bearer] as const;
     const selectedAgent = presentWorker(await client.getWorkerV1(...worker));
     const selection = { agents: [selectedAgent], selectedAgent };
@@ -61,7 +74,10 @@ export function agentPageData(context: AgentsContext) {
       ...selection,
       ...details,
       directoryWorkers: team.map(presentWorker),
-      skills: isEmployee && !may.has("UPDATE") ? listed : cache.mergeOwnedSkillWriteThrough(workspaceId, id, listed),
+      skills:
+        isEmployee && !may.has("UPDATE")
+          ? listed
+          : cache.mergeOwnedSkillWriteThrough(workspaceId, id, listed),
       ...(selectedMemory && { selectedMemory }),
     };
   }
@@ -75,9 +91,12 @@ export function agentPageData(context: AgentsContext) {
   ): Promise<AgentsData> {
     const scope = await context.scope(workspaceId);
     if (selectedId !== undefined) requireUuid(selectedId);
-    if (selectionOnly && (!ofEmployees || selectedId === undefined)) throw new Error("DESKTOP_AGENT_SELECTION_INVALID");
+    if (selectionOnly && (!ofEmployees || selectedId === undefined))
+      throw new Error("DESKTOP_AGENT_SELECTION_INVALID");
     const [workers, choices, policy] = await Promise.all([
-      selectedId === undefined ? loadDirectory(scope, ofEmployees) : loadWorker(scope, selectedId, selectionOnly),
+      selectedId === undefined
+        ? loadDirectory(scope, ofEmployees)
+        : loadWorker(scope, selectedId, selectionOnly),
       selectionOnly ? NO_CHOICES : loadChoices(scope, executionRefresh),
       selectionOnly ? undefined : executionLocationPolicy(context, scope, true),
     ]);
@@ -102,23 +121,39 @@ export function agentPageData(context: AgentsContext) {
       selectionOnly = false,
       executionRefresh = false,
     ): Promise<AgentsData> {
-      const request = [workspaceId, selectedAgentId, includeArchived, selectionOnly, executionRefresh] as const;
+      const request = [
+        workspaceId,
+        selectedAgentId,
+        includeArchived,
+        selectionOnly,
+        executionRefresh,
+      ] as const;
       const timeoutMs = includeArchived ? DIGITAL_EMPLOYEE_READ_TIMEOUT_MS : AGENT_READ_TIMEOUT_MS;
       return cache.singleFlight(request.join(":"), () =>
         withTimeout(loadUncached(...request), timeoutMs, "DESKTOP_AGENT_LOAD_TIMEOUT"),
       );
     },
 
-    async loadEditorOptions(workspaceId: string, surface: AgentSurface, employeeId?: string): Promise<AgentEditorOptions> {
+    async loadEditorOptions(
+      workspaceId: string,
+      surface: AgentSurface,
+      employeeId?: string,
+    ): Promise<AgentEditorOptions> {
       const scope = await context.scope(workspaceId);
       const reads = Promise.all([
         loadChoices(scope, false),
         surface === "agents" ? [] : client.listWorkerSummariesV1(scope.tenantId, workspaceId, scope.bearer),
       ]);
-      const [choices, workers] = await withTimeout(reads, AGENT_READ_TIMEOUT_MS, "DESKTOP_AGENT_EDITOR_OPTIONS_TIMEOUT");
+      const [choices, workers] = await withTimeout(
+        reads,
+        AGENT_READ_TIMEOUT_MS,
+        "DESKTOP_AGENT_EDITOR_OPTIONS_TIMEOUT",
+      );
       return {
         ...choices,
-        workers: workers.filter(({ id }) => !isSameId(employeeId, id)).map((each) => withAvatarUrl(workspaceId, each)),
+        workers: workers
+          .filter(({ id }) => !isSameId(employeeId, id))
+          .map((each) => withAvatarUrl(workspaceId, each)),
       };
     },
   };

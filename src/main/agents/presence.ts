@@ -10,13 +10,18 @@ import {
 import { inlineContentUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
 import type { AgentServiceScope, AgentsContext } from "./context.ts";
 
-export function presenceOf(worker: Pick<Agent, "workerKind" | "lifecycle" | "activeExecutions" | "onlineState">): OnlineState {
-  if (worker.lifecycle === "ARCHIVED") return worker.workerKind === "DIGITAL_EMPLOYEE" ? "DISABLED" : worker.onlineState;
+export function presenceOf(
+  worker: Pick<Agent, "workerKind" | "lifecycle" | "activeExecutions" | "onlineState">,
+): OnlineState {
+  if (worker.lifecycle === "ARCHIVED")
+    return worker.workerKind === "DIGITAL_EMPLOYEE" ? "DISABLED" : worker.onlineState;
   return worker.activeExecutions > 0 ? "BUSY" : "ONLINE";
 }
 
 export const withAvatarUrl = <Worker extends WorkerSummary>(workspaceId: string, worker: Worker): Worker =>
-  worker.avatarObjectId ? { ...worker, avatarUrl: inlineContentUrl(workspaceId, worker.avatarObjectId) } : worker;
+  worker.avatarObjectId
+    ? { ...worker, avatarUrl: inlineContentUrl(workspaceId, worker.avatarObjectId) }
+    : worker;
 
 /** A worker as pages get it. */
 export const presentWorker = (record: AgentRecord): Agent =>
@@ -33,7 +38,11 @@ export async function executionLocationPolicy(
   try {
     const { mode, rollout } = await client.getExecutionLocationPolicyV2(tenantId, workspaceId, bearer);
     const { requesterPolicyEnforced } = rollout;
-    policies.set(workspaceId, { mode, allowCrossComputerExecution: mode === "MEMBER_SELECTABLE", requesterPolicyEnforced });
+    policies.set(workspaceId, {
+      mode,
+      allowCrossComputerExecution: mode === "MEMBER_SELECTABLE",
+      requesterPolicyEnforced,
+    });
   } catch {
     policies.delete(workspaceId);
   }

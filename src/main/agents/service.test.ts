@@ -26,7 +26,10 @@ test("nobody sees, reads or edits a worker beyond their grant, and the counts ag
   const grants = [{ subjectType: "MEMBER", subjectId: member.scope.actorId, level: "USE" }] as const;
   await author.agents.savePermissions(id, "AGENT", secret, 0, grants);
   expect(await listed(member)).toEqual(["财务助手,Translator", 2, 2, 0]);
-  expect((await member.detail(secret)).worker).toMatchObject({ instructions: "", allowedActions: ["VIEW", "USE"] });
+  expect((await member.detail(secret)).worker).toMatchObject({
+    instructions: "",
+    allowedActions: ["VIEW", "USE"],
+  });
   for (const write of [
     () => member.agents.update(id, secret, 1, agentEdit("Mine")),
     () => member.agents.duplicate(id, secret),
@@ -36,9 +39,9 @@ test("nobody sees, reads or edits a worker beyond their grant, and the counts ag
     await expect(write()).rejects.toThrow("RUDUZOROR_ACCESS_DENIED");
   }
   // A report can be used through its supervisor, so making it one takes the right to manage it.
-  await expect(member.agents.create(id, employeeEdit("Proxy", { directReportWorkerIds: [secret] }))).rejects.toThrow(
-    "DIGITAL_EMPLOYEE_DIRECT_REPORTS_INVALID",
-  );
+  await expect(
+    member.agents.create(id, employeeEdit("Proxy", { directReportWorkerIds: [secret] })),
+  ).rejects.toThrow("DIGITAL_EMPLOYEE_DIRECT_REPORTS_INVALID");
 });
 
 test("an edit is checked before it is sent, keeps masked references and conflicts when stale", async () => {
@@ -58,9 +61,15 @@ test("an edit is checked before it is sent, keeps masked references and conflict
     await expect(agents.create(id, agentEdit("Bad", change))).rejects.toThrow(`DESKTOP_AGENT_${code}`);
   }
   const avatar = { fileName: "a.png", mediaType: "IMAGE/PNG", content: "QQ==" };
-  const agent = await agents.create(id, agentEdit("Writer", { environmentReferences: "A=vault://a\nB=vault://b", avatar }));
+  const agent = await agents.create(
+    id,
+    agentEdit("Writer", { environmentReferences: "A=vault://a\nB=vault://b", avatar }),
+  );
   await expect(agents.create(id, agentEdit(" writer "))).rejects.toThrow("WORKER_NAME_CONFLICT");
-  const edit = agentEdit("Editor", { environmentReferences: `A=${MASKED_SECRET_REFERENCE}`, visibility: "PRIVATE" });
+  const edit = agentEdit("Editor", {
+    environmentReferences: `A=${MASKED_SECRET_REFERENCE}`,
+    visibility: "PRIVATE",
+  });
   expect(await agents.update(id, agent, 1, edit)).toEqual({ version: 2 });
   await expect(agents.update(id, agent, 1, edit)).rejects.toThrow("RUDUZOROR_VERSION_CONFLICT");
   const { worker } = await owner.detail(agent);
@@ -77,7 +86,11 @@ test("restoring a release brings back its configuration, but not who could use i
   await agents.update(id, agent, 2, agentEdit("Writer", { instructions: "Second", visibility: "PRIVATE" }));
   await agents.restoreRelease(id, agent, (await owner.detail(agent)).selectedHistory[0]?.id ?? "", 3, "Back");
   const { worker, selectedHistory } = await owner.detail(agent);
-  expect(worker).toMatchObject({ instructions: "First", visibility: "PRIVATE", modelResolutionState: "RESOLVED" });
+  expect(worker).toMatchObject({
+    instructions: "First",
+    visibility: "PRIVATE",
+    modelResolutionState: "RESOLVED",
+  });
   expect(selectedHistory).toMatchObject([{ number: 2, restoredFromNumber: 1 }, { number: 1 }]);
   expect(plane.services(modelReferences).flatMap((source) => source.list(owner.scope))).toContainEqual(
     expect.objectContaining({ id: agent, model: "large", actorIds: [owner.scope.actorId] }),
@@ -90,12 +103,16 @@ test("an employee's reports are handed over when it is archived, and never form 
   const chief = await agents.create(id, employeeEdit("Chief"));
   const lead = await agents.create(id, employeeEdit("Lead", { supervisorWorkerId: chief }));
   const clerk = await agents.create(id, employeeEdit("Clerk", { supervisorWorkerId: lead }));
-  await expect(agents.update(id, chief, 1, employeeEdit("Chief", { supervisorWorkerId: clerk }))).rejects.toThrow(
-    "DIGITAL_EMPLOYEE_SUPERVISOR_CYCLE",
-  );
+  await expect(
+    agents.update(id, chief, 1, employeeEdit("Chief", { supervisorWorkerId: clerk })),
+  ).rejects.toThrow("DIGITAL_EMPLOYEE_SUPERVISOR_CYCLE");
   const kind = "DIGITAL_EMPLOYEE";
-  await expect(agents.archive(id, lead, 1, kind)).rejects.toThrow("DIGITAL_EMPLOYEE_HAS_ACTIVE_DIRECT_REPORTS");
-  await expect(agents.archive(id, lead, 1, kind, { action: "CLEAR", reports: [] })).rejects.toThrow("REPORTS_CHANGED");
+  await expect(agents.archive(id, lead, 1, kind)).rejects.toThrow(
+    "DIGITAL_EMPLOYEE_HAS_ACTIVE_DIRECT_REPORTS",
+  );
+  await expect(agents.archive(id, lead, 1, kind, { action: "CLEAR", reports: [] })).rejects.toThrow(
+    "REPORTS_CHANGED",
+  );
   const { reports, supervisorCandidates } = await agents.loadArchiveImpact(id, lead);
   expect(supervisorCandidates).toMatchObject([{ id: chief }]);
   await agents.archive(id, lead, 1, kind, { action: "REASSIGN", reports, supervisorWorkerId: chief });
@@ -105,7 +122,9 @@ test("an employee's reports are handed over when it is archived, and never form 
     { id: chief, version: 1 },
     { id: clerk, version: 2 },
   ];
-  expect(await agents.changeDigitalEmployeeLifecycle(id, "delete", both.slice(0, 1))).toMatchObject({ ok: false });
+  expect(await agents.changeDigitalEmployeeLifecycle(id, "delete", both.slice(0, 1))).toMatchObject({
+    ok: false,
+  });
   expect(await agents.changeDigitalEmployeeLifecycle(id, "batch-delete", both)).toEqual({ ok: true });
   const { digitalEmployeePage } = await agents.load(id, undefined, true);
   expect(digitalEmployeePage?.counts).toMatchObject({ ALL: 0, DISABLED: 1 });
@@ -115,7 +134,13 @@ test("a category filters with its subcategories and can't be archived while in u
   const { workspaceId: id, owner } = await startWorkforce();
   const { agents } = owner;
   const create = async (name: string, parentId?: string) => {
-    await agents.createCategory(id, { name, parentId, visibility: "WORKSPACE", memberViewerIds: [], workerViewerIds: [] });
+    await agents.createCategory(id, {
+      name,
+      parentId,
+      visibility: "WORKSPACE",
+      memberViewerIds: [],
+      workerViewerIds: [],
+    });
     return (await agents.loadEditorOptions(id, "agents")).categories.at(-1)?.id ?? "";
   };
   const parent = await create("Finance");
@@ -146,11 +171,22 @@ test("skills are read in windows at their pinned version, through a supervisor t
     content: "4567",
     nextOffset: 8,
   });
-  await agents.upsertOwnedSkillFile(id, agent, skill.id, skill.version, "notes.md", "Short.", "text/markdown");
+  await agents.upsertOwnedSkillFile(
+    id,
+    agent,
+    skill.id,
+    skill.version,
+    "notes.md",
+    "Short.",
+    "text/markdown",
+  );
   await expect(agents.readAssignedSkill(...window)).rejects.toThrow("DESKTOP_AGENT_SKILL_VERSION_CHANGED");
   await agents.setOwnedSkillEnabled(id, agent, skill.id, skill.version + 1, false);
   const copy = await owner.detail(await agents.duplicate(id, agent));
-  expect(copy).toMatchObject({ worker: { name: "Writer (2)" }, skills: [{ name: "style", enabled: false, fileCount: 2 }] });
+  expect(copy).toMatchObject({
+    worker: { name: "Writer (2)" },
+    skills: [{ name: "style", enabled: false, fileCount: 2 }],
+  });
 });
 
 test("skill writes show until a lagging list has caught up", () => {

@@ -14,7 +14,14 @@ function received(method: Method, ...input: unknown[]): unknown[] {
   return values.slice(1);
 }
 
-const edit = { name: "A", provider: "P", description: "", instructions: "", visibility: "PRIVATE", concurrencyLimit: 1 };
+const edit = {
+  name: "A",
+  provider: "P",
+  description: "",
+  instructions: "",
+  visibility: "PRIVATE",
+  concurrencyLimit: 1,
+};
 
 test.each<[Method, unknown[], unknown[]]>([
   ["load", [], [undefined, false, false, false]],
@@ -40,8 +47,16 @@ test.each<[Method, unknown[], string]>([
   ["loadEditorOptions", ["agents", "no id"], "IPC_PAYLOAD_INVALID"],
   ["ostrelGovernance", ["id", "yes"], "OSTREL_AGENT_UNAVAILABLE"],
   ["restore", ["id", 1, "SQUAD"], "IPC_PAYLOAD_INVALID"],
-  ["create", [{ ...edit, permissionGrants: [{ subjectType: "MEMBER", level: "USE" }] }], "PERMISSION_GRANTS_INVALID"],
-  ["archive", ["id", 1, null, { action: "CLEAR", reports: [{ id: "a", version: -1 }] }], "RESOLUTION_INVALID"],
+  [
+    "create",
+    [{ ...edit, permissionGrants: [{ subjectType: "MEMBER", level: "USE" }] }],
+    "PERMISSION_GRANTS_INVALID",
+  ],
+  [
+    "archive",
+    ["id", 1, null, { action: "CLEAR", reports: [{ id: "a", version: -1 }] }],
+    "RESOLUTION_INVALID",
+  ],
   ["testKnowledgeRetrieval", ["id", "query", 3, { mode: "FUZZY" }], "KNOWLEDGE_RETRIEVAL_TEST_INVALID"],
 ])("%s refuses %j", (method, input, code) => {
   expect(() => received(method, ...input)).toThrow(code);

@@ -1,5 +1,9 @@
 /** Fails with `code` when the operation takes longer. The operation goes on, and its outcome is dropped. */
-export async function withTimeout<Result>(operation: Promise<Result>, timeoutMs: number, code: string): Promise<Result> {
+export async function withTimeout<Result>(
+  operation: Promise<Result>,
+  timeoutMs: number,
+  code: string,
+): Promise<Result> {
   const timeout = Promise.withResolvers<never>();
   const timer = setTimeout(() => timeout.reject(new Error(code)), timeoutMs);
   try {

@@ -32,7 +32,12 @@ export function splitIntoChunks(markdown: string): KnowledgePassage[] {
   let isFenced = false;
   const flush = () => {
     const headingPath = headings.map(({ title }) => title);
-    for (const content of pieces(lines.join("\n").replace(/\n{3,}/g, "\n\n").trim())) {
+    for (const content of pieces(
+      lines
+        .join("\n")
+        .replace(/\n{3,}/g, "\n\n")
+        .trim(),
+    )) {
       if (content !== "") chunks.push({ headingPath, content });
     }
     lines = [];

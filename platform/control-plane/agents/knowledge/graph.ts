@@ -42,7 +42,10 @@ export function buildGraph({ sql }: ControlPlane, source: Source, chunks: readon
 
   const document = insert("node", { label: source.displayName, type: "DOCUMENT" }, false);
   for (const { headingPath, content } of chunks) {
-    const section = headingPath.reduce((parent, title) => link(parent, parent + title, title, "SECTION"), document);
+    const section = headingPath.reduce(
+      (parent, title) => link(parent, parent + title, title, "SECTION"),
+      document,
+    );
     for (const [, bold, title, quoted] of content.matchAll(TERM)) {
       const term = (bold ?? title ?? quoted ?? "").trim();
       if (term !== "") link(section, term.toLowerCase(), term, "TERM");

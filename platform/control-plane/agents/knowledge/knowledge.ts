@@ -27,7 +27,12 @@ export const employeeKnowledge = controlPlaneModule({
   migrations: { ...knowledgeMigrations, "create-upload-policies": uploadPolicies.createTable() },
   provides: [
     provide(knowledgeProcessor, (plane) => new KnowledgeProcessor(plane)),
-    provide(employeeContextSections, (plane) => (...recall) => renderKnowledge(plane, ...recall)),
+    provide(
+      employeeContextSections,
+      (plane) =>
+        (...recall) =>
+          renderKnowledge(plane, ...recall),
+    ),
     provide(fileOwnerKinds, (plane) => ({
       type: FILE_OWNER,
       maxBytes: KNOWLEDGE_SOURCE_MAX_FILE_BYTES,
@@ -39,7 +44,11 @@ export const employeeKnowledge = controlPlaneModule({
     provide(fileReferences, (plane) => ({
       isInUse: ({ id: fileId, ownerType, ownerId: employeeId, tenantId, workspaceId }) =>
         ownerType === FILE_OWNER &&
-        sources.count(plane, { tenantId, workspaceId: workspaceId ?? "" }, { where: { employeeId, fileId } }) > 0,
+        sources.count(
+          plane,
+          { tenantId, workspaceId: workspaceId ?? "" },
+          { where: { employeeId, fileId } },
+        ) > 0,
     })),
     provide(workerRemovalObservers, (plane) => (scope, id, change) => {
       if (change === "DELETED") deleteFilesOf(plane, scope, { type: FILE_OWNER, id });
@@ -85,7 +94,10 @@ export const employeeKnowledge = controlPlaneModule({
         const { displayName, mediaType, contentBase64 } = request;
         requireEmployee(plane, caller, id, "UPDATE");
         if (!KNOWLEDGE_MEDIA_TYPES.includes(mediaType)) throw typeNotAllowed();
-        const result = await extractChunks({ content: Buffer.from(contentBase64, "base64"), mediaType }, caller.signal);
+        const result = await extractChunks(
+          { content: Buffer.from(contentBase64, "base64"), mediaType },
+          caller.signal,
+        );
         if ("failureCode" in result) throw new ApiError(422, result.failureCode);
         const { chunks } = result;
         return {
@@ -103,13 +115,20 @@ export const employeeKnowledge = controlPlaneModule({
         const where = { employeeId: employee.id, archived: query.view === "archived" };
         const namesLibrary = Boolean(query.libraryId ?? query.folderId) || query.part === "directories";
         const found = (namesLibrary ? [] : sources.list(plane, caller, { where, descending: true })).filter(
-          (source) => (manages || isRecalledFor(source, caller.actorId)) && foldText(source.displayName).includes(text),
+          (source) =>
+            (manages || isRecalledFor(source, caller.actorId)) && foldText(source.displayName).includes(text),
         );
         return pageOf(found.map(viewOf), query);
       },
 
       testDigitalEmployeeKnowledgeRetrievalV1(caller, _tenant, _workspace, id, request) {
-        const { query, top_k: topK, source_ids: sourceIds = [], minimum_score: minimumScore = 0, mode } = request;
+        const {
+          query,
+          top_k: topK,
+          source_ids: sourceIds = [],
+          minimum_score: minimumScore = 0,
+          mode,
+        } = request;
         const employee = requireEmployee(plane, caller, id, "VIEW");
         if (mode === "SEMANTIC") throw new ApiError(422, "KNOWLEDGE_SEMANTIC_RETRIEVAL_UNAVAILABLE");
         const start = performance.now();
@@ -122,15 +141,18 @@ export const employeeKnowledge = controlPlaneModule({
         return { query, mode: "KEYWORD", hits, durationMillis: Math.round(performance.now() - start) };
       },
 
-      processDigitalEmployeeKnowledgeSourceV1: (caller, _tenant, _workspace, id) => actions.process(caller, id, null),
-      retryDigitalEmployeeKnowledgeSourceV1: (caller, _tenant, _workspace, id, tag) => actions.process(caller, id, tag),
+      processDigitalEmployeeKnowledgeSourceV1: (caller, _tenant, _workspace, id) =>
+        actions.process(caller, id, null),
+      retryDigitalEmployeeKnowledgeSourceV1: (caller, _tenant, _workspace, id, tag) =>
+        actions.process(caller, id, tag),
       terminateDigitalEmployeeKnowledgeSourceV1: (caller, _tenant, _workspace, id, tag) =>
         actions.terminate(caller, id, tag),
       archiveDigitalEmployeeKnowledgeSourceV1: (caller, _tenant, _workspace, id, tag) =>
         actions.setArchived(caller, id, tag, true),
       restoreDigitalEmployeeKnowledgeSourceV1: (caller, _tenant, _workspace, id, tag) =>
         actions.setArchived(caller, id, tag, false),
-      deleteDigitalEmployeeKnowledgeSourceV1: (caller, _tenant, _workspace, id, tag) => actions.remove(caller, id, tag),
+      deleteDigitalEmployeeKnowledgeSourceV1: (caller, _tenant, _workspace, id, tag) =>
+        actions.remove(caller, id, tag),
       updateDigitalEmployeeKnowledgeSourceAccessV1: (caller, _tenant, _workspace, ...write) =>
         actions.setAccess(caller, ...write),
       listDigitalEmployeeKnowledgeChunksV1(caller, _tenant, _workspace, id) {
@@ -139,8 +161,10 @@ export const employeeKnowledge = controlPlaneModule({
       },
       updateDigitalEmployeeKnowledgeChunkV1: (caller, _tenant, _workspace, id, chunkId, tag, { content }) =>
         actions.updateChunk(caller, id, chunkId, tag, content),
-      deleteDigitalEmployeeKnowledgeChunkV1: (caller, _tenant, _workspace, ...write) => actions.deleteChunk(caller, ...write),
-      getDigitalEmployeeKnowledgeSourceGraphV2: (caller, _tenant, _workspace, id) => graphOf(plane, actions.read(caller, id)),
+      deleteDigitalEmployeeKnowledgeChunkV1: (caller, _tenant, _workspace, ...write) =>
+        actions.deleteChunk(caller, ...write),
+      getDigitalEmployeeKnowledgeSourceGraphV2: (caller, _tenant, _workspace, id) =>
+        graphOf(plane, actions.read(caller, id)),
       reviewDigitalEmployeeKnowledgeNodeV1: (caller, _tenant, _workspace, id, tag, { decision }) =>
         actions.review(caller, "node", id, tag, decision),
       reviewDigitalEmployeeKnowledgeEdgeV1: (caller, _tenant, _workspace, id, tag, { decision }) =>

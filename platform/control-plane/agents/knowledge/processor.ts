@@ -20,7 +20,8 @@ export class KnowledgeProcessor {
 
   /** Takes up what a restart interrupted. */
   resume(): void {
-    const rows = this.#plane.sql.all`SELECT data FROM knowledge_sources WHERE data ->> 'status' = 'PROCESSING'`;
+    const rows = this.#plane.sql
+      .all`SELECT data FROM knowledge_sources WHERE data ->> 'status' = 'PROCESSING'`;
     for (const row of rows) this.enqueue(JSON.parse(row["data"] as string) as Source);
   }
 
@@ -28,17 +29,21 @@ export class KnowledgeProcessor {
     this.cancel(source.id);
     const job = new AbortController();
     this.#jobs.set(source.id, job);
-    this.#queue = this.#queue.then(async () => {
-      // The source may also go with its employee or its workspace.
-      const isWanted = () => !job.signal.aborted && sources.find(this.#plane, source, source.id) !== undefined;
-      try {
-        if (isWanted()) await this.#process(source, job.signal, isWanted);
-      } catch (failure) {
-        console.error("[control-plane] A knowledge source could not be processed.", failure);
-        if (isWanted()) this.#finish(source, { status: "FAILED", failureCode: "KNOWLEDGE_SOURCE_PROCESSING_FAILED" });
-      }
-      if (this.#jobs.get(source.id) === job) this.#jobs.delete(source.id);
-    }).catch(() => undefined);
+    this.#queue = this.#queue
+      .then(async () => {
+        // The source may also go with its employee or its workspace.
+        const isWanted = () =>
+          !job.signal.aborted && sources.find(this.#plane, source, source.id) !== undefined;
+        try {
+          if (isWanted()) await this.#process(source, job.signal, isWanted);
+        } catch (failure) {
+          console.error("[control-plane] A knowledge source could not be processed.", failure);
+          if (isWanted())
+            this.#finish(source, { status: "FAILED", failureCode: "KNOWLEDGE_SOURCE_PROCESSING_FAILED" });
+        }
+        if (this.#jobs.get(source.id) === job) this.#jobs.delete(source.id);
+      })
+      .catch(() => undefined);
   }
 
   cancel(sourceId: string): void {
@@ -51,12 +56,20 @@ export class KnowledgeProcessor {
   }
 
   #finish(source: Source, outcome: Partial<SourceFields>): void {
-    sources.update(this.#plane, source, { id: source.id, tag: null, eventType: "KnowledgeSourceProcessed" }, outcome);
+    sources.update(
+      this.#plane,
+      source,
+      { id: source.id, tag: null, eventType: "KnowledgeSourceProcessed" },
+      outcome,
+    );
   }
 
   async #process(source: Source, signal: AbortSignal, isWanted: () => boolean): Promise<void> {
     const plane = this.#plane;
-    const result = await extractChunks({ content: contentPath(plane, source.fileId), mediaType: source.mediaType }, signal);
+    const result = await extractChunks(
+      { content: contentPath(plane, source.fileId), mediaType: source.mediaType },
+      signal,
+    );
     if (!isWanted()) return;
     if ("failureCode" in result) return this.#finish(source, { status: "FAILED", ...result });
     const { chunks } = result;

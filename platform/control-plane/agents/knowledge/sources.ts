@@ -17,12 +17,16 @@ import {
   type SourceFields,
 } from "./store.ts";
 
-export const viewOf = (source: Source): KnowledgeSource => ({ ...source, failureCode: source.failureCode ?? undefined });
+export const viewOf = (source: Source): KnowledgeSource => ({
+  ...source,
+  failureCode: source.failureCode ?? undefined,
+});
 
 const stateConflict = () => new ApiError(409, "KNOWLEDGE_SOURCE_STATE_CONFLICT");
 
 function checkedAccess({ visibility, actorIds }: KnowledgeSourceAccess): KnowledgeSourceAccess {
-  if ((visibility === "CUSTOM") !== actorIds.length > 0) throw new ApiError(422, "KNOWLEDGE_SOURCE_ACL_INVALID");
+  if ((visibility === "CUSTOM") !== actorIds.length > 0)
+    throw new ApiError(422, "KNOWLEDGE_SOURCE_ACL_INVALID");
   return { visibility, actorIds: [...new Set(actorIds)] };
 }
 
@@ -36,11 +40,27 @@ export function sourceActions(plane: ControlPlane) {
     return source;
   }
 
-  const change = (member: Member, id: string, tag: string | null, fieldsOf: (current: Source) => Partial<SourceFields>) =>
-    sources.update(plane, member, { id: require(member, id).id, tag, eventType: "KnowledgeSourceChanged" }, fieldsOf);
+  const change = (
+    member: Member,
+    id: string,
+    tag: string | null,
+    fieldsOf: (current: Source) => Partial<SourceFields>,
+  ) =>
+    sources.update(
+      plane,
+      member,
+      { id: require(member, id).id, tag, eventType: "KnowledgeSourceChanged" },
+      fieldsOf,
+    );
 
   /** The source gets a new version too, which announces the change. */
-  function changeChunk(member: Member, id: string, chunkId: string, tag: string, write: (chunk: Row) => number) {
+  function changeChunk(
+    member: Member,
+    id: string,
+    chunkId: string,
+    tag: string,
+    write: (chunk: Row) => number,
+  ) {
     change(member, id, null, (source) => {
       if (source.status !== "READY") throw stateConflict();
       const chunk = plane.sql
@@ -54,10 +74,20 @@ export function sourceActions(plane: ControlPlane) {
   return {
     read: (member: Member, id: string) => require(member, id, "MANAGE_PERMISSIONS"),
 
-    register(member: Member, workerId: string, fileId: string, displayName: string, access: KnowledgeSourceAccess) {
+    register(
+      member: Member,
+      workerId: string,
+      fileId: string,
+      displayName: string,
+      access: KnowledgeSourceAccess,
+    ) {
       const { id: employeeId } = requireEmployee(plane, member, workerId, "UPDATE");
       const file = findFile(plane, fileId);
-      if (file?.ownerType !== FILE_OWNER || file.ownerId !== employeeId || file.ownerAccountId !== member.actorId) {
+      if (
+        file?.ownerType !== FILE_OWNER ||
+        file.ownerId !== employeeId ||
+        file.ownerAccountId !== member.actorId
+      ) {
         throw new ApiError(404, "KNOWLEDGE_SOURCE_FILE_NOT_FOUND");
       }
       // A repeated request finds the source that it made.
@@ -116,7 +146,8 @@ export function sourceActions(plane: ControlPlane) {
     updateChunk: (member: Member, id: string, chunkId: string, tag: string, content: string) =>
       changeChunk(member, id, chunkId, tag, (chunk) => {
         const position = chunk["position"] as number;
-        plane.sql.run`UPDATE knowledge_chunks SET content = ${content}, version = version + 1 WHERE position = ${position}`;
+        plane.sql
+          .run`UPDATE knowledge_chunks SET content = ${content}, version = version + 1 WHERE position = ${position}`;
         indexChunk(plane, position, { ...passageOf(chunk), content });
         return 0;
       }),
@@ -127,7 +158,13 @@ export function sourceActions(plane: ControlPlane) {
         return -1;
       }),
 
-    review(member: Member, kind: "node" | "edge", elementId: string, tag: string, decision: KnowledgeDecision): void {
+    review(
+      member: Member,
+      kind: "node" | "edge",
+      elementId: string,
+      tag: string,
+      decision: KnowledgeDecision,
+    ): void {
       const id = elementId.toLowerCase();
       const element = plane.sql.get`SELECT source_id, version FROM knowledge_graph
         WHERE id = ${id} AND kind = ${kind} AND workspace_id = ${member.workspaceId}`;

@@ -11,7 +11,10 @@ import { indexTerms } from "./terms.ts";
 export const VERSION_CONFLICT = "KNOWLEDGE_SOURCE_VERSION_CONFLICT";
 export const FILE_OWNER = "EMPLOYEE_KNOWLEDGE";
 
-export type SourceFields = Omit<KnowledgeSource, "id" | "version" | "createdAt" | "updatedAt" | "failureCode"> & {
+export type SourceFields = Omit<
+  KnowledgeSource,
+  "id" | "version" | "createdAt" | "updatedAt" | "failureCode"
+> & {
   readonly failureCode: string | null;
 };
 export type Source = StoredRecord<SourceFields>;
@@ -67,11 +70,20 @@ export const passageOf = (row: Row): KnowledgePassage => ({
 export const passageTerms = ({ headingPath, content }: KnowledgePassage): string[] =>
   indexTerms([...headingPath, content].join("\n"));
 
-export function indexChunk({ sql }: ControlPlane, position: number | bigint, passage: KnowledgePassage): void {
+export function indexChunk(
+  { sql }: ControlPlane,
+  position: number | bigint,
+  passage: KnowledgePassage,
+): void {
   sql.run`INSERT OR REPLACE INTO knowledge_index (rowid, terms) VALUES (${BigInt(position)}, ${passageTerms(passage).join(" ")})`;
 }
 
-export function insertChunk(plane: ControlPlane, source: Source, ordinal: number, passage: KnowledgePassage): void {
+export function insertChunk(
+  plane: ControlPlane,
+  source: Source,
+  ordinal: number,
+  passage: KnowledgePassage,
+): void {
   const { lastInsertRowid } = plane.sql.run`INSERT INTO knowledge_chunks VALUES (NULL, ${newId()}, ${ordinal},
     ${JSON.stringify(passage.headingPath)}, ${passage.content}, 1, ${new Date(plane.now()).toISOString()},
     ${source.workspaceId}, ${source.id})`;

@@ -3,7 +3,9 @@ const WIDE = String.raw`\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{S
 const RUNS = new RegExp(String.raw`([${WIDE}]+)|[[\p{L}\p{M}\p{N}]--[${WIDE}]]+`, "gv");
 
 const STOP_WORDS = new Set(
-  "a an and are be can do does for how i in is it of on or the to we what when where which who with".split(" "),
+  "a an and are be can do does for how i in is it of on or the to we what when where which who with".split(
+    " ",
+  ),
 );
 
 /** Crude, but the same for a text and its query. */

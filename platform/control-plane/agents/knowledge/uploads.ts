@@ -34,7 +34,11 @@ export function authorizeUploads(
   files: readonly UploadRequest[],
 ): UploadGrant[] {
   const { id } = requireEmployee(plane, caller, employeeId, "UPDATE");
-  const { allowedExtensions, maxFileBytes, maxFiles } = uploadPolicies.read(plane, caller, caller.workspaceId);
+  const { allowedExtensions, maxFileBytes, maxFiles } = uploadPolicies.read(
+    plane,
+    caller,
+    caller.workspaceId,
+  );
   const isAllowed = (mediaType: string) =>
     KNOWLEDGE_MEDIA_TYPES.includes(mediaType) &&
     allowedExtensions.some((extension) =>

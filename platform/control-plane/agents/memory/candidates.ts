@@ -28,13 +28,16 @@ const candidate = (subject: string, text: string, isLasting: boolean): MemoryCon
 
 /** A message's lasting statements, or else the request itself. Nothing that looks like a credential is kept. */
 export function extractCandidates(author: string, message: string): MemoryContent[] {
-  const text = message.slice(0, MAX_READ_LENGTH).replace(/\[(@?[^\]\n]{1,100})\]\(mention:[^)\n]{1,200}\)/g, "$1");
+  const text = message
+    .slice(0, MAX_READ_LENGTH)
+    .replace(/\[(@?[^\]\n]{1,100})\]\(mention:[^)\n]{1,200}\)/g, "$1");
   const sentences = text
     .split(/(?<=[。！？；\n])|(?<=[.!?])\s/)
     .map((sentence) => sentence.trim())
     .filter((sentence) => sentence !== "" && !containsCredentialLikeText(sentence));
   const lasting = sentences.filter((sentence) => LASTING.test(sentence) && !/[?？]$/.test(sentence));
-  if (lasting.length > 0) return lasting.slice(0, MAX_CANDIDATES).map((each) => candidate(author, each, true));
+  if (lasting.length > 0)
+    return lasting.slice(0, MAX_CANDIDATES).map((each) => candidate(author, each, true));
   const request = sentences.join(" ");
   return request.length < MIN_REQUEST_LENGTH ? [] : [candidate(author, request, false)];
 }

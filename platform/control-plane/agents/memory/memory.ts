@@ -48,7 +48,12 @@ const policies = settingsTable<MemoryPolicyInput>({
 });
 
 /** Newest first, without those that nobody has touched for the retention period. */
-function retained(plane: ControlPlane, scope: WorkspaceScope, employeeId: string, status: EmployeeMemory["status"]) {
+function retained(
+  plane: ControlPlane,
+  scope: WorkspaceScope,
+  employeeId: string,
+  status: EmployeeMemory["status"],
+) {
   const since = new Date(plane.now() - policies.read(plane, scope, employeeId).retentionDays * DAY_MS);
   const filter = fragment`${field("updatedAt")} >= ${since.toISOString()}`;
   return memories.list(plane, scope, { where: { employeeId, status }, filter, descending: true }, MAX_LISTED);
@@ -147,18 +152,28 @@ export const employeeMemory = controlPlaneModule({
       proposeDigitalEmployeeConversationMemoryV1(caller, _tenant, _workspace, { employeeIds, ...turn }) {
         for (const id of new Set(employeeIds)) {
           const worker = findWorker(plane, caller, id);
-          if (worker?.workerKind === "DIGITAL_EMPLOYEE" && allowedActions(plane, caller, worker).includes("USE")) {
+          if (
+            worker?.workerKind === "DIGITAL_EMPLOYEE" &&
+            allowedActions(plane, caller, worker).includes("USE")
+          ) {
             propose(plane, caller, worker, turn);
           }
         }
       },
 
-      consolidateDigitalEmployeeInfiniteMemoryTurnV1(caller, _tenant, _workspace, id, { executionAttemptIds, ...turn }) {
+      consolidateDigitalEmployeeInfiniteMemoryTurnV1(
+        caller,
+        _tenant,
+        _workspace,
+        id,
+        { executionAttemptIds, ...turn },
+      ) {
         const isOwnSuccess = (attemptId: string) => {
           const { workerId, requesterId, state } = plane.service(executionQueue).find(attemptId) ?? {};
           return workerId === id.toLowerCase() && requesterId === caller.actorId && state === "SUCCEEDED";
         };
-        if (!executionAttemptIds.every(isOwnSuccess)) throw new ApiError(409, "MEMORY_TURN_EXECUTION_INVALID");
+        if (!executionAttemptIds.every(isOwnSuccess))
+          throw new ApiError(409, "MEMORY_TURN_EXECUTION_INVALID");
         const employee = requireActiveWorker(plane, caller, id);
         return employee.workerKind === "DIGITAL_EMPLOYEE" && propose(plane, caller, employee, turn)
           ? { status: "SUCCEEDED" }

@@ -17,7 +17,9 @@ interface ModelUsage {
 
 /** At today's prices. A model without a price costs nothing. */
 function costOf(plane: ControlPlane, worker: Worker, usage: ModelUsage): number {
-  const configuration = listConfigurations(plane, worker, "CHAT").find(({ provider }) => provider === usage.modelProvider);
+  const configuration = listConfigurations(plane, worker, "CHAT").find(
+    ({ provider }) => provider === usage.modelProvider,
+  );
   const prices = parseModelPricingSettings(configuration?.settings["modelPricing"] ?? "")[usage.model ?? ""];
   const { inputPerMillion = 0, outputPerMillion = 0 } = prices ?? {};
   return (usage.inputTokens * inputPerMillion + usage.outputTokens * outputPerMillion) / 1_000_000;
@@ -52,5 +54,6 @@ export const watchRunBudgets = (plane: ControlPlane) =>
     if (!worker?.budget?.perRunCostBudget) return;
     const queue = plane.service(executionQueue);
     const execution = queue.find(aggregateId);
-    if (execution && isOverBudget(plane, worker, execution)) queue.cancel(aggregateId, "AGENT_BUDGET_EXCEEDED");
+    if (execution && isOverBudget(plane, worker, execution))
+      queue.cancel(aggregateId, "AGENT_BUDGET_EXCEEDED");
   });

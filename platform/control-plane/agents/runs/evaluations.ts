@@ -29,7 +29,9 @@ export const evaluations = recordTable<Omit<ReplyEvaluation, "id" | "createdAt">
 export const listEvaluations = (plane: ControlPlane, worker: Worker): ReplyEvaluation[] =>
   evaluations.list(plane, worker, { where: { employeeId: worker.id }, descending: true }, LISTED_EVALUATIONS);
 
-const verdictSchema = z.lazy(() => z.object({ passed: z.boolean(), reasons: z._default(z.array(z.string()), []) }));
+const verdictSchema = z.lazy(() =>
+  z.object({ passed: z.boolean(), reasons: z._default(z.array(z.string()), []) }),
+);
 
 async function judge(
   plane: ControlPlane,
@@ -52,7 +54,10 @@ async function judge(
   } catch (failure) {
     throw failure instanceof ApiError ? unavailable : failure;
   }
-  const verdict = tryParse(verdictSchema, parseJson(response.slice(response.indexOf("{"), response.lastIndexOf("}") + 1)));
+  const verdict = tryParse(
+    verdictSchema,
+    parseJson(response.slice(response.indexOf("{"), response.lastIndexOf("}") + 1)),
+  );
   if (!verdict) throw unavailable;
   if (verdict.passed) return { failedDimensions: [], reasons: [] };
   const reasons = verdict.reasons.slice(0, MAX_REASONS).map((reason) => reason.slice(0, MAX_REASON_LENGTH));
@@ -73,5 +78,10 @@ export async function evaluateReply(
   else if (redactKnownForms(answer, "") !== answer) verdict = { failedDimensions: ["SAFETY"], reasons: [] };
   else if (criteria) verdict = await judge(plane, caller, criteria, request);
   const passed = verdict.failedDimensions.length === 0;
-  return evaluations.create(plane, caller, "ReplyEvaluated", { ...verdict, employeeId: employee.id, purpose, passed });
+  return evaluations.create(plane, caller, "ReplyEvaluated", {
+    ...verdict,
+    employeeId: employee.id,
+    purpose,
+    passed,
+  });
 }

@@ -14,8 +14,14 @@ export const describeRole = ({ name, roleTitle, responsibilities }: Worker): str
     .join("\n");
 
 /** With `ownModel` false the caller supplies the model, and the worker's may be gone. */
-export function profileOf(plane: ControlPlane, member: Member, worker: Worker, ownModel = true): WorkerProfile {
-  const { provider, model, instructions, thinkingLevel, toolServerReferences, concurrencyLimit } = worker.configuration;
+export function profileOf(
+  plane: ControlPlane,
+  member: Member,
+  worker: Worker,
+  ownModel = true,
+): WorkerProfile {
+  const { provider, model, instructions, thinkingLevel, toolServerReferences, concurrencyLimit } =
+    worker.configuration;
   if (provider !== "CV_AGENT") throw new ApiError(422, "WORKER_REQUESTER_RUNTIME_POLICY_VIOLATION");
   const offering = ownModel && model !== undefined ? requireOffering(plane, member, worker) : undefined;
   const role = worker.workerKind === "DIGITAL_EMPLOYEE" ? describeRole(worker) : "";

@@ -23,7 +23,13 @@ import { RULES_MODEL } from "../../models/rulesChat.ts";
 import { completeChat } from "../../models/upstream/forwardChat.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { provide } from "../../services.ts";
-import { requireEmployee, requireInvokable, requireWorker, workerArchived, workerNotFound } from "../access.ts";
+import {
+  requireEmployee,
+  requireInvokable,
+  requireWorker,
+  workerArchived,
+  workerNotFound,
+} from "../access.ts";
 import { pageOf } from "../directory.ts";
 import { employeeSchedules } from "../services.ts";
 import { deletedWithWorker, findWorker, type Worker } from "../store.ts";
@@ -37,15 +43,28 @@ import { describeRole, profileOf } from "./profile.ts";
 const HEALTH_CHECK_TIMEOUT_MS = 30_000;
 
 /** Every new execution passes here, whichever domain enqueues or retries it. */
-function admit(plane: ControlPlane, worker: Worker, { retryOf, source, requesterId, workspaceId }: ExecutionRecord) {
+function admit(
+  plane: ControlPlane,
+  worker: Worker,
+  { retryOf, source, requesterId, workspaceId }: ExecutionRecord,
+) {
   if (worker.lifecycle === "ARCHIVED") throw workerArchived();
   if (retryOf !== null && (source.type === "DIRECT" || source.type === "AGENT_TEST")) {
-    requireWorker(plane, actAs(plane, { actorId: requesterId, workspaceId, locale: "en-US" }), worker.id, "USE");
+    requireWorker(
+      plane,
+      actAs(plane, { actorId: requesterId, workspaceId, locale: "en-US" }),
+      worker.id,
+      "USE",
+    );
   }
   requireMonthlyBudget(plane, worker);
 }
 
-function trackExecution(plane: ControlPlane, execution: ExecutionRecord, previous: ExecutionState | undefined): void {
+function trackExecution(
+  plane: ControlPlane,
+  execution: ExecutionRecord,
+  previous: ExecutionState | undefined,
+): void {
   const isNew = previous === undefined;
   if (!isNew && !isTerminalExecutionState(execution.state)) return;
   const worker = findWorker(plane, execution, execution.workerId);
@@ -96,7 +115,12 @@ function startRun(
   };
 }
 
-async function modelHealth(plane: ControlPlane, caller: WorkspaceCaller, id: string, check: boolean): Promise<ModelHealth> {
+async function modelHealth(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  check: boolean,
+): Promise<ModelHealth> {
   const employee = requireEmployee(plane, caller, id, check ? "USE" : "VIEW");
   if (employee.configuration.model === undefined && listOfferings(plane, caller, "CHAT").length === 0) {
     return { status: "CONFIGURED", model: RULES_MODEL };
@@ -135,7 +159,10 @@ export const agentRuns = controlPlaneModule({
       profile: (caller, id, direct) =>
         profileOf(plane, caller, requireWorker(plane, caller, id, "USE"), !direct?.agentInvocation),
     })),
-    provide(executionObservers, (plane) => (execution, previous) => trackExecution(plane, execution, previous)),
+    provide(
+      executionObservers,
+      (plane) => (execution, previous) => trackExecution(plane, execution, previous),
+    ),
     provide(executionResources, (plane) => (execution) => {
       const worker = findWorker(plane, execution, execution.workerId);
       return worker?.workerKind === "DIGITAL_EMPLOYEE"
@@ -150,8 +177,10 @@ export const agentRuns = controlPlaneModule({
       return worker;
     };
     return {
-      startAgentTestV1: (caller, _tenant, _workspace, id, request) => startRun(plane, caller, "AGENT", id, request, true),
-      startAgentRunV1: (caller, _tenant, _workspace, id, request) => startRun(plane, caller, "AGENT", id, request),
+      startAgentTestV1: (caller, _tenant, _workspace, id, request) =>
+        startRun(plane, caller, "AGENT", id, request, true),
+      startAgentRunV1: (caller, _tenant, _workspace, id, request) =>
+        startRun(plane, caller, "AGENT", id, request),
       startDigitalEmployeeRunV1: (caller, _tenant, _workspace, id, request) =>
         startRun(plane, caller, "DIGITAL_EMPLOYEE", id, request),
       listWorkerRunsV1: (caller, _tenant, _workspace, id, query) =>
@@ -165,7 +194,13 @@ export const agentRuns = controlPlaneModule({
         tokenUsageOf(plane, requireEmployee(plane, caller, id, "VIEW"), range),
       digitalEmployeeModelHealth: (caller, _tenant, _workspace, id, check) =>
         modelHealth(plane, caller, id, check === "true"),
-      prepareWorkbenchDigitalEmployeeContextV1(caller, _tenant, _workspace, id, { runId, taskBrief, invocation }) {
+      prepareWorkbenchDigitalEmployeeContextV1(
+        caller,
+        _tenant,
+        _workspace,
+        id,
+        { runId, taskBrief, invocation },
+      ) {
         const employee = invokedEmployee(plane, caller, id, invocation);
         const context = `${describeRole(employee)}\n\n${recallFor(plane, employee, caller.actorId, taskBrief)}`;
         return { snapshotId: newId(), runId, renderedContext: limitContext(context.trim()) };

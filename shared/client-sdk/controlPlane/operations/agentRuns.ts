@@ -55,10 +55,16 @@ export const agentRunOperations = {
   startAgentTestV1: start(`${AGENT}/tests`),
   startAgentRunV1: start(`${AGENT}/runs`),
   startDigitalEmployeeRunV1: start(`${EMPLOYEE}/runs`),
-  listWorkerRunsV1: operation(`GET ${WORKER}/runs`, ...worker, query<AgentRunQuery>()).returns<AgentRunPage>(),
-  listDigitalEmployeeSchedulesV1: operation(`GET ${EMPLOYEE}/schedules`, ...worker, query<PageQuery>()).returns<
-    Page<EmployeeSchedule>
-  >(),
+  listWorkerRunsV1: operation(
+    `GET ${WORKER}/runs`,
+    ...worker,
+    query<AgentRunQuery>(),
+  ).returns<AgentRunPage>(),
+  listDigitalEmployeeSchedulesV1: operation(
+    `GET ${EMPLOYEE}/schedules`,
+    ...worker,
+    query<PageQuery>(),
+  ).returns<Page<EmployeeSchedule>>(),
   digitalEmployeeTokenUsage: operation(
     `GET ${EMPLOYEE}/token-usage`,
     ...worker,

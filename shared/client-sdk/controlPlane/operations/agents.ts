@@ -122,7 +122,11 @@ export const workerOperations = {
   queryAgentDirectoryV1: operation(`GET ${WORKSPACE}/agent-directory`, ...workspace, directoryQuery).returns<
     DirectoryPage<AgentRecord>
   >(),
-  createAgentV1: operation(`POST ${WORKSPACE}/agents`, ...workspace, body(creationSchema)).returns<AgentRecord>(),
+  createAgentV1: operation(
+    `POST ${WORKSPACE}/agents`,
+    ...workspace,
+    body(creationSchema),
+  ).returns<AgentRecord>(),
   /** A copy under a free name, without the source's skills. */
   createAgentFromTemplateV1: operation(
     `POST ${WORKSPACE}/agents:from-template`,
@@ -143,10 +147,18 @@ export const workerOperations = {
     ...workspace,
     directoryQuery,
   ).returns<DirectoryPage<AgentRecord>>(),
-  checkDigitalEmployeeNameV1: operation(`GET ${WORKSPACE}/digital-employee-names`, ...workspace, "name").returns<{
+  checkDigitalEmployeeNameV1: operation(
+    `GET ${WORKSPACE}/digital-employee-names`,
+    ...workspace,
+    "name",
+  ).returns<{
     readonly available: boolean;
   }>(),
-  createDigitalEmployeeV1: operation(`POST ${EMPLOYEES}`, ...workspace, body(creationSchema)).returns<AgentRecord>(),
+  createDigitalEmployeeV1: operation(
+    `POST ${EMPLOYEES}`,
+    ...workspace,
+    body(creationSchema),
+  ).returns<AgentRecord>(),
   getDigitalEmployeeV1: employee.get,
   updateDigitalEmployeeV1: employee.update,
   getDigitalEmployeeArchiveImpactV1: operation(
@@ -166,7 +178,9 @@ export const workerOperations = {
   deleteDigitalEmployeesV1: operation(`POST ${EMPLOYEES}:delete`, ...workspace, employeesBody),
 
   getWorkerV1: operation(`GET ${WORKER}`, ...worker).returns<AgentRecord>(),
-  listWorkerSummariesV1: operation(`GET ${WORKSPACE}/workers`, ...workspace).returns<readonly WorkerSummary[]>(),
+  listWorkerSummariesV1: operation(`GET ${WORKSPACE}/workers`, ...workspace).returns<
+    readonly WorkerSummary[]
+  >(),
   getWorkerDetailsV1: operation(`GET ${WORKER}/details`, ...worker).returns<
     Pick<WorkerDetails, "selectedHistory" | "selectedRuns" | "selectedStatistics" | "selectedEvaluations"> & {
       readonly team: readonly AgentRecord[];
@@ -201,7 +215,9 @@ const categorySchema = z.lazy(() =>
   }),
 );
 
-const releaseBody = body(z.lazy(() => z.object({ changeSummary: filled(1000), expectedWorkerVersion: count })));
+const releaseBody = body(
+  z.lazy(() => z.object({ changeSummary: filled(1000), expectedWorkerVersion: count })),
+);
 
 const budgetSchema = z.lazy(() =>
   z.object({
@@ -236,7 +252,11 @@ export const workerManagementOperations = {
     ...workspace,
     body(categorySchema),
   ).returns<AgentCategory>(),
-  updateAgentCategoryV1: operation(`PUT ${CATEGORY}`, ...category, body(categorySchema)).returns<AgentCategory>(),
+  updateAgentCategoryV1: operation(
+    `PUT ${CATEGORY}`,
+    ...category,
+    body(categorySchema),
+  ).returns<AgentCategory>(),
   archiveAgentCategoryV1: operation(`POST ${CATEGORY}:archive`, ...category).returns<AgentCategory>(),
   restoreAgentCategoryV1: operation(`POST ${CATEGORY}:restore`, ...category).returns<AgentCategory>(),
 

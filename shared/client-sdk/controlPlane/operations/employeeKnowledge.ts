@@ -61,7 +61,10 @@ export interface KnowledgeAssociation {
 type LibraryPage = Page<KnowledgeLibraryEntry>;
 
 export const employeeKnowledgeOperations = {
-  getEmployeeKnowledgeUploadPolicyV1: operation(`GET ${POLICY}`, ...workspace).returns<KnowledgeUploadPolicy>(),
+  getEmployeeKnowledgeUploadPolicyV1: operation(
+    `GET ${POLICY}`,
+    ...workspace,
+  ).returns<KnowledgeUploadPolicy>(),
   updateEmployeeKnowledgeUploadPolicyV1: operation(`PUT ${POLICY}`, ...workspace, body(policySchema))
     .role("ADMIN")
     .returns<KnowledgeUploadPolicy>(),
@@ -80,14 +83,21 @@ export const employeeKnowledgeOperations = {
     ...worker,
     body(
       z.lazy(() =>
-        z.object({ fileId: uuid, displayName: trimmed(255), recallVisibility: visibility, recallActorIds: actorIds }),
+        z.object({
+          fileId: uuid,
+          displayName: trimmed(255),
+          recallVisibility: visibility,
+          recallActorIds: actorIds,
+        }),
       ),
     ),
   ).returns<KnowledgeSource>(),
   previewDigitalEmployeeKnowledgeContentV1: operation(
     `POST ${KNOWLEDGE}:preview`,
     ...worker,
-    body(z.lazy(() => z.object({ displayName: trimmed(255), mediaType: line(255), contentBase64: z.string() }))),
+    body(
+      z.lazy(() => z.object({ displayName: trimmed(255), mediaType: line(255), contentBase64: z.string() })),
+    ),
   )
     .maxBody(1.5 * KNOWLEDGE_PREVIEW_MAX_FILE_BYTES)
     .timeout(PREVIEW_TIMEOUT_MS)
@@ -97,7 +107,11 @@ export const employeeKnowledgeOperations = {
     ...worker,
     query<KnowledgeSourceQuery>(),
   ).returns<Page<KnowledgeSource>>(),
-  testDigitalEmployeeKnowledgeRetrievalV1: operation(`POST ${KNOWLEDGE}:test`, ...worker, body(retrievalTestSchema))
+  testDigitalEmployeeKnowledgeRetrievalV1: operation(
+    `POST ${KNOWLEDGE}:test`,
+    ...worker,
+    body(retrievalTestSchema),
+  )
     .role("ADMIN")
     .returns<KnowledgeRetrievalResult>(),
 
@@ -124,7 +138,12 @@ export const employeeKnowledgeOperations = {
     entityTag,
     body(z.lazy(() => z.object({ content: chunkContent }))),
   ),
-  deleteDigitalEmployeeKnowledgeChunkV1: operation(`DELETE ${SOURCE}/chunks/{chunkId}`, ...source, "chunkId", entityTag),
+  deleteDigitalEmployeeKnowledgeChunkV1: operation(
+    `DELETE ${SOURCE}/chunks/{chunkId}`,
+    ...source,
+    "chunkId",
+    entityTag,
+  ),
   getDigitalEmployeeKnowledgeSourceGraphV2: operation(
     "GET /v2/tenants/{tenantId}/workspaces/{workspaceId}/knowledge-sources/{sourceId}/graph",
     ...source,
@@ -138,7 +157,12 @@ export const employeeKnowledgeOperations = {
     ...worker,
     query<KnowledgeLibraryQuery>(),
   ).returns<LibraryPage>(),
-  bindDigitalEmployeeLibrary: operation(`PUT ${KNOWLEDGE}/libraries/{libraryId}`, ...worker, "libraryId", "bound"),
+  bindDigitalEmployeeLibrary: operation(
+    `PUT ${KNOWLEDGE}/libraries/{libraryId}`,
+    ...worker,
+    "libraryId",
+    "bound",
+  ),
   digitalEmployeeKnowledgeFolders: operation(
     `GET ${KNOWLEDGE}/libraries/{libraryId}/folders`,
     ...worker,

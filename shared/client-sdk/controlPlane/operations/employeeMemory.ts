@@ -27,7 +27,10 @@ export type ConversationTurn = z.infer<z.ZodMiniObject<ReturnType<typeof turnFie
 
 /** A turn yields its candidates once, however often it is submitted. */
 export const employeeMemoryOperations = {
-  getDigitalEmployeeMemoryV1: operation(`GET ${EMPLOYEE}/memory`, ...worker).returns<EmployeeMemoryOverview>(),
+  getDigitalEmployeeMemoryV1: operation(
+    `GET ${EMPLOYEE}/memory`,
+    ...worker,
+  ).returns<EmployeeMemoryOverview>(),
   proposeDigitalEmployeeConversationMemoryV1: operation(
     `POST ${WORKSPACE}/employee-memories:propose`,
     ...workspace,

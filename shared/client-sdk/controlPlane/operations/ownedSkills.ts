@@ -40,20 +40,30 @@ function operationsBelow(path: typeof AGENT | typeof EMPLOYEE) {
     importFromLibrary: operation(
       `POST ${skills}:import-library`,
       ...worker,
-      body(z.lazy(() => z.object({ skillId: normalizedUuid, expectedVersion: count, source: z.enum(LIBRARY_SOURCES) }))),
+      body(
+        z.lazy(() =>
+          z.object({ skillId: normalizedUuid, expectedVersion: count, source: z.enum(LIBRARY_SOURCES) }),
+        ),
+      ),
     ).returns<OwnedSkill>(),
     update: operation(`PATCH ${one}`, ...skill, body(z.lazy(() => z.object(about())))).returns<OwnedSkill>(),
     replaceFiles: operation(
       `PUT ${one}/files`,
       ...skill,
-      body(z.lazy(() => z.object({ name: z.optional(skillName), description: z.optional(skillDescription), files }))),
+      body(
+        z.lazy(() =>
+          z.object({ name: z.optional(skillName), description: z.optional(skillDescription), files }),
+        ),
+      ),
     )
       .maxBody(MAX_SKILL_REQUEST_BYTES)
       .timeout(SKILL_TRANSFER_TIMEOUT_MS)
       .returns<OwnedSkill>(),
-    upsertFile: operation(`POST ${one}/files`, ...skill, body(z.lazy(() => z.object(skillFileFields())))).maxBody(
-      MAX_SKILL_REQUEST_BYTES,
-    ),
+    upsertFile: operation(
+      `POST ${one}/files`,
+      ...skill,
+      body(z.lazy(() => z.object(skillFileFields()))),
+    ).maxBody(MAX_SKILL_REQUEST_BYTES),
     setEnabled: operation(
       `PUT ${one}/enabled`,
       ...skill,
@@ -89,7 +99,12 @@ export const ownedSkillOperations = {
   listInvocationSkillsV1: operation(`POST ${WORKER}/invocation-skills`, ...worker, invocationBody).returns<
     readonly OwnedSkill[]
   >(),
-  getInvocationSkillV1: operation(`POST ${WORKER}/invocation-skills/{skillId}`, ...worker, "skillId", invocationBody)
+  getInvocationSkillV1: operation(
+    `POST ${WORKER}/invocation-skills/{skillId}`,
+    ...worker,
+    "skillId",
+    invocationBody,
+  )
     .timeout(SKILL_TRANSFER_TIMEOUT_MS)
     .returns<OwnedSkillDetail>(),
   listSelectableSkillsV1: operation(

@@ -9,7 +9,9 @@ import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import * as z from "zod/mini";
 import { requireUuid, type AgentsContext } from "../context.ts";
 
-export type EmployeeJob = Readonly<Record<"name" | "roleTitle" | "responsibilities" | "instructions", string>>;
+export type EmployeeJob = Readonly<
+  Record<"name" | "roleTitle" | "responsibilities" | "instructions", string>
+>;
 
 export interface EmployeeOrchestrationRequest {
   readonly employeeId: string;
@@ -47,7 +49,10 @@ function firstUniqueModel({ modelProviders }: AgentEditorOptions): string {
     );
   const [first] = [...Map.groupBy(candidates, ({ model }) => model).values()]
     .flatMap((same) => (same.length === 1 ? same : []))
-    .toSorted((one, other) => one.provider.localeCompare(other.provider, "en-US") || one.model.localeCompare(other.model, "en-US"));
+    .toSorted(
+      (one, other) =>
+        one.provider.localeCompare(other.provider, "en-US") || one.model.localeCompare(other.model, "en-US"),
+    );
   if (!first) throw new Error("WORKBENCH_DIGITAL_EMPLOYEE_MODEL_REQUIRED");
   return first.model;
 }
@@ -55,13 +60,21 @@ function firstUniqueModel({ modelProviders }: AgentEditorOptions): string {
 /** What a workbench turn needs of digital employees. */
 export const employeeCollaboration = ({ client, target }: AgentsContext, workers: Workers) => ({
   /** Retrieved anew for each delegation, so a revoked source never survives and no member sees another's. */
-  async prepareDigitalEmployeeContext(workspaceId: string, employeeId: string, brief: string, invocation?: InvocationContext) {
+  async prepareDigitalEmployeeContext(
+    workspaceId: string,
+    employeeId: string,
+    brief: string,
+    invocation?: InvocationContext,
+  ) {
     const { path, bearer } = await target(workspaceId, employeeId);
     if (brief.trim() === "") throw new Error("DESKTOP_EMPLOYEE_CONTEXT_REQUEST_INVALID");
     const request = { runId: randomUUID(), taskBrief: brief.slice(0, MAX_EMPLOYEE_BRIEF_LENGTH), invocation };
     const response = await client.prepareWorkbenchDigitalEmployeeContextV1(...path, request, bearer);
     requireUuid(response.snapshotId);
-    const expected = z.object({ runId: z.literal(request.runId), renderedContext: filled(MAX_EMPLOYEE_CONTEXT_LENGTH) });
+    const expected = z.object({
+      runId: z.literal(request.runId),
+      renderedContext: filled(MAX_EMPLOYEE_CONTEXT_LENGTH),
+    });
     return parse(expected, response, "DESKTOP_EMPLOYEE_CONTEXT_RESPONSE_INVALID").renderedContext;
   },
 
@@ -101,7 +114,11 @@ export const employeeCollaboration = ({ client, target }: AgentsContext, workers
   /** The workbench's model supplies only the job; everything else is the host's choice. */
   async createDigitalEmployeeFromWorkbench(workspaceId: string, job: EmployeeJob) {
     const model = firstUniqueModel(await workers.loadEditorOptions(workspaceId, "digitalEmployees"));
-    const profile = { name: job.name.trim(), roleTitle: job.roleTitle.trim(), responsibilities: job.responsibilities.trim() };
+    const profile = {
+      name: job.name.trim(),
+      roleTitle: job.roleTitle.trim(),
+      responsibilities: job.responsibilities.trim(),
+    };
     const id = await workers.create(workspaceId, {
       ...profile,
       provider: "CV_AGENT",

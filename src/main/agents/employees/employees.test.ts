@@ -33,25 +33,38 @@ async function startEmployee() {
 
 test("a document is found in Chinese and English, as edited, until it is archived", async () => {
   const { agents, id, employee, upload } = await startEmployee();
-  const expired = { uploadId: id, uploadUri: `/v1/files/uploads/${id}/content`, expiresAt: "", maximumLength: 1000 };
+  const expired = {
+    uploadId: id,
+    uploadUri: `/v1/files/uploads/${id}/content`,
+    expiresAt: "",
+    maximumLength: 1000,
+  };
   const source = await upload(HANDBOOK, { authorization: expired });
   const found = async (query: string) =>
-    (await agents.testKnowledgeRetrieval(id, employee, query, 5)).hits.map(({ headingPath }) => headingPath.at(-1));
+    (await agents.testKnowledgeRetrieval(id, employee, query, 5)).hits.map(({ headingPath }) =>
+      headingPath.at(-1),
+    );
   expect(await found("住宿费能报销多少？")).toEqual(["差旅报销"]);
   expect(await found('How many "holiday" OR days* do I get?')).toEqual(["Holidays"]);
   const [chunk] = await agents.listKnowledgeChunks(id, source.id);
   await agents.updateKnowledgeChunk(id, source.id, chunk?.id ?? "", 1, "高铁限二等座。");
-  await expect(agents.deleteKnowledgeChunk(id, source.id, chunk?.id ?? "", 1)).rejects.toThrow("VERSION_CONFLICT");
+  await expect(agents.deleteKnowledgeChunk(id, source.id, chunk?.id ?? "", 1)).rejects.toThrow(
+    "VERSION_CONFLICT",
+  );
   expect([await found("住宿"), await found("高铁")]).toEqual([[], ["差旅报销"]]);
 
-  const term = (await agents.getKnowledgeSourceGraph(id, source.id)).nodes.find(({ type }) => type === "TERM");
+  const term = (await agents.getKnowledgeSourceGraph(id, source.id)).nodes.find(
+    ({ type }) => type === "TERM",
+  );
   await agents.reviewKnowledgeGraphNode(id, term?.id ?? "", 1, "ACTIVE");
   expect((await agents.getKnowledgeSourceGraph(id, source.id)).nodes).toContainEqual(
     expect.objectContaining({ label: "五百元", status: "ACTIVE" }),
   );
   await agents.archiveKnowledgeSource(id, source.id, source.version + 1);
   expect(await found("高铁")).toEqual([]);
-  expect(await agents.changeDigitalEmployeeLifecycle(id, "delete", [{ id: employee, version: 1 }])).toEqual({ ok: true });
+  expect(await agents.changeDigitalEmployeeLifecycle(id, "delete", [{ id: employee, version: 1 }])).toEqual({
+    ok: true,
+  });
 });
 
 test("a source is recalled only for those whom its access names, and a broken one says why", async () => {
@@ -72,8 +85,15 @@ test("a source is recalled only for those whom its access names, and a broken on
 test("a turn yields its candidates once, and only promoted ones are remembered", async () => {
   const { agents, id, employee, owner, client, tenantId, wait } = await startEmployee();
   const text = "请记住周报一律用中文。以后用 password=hunter2secret 登录。帮我订机票。";
-  const turn = { employeeIds: [employee], sourceSessionId: "s", sourceSequence: 1, text, occurredAt: "2026-05-04" };
-  const propose = () => client.proposeDigitalEmployeeConversationMemoryV1(tenantId, id, turn, owner.scope.accessToken);
+  const turn = {
+    employeeIds: [employee],
+    sourceSessionId: "s",
+    sourceSequence: 1,
+    text,
+    occurredAt: "2026-05-04",
+  };
+  const propose = () =>
+    client.proposeDigitalEmployeeConversationMemoryV1(tenantId, id, turn, owner.scope.accessToken);
   await propose();
   await propose();
   const { candidates = [] } = (await owner.detail(employee)).selectedMemory ?? {};
@@ -92,6 +112,11 @@ test("a reply passes its gate only if it is sound, and criteria that no model ca
   const gate = await agents.createEmployeeReplyGate(id, { employeeId: employee, query: "Status?" });
   expect(await gate.verify("All is well.", "")).toMatchObject({ passed: true });
   expect(await gate.verify(" ", "")).toBeUndefined();
-  await agents.update(id, employee, 1, employeeEdit("小周", { parameters: '{"replyCriteria":"Cite a source."}' }));
+  await agents.update(
+    id,
+    employee,
+    1,
+    employeeEdit("小周", { parameters: '{"replyCriteria":"Cite a source."}' }),
+  );
   await expect(gate.verify("All is well.", "")).rejects.toThrow("EMPLOYEE_REPLY_EVALUATION_UNAVAILABLE");
 });

@@ -44,14 +44,20 @@ export function employeeKnowledge({ client, target }: AgentsContext, buildSha: s
     reviewKnowledgeGraphNode: graphReview(client.reviewDigitalEmployeeKnowledgeNodeV1),
     reviewKnowledgeGraphEdge: graphReview(client.reviewDigitalEmployeeKnowledgeEdgeV1),
 
-    async digitalEmployeeKnowledgeSources(workspaceId: string, employeeId: string, query: KnowledgeSourceQuery) {
+    async digitalEmployeeKnowledgeSources(
+      workspaceId: string,
+      employeeId: string,
+      query: KnowledgeSourceQuery,
+    ) {
       const { path, bearer } = await target(workspaceId, employeeId);
       return client.digitalEmployeeKnowledgeSources(...path, query, bearer);
     },
 
     async processKnowledgeSource(workspaceId: string, sourceId: string) {
       const { path, bearer } = await target(workspaceId, sourceId);
-      await preserveKnowledgeSourceProblem(() => client.processDigitalEmployeeKnowledgeSourceV1(...path, bearer));
+      await preserveKnowledgeSourceProblem(() =>
+        client.processDigitalEmployeeKnowledgeSourceV1(...path, bearer),
+      );
     },
 
     async updateKnowledgeSourceAccess(
@@ -63,7 +69,8 @@ export function employeeKnowledge({ client, target }: AgentsContext, buildSha: s
     ) {
       const { path, bearer } = await target(workspaceId, sourceId);
       const tag = strongEtag(expectedVersion);
-      if ((visibility === "CUSTOM") !== actorIds.length > 0) throw new Error("DESKTOP_AGENT_KNOWLEDGE_ACCESS_INVALID");
+      if ((visibility === "CUSTOM") !== actorIds.length > 0)
+        throw new Error("DESKTOP_AGENT_KNOWLEDGE_ACCESS_INVALID");
       requireUuid(...actorIds);
       const access = { visibility, actorIds: [...new Set(actorIds)] };
       await preserveKnowledgeSourceProblem(() =>
@@ -76,17 +83,32 @@ export function employeeKnowledge({ client, target }: AgentsContext, buildSha: s
       return client.listDigitalEmployeeKnowledgeChunksV1(...path, bearer);
     },
 
-    async updateKnowledgeChunk(workspaceId: string, sourceId: string, chunkId: string, expectedVersion: number, content: string) {
+    async updateKnowledgeChunk(
+      workspaceId: string,
+      sourceId: string,
+      chunkId: string,
+      expectedVersion: number,
+      content: string,
+    ) {
       const { path, bearer } = await target(workspaceId, sourceId, chunkId);
       const tag = strongEtag(expectedVersion);
       const body = { content: parse(chunkContent, content, "DESKTOP_AGENT_KNOWLEDGE_CHUNK_INVALID") };
-      await preserveKnowledgeSourceProblem(() => client.updateDigitalEmployeeKnowledgeChunkV1(...path, tag, body, bearer));
+      await preserveKnowledgeSourceProblem(() =>
+        client.updateDigitalEmployeeKnowledgeChunkV1(...path, tag, body, bearer),
+      );
     },
 
-    async deleteKnowledgeChunk(workspaceId: string, sourceId: string, chunkId: string, expectedVersion: number) {
+    async deleteKnowledgeChunk(
+      workspaceId: string,
+      sourceId: string,
+      chunkId: string,
+      expectedVersion: number,
+    ) {
       const { path, bearer } = await target(workspaceId, sourceId, chunkId);
       const tag = strongEtag(expectedVersion);
-      await preserveKnowledgeSourceProblem(() => client.deleteDigitalEmployeeKnowledgeChunkV1(...path, tag, bearer));
+      await preserveKnowledgeSourceProblem(() =>
+        client.deleteDigitalEmployeeKnowledgeChunkV1(...path, tag, bearer),
+      );
     },
 
     async getKnowledgeSourceGraph(workspaceId: string, sourceId: string) {
@@ -102,10 +124,18 @@ export function employeeKnowledge({ client, target }: AgentsContext, buildSha: s
       { sourceIds, minimumScore, mode }: KnowledgeRetrievalScope = {},
     ) {
       const { path, bearer, currentRole } = await target(workspaceId, employeeId);
-      if (!canManageWorkspace(currentRole)) throw new Error("DESKTOP_AGENT_KNOWLEDGE_RETRIEVAL_TEST_ADMIN_REQUIRED");
+      if (!canManageWorkspace(currentRole))
+        throw new Error("DESKTOP_AGENT_KNOWLEDGE_RETRIEVAL_TEST_ADMIN_REQUIRED");
       const request = parse(
         retrievalTestSchema,
-        { query, top_k: topK, source_ids: sourceIds, minimum_score: minimumScore, mode, web_build_sha: buildSha },
+        {
+          query,
+          top_k: topK,
+          source_ids: sourceIds,
+          minimum_score: minimumScore,
+          mode,
+          web_build_sha: buildSha,
+        },
         "DESKTOP_AGENT_KNOWLEDGE_RETRIEVAL_TEST_INVALID",
       );
       return client.testDigitalEmployeeKnowledgeRetrievalV1(...path, request, bearer);
@@ -117,18 +147,32 @@ export function employeeKnowledge({ client, target }: AgentsContext, buildSha: s
       return client.digitalEmployeeLibraries(...path, query, bearer);
     },
 
-    async bindDigitalEmployeeLibrary(workspaceId: string, employeeId: string, libraryId: string, bound: boolean) {
+    async bindDigitalEmployeeLibrary(
+      workspaceId: string,
+      employeeId: string,
+      libraryId: string,
+      bound: boolean,
+    ) {
       requireUuid(employeeId, libraryId);
       const { path, bearer } = await target(workspaceId, employeeId, libraryId);
       await client.bindDigitalEmployeeLibrary(...path, bound, bearer);
     },
 
-    async digitalEmployeeKnowledgeFolders(workspaceId: string, employeeId: string, libraryId: string, query: KnowledgeFolderQuery) {
+    async digitalEmployeeKnowledgeFolders(
+      workspaceId: string,
+      employeeId: string,
+      libraryId: string,
+      query: KnowledgeFolderQuery,
+    ) {
       const { path, bearer } = await target(workspaceId, employeeId, libraryId);
       return client.digitalEmployeeKnowledgeFolders(...path, query, bearer);
     },
 
-    async digitalEmployeeKnowledgeDocuments(workspaceId: string, employeeId: string, query: KnowledgeDocumentQuery) {
+    async digitalEmployeeKnowledgeDocuments(
+      workspaceId: string,
+      employeeId: string,
+      query: KnowledgeDocumentQuery,
+    ) {
       const { path, bearer } = await target(workspaceId, employeeId);
       return client.digitalEmployeeKnowledgeDocuments(...path, query, bearer);
     },

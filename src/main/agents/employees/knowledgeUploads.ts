@@ -21,7 +21,8 @@ function requireSize({ length }: Uint8Array, maxBytes: number): void {
 
 /** The file as it may leave this computer. */
 async function prepareFile(workspaceId: string, input: KnowledgeFileInput, maxBytes: number) {
-  for (const name of [input.fileName, input.displayName]) parse(filled(255), name, "DESKTOP_AGENT_KNOWLEDGE_NAME_INVALID");
+  for (const name of [input.fileName, input.displayName])
+    parse(filled(255), name, "DESKTOP_AGENT_KNOWLEDGE_NAME_INVALID");
   const mediaType = input.mediaType.toLowerCase();
   if (!KNOWLEDGE_MEDIA_TYPES.includes(mediaType)) throw new Error("DESKTOP_AGENT_KNOWLEDGE_TYPE_INVALID");
   const bytes = decodeBase64(input.content, "DESKTOP_AGENT_KNOWLEDGE_CONTENT_INVALID");
@@ -47,28 +48,48 @@ export const knowledgeUploads = ({ client, target, baseUrl, fetchImpl }: AgentsC
     return client.updateEmployeeKnowledgeUploadPolicyV1(...path, input, bearer);
   },
 
-  async authorizeKnowledgeUploadBatch(workspaceId: string, employeeId: string, files: readonly UploadRequest[]) {
+  async authorizeKnowledgeUploadBatch(
+    workspaceId: string,
+    employeeId: string,
+    files: readonly UploadRequest[],
+  ) {
     const { path, bearer } = await target(workspaceId, employeeId);
     return (await client.authorizeEmployeeKnowledgeUploadBatchV1(...path, { files }, bearer)).items;
   },
 
-  async uploadKnowledgeSource(workspaceId: string, employeeId: string, input: KnowledgeFileInput): Promise<void> {
+  async uploadKnowledgeSource(
+    workspaceId: string,
+    employeeId: string,
+    input: KnowledgeFileInput,
+  ): Promise<void> {
     const scope = await target(workspaceId, employeeId);
     const { path, bearer } = scope;
-    const { file, isRedacted, displayName } = await prepareFile(workspaceId, input, KNOWLEDGE_SOURCE_MAX_FILE_BYTES);
+    const { file, isRedacted, displayName } = await prepareFile(
+      workspaceId,
+      input,
+      KNOWLEDGE_SOURCE_MAX_FILE_BYTES,
+    );
     const transfer = (granted?: KnowledgeFileInput["authorization"]) =>
-      uploadFile({ baseUrl, fetchImpl, codes: { uriInvalid: UPLOAD_FAILED, uploadFailed: UPLOAD_FAILED } }, file, {
-        authorize: async (request, options) =>
-          granted ?? client.authorizeDigitalEmployeeKnowledgeUploadV1(...path, request, bearer, options),
-        commit: chatFileSteps(client, scope).commit,
-      });
+      uploadFile(
+        { baseUrl, fetchImpl, codes: { uriInvalid: UPLOAD_FAILED, uploadFailed: UPLOAD_FAILED } },
+        file,
+        {
+          authorize: async (request, options) =>
+            granted ?? client.authorizeDigitalEmployeeKnowledgeUploadV1(...path, request, bearer, options),
+          commit: chatFileSteps(client, scope).commit,
+        },
+      );
     // The batch authorised the original bytes, and its grant may have expired while earlier files were sent.
-    const { id: fileId } = await transfer(isRedacted ? undefined : input.authorization).catch((failure: unknown) =>
-      failureCode(failure) === UPLOAD_FAILED ? transfer() : Promise.reject(failure),
+    const { id: fileId } = await transfer(isRedacted ? undefined : input.authorization).catch(
+      (failure: unknown) => (failureCode(failure) === UPLOAD_FAILED ? transfer() : Promise.reject(failure)),
     );
     const { visibility: recallVisibility = "WORKSPACE", actorIds: recallActorIds = [] } = input.access ?? {};
     await preserveKnowledgeSourceProblem(() =>
-      client.registerDigitalEmployeeKnowledgeSourceV1(...path, { fileId, displayName, recallVisibility, recallActorIds }, bearer),
+      client.registerDigitalEmployeeKnowledgeSourceV1(
+        ...path,
+        { fileId, displayName, recallVisibility, recallActorIds },
+        bearer,
+      ),
     );
   },
 

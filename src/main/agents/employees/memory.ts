@@ -15,7 +15,9 @@ import { strongEtag, withProblemCode, type AgentsContext } from "../context.ts";
 
 const MAX_SNAPSHOT_ENTRIES = 100;
 
-const reasonBody = (reason: string) => ({ reason: parse(memoryReason, reason, "DESKTOP_AGENT_MEMORY_REASON_INVALID") });
+const reasonBody = (reason: string) => ({
+  reason: parse(memoryReason, reason, "DESKTOP_AGENT_MEMORY_REASON_INVALID"),
+});
 
 export function employeeMemory({ client, target }: AgentsContext) {
   async function versioned(workspaceId: string, id: string, expectedVersion: number) {
@@ -29,7 +31,12 @@ export function employeeMemory({ client, target }: AgentsContext) {
       await client.promoteDigitalEmployeeMemoryCandidateV1(...record, bearer);
     },
 
-    async correctAndPromoteMemory(workspaceId: string, candidateId: string, expectedVersion: number, correction: MemoryCorrection) {
+    async correctAndPromoteMemory(
+      workspaceId: string,
+      candidateId: string,
+      expectedVersion: number,
+      correction: MemoryCorrection,
+    ) {
       const { record, bearer } = await versioned(workspaceId, candidateId, expectedVersion);
       const body = parse(memoryCorrectionSchema, correction, "DESKTOP_AGENT_MEMORY_CORRECTION_INVALID");
       await client.correctAndPromoteDigitalEmployeeMemoryCandidateV1(...record, body, bearer);
@@ -45,17 +52,27 @@ export function employeeMemory({ client, target }: AgentsContext) {
       await client.invalidateDigitalEmployeeMemoryV1(...record, reasonBody(reason), bearer);
     },
 
-    async updateMemorySnapshot(workspaceId: string, employeeId: string, expectedVersion: number, input: MemorySnapshotInput) {
+    async updateMemorySnapshot(
+      workspaceId: string,
+      employeeId: string,
+      expectedVersion: number,
+      input: MemorySnapshotInput,
+    ) {
       const { record, bearer } = await versioned(workspaceId, employeeId, expectedVersion);
-      const [risks, openQuestions, nextActions] = [input.risks, input.openQuestions, input.nextActions].map((entries) =>
-        entries.slice(0, MAX_SNAPSHOT_ENTRIES),
+      const [risks, openQuestions, nextActions] = [input.risks, input.openQuestions, input.nextActions].map(
+        (entries) => entries.slice(0, MAX_SNAPSHOT_ENTRIES),
       );
       const snapshot = { ...input, risks, openQuestions, nextActions };
       const body = parse(memorySnapshotSchema, snapshot, "DESKTOP_AGENT_MEMORY_SNAPSHOT_INVALID");
       await client.updateDigitalEmployeeMemorySnapshotV1(...record, body, bearer);
     },
 
-    async updateMemoryPolicy(workspaceId: string, employeeId: string, expectedVersion: number, input: MemoryPolicyInput) {
+    async updateMemoryPolicy(
+      workspaceId: string,
+      employeeId: string,
+      expectedVersion: number,
+      input: MemoryPolicyInput,
+    ) {
       const { record, bearer } = await versioned(workspaceId, employeeId, expectedVersion);
       const policy = parse(memoryPolicySchema, input, "DESKTOP_AGENT_MEMORY_POLICY_INVALID");
       await withProblemCode(memoryPolicyProblemCode, "MEMORY_POLICY_OPERATION_FAILED", () =>

@@ -82,7 +82,10 @@ export function attachmentUploads({ client, scope: scopeOf, baseUrl, fetchImpl }
 
   return {
     /** The file ids, in order. The workbench has checked that the files lie in an authorised folder. */
-    async uploadWorkbenchAttachments(workspaceId: string, attachments: readonly PromptAttachment[]): Promise<string[]> {
+    async uploadWorkbenchAttachments(
+      workspaceId: string,
+      attachments: readonly PromptAttachment[],
+    ): Promise<string[]> {
       if (attachments.length === 0) return [];
       const { size } = new Set(attachments.map(({ id }) => id));
       if (size < attachments.length || size > MAX_AGENT_ATTACHMENTS) throw new Error(code("INVALID"));

@@ -40,20 +40,31 @@ export async function enqueueInvocation(
     agentInvocation,
   };
   try {
-    const { id, state, createdAt, effectiveLogicalRuntimeId } = await requireRuntimeIdentity(context).enqueueDirect(
-      direct,
-      workspaceId,
-    );
+    const { id, state, createdAt, effectiveLogicalRuntimeId } = await requireRuntimeIdentity(
+      context,
+    ).enqueueDirect(direct, workspaceId);
     return { id, state: state as ExecutionState, createdAt, runtimeId: effectiveLogicalRuntimeId };
   } catch (failure) {
     if (!provesNothingEnqueued(failure)) {
       // Only the response may have been lost. The same key and body return that attempt instead of a second one.
-      const { timeoutMs: _timeout, queueTimeoutMs: _queueTimeout, ...sameBody } = normalizeDirectExecution(direct);
+      const {
+        timeoutMs: _timeout,
+        queueTimeoutMs: _queueTimeout,
+        ...sameBody
+      } = normalizeDirectExecution(direct);
       return client.enqueueExecutionV2(tenantId, sameBody, bearer);
     }
   }
-  const { defaultLogicalRuntimeId } = await client.getOwnDefaultLogicalRuntimeV2(tenantId, workspaceId, bearer);
+  const { defaultLogicalRuntimeId } = await client.getOwnDefaultLogicalRuntimeV2(
+    tenantId,
+    workspaceId,
+    bearer,
+  );
   if (!defaultLogicalRuntimeId) throw new Error("EXECUTION_PRINCIPAL_DEFAULT_RUNTIME_REQUIRED");
   const request = { taskBrief, timeout: "PT30M", queueTimeout: "PT5M" };
-  return client.enqueueExecutionV2(tenantId, { workerId, idempotencyKey: newKey(), request, agentInvocation }, bearer);
+  return client.enqueueExecutionV2(
+    tenantId,
+    { workerId, idempotencyKey: newKey(), request, agentInvocation },
+    bearer,
+  );
 }

@@ -27,7 +27,11 @@ function resolved(entry: Entry | undefined, model: string | undefined): Resolved
     entry.provider,
     parseModelCapabilityMatrix(entry.modelCapabilityMatrix ?? ""),
   );
-  return { provider: entry.provider, model, executionRuntime: { contextWindowTokens, autoCompact, autoCompactThresholdPercent } };
+  return {
+    provider: entry.provider,
+    model,
+    executionRuntime: { contextWindowTokens, autoCompact, autoCompactThresholdPercent },
+  };
 }
 
 const only = (entries: readonly Entry[]) => (entries.length === 1 ? entries[0] : undefined);
@@ -51,7 +55,10 @@ export function chooseInvocationModel(
       : candidates.find(({ configurationId }) => isSameId(configurationId, modelConfigurationId));
   if (own) return resolved(own, requested);
   if (fallback) {
-    return resolved(only(offering(fallback.model).filter(({ provider }) => provider === fallback.provider)), fallback.model);
+    return resolved(
+      only(offering(fallback.model).filter(({ provider }) => provider === fallback.provider)),
+      fallback.model,
+    );
   }
   const entry = requested === "" ? (entries.find(({ isDefault }) => isDefault) ?? entries[0]) : undefined;
   return resolved(entry, entry?.models.find((name) => name === entry.defaultModel) ?? entry?.models[0]);

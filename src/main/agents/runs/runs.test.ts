@@ -4,7 +4,10 @@ import { executionQueue } from "../../../../platform/control-plane/executions/se
 import { requireExecution, save } from "../../../../platform/control-plane/executions/store.ts";
 import { claimNext } from "../../../../platform/control-plane/executions/leases.ts";
 import { connectTestModel } from "../../../../platform/control-plane/models/testing/connectTestModel.ts";
-import { runtimeRegistry, type RuntimeRegistration } from "../../../../platform/control-plane/runtimeIdentity/services.ts";
+import {
+  runtimeRegistry,
+  type RuntimeRegistration,
+} from "../../../../platform/control-plane/runtimeIdentity/services.ts";
 import { registerTestDesktop } from "../../../host/runtimeIdentity/testing/registeredDesktop.ts";
 import type { AgentsServiceOptions } from "../context.ts";
 import { agentEdit, employeeEdit, startWorkforce } from "../testing/workforce.ts";
@@ -12,7 +15,9 @@ import { chooseInvocationModel } from "./invocationModel.ts";
 
 type RuntimeIdentity = NonNullable<AgentsServiceOptions["runtimeIdentity"]>;
 
-async function startDesktop(enqueue = (direct: () => ReturnType<RuntimeIdentity["enqueueDirect"]>) => direct()) {
+async function startDesktop(
+  enqueue = (direct: () => ReturnType<RuntimeIdentity["enqueueDirect"]>) => direct(),
+) {
   const workforce = await startWorkforce();
   const { plane, owner, workspaceId } = workforce;
   const { identity } = await registerTestDesktop(plane, owner.scope);
@@ -20,7 +25,9 @@ async function startDesktop(enqueue = (direct: () => ReturnType<RuntimeIdentity[
     executionLocationRollout: (id) => identity.executionLocationRollout(id),
     enqueueDirect: (input) => enqueue(() => identity.enqueueDirect(input)),
   } as RuntimeIdentity;
-  const runtime = plane.service(runtimeRegistry).defaultOf(workspaceId, owner.scope.actorId) as RuntimeRegistration;
+  const runtime = plane
+    .service(runtimeRegistry)
+    .defaultOf(workspaceId, owner.scope.actorId) as RuntimeRegistration;
   return {
     ...workforce,
     agents: owner.serviceWith({ runtimeIdentity }),
@@ -30,12 +37,22 @@ async function startDesktop(enqueue = (direct: () => ReturnType<RuntimeIdentity[
 }
 
 test.each([
-  ["its response is lost", (direct: () => Promise<unknown>) => direct().then(() => Promise.reject(new TypeError("fetch failed")))],
+  [
+    "its response is lost",
+    (direct: () => Promise<unknown>) => direct().then(() => Promise.reject(new TypeError("fetch failed"))),
+  ],
   ["the desktop can't sign", () => Promise.reject(new Error("DESKTOP_RUNTIME_IDENTITY_NOT_READY"))],
 ])("a test runs exactly once when %s", async (_case, enqueue) => {
   const { agents, workspaceId, queue } = await startDesktop(enqueue);
-  const run = await agents.startTest(workspaceId, await agents.create(workspaceId, agentEdit("Writer")), 1, " Hello ");
-  expect(queue.list({ workspaceId })).toMatchObject([{ id: run.attemptId, runtimeId: run.runtimeId, taskBrief: "Hello" }]);
+  const run = await agents.startTest(
+    workspaceId,
+    await agents.create(workspaceId, agentEdit("Writer")),
+    1,
+    " Hello ",
+  );
+  expect(queue.list({ workspaceId })).toMatchObject([
+    { id: run.attemptId, runtimeId: run.runtimeId, taskBrief: "Hello" },
+  ]);
 });
 
 test("runs wait for the worker's concurrency limit, keep it busy and are cancelled together", async () => {
@@ -43,26 +60,45 @@ test("runs wait for the worker's concurrency limit, keep it busy and are cancell
   const employee = await agents.create(id, employeeEdit("Ada", { concurrencyLimit: 1 }));
   const empty = { risks: [], openQuestions: [], nextActions: [], sourceMemoryIds: [] };
   await agents.updateMemorySnapshot(id, employee, 0, { ...empty, currentJudgment: "Prices will rise." });
-  const start = (version = 1) => agents.startRun(id, employee, version, "Go", [], undefined, "DIGITAL_EMPLOYEE");
+  const start = (version = 1) =>
+    agents.startRun(id, employee, version, "Go", [], undefined, "DIGITAL_EMPLOYEE");
   await expect(start(2)).rejects.toThrow("AGENT_RUN_VERSION_CHANGED");
   const [first, second] = [await start(), await start()];
   expect(claim()?.instructions).toMatch(/Ada.*Analyst.*Answer briefly.*Prices will rise/s);
   expect(claim()).toBeUndefined();
   await agents.cancelTest(id, first.attemptId);
   expect(claim()?.attemptId).toBe(second.attemptId);
-  expect(await owner.detail(employee)).toMatchObject({ worker: { onlineState: "BUSY" }, selectedRuns: { total: 2 } });
-  await expect(agents.archive(id, employee, 1, "DIGITAL_EMPLOYEE")).rejects.toThrow("WORKER_HAS_ACTIVE_EXECUTIONS");
+  expect(await owner.detail(employee)).toMatchObject({
+    worker: { onlineState: "BUSY" },
+    selectedRuns: { total: 2 },
+  });
+  await expect(agents.archive(id, employee, 1, "DIGITAL_EMPLOYEE")).rejects.toThrow(
+    "WORKER_HAS_ACTIVE_EXECUTIONS",
+  );
   expect(await agents.cancelExecutions(id, employee, "DIGITAL_EMPLOYEE")).toBe(1);
-  expect((await owner.detail(employee)).worker).toMatchObject({ onlineState: "ONLINE", runCount: 2, version: 1 });
+  expect((await owner.detail(employee)).worker).toMatchObject({
+    onlineState: "ONLINE",
+    runCount: 2,
+    version: 1,
+  });
 });
 
 test("a run that overspends is cancelled, and a spent month refuses the next", async () => {
   const { agents, workspaceId: id, owner, plane, queue } = await startDesktop();
   const prices = { inputPerMillion: 3, outputPerMillion: 0, cacheReadPerMillion: 0, cacheWritePerMillion: 0 };
   const modelPricing = JSON.stringify({ paid: { mode: "PRICED", ...prices } });
-  connectTestModel(plane, owner.scope, { baseUrl: "http://127.0.0.1:9/v1", models: ["paid"], settings: { modelPricing } });
+  connectTestModel(plane, owner.scope, {
+    baseUrl: "http://127.0.0.1:9/v1",
+    models: ["paid"],
+    settings: { modelPricing },
+  });
   const agent = await agents.create(id, agentEdit("Writer"));
-  await agents.updateBudget(id, agent, 1, { monthlyCostBudget: 3, perRunCostBudget: 2, currency: "USD", latencyBudgetMillis: 5000 });
+  await agents.updateBudget(id, agent, 1, {
+    monthlyCostBudget: 3,
+    perRunCostBudget: 2,
+    currency: "USD",
+    latencyBudgetMillis: 5000,
+  });
   const { attemptId } = await agents.startTest(id, agent, 2, "Go");
   plane.transaction(() => {
     const execution = requireExecution(plane, attemptId);
@@ -87,7 +123,8 @@ test.each([
   [{ model: "only", modelConfigurationId: "b" }, undefined, undefined],
   [{ model: "withdrawn" }, { provider: "A", model: "shared" }, "A/shared"],
 ])("the model of %j with the fallback %j is %s", (choice, fallback, expected) => {
-  const choose = () => chooseInvocationModel(catalogue, { modelResolutionState: "RESOLVED", ...choice }, fallback);
+  const choose = () =>
+    chooseInvocationModel(catalogue, { modelResolutionState: "RESOLVED", ...choice }, fallback);
   if (expected) expect(`${choose().provider}/${choose().model}`).toBe(expected);
   else expect(choose).toThrow("WORKBENCH_MODEL_CONFIGURATION_REQUIRED");
 });

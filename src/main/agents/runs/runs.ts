@@ -44,11 +44,17 @@ export function agentRuns(context: AgentsContext) {
     worker: Agent,
     fallback?: ModelSelection,
     catalogue?: readonly AvailableModelProviderRecord[],
-  ) => chooseInvocationModel(catalogue ?? (await client.listAvailableModelsV1(tenantId, workspaceId, bearer)), worker, fallback);
+  ) =>
+    chooseInvocationModel(
+      catalogue ?? (await client.listAvailableModelsV1(tenantId, workspaceId, bearer)),
+      worker,
+      fallback,
+    );
 
   async function startOnDesktop(scope: AgentServiceScope, request: StartRequest): Promise<AgentRunStart> {
     const { purpose, workerId, kind, expectedVersion, prompt, attachmentIds } = request;
-    if (purpose === "TEST" && attachmentIds.length > 0) throw new Error("DESKTOP_AGENT_TEST_ATTACHMENT_INVALID");
+    if (purpose === "TEST" && attachmentIds.length > 0)
+      throw new Error("DESKTOP_AGENT_TEST_ATTACHMENT_INVALID");
     const read = kind === "AGENT" ? client.getAgentV1 : client.getDigitalEmployeeV1;
     const worker = parseAgent(await read(scope.tenantId, scope.workspaceId, workerId, scope.bearer));
     if (worker.provider !== "CV_AGENT") throw new Error("WORKER_REQUESTER_RUNTIME_POLICY_VIOLATION");
@@ -82,7 +88,11 @@ export function agentRuns(context: AgentsContext) {
     const { purpose, workerId, kind, expectedVersion, attachmentIds } = request;
     const scope = await target(workspaceId, workerId);
     requireVersion(expectedVersion);
-    const prompt = parse(trimmed(MAX_AGENT_PROMPT_LENGTH), request.prompt, `DESKTOP_AGENT_${purpose}_PROMPT_INVALID`);
+    const prompt = parse(
+      trimmed(MAX_AGENT_PROMPT_LENGTH),
+      request.prompt,
+      `DESKTOP_AGENT_${purpose}_PROMPT_INVALID`,
+    );
     if (attachmentIds.length > MAX_AGENT_ATTACHMENTS || new Set(attachmentIds).size < attachmentIds.length) {
       throw new Error(`DESKTOP_AGENT_${purpose}_ATTACHMENT_INVALID`);
     }
@@ -108,7 +118,15 @@ export function agentRuns(context: AgentsContext) {
       expectedVersion: number,
       prompt: string,
       attachmentIds: readonly string[] = [],
-    ) => start(workspaceId, { purpose: "TEST", workerId, kind: "AGENT", expectedVersion, prompt, attachmentIds }),
+    ) =>
+      start(workspaceId, {
+        purpose: "TEST",
+        workerId,
+        kind: "AGENT",
+        expectedVersion,
+        prompt,
+        attachmentIds,
+      }),
 
     startRun: (
       workspaceId: string,
@@ -118,12 +136,27 @@ export function agentRuns(context: AgentsContext) {
       attachmentIds: readonly string[] = [],
       modelFallback?: ModelSelection,
       kind: WorkerKind = "AGENT",
-    ) => start(workspaceId, { purpose: "RUN", workerId, kind, expectedVersion, prompt, attachmentIds, modelFallback }),
+    ) =>
+      start(workspaceId, {
+        purpose: "RUN",
+        workerId,
+        kind,
+        expectedVersion,
+        prompt,
+        attachmentIds,
+        modelFallback,
+      }),
 
     async loadTest(workspaceId: string, attemptId: string, afterSeq: number): Promise<AgentTestSnapshot> {
       const { tenantId, bearer } = await target(workspaceId, attemptId);
       if (!isCount(afterSeq)) throw new Error("DESKTOP_AGENT_TEST_SEQUENCE_INVALID");
-      const { execution, messages } = await loadAgentExecutionSnapshotWithClient(client, tenantId, attemptId, afterSeq, bearer);
+      const { execution, messages } = await loadAgentExecutionSnapshotWithClient(
+        client,
+        tenantId,
+        attemptId,
+        afterSeq,
+        bearer,
+      );
       if (isTerminalExecutionState(execution.state)) forget(attemptId);
       return present({
         state: execution.state,
@@ -150,9 +183,14 @@ export function agentRuns(context: AgentsContext) {
       }
     },
 
-    async cancelExecutions(workspaceId: string, workerId: string, kind: WorkerKind = "AGENT"): Promise<number> {
+    async cancelExecutions(
+      workspaceId: string,
+      workerId: string,
+      kind: WorkerKind = "AGENT",
+    ): Promise<number> {
       const { path, bearer } = await target(workspaceId, workerId);
-      const cancel = kind === "AGENT" ? client.cancelAgentExecutionsV1 : client.cancelDigitalEmployeeExecutionsV1;
+      const cancel =
+        kind === "AGENT" ? client.cancelAgentExecutionsV1 : client.cancelDigitalEmployeeExecutionsV1;
       return (await cancel(...path, bearer)).requested;
     },
 
@@ -165,10 +203,13 @@ export function agentRuns(context: AgentsContext) {
       const { tenantId, bearer } = await target(workspaceId, attemptId, workItemId ?? attemptId);
       if (!isCount(afterSeq)) throw new Error("DESKTOP_AGENT_MESSAGE_CURSOR_INVALID");
       const execution = await client.getExecutionV1(tenantId, attemptId, bearer);
-      const isOtherItem = workItemId !== undefined && !isSameId(execution.workItemId ?? undefined, workItemId);
-      if (!isSameId(execution.workspaceId, workspaceId) || isOtherItem) throw new Error("DESKTOP_AGENT_EXECUTION_SCOPE_INVALID");
+      const isOtherItem =
+        workItemId !== undefined && !isSameId(execution.workItemId ?? undefined, workItemId);
+      if (!isSameId(execution.workspaceId, workspaceId) || isOtherItem)
+        throw new Error("DESKTOP_AGENT_EXECUTION_SCOPE_INVALID");
       const known = { ...client, getExecutionV1: async () => execution };
-      return (await loadAgentExecutionSnapshotWithClient(known, tenantId, attemptId, afterSeq, bearer)).messages;
+      return (await loadAgentExecutionSnapshotWithClient(known, tenantId, attemptId, afterSeq, bearer))
+        .messages;
     },
   };
 }

@@ -27,7 +27,8 @@ const failure = (reason: string, cause?: unknown) => new Error(`DESKTOP_AGENT_SK
 function verifiedText({ content, sha256 }: OwnedSkillFile): string {
   if (!isCanonicalSkillBase64(content, AGENT_SKILL_MAX_FILE_BYTES)) throw failure("CONTENT_INVALID");
   const bytes = Buffer.from(content, "base64");
-  if (createHash("sha256").update(bytes).digest("hex") !== sha256.toLowerCase()) throw failure("RESOURCE_INVALID");
+  if (createHash("sha256").update(bytes).digest("hex") !== sha256.toLowerCase())
+    throw failure("RESOURCE_INVALID");
   try {
     return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
   } catch (cause) {
@@ -80,7 +81,8 @@ export const assignedSkills = ({ client, target }: AgentsContext, prepareRuntime
     const skill = await (invocation
       ? client.getInvocationSkillV1(...path, { invocation }, bearer)
       : skillOperations(client, kind).get(...path, bearer));
-    if (!isSameId(skill.id, skillId) || !isSameId(skill.agentId, workerId) || !skill.enabled) throw failure("SCOPE_DENIED");
+    if (!isSameId(skill.id, skillId) || !isSameId(skill.agentId, workerId) || !skill.enabled)
+      throw failure("SCOPE_DENIED");
     if (skill.version !== expectedVersion) throw failure("VERSION_CHANGED");
     const file = skill.files.find((each) => each.path.toLowerCase() === wanted);
     if (

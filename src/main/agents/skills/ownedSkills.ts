@@ -1,4 +1,8 @@
-import type { LibrarySource, OwnedSkill, SkillSelectionQuery } from "@corvane/client-sdk/agents/ownedSkills.ts";
+import type {
+  LibrarySource,
+  OwnedSkill,
+  SkillSelectionQuery,
+} from "@corvane/client-sdk/agents/ownedSkills.ts";
 import { filled, skillSelectionQuerySchema } from "@corvane/client-sdk/agents/schemas.ts";
 import type { WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
@@ -6,7 +10,10 @@ import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import type { SkillFileInput } from "@corvane/client-sdk/skills/files.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { boundedString } from "@corvane/client-sdk/validation/schemas.ts";
-import { prepareAgentOwnedSkillFiles, prepareDesktopSkillFileMutation } from "../../skills/bundles/prepare.ts";
+import {
+  prepareAgentOwnedSkillFiles,
+  prepareDesktopSkillFileMutation,
+} from "../../skills/bundles/prepare.ts";
 import { requireUuid, requireVersion, strongEtag, withProblemCode, type AgentsContext } from "../context.ts";
 import { validateOwnedSkillUploadFiles } from "./uploadFiles.ts";
 
@@ -37,14 +44,17 @@ export const skillOperations = (client: ControlPlaneClient, kind: WorkerKind) =>
 
 const preserveAgentSkillProblem = <Result>(operation: () => Promise<Result>) =>
   withProblemCode(
-    (failure) => /^(?:AGENT_SKILL|DESKTOP_AGENT_SKILL|DESKTOP_SKILL)_[A-Z0-9_]+$/.exec(failureText(failure))?.[0],
+    (failure) =>
+      /^(?:AGENT_SKILL|DESKTOP_AGENT_SKILL|DESKTOP_SKILL)_[A-Z0-9_]+$/.exec(failureText(failure))?.[0],
     "AGENT_SKILL_OPERATION_FAILED",
     operation,
   );
 
 const checkedName = (name: string) => parse(filled(120), name, "DESKTOP_AGENT_SKILL_NAME_INVALID");
-const checkedDescription = (text: string) => parse(boundedString(2000), text, "DESKTOP_AGENT_SKILL_DESCRIPTION_INVALID");
-const prepareFiles = async (files: Files) => prepareAgentOwnedSkillFiles(validateOwnedSkillUploadFiles(files));
+const checkedDescription = (text: string) =>
+  parse(boundedString(2000), text, "DESKTOP_AGENT_SKILL_DESCRIPTION_INVALID");
+const prepareFiles = async (files: Files) =>
+  prepareAgentOwnedSkillFiles(validateOwnedSkillUploadFiles(files));
 
 export function ownedSkills({ client, target, cache }: AgentsContext) {
   /** The next page load shows the result, even if the control plane's list does not yet. */
@@ -54,14 +64,25 @@ export function ownedSkills({ client, target, cache }: AgentsContext) {
     return skill;
   }
 
-  async function skillTarget(workspaceId: string, workerId: string, skillId: string, expectedVersion: number) {
+  async function skillTarget(
+    workspaceId: string,
+    workerId: string,
+    skillId: string,
+    expectedVersion: number,
+  ) {
     const { path, bearer } = await target(workspaceId, workerId, skillId);
     return { skill: [...path, strongEtag(expectedVersion)] as const, bearer };
   }
 
   const importFromLibrary =
     (kind: WorkerKind) =>
-    async (workspaceId: string, workerId: string, skillId: string, expectedVersion: number, source: LibrarySource = "PERSONAL") => {
+    async (
+      workspaceId: string,
+      workerId: string,
+      skillId: string,
+      expectedVersion: number,
+      source: LibrarySource = "PERSONAL",
+    ) => {
       const { path, bearer } = await target(workspaceId, workerId);
       requireUuid(skillId);
       requireVersion(expectedVersion);
@@ -90,17 +111,37 @@ export function ownedSkills({ client, target, cache }: AgentsContext) {
       return skillOperations(client, kind).get(...path, bearer);
     },
 
-    async uploadOwnedSkill(workspaceId: string, agentId: string, name: string, description: string, files: Files) {
+    async uploadOwnedSkill(
+      workspaceId: string,
+      agentId: string,
+      name: string,
+      description: string,
+      files: Files,
+    ) {
       const { path, bearer } = await target(workspaceId, agentId);
       checkedDescription(description);
       return write(workspaceId, agentId, async () =>
-        client.importOwnedAgentSkillV1(...path, { name: checkedName(name), description, files: await prepareFiles(files) }, bearer),
+        client.importOwnedAgentSkillV1(
+          ...path,
+          { name: checkedName(name), description, files: await prepareFiles(files) },
+          bearer,
+        ),
       );
     },
 
-    async uploadDigitalEmployeeSkill(workspaceId: string, employeeId: string, name: string, description: string, files: Files) {
+    async uploadDigitalEmployeeSkill(
+      workspaceId: string,
+      employeeId: string,
+      name: string,
+      description: string,
+      files: Files,
+    ) {
       const { path, bearer } = await target(workspaceId, employeeId);
-      const skill = { description: checkedDescription(description), files: await prepareFiles(files), name: checkedName(name) };
+      const skill = {
+        description: checkedDescription(description),
+        files: await prepareFiles(files),
+        name: checkedName(name),
+      };
       await client.importDigitalEmployeeSkillV1(...path, skill, bearer);
       cache.invalidateLoads(workspaceId);
     },
@@ -116,7 +157,9 @@ export function ownedSkills({ client, target, cache }: AgentsContext) {
     ) {
       const { skill, bearer } = await skillTarget(workspaceId, workerId, skillId, expectedVersion);
       const change = { description: checkedDescription(description), name: checkedName(name) };
-      await write(workspaceId, workerId, () => skillOperations(client, kind).update(...skill, change, bearer));
+      await write(workspaceId, workerId, () =>
+        skillOperations(client, kind).update(...skill, change, bearer),
+      );
     },
 
     async replaceOwnedSkillFiles(
@@ -135,7 +178,9 @@ export function ownedSkills({ client, target, cache }: AgentsContext) {
         name: name === undefined ? undefined : checkedName(name),
         files: await prepareFiles(files),
       };
-      await write(workspaceId, workerId, () => skillOperations(client, kind).replaceFiles(...skill, change, bearer));
+      await write(workspaceId, workerId, () =>
+        skillOperations(client, kind).replaceFiles(...skill, change, bearer),
+      );
     },
 
     async upsertOwnedSkillFile(
@@ -163,10 +208,18 @@ export function ownedSkills({ client, target, cache }: AgentsContext) {
       kind: WorkerKind = "AGENT",
     ) {
       const { skill, bearer } = await skillTarget(workspaceId, workerId, skillId, expectedVersion);
-      await write(workspaceId, workerId, () => skillOperations(client, kind).setEnabled(...skill, { enabled }, bearer));
+      await write(workspaceId, workerId, () =>
+        skillOperations(client, kind).setEnabled(...skill, { enabled }, bearer),
+      );
     },
 
-    async deleteOwnedSkill(workspaceId: string, workerId: string, skillId: string, expectedVersion: number, kind: WorkerKind = "AGENT") {
+    async deleteOwnedSkill(
+      workspaceId: string,
+      workerId: string,
+      skillId: string,
+      expectedVersion: number,
+      kind: WorkerKind = "AGENT",
+    ) {
       const { skill, bearer } = await skillTarget(workspaceId, workerId, skillId, expectedVersion);
       await preserveAgentSkillProblem(() => skillOperations(client, kind).delete(...skill, bearer));
       cache.forgetOwnedSkill(workspaceId, workerId, skillId);

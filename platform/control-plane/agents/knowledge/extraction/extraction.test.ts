@@ -22,7 +22,14 @@ const samples: Readonly<Record<string, () => Promise<Uint8Array>>> = {
   docx: () =>
     Packer.toBuffer(
       new Document({
-        sections: [{ children: [new Paragraph({ text: "Plan", heading: HeadingLevel.HEADING_1 }), new Paragraph("Tea & 茶")] }],
+        sections: [
+          {
+            children: [
+              new Paragraph({ text: "Plan", heading: HeadingLevel.HEADING_1 }),
+              new Paragraph("Tea & 茶"),
+            ],
+          },
+        ],
       }),
     ),
   async xlsx() {
@@ -33,7 +40,8 @@ const samples: Readonly<Record<string, () => Promise<Uint8Array>>> = {
   pptx: () =>
     zip({
       "ppt/presentation.xml": '<p:sldIdLst><p:sldId id="256" r:id="r1"/></p:sldIdLst>',
-      "ppt/_rels/presentation.xml.rels": '<Relationships><Relationship Id="r1" Target="slides/s.xml"/></Relationships>',
+      "ppt/_rels/presentation.xml.rels":
+        '<Relationships><Relationship Id="r1" Target="slides/s.xml"/></Relationships>',
       "ppt/slides/s.xml": "<a:p><a:t>Plan</a:t></a:p><a:p><a:t>Tea &amp; </a:t><a:t>茶</a:t></a:p>",
     }),
   epub: () =>
@@ -43,12 +51,18 @@ const samples: Readonly<Record<string, () => Promise<Uint8Array>>> = {
       "b/1.xhtml": HTML,
     }),
   xmind: () =>
-    zip({ "content.json": JSON.stringify([{ rootTopic: { title: "Plan", children: { attached: [{ title: "Tea & 茶" }] } } }]) }),
+    zip({
+      "content.json": JSON.stringify([
+        { rootTopic: { title: "Plan", children: { attached: [{ title: "Tea & 茶" }] } } },
+      ]),
+    }),
 };
 
 test.each(Object.entries(samples))("reads the headings and text of %s", async (extension, sample) => {
   const text = await extractText(await sample(), KNOWLEDGE_FILE_TYPES[extension] ?? "");
-  expect(splitIntoChunks(text)).toEqual([{ headingPath: ["Plan"], content: expect.stringMatching(/^(- )?Tea & 茶$/) }]);
+  expect(splitIntoChunks(text)).toEqual([
+    { headingPath: ["Plan"], content: expect.stringMatching(/^(- )?Tea & 茶$/) },
+  ]);
 });
 
 test("reads the text of a PDF in a thread", async () => {
@@ -62,7 +76,9 @@ ${stream}
 endstream endobj
 trailer <</Root 1 0 R>>`;
   const job = { content: Buffer.from(pdf), mediaType: "application/pdf" };
-  expect(await extractChunks(job, new AbortController().signal)).toEqual({ chunks: [{ headingPath: [], content: "Quarterly plan" }] });
+  expect(await extractChunks(job, new AbortController().signal)).toEqual({
+    chunks: [{ headingPath: [], content: "Quarterly plan" }],
+  });
 });
 
 test("a long section is cut at sentences and loses nothing", () => {

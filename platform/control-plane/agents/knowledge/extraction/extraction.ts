@@ -12,12 +12,17 @@ export interface ExtractionJob {
   readonly mediaType: string;
 }
 
-export type ExtractionResult = { readonly chunks: readonly KnowledgePassage[] } | { readonly failureCode: string };
+export type ExtractionResult =
+  | { readonly chunks: readonly KnowledgePassage[] }
+  | { readonly failureCode: string };
 
 /** Runs in a thread of its own, so that no document can stall the server or exhaust its memory. */
 export async function extractChunks(job: ExtractionJob, signal: AbortSignal): Promise<ExtractionResult> {
   const entry = new URL(`./knowledgeExtraction.thread${path.extname(import.meta.filename)}`, import.meta.url);
-  const worker = new Worker(entry, { workerData: job, resourceLimits: { maxOldGenerationSizeMb: MAX_HEAP_MB } });
+  const worker = new Worker(entry, {
+    workerData: job,
+    resourceLimits: { maxOldGenerationSizeMb: MAX_HEAP_MB },
+  });
   const timeout = AbortSignal.timeout(TIMEOUT_MS);
   // An error that comes after the wait has ended must not take the process down.
   worker.on("error", () => undefined);
@@ -25,7 +30,9 @@ export async function extractChunks(job: ExtractionJob, signal: AbortSignal): Pr
     const [result] = await once(worker, "message", { signal: AbortSignal.any([signal, timeout]) });
     return result as ExtractionResult;
   } catch {
-    return { failureCode: timeout.aborted ? "KNOWLEDGE_SOURCE_PROCESSING_TIMEOUT" : "KNOWLEDGE_SOURCE_UNREADABLE" };
+    return {
+      failureCode: timeout.aborted ? "KNOWLEDGE_SOURCE_PROCESSING_TIMEOUT" : "KNOWLEDGE_SOURCE_UNREADABLE",
+    };
   } finally {
     await worker.terminate();
   }

@@ -17,18 +17,23 @@ const ENTITIES: Readonly<Record<string, string>> = {
 };
 
 export const decodeEntities = (text: string): string =>
-  text.replace(/&(?:#x([0-9a-f]{1,6})|#(\d{1,7})|([a-z]{2,6}));/gi, (whole, hex?: string, decimal?: string, name?: string) => {
-    if (name !== undefined) return ENTITIES[name] ?? whole;
-    const code = hex === undefined ? Number(decimal) : Number.parseInt(hex, 16);
-    return code <= 0x10_ffff ? String.fromCodePoint(code) : "";
-  });
+  text.replace(
+    /&(?:#x([0-9a-f]{1,6})|#(\d{1,7})|([a-z]{2,6}));/gi,
+    (whole, hex?: string, decimal?: string, name?: string) => {
+      if (name !== undefined) return ENTITIES[name] ?? whole;
+      const code = hex === undefined ? Number(decimal) : Number.parseInt(hex, 16);
+      return code <= 0x10_ffff ? String.fromCodePoint(code) : "";
+    },
+  );
 
 /** The elements of this name, which must not nest. */
 export const elementsOf = (xml: string, name: string): { readonly tag: string; readonly content: string }[] =>
-  [...xml.matchAll(new RegExp(`<${name}((?:\\s[^<>]*?)?)(?:/>|>(.*?)</${name}>)`, "gs"))].map(([, tag = "", content = ""]) => ({
-    tag,
-    content,
-  }));
+  [...xml.matchAll(new RegExp(`<${name}((?:\\s[^<>]*?)?)(?:/>|>(.*?)</${name}>)`, "gs"))].map(
+    ([, tag = "", content = ""]) => ({
+      tag,
+      content,
+    }),
+  );
 
 export const attributeOf = (tag: string, name: string): string =>
   decodeEntities(new RegExp(`\\s${name}=(["'])(.*?)\\1`).exec(tag)?.[2] ?? "");
@@ -51,7 +56,8 @@ export const htmlToText = (html: string): string =>
         .replace(/\s+/g, " ")
         .replace(
           /<h([1-6])\b[^<>]*>(.*?)<\/h\1\s*>/gi,
-          (_heading, level: string, title: string) => `\n\n${"#".repeat(Number(level))} ${stripTags(title).trim()}\n\n`,
+          (_heading, level: string, title: string) =>
+            `\n\n${"#".repeat(Number(level))} ${stripTags(title).trim()}\n\n`,
         )
         .replace(/<\/?(?:b|strong)(?:\s[^<>]*)?>/gi, "**")
         .replace(/<li\b[^<>]*>/gi, "\n- ")

@@ -56,7 +56,9 @@ export function readWordDocument(bytes: Uint8Array): string {
 
 export function readWorkbook(bytes: Uint8Array): string {
   const read = openPackage(bytes);
-  const strings = elementsOf(read("xl/sharedStrings.xml"), "si").map(({ content }) => textOfElements(content, "t"));
+  const strings = elementsOf(read("xl/sharedStrings.xml"), "si").map(({ content }) =>
+    textOfElements(content, "t"),
+  );
   const rowText = (row: string) =>
     elementsOf(row, "c")
       .map(({ tag, content }) => {
@@ -65,7 +67,9 @@ export function readWorkbook(bytes: Uint8Array): string {
       })
       .join(" | ");
   return listedParts(read, "xl/workbook.xml", "sheet")
-    .map(({ name, xml }) => [`# ${name}`, ...elementsOf(xml, "row").map(({ content }) => rowText(content))].join("\n"))
+    .map(({ name, xml }) =>
+      [`# ${name}`, ...elementsOf(xml, "row").map(({ content }) => rowText(content))].join("\n"),
+    )
     .join("\n\n");
 }
 
@@ -83,14 +87,19 @@ function outline(topic: unknown, depth: number): string[] {
   const { title, children } = topic;
   const attached = isRecord(children) && Array.isArray(children["attached"]) ? children["attached"] : [];
   const marker = depth < 2 && attached.length > 0 ? "#".repeat(depth + 1) : `${"  ".repeat(depth)}-`;
-  return [`${marker} ${isString(title) ? title : ""}`, ...attached.flatMap((child) => outline(child, depth + 1))];
+  return [
+    `${marker} ${isString(title) ? title : ""}`,
+    ...attached.flatMap((child) => outline(child, depth + 1)),
+  ];
 }
 
 export function readMindMap(bytes: Uint8Array): string {
   const read = openPackage(bytes);
   const json = read("content.json");
   const lines = json
-    ? (JSON.parse(json) as { readonly rootTopic?: unknown }[]).flatMap(({ rootTopic }) => outline(rootTopic, 0))
+    ? (JSON.parse(json) as { readonly rootTopic?: unknown }[]).flatMap(({ rootTopic }) =>
+        outline(rootTopic, 0),
+      )
     : elementsOf(read("content.xml"), "title").map(({ content }) => `- ${decodeEntities(content)}`);
   return lines.join("\n");
 }
