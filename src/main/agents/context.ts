@@ -86,7 +86,7 @@ export function createAgentsContext(options: AgentsServiceOptions) {
     cache: new LoadCache(),
     scope,
     /** Resolves the scope and checks the ids. `path` is the leading arguments of an operation on them. */
-    async target<const Ids extends readonly string[]>(workspaceId: string, ...ids: Ids) {
+    target: async <const Ids extends readonly string[]>(workspaceId: string, ...ids: Ids) => {
       const resolved = await scope(workspaceId);
       requireUuid(...ids);
       return { ...resolved, path: [resolved.tenantId, workspaceId, ...ids] as const };
