@@ -87,7 +87,7 @@ export const ownedSkills = controlPlaneModule({
       const edited = (member: Member, id: string) => require(member, id, "UPDATE").id;
       return {
         list: (...[member, , , id]: Target) => listOf(require(member, id, "VIEW")),
-        get(...[member, , , id, skillId]: [...Target, string]) {
+        get: (...[member, , , id, skillId]: [...Target, string]) => {
           const worker = require(member, id, "VIEW");
           if (!mayManage(plane, member, worker)) require(member, id, "USE");
           return detailOf(member, worker, skillId);
