@@ -220,7 +220,7 @@ test("a direct execution is enqueued once, and its assertion serves no second re
   const send = (change: object) =>
     client.enqueueExecutionV2(scope.tenantId, { ...enqueued[0], ...change } as never, scope.accessToken);
   expect((await send({})).id).toBe(id);
-  await expect(send({ idempotencyKey: "other-key" })).rejects.toThrow("DESKTOP_ORIGIN_ASSERTION_REPLAYED");
+  await expect(send({ idempotencyKey: "other-key" })).rejects.toThrow("EXECUTION_ORIGIN_ASSERTION_REPLAYED");
   await expect(send({ workerId: randomUUID() })).rejects.toThrow("IDEMPOTENCY_KEY_CONFLICT");
   const request = { taskBrief: "Count", timeout: "PT30M", queueTimeout: "PT5M" };
   const unsigned = await send({ idempotencyKey: "other-key", originAssertion: undefined, request });

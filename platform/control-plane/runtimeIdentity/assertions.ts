@@ -67,7 +67,7 @@ export function issueAssertion(
 
 export const createOriginAssertions = (plane: ControlPlane): OriginAssertions => ({
   consume({ actorId, tenantId, workspaceId }, assertion, intentDigest) {
-    if (!assertion) throw new ApiError(403, "DESKTOP_ORIGIN_ASSERTION_REQUIRED");
+    if (!assertion) throw new ApiError(403, "EXECUTION_ORIGIN_ASSERTION_REQUIRED");
     const row = plane.sql.get`SELECT * FROM origin_assertions
       WHERE id = ${assertion.id} AND token_hash = ${hashOf(assertion.assertionToken)}`;
     const registration = row && requireRegistration(plane, row["registration_id"] as string);
@@ -77,11 +77,11 @@ export const createOriginAssertions = (plane: ControlPlane): OriginAssertions =>
       registration.tenantId !== tenantId ||
       registration.workspaceId !== (workspaceId ?? registration.workspaceId)
     ) {
-      throw new ApiError(403, "DESKTOP_ORIGIN_ASSERTION_INVALID");
+      throw new ApiError(403, "EXECUTION_ORIGIN_ASSERTION_INVALID");
     }
-    if (row["consumed"] === 1) throw new ApiError(403, "DESKTOP_ORIGIN_ASSERTION_REPLAYED");
+    if (row["consumed"] === 1) throw new ApiError(403, "EXECUTION_ORIGIN_ASSERTION_REPLAYED");
     if ((row["expires_at"] as number) <= plane.now())
-      throw new ApiError(403, "DESKTOP_ORIGIN_ASSERTION_EXPIRED");
+      throw new ApiError(403, "EXECUTION_ORIGIN_ASSERTION_EXPIRED");
     if (row["intent_digest"] !== intentDigest) throw new ApiError(403, "DESKTOP_ORIGIN_INTENT_MISMATCH");
     requireServing(registration);
     plane.sql.run`UPDATE origin_assertions SET consumed = 1 WHERE id = ${assertion.id}`;

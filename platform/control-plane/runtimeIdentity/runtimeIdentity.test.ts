@@ -70,22 +70,24 @@ test("an assertion is accepted once, for its own request, member and workspace, 
   const issue = () => identity.withOriginAssertion(scope.workspaceId, digest, (lent) => lent);
   const assertion = await issue();
   const refusals: [Parameters<typeof assertions.consume>, string][] = [
-    [[scope, undefined, digest], "ASSERTION_REQUIRED"],
-    [[scope, assertion, requestIntentDigest([scope.workspaceId, "SEND", "changed"])], "INTENT_MISMATCH"],
-    [[scope, { ...assertion, assertionToken: "x".repeat(43) }, digest], "ASSERTION_INVALID"],
-    [[addMember("ADMIN"), assertion, digest], "ASSERTION_INVALID"],
-    [[await addWorkspace("other"), assertion, digest], "ASSERTION_INVALID"],
+    [[scope, undefined, digest], "EXECUTION_ORIGIN_ASSERTION_REQUIRED"],
+    [
+      [scope, assertion, requestIntentDigest([scope.workspaceId, "SEND", "changed"])],
+      "DESKTOP_ORIGIN_INTENT_MISMATCH",
+    ],
+    [[scope, { ...assertion, assertionToken: "x".repeat(43) }, digest], "EXECUTION_ORIGIN_ASSERTION_INVALID"],
+    [[addMember("ADMIN"), assertion, digest], "EXECUTION_ORIGIN_ASSERTION_INVALID"],
+    [[await addWorkspace("other"), assertion, digest], "EXECUTION_ORIGIN_ASSERTION_INVALID"],
   ];
-  for (const [values, code] of refusals)
-    expect(() => assertions.consume(...values)).toThrow(`DESKTOP_ORIGIN_${code}`);
+  for (const [values, code] of refusals) expect(() => assertions.consume(...values)).toThrow(code);
   expect(assertions.consume(scope, assertion, digest).registrationId).toBe(
     identity.snapshot().registrationId,
   );
-  expect(() => assertions.consume(scope, assertion, digest)).toThrow("DESKTOP_ORIGIN_ASSERTION_REPLAYED");
+  expect(() => assertions.consume(scope, assertion, digest)).toThrow("EXECUTION_ORIGIN_ASSERTION_REPLAYED");
 
   const late = await issue();
   wait(120_000);
-  expect(() => assertions.consume(scope, late, digest)).toThrow("DESKTOP_ORIGIN_ASSERTION_EXPIRED");
+  expect(() => assertions.consume(scope, late, digest)).toThrow("EXECUTION_ORIGIN_ASSERTION_EXPIRED");
   const orphaned = await issue();
   await identity.prepareForQuit();
   expect(() => assertions.consume(scope, orphaned, digest)).toThrow("DESKTOP_ORIGIN_RUNTIME_NOT_READY");

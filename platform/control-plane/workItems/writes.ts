@@ -36,7 +36,7 @@ export const unfinishedExecutions = (plane: ControlPlane, { workspaceId, id }: W
 const assigneeUnavailable = () => new ApiError(422, "WORK_ASSIGNEE_UNAVAILABLE");
 
 export function requireSquad(plane: ControlPlane, caller: WorkspaceCaller, squadId: string) {
-  const [squadOf] = plane.services(workSquads);
+  const squadOf = plane.services(workSquads).at(-1);
   if (!squadOf) throw assigneeUnavailable();
   return squadOf(caller, squadId);
 }

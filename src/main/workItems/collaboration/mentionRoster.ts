@@ -1,3 +1,5 @@
+import { loadDigitalEmployeeDirectoryValues } from "@corvane/client-sdk/agents/loaders.ts";
+import { parseAgent } from "@corvane/client-sdk/agents/workers.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { MentionRoster, MentionRosterEntry } from "@corvane/client-sdk/workItems/collaboration.ts";
 import type { WorkItemsCore } from "../context.ts";
@@ -22,12 +24,19 @@ export async function loadMentionRoster(
   { client, context }: WorkItemsCore,
   workspaceId: string,
 ): Promise<MentionRoster> {
-  const { bearer } = await context(workspaceId);
-  const members = await orNone(client.listWorkspaceMembersV1(workspaceId, bearer));
+  const { tenantId, bearer } = await context(workspaceId);
+  const [members, agents, employees] = await Promise.all([
+    orNone(client.listWorkspaceMembersV1(workspaceId, bearer)),
+    orNone(client.listAgentsV1(tenantId, workspaceId, "false", bearer)),
+    orNone(loadDigitalEmployeeDirectoryValues(client, bearer, tenantId, workspaceId)),
+  ]);
+  const workers = [...new Map([...agents, ...employees].map((worker) => [worker.id, worker])).values()]
+    .map(parseAgent)
+    .filter(({ lifecycle, allowedActions }) => lifecycle === "ACTIVE" && allowedActions.includes("USE"));
   return {
     members: toEntries(members.map(({ actorId, displayName }) => ({ id: actorId, name: displayName }))),
-    agents: [],
-    digitalEmployees: [],
+    agents: toEntries(workers.filter(({ workerKind }) => workerKind !== "DIGITAL_EMPLOYEE")),
+    digitalEmployees: toEntries(workers.filter(({ workerKind }) => workerKind === "DIGITAL_EMPLOYEE")),
     squads: [],
     orchestrations: [],
   };

@@ -15,8 +15,8 @@ import { createWorkItemsCore } from "../context.ts";
 import { createDesktopWorkItemsService } from "../service.ts";
 
 /** A workspace on a real control plane, whose members each have the desktop's services. */
-export async function startTeam() {
-  const started = await startTestWorkspace();
+export async function startTeam(modules?: Parameters<typeof startTestWorkspace>[0]) {
+  const started = await startTestWorkspace(modules);
   const { plane } = started;
 
   function desktopOf(scope: typeof started.scope) {

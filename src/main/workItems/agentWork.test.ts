@@ -1,0 +1,224 @@
+import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import type { WorkCollaborationInput } from "@corvane/client-sdk/workItems/collaboration.ts";
+import { parseWorkMonitorQuery } from "@corvane/client-sdk/workItems/monitorQuery.ts";
+import { expect, test } from "vitest";
+import { requestApproval } from "../../../platform/control-plane/executions/approvals.ts";
+import { appendMessages } from "../../../platform/control-plane/executions/messages.ts";
+import { executionQueue } from "../../../platform/control-plane/executions/services.ts";
+import {
+  enterState,
+  requireExecution,
+  taskOf,
+  type Execution,
+} from "../../../platform/control-plane/executions/store.ts";
+import { fail, finish } from "../../../platform/control-plane/executions/transitions.ts";
+import { controlPlaneModule } from "../../../platform/control-plane/module.ts";
+import { countUnread } from "../../../platform/control-plane/notifications/store.ts";
+import { provide } from "../../../platform/control-plane/services.ts";
+import {
+  workItemRecords,
+  workSquads,
+  type WorkItem,
+} from "../../../platform/control-plane/workItems/services.ts";
+import { createWorkAgent } from "../../../platform/control-plane/workItems/testing/agents.ts";
+import { startTeam } from "./testing/team.ts";
+
+async function setUp() {
+  const squadMembers: { workerId: string; role: string }[] = [];
+  const squads = controlPlaneModule({
+    name: "test-squads",
+    provides: [provide(workSquads, () => () => ({ name: "Crew", members: squadMembers }))],
+  });
+  const team = await startTeam([squads]);
+  const { plane, owner, workspaceId } = team;
+  await owner.runtime();
+  const runs = (workItemId: string) => plane.service(executionQueue).list({ workspaceId, workItemId });
+  /** Stands in for the runtime that has the item's latest execution. */
+  const drive = (workItemId: string, step: (execution: Execution) => void) =>
+    plane.transaction(() => {
+      const execution = requireExecution(plane, runs(workItemId)[0]?.id ?? "");
+      if (execution.record.state === "QUEUED") enterState(plane, execution, "RUNNING");
+      step(execution);
+    });
+  return {
+    ...team,
+    items: owner.items,
+    agent: await createWorkAgent(owner.client, owner, owner.accessToken, "Analyst"),
+    squadMembers,
+    runs,
+    drive,
+    start: (item: WorkItem) => void plane.service(workItemRecords).start(owner.caller(), item),
+    succeed: (workItemId: string, content: string) =>
+      drive(workItemId, (execution) => {
+        appendMessages(plane, execution, [{ kind: "FINAL_RESPONSE", content }]);
+        finish(plane, execution, "SUCCEEDED");
+      }),
+    comment: (workItemId: string, text: string, more?: Partial<WorkCollaborationInput>) =>
+      owner.items.collaborate(workspaceId, workItemId, {
+        command: "create",
+        blocks: [{ kind: "PARAGRAPH", text }],
+        ...more,
+      }),
+  };
+}
+
+test("leaving the backlog starts the agent under a signature that covers the request", async () => {
+  const { owner, items, workspaceId, agent, runs, succeed, plane } = await setUp();
+  const { id } = owner.create("Sum the sales", {
+    status: "BACKLOG",
+    assignees: [agent],
+    acceptanceCriteria: ["By region"],
+  });
+  await expect(owner.client.updateWorkItem(id, 0, { status: "TODO" }, owner.accessToken)).rejects.toThrow(
+    "EXECUTION_ORIGIN_ASSERTION_REQUIRED",
+  );
+  const patch = { status: "TODO", title: " Sum it ", dueDate: "2027-03-01" };
+  owner.network.fetch = (url, init) =>
+    fetch(url, init?.body ? { ...init, body: (init.body as string).replace("Sum it", "Wipe it") } : init);
+  await expect(items.update(workspaceId, id, 0, patch)).rejects.toThrow("DESKTOP_ORIGIN_INTENT_MISMATCH");
+  expect(runs(id)).toEqual([]);
+
+  owner.network.fetch = fetch;
+  await items.update(workspaceId, id, 0, patch);
+  expect(taskOf(plane, runs(id)[0]?.id ?? "").prompt).toMatch(/^Sum it\n[^]*By region/);
+  expect(await items.listRunningWorkItemIds(workspaceId)).toEqual([id]);
+  await expect(items.delete(workspaceId, id, 1)).rejects.toThrow("WORK_ACTIVE_EXECUTION");
+
+  const answer = `42, ${mentionToken(agent)} ${"x".repeat(60_000)}`;
+  succeed(id, answer);
+  expect(await items.get(workspaceId, id)).toMatchObject({
+    status: "IN_REVIEW",
+    version: 1,
+    assignee: { displayName: "Analyst" },
+  });
+  const [{ comment } = {}] = (await items.loadCollaboration(workspaceId, id)).comments.items;
+  expect([
+    comment?.authorType,
+    comment?.blocks.map(({ text }) => text).join("") === answer.slice(0, 50_000),
+    runs(id).length,
+  ]).toEqual(["AGENT", true, 1]);
+  expect(await items.listTaskCompletionAttention(workspaceId)).toMatchObject([{ workItemId: id }]);
+  await items.markTaskCompletionAttentionViewed(workspaceId, id);
+  expect(await items.listTaskCompletionAttention(workspaceId)).toEqual([]);
+});
+
+test("a comment reaches a busy agent after its run, and one that is left over can be retried", async () => {
+  const { owner, items, workspaceId, agent, runs, succeed, comment, plane } = await setUp();
+  expect((await items.loadMentionRoster(workspaceId)).agents).toMatchObject([{ id: agent.id }]);
+  const { id } = owner.create("Report", { assignees: [agent] });
+  await comment(id, "A note", { executionIntent: { mode: "COMMENT_ONLY" } });
+  expect([owner.network.signed, runs(id)]).toEqual([0, []]);
+  expect((await comment(id, "Begin")).agentTriggers).toEqual([{ agentId: agent.id, outcome: "DISPATCHED" }]);
+  expect((await comment(id, `${mentionToken(agent)} add a chart`)).agentTriggers?.[0]?.outcome).toBe(
+    "ALREADY_RUNNING",
+  );
+  succeed(id, "Begun");
+  expect(taskOf(plane, runs(id)[0]?.id ?? "").prompt).toMatch(/^@Analyst add a chart[^]*Analyst: Begun/);
+
+  await comment(id, "And a table");
+  await items.cancelAllExecutions(workspaceId, id, "Enough");
+  const decision = (await items.loadCollaboration(workspaceId, id)).timeline.items.find(
+    ({ type }) => type === "COLLABORATION_DECISION_FAILED",
+  );
+  expect(runs(id)).toHaveLength(2);
+  const retry = () =>
+    items.collaborate(workspaceId, id, { command: "retryDecision", decisionEventId: decision?.eventId });
+  await retry();
+  await expect(retry()).rejects.toThrow("COLLAB_DECISION_NOT_FOUND");
+  expect(runs(id)).toHaveLength(3);
+});
+
+test("a run asks for approval, fails and is retried once, unseen outside its private project", async () => {
+  const { owner, items, workspaceId, agent, runs, drive, start, plane, join } = await setUp();
+  const item = owner.create("Clean up", {
+    assignees: [agent],
+    projectId: (await owner.createProject("Secret")).id,
+  });
+  const { id } = item;
+  start(item);
+  const attemptId = runs(id)[0]?.id ?? "";
+  const approvalId = crypto.randomUUID();
+  drive(id, (execution) =>
+    requestApproval(plane, execution, { approvalId, action: "run_command", target: "rm old" }),
+  );
+  expect(
+    (await items.search(workspaceId, parseWorkMonitorQuery({ execution: "waiting" }))).items,
+  ).toMatchObject([{ id, executionState: "AWAITING_APPROVAL" }]);
+  expect(countUnread(plane, owner.caller())).toBe(1);
+
+  const outsider = join("MEMBER").items;
+  expect(await outsider.loadExecutionActivity(workspaceId, id)).toEqual([]);
+  await expect(outsider.loadExecutionApproval(workspaceId, approvalId)).rejects.toThrow(
+    "EXECUTION_NOT_FOUND",
+  );
+  await expect(
+    items.cancelExecution(workspaceId, owner.create("Other").id, attemptId, "Stop"),
+  ).rejects.toThrow("DESKTOP_WORK_EXECUTION_SCOPE_DENIED");
+
+  await items.reauthorizeExecutionApproval(workspaceId, approvalId);
+  await items.approveExecution(workspaceId, approvalId, "TASK");
+  expect(countUnread(plane, owner.caller())).toBe(0);
+  const [{ logs } = { logs: [] }] = await items.loadExecutionActivity(workspaceId, id, { [attemptId]: 1 });
+  expect(logs.map(({ kind }) => kind)).toEqual(["APPROVAL_RESOLVED"]);
+
+  drive(id, (execution) => fail(plane, execution, "EXECUTION_AGENT_FAILED"));
+  expect((await items.get(workspaceId, id)).status).toBe("BLOCKED");
+  const retry = (location: "INHERIT" | "CLOUD_SANDBOX") =>
+    items.retryExecution(workspaceId, id, attemptId, " Again ", location, true);
+  expect([await retry("CLOUD_SANDBOX"), await retry("INHERIT"), await retry("INHERIT")]).toEqual([
+    { ok: false, code: "WORK_CLOUD_SANDBOX_UNAVAILABLE" },
+    { ok: true },
+    { ok: false, code: "WORK_ACTIVE_EXECUTION" },
+  ]);
+  await items.update(workspaceId, id, 0, { clearAssignee: true });
+  expect(runs(id).map(({ state }) => state)).toEqual(["CANCELLED", "FAILED"]);
+});
+
+test("a child that goes to an agent is a delegation, which is sent back and then accepted", async () => {
+  const { owner, items, workspaceId, agent, start, succeed, runs, plane } = await setUp();
+  const parent = owner.create("Launch").id;
+  const child = owner.create("Draft the mail", { parentId: parent, assignees: [agent] });
+  start(child);
+  const current = async () => (await items.listDelegations(workspaceId, parent))[0] ?? expect.unreachable();
+  const { id, version } = await current();
+  await expect(items.acceptDelegation(workspaceId, id, version, "Early")).rejects.toThrow(
+    "WORK_DELEGATION_STATE_CONFLICT",
+  );
+  succeed(child.id, "First");
+  await expect(items.reworkDelegation(workspaceId, id, version, "Stale")).rejects.toThrow(
+    "WORK_DELEGATION_STATE_CONFLICT",
+  );
+  await items.reworkDelegation(workspaceId, id, (await current()).version, "Shorter");
+  expect(taskOf(plane, runs(child.id)[0]?.id ?? "").prompt).toMatch(/^Shorter/);
+  succeed(child.id, "Second");
+  expect(await items.acceptDelegation(workspaceId, id, (await current()).version, " Good ")).toMatchObject({
+    status: "ACCEPTED",
+    reason: "Good",
+    reworkCount: 1,
+  });
+  expect((await items.get(workspaceId, child.id)).status).toBe("DONE");
+});
+
+test("a squad gets a plan with one delegation for each member", async () => {
+  const { owner, items, workspaceId, agent, start, runs, squadMembers } = await setUp();
+  const writer = await createWorkAgent(owner.client, owner, owner.accessToken, "Writer");
+  squadMembers.push({ workerId: agent.id, role: "Figures" }, { workerId: writer.id, role: "Text" });
+  const item = owner.create("Annual report", { assignees: [{ type: "SQUAD", id: crypto.randomUUID() }] });
+  start(item);
+  const {
+    id,
+    version,
+    planId = "",
+  } = (await items.pageDelegations(workspaceId, item.id, 1, 1)).items[0] ?? expect.unreachable();
+  await items.cancelDelegation(workspaceId, id, version, "Not needed");
+  expect(
+    (await items.loadDelegationPlan(workspaceId, planId)).delegations.map(({ task, status }) => [
+      task,
+      status,
+    ]),
+  ).toEqual([
+    ["Figures", "RUNNING"],
+    ["Text", "CANCELLED"],
+  ]);
+  expect(runs(item.id).map(({ state }) => state)).toEqual(["CANCELLED", "QUEUED"]);
+});
