@@ -28,5 +28,5 @@ export const searchSources = serviceKey<SearchSource>("search sources");
 export const findResource = (plane: ControlPlane, caller: WorkspaceCaller, type: string, id: string) =>
   plane
     .services(searchSources)
-    .find((source) => source.type === type)
+    .findLast((source) => source.type === type)
     ?.find(caller, id);
