@@ -194,6 +194,32 @@ export const importedGender = byWord({
 export const importedRole = byWord({
   OWNER: "所有者|オーナー|소유자",
   ADMIN: "ADMINISTRATOR|管理员|管理者|관리자",
-  MEMBER: "成员|メンバー|멤버",
+  MEMBER: "成员|メンバー|멤버|구성원",
   VIEWER: "访客|查看者|閲覧者|뷰어",
 });
+
+export interface ImportWorkbook<Row> {
+  readonly rows: readonly Row[];
+  readonly sourceDigest: string;
+}
+
+type ImportFileCode =
+  | "FILE_TYPE"
+  | "FILE_TOO_LARGE"
+  | "INVALID_WORKBOOK"
+  | "NO_ROWS"
+  | "TOO_MANY_ROWS"
+  | "HEADER_MISSING"
+  | "CELL_TOO_LONG";
+
+export class ImportFileError extends Error {
+  readonly code: ImportFileCode;
+  /** Such as "C7". */
+  readonly cell: string;
+
+  constructor(code: ImportFileCode, cell = "") {
+    super(code);
+    this.code = code;
+    this.cell = cell;
+  }
+}

@@ -1,0 +1,91 @@
+import { defineMessages } from "./define.ts";
+
+export const importPreviewMessages = defineMessages({
+  "importPreview.all": ["全部", "All", "すべて", "전체"],
+  "importPreview.valid": ["可导入", "Ready", "インポート可能", "가져오기 가능"],
+  "importPreview.errors": ["有错误", "Errors", "エラー", "오류"],
+  "importPreview.skipped": ["跳过", "Skipped", "スキップ", "건너뜀"],
+  "importPreview.title": ["导入预览", "Import preview", "インポートのプレビュー", "가져오기 미리 보기"],
+  "importPreview.row": ["行", "Row", "行", "행"],
+  "importPreview.result": ["结果", "Result", "結果", "결과"],
+  "importPreview.rowInvalid": [
+    "此行无法导入",
+    "This row can't be imported",
+    "この行はインポートできません",
+    "가져올 수 없는 행",
+  ],
+  "importPreview.fixErrors": [
+    "请先修正 {count} 行错误，再重新选择文件。",
+    "{count, plural, one {Fix # row} other {Fix # rows}} and choose the file again.",
+    "{count} 行のエラーを修正してファイルを選び直してください。",
+    "{count}개 행의 오류를 고친 뒤 파일을 다시 선택하세요.",
+  ],
+  "importPreview.mode": ["导入方式", "What to import", "インポート方法", "가져오기 방식"],
+  "importPreview.description": [
+    "第一个工作表的首行是列名，最多 2,000 行。空单元格不会覆盖已有内容。",
+    "The first sheet has a header row and up to 2,000 rows. An empty cell keeps what is there.",
+    "最初のシートに見出し行と最大 2,000 行。空のセルは既存の値を変更しません。",
+    "첫 시트에 머리글 행과 최대 2,000개 행. 빈 셀은 기존 값을 유지합니다.",
+  ],
+  "importPreview.choose": ["选择文件", "Choose a file", "ファイルを選択", "파일 선택"],
+  "importPreview.empty": [
+    "选择一个 .xlsx 文件，确认前不会做任何更改",
+    "Choose an .xlsx file. Nothing changes until you confirm.",
+    ".xlsx ファイルを選択してください。確定するまで何も変更されません。",
+    ".xlsx 파일을 선택하세요. 확인하기 전에는 아무것도 바뀌지 않습니다.",
+  ],
+  "importPreview.template": [
+    "下载模板",
+    "Download template",
+    "テンプレートをダウンロード",
+    "템플릿 다운로드",
+  ],
+  "importPreview.commit": [
+    "导入 {count} 行",
+    "{count, plural, one {Import # row} other {Import # rows}}",
+    "{count} 行をインポート",
+    "{count}개 행 가져오기",
+  ],
+  "importPreview.file.FILE_TYPE": [
+    "请选择 .xlsx 格式的工作簿。",
+    "Choose a workbook in .xlsx format.",
+    ".xlsx 形式のブックを選択してください。",
+    ".xlsx 형식의 통합 문서를 선택하세요.",
+  ],
+  "importPreview.file.FILE_TOO_LARGE": [
+    "文件过大，请只保留需要导入的内容（最大 5 MB）。",
+    "The file is too large. Keep only what you want to import (5 MB at most).",
+    "ファイルが大きすぎます。必要な内容だけにしてください（最大 5 MB）。",
+    "파일이 너무 큽니다. 가져올 내용만 남기세요(최대 5MB).",
+  ],
+  "importPreview.file.INVALID_WORKBOOK": [
+    "无法读取此文件，它可能已损坏或设有密码。",
+    "The file can't be read. It may be damaged or have a password.",
+    "ファイルを読み込めません。破損しているかパスワード付きの可能性があります。",
+    "파일을 읽을 수 없습니다. 손상되었거나 암호가 있을 수 있습니다.",
+  ],
+  "importPreview.file.NO_ROWS": [
+    "文件中没有可导入的行。",
+    "The file has no rows to import.",
+    "インポートできる行がありません。",
+    "파일에 가져올 행이 없습니다.",
+  ],
+  "importPreview.file.TOO_MANY_ROWS": [
+    "文件超过 2,000 行，请拆分后分别导入。",
+    "The file has more than 2,000 rows. Split it and import each part.",
+    "2,000 行を超えています。分割してインポートしてください。",
+    "2,000개 행을 넘습니다. 나누어 가져오세요.",
+  ],
+  "importPreview.file.HEADER_MISSING": [
+    "找不到“{column}”列，请使用模板中的列名。",
+    "There is no “{column}” column. Use the template's headers.",
+    "「{column}」列がありません。テンプレートの見出しを使ってください。",
+    "“{column}” 열이 없습니다. 템플릿의 머리글을 사용하세요.",
+  ],
+  "importPreview.file.CELL_TOO_LONG": [
+    "单元格 {cell} 的内容过长。",
+    "The text in cell {cell} is too long.",
+    "セル {cell} の内容が長すぎます。",
+    "{cell} 셀의 내용이 너무 깁니다.",
+  ],
+});

@@ -1,0 +1,59 @@
+import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
+import { isUuid } from "@corvane/client-sdk/validation/values.ts";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { MEMBERSHIPS } from "@corvane/product-ui/memberships/context.ts";
+import { ProductMemberDetailPage } from "@corvane/product-ui/memberships/members/ProductMemberDetailPage.tsx";
+import { ProductMembersPage } from "@corvane/product-ui/memberships/members/ProductMembersPage.tsx";
+import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { onWorkspaceEvents } from "../realtime/invalidation.ts";
+import { useNavigation, useRoute, useTabTitle } from "../shell/context.ts";
+import { OrganizationMembersScope } from "./OrganizationMembersScope.tsx";
+
+function MemberDetail({ actorId }: { readonly actorId: string }) {
+  const { memberships, workItems } = useBridge();
+  const { id, role } = useWorkspace();
+  const { navigate, openNewTab } = useNavigation();
+  const { embedded } = useRoute();
+  const member = useQuery({
+    key: [MEMBERSHIPS, "member", actorId],
+    async load() {
+      if (!isUuid(actorId)) return undefined;
+      return (await memberships.loadMemberDirectoryPage(id, { actorIds: [actorId], page: 1, limit: 10 }))
+        .items[0];
+    },
+  });
+  const work = useQuery({
+    key: ["workItems", "ofMember", actorId, role],
+    async load() {
+      const { items } = await (canManageWorkspace(role) ? workItems.list(id) : workItems.listMine(id, "all"));
+      return items.filter(({ assignee, assignees = [] }) =>
+        [assignee, ...assignees].some((each) => each?.id === actorId),
+      );
+    },
+    invalidateOn: [onWorkspaceEvents(id, ["work_item"])],
+  });
+  useTabTitle(member.data?.displayName);
+  return (
+    <ProductMemberDetailPage
+      member={member}
+      work={work}
+      onBack={embedded ? undefined : () => void navigate("/members")}
+      onOpenMember={(other) => void navigate(`/members/${other}`)}
+      onOpenTask={(item) => void openNewTab(`/issues/${item.id}`, item.title)}
+    />
+  );
+}
+
+export function DesktopMembersPage() {
+  const { navigate } = useNavigation();
+  const [root, actorId] = useRoute().segments;
+  return (
+    <OrganizationMembersScope>
+      {root === "members" && actorId ? (
+        <MemberDetail key={actorId} actorId={actorId.toLowerCase()} />
+      ) : (
+        <ProductMembersPage onOpenMember={(id) => void navigate(`/members/${id}`)} />
+      )}
+    </OrganizationMembersScope>
+  );
+}

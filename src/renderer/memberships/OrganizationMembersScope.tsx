@@ -1,0 +1,92 @@
+import type { AccountCommandRunner } from "@corvane/client-sdk/memberships/accountCommands.ts";
+import type { MemberRole } from "@corvane/client-sdk/memberships/records.ts";
+import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useFormat, useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import {
+  MEMBERSHIPS,
+  ProductOrganizationMembersProvider,
+  type OrganizationMembers,
+} from "@corvane/product-ui/memberships/context.ts";
+import { useEffect, type ReactNode } from "react";
+import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
+import { onWorkspaceEvents } from "../realtime/invalidation.ts";
+import type { ActionScope } from "./actionScope.ts";
+import { memberImportAction, organizationImportAction } from "./importActions.ts";
+import { memberAction, organizationAction } from "./memberActions.ts";
+import { useDesktopWorkspaceMembers } from "./memberNames.ts";
+
+const FOLLOWED_AGGREGATES = [
+  "workspace_member",
+  "workspace_member_profile",
+  "organization",
+  "invitation",
+  "position",
+];
+const NO_ORGANIZATIONS: OrganizationMembers["organizations"] = [];
+
+/** The organizations with their member counts. No screen waits for the full member list. */
+export function useOrganizationSnapshot() {
+  const { memberships } = useBridge();
+  const { id, role } = useWorkspace();
+  return useQuery({
+    key: [MEMBERSHIPS, "snapshot", role],
+    load: () => memberships.loadOrganizationSnapshot(id),
+    keepPrevious: true,
+  });
+}
+
+/** Binds the members and organizations screens to the bridge, and keeps what they show current. */
+export function OrganizationMembersScope({ children }: { readonly children: ReactNode }) {
+  const { memberships, productSettings, agents, identity } = useBridge();
+  const { actorId } = useAccount();
+  const { id: workspaceId, role } = useWorkspace();
+  const locale = useLocale();
+  const invalidate = useInvalidate();
+  const snapshot = useOrganizationSnapshot().data;
+  useEffect(
+    () => onWorkspaceEvents(workspaceId, FOLLOWED_AGGREGATES)(() => void invalidate([MEMBERSHIPS])),
+    [workspaceId, invalidate],
+  );
+
+  const scope: ActionScope = {
+    memberships,
+    workspaceId,
+    viewerId: actorId,
+    t: useTranslate(),
+    formatNumber: useFormat().number,
+    reload: () => invalidate([MEMBERSHIPS]),
+    refreshNames: useDesktopWorkspaceMembers().refresh,
+  };
+  const value: OrganizationMembers = {
+    viewer: { actorId, role: snapshot?.currentRole ?? (role as MemberRole) },
+    organizations: snapshot?.organizations ?? NO_ORGANIZATIONS,
+    loadMemberDirectoryPage: (query) =>
+      memberships.loadMemberDirectoryPage(workspaceId, { ...query, locale }),
+    loadAllMembers: async () => (await memberships.load(workspaceId)).members,
+    loadInvitationPage: (query) => memberships.loadInvitationPage(workspaceId, query),
+    loadPositionPage: (query) =>
+      productSettings.workspacePersonnel(workspaceId, {
+        action: "list",
+        kind: "positions",
+        enabled: true,
+        query,
+        pageSize: 50,
+      }) as ReturnType<OrganizationMembers["loadPositionPage"]>,
+    loadDigitalEmployeeDirectoryPage: (query) =>
+      agents.loadDigitalEmployeePage(workspaceId, {
+        ...query,
+        locale,
+        segment: "ALL",
+        availability: "ALL",
+        sort: "NAME",
+      }),
+    loadInviteLoginPolicy: () => identity.loadLoginPolicy(),
+    accountCommand: ((command) => memberships.accountCommand(workspaceId, command)) as AccountCommandRunner,
+    memberAction: (command) => memberAction(scope, command),
+    organizationAction: (command) => organizationAction(scope, command),
+    memberImportAction: (step, input) => memberImportAction(scope, step, input),
+    organizationImportAction: (step, input) => organizationImportAction(scope, step, input),
+  };
+  return <ProductOrganizationMembersProvider value={value}>{children}</ProductOrganizationMembersProvider>;
+}
