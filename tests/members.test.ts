@@ -51,7 +51,7 @@ journey("an owner imports, exports, and removes a member whose project changes h
   const leaver = addMember(app.plane, workspace.id, "leaver@example.com", "李雷");
   const project = await app.invoke<{ id: string }>("projects.create", workspace.id, {
     name: "官网改版",
-    description: "",
+    description: "新版官网",
     status: "PLANNED",
     visibility: "PRIVATE",
     assigneeId: leaver,

@@ -12,6 +12,7 @@ import { useOrganizationMembers } from "../context.ts";
 import { roleLabel } from "../../workspace/roleLabel.ts";
 import { ImportDialog } from "./ImportDialog.tsx";
 import type { ImportKind } from "./importKind.ts";
+import { readWorkbook } from "./readWorkbook.ts";
 
 const WIDTHS: Readonly<Record<MemberImportField, number>> = {
   email: 200,
@@ -46,8 +47,7 @@ export function MemberImportDialog({ onClose }: { readonly onClose: () => void }
     allowsPartial: true,
     errorPrefix: "members.import.error",
     action: memberImportAction,
-    read: async (file) =>
-      (await import("@corvane/client-sdk/memberships/importWorkbook.ts")).readMemberWorkbook(file),
+    read: (file) => readWorkbook("members", file),
     async template() {
       const { memberSheet, existingOrganizationsSheet } = await import("../workbooks.ts");
       return [memberSheet(t, [], []), existingOrganizationsSheet(t, organizations)];

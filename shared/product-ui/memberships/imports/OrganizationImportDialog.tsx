@@ -8,6 +8,7 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useOrganizationMembers } from "../context.ts";
 import { ImportDialog } from "./ImportDialog.tsx";
 import type { ImportKind } from "./importKind.ts";
+import { readWorkbook } from "./readWorkbook.ts";
 
 export function OrganizationImportDialog({ onClose }: { readonly onClose: () => void }) {
   const t = useTranslate();
@@ -22,8 +23,7 @@ export function OrganizationImportDialog({ onClose }: { readonly onClose: () => 
     allowsPartial: false,
     errorPrefix: "organizations.import.error",
     action: organizationImportAction,
-    read: async (file) =>
-      (await import("@corvane/client-sdk/memberships/importWorkbook.ts")).readOrganizationWorkbook(file),
+    read: (file) => readWorkbook("organizations", file),
     async template() {
       const { organizationSheet, existingOrganizationsSheet } = await import("../workbooks.ts");
       return [organizationSheet(t), existingOrganizationsSheet(t, organizations)];

@@ -43,7 +43,7 @@ export function BulkActions({ members, ownerCount, exportButton, onClear }: Bulk
         {t("common.selectedCount", { count: members.length })}
       </span>
       <DropdownMenu>
-        <DropdownMenuTrigger variant="secondary" icon={Shield} disabled={disabled}>
+        <DropdownMenuTrigger variant="field" icon={Shield} disabled={disabled}>
           {t("members.bulk.changeRole")}
         </DropdownMenuTrigger>
         <DropdownMenuContent align="start">

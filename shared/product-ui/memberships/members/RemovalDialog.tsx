@@ -130,7 +130,7 @@ export function RemovalDialog({ members, ownerCount = Infinity, onRemoved, onClo
       description={
         isBlocked
           ? t("members.bulk.removeBlockedLastOwner")
-          : count > 0 && t("members.bulk.removeDescription", { count, names: namesOf(targets) })
+          : count > 0 && t("members.bulk.removeDescription", { names: namesOf(targets) })
       }
       submitLabel={t("members.bulk.removeConfirm")}
       submitDisabled={!impacts}
