@@ -1,13 +1,17 @@
 import { ImportFileError } from "@corvane/client-sdk/memberships/imports.ts";
 import type { WorkbookReaders } from "./workbook.worker.ts";
 
+type Workbooks = { [Kind in keyof WorkbookReaders]: Awaited<ReturnType<WorkbookReaders[Kind]>> };
+
 /** Reads an import workbook in a worker of its own: a thousand rows would freeze the page noticeably. */
-export async function readWorkbook<Kind extends keyof WorkbookReaders>(kind: Kind, file: File) {
-  type Workbook = Awaited<ReturnType<WorkbookReaders[Kind]>>;
+export async function readWorkbook<Kind extends keyof Workbooks>(
+  kind: Kind,
+  file: File,
+): Promise<Workbooks[Kind]> {
   const worker = new Worker(new URL("./workbook.worker.ts", import.meta.url), { type: "module" });
   try {
     const { data } = await new Promise<
-      MessageEvent<{ workbook: Workbook } | Pick<ImportFileError, "code" | "cell">>
+      MessageEvent<{ workbook: Workbooks[Kind] } | Pick<ImportFileError, "code" | "cell">>
     >((resolve, reject) => {
       worker.addEventListener("message", resolve);
       worker.addEventListener("error", reject);
