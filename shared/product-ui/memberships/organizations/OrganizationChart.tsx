@@ -47,8 +47,12 @@ export function OrganizationChart({ workspaceName, tree, focusId, onOpen }: Orga
     ] as Point;
 
   const fit = () => setViewport(fitChart(cards, cardOf(focusId), size().width, size().height));
-  const fitAtFirst = useEffectEvent(fit);
-  useLayoutEffect(() => fitAtFirst(), []);
+  const onResize = useEffectEvent(fit);
+  useLayoutEffect(() => {
+    const observer = new ResizeObserver(() => onResize());
+    if (view.current) observer.observe(view.current);
+    return () => observer.disconnect();
+  }, []);
   const pan = (dx: number, dy: number) => setViewport(({ x, y, zoom }) => ({ x: x + dx, y: y + dy, zoom }));
   function zoomBy(factor: number) {
     const zoom = Math.min(2, Math.max(0.2, viewport.zoom * factor));
