@@ -1,6 +1,7 @@
 /** Makes `dist/`: host, host program, local control plane, agent runtime, the shell's and the bridge's page scripts, and the pages. */
 import { globSync } from "node:fs";
 import path from "node:path";
+import { DOCUMENT_RUNTIME_PATH } from "@corvane/client-sdk/documents/runtimeContract.ts";
 import { rolldown, type InputOptions, type OutputOptions } from "rolldown";
 import { build as buildPages } from "vite";
 import { installHostProgram, writeAgentRuntimeManifest } from "./hostProgram.ts";
@@ -44,7 +45,8 @@ const lightHttp = {
 
 const forNode: InputOptions = {
   platform: "node",
-  external: [/^node:(?!http$)/],
+  // The PDF renderer loads its character maps, fonts and native canvas from its own package.
+  external: [/^node:(?!http$)/, /^pdfjs-dist\//],
   plugins: [lightHttp, nodeMessageTables],
 };
 
@@ -59,10 +61,14 @@ async function buildAgentRuntime(): Promise<void> {
   const folder = inRoot("dist/agentic-cli");
   await bundle(
     {
-      input: { index: inRoot("platform/agent-runtime/main.ts"), ...threadsOf("platform/agent-runtime") },
+      input: { index: inRoot("platform/agent-runtime/main.ts"), ...threadsOf("platform/agent-runtime"), ...threadsOf("shared/office") },
       ...forNode,
     },
     { dir: path.join(folder, "dist"), format: "esm", chunkFileNames: "[name].js" },
+  );
+  await bundle(
+    { input: inRoot("platform/agent-runtime/documentRuntime/runtime.ts"), ...forNode },
+    { file: path.join(folder, DOCUMENT_RUNTIME_PATH), format: "esm", sourcemap: false },
   );
   await writeAgentRuntimeManifest(folder);
 }
@@ -86,7 +92,7 @@ await Promise.all([
   ),
   bundle(
     {
-      input: { main: inRoot("platform/control-plane/main.ts"), ...threadsOf("platform/control-plane") },
+      input: { main: inRoot("platform/control-plane/main.ts"), ...threadsOf("platform/control-plane"), ...threadsOf("shared/office") },
       ...forNode,
     },
     { dir: inRoot("dist/control-plane"), format: "esm", chunkFileNames: "[name].js" },

@@ -16,6 +16,7 @@ export { personalPreferences } from "./account/preferences.ts";
 export { profile } from "./account/profile.ts";
 export { personalTokens } from "./account/tokens.ts";
 export { desensitization } from "./desensitization/desensitization.ts";
+export { documents } from "./documents/documents.ts";
 export { eventLog } from "./events/eventLog.ts";
 export { executionRequests } from "./executions/executionRequests.ts";
 export { executions } from "./executions/executions.ts";

@@ -68,6 +68,7 @@ export function openDesktopShell({
     schemes: road.schemes,
     createWindow: (options) => windows.create(options),
     windows: () => windows.all(),
+    printToPdf: async (job) => (await import("./browser/print.ts")).printToPdf(browser(), job),
     dialogs: new Dialogs({
       open: (parent, size) => windows.openOver(parent, size),
       icon: path.join(application.paths.resources, "icon.png"),

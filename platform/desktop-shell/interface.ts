@@ -32,6 +32,22 @@ export interface DesktopShell {
   readonly tray: ShellTray | undefined;
   createWindow(options: ShellWindowOptions): Promise<ShellWindow>;
   windows(): readonly ShellWindow[];
+  /** Prints on A4, or the document's own page size, in a window that nobody sees and that ends with the job. */
+  printToPdf(job: PrintJob): Promise<Uint8Array>;
+}
+
+export interface PrintJob {
+  /** Served from memory under `url`. It can load nothing else but `data:` URLs, and go nowhere. */
+  readonly html: Uint8Array;
+  readonly url: string;
+  readonly contentSecurityPolicy: string;
+  /** Names the job's session, of which nothing is kept. */
+  readonly partition: string;
+  readonly size: Pick<Rectangle, "width" | "height">;
+  /** Reading stops beyond it, so a longer result is incomplete. */
+  readonly maxBytes: number;
+  /** Destroys the window and fails the job. */
+  readonly signal: AbortSignal;
 }
 
 // The application
@@ -200,10 +216,18 @@ export interface LoadFailure {
   readonly outermostFrameUrl: string | undefined;
 }
 
+export interface LoadedFrame {
+  readonly url: string;
+  /** Runs a script in this frame, whatever it shows by then, apart from the frame's own scripts. */
+  run(script: string): Promise<void>;
+}
+
 export interface PageEvents {
   /** A new document has replaced the old one, as on a reload. */
   navigated: [];
   loaded: [];
+  /** Never for the main frame. */
+  "frame-loaded": [frame: LoadedFrame];
   "load-failed": [failure: LoadFailure];
   /** Levels: 0 verbose, 1 information, 2 warning, 3 error. */
   console: [level: number, message: string];

@@ -2,6 +2,7 @@
 export { appBridge } from "./shell/app.ts";
 export { deepLinksBridge } from "./shell/deepLinks.ts";
 export { desensitizationBridge } from "./desensitization/desensitization.ts";
+export { draftHtmlBridge } from "./documents/draftHtml.ts";
 export { identityBridge } from "./identity/identity.ts";
 export { knowledgeUploadBridge } from "./knowledgeCenter/upload.ts";
 export { petDraggingBridge } from "./digitalCompanion/petDragging.ts";

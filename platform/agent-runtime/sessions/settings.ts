@@ -40,6 +40,8 @@ export interface ModelSettings {
 export interface Settings {
   readonly home: string;
   readonly cloud: boolean;
+  /** The workspace whose document preview renders pages. */
+  readonly documentWorkspaceId: string | undefined;
   readonly model: ModelSettings | undefined;
   /** Model responses per user message. */
   readonly maxSteps: number;
@@ -132,6 +134,7 @@ export function readSettings(extension: ValueRecord): Settings {
   return {
     home: read("CORVANE_SESSION_HOME") ?? path.join(homedir(), ".corvane-agentic-cli"),
     cloud: read("CORVANE_WORKBENCH_EXECUTION_LOCATION") === "cloud",
+    documentWorkspaceId: read("CORVANE_DOCUMENT_PAGE_WORKSPACE_ID"),
     model: readModel(read),
     maxSteps: readMaxSteps(read),
     callableSkills: readNames(read, "CORVANE_CALLABLE_BUILTIN_SKILLS"),

@@ -2,6 +2,7 @@ import type { Turn } from "../sessions/turn.ts";
 import { askUser } from "./askUser.ts";
 import { runCommand } from "./commands/runCommand.ts";
 import { controlScreen } from "./controlScreen.ts";
+import { canPrint, exportPdf, viewPages } from "./documents/documentTools.ts";
 import { deleteFile } from "./files/deleteFile.ts";
 import { editFile } from "./files/editFile.ts";
 import { listFiles } from "./files/listFiles.ts";
@@ -32,6 +33,8 @@ const isLocal = ({ session }: Turn): boolean => !session.settings.cloud;
 /** Every tool that the model may be offered, and when. */
 const TOOL_TABLE: readonly ToolRow[] = [
   { tools: [listFiles, readFile, searchFiles, writeFile, editFile, deleteFile, runCommand], when: isLocal },
+  { tools: [viewPages], when: isLocal },
+  { tools: [exportPdf], when: (turn) => isLocal(turn) && canPrint() },
   { tools: [updatePlan, askUser, searchHistory] },
   { tools: [finish], when: ({ prompt }) => prompt.mode === "GOAL" },
   { tools: [skillList, skillRead], when: hasSkills },

@@ -10,8 +10,8 @@ const signatureOf = (path: string, end: string) =>
   createHmac("sha256", key).update(`${path}\n${end}`).digest();
 
 /** A relative URL that anybody may use until it expires. */
-export function signUrl(path: string, now: number): string {
-  const end = String(now + SIGNED_URL_LIFETIME_MS);
+export function signUrl(path: string, now: number, lifetimeMs = SIGNED_URL_LIFETIME_MS): string {
+  const end = String(now + lifetimeMs);
   return `${path}?end=${end}&signature=${signatureOf(path, end).toString("base64url")}`;
 }
 

@@ -94,6 +94,17 @@ export class Browser {
     clearTimeout(timer);
   }
 
+  /** Ends all its processes at once, for a browser whose folder is thrown away. */
+  async killAll(): Promise<void> {
+    try {
+      process.kill(-Number(this.#process.pid), "SIGKILL");
+    } catch {
+      // It has ended, or the system has no process groups.
+      this.kill();
+    }
+    await this.ended;
+  }
+
   /** Its other processes end by themselves when the first is gone. */
   kill(): void {
     this.#process.kill("SIGKILL");

@@ -11,6 +11,8 @@ export interface FramesOptions {
   /** A frame shows the browser's error page in place of its own. */
   readonly failed: (frameId: string, url: string, session: DevToolsSession) => void;
   readonly navigated: (frameId: string, url: string, isInPage: boolean) => void;
+  /** A frame below the main frame has finished loading. */
+  readonly loaded: (frameId: string, url: string, session: DevToolsSession) => void;
 }
 
 /** The frames of one page, also those that the browser runs in processes of their own. */
@@ -49,6 +51,10 @@ export class PageFrames {
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) =>
       this.#options.navigated(frameId, url, true),
     );
+    session.on("Page.frameStoppedLoading", ({ frameId }) => {
+      const url = this.#frames.get(frameId)?.url;
+      if (url && frameId !== this.mainId) this.#options.loaded(frameId, url, session);
+    });
     session.on("Page.frameDetached", ({ frameId, reason }) => {
       // Otherwise it has only moved to another process.
       if (reason === "remove") this.#frames.delete(frameId);

@@ -72,6 +72,14 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     this.frames = new PageFrames(window.targetId, session, {
       attached: (process) => this.input.watch(process),
       failed: (frameId, url, process) => void this.#loadFailed(frameId, url, process),
+      loaded: (frameId, url, process) =>
+        this.emit("frame-loaded", {
+          url: road.applicationAddress(url),
+          async run(expression) {
+            const { executionContextId: contextId } = await process.send("Page.createIsolatedWorld", { frameId });
+            await process.send("Runtime.evaluate", { expression, contextId });
+          },
+        }),
       navigated: (frameId, url, isInPage) => {
         this.#guests
           .reportNavigation(frameId, isInPage ? "did-navigate-in-page" : "did-navigate", url)

@@ -7,6 +7,7 @@ export { conversationShareOperations } from "./operations/conversationShares.ts"
 export { desensitizationOperations } from "./operations/desensitization.ts";
 export { employeeKnowledgeOperations } from "./operations/employeeKnowledge.ts";
 export { employeeMemoryOperations } from "./operations/employeeMemory.ts";
+export { documentOperations } from "./operations/documents.ts";
 export { executionOperations, executionRequestOperations } from "./operations/executions.ts";
 export { feedbackOperations } from "./operations/feedback.ts";
 export { fileOperations } from "./operations/files.ts";

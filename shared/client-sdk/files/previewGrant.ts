@@ -12,6 +12,7 @@ const PREVIEW_KINDS = [
   "HTML_SANDBOX",
   "OFFICE",
   "SPREADSHEET",
+  "DOWNLOAD",
 ] as const;
 const MAX_PREVIEW_BYTES = 32 * 1024 * 1024;
 const PREVIEW_TIMEOUT_MS = 30_000;

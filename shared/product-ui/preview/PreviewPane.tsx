@@ -1,4 +1,5 @@
 import { resourceDisplayName } from "@corvane/client-sdk/toolCalls/labels.ts";
+import PenLine from "lucide-react/icons/pen-line";
 import RotateCw from "lucide-react/icons/rotate-cw";
 import { Suspense, useEffect, useState } from "react";
 import { IconButton } from "../components/buttons/IconButton.tsx";
@@ -6,6 +7,10 @@ import { ErrorState, LoadingState } from "../components/feedback/AsyncView.tsx";
 import { RenderBoundary } from "../components/feedback/RenderBoundary.tsx";
 import { ProductFileTypeIcon } from "../components/files/ProductFileTypeIcon.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
+import { AnnotationPanel } from "./annotations/AnnotationPanel.tsx";
+import { MarkableArea } from "./annotations/MarkableArea.tsx";
+import { MarkingContext } from "./annotations/marks.ts";
+import { useAnnotations } from "./annotations/useAnnotations.ts";
 import { BrowserPane } from "./BrowserPane.tsx";
 import { FileMenu } from "./FileMenu.tsx";
 import { PaneHeader } from "./PaneHeader.tsx";
@@ -13,7 +18,7 @@ import { ResourceScope, useResourcePreview } from "./resourceScope.tsx";
 import { SandboxedFrame } from "./SandboxedFrame.tsx";
 import type { FileTarget, PreviewPaneProps } from "./types.ts";
 import { NoPreview } from "./viewers/NoPreview.tsx";
-import { viewers } from "./viewers/viewers.ts";
+import { viewerFor } from "./viewers/viewers.ts";
 
 const CONVERSION_POLL_MS = 2000;
 
@@ -24,6 +29,7 @@ function FilePane({
   actions,
   revision = 0,
   renderBrowserPage,
+  onRequestEdits,
   onClose,
 }: PreviewPaneProps & { readonly file: FileTarget }) {
   const t = useTranslate();
@@ -32,6 +38,10 @@ function FilePane({
   const outcome = useResourcePreview(file, reloadKey);
   const name = file.attachment?.name ?? resourceDisplayName(file.path, t);
   const reload = () => setReloads((count) => count + 1);
+  const annotations = useAnnotations({ ...file, name }, onRequestEdits);
+  const shown = outcome && "preview" in outcome && outcome.preview?.status === "ready" ? outcome.preview : undefined;
+  const canMark = onRequestEdits && shown && viewerFor(shown, name) && shown.kind !== "AUDIO" && shown.kind !== "VIDEO";
+  const isMarking = Boolean(canMark) && annotations.isOpen;
   useEffect(() => {
     if (!outcome || "error" in outcome || outcome.preview?.status !== "pending") return;
     const timer = setTimeout(() => setReloads((count) => count + 1), CONVERSION_POLL_MS);
@@ -59,7 +69,7 @@ function FilePane({
         <SandboxedFrame key={reloadKey} title={name} url={url} />
       );
     }
-    const Viewer = viewers[preview.kind] ?? NoPreview;
+    const Viewer = viewerFor(preview, name) ?? NoPreview;
     return (
       <RenderBoundary fallback={<NoPreview file={file} />}>
         <Suspense fallback={<LoadingState />}>
@@ -76,10 +86,24 @@ function FilePane({
         <h2 title={file.path} className="ml-1 min-w-0 grow truncate font-medium text-nowrap">
           {name}
         </h2>
+        {canMark && (
+          <IconButton
+            size="compact"
+            icon={PenLine}
+            label={t("desktop.workbench.artifactEdits.title")}
+            aria-pressed={isMarking}
+            className={isMarking ? "bg-fill text-accent-ink" : undefined}
+            data-toggle="marking"
+            onClick={() => annotations.setOpen(!isMarking)}
+          />
+        )}
         <IconButton size="compact" icon={RotateCw} label={t("common.refresh")} onClick={reload} />
         <FileMenu file={file} />
       </PaneHeader>
-      {content()}
+      <MarkingContext value={isMarking ? annotations.marking : undefined}>
+        <MarkableArea>{content()}</MarkableArea>
+      </MarkingContext>
+      {isMarking && <AnnotationPanel annotations={annotations} />}
     </>
   );
 }

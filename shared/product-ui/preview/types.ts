@@ -1,5 +1,7 @@
+import type { ArtifactEditRequest } from "@corvane/client-sdk/messages/embeddedPayloads.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import type { ReactNode } from "react";
+import type { MarkTarget } from "./annotations/marks.ts";
 
 export interface AttachmentMetadata {
   readonly id: string;
@@ -83,10 +85,18 @@ export interface BrowserPageProps {
   readonly onNavigate: (url: string) => void;
 }
 
+/** Resolves to whether the request went out, or to why it did not. */
+export type RequestEdits = (request: {
+  readonly file: ArtifactEditRequest["file"];
+  readonly annotations: readonly { readonly target: MarkTarget; readonly comment: string }[];
+}) => Promise<boolean | { readonly errorMessage: string }>;
+
 export interface PreviewPaneProps extends ResourceProps {
   readonly target: PreviewTarget;
   /** The file is read again when this changes: pass its `updatedAt` from the outputs. */
   readonly revision?: number | undefined;
   readonly renderBrowserPage?: ((props: BrowserPageProps) => ReactNode) | undefined;
+  /** Lets the user mark places in the file and ask for changes. */
+  readonly onRequestEdits?: RequestEdits | undefined;
   readonly onClose: () => void;
 }

@@ -1,5 +1,5 @@
-import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { documentPageErrorCode } from "../documents/documentPageErrors.ts";
 import { respondCode, respondJson, type ControlPlaneExchange } from "./exchange.ts";
 
 const AUTHORIZE_TIMEOUT_MS = 10_000;
@@ -13,14 +13,6 @@ const FAILURE_STATUSES = new Map([
   ["DESKTOP_WORK_ITEMS_WORKSPACE_SCOPE_DENIED", 403],
   ["DESKTOP_DOCUMENT_PAGE_SOURCE_CHANGED", 422],
 ]);
-
-export function documentPageErrorCode(failure: unknown): string {
-  const code = failureCode(failure)?.replace(/^KK_PAGE_/, "DOCUMENT_PAGE_") ?? "";
-  if (code === "DESKTOP_DOCUMENT_PAGE_PREVIEW_TIMEOUT") return "DOCUMENT_PAGE_PREVIEW_TIMEOUT";
-  return code.startsWith("DOCUMENT_PAGE_") || FAILURE_STATUSES.has(code)
-    ? code
-    : "DOCUMENT_PAGE_PREVIEW_FAILED";
-}
 
 /** Asks the control plane whose task the caller's token belongs to. */
 async function authorize({ url, headers, options, signal }: ControlPlaneExchange) {

@@ -135,7 +135,7 @@ test("a knowledge page learns known failure codes and nothing else", async () =>
 test.each([
   ["own", {}, '200 {"pageCount":1}'],
   ["own", { workspaceId: "other" }, "403 DOCUMENT_PAGE_TASK_SCOPE_DENIED"],
-  ["own", { fail: "KK_PAGE_LIMIT" }, "422 DOCUMENT_PAGE_LIMIT"],
+  ["own", { fail: "KK_PAGE_LIMIT" }, "422 DOCUMENT_PAGE_KK_PAGE_LIMIT"],
   ["own", { fail: "DESKTOP_AUTH_REQUIRED" }, "401 DESKTOP_AUTH_REQUIRED"],
   ["foreign", {}, "403 DOCUMENT_PAGE_TASK_SCOPE_DENIED"],
   ["401", {}, "401 DOCUMENT_PAGE_TASK_AUTH_FAILED"],

@@ -62,9 +62,11 @@ export async function prepareDesktopDocumentEnvironment(
   return module.documentEnvironment(base, components.python, components.office);
 }
 
-/** In the background; a failure changes nothing. */
+let warmUp: Promise<unknown> | undefined;
+
+/** Once, in the background; a failure changes nothing. */
 export function warmUpDocumentRuntime(): void {
-  prepareDesktopDocumentEnvironment().catch((failure: Error) => {
+  warmUp ??= prepareDesktopDocumentEnvironment().catch((failure: Error) => {
     console.warn("[desktop] 文档组件预热失败", failure.message || "DOCUMENT_RUNTIME_PREPARE_FAILED");
   });
 }

@@ -1,4 +1,4 @@
-import { randomBytes, timingSafeEqual } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import {
   MAX_MODEL_RESPONSE_BYTES,
@@ -14,6 +14,7 @@ import type { recordDesktopError } from "../diagnostics/log.ts";
 import type { Fetch } from "../network/proxiedFetch.ts";
 import { workspaceModelGatewayFailure, type GatewayPhase } from "./failures.ts";
 import { asksAboutImage, visionRequest, VISION_MODEL } from "./vision.ts";
+import { hasBearerToken } from "../network/loopbackServer.ts";
 
 /** All that the requests for one model share. */
 export interface ModelRoad {
@@ -52,14 +53,11 @@ function refuse(response: ServerResponse, status: number, code: string, requestI
 }
 
 function isAdmitted({ socket, method, url, headers }: IncomingMessage, apiKey: string): boolean {
-  const given = Buffer.from(headers.authorization ?? "");
-  const expected = Buffer.from(`Bearer ${apiKey}`);
   return (
     LOOPBACK_PEERS.includes(socket.remoteAddress ?? "") &&
     method === "POST" &&
     (url === CHAT_ROUTE || url === VISION_ROUTE) &&
-    given.length === expected.length &&
-    timingSafeEqual(given, expected)
+    hasBearerToken({ headers }, apiKey)
   );
 }
 

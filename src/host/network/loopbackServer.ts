@@ -1,5 +1,6 @@
+import { timingSafeEqual } from "node:crypto";
 import { once } from "node:events";
-import { createServer, type RequestListener } from "node:http";
+import { createServer, type IncomingMessage, type RequestListener, type ServerOptions } from "node:http";
 
 /** A server that only programs on this computer reach. */
 export interface LoopbackServer {
@@ -10,13 +11,20 @@ export interface LoopbackServer {
   close(): Promise<void>;
 }
 
+/** Compares in constant time. */
+export function hasBearerToken({ headers }: Pick<IncomingMessage, "headers">, token: string): boolean {
+  const [given, expected] = [Buffer.from(headers.authorization ?? ""), Buffer.from(`Bearer ${token}`)];
+  return given.length === expected.length && timingSafeEqual(given, expected);
+}
+
 /** By default on a port that the system chooses; the code is for the case that it names none. */
 export async function openLoopbackServer(
   listener: RequestListener,
   failureCode: string,
   port = 0,
+  options: ServerOptions = {},
 ): Promise<LoopbackServer> {
-  const server = createServer(listener).listen(port, "127.0.0.1");
+  const server = createServer(options, listener).listen(port, "127.0.0.1");
   await once(server, "listening");
   const address = server.address();
   if (typeof address !== "object" || !address) {

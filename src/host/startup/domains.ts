@@ -3,6 +3,7 @@ export { agents } from "../agents/start.ts";
 export { controlPlaneBridge } from "../controlPlaneBridge/start.ts";
 export { conversationShares } from "../conversationShares/start.ts";
 export { desensitization } from "../desensitization/start.ts";
+export { documentPages, documentPrinting } from "../documents/start.ts";
 export { documents } from "../documents/start.ts";
 export { feedback } from "../feedback/start.ts";
 export { fileScheme } from "../files/fileScheme.ts";

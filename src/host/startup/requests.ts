@@ -1,4 +1,5 @@
 import { createDesktopShell } from "../../main/desktopShell.ts";
+import { draftHtmlPreview } from "../documents/tokens.ts";
 import { createRequestInvocation, type RequestInvocation } from "../requests/invocation.ts";
 import { serviceToken, type StartStep } from "../lifecycle/host.ts";
 
@@ -10,6 +11,7 @@ export const requests: StartStep = {
   run(host) {
     const invocation = createRequestInvocation({
       entry: createDesktopShell(host.services).ipc,
+      draftHtmlPreview: host.find(draftHtmlPreview),
       followers: host.identityFollowers,
       windows: () => host.shell.windows(),
     });

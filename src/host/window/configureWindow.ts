@@ -2,6 +2,7 @@ import type { ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import { DESKTOP_WINDOW_STATE_CHANGED_CHANNEL } from "../../shared/ipc/channels.ts";
 import { applicationEndpoints } from "../configuration/configuration.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
+import { draftHtmlPreview, officeFrames } from "../documents/tokens.ts";
 import { serviceToken, type DesktopHost } from "../lifecycle/host.ts";
 import { diagnosticsPage } from "../network/diagnostics/start.ts";
 import { installWindowsTray } from "./tray.ts";
@@ -19,8 +20,8 @@ export const nativeShellController = serviceToken<NativeShellController>("IPC_CA
  */
 const trustedPreviews: readonly ((host: DesktopHost, url: string) => boolean)[] = [
   (host, url) => host.find(workbenchFiles)?.current?.webPreview.isAllowedUrl(url) ?? false,
-  (host, url) => host.services.feedback?.current?.isOfficeFrameUrl(url) ?? false,
-  (host, url) => host.services.skills?.current?.isOfficeFrameUrl(url) ?? false,
+  (host, url) => host.find(draftHtmlPreview)?.allows(url) ?? false,
+  (host, url) => Object.values(host.find(officeFrames) ?? {}).some(({ current }) => current?.allows(url)),
 ];
 
 /** The cloud sandbox's test for its desktops, which forbid frames by default. It is asked for every load. */
@@ -50,6 +51,13 @@ function flushSessionsOnClose(host: DesktopHost, window: ShellWindow): void {
   });
 }
 
+function dropDraftWithPage(host: DesktopHost, window: ShellWindow): void {
+  const clear = () => host.find(draftHtmlPreview)?.clear();
+  window.on("closed", clear);
+  window.page.on("loaded", clear);
+  window.page.on("process-gone", clear);
+}
+
 function tellWindowState(_host: DesktopHost, window: ShellWindow): void {
   const tell = (maximized: boolean) => () =>
     void sendToLiveWindow(window, DESKTOP_WINDOW_STATE_CHANGED_CHANNEL, { maximized });
@@ -73,6 +81,7 @@ const bindings: readonly ((host: DesktopHost, window: ShellWindow) => void)[] = 
   closeToTray,
   flushSessionsOnClose,
   installWindowsTray,
+  dropDraftWithPage,
   tellWindowState,
   nativeShell,
   (host, window) => host.find(diagnosticsPage)?.attach(window.page),

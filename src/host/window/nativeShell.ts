@@ -6,6 +6,7 @@ import {
   DESKTOP_SYSTEM_LOCALE_CHANGED_CHANNEL,
 } from "../../shared/ipc/channels.ts";
 import type { ShellCommand } from "../../shared/shell/types.ts";
+import { installOfficePreviewAnnotations } from "../documents/officePreviewAnnotations.ts";
 import { installContextMenu } from "./contextMenu.ts";
 import { installApplicationMenu } from "./menu.ts";
 import { installExternalNavigation, type NavigationRules } from "./navigation.ts";
@@ -60,6 +61,7 @@ export function installNativeShell(
   window.once("ready-to-show", () => window.show());
   installApplicationMenu(shell.menus, platform, t, dispatch);
   installExternalNavigation(window, navigation);
+  installOfficePreviewAnnotations(window.page, navigation.isTrustedPreview);
   installContextMenu(shell, window, t, (url) => {
     navigation.externalUrls.openExternal(url).catch(() => undefined);
   });

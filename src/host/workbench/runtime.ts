@@ -17,6 +17,7 @@ import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessi
 import type { AgenticCliOptions } from "../agentRuntime/cliPort/cliOptions.ts";
 import { VerifiedAgenticCliPort } from "../agentRuntime/cliPort/verifiedAgenticCliPort.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
+import { configureDesktopDocumentRuntime, warmUpDocumentRuntime } from "../documents/documentRuntime.ts";
 import { hostProgramResources } from "../hostProgram/tokens.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost } from "../lifecycle/host.ts";
@@ -56,6 +57,8 @@ async function createAgentCli(host: DesktopHost, runtimeHost: RuntimeHost, ports
   const { version, platform, paths, packaged } = host.shell.application;
   const { client, service } = host.use(desktopAuth);
   const resources = await host.use(hostProgramResources).load();
+  configureDesktopDocumentRuntime(resources.resourcesRoot);
+  if (packaged) warmUpDocumentRuntime();
   const cli = new VerifiedAgenticCliPort({
     application: {
       version,

@@ -32,12 +32,14 @@ export interface WorkItemsCore extends WorkItemCollaborators {
   ) => Promise<WorkItemContext>;
 }
 
-export function createWorkItemsCore(collaborators: WorkItemCollaborators): WorkItemsCore {
-  const scopeOf = workspaceScope(collaborators.identity, {
+export const workItemScope = (identity: ScopeIdentity) => workspaceScope(identity, {
     invalid: ID_INVALID,
     denied: "DESKTOP_WORK_ITEMS_WORKSPACE_SCOPE_DENIED",
     followsOwner: true,
   });
+
+export function createWorkItemsCore(collaborators: WorkItemCollaborators): WorkItemsCore {
+  const scopeOf = workItemScope(collaborators.identity);
   return {
     ...collaborators,
     async context(workspaceId, ...ids) {

@@ -1,6 +1,7 @@
 import path from "node:path";
 import type { FileHandle } from "node:fs/promises";
 import type { Locale } from "@corvane/localization/locales.ts";
+import { isDocument, readDocumentText } from "../documents/documentJobs.ts";
 import { encodingOf } from "../encoding.ts";
 import { openFile } from "./openFile.ts";
 import { count, optional, text } from "../input.ts";
@@ -105,7 +106,7 @@ export const readFile = defineTool({
   kind: "read",
   isReadOnly: true,
   description:
-    "Reads a text file. Each line comes after its number and a tab, which are no part of the file. Long files come in parts: read on from the line that is named at the end. Pictures are shown.",
+    "Reads a text file. Each line comes after its number and a tab, which are no part of the file. Long files come in parts: read on from the line that is named at the end. Pictures are shown. Of PDF, Word, Excel and PowerPoint files you get the text.",
   fields: {
     path: text("The file, from the working folder."),
     from: optional(count("The first line to read.")),
@@ -122,6 +123,12 @@ export const readFile = defineTool({
       const { session, locale } = context.turn;
       const version = versionOf(await file.stat());
       const window = new LineWindow(from, Math.min(lines, MAX_LINES));
+      if (isDocument(place.path)) {
+        const isWhole = window.take(await readDocumentText(file, place, context.signal));
+        // A PDF may be printed again, but text must never replace an office file.
+        if (/\.pdf$/i.test(place.path)) session.knownFiles.set(place.path, version);
+        return { text: window.finish(isWhole), ...reported };
+      }
       const content = await readLines(file, place.name, window, locale, context.signal);
       session.knownFiles.set(place.path, version);
       return { text: content, ...reported };

@@ -18,7 +18,7 @@ const statOf = (file: string): Promise<Stats | undefined> => lstat(file).catch((
 export async function replaceFile(
   { knownFiles }: Session,
   { path: file, name }: Place,
-  content: string,
+  content: string | Uint8Array,
   version: string | undefined,
 ): Promise<"created" | "modified"> {
   const folder = path.dirname(file);

@@ -1,5 +1,6 @@
-import { useState } from "react";
+import { use, useState } from "react";
 import { cn } from "../../components/cn.ts";
+import { MarkingContext } from "../annotations/marks.ts";
 import { useContentUrl } from "../resourceScope.tsx";
 import { NoPreview } from "./NoPreview.tsx";
 import type { ViewerProps } from "./types.ts";
@@ -8,6 +9,7 @@ export function MediaViewer({ file, name, preview: { kind, content } }: ViewerPr
   const url = useContentUrl(content);
   const [failedUrl, setFailedUrl] = useState<string>();
   const [isActualSize, setActualSize] = useState(false);
+  const isMarking = use(MarkingContext) !== undefined;
   if (!url) return null;
   if (url === failedUrl) return <NoPreview file={file} />;
   const source = { src: url, onError: () => setFailedUrl(url) };
@@ -19,7 +21,12 @@ export function MediaViewer({ file, name, preview: { kind, content } }: ViewerPr
       {kind === "AUDIO" && (
         <audio {...source} controls aria-label={name} className="m-auto w-full max-w-120" />
       )}
-      {kind === "IMAGE" && (
+      {kind === "IMAGE" && isMarking && (
+        <div data-image className="relative m-auto cursor-crosshair">
+          <img {...source} alt={name} className="max-w-full" />
+        </div>
+      )}
+      {kind === "IMAGE" && !isMarking && (
         <button
           type="button"
           aria-pressed={isActualSize}

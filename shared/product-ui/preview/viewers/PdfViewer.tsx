@@ -3,20 +3,24 @@ import ZoomOut from "lucide-react/icons/zoom-out";
 import { getDocument, GlobalWorkerOptions, TextLayer, type PDFDocumentProxy } from "pdfjs-dist";
 // oxlint-disable-next-line import/default -- the bundler turns it into a URL
 import workerUrl from "pdfjs-dist/build/pdf.worker.min.mjs?url";
-import { useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import { pageFilePath } from "../../components/assetPath.ts";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { LoadingState } from "../../components/feedback/AsyncView.tsx";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { installWheelZoom } from "../documents/wheelZoom.ts";
 import { NoPreview } from "./NoPreview.tsx";
 import type { ViewerProps } from "./types.ts";
 
 GlobalWorkerOptions.workerSrc = workerUrl;
 
 const ZOOM_STEP = 0.25;
+const MIN_ZOOM = 0.5;
 const MAX_ZOOM = 3;
 const MAX_CANVAS_PIXELS = 16_000_000;
 const A4_RATIO = 210 / 297;
+
+const limitZoom = (zoom: number) => Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, zoom));
 
 async function drawPage(
   pdf: PDFDocumentProxy,
@@ -81,13 +85,21 @@ function PdfPage({ pdf, number }: { readonly pdf: PDFDocumentProxy; readonly num
       clear();
     };
   }, [pdf, number]);
-  return <div ref={ref} className="relative bg-on-accent shadow-raised" style={{ aspectRatio: A4_RATIO }} />;
+  return (
+    <div data-page={number} className="relative">
+      <div ref={ref} className="relative bg-on-accent shadow-raised" style={{ aspectRatio: A4_RATIO }} />
+    </div>
+  );
 }
 
 export default function PdfViewer({ file, preview: { content } }: ViewerProps) {
   const [t, format] = [useTranslate(), useFormat()];
   const [loaded, setLoaded] = useState<{ readonly content: unknown; readonly pdf?: PDFDocumentProxy }>();
   const [zoom, setZoom] = useState(1);
+  const zoomByWheel = useCallback(
+    (pages: HTMLElement | null) => installWheelZoom(pages, (factor) => setZoom((current) => limitZoom(current * factor))),
+    [setZoom],
+  );
   useEffect(() => {
     let active = true;
     const loading = (async () =>
@@ -120,8 +132,8 @@ export default function PdfViewer({ file, preview: { content } }: ViewerProps) {
           size="compact"
           icon={ZoomOut}
           label={t("desktop.workbench.preview.zoomOut")}
-          disabled={zoom <= 2 * ZOOM_STEP}
-          onClick={() => setZoom(zoom - ZOOM_STEP)}
+          disabled={zoom <= MIN_ZOOM}
+          onClick={() => setZoom(limitZoom(zoom - ZOOM_STEP))}
         />
         <span className="w-10 text-center tabular-nums">{format.percent(zoom)}</span>
         <IconButton
@@ -129,10 +141,11 @@ export default function PdfViewer({ file, preview: { content } }: ViewerProps) {
           icon={ZoomIn}
           label={t("desktop.workbench.preview.zoomIn")}
           disabled={zoom >= MAX_ZOOM}
-          onClick={() => setZoom(zoom + ZOOM_STEP)}
+          onClick={() => setZoom(limitZoom(zoom + ZOOM_STEP))}
         />
       </div>
       <div
+        ref={zoomByWheel}
         data-slot="pdf-pages"
         tabIndex={0}
         className="min-h-0 grow overflow-auto bg-canvas -outline-offset-2 [scrollbar-gutter:stable]"

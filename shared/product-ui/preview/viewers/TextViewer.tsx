@@ -4,13 +4,12 @@ import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { HighlightedCode } from "../../components/text/code/HighlightedCode.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { AgentMarkdown } from "../../transcript/AgentMarkdown.tsx";
-import { StaticFrame } from "../SandboxedFrame.tsx";
 import type { ViewerProps } from "./types.ts";
 
 /** Parsing more than this would freeze the page. */
 const MAX_RENDERED_LENGTH = 200_000;
 
-function useText(content: string | Blob): string {
+export function useText(content: string | Blob): string {
   const [read, setRead] = useState("");
   useEffect(() => {
     let active = true;
@@ -57,7 +56,3 @@ export function TextViewer({ file, name, preview }: ViewerProps) {
     </>
   );
 }
-
-export const MarkupViewer = ({ name, preview }: ViewerProps) => (
-  <StaticFrame title={name} html={useText(preview.content)} />
-);

@@ -4,7 +4,7 @@ import { cn } from "../../components/cn.ts";
 import { CommandText } from "../../composer/CommandText.tsx";
 import { FileDropZone } from "../../composer/FileDropZone.tsx";
 import { useQuery } from "../../data/useQuery.ts";
-import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { OutputsPanel } from "../../outputs/OutputsPanel.tsx";
 import { useBrowserPreviewRequests } from "../../outputs/useBrowserPreviewRequests.ts";
 import { PreviewPane } from "../../preview/PreviewPane.tsx";
@@ -13,6 +13,7 @@ import { useHistorySelector, useTranscriptHistory } from "../../transcript/histo
 import { Transcript } from "../../transcript/Transcript.tsx";
 import { Composer } from "../composer/Composer.tsx";
 import { useCommandMenu } from "../composer/useCommandMenu.ts";
+import { requestArtifactEdits } from "../state/artifactEdits.ts";
 import { selectedSession, useScreen, useScreenState, workingDirectory } from "../state/screen.ts";
 import { isActive } from "../state/sessions.ts";
 import { retryTask } from "../state/turnControl.ts";
@@ -40,7 +41,7 @@ function useOutputs(sessionId: string | undefined) {
 
 /** The welcome or the transcript above the composer, with outputs or a preview beside them. */
 export function Conversation() {
-  const t = useTranslate();
+  const [t, locale] = [useTranslate(), useLocale()];
   const { screen, props } = useScreen();
   const { actions, conversationEmpty } = props;
   const sessionId = useScreenState((state) => state.selectedId);
@@ -140,6 +141,7 @@ export function Conversation() {
               outputs?.files.find(({ path }) => "path" in preview && path === preview.path)?.updatedAt
             }
             renderBrowserPage={props.renderBrowserPage}
+            onRequestEdits={requestArtifactEdits(screen, locale)}
             onClose={() => screen.store.set({ previewOpen: false })}
           />
         </Panel>

@@ -62,6 +62,7 @@ export async function send(
   session: LocalWorkbenchSession | undefined,
   message: Message,
   overrides: Overrides = {},
+  report = (error: unknown) => screen.report(error),
 ): Promise<boolean> {
   const { store, generation, props } = screen;
   const isShown = session?.id === screen.state.selectedId;
@@ -117,7 +118,7 @@ export async function send(
   } catch (error) {
     if (screen.state.pendingRun === pendingRun) store.set({ pendingRun: undefined });
     if (!session && !props.fixedSessionId) moveDraft(screen, sessionId, NEW_TASK_DRAFT);
-    if (!screen.stoppedBeforeListed.has(sessionId)) screen.report(error);
+    if (!screen.stoppedBeforeListed.has(sessionId)) report(error);
     return false;
   } finally {
     screen.sending.delete(sessionId);

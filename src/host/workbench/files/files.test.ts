@@ -5,7 +5,7 @@ import {
   isWorkbenchDeliveryPath,
   requireWorkbenchAttachmentName,
 } from "./places.ts";
-import { isWorkbenchTextPreviewMediaType } from "./previews.ts";
+import { isWorkbenchTextPreviewMediaType } from "@corvane/client-sdk/files/previewMediaTypes.ts";
 
 test.each([
   [" Text/Markdown; charset=utf-8 ", true],

@@ -32,7 +32,7 @@ import { relativeSlashPath } from "../../../files/containment.ts";
 import { sha256 } from "../../../files/digests.ts";
 import { UNKNOWN_MEDIA_TYPE, workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { isDelivery, requireWorkbenchAttachmentName } from "../places.ts";
-import { WORKBENCH_IMAGE_PREVIEW_MEDIA_TYPES } from "../previews.ts";
+import { WORKBENCH_IMAGE_PREVIEW_MEDIA_TYPES } from "@corvane/client-sdk/files/previewMediaTypes.ts";
 import { localFilePath, resolveWorkbenchResource } from "../resolveResource.ts";
 import {
   attachmentScopeDenied,

@@ -1,0 +1,65 @@
+/** The document component manager. It finds what is installed; it installs and downloads nothing. */
+import { execFile } from "node:child_process";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { promisify } from "node:util";
+import type { DocumentRuntime } from "@corvane/client-sdk/documents/runtimeContract.ts";
+import { localOfficeCommandCandidates } from "@corvane/office/officeProgram.ts";
+
+const PROBE_TIMEOUT_MS = 15_000;
+const CONVERSION_TIMEOUT_MS = 60_000;
+const PRESENTATION_PROGRAMS = ["PowerPoint.Application", "KWPP.Application"];
+
+/** Paths come through the environment. Macros stay off, and an instance that the user works in keeps running. */
+const EXPORT_PRESENTATION = `$ErrorActionPreference = 'Stop'
+$application = New-Object -ComObject $env:CORVANE_OFFICE_PROGRAM
+$security = $application.AutomationSecurity
+$application.AutomationSecurity = 3
+try {
+  $presentation = $application.Presentations.Open($env:CORVANE_OFFICE_SOURCE, -1, 0, 0)
+  try { $presentation.SaveAs($env:CORVANE_OFFICE_TARGET, 32) } finally { $presentation.Close() }
+} finally {
+  $application.AutomationSecurity = $security
+  if ($application.Presentations.Count -eq 0) { $application.Quit() }
+}`;
+
+const execute = promisify(execFile);
+const windowsProgram = (name: string) => path.join(process.env["SystemRoot"] ?? "C:\\Windows", "System32", name);
+
+export const inspectSystemOffice: DocumentRuntime["inspectSystemOffice"] = async () => {
+  const applications = [];
+  for (const progId of process.platform === "win32" ? PRESENTATION_PROGRAMS : []) {
+    const query = execute(windowsProgram("reg.exe"), ["query", `HKCR\\${progId}\\CLSID`], { windowsHide: true, timeout: PROBE_TIMEOUT_MS });
+    if (await query.catch(() => undefined)) applications.push({ family: "presentation", automation: "windows-com", progId } as const);
+  }
+  return { applications };
+};
+
+export const convertOfficeWithCom: DocumentRuntime["convertOfficeWithCom"] = async ({ applications: [application] }, source, directory, format) => {
+  if (!application) throw new Error("DOCUMENT_RUNTIME_OFFICE_UNAVAILABLE");
+  const target = path.join(directory, `${path.parse(source).name}.${format}`);
+  const script = Buffer.from(EXPORT_PRESENTATION, "utf16le").toString("base64");
+  await execute(windowsProgram("WindowsPowerShell\\v1.0\\powershell.exe"), ["-NoProfile", "-NonInteractive", "-EncodedCommand", script], {
+    env: { ...process.env, CORVANE_OFFICE_PROGRAM: application.progId, CORVANE_OFFICE_SOURCE: source, CORVANE_OFFICE_TARGET: target },
+    windowsHide: true,
+    timeout: CONVERSION_TIMEOUT_MS,
+  });
+  return { path: target };
+};
+
+export const ensureDocumentRuntime: DocumentRuntime["ensureDocumentRuntime"] = async (capability, { environment: env, signal }) => {
+  const isPython = capability === "python";
+  const pythons = process.platform === "win32" ? ["py", "python"] : ["python3", "python"];
+  const probe = isPython ? ["-I", "-X", "utf8", "-c", "import sys, venv; print(sys.executable)"] : ["--version"];
+  for (const command of isPython ? pythons : localOfficeCommandCandidates(process.platform, env)) {
+    const result = await execute(command, probe, { env, signal, cwd: tmpdir(), windowsHide: true, timeout: PROBE_TIMEOUT_MS }).catch(() => signal?.throwIfAborted());
+    if (result) return { executable: isPython ? result.stdout.trim() : command };
+  }
+  throw new Error(`DOCUMENT_RUNTIME_${capability.toUpperCase()}_UNAVAILABLE`);
+};
+
+export const documentEnvironment: DocumentRuntime["documentEnvironment"] = (base, python, office) => ({
+  ...base,
+  ...(python && { CORVANE_AGENTIC_PYTHON_PATH: python.executable, PYTHONUTF8: "1" }),
+  ...(office && { CORVANE_LIBREOFFICE_COMMAND: office.executable }),
+});

@@ -1,0 +1,103 @@
+import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import type { PageImages } from "@corvane/client-sdk/documents/viewerPages.ts";
+import { runOfficeJob } from "@corvane/office/officeJobs.ts";
+import { openFile } from "../files/openFile.ts";
+import { requireVision, showPictures } from "../files/pictures.ts";
+import { authorizePath, changedFile, openedFile, previewOf, type Place } from "../files/places.ts";
+import { replaceFile } from "../files/replaceFile.ts";
+import { count, optional, text } from "../input.ts";
+import { defineTool, ToolFailure, type ToolContext } from "../tool.ts";
+import { asPdf, extensionOf, isDocument, readBytes, unreadable } from "./documentJobs.ts";
+
+const MAX_PAGES = 4;
+const MAX_OFFICE_BYTES = 25 * 1024 * 1024;
+const MAX_HTML_BYTES = 32 * 1024 * 1024;
+const BUSY_RETRY_MS = 1000;
+
+type Broker = "PAGE" | "PRINT";
+
+const endpointOf = (broker: Broker) => process.env[`CORVANE_DOCUMENT_${broker}_ENDPOINT`];
+
+export const canPrint = (): boolean => Boolean(endpointOf("PRINT"));
+
+/** The desktop serves one print job at a time, so a busy broker is asked again. */
+async function callBroker(broker: Broker, body: string | Buffer<ArrayBuffer>, signal: AbortSignal): Promise<Response> {
+  const headers = { Authorization: `Bearer ${process.env[`CORVANE_DOCUMENT_${broker}_TOKEN`]}` };
+  for (;;) {
+    const response = await fetch(endpointOf(broker) ?? "", { method: "POST", headers, body, signal, redirect: "error" });
+    if (response.status !== 429) return response;
+    await delay(BUSY_RETRY_MS, undefined, { signal });
+  }
+}
+
+async function readPlace(place: Place, maxBytes?: number): Promise<Buffer<ArrayBuffer>> {
+  await using file = await openFile(place.path, place.name);
+  return (await readBytes(file, place, maxBytes)) as Buffer<ArrayBuffer>;
+}
+
+/** Office packages go through the workspace's preview; what it doesn't take is drawn here. */
+async function renderPages(place: Place, startPage: number, maxPages: number, { turn, signal }: ToolContext) {
+  const workspaceId = turn.session.settings.documentWorkspaceId;
+  if (!workspaceId || !endpointOf("PAGE") || ![".docx", ".pptx", ".xlsx"].includes(extensionOf(place))) {
+    const pdf = await asPdf(await readPlace(place), place);
+    const { pageCount, images } = await runOfficeJob("pdfImages", [pdf, startPage, maxPages], signal).catch(unreadable(place, signal));
+    return { pageCount, images: images.map((image) => `data:image/png;base64,${image.toBase64()}`) };
+  }
+  const contentBase64 = (await readPlace(place, MAX_OFFICE_BYTES)).toString("base64");
+  const request = { workspaceId, name: path.basename(place.path), contentBase64, startPage, maxPages };
+  const response = await callBroker("PAGE", JSON.stringify(request), signal);
+  if (!response.ok) {
+    const code = await response.text();
+    throw new ToolFailure("TOOL_DOCUMENT_PAGES_UNAVAILABLE", `The pages of ${place.name} can't be shown (${code}). read_file gives its text.`, code);
+  }
+  const { pageCount, pages } = (await response.json()) as PageImages<{ contentBase64: string }>;
+  return { pageCount, images: pages.map((page) => `data:${page.mediaType};base64,${page.contentBase64}`) };
+}
+
+export const viewPages = defineTool({
+  name: "view_pages",
+  kind: "read",
+  isReadOnly: true,
+  description: "Shows pages of a PDF, Word, Excel or PowerPoint file as they look. Use it for layout, charts and scans, and to check a document that you made.",
+  fields: {
+    path: text("The file, from the working folder."),
+    from: optional(count("The first page.")),
+    pages: optional(count(`How many pages, at most ${MAX_PAGES}.`)),
+  },
+  title: ({ path: name }, words) => words("read", { name }),
+  async run({ path: given, from = 1, pages = MAX_PAGES }, context) {
+    const place = await authorizePath(context, given, "read", "read");
+    if (!isDocument(place.path)) throw new ToolFailure("TOOL_INPUT_INVALID", `${place.name} has no pages. Use read_file.`);
+    requireVision(context, place.name);
+    const { pageCount, images } = await renderPages(place, from, Math.min(pages, MAX_PAGES), context);
+    if (images.length === 0) throw new ToolFailure("TOOL_INPUT_INVALID", `${place.name} has only ${pageCount} page(s).`);
+    const shown = await showPictures(images, place.name, context);
+    const range = `Pages ${from} to ${from + images.length - 1} of ${pageCount}.`;
+    return { ...shown, text: `${range} ${shown.text}`, resources: openedFile(place), output: previewOf(place) };
+  },
+});
+
+export const exportPdf = defineTool({
+  name: "export_pdf",
+  kind: "edit",
+  isReadOnly: false,
+  description:
+    "Prints an HTML file as a PDF on A4, or on the size that its @page rule names. Scripts don't run and nothing is loaded: put styles inline, and pictures and fonts into data: URLs.",
+  fields: {
+    source: text("The HTML file in UTF-8, from the working folder."),
+    path: text("The PDF to write."),
+  },
+  title: ({ path: name }, words) => words("write", { name }),
+  async run({ source, path: given }, context) {
+    const { session } = context.turn;
+    if (!/\.pdf$/i.test(given)) throw new ToolFailure("TOOL_INPUT_INVALID", 'The name of a PDF ends with ".pdf".');
+    const html = await readPlace(await authorizePath(context, source, "read", "read"), MAX_HTML_BYTES);
+    const place = await authorizePath(context, given, "change", "write");
+    const response = await callBroker("PRINT", html, context.signal);
+    const pdf = new Uint8Array(await response.arrayBuffer());
+    if (!response.ok) throw new ToolFailure("TOOL_DOCUMENT_PRINT_FAILED", `Printing failed with status ${response.status}.`);
+    const change = await replaceFile(session, place, pdf, session.knownFiles.get(place.path));
+    return { text: `${place.name} is written.`, shown: "", output: previewOf(place), resources: changedFile(place, change) };
+  },
+});

@@ -1,0 +1,47 @@
+import { setTimeout as delay } from "node:timers/promises";
+import { documentOperations } from "@corvane/client-sdk/controlPlane/operations/documents.ts";
+import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
+import type { FilePreviewResponse } from "@corvane/client-sdk/files/previewGrant.ts";
+import { isSafePreviewMediaType, isWorkbenchTextPreviewMediaType } from "@corvane/client-sdk/files/previewMediaTypes.ts";
+import { officeExtension } from "@corvane/office/convertToPdf.ts";
+import { taskTokenOperations } from "../executions/services.ts";
+import { contentGrant, requireReadableFile } from "../files/fileStore.ts";
+import { ApiError, controlPlaneModule, type ControlPlane } from "../module.ts";
+import { provide, serviceKey } from "../services.ts";
+import { createRenditions, type Renditions } from "./renditions.ts";
+import { viewerRoutes, viewerUri } from "./viewer.ts";
+
+/** A client that is told "pending" converts the file a second time by itself, so a short wait is cheaper. */
+const CONVERSION_WAIT_MS = 10_000;
+const DIRECT_KINDS = ["IMAGE", "PDF", "AUDIO", "VIDEO", "HTML_SANDBOX"] as const;
+
+const renditions = serviceKey<Renditions>("document renditions");
+
+async function previewOf(plane: ControlPlane, file: FileRecord): Promise<FilePreviewResponse> {
+  const { mediaType } = file;
+  const extension = officeExtension(mediaType);
+  if (extension) {
+    const rendition = await Promise.race([plane.service(renditions)(file), delay(CONVERSION_WAIT_MS, "pending", { ref: false })]);
+    if (rendition === "pending") return { status: "PENDING" };
+    const kind = /xls|ods/.test(extension) ? "SPREADSHEET" : "OFFICE";
+    if (rendition) return { status: "READY", kind, mediaType, viewerUri: viewerUri(plane, file.id) };
+  }
+  const kind = DIRECT_KINDS.find((each) => isSafePreviewMediaType(each, mediaType)) ?? (isWorkbenchTextPreviewMediaType(mediaType) ? "TEXT" : "DOWNLOAD");
+  return { status: "READY", kind, mediaType, ...contentGrant(plane, file) };
+}
+
+export const documents = controlPlaneModule({
+  name: "documents",
+  operations: documentOperations,
+  provides: [provide(renditions, createRenditions), provide(taskTokenOperations, () => [documentOperations.authorizeTaskDocumentPagesV1])],
+  rawRoutes: (plane) => viewerRoutes(plane, (file) => plane.service(renditions)(file)),
+  handlers: (plane) => ({
+    getFilePreviewV1: (caller, _tenantId, _workspaceId, fileId) => previewOf(plane, requireReadableFile(plane, caller, fileId)),
+
+    authorizeTaskDocumentPagesV1: ({ tenantId, workspaceId, sessionId, onlyWorkspaceId }) => {
+      // Of the tokens that get here, only a task's is bound to a workspace; its session is the attempt.
+      if (onlyWorkspaceId === undefined) throw new ApiError(403, "TASK_TOKEN_REQUIRED");
+      return { tenantId, workspaceId, attemptId: sessionId };
+    },
+  }),
+});

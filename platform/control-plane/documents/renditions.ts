@@ -1,0 +1,64 @@
+import { readFile } from "node:fs/promises";
+import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
+import { convertLocalOfficeDocumentToPdf } from "@corvane/office/convertToPdf.ts";
+import { runOfficeJob } from "@corvane/office/officeJobs.ts";
+import type { PageLayout } from "@corvane/office/pdf.ts";
+import { contentPath } from "../files/contentStore.ts";
+import type { ControlPlane } from "../module.ts";
+
+const MAX_RENDITIONS = 8;
+const MAX_BATCHES = 8;
+/** Pages are drawn together, since each job opens the document again. */
+const BATCH_PAGES = 4;
+/** So that an office suite that is installed meanwhile is found. */
+const RETRY_AFTER_MS = 30_000;
+
+export interface Rendition {
+  readonly pages: readonly PageLayout[];
+  /** As PNG. Pages count from 1. */
+  image(page: number): Promise<Uint8Array | undefined>;
+}
+
+/** Keeps the values that were used last. */
+function recall<Key, Value>(cache: Map<Key, Value>, key: Key, limit: number, create: () => Value): Value {
+  const value = cache.get(key) ?? create();
+  cache.delete(key);
+  cache.set(key, value);
+  for (const oldest of cache.keys()) if (cache.size > limit) cache.delete(oldest);
+  return value;
+}
+
+/** Office files as pages, by their content and in memory only. Nothing for a file that cannot be converted here. */
+export function createRenditions(plane: ControlPlane) {
+  const renditions = new Map<string, Promise<Rendition | undefined>>();
+  let drawing: Promise<unknown> = Promise.resolve();
+
+  async function convert({ id, mediaType }: FileRecord): Promise<Rendition | undefined> {
+    const pdf = await convertLocalOfficeDocumentToPdf({ bytes: await readFile(contentPath(plane, id)), mediaType });
+    if (!pdf) return undefined;
+    const batches = new Map<number, Promise<Uint8Array[]>>();
+    const draw = (first: number) => {
+      const images = drawing.then(async () => (await runOfficeJob("pdfImages", [pdf, first, BATCH_PAGES])).images);
+      drawing = images.catch(() => batches.delete(first));
+      return images;
+    };
+    return {
+      pages: await runOfficeJob("pdfLayout", [pdf]),
+      async image(page) {
+        const first = page - ((page - 1) % BATCH_PAGES);
+        return (await recall(batches, first, MAX_BATCHES, () => draw(first)))[page - first];
+      },
+    };
+  }
+
+  return (file: FileRecord): Promise<Rendition | undefined> => {
+    const key = `${file.sha256} ${file.mediaType}`;
+    return recall(renditions, key, MAX_RENDITIONS, async () => {
+      const rendition = await convert(file).catch(() => undefined);
+      if (!rendition) setTimeout(() => renditions.delete(key), RETRY_AFTER_MS).unref();
+      return rendition;
+    });
+  };
+}
+
+export type Renditions = ReturnType<typeof createRenditions>;

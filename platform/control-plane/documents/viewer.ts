@@ -1,0 +1,70 @@
+import { hash } from "node:crypto";
+import { OFFICE_ANNOTATION_SCRIPT } from "@corvane/client-sdk/documents/annotationScripts.ts";
+import { decodeBase64Text } from "@corvane/client-sdk/documents/officeUrls.ts";
+import { PAGE_IMAGE_CLASS } from "@corvane/client-sdk/documents/viewerPages.ts";
+import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
+import type { PageLayout } from "@corvane/office/pdf.ts";
+import { findFile } from "../files/fileStore.ts";
+import { requireSignature, signUrl } from "../files/signedUrls.ts";
+import { ApiError, type ControlPlane, type RawRoutes } from "../module.ts";
+import type { Renditions } from "./renditions.ts";
+
+const ENTRY_PATH = "/kkfileview/onlinePreview";
+const DOCUMENTS_PATH = "/kkfileview/documents/";
+/** Pages load as the reader scrolls to them. */
+const VIEWER_LIFETIME_MS = 8 * 60 * 60_000;
+
+const HEADERS = { "Cache-Control": "private, no-store", "Referrer-Policy": "no-referrer", "X-Content-Type-Options": "nosniff" };
+const POLICY = `default-src 'none'; img-src 'self'; style-src 'unsafe-inline'; script-src 'sha256-${hash("sha256", OFFICE_ANNOTATION_SCRIPT, "base64")}'; base-uri 'none'`;
+const STYLE = `:root{color-scheme:light dark}
+body{display:grid;gap:12px;margin:0;padding:12px;background:light-dark(#f1f2f4,#1b1c1f)}
+section{position:relative;background:#fff;box-shadow:0 1px 3px #0003;content-visibility:auto}
+img,svg{position:absolute;inset:0;width:100%;height:100%}
+img{user-select:none}
+text{fill:transparent;font-family:sans-serif;white-space:pre;cursor:text}
+::selection{background:#3b82f655;fill:transparent}`;
+
+export function viewerUri({ now }: ControlPlane, fileId: string): string {
+  const source = signUrl(DOCUMENTS_PATH + fileId, now(), VIEWER_LIFETIME_MS);
+  return `${ENTRY_PATH}?url=${encodeURIComponent(btoa(source))}`;
+}
+
+/** The page's image, under invisible text that can be selected and searched. */
+function renderPage({ width, height, texts }: PageLayout, number: number, imageUri: string): string {
+  const lines = texts.map(
+    ({ text, x, y, size, width: length }) =>
+      `<text x="${x.toFixed(1)}" y="${y.toFixed(1)}" font-size="${size.toFixed(1)}" textLength="${length.toFixed(1)}" lengthAdjust="spacingAndGlyphs">${escapeHtml(text)}</text>`,
+  );
+  return `<section data-page="${number}" style="aspect-ratio:${width}/${height}"><img class="${PAGE_IMAGE_CLASS}" loading="lazy" alt="" src="${escapeHtml(imageUri)}"><svg viewBox="0 0 ${width} ${height}">${lines.join("")}</svg></section>`;
+}
+
+/** A small document viewer at the addresses that clients know from kkFileView. */
+export function viewerRoutes(plane: ControlPlane, renditionOf: Renditions): RawRoutes {
+  async function open(signed: URL | null) {
+    if (!signed?.pathname.startsWith(DOCUMENTS_PATH)) throw new ApiError(404, "FILE_NOT_FOUND");
+    requireSignature(signed, plane.now());
+    const [fileId = "", page] = signed.pathname.slice(DOCUMENTS_PATH.length).split("/");
+    const file = findFile(plane, fileId);
+    const rendition = file && (await renditionOf(file));
+    if (!file || !rendition) throw new ApiError(404, "FILE_NOT_FOUND");
+    return { file, rendition, page: Number(page), expires: Number(signed.searchParams.get("end")) };
+  }
+
+  return {
+    async [`GET ${ENTRY_PATH}`](url, _request, response) {
+      const { file, rendition, expires } = await open(URL.parse(decodeBase64Text(url.searchParams.get("url") ?? "") ?? "", url));
+      const pages = rendition.pages.map((page, index) => renderPage(page, index + 1, signUrl(`${DOCUMENTS_PATH}${file.id}/${index + 1}`, expires, 0)));
+      response.writeHead(200, { ...HEADERS, "Content-Type": "text/html; charset=utf-8", "Content-Security-Policy": POLICY });
+      response.end(
+        `<!doctype html><html><head><meta charset="utf-8"><title>${escapeHtml(file.fileName)}</title><style>${STYLE}</style></head><body>${pages.join("")}<script>${OFFICE_ANNOTATION_SCRIPT}</script></body></html>`,
+      );
+    },
+
+    async [`GET ${DOCUMENTS_PATH}`](url, _request, response) {
+      const { rendition, page } = await open(url);
+      const image = page >= 1 ? await rendition.image(page) : undefined;
+      if (!image) throw new ApiError(404, "FILE_NOT_FOUND");
+      response.writeHead(200, { ...HEADERS, "Content-Type": "image/png" }).end(image);
+    },
+  };
+}

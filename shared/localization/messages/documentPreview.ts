@@ -1,0 +1,12 @@
+import { defineMessages } from "./define.ts";
+
+export const documentPreviewMessages = defineMessages({
+  "documentPreview.contentOnly": [
+    "仅显示内容，不含原始版式。安装 LibreOffice 后可查看完整页面。",
+    "Content only, without the original layout. Install LibreOffice to see the pages.",
+    "元のレイアウトを省いた内容のみの表示です。LibreOffice をインストールするとページを表示できます。",
+    "원본 레이아웃 없이 내용만 표시합니다. LibreOffice를 설치하면 페이지를 볼 수 있습니다.",
+  ],
+  "documentPreview.compareAdd": ["加入对比", "Add to comparison", "比較に追加", "비교에 추가"],
+  "documentPreview.compareAlreadyAdded": ["已加入对比", "Already in the comparison", "比較に追加済み", "이미 비교에 추가됨"],
+});

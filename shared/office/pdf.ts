@@ -1,0 +1,83 @@
+/** Reads and draws PDF files. It keeps the thread busy, so it runs only in `officeJobs.thread.ts`. */
+import { fileURLToPath } from "node:url";
+import { getDocument, type PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
+
+const MAX_TEXT_LENGTH = 10_000_000;
+const MAX_LAYOUT_PAGES = 5000;
+const MAX_LAYOUT_TEXTS = 50_000;
+const IMAGE_EDGE_PIXELS = 1600;
+
+/** In points, from the page's top left corner; `y` is the baseline. */
+export type PlacedText = Readonly<Record<"x" | "y" | "size" | "width", number> & { text: string }>;
+
+export interface PageLayout {
+  readonly width: number;
+  readonly height: number;
+  readonly texts: readonly PlacedText[];
+}
+
+interface CanvasFactory {
+  create(width: number, height: number): { readonly canvas: { encode(format: "png"): Promise<Uint8Array> } };
+}
+
+const assets = (folder: string) => `${fileURLToPath(new URL(folder, import.meta.resolve("pdfjs-dist/package.json")))}/`;
+
+const openPdf = (bytes: Uint8Array) =>
+  getDocument({
+    data: new Uint8Array(bytes),
+    cMapUrl: assets("cmaps"),
+    standardFontDataUrl: assets("standard_fonts"),
+    wasmUrl: assets("wasm"),
+    verbosity: 0,
+  }).promise;
+
+async function textItems(pdf: PDFDocumentProxy, number: number) {
+  const { items } = await (await pdf.getPage(number)).getTextContent();
+  return items.filter((item) => "str" in item);
+}
+
+export async function pdfText(bytes: Uint8Array): Promise<string> {
+  const pdf = await openPdf(bytes);
+  let text = "";
+  for (let number = 1; number <= pdf.numPages; number += 1) {
+    if (text.length > MAX_TEXT_LENGTH) return `${text}(The pages from ${number} on are left out.)`;
+    const page = (await textItems(pdf, number)).map(({ str, hasEOL }) => (hasEOL ? `${str}\n` : str)).join("");
+    text += `## Page ${number}\n${page.trim() || "(No text on this page.)"}\n\n`;
+  }
+  return text;
+}
+
+/** The size of every page, and the places of its text as far as the limit goes. */
+export async function pdfLayout(bytes: Uint8Array): Promise<PageLayout[]> {
+  const pdf = await openPdf(bytes);
+  if (pdf.numPages > MAX_LAYOUT_PAGES) throw new Error("PDF_TOO_LARGE");
+  const pages = [];
+  for (let number = 1, count = 0; number <= pdf.numPages; number += 1) {
+    const viewport = (await pdf.getPage(number)).getViewport({ scale: 1 });
+    const items = count < MAX_LAYOUT_TEXTS ? await textItems(pdf, number) : [];
+    const texts = items
+      .filter(({ str, width }) => str !== "" && width > 0)
+      .map(({ str, width, height, transform }) => {
+        const [x = 0, y = 0] = viewport.convertToViewportPoint(transform[4], transform[5]) as number[];
+        return { text: str, x, y, width, size: height };
+      });
+    count += texts.length;
+    pages.push({ width: viewport.width, height: viewport.height, texts });
+  }
+  return pages;
+}
+
+/** PNG images of a range of pages. */
+export async function pdfImages(bytes: Uint8Array, startPage: number, maxPages: number) {
+  const pdf = await openPdf(bytes);
+  const images = [];
+  for (let number = startPage; number <= pdf.numPages && images.length < maxPages; number += 1) {
+    const page = await pdf.getPage(number);
+    const { width, height } = page.getViewport({ scale: 1 });
+    const viewport = page.getViewport({ scale: IMAGE_EDGE_PIXELS / Math.max(width, height) });
+    const { canvas } = (pdf.canvasFactory as CanvasFactory).create(Math.ceil(viewport.width), Math.ceil(viewport.height));
+    await page.render({ canvas, viewport } as unknown as Parameters<typeof page.render>[0]).promise;
+    images.push(await canvas.encode("png"));
+  }
+  return { pageCount: pdf.numPages, images };
+}

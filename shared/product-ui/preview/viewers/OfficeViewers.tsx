@@ -1,0 +1,85 @@
+import { convertLocalXlsxDocumentToHtml } from "@corvane/client-sdk/documents/spreadsheet/preview.ts";
+import { use, useEffect, useState } from "react";
+import { LoadingState } from "../../components/feedback/AsyncView.tsx";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { MarkingContext } from "../annotations/marks.ts";
+import { DocumentFrame } from "../documents/DocumentFrame.tsx";
+import { OfficeFrame } from "../documents/OfficeFrame.tsx";
+import { readSlides } from "../documents/slides.ts";
+import type { ReadyResourcePreview } from "../types.ts";
+import { NoPreview } from "./NoPreview.tsx";
+import { useText } from "./TextViewer.tsx";
+import type { ViewerProps } from "./types.ts";
+
+type Source = ReadyResourcePreview["annotationSource"];
+
+/** What `read` makes of the file itself. Undefined while that takes; no `value` when it failed. */
+function useSourceView<Value>(source: Source, read: (bytes: Uint8Array) => Promise<Value>) {
+  const [loaded, setLoaded] = useState<{ readonly source: Source; readonly value?: Value }>();
+  useEffect(() => {
+    if (!source) return;
+    let active = true;
+    (async () => read(await (source instanceof Blob ? source : await source()).bytes()))().then(
+      (value) => active && setLoaded({ source, value }),
+      () => active && setLoaded({ source }),
+    );
+    return () => void (active = false);
+  }, [source, read]);
+  return loaded?.source === source ? loaded : undefined;
+}
+
+function ContentOnlyNotice() {
+  const t = useTranslate();
+  return <p className="shrink-0 border-b border-line bg-fill px-4 py-2 text-sm text-muted">{t("documentPreview.contentOnly")}</p>;
+}
+
+export function MarkupViewer({ file, name, preview }: ViewerProps) {
+  const html = useText(preview.content);
+  if (preview.frameUrl) return <OfficeFrame url={preview.frameUrl} title={name} fallback={<NoPreview file={file} />} />;
+  return (
+    <>
+      {preview.contentOnly && <ContentOnlyNotice />}
+      <DocumentFrame title={name} html={html} followsTheme={/\.(?:docx|xlsx)$/i.test(name)} />
+    </>
+  );
+}
+
+const readGrid = (bytes: Uint8Array) => convertLocalXlsxDocumentToHtml({ bytes, name: "" });
+
+/** Printed pages have no cell addresses, so a workbook is marked in its grid. */
+export function OfficeViewer({ file, name, preview: { content, annotationSource } }: ViewerProps) {
+  const wantsGrid = use(MarkingContext) !== undefined && /\.xlsx$/i.test(name) && annotationSource !== undefined;
+  const grid = useSourceView(wantsGrid ? annotationSource : undefined, readGrid);
+  if (wantsGrid && !grid) return <LoadingState />;
+  if (grid?.value) return <DocumentFrame title={name} html={grid.value} followsTheme />;
+  const fallback = <NoPreview file={file} />;
+  return typeof content === "string" ? <OfficeFrame url={content} title={name} fallback={fallback} /> : fallback;
+}
+
+/** A presentation that nothing here can convert still shows what is on its slides. */
+export function SlidesViewer({ file, preview }: ViewerProps) {
+  const t = useTranslate();
+  const slides = useSourceView(preview.annotationSource, readSlides);
+  if (!slides) return <LoadingState />;
+  if (!slides.value?.length) return <NoPreview file={file} />;
+  return (
+    <>
+      <ContentOnlyNotice />
+      <div tabIndex={0} className="grid min-h-0 grow auto-rows-max grid-cols-1 gap-3 overflow-y-auto bg-canvas p-3 -outline-offset-2">
+        {slides.value.map(({ paragraphs, pictures }, index) => (
+          <article key={index} data-page={index + 1} className="relative grid grid-cols-1 gap-2 rounded-lg border border-line bg-surface p-4 select-text">
+            <div className="text-xs text-muted select-none">{t("desktop.workbench.artifactEdits.page", { page: index + 1 })}</div>
+            {paragraphs.map((text, position) => (
+              <p key={position} className="wrap-anywhere whitespace-pre-wrap first-of-type:text-lg first-of-type:font-semibold">
+                {text}
+              </p>
+            ))}
+            {pictures.map((url, position) => (
+              <img key={position} src={url} alt="" loading="lazy" className="max-h-64 max-w-full" />
+            ))}
+          </article>
+        ))}
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,31 @@
+import { buildArtifactEditRequest } from "@corvane/client-sdk/messages/embeddedPayloads.ts";
+import { artifactEditTargetLabel } from "@corvane/client-sdk/toolCalls/labels.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import type { RequestEdits } from "../../preview/types.ts";
+import { selectedSession, type Screen } from "./screen.ts";
+import { send } from "./sending.ts";
+import { isActive } from "./sessions.ts";
+
+const QUOTE_LENGTH = 40;
+
+const quote = (text = "") => text && ` “${text.replace(/\s+/g, " ").slice(0, QUOTE_LENGTH)}${text.length > QUOTE_LENGTH ? "…" : ""}”`;
+
+/** Sends the changes that the user has marked in a file as a message of its own; the composer's draft stays. */
+export const requestArtifactEdits =
+  (screen: Screen, locale: Locale): RequestEdits =>
+  async (request) => {
+    const { t, actions } = screen;
+    const lines = request.annotations.map(
+      ({ target, comment }, index) => `${index + 1}. ${artifactEditTargetLabel(target, locale, t)}${quote(target.text)}: ${comment}`,
+    );
+    const instruction = t("desktop.workbench.artifactEdits.prompt", { filename: request.file.name });
+    const message = { text: buildArtifactEditRequest("", request, instruction, lines.join("\n")), attachments: [] };
+    const session = selectedSession(screen.state);
+    let errorMessage: string | undefined;
+    const report = (error: unknown) => void (errorMessage = actions.errorMessage?.(error));
+    if (!(await send(screen, session, message, isActive(session) ? { delivery: "steer" } : {}, report))) {
+      return errorMessage ? { errorMessage } : false;
+    }
+    screen.store.set({ previewOpen: false });
+    return true;
+  };

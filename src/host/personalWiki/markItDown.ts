@@ -1,0 +1,54 @@
+import { access, constants, mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { MAX_MARKDOWN_BYTES } from "@corvane/client-sdk/documents/officeMarkdown.ts";
+import { lazy } from "../../shared/async/lazy.ts";
+import { executeFile } from "../processes/programs.ts";
+import { splitPath } from "../processes/searchPath.ts";
+
+const READY_MARKER = "CORVANE_MARKITDOWN_READY";
+const PROBE_TIMEOUT_MS = 5000;
+const CONVERSION_TIMEOUT_MS = 120_000;
+const IMPORT_PINNED = "import sys, markitdown; assert getattr(markitdown, '__version__', '') == '0.1.5'";
+
+/** It starts in an empty folder: `python -c` would import a `markitdown.py` from the current one. */
+async function runConverter(command: string, args: readonly string[], timeout = CONVERSION_TIMEOUT_MS): Promise<string> {
+  const cwd = await mkdtemp(path.join(tmpdir(), "corvane-markitdown-"));
+  try {
+    const env = { ...process.env, PYTHONIOENCODING: "utf-8:strict", PYTHONUTF8: "1" };
+    const limits = { timeout, killSignal: "SIGKILL", maxBuffer: MAX_MARKDOWN_BYTES } as const;
+    const { stdout } = await executeFile(command, args, { ...limits, cwd, env, encoding: "buffer", windowsHide: true });
+    return new TextDecoder("utf-8", { fatal: true }).decode(stdout);
+  } finally {
+    await rm(cwd, { recursive: true, force: true });
+  }
+}
+
+async function findOnSearchPath(name: string): Promise<string | undefined> {
+  for (const folder of splitPath(process.env["PATH"], path.delimiter).filter((each) => path.isAbsolute(each))) {
+    const file = path.join(folder, name);
+    if (await access(file, constants.X_OK).then(() => true, () => false)) return file;
+  }
+  return undefined;
+}
+
+/** A machine without a suitable interpreter is probed once, too. */
+const interpreter = lazy(async () => {
+  const candidates = process.platform === "win32" ? [["py.exe", "-3"], ["python.exe"]] : [["python3"], ["python"]];
+  for (const [name = "", ...leading] of candidates) {
+    const command = await findOnSearchPath(name);
+    const probe = [...leading, "-c", `${IMPORT_PINNED}; sys.stdout.write('${READY_MARKER}')`];
+    if (command && (await runConverter(command, probe, PROBE_TIMEOUT_MS).catch(() => "")) === READY_MARKER) return { command, leading };
+  }
+  return undefined;
+});
+
+export async function runPinnedMarkItDown(source: string): Promise<string> {
+  const file = path.resolve(source);
+  const configured = process.env["CORVANE_MARKITDOWN_COMMAND"]?.trim();
+  if (configured) return runConverter(configured, [file]);
+  const python = await interpreter.load();
+  if (!python) throw new Error("DESKTOP_PERSONAL_WIKI_MARKITDOWN_UNAVAILABLE");
+  const script = `${IMPORT_PINNED}; sys.stdout.write(markitdown.MarkItDown().convert(sys.argv[1]).text_content)`;
+  return runConverter(python.command, [...python.leading, "-c", script, file]);
+}

@@ -1,0 +1,54 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { startTestWorkspace } from "../../../platform/control-plane/testing/controlPlane.ts";
+import { configureDesensitizationPreparation } from "../desensitization/gateway.ts";
+import type { ScopeIdentity } from "../identity/workspaceScope.ts";
+import { createDocumentPreviews } from "./documentPreviews.ts";
+import { DesktopDocumentOfficeFrames } from "./officeFrames.ts";
+
+vi.mock("../../shared/async/sleep.ts", () => ({ sleep: async () => undefined }));
+
+async function start(getFilePreviewV1?: () => Promise<{ status: "PENDING" }>) {
+  const { plane, client, scope, addMember } = await startTestWorkspace();
+  const caller = { ...scope, bearer: scope.accessToken };
+  const state = { authenticated: true, actorId: scope.actorId, currentWorkspaceId: scope.workspaceId, workspaces: [{ ...scope, id: scope.workspaceId }] };
+  const previews = createDocumentPreviews({
+    client: { ...client, ...(getFilePreviewV1 && { getFilePreviewV1 }) },
+    baseUrl: plane.baseUrl(),
+    fetchImpl: fetch,
+    frames: new DesktopDocumentOfficeFrames(),
+    identity: { status: async () => state, requireSession: async () => scope } as unknown as ScopeIdentity,
+  });
+  const preview = (text: string, isExact = false) =>
+    previews.previewWorkbenchDocument(scope.workspaceId, { bytes: Buffer.from(text), fileName: "a.rtf", mediaType: "" }, isExact);
+  return { plane, client, caller, addMember, previews, preview, uploads: () => plane.sql.all`SELECT id FROM files`.length };
+}
+
+test("previews that start together share one upload, and the copy is private", async () => {
+  const { plane, client, caller, addMember, previews, preview, uploads } = await start();
+  const download = { status: "ready", kind: "DOWNLOAD", mediaType: "application/rtf" };
+  expect(await Promise.all([preview("a"), preview("a")])).toEqual([download, download]);
+  await preview("a");
+  expect(uploads()).toBe(2);
+  await expect(preview("")).rejects.toThrow("DESKTOP_WORKBENCH_PREVIEW_SIZE_INVALID");
+
+  const id = await previews.uploadPreviewSource(caller, { bytes: Buffer.from("a"), fileName: "a.png", mediaType: "" });
+  const { tenantId, workspaceId, accessToken } = addMember("ADMIN");
+  expect(await previews.loadViewer(caller, id)).toMatchObject({ kind: "IMAGE" });
+  await expect(client.getFilePreviewV1(tenantId, workspaceId, id, accessToken)).rejects.toThrow("FILE_NOT_FOUND");
+  await expect(client.authorizeTaskDocumentPagesV1(tenantId, workspaceId, accessToken)).rejects.toThrow("TASK_TOKEN_REQUIRED");
+  const unsigned = await fetch(`${plane.baseUrl()}/kkfileview/onlinePreview?url=${btoa(`/kkfileview/documents/${id}`)}`);
+  expect(unsigned.status).toBe(403);
+});
+
+test("an exact preview waits for the conversion, and never uploads a file that redaction changed", async () => {
+  const load = vi.fn(async () => ({ status: "PENDING" }) as const);
+  const { preview, uploads } = await start(load);
+  expect(await preview("a")).toEqual({ status: "pending", retryAfterMs: 3000 });
+  await expect(preview("a", true)).rejects.toThrow("DESKTOP_DOCUMENT_PAGE_PREVIEW_TIMEOUT");
+  expect(load).toHaveBeenCalledTimes(21);
+
+  configureDesensitizationPreparation({ prepare: async (_: unknown, file: object) => ({ ...file, bytes: Buffer.from("*") }) } as never);
+  onTestFinished(() => configureDesensitizationPreparation(undefined as never));
+  await expect(preview("a", true)).rejects.toThrow("DESKTOP_DOCUMENT_PAGE_SOURCE_CHANGED");
+  expect(uploads()).toBe(2);
+});
