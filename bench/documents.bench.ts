@@ -7,13 +7,18 @@ import ExcelJS from "exceljs";
 import { createOfficeDocumentPreviewer } from "../src/host/documents/officeDocumentPreview.ts";
 import { median, report } from "./report.ts";
 
-const fileOf = (name: string, bytes: Uint8Array) => ({ name, bytes, mediaType: workbenchAttachmentMediaType(name) });
+const fileOf = (name: string, bytes: Uint8Array) => ({
+  name,
+  bytes,
+  mediaType: workbenchAttachmentMediaType(name),
+});
 /** A new one each time, so that nothing comes from the cache. */
 const withoutOffice = () => createOfficeDocumentPreviewer(async () => undefined);
 
 async function largeWorkbook() {
   const workbook = new ExcelJS.Workbook();
-  const row = (index: number) => Array.from({ length: 50 }, (_, column) => (column % 3 ? index * column : `项目 ${index}-${column}`));
+  const row = (index: number) =>
+    Array.from({ length: 50 }, (_, column) => (column % 3 ? index * column : `项目 ${index}-${column}`));
   workbook.addWorksheet("Data").addRows(Array.from({ length: 2000 }, (_, index) => row(index)));
   return workbook.xlsx.writeBuffer();
 }
@@ -33,9 +38,21 @@ const workbook = fileOf("large.xlsx", new Uint8Array(content));
 const manyParagraphs = `<w:body>${`<w:p><w:t>${"季度报告".repeat(60)}</w:t></w:p>`.repeat(20_000)}</w:body>`;
 const cases = [
   ["a sheet of 2,000 × 50 cells", withoutOffice(), workbook],
-  ["32 sheets that claim every cell", withoutOffice(), fileOf("a.xlsx", await workbookOf(Array(32).fill('<dimension ref="A1:XFD1048576"/>')))],
-  ["a document of 20,000 paragraphs", withoutOffice(), fileOf("a.docx", await zipOf({ "word/document.xml": manyParagraphs }))],
-  ["a document, with the office suite if there is one", createOfficeDocumentPreviewer(), fileOf("a.docx", await sampleDocument())],
+  [
+    "32 sheets that claim every cell",
+    withoutOffice(),
+    fileOf("a.xlsx", await workbookOf(Array(32).fill('<dimension ref="A1:XFD1048576"/>'))),
+  ],
+  [
+    "a document of 20,000 paragraphs",
+    withoutOffice(),
+    fileOf("a.docx", await zipOf({ "word/document.xml": manyParagraphs })),
+  ],
+  [
+    "a document, with the office suite if there is one",
+    createOfficeDocumentPreviewer(),
+    fileOf("a.docx", await sampleDocument()),
+  ],
 ] as const;
 for (const [what, preview, file] of cases) {
   const delays = monitorEventLoopDelay({ resolution: 1 });
@@ -44,8 +61,18 @@ for (const [what, preview, file] of cases) {
   const { kind } = await preview("workspace", file);
   await delay(10);
   delays.disable();
-  report(`longest block of the event loop for ${what} (${kind})`, kind === "DOWNLOAD" ? Infinity : delays.max / 1e6, "ms", 50);
+  report(
+    `longest block of the event loop for ${what} (${kind})`,
+    kind === "DOWNLOAD" ? Infinity : delays.max / 1e6,
+    "ms",
+    50,
+  );
 }
 
 const ours = await medianTime(() => withoutOffice()("workspace", workbook));
-report("preview of 2,000 × 50 cells, against exceljs reading them", ours, "ms", await medianTime(() => new ExcelJS.Workbook().xlsx.load(content)));
+report(
+  "preview of 2,000 × 50 cells, against exceljs reading them",
+  ours,
+  "ms",
+  await medianTime(() => new ExcelJS.Workbook().xlsx.load(content)),
+);

@@ -61,7 +61,11 @@ async function buildAgentRuntime(): Promise<void> {
   const folder = inRoot("dist/agentic-cli");
   await bundle(
     {
-      input: { index: inRoot("platform/agent-runtime/main.ts"), ...threadsOf("platform/agent-runtime"), ...threadsOf("shared/office") },
+      input: {
+        index: inRoot("platform/agent-runtime/main.ts"),
+        ...threadsOf("platform/agent-runtime"),
+        ...threadsOf("shared/office"),
+      },
       ...forNode,
     },
     { dir: path.join(folder, "dist"), format: "esm", chunkFileNames: "[name].js" },

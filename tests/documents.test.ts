@@ -2,7 +2,11 @@ import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { sampleDocument, sampleWorkbook } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { expect, onTestFinished, vi } from "vitest";
-import { startScriptedProvider, type ChatRequest, type Reply } from "../platform/agent-runtime/testing/scriptedProvider.ts";
+import {
+  startScriptedProvider,
+  type ChatRequest,
+  type Reply,
+} from "../platform/agent-runtime/testing/scriptedProvider.ts";
 import { connectTestModel } from "../platform/control-plane/models/testing/connectTestModel.ts";
 import { workspaceScopeOf } from "../platform/control-plane/workspaces/membership.ts";
 import { openLoopbackServer } from "../src/host/network/loopbackServer.ts";
@@ -11,7 +15,10 @@ import { openWorkbenchFolder, SCRIPTED_MODEL, until } from "./support/workbench.
 
 journey("the agent prints and looks at documents, and the user marks what to change", async ({ app }) => {
   const requested: unknown[] = [];
-  const outside = await openLoopbackServer(({ url }, response) => void response.end(String(requested.push(url))), "BIND_FAILED");
+  const outside = await openLoopbackServer(
+    ({ url }, response) => void response.end(String(requested.push(url))),
+    "BIND_FAILED",
+  );
   onTestFinished(outside.close);
   const html = `<meta http-equiv="refresh" content="0;url=about:blank"><link rel="stylesheet" href="${outside.baseUrl}/style">
     <h1>Quarterly</h1><img src="${outside.baseUrl}/image"><script>document.body.textContent = "scripted"</script>
@@ -31,14 +38,20 @@ journey("the agent prints and looks at documents, and the user marks what to cha
     return replies.shift() ?? "Changed.";
   });
   const models = [SCRIPTED_MODEL.model];
-  connectTestModel(app.plane, workspaceScopeOf(app.plane, app.workspace.id), { baseUrl: provider.baseUrl, models, visionModels: models });
+  connectTestModel(app.plane, workspaceScopeOf(app.plane, app.workspace.id), {
+    baseUrl: provider.baseUrl,
+    models,
+    visionModels: models,
+  });
 
   const { folder, run, untilState } = await openWorkbenchFolder(app);
   const inFolder = (name: string) => path.join(folder.directory, name);
   await writeFile(inFolder("report.docx"), await sampleDocument());
   await writeFile(inFolder("sales.xlsx"), await sampleWorkbook());
   // The control plane's office suite: it converts everything to the agent's own PDF.
-  await writeFile(inFolder("office"), `#!/bin/sh\ncp '${inFolder("report.pdf")}' source.pdf`, { mode: 0o755 });
+  await writeFile(inFolder("office"), `#!/bin/sh\ncp '${inFolder("report.pdf")}' source.pdf`, {
+    mode: 0o755,
+  });
   vi.stubEnv("CORVANE_LIBREOFFICE_COMMAND", inFolder("office"));
   onTestFinished(() => void vi.unstubAllEnvs());
 
@@ -71,26 +84,46 @@ journey("the agent prints and looks at documents, and the user marks what to cha
   }
   const selectQuarterly = { position: { x: 10, y: 5 } };
 
-  expect(await requestChange("the report", () => frame.getByText("Quarterly").dblclick(selectQuarterly))).toMatch(
+  expect(
+    await requestChange("the report", () => frame.getByText("Quarterly").dblclick(selectQuarterly)),
+  ).toMatch(
     /"path":"report.docx".*"page":1,"bounds":{.*"elementType":"text","text":"Quarterly"},"comment":"Reword"/,
   );
   const cell = (reference: string) => frame.locator(`.sheet-0 [data-cvn-cell=${reference}]`);
-  expect(await requestChange("the figures", () => cell("B4").dragTo(cell("A3")))).toContain('{"sheetName":"销售","rangeAddress":"A3:B4"}');
-  expect(await requestChange("the PDF", () => pane.getByText("Quarterly").dblclick(selectQuarterly))).toContain('"text":"Quarterly","page":1');
+  // Playwright's own drag waits for a timer, which never fires in a frame without scripts.
+  async function dragAcrossCells() {
+    // The frame listens once it has loaded.
+    await until("the range is marked", async () => {
+      await cell("B4").dispatchEvent("pointerdown");
+      await cell("A3").dispatchEvent("pointerup");
+      return (await pane.getByRole("listitem").count()) > 0;
+    });
+  }
+  expect(await requestChange("the figures", dragAcrossCells)).toContain(
+    '{"sheetName":"销售","rangeAddress":"A3:B4"}',
+  );
+  expect(
+    await requestChange("the PDF", () => pane.getByText("Quarterly").dblclick(selectQuarterly)),
+  ).toContain('"text":"Quarterly","page":1');
 });
 
-journey("an HTML draft runs its own scripts in a frame, reaches nothing, and only while it is open", async ({ app }) => {
-  const draft = `<body><script>
+journey(
+  "an HTML draft runs its own scripts in a frame, reaches nothing, and only while it is open",
+  async ({ app }) => {
+    const draft = `<body><script>
     let reach = "parent"; try { parent.corvaneDesktop } catch { reach = "nothing" }
     fetch("${app.plane.baseUrl()}", { mode: "no-cors" }).then(() => "network", () => reach).then((text) => document.body.append(text));
   </script>`;
-  const url = await app.page.evaluate<string>(`corvaneDesktop.workItems.openDraftHtmlPreview(new TextEncoder().encode(${JSON.stringify(draft)}))`);
-  const show = `document.body.append(Object.assign(document.createElement("iframe"), { id: "draft", src: "${url}" }))`;
-  await app.page.evaluate(show);
-  await app.page.frameLocator("#draft").getByText("nothing").waitFor({ state: "attached" });
+    const url = await app.page.evaluate<string>(
+      `corvaneDesktop.workItems.openDraftHtmlPreview(new TextEncoder().encode(${JSON.stringify(draft)}))`,
+    );
+    const show = `document.body.append(Object.assign(document.createElement("iframe"), { id: "draft", src: "${url}" }))`;
+    await app.page.evaluate(show);
+    await app.page.frameLocator("#draft").getByText("nothing").waitFor({ state: "attached" });
 
-  await app.invoke("workItems.closeDraftHtmlPreview", url);
-  const refused = `new Promise((resolve) => { addEventListener("message", ({ data }) => resolve(data)); ${show} })`;
-  expect(await app.page.evaluate(refused)).toEqual({ type: "corvane:preview-frame-failure", url });
-  await app.page.evaluate(`document.querySelectorAll("#draft").forEach((frame) => frame.remove())`);
-});
+    await app.invoke("workItems.closeDraftHtmlPreview", url);
+    const refused = `new Promise((resolve) => { addEventListener("message", ({ data }) => resolve(data)); ${show} })`;
+    expect(await app.page.evaluate(refused)).toEqual({ type: "corvane:preview-frame-failure", url });
+    await app.page.evaluate(`document.querySelectorAll("#draft").forEach((frame) => frame.remove())`);
+  },
+);

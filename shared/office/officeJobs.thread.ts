@@ -11,8 +11,10 @@ async function workbookText(bytes: Uint8Array): Promise<string> {
     for (const [row, inRow] of cells) {
       let line = "";
       for (const [column, { value }] of inRow) {
-        if (text.length + line.length > MAX_MARKDOWN_BYTES) return `${text}(The rest of the workbook is left out.)`;
-        if (value) line += `${line && " | "}${cellReference({ row, column })}: ${value.replace(/\r?\n/g, "\\n")}`;
+        if (text.length + line.length > MAX_MARKDOWN_BYTES)
+          return `${text}(The rest of the workbook is left out.)`;
+        if (value)
+          line += `${line && " | "}${cellReference({ row, column })}: ${value.replace(/\r?\n/g, "\\n")}`;
       }
       if (line) text += `${line}\n`;
     }
@@ -25,7 +27,8 @@ const pdf = () => import("./pdf.ts");
 
 const jobs = {
   pdfLayout: async (bytes: Uint8Array) => (await pdf()).pdfLayout(bytes),
-  pdfImages: async (bytes: Uint8Array, startPage: number, maxPages: number) => (await pdf()).pdfImages(bytes, startPage, maxPages),
+  pdfImages: async (bytes: Uint8Array, startPage: number, maxPages: number) =>
+    (await pdf()).pdfImages(bytes, startPage, maxPages),
   /** Of a ".pdf", ".docx", ".pptx" or ".xlsx" file. */
   async text(bytes: Uint8Array, extension: string): Promise<string> {
     if (extension === ".pdf") return (await pdf()).pdfText(bytes);

@@ -20,7 +20,8 @@ interface CanvasFactory {
   create(width: number, height: number): { readonly canvas: { encode(format: "png"): Promise<Uint8Array> } };
 }
 
-const assets = (folder: string) => `${fileURLToPath(new URL(folder, import.meta.resolve("pdfjs-dist/package.json")))}/`;
+const assets = (folder: string) =>
+  `${fileURLToPath(new URL(folder, import.meta.resolve("pdfjs-dist/package.json")))}/`;
 
 const openPdf = (bytes: Uint8Array) =>
   getDocument({
@@ -41,7 +42,9 @@ export async function pdfText(bytes: Uint8Array): Promise<string> {
   let text = "";
   for (let number = 1; number <= pdf.numPages; number += 1) {
     if (text.length > MAX_TEXT_LENGTH) return `${text}(The pages from ${number} on are left out.)`;
-    const page = (await textItems(pdf, number)).map(({ str, hasEOL }) => (hasEOL ? `${str}\n` : str)).join("");
+    const page = (await textItems(pdf, number))
+      .map(({ str, hasEOL }) => (hasEOL ? `${str}\n` : str))
+      .join("");
     text += `## Page ${number}\n${page.trim() || "(No text on this page.)"}\n\n`;
   }
   return text;
@@ -75,7 +78,10 @@ export async function pdfImages(bytes: Uint8Array, startPage: number, maxPages: 
     const page = await pdf.getPage(number);
     const { width, height } = page.getViewport({ scale: 1 });
     const viewport = page.getViewport({ scale: IMAGE_EDGE_PIXELS / Math.max(width, height) });
-    const { canvas } = (pdf.canvasFactory as CanvasFactory).create(Math.ceil(viewport.width), Math.ceil(viewport.height));
+    const { canvas } = (pdf.canvasFactory as CanvasFactory).create(
+      Math.ceil(viewport.width),
+      Math.ceil(viewport.height),
+    );
     await page.render({ canvas, viewport } as unknown as Parameters<typeof page.render>[0]).promise;
     images.push(await canvas.encode("png"));
   }

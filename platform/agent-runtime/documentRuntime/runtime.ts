@@ -24,35 +24,65 @@ try {
 }`;
 
 const execute = promisify(execFile);
-const windowsProgram = (name: string) => path.join(process.env["SystemRoot"] ?? "C:\\Windows", "System32", name);
+const windowsProgram = (name: string) =>
+  path.join(process.env["SystemRoot"] ?? "C:\\Windows", "System32", name);
 
 export const inspectSystemOffice: DocumentRuntime["inspectSystemOffice"] = async () => {
   const applications = [];
   for (const progId of process.platform === "win32" ? PRESENTATION_PROGRAMS : []) {
-    const query = execute(windowsProgram("reg.exe"), ["query", `HKCR\\${progId}\\CLSID`], { windowsHide: true, timeout: PROBE_TIMEOUT_MS });
-    if (await query.catch(() => undefined)) applications.push({ family: "presentation", automation: "windows-com", progId } as const);
+    const query = execute(windowsProgram("reg.exe"), ["query", `HKCR\\${progId}\\CLSID`], {
+      windowsHide: true,
+      timeout: PROBE_TIMEOUT_MS,
+    });
+    if (await query.catch(() => undefined))
+      applications.push({ family: "presentation", automation: "windows-com", progId } as const);
   }
   return { applications };
 };
 
-export const convertOfficeWithCom: DocumentRuntime["convertOfficeWithCom"] = async ({ applications: [application] }, source, directory, format) => {
+export const convertOfficeWithCom: DocumentRuntime["convertOfficeWithCom"] = async (
+  { applications: [application] },
+  source,
+  directory,
+  format,
+) => {
   if (!application) throw new Error("DOCUMENT_RUNTIME_OFFICE_UNAVAILABLE");
   const target = path.join(directory, `${path.parse(source).name}.${format}`);
   const script = Buffer.from(EXPORT_PRESENTATION, "utf16le").toString("base64");
-  await execute(windowsProgram("WindowsPowerShell\\v1.0\\powershell.exe"), ["-NoProfile", "-NonInteractive", "-EncodedCommand", script], {
-    env: { ...process.env, CORVANE_OFFICE_PROGRAM: application.progId, CORVANE_OFFICE_SOURCE: source, CORVANE_OFFICE_TARGET: target },
-    windowsHide: true,
-    timeout: CONVERSION_TIMEOUT_MS,
-  });
+  await execute(
+    windowsProgram("WindowsPowerShell\\v1.0\\powershell.exe"),
+    ["-NoProfile", "-NonInteractive", "-EncodedCommand", script],
+    {
+      env: {
+        ...process.env,
+        CORVANE_OFFICE_PROGRAM: application.progId,
+        CORVANE_OFFICE_SOURCE: source,
+        CORVANE_OFFICE_TARGET: target,
+      },
+      windowsHide: true,
+      timeout: CONVERSION_TIMEOUT_MS,
+    },
+  );
   return { path: target };
 };
 
-export const ensureDocumentRuntime: DocumentRuntime["ensureDocumentRuntime"] = async (capability, { environment: env, signal }) => {
+export const ensureDocumentRuntime: DocumentRuntime["ensureDocumentRuntime"] = async (
+  capability,
+  { environment: env, signal },
+) => {
   const isPython = capability === "python";
   const pythons = process.platform === "win32" ? ["py", "python"] : ["python3", "python"];
-  const probe = isPython ? ["-I", "-X", "utf8", "-c", "import sys, venv; print(sys.executable)"] : ["--version"];
+  const probe = isPython
+    ? ["-I", "-X", "utf8", "-c", "import sys, venv; print(sys.executable)"]
+    : ["--version"];
   for (const command of isPython ? pythons : localOfficeCommandCandidates(process.platform, env)) {
-    const result = await execute(command, probe, { env, signal, cwd: tmpdir(), windowsHide: true, timeout: PROBE_TIMEOUT_MS }).catch(() => signal?.throwIfAborted());
+    const result = await execute(command, probe, {
+      env,
+      signal,
+      cwd: tmpdir(),
+      windowsHide: true,
+      timeout: PROBE_TIMEOUT_MS,
+    }).catch(() => signal?.throwIfAborted());
     if (result) return { executable: isPython ? result.stdout.trim() : command };
   }
   throw new Error(`DOCUMENT_RUNTIME_${capability.toUpperCase()}_UNAVAILABLE`);

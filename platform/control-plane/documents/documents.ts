@@ -2,7 +2,10 @@ import { setTimeout as delay } from "node:timers/promises";
 import { documentOperations } from "@corvane/client-sdk/controlPlane/operations/documents.ts";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import type { FilePreviewResponse } from "@corvane/client-sdk/files/previewGrant.ts";
-import { isSafePreviewMediaType, isWorkbenchTextPreviewMediaType } from "@corvane/client-sdk/files/previewMediaTypes.ts";
+import {
+  isSafePreviewMediaType,
+  isWorkbenchTextPreviewMediaType,
+} from "@corvane/client-sdk/files/previewMediaTypes.ts";
 import { officeExtension } from "@corvane/office/convertToPdf.ts";
 import { taskTokenOperations } from "../executions/services.ts";
 import { contentGrant, requireReadableFile } from "../files/fileStore.ts";
@@ -21,22 +24,31 @@ async function previewOf(plane: ControlPlane, file: FileRecord): Promise<FilePre
   const { mediaType } = file;
   const extension = officeExtension(mediaType);
   if (extension) {
-    const rendition = await Promise.race([plane.service(renditions)(file), delay(CONVERSION_WAIT_MS, "pending", { ref: false })]);
+    const rendition = await Promise.race([
+      plane.service(renditions)(file),
+      delay(CONVERSION_WAIT_MS, "pending", { ref: false }),
+    ]);
     if (rendition === "pending") return { status: "PENDING" };
     const kind = /xls|ods/.test(extension) ? "SPREADSHEET" : "OFFICE";
     if (rendition) return { status: "READY", kind, mediaType, viewerUri: viewerUri(plane, file.id) };
   }
-  const kind = DIRECT_KINDS.find((each) => isSafePreviewMediaType(each, mediaType)) ?? (isWorkbenchTextPreviewMediaType(mediaType) ? "TEXT" : "DOWNLOAD");
+  const kind =
+    DIRECT_KINDS.find((each) => isSafePreviewMediaType(each, mediaType)) ??
+    (isWorkbenchTextPreviewMediaType(mediaType) ? "TEXT" : "DOWNLOAD");
   return { status: "READY", kind, mediaType, ...contentGrant(plane, file) };
 }
 
 export const documents = controlPlaneModule({
   name: "documents",
   operations: documentOperations,
-  provides: [provide(renditions, createRenditions), provide(taskTokenOperations, () => [documentOperations.authorizeTaskDocumentPagesV1])],
+  provides: [
+    provide(renditions, createRenditions),
+    provide(taskTokenOperations, () => [documentOperations.authorizeTaskDocumentPagesV1]),
+  ],
   rawRoutes: (plane) => viewerRoutes(plane, (file) => plane.service(renditions)(file)),
   handlers: (plane) => ({
-    getFilePreviewV1: (caller, _tenantId, _workspaceId, fileId) => previewOf(plane, requireReadableFile(plane, caller, fileId)),
+    getFilePreviewV1: (caller, _tenantId, _workspaceId, fileId) =>
+      previewOf(plane, requireReadableFile(plane, caller, fileId)),
 
     authorizeTaskDocumentPagesV1: ({ tenantId, workspaceId, sessionId, onlyWorkspaceId }) => {
       // Of the tokens that get here, only a task's is bound to a workspace; its session is the attempt.

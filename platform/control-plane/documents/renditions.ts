@@ -34,11 +34,16 @@ export function createRenditions(plane: ControlPlane) {
   let drawing: Promise<unknown> = Promise.resolve();
 
   async function convert({ id, mediaType }: FileRecord): Promise<Rendition | undefined> {
-    const pdf = await convertLocalOfficeDocumentToPdf({ bytes: await readFile(contentPath(plane, id)), mediaType });
+    const pdf = await convertLocalOfficeDocumentToPdf({
+      bytes: await readFile(contentPath(plane, id)),
+      mediaType,
+    });
     if (!pdf) return undefined;
     const batches = new Map<number, Promise<Uint8Array[]>>();
     const draw = (first: number) => {
-      const images = drawing.then(async () => (await runOfficeJob("pdfImages", [pdf, first, BATCH_PAGES])).images);
+      const images = drawing.then(
+        async () => (await runOfficeJob("pdfImages", [pdf, first, BATCH_PAGES])).images,
+      );
       drawing = images.catch(() => batches.delete(first));
       return images;
     };

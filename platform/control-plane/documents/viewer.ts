@@ -14,7 +14,11 @@ const DOCUMENTS_PATH = "/kkfileview/documents/";
 /** Pages load as the reader scrolls to them. */
 const VIEWER_LIFETIME_MS = 8 * 60 * 60_000;
 
-const HEADERS = { "Cache-Control": "private, no-store", "Referrer-Policy": "no-referrer", "X-Content-Type-Options": "nosniff" };
+const HEADERS = {
+  "Cache-Control": "private, no-store",
+  "Referrer-Policy": "no-referrer",
+  "X-Content-Type-Options": "nosniff",
+};
 const POLICY = `default-src 'none'; img-src 'self'; style-src 'unsafe-inline'; script-src 'sha256-${hash("sha256", OFFICE_ANNOTATION_SCRIPT, "base64")}'; base-uri 'none'`;
 const STYLE = `:root{color-scheme:light dark}
 body{display:grid;gap:12px;margin:0;padding:12px;background:light-dark(#f1f2f4,#1b1c1f)}
@@ -52,9 +56,17 @@ export function viewerRoutes(plane: ControlPlane, renditionOf: Renditions): RawR
 
   return {
     async [`GET ${ENTRY_PATH}`](url, _request, response) {
-      const { file, rendition, expires } = await open(URL.parse(decodeBase64Text(url.searchParams.get("url") ?? "") ?? "", url));
-      const pages = rendition.pages.map((page, index) => renderPage(page, index + 1, signUrl(`${DOCUMENTS_PATH}${file.id}/${index + 1}`, expires, 0)));
-      response.writeHead(200, { ...HEADERS, "Content-Type": "text/html; charset=utf-8", "Content-Security-Policy": POLICY });
+      const { file, rendition, expires } = await open(
+        URL.parse(decodeBase64Text(url.searchParams.get("url") ?? "") ?? "", url),
+      );
+      const pages = rendition.pages.map((page, index) =>
+        renderPage(page, index + 1, signUrl(`${DOCUMENTS_PATH}${file.id}/${index + 1}`, expires, 0)),
+      );
+      response.writeHead(200, {
+        ...HEADERS,
+        "Content-Type": "text/html; charset=utf-8",
+        "Content-Security-Policy": POLICY,
+      });
       response.end(
         `<!doctype html><html><head><meta charset="utf-8"><title>${escapeHtml(file.fileName)}</title><style>${STYLE}</style></head><body>${pages.join("")}<script>${OFFICE_ANNOTATION_SCRIPT}</script></body></html>`,
       );

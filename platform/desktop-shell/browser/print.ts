@@ -12,7 +12,8 @@ const READ_BYTES = 1024 * 1024;
 function serveOnly(page: DevToolsSession, { url, html, contentSecurityPolicy }: PrintJob): Promise<unknown> {
   let isServed = false;
   page.on("Fetch.requestPaused", ({ requestId, request }) => {
-    if (isServed || request.url !== url) return page.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    if (isServed || request.url !== url)
+      return page.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     isServed = true;
     page.tell("Fetch.fulfillRequest", {
       requestId,
@@ -32,11 +33,21 @@ function serveOnly(page: DevToolsSession, { url, html, contentSecurityPolicy }: 
 async function print(connection: DevToolsConnection, job: PrintJob): Promise<Uint8Array> {
   const { browser } = connection;
   const { browserContextId } = await browser.send("Target.createBrowserContext");
-  const { targetId } = await browser.send("Target.createTarget", { url: "about:blank", browserContextId, newWindow: true, ...job.size });
-  const page = connection.session((await browser.send("Target.attachToTarget", { targetId, flatten: true })).sessionId);
+  const { targetId } = await browser.send("Target.createTarget", {
+    url: "about:blank",
+    browserContextId,
+    newWindow: true,
+    ...job.size,
+  });
+  const page = connection.session(
+    (await browser.send("Target.attachToTarget", { targetId, flatten: true })).sessionId,
+  );
   const loaded = Promise.withResolvers<void>();
   page.on("Inspector.targetCrashed", () => browser.tell("Browser.close"));
-  page.on("Page.frameNavigated", ({ frame }) => frame.url === job.url && page.on("Page.loadEventFired", loaded.resolve));
+  page.on(
+    "Page.frameNavigated",
+    ({ frame }) => frame.url === job.url && page.on("Page.loadEventFired", loaded.resolve),
+  );
   await Promise.all([serveOnly(page, job), page.send("Page.enable"), page.send("Inspector.enable")]);
   const { errorText } = await page.send("Page.navigate", { url: job.url });
   if (errorText) throw new Error(errorText);
@@ -49,7 +60,7 @@ async function print(connection: DevToolsConnection, job: PrintJob): Promise<Uin
     transferMode: "ReturnAsStream",
   });
   const chunks: Buffer[] = [];
-  for (let length = 0; ; ) {
+  for (let length = 0; ;) {
     const { data, base64Encoded, eof } = await page.send("IO.read", { handle, size: READ_BYTES });
     const chunk = Buffer.from(data, base64Encoded ? "base64" : "utf8");
     chunks.push(chunk);
@@ -62,11 +73,21 @@ async function print(connection: DevToolsConnection, job: PrintJob): Promise<Uin
  * Prints in a browser of its own that has no window and no network, so that a hostile or endless document
  * never touches the application's pages and ends with its job.
  */
-export async function printToPdf(options: Omit<BrowserOptions, "profile" | "headless" | "hostRules">, job: PrintJob): Promise<Uint8Array> {
+export async function printToPdf(
+  options: Omit<BrowserOptions, "profile" | "headless" | "hostRules">,
+  job: PrintJob,
+): Promise<Uint8Array> {
   const profile = await mkdtemp(path.join(tmpdir(), `${job.partition}-`));
   const browser = new Browser(
     // Its own temporary files go with the profile.
-    { ...options, environment: { ...options.environment, TMPDIR: profile }, profile, headless: true, hardwareAcceleration: false, hostRules: "MAP * ~NOTFOUND" },
+    {
+      ...options,
+      environment: { ...options.environment, TMPDIR: profile },
+      profile,
+      headless: true,
+      hardwareAcceleration: false,
+      hostRules: "MAP * ~NOTFOUND",
+    },
     "data:,",
   );
   const aborted = Promise.withResolvers<never>();

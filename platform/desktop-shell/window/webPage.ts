@@ -76,7 +76,9 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
         this.emit("frame-loaded", {
           url: road.applicationAddress(url),
           async run(expression) {
-            const { executionContextId: contextId } = await process.send("Page.createIsolatedWorld", { frameId });
+            const { executionContextId: contextId } = await process.send("Page.createIsolatedWorld", {
+              frameId,
+            });
             await process.send("Runtime.evaluate", { expression, contextId });
           },
         }),

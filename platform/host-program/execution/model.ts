@@ -28,5 +28,12 @@ export async function resolveModel(
     apiKey: taskToken,
   });
   // Only the desktop's own gateway asks another model about pictures.
-  return { selection, settings: { ...settings, CORVANE_WORKSPACE_MODEL_VISION_PROXY: "", CORVANE_DOCUMENT_PAGE_WORKSPACE_ID: workspaceId } };
+  return {
+    selection,
+    settings: {
+      ...settings,
+      CORVANE_WORKSPACE_MODEL_VISION_PROXY: "",
+      CORVANE_DOCUMENT_PAGE_WORKSPACE_ID: workspaceId,
+    },
+  };
 }

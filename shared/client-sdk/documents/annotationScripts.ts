@@ -29,6 +29,8 @@ export const OFFICE_ANNOTATION_SCRIPT = `(() => {
     if (!active || event.button !== 0) return;
     const selection = getSelection();
     const text = selection.toString().trim();
+    // A click on text may be the first half of a double click.
+    if (!text && event.target.closest("text")) return;
     const sheet = (text ? selection.getRangeAt(0).startContainer.parentElement : event.target).closest("[data-page]");
     if (!sheet && document.querySelector("[data-page]")) return;
     const target = sheet ? { page: Number(sheet.dataset.page) } : { viewport: { width: innerWidth, height: innerHeight } };

@@ -37,7 +37,8 @@ function pageSources(html: string): string[] {
   const sources = [];
   for (let tag = images.nextTag(html, 0); tag; tag = images.nextTag(html, tag.end)) {
     const image = attributesOf(tag);
-    if (image.get("class")?.split(" ").includes(PAGE_IMAGE_CLASS)) sources.push(image.get("data-src") ?? image.get("src") ?? "");
+    if (image.get("class")?.split(" ").includes(PAGE_IMAGE_CLASS))
+      sources.push(image.get("data-src") ?? image.get("src") ?? "");
   }
   return sources;
 }

@@ -8,5 +8,10 @@ export const documentPreviewMessages = defineMessages({
     "원본 레이아웃 없이 내용만 표시합니다. LibreOffice를 설치하면 페이지를 볼 수 있습니다.",
   ],
   "documentPreview.compareAdd": ["加入对比", "Add to comparison", "比較に追加", "비교에 추가"],
-  "documentPreview.compareAlreadyAdded": ["已加入对比", "Already in the comparison", "比較に追加済み", "이미 비교에 추가됨"],
+  "documentPreview.compareAlreadyAdded": [
+    "已加入对比",
+    "Already in the comparison",
+    "比較に追加済み",
+    "이미 비교에 추가됨",
+  ],
 });

@@ -38,9 +38,24 @@ export const toolFailureMessages = defineMessages({
     "ファイルまたはフォルダーが見つかりません。",
     "파일 또는 폴더를 찾을 수 없습니다.",
   ],
-  "toolFailure.TOOL_DOCUMENT_PAGES_UNAVAILABLE": ["无法渲染该文档的页面。", "The document's pages could not be rendered.", "ドキュメントのページを描画できませんでした。", "문서 페이지를 렌더링할 수 없습니다."],
-  "toolFailure.TOOL_DOCUMENT_PRINT_FAILED": ["PDF 生成失败。", "The PDF could not be created.", "PDF を作成できませんでした。", "PDF를 만들 수 없습니다."],
-  "toolFailure.TOOL_DOCUMENT_UNREADABLE": ["文档已损坏、已加密或过大，无法读取。", "The document is damaged, encrypted or too large to read.", "ドキュメントが破損しているか、暗号化されているか、大きすぎて読み取れません。", "문서가 손상되었거나 암호화되었거나 너무 커서 읽을 수 없습니다."],
+  "toolFailure.TOOL_DOCUMENT_PAGES_UNAVAILABLE": [
+    "无法渲染该文档的页面。",
+    "The document's pages could not be rendered.",
+    "ドキュメントのページを描画できませんでした。",
+    "문서 페이지를 렌더링할 수 없습니다.",
+  ],
+  "toolFailure.TOOL_DOCUMENT_PRINT_FAILED": [
+    "PDF 生成失败。",
+    "The PDF could not be created.",
+    "PDF を作成できませんでした。",
+    "PDF를 만들 수 없습니다.",
+  ],
+  "toolFailure.TOOL_DOCUMENT_UNREADABLE": [
+    "文档已损坏、已加密或过大，无法读取。",
+    "The document is damaged, encrypted or too large to read.",
+    "ドキュメントが破損しているか、暗号化されているか、大きすぎて読み取れません。",
+    "문서가 손상되었거나 암호화되었거나 너무 커서 읽을 수 없습니다.",
+  ],
   "toolFailure.TOOL_FILE_NOT_TEXT": [
     "该文件无法作为文本处理。",
     "The file cannot be handled as text.",

@@ -39,8 +39,10 @@ function FilePane({
   const name = file.attachment?.name ?? resourceDisplayName(file.path, t);
   const reload = () => setReloads((count) => count + 1);
   const annotations = useAnnotations({ ...file, name }, onRequestEdits);
-  const shown = outcome && "preview" in outcome && outcome.preview?.status === "ready" ? outcome.preview : undefined;
-  const canMark = onRequestEdits && shown && viewerFor(shown, name) && shown.kind !== "AUDIO" && shown.kind !== "VIDEO";
+  const shown =
+    outcome && "preview" in outcome && outcome.preview?.status === "ready" ? outcome.preview : undefined;
+  const canMark =
+    onRequestEdits && shown && viewerFor(shown, name) && shown.kind !== "AUDIO" && shown.kind !== "VIDEO";
   const isMarking = Boolean(canMark) && annotations.isOpen;
   useEffect(() => {
     if (!outcome || "error" in outcome || outcome.preview?.status !== "pending") return;

@@ -47,12 +47,22 @@ async function readBody(request: IncomingMessage, maxBytes: number): Promise<Buf
  * A loopback server with one route, for the agent processes that find its URL and its token in their
  * environment. Returns what stops it and waits for its jobs to end.
  */
-export async function startBroker({ name, path, environment, serve }: BrokerOptions): Promise<() => Promise<void>> {
+export async function startBroker({
+  name,
+  path,
+  environment,
+  serve,
+}: BrokerOptions): Promise<() => Promise<void>> {
   const token = randomBytes(32).toString("hex");
   const jobs = new Set<Promise<void>>();
 
   function handle(request: IncomingMessage, response: ServerResponse): void {
-    if (request.method !== "POST" || request.url !== path || request.headers.origin || !hasBearerToken(request, token)) {
+    if (
+      request.method !== "POST" ||
+      request.url !== path ||
+      request.headers.origin ||
+      !hasBearerToken(request, token)
+    ) {
       return void response.writeHead(403).end();
     }
     const controller = new AbortController();
@@ -63,7 +73,11 @@ export async function startBroker({ name, path, environment, serve }: BrokerOpti
       controller.abort();
     }, JOB_TIMEOUT_MS);
     response.on("close", () => response.writableFinished || controller.abort());
-    const job = serve({ response, signal, readBody: (maxBytes) => unlessAborted(readBody(request, maxBytes), signal) }).finally(() => {
+    const job = serve({
+      response,
+      signal,
+      readBody: (maxBytes) => unlessAborted(readBody(request, maxBytes), signal),
+    }).finally(() => {
       clearTimeout(timer);
       jobs.delete(job);
       request.resume();

@@ -17,15 +17,25 @@ async function connect(start: (environment: NodeJS.ProcessEnv) => Promise<() => 
   });
   const [endpoint = "", token] = Object.values<string>(environment);
   return async (body: string, { query = "", headers = {}, signal = null as AbortSignal | null } = {}) => {
-    const response = await fetch(endpoint + query, { method: "POST", body, signal, headers: { Authorization: `Bearer ${token}`, ...headers } });
+    const response = await fetch(endpoint + query, {
+      method: "POST",
+      body,
+      signal,
+      headers: { Authorization: `Bearer ${token}`, ...headers },
+    });
     return `${response.status} ${await response.text()}`;
   };
 }
 
 test("the page broker returns a range of the viewer's pages, and a code for everything else", async () => {
   const viewer = await openLoopbackServer(({ url = "" }, response) => {
-    if (!url.startsWith("/onlinePreview")) return void response.setHeader("Content-Type", "image/png").end(url);
-    response.end(["/1", "/2", "http://elsewhere.test/3"].map((source) => `<img class="my-photo" data-src="${source}">`).join(""));
+    if (!url.startsWith("/onlinePreview"))
+      return void response.setHeader("Content-Type", "image/png").end(url);
+    response.end(
+      ["/1", "/2", "http://elsewhere.test/3"]
+        .map((source) => `<img class="my-photo" data-src="${source}">`)
+        .join(""),
+    );
   }, "BIND_FAILED");
   onTestFinished(viewer.close);
   const preview = async (_: string, { name }: { name: string }) => {
@@ -34,11 +44,24 @@ test("the page broker returns a range of the viewer's pages, and a code for ever
   };
   const post = await connect((environment) => startDocumentPageBroker({ preview }, environment));
   const request = (change = {}) =>
-    JSON.stringify({ workspaceId: crypto.randomUUID(), name: "a.DOCX", contentBase64: "YQ==", startPage: 2, maxPages: 1, ...change });
+    JSON.stringify({
+      workspaceId: crypto.randomUUID(),
+      name: "a.DOCX",
+      contentBase64: "YQ==",
+      startPage: 2,
+      maxPages: 1,
+      ...change,
+    });
 
   const page = { page: 2, mediaType: "image/png", contentBase64: btoa("/2") };
-  expect(await post(request())).toBe(`200 ${JSON.stringify({ pageCount: 3, hasMorePages: true, nextPage: 3, pages: [page] })}`);
-  for (const options of [{ query: "?a" }, { headers: { Origin: "null" } }, { headers: { Authorization: "Bearer a" } }]) {
+  expect(await post(request())).toBe(
+    `200 ${JSON.stringify({ pageCount: 3, hasMorePages: true, nextPage: 3, pages: [page] })}`,
+  );
+  for (const options of [
+    { query: "?a" },
+    { headers: { Origin: "null" } },
+    { headers: { Authorization: "Bearer a" } },
+  ]) {
     expect(await post(request(), options)).toBe("403 ");
   }
   for (const [body, code] of [

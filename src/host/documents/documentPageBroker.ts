@@ -17,7 +17,11 @@ export function startDocumentPageBroker(port: TaskDocumentPreviewPort, environme
       const { renderDocumentPages } = await import("./renderDocumentPages.ts");
       respond(200, "application/json", JSON.stringify(await renderDocumentPages(port, input, signal)));
     } catch (failure) {
-      respond(signal.aborted ? 504 : 422, "text/plain; charset=utf-8", documentPageErrorCode(failure).slice(0, MAX_CODE_LENGTH));
+      respond(
+        signal.aborted ? 504 : 422,
+        "text/plain; charset=utf-8",
+        documentPageErrorCode(failure).slice(0, MAX_CODE_LENGTH),
+      );
     }
   }
   return startBroker({ name: "DOCUMENT_PAGE", path: "/render-office", environment, serve });

@@ -15,7 +15,10 @@ const PRINT_WINDOW = {
 };
 
 /** A `data:` URL in a message would put the document's content into the log. */
-const logText = (failure: unknown) => (failure instanceof Error ? failure.message.split("data:", 1).join().slice(0, MAX_LOG_LENGTH) : "PRINT_FAILED");
+const logText = (failure: unknown) =>
+  failure instanceof Error
+    ? failure.message.split("data:", 1).join().slice(0, MAX_LOG_LENGTH)
+    : "PRINT_FAILED";
 
 /** Turns an agent's HTML into an A4 PDF, one job at a time. */
 export function startDocumentPrintBroker(shell: Pick<DesktopShell, "printToPdf">, environment = process.env) {
@@ -29,7 +32,8 @@ export function startDocumentPrintBroker(shell: Pick<DesktopShell, "printToPdf">
       if (!html) return void response.writeHead(413).end();
       const partition = `document-print-${randomBytes(12).toString("hex")}`;
       const pdf = await shell.printToPdf({ ...PRINT_WINDOW, html, partition, signal });
-      if (pdf.length > MAX_PDF_BYTES || String.fromCharCode(...pdf.subarray(0, 5)) !== "%PDF-") throw new Error("DOCUMENT_PRINT_INVALID_OUTPUT");
+      if (pdf.length > MAX_PDF_BYTES || String.fromCharCode(...pdf.subarray(0, 5)) !== "%PDF-")
+        throw new Error("DOCUMENT_PRINT_INVALID_OUTPUT");
       response.writeHead(200, { "Content-Type": "application/pdf", "Cache-Control": "no-store" }).end(pdf);
     } catch (failure) {
       console.warn("[document-print]", logText(failure));

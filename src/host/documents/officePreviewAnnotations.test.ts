@@ -17,7 +17,11 @@ test.each([
 ])("a frame that loaded %s and is now at %s listens for %j", (url, href, expected) => {
   const page = events<PageEvents>();
   const heard: string[] = [];
-  const frame = { location: { href: href ?? url }, parent: { postMessage() {} }, addEventListener: (type: string) => heard.push(type) };
+  const frame = {
+    location: { href: href ?? url },
+    parent: { postMessage() {} },
+    addEventListener: (type: string) => heard.push(type),
+  };
   installOfficePreviewAnnotations(page, (target) => !target.includes("untrusted"));
   page.emit("frame-loaded", { url, run: async (script) => void runInNewContext(script, frame) });
   expect(heard).toEqual(expected);

@@ -4,9 +4,20 @@ import type { WorkbenchFileContent } from "../../shared/workbench/files.ts";
 import type { RemoteOfficePreviewPort } from "../workbench/files/resourcePort.ts";
 import type { TaskDocumentPreviewPort } from "./renderDocumentPages.ts";
 
-async function requireViewer(previews: Lazy<DocumentPreviews>, workspaceId: string, { bytes, name, mediaType }: WorkbenchFileContent, isExact: boolean) {
-  const preview = await (await previews.load()).previewWorkbenchDocument(workspaceId, { bytes, fileName: name, mediaType }, isExact);
-  if (preview.status === "ready" && preview.content && (preview.kind === "OFFICE" || preview.kind === "SPREADSHEET")) {
+async function requireViewer(
+  previews: Lazy<DocumentPreviews>,
+  workspaceId: string,
+  { bytes, name, mediaType }: WorkbenchFileContent,
+  isExact: boolean,
+) {
+  const preview = await (
+    await previews.load()
+  ).previewWorkbenchDocument(workspaceId, { bytes, fileName: name, mediaType }, isExact);
+  if (
+    preview.status === "ready" &&
+    preview.content &&
+    (preview.kind === "OFFICE" || preview.kind === "SPREADSHEET")
+  ) {
     return { kind: preview.kind, content: preview.content, mediaType: preview.mediaType, name };
   }
   throw new Error(isExact ? "DOCUMENT_PAGE_PREVIEW_UNAVAILABLE" : "WORKBENCH_RESOURCE_PREVIEW_UNAVAILABLE");

@@ -1,4 +1,8 @@
-import { isCanonicalBase64, readKkFileViewPageImages, type PageImages } from "@corvane/client-sdk/documents/viewerPages.ts";
+import {
+  isCanonicalBase64,
+  readKkFileViewPageImages,
+  type PageImages,
+} from "@corvane/client-sdk/documents/viewerPages.ts";
 import { DOCUMENT_PREVIEW_MEDIA_TYPES } from "@corvane/client-sdk/files/documentPreview.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import * as z from "zod/mini";
@@ -30,11 +34,22 @@ export async function renderDocumentPages(
 ): Promise<PageImages<{ readonly contentBase64: string }>> {
   signal.throwIfAborted();
   if (input === null) throw new Error("DOCUMENT_PAGE_PREVIEW_FAILED");
-  const { workspaceId, name, contentBase64, ...range } = parse(requestSchema, input, "DOCUMENT_PAGE_REQUEST_INVALID");
-  const mediaType = DOCUMENT_PREVIEW_MEDIA_TYPES.get(/\.(docx|pptx|xlsx)$/.exec(name.toLowerCase())?.[1] ?? "");
-  const bytes = mediaType && isCanonicalBase64(contentBase64) ? Buffer.from(contentBase64, "base64") : undefined;
-  if (!mediaType || !bytes?.length || bytes.length > MAX_SOURCE_BYTES) throw new Error("DOCUMENT_PAGE_SOURCE_INVALID");
+  const { workspaceId, name, contentBase64, ...range } = parse(
+    requestSchema,
+    input,
+    "DOCUMENT_PAGE_REQUEST_INVALID",
+  );
+  const mediaType = DOCUMENT_PREVIEW_MEDIA_TYPES.get(
+    /\.(docx|pptx|xlsx)$/.exec(name.toLowerCase())?.[1] ?? "",
+  );
+  const bytes =
+    mediaType && isCanonicalBase64(contentBase64) ? Buffer.from(contentBase64, "base64") : undefined;
+  if (!mediaType || !bytes?.length || bytes.length > MAX_SOURCE_BYTES)
+    throw new Error("DOCUMENT_PAGE_SOURCE_INVALID");
   const viewerUrl = await unlessAborted(port.preview(workspaceId, { bytes, name, mediaType }), signal);
   const { pages, ...counts } = await readKkFileViewPageImages(viewerUrl, range, fetch, signal);
-  return { ...counts, pages: pages.map(({ bytes: image, ...page }) => ({ ...page, contentBase64: image.toBase64() })) };
+  return {
+    ...counts,
+    pages: pages.map(({ bytes: image, ...page }) => ({ ...page, contentBase64: image.toBase64() })),
+  };
 }

@@ -5,33 +5,38 @@ import { feedbackOfficePreview } from "../feedback/start.ts";
 import { draftHtmlResponder } from "../files/fileScheme.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost, StartStep } from "../lifecycle/host.ts";
-import { skillOfficeFrames } from "../skills/tokens.ts";
 import { officeDocumentPreviewer, remoteOfficePreview } from "../workbench/files/start.ts";
 import { startDocumentPageBroker } from "./documentPageBroker.ts";
 import { startDocumentPrintBroker } from "./documentPrintBroker.ts";
 import { DesktopDraftHtmlPreview } from "./draftHtmlPreview.ts";
 import { remoteOfficePreviewPort, taskDocumentPreviewPort } from "./previewPorts.ts";
-import { documentPreviews, draftHtmlPreview, officeFrames } from "./tokens.ts";
+import { attachmentFrames, documentPreviews, draftHtmlPreview } from "./tokens.ts";
 
-const createFrames = () => lazy(async () => new (await import("../../main/documents/officeFrames.ts")).DesktopDocumentOfficeFrames());
+const createFrames = () =>
+  lazy(async () => new (await import("../../main/documents/officeFrames.ts")).DesktopDocumentOfficeFrames());
 
 const createPreviews = (host: DesktopHost, frames: Lazy<DesktopDocumentOfficeFrames>) =>
   lazy(async () => {
     const { createDocumentPreviews } = await import("../../main/documents/documentPreviews.ts");
     const { client, baseUrl, service: identity } = host.use(desktopAuth);
-    return createDocumentPreviews({ client, baseUrl, identity, fetchImpl: fetch, frames: await frames.load() });
+    return createDocumentPreviews({
+      client,
+      baseUrl,
+      identity,
+      fetchImpl: fetch,
+      frames: await frames.load(),
+    });
   });
 
 function connectOfficeViewers(host: DesktopHost): void {
-  const frames = { workItems: createFrames(), skills: createFrames(), feedback: createFrames() };
-  const [previews, feedbackPreviews] = [createPreviews(host, frames.workItems), createPreviews(host, frames.feedback)];
-  host.provide(officeFrames, frames);
+  const frames = { workItems: createFrames(), feedback: createFrames() };
+  const [previews, feedbackPreviews] = [
+    createPreviews(host, frames.workItems),
+    createPreviews(host, frames.feedback),
+  ];
+  host.provide(attachmentFrames, frames.workItems);
   host.provide(documentPreviews, previews);
   host.provide(remoteOfficePreview, remoteOfficePreviewPort(previews));
-  host.provide(skillOfficeFrames, {
-    admit: async (url) => (await (await frames.skills.load()).admit(url, undefined, fetch)) !== undefined,
-    allows: (url) => frames.skills.current?.allows(url) ?? false,
-  });
   host.provide(feedbackOfficePreview, {
     async open(scope, fileId) {
       const preview = await (await feedbackPreviews.load()).loadViewer(scope, fileId);
@@ -49,7 +54,10 @@ export const documents: StartStep = {
     host.provide(draftHtmlPreview, draft);
     host.provide(draftHtmlResponder, (request) => draft.respond(request));
     host.provide(officeDocumentPreviewer, async (...values) => {
-      const [{ previewOfficeDocument }] = await Promise.all([import("./officeDocumentPreview.ts"), host.searchPath]);
+      const [{ previewOfficeDocument }] = await Promise.all([
+        import("./officeDocumentPreview.ts"),
+        host.searchPath,
+      ]);
       return previewOfficeDocument(...values);
     });
     connectOfficeViewers(host);
@@ -63,7 +71,8 @@ const logFailure = (text: string, fallback: string) => (failure: unknown) =>
 
 export const documentPrinting: StartStep = {
   name: "document print broker",
-  run: async (host) => void host.quit.cleanup.push(await startDocumentPrintBroker(host.shell, host.environment)),
+  run: async (host) =>
+    void host.quit.cleanup.push(await startDocumentPrintBroker(host.shell, host.environment)),
   contain: logFailure("PDF 打印宿主启动失败", "DOCUMENT_PRINT_HOST_UNAVAILABLE"),
 };
 
@@ -72,7 +81,9 @@ export const documentPages: StartStep = {
   after: [documents],
   async run(host) {
     const port = taskDocumentPreviewPort(host.use(documentPreviews));
-    host.provide(taskDocumentPages, async (input, signal) => (await import("./renderDocumentPages.ts")).renderDocumentPages(port, input, signal));
+    host.provide(taskDocumentPages, async (input, signal) =>
+      (await import("./renderDocumentPages.ts")).renderDocumentPages(port, input, signal),
+    );
     host.quit.cleanup.push(await startDocumentPageBroker(port, host.environment));
   },
   contain: logFailure("文档逐页渲染宿主启动失败", "DOCUMENT_PAGE_HOST_UNAVAILABLE"),

@@ -6,10 +6,10 @@ import type { DesktopDraftHtmlPreview } from "./draftHtmlPreview.ts";
 
 const UNAVAILABLE = "IPC_CAPABILITY_UNAVAILABLE";
 
-/** Registers its viewers in the work items' frames. */
+/** Registers its viewers in `attachmentFrames`. */
 export const documentPreviews = serviceToken<Lazy<DocumentPreviews>>(UNAVAILABLE);
 
-/** One registry for each service that hands office previews to pages. The main window admits the frames of all. */
-export const officeFrames = serviceToken<Record<"workItems" | "skills" | "feedback", Lazy<DesktopDocumentOfficeFrames>>>(UNAVAILABLE);
+/** The viewers and editors that have been issued for work items and the workbench. */
+export const attachmentFrames = serviceToken<Lazy<DesktopDocumentOfficeFrames>>(UNAVAILABLE);
 
 export const draftHtmlPreview = serviceToken<DesktopDraftHtmlPreview>(UNAVAILABLE);

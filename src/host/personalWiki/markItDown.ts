@@ -12,12 +12,22 @@ const CONVERSION_TIMEOUT_MS = 120_000;
 const IMPORT_PINNED = "import sys, markitdown; assert getattr(markitdown, '__version__', '') == '0.1.5'";
 
 /** It starts in an empty folder: `python -c` would import a `markitdown.py` from the current one. */
-async function runConverter(command: string, args: readonly string[], timeout = CONVERSION_TIMEOUT_MS): Promise<string> {
+async function runConverter(
+  command: string,
+  args: readonly string[],
+  timeout = CONVERSION_TIMEOUT_MS,
+): Promise<string> {
   const cwd = await mkdtemp(path.join(tmpdir(), "corvane-markitdown-"));
   try {
     const env = { ...process.env, PYTHONIOENCODING: "utf-8:strict", PYTHONUTF8: "1" };
     const limits = { timeout, killSignal: "SIGKILL", maxBuffer: MAX_MARKDOWN_BYTES } as const;
-    const { stdout } = await executeFile(command, args, { ...limits, cwd, env, encoding: "buffer", windowsHide: true });
+    const { stdout } = await executeFile(command, args, {
+      ...limits,
+      cwd,
+      env,
+      encoding: "buffer",
+      windowsHide: true,
+    });
     return new TextDecoder("utf-8", { fatal: true }).decode(stdout);
   } finally {
     await rm(cwd, { recursive: true, force: true });
@@ -25,20 +35,30 @@ async function runConverter(command: string, args: readonly string[], timeout = 
 }
 
 async function findOnSearchPath(name: string): Promise<string | undefined> {
-  for (const folder of splitPath(process.env["PATH"], path.delimiter).filter((each) => path.isAbsolute(each))) {
+  for (const folder of splitPath(process.env["PATH"], path.delimiter).filter((each) =>
+    path.isAbsolute(each),
+  )) {
     const file = path.join(folder, name);
-    if (await access(file, constants.X_OK).then(() => true, () => false)) return file;
+    if (
+      await access(file, constants.X_OK).then(
+        () => true,
+        () => false,
+      )
+    )
+      return file;
   }
   return undefined;
 }
 
 /** A machine without a suitable interpreter is probed once, too. */
 const interpreter = lazy(async () => {
-  const candidates = process.platform === "win32" ? [["py.exe", "-3"], ["python.exe"]] : [["python3"], ["python"]];
+  const candidates =
+    process.platform === "win32" ? [["py.exe", "-3"], ["python.exe"]] : [["python3"], ["python"]];
   for (const [name = "", ...leading] of candidates) {
     const command = await findOnSearchPath(name);
     const probe = [...leading, "-c", `${IMPORT_PINNED}; sys.stdout.write('${READY_MARKER}')`];
-    if (command && (await runConverter(command, probe, PROBE_TIMEOUT_MS).catch(() => "")) === READY_MARKER) return { command, leading };
+    if (command && (await runConverter(command, probe, PROBE_TIMEOUT_MS).catch(() => "")) === READY_MARKER)
+      return { command, leading };
   }
   return undefined;
 });

@@ -18,32 +18,55 @@ async function fileOf(name: string, content: string | Uint8Array): Promise<strin
 
 test("MarkItDown comes first and starts in an empty folder; text that it damaged is extracted again", async () => {
   const source = await fileOf("a.XLSX", await sampleWorkbook());
-  vi.stubEnv("CORVANE_MARKITDOWN_COMMAND", await fileOf("converter", '#!/bin/sh\nls -A; printf "a\\r\\n$1 "'));
+  vi.stubEnv(
+    "CORVANE_MARKITDOWN_COMMAND",
+    await fileOf("converter", '#!/bin/sh\nls -A; printf "a\\r\\n$1 "'),
+  );
   onTestFinished(() => void vi.unstubAllEnvs());
-  expect(await convertPersonalWikiOfficeFile(source, "zh-CN")).toEqual({ converter: "MARKITDOWN", markdown: `a\n${source}` });
+  expect(await convertPersonalWikiOfficeFile(source, "zh-CN")).toEqual({
+    converter: "MARKITDOWN",
+    markdown: `a\n${source}`,
+  });
   expect(await convertPersonalWikiOfficeFile(source, "zh-CN", lossy)).toEqual({
     converter: "CORVANE",
     markdown: expect.stringContaining("## 工作表 2\n\n| 第三季度销售 |"),
   });
-  await expect(convertPersonalWikiOfficeFile(await fileOf("a.doc", ""), "zh-CN")).rejects.toThrow("OFFICE_FILE_INVALID");
+  await expect(convertPersonalWikiOfficeFile(await fileOf("a.doc", ""), "zh-CN")).rejects.toThrow(
+    "OFFICE_FILE_INVALID",
+  );
 });
 
 test("a binary format goes through the current workspace's server, which must return the asked type", async () => {
   const converted = await sampleDocument();
   let mediaType: string | undefined;
-  const server = await openLoopbackServer(({ headers }, response) => void response.setHeader("Content-Type", mediaType ?? headers.accept!).end(converted), "BIND_FAILED");
+  const server = await openLoopbackServer(
+    ({ headers }, response) =>
+      void response.setHeader("Content-Type", mediaType ?? headers.accept!).end(converted),
+    "BIND_FAILED",
+  );
   onTestFinished(server.close);
   const identity = {
-    status: async () => ({ authenticated: true, currentWorkspaceId: "w", workspaces: [{ id: "w", tenantId: "t" }] }),
+    status: async () => ({
+      authenticated: true,
+      currentWorkspaceId: "w",
+      workspaces: [{ id: "w", tenantId: "t" }],
+    }),
     requireSession: async () => ({ accessToken: "a" }),
   } as unknown as ScopeIdentity;
   const source = await fileOf("a.doc", "binary");
   const convertIn = (workspaceId: string) =>
-    convertPersonalWikiOfficeFile(source, "en-US", lossy, (request) => createPersonalWikiLegacyOfficeConverter(server.baseUrl, identity)(workspaceId, request));
+    convertPersonalWikiOfficeFile(source, "en-US", lossy, (request) =>
+      createPersonalWikiLegacyOfficeConverter(server.baseUrl, identity)(workspaceId, request),
+    );
 
-  expect(await convertIn("w")).toEqual({ converter: "LIBREOFFICE", markdown: expect.stringContaining("季度报告") });
+  expect(await convertIn("w")).toEqual({
+    converter: "LIBREOFFICE",
+    markdown: expect.stringContaining("季度报告"),
+  });
   await expect(convertIn("other")).rejects.toThrow("WORKSPACE_SCOPE_DENIED");
   mediaType = "text/html";
   await expect(convertIn("w")).rejects.toThrow("OFFICE_CONVERSION_UNAVAILABLE");
-  await expect(convertPersonalWikiOfficeFile(source, "en-US", lossy)).rejects.toThrow("OFFICE_CONVERSION_UNAVAILABLE");
+  await expect(convertPersonalWikiOfficeFile(source, "en-US", lossy)).rejects.toThrow(
+    "OFFICE_CONVERSION_UNAVAILABLE",
+  );
 });

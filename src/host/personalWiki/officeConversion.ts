@@ -4,7 +4,10 @@ import { MARKDOWN_TOO_LARGE, MAX_MARKDOWN_BYTES } from "@corvane/client-sdk/docu
 import { OFFICE_FILE_INVALID } from "@corvane/client-sdk/documents/officePackage.ts";
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { createTranslator, type Locale } from "@corvane/localization";
-import { CONVERSION_UNAVAILABLE, type LegacyConversionRequest } from "../../main/personalWiki/legacyOfficeConverter.ts";
+import {
+  CONVERSION_UNAVAILABLE,
+  type LegacyConversionRequest,
+} from "../../main/personalWiki/legacyOfficeConverter.ts";
 import { documentReaders } from "../documents/readers.ts";
 import { runPinnedMarkItDown } from "./markItDown.ts";
 
@@ -15,7 +18,8 @@ export interface OfficeConversion {
   readonly markdown: string;
 }
 
-export const isPersonalWikiOfficePath = (file: string): boolean => /^\.(?:doc|xls|ppt)x?$/i.test(path.extname(file));
+export const isPersonalWikiOfficePath = (file: string): boolean =>
+  /^\.(?:doc|xls|ppt)x?$/i.test(path.extname(file));
 
 export const officeMarkdownTitle = (file: string): string => path.parse(file).name.trim();
 
@@ -38,12 +42,17 @@ export async function convertPersonalWikiOfficeFile(
 ): Promise<OfficeConversion> {
   if (!isValidSize((await stat(source)).size)) throw new Error(OFFICE_FILE_INVALID);
   const bytes = await readFile(source);
-  const converted = await runMarkItDown(source).then(normalize).catch(() => "");
+  const converted = await runMarkItDown(source)
+    .then(normalize)
+    .catch(() => "");
   if (converted) return { converter: "MARKITDOWN", markdown: converted };
 
   const t = createTranslator(locale);
   const number = { number: "{number}" };
-  const headings = { slide: t("personalWiki.officeSlide", number), sheet: t("personalWiki.officeSheet", number) };
+  const headings = {
+    slide: t("personalWiki.officeSlide", number),
+    sheet: t("personalWiki.officeSheet", number),
+  };
   async function extract(content: Uint8Array, extension: string): Promise<string> {
     const markdown = normalize(await documentReaders.call("toMarkdown", content, extension, headings));
     if (!markdown) throw new Error(CONVERSION_UNAVAILABLE);
@@ -51,7 +60,8 @@ export async function convertPersonalWikiOfficeFile(
   }
 
   const extension = path.extname(source).toLowerCase();
-  if (!convertLegacy || ![".doc", ".xls", ".ppt"].includes(extension)) return { converter: "CORVANE", markdown: await extract(bytes, extension) };
+  if (!convertLegacy || ![".doc", ".xls", ".ppt"].includes(extension))
+    return { converter: "CORVANE", markdown: await extract(bytes, extension) };
   const modern = await convertLegacy({
     source: bytes,
     sourceMediaType: workbenchAttachmentMediaType(extension),

@@ -2,7 +2,7 @@ import type { ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import { DESKTOP_WINDOW_STATE_CHANGED_CHANNEL } from "../../shared/ipc/channels.ts";
 import { applicationEndpoints } from "../configuration/configuration.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
-import { draftHtmlPreview, officeFrames } from "../documents/tokens.ts";
+import { attachmentFrames, draftHtmlPreview } from "../documents/tokens.ts";
 import { serviceToken, type DesktopHost } from "../lifecycle/host.ts";
 import { diagnosticsPage } from "../network/diagnostics/start.ts";
 import { installWindowsTray } from "./tray.ts";
@@ -21,7 +21,9 @@ export const nativeShellController = serviceToken<NativeShellController>("IPC_CA
 const trustedPreviews: readonly ((host: DesktopHost, url: string) => boolean)[] = [
   (host, url) => host.find(workbenchFiles)?.current?.webPreview.isAllowedUrl(url) ?? false,
   (host, url) => host.find(draftHtmlPreview)?.allows(url) ?? false,
-  (host, url) => Object.values(host.find(officeFrames) ?? {}).some(({ current }) => current?.allows(url)),
+  (host, url) => host.find(attachmentFrames)?.current?.allows(url) ?? false,
+  (host, url) => host.services.feedback?.current?.isOfficeFrameUrl(url) ?? false,
+  (host, url) => host.services.skills?.current?.isOfficeFrameUrl(url) ?? false,
 ];
 
 /** The cloud sandbox's test for its desktops, which forbid frames by default. It is asked for every load. */

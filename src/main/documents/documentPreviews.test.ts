@@ -10,7 +10,12 @@ vi.mock("../../shared/async/sleep.ts", () => ({ sleep: async () => undefined }))
 async function start(getFilePreviewV1?: () => Promise<{ status: "PENDING" }>) {
   const { plane, client, scope, addMember } = await startTestWorkspace();
   const caller = { ...scope, bearer: scope.accessToken };
-  const state = { authenticated: true, actorId: scope.actorId, currentWorkspaceId: scope.workspaceId, workspaces: [{ ...scope, id: scope.workspaceId }] };
+  const state = {
+    authenticated: true,
+    actorId: scope.actorId,
+    currentWorkspaceId: scope.workspaceId,
+    workspaces: [{ ...scope, id: scope.workspaceId }],
+  };
   const previews = createDocumentPreviews({
     client: { ...client, ...(getFilePreviewV1 && { getFilePreviewV1 }) },
     baseUrl: plane.baseUrl(),
@@ -19,8 +24,20 @@ async function start(getFilePreviewV1?: () => Promise<{ status: "PENDING" }>) {
     identity: { status: async () => state, requireSession: async () => scope } as unknown as ScopeIdentity,
   });
   const preview = (text: string, isExact = false) =>
-    previews.previewWorkbenchDocument(scope.workspaceId, { bytes: Buffer.from(text), fileName: "a.rtf", mediaType: "" }, isExact);
-  return { plane, client, caller, addMember, previews, preview, uploads: () => plane.sql.all`SELECT id FROM files`.length };
+    previews.previewWorkbenchDocument(
+      scope.workspaceId,
+      { bytes: Buffer.from(text), fileName: "a.rtf", mediaType: "" },
+      isExact,
+    );
+  return {
+    plane,
+    client,
+    caller,
+    addMember,
+    previews,
+    preview,
+    uploads: () => plane.sql.all`SELECT id FROM files`.length,
+  };
 }
 
 test("previews that start together share one upload, and the copy is private", async () => {
@@ -31,12 +48,22 @@ test("previews that start together share one upload, and the copy is private", a
   expect(uploads()).toBe(2);
   await expect(preview("")).rejects.toThrow("DESKTOP_WORKBENCH_PREVIEW_SIZE_INVALID");
 
-  const id = await previews.uploadPreviewSource(caller, { bytes: Buffer.from("a"), fileName: "a.png", mediaType: "" });
+  const id = await previews.uploadPreviewSource(caller, {
+    bytes: Buffer.from("a"),
+    fileName: "a.png",
+    mediaType: "",
+  });
   const { tenantId, workspaceId, accessToken } = addMember("ADMIN");
   expect(await previews.loadViewer(caller, id)).toMatchObject({ kind: "IMAGE" });
-  await expect(client.getFilePreviewV1(tenantId, workspaceId, id, accessToken)).rejects.toThrow("FILE_NOT_FOUND");
-  await expect(client.authorizeTaskDocumentPagesV1(tenantId, workspaceId, accessToken)).rejects.toThrow("TASK_TOKEN_REQUIRED");
-  const unsigned = await fetch(`${plane.baseUrl()}/kkfileview/onlinePreview?url=${btoa(`/kkfileview/documents/${id}`)}`);
+  await expect(client.getFilePreviewV1(tenantId, workspaceId, id, accessToken)).rejects.toThrow(
+    "FILE_NOT_FOUND",
+  );
+  await expect(client.authorizeTaskDocumentPagesV1(tenantId, workspaceId, accessToken)).rejects.toThrow(
+    "TASK_TOKEN_REQUIRED",
+  );
+  const unsigned = await fetch(
+    `${plane.baseUrl()}/kkfileview/onlinePreview?url=${btoa(`/kkfileview/documents/${id}`)}`,
+  );
   expect(unsigned.status).toBe(403);
 });
 
@@ -47,7 +74,9 @@ test("an exact preview waits for the conversion, and never uploads a file that r
   await expect(preview("a", true)).rejects.toThrow("DESKTOP_DOCUMENT_PAGE_PREVIEW_TIMEOUT");
   expect(load).toHaveBeenCalledTimes(21);
 
-  configureDesensitizationPreparation({ prepare: async (_: unknown, file: object) => ({ ...file, bytes: Buffer.from("*") }) } as never);
+  configureDesensitizationPreparation({
+    prepare: async (_: unknown, file: object) => ({ ...file, bytes: Buffer.from("*") }),
+  } as never);
   onTestFinished(() => configureDesensitizationPreparation(undefined as never));
   await expect(preview("a", true)).rejects.toThrow("DESKTOP_DOCUMENT_PAGE_SOURCE_CHANGED");
   expect(uploads()).toBe(2);

@@ -1,6 +1,10 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { attachmentUploadMediaType, UNKNOWN_MEDIA_TYPE } from "@corvane/client-sdk/files/mediaTypes.ts";
-import { isOfficePreview, parseFilePreviewGrant, type FilePreviewGrant } from "@corvane/client-sdk/files/previewGrant.ts";
+import {
+  isOfficePreview,
+  parseFilePreviewGrant,
+  type FilePreviewGrant,
+} from "@corvane/client-sdk/files/previewGrant.ts";
 import { isSafePreviewMediaType } from "@corvane/client-sdk/files/previewMediaTypes.ts";
 import { isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { digestParts } from "@corvane/office/digest.ts";
@@ -37,23 +41,48 @@ export interface DocumentPreviewOptions {
 }
 
 /** A preview's upload has no deadline, and nobody can cancel it. */
-const UNCONTROLLED: FileTransferControl = { signal: new AbortController().signal, committing: () => undefined };
+const UNCONTROLLED: FileTransferControl = {
+  signal: new AbortController().signal,
+  committing: () => undefined,
+};
 
 function describeSource({ bytes, fileName, mediaType }: UploadSource): UploadSource {
   if (bytes.length === 0) throw new Error("DESKTOP_WORKBENCH_PREVIEW_SIZE_INVALID");
   const name = requestText(fileName, MAX_NAME_LENGTH);
-  return { bytes, fileName: name, mediaType: attachmentUploadMediaType(name, requestText(mediaType || UNKNOWN_MEDIA_TYPE, MAX_NAME_LENGTH)) };
+  return {
+    bytes,
+    fileName: name,
+    mediaType: attachmentUploadMediaType(name, requestText(mediaType || UNKNOWN_MEDIA_TYPE, MAX_NAME_LENGTH)),
+  };
 }
 
 /** Previews of files through the control plane's office viewer. Pages get the viewer's URL, never a credential. */
-export function createDocumentPreviews({ client, baseUrl, fetchImpl, frames, identity }: DocumentPreviewOptions) {
+export function createDocumentPreviews({
+  client,
+  baseUrl,
+  fetchImpl,
+  frames,
+  identity,
+}: DocumentPreviewOptions) {
   const context = workItemScope(identity);
   const pendingWorkbenchPreviews = new Map<string, Promise<ViewerPreview>>();
-  const codes = { uriInvalid: "DESKTOP_WORK_FILE_UPLOAD_URI_INVALID", uploadFailed: "DESKTOP_WORKBENCH_PREVIEW_UPLOAD_FAILED" };
+  const codes = {
+    uriInvalid: "DESKTOP_WORK_FILE_UPLOAD_URI_INVALID",
+    uploadFailed: "DESKTOP_WORKBENCH_PREVIEW_UPLOAD_FAILED",
+  };
 
   /** Stores a private copy of a file that has passed redaction, and returns its id. */
-  async function uploadPreviewSource(scope: FileScope, file: UploadSource, control = UNCONTROLLED): Promise<string> {
-    const { id } = await uploadFile({ baseUrl, fetchImpl, codes }, describeSource(file), chatFileSteps(client, scope), control);
+  async function uploadPreviewSource(
+    scope: FileScope,
+    file: UploadSource,
+    control = UNCONTROLLED,
+  ): Promise<string> {
+    const { id } = await uploadFile(
+      { baseUrl, fetchImpl, codes },
+      describeSource(file),
+      chatFileSteps(client, scope),
+      control,
+    );
     control.signal.throwIfAborted();
     if (!isUuid(id)) throw new Error("DESKTOP_WORK_ITEMS_RESPONSE_INVALID");
     return id.toLowerCase();
@@ -66,17 +95,27 @@ export function createDocumentPreviews({ client, baseUrl, fetchImpl, frames, ide
     return url;
   }
 
-  async function loadViewer({ tenantId, workspaceId, bearer }: FileScope, fileId: string): Promise<ViewerPreview> {
-    const response = parseFilePreviewGrant(await client.getFilePreviewV1(tenantId, workspaceId, fileId, bearer));
+  async function loadViewer(
+    { tenantId, workspaceId, bearer }: FileScope,
+    fileId: string,
+  ): Promise<ViewerPreview> {
+    const response = parseFilePreviewGrant(
+      await client.getFilePreviewV1(tenantId, workspaceId, fileId, bearer),
+    );
     if (response.status === "pending") return { status: "pending", retryAfterMs: RETRY_AFTER_MS };
     if (response.status !== "ready") throw new Error("DESKTOP_WORK_FILE_PREVIEW_UNAVAILABLE");
     const { grant } = response;
-    if (!isSafePreviewMediaType(grant.kind, grant.mediaType)) throw new Error("DESKTOP_WORK_FILE_PREVIEW_MEDIA_INVALID");
+    if (!isSafePreviewMediaType(grant.kind, grant.mediaType))
+      throw new Error("DESKTOP_WORK_FILE_PREVIEW_MEDIA_INVALID");
     const content = isOfficePreview(grant) ? await registerViewer(grant, fileId) : undefined;
     return { status: "ready", kind: grant.kind, mediaType: grant.mediaType, ...(content && { content }) };
   }
 
-  async function uploadAndLoad(scope: WorkspaceScope, file: UploadSource, waits: boolean): Promise<ViewerPreview> {
+  async function uploadAndLoad(
+    scope: WorkspaceScope,
+    file: UploadSource,
+    waits: boolean,
+  ): Promise<ViewerPreview> {
     const fileId = await uploadPreviewSource(scope, file);
     for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt += 1) {
       const preview = await loadViewer(attempt === 0 ? scope : await context(scope.workspaceId), fileId);
@@ -87,7 +126,11 @@ export function createDocumentPreviews({ client, baseUrl, fetchImpl, frames, ide
   }
 
   /** With `requireIdenticalSource`, it fails for a file that redaction changes, and waits for a pending preview. */
-  async function previewWorkbenchDocument(workspaceId: string, input: UploadSource, requireIdenticalSource = false): Promise<ViewerPreview> {
+  async function previewWorkbenchDocument(
+    workspaceId: string,
+    input: UploadSource,
+    requireIdenticalSource = false,
+  ): Promise<ViewerPreview> {
     const scope = await context(workspaceId);
     const original = requireIdenticalSource && (await digestParts(input.bytes));
     const prepared = await prepareDesensitizationFile(workspaceId, input);
@@ -95,9 +138,22 @@ export function createDocumentPreviews({ client, baseUrl, fetchImpl, frames, ide
     if (original && original !== digest) throw new Error("DESKTOP_DOCUMENT_PAGE_SOURCE_CHANGED");
     const file = describeSource(prepared);
     const { tenantId, actorId, role, bearer } = scope;
-    const key = await digestParts(JSON.stringify([tenantId, actorId, role, bearer, workspaceId, file.fileName, file.mediaType, digest, requireIdenticalSource]));
+    const key = await digestParts(
+      JSON.stringify([
+        tenantId,
+        actorId,
+        role,
+        bearer,
+        workspaceId,
+        file.fileName,
+        file.mediaType,
+        digest,
+        requireIdenticalSource,
+      ]),
+    );
     const preview =
-      pendingWorkbenchPreviews.get(key) ?? uploadAndLoad(scope, file, requireIdenticalSource).finally(() => pendingWorkbenchPreviews.delete(key));
+      pendingWorkbenchPreviews.get(key) ??
+      uploadAndLoad(scope, file, requireIdenticalSource).finally(() => pendingWorkbenchPreviews.delete(key));
     pendingWorkbenchPreviews.set(key, preview);
     return { ...(await preview) };
   }

@@ -18,23 +18,34 @@ export interface LegacyConversionRequest {
 /** Has the workspace's server turn a binary office file into its Office Open XML counterpart. */
 export const createPersonalWikiLegacyOfficeConverter =
   (baseUrl: string, identity: ScopeIdentity) =>
-  async (workspaceId: string, { source, sourceMediaType, targetMediaType }: LegacyConversionRequest): Promise<Uint8Array> => {
+  async (
+    workspaceId: string,
+    { source, sourceMediaType, targetMediaType }: LegacyConversionRequest,
+  ): Promise<Uint8Array> => {
     if (source.length === 0 || source.length > MAX_SOURCE_BYTES) throw new Error(OFFICE_FILE_INVALID);
     const state = await identity.status();
-    const workspace = state.authenticated && state.currentWorkspaceId === workspaceId && state.workspaces.find(({ id }) => id === workspaceId);
+    const workspace =
+      state.authenticated &&
+      state.currentWorkspaceId === workspaceId &&
+      state.workspaces.find(({ id }) => id === workspaceId);
     if (!workspace) throw new Error("DESKTOP_PERSONAL_WIKI_WORKSPACE_SCOPE_DENIED");
     const { accessToken } = await identity.requireSession();
     const scope = `/v1/tenants/${encodeURIComponent(workspace.tenantId)}/workspaces/${encodeURIComponent(workspaceId)}`;
     try {
       const response = await fetch(new URL(`${scope}/files/office-conversions:convert`, baseUrl), {
         method: "POST",
-        headers: { Accept: targetMediaType, Authorization: `Bearer ${accessToken}`, "Content-Type": sourceMediaType },
+        headers: {
+          Accept: targetMediaType,
+          Authorization: `Bearer ${accessToken}`,
+          "Content-Type": sourceMediaType,
+        },
         body: source as Uint8Array<ArrayBuffer>,
         redirect: "error",
         signal: AbortSignal.timeout(CONVERSION_TIMEOUT_MS),
       });
       const bytes = await readResponseLimited(response, MAX_RESULT_BYTES, CONVERSION_UNAVAILABLE);
-      const isConverted = response.ok && mediaTypeEssence(response.headers.get("Content-Type") ?? "") === targetMediaType;
+      const isConverted =
+        response.ok && mediaTypeEssence(response.headers.get("Content-Type") ?? "") === targetMediaType;
       if (isConverted && bytes.length > 0) return bytes;
     } catch (cause) {
       throw new Error(CONVERSION_UNAVAILABLE, { cause });

@@ -32,7 +32,8 @@ export interface WorkItemsCore extends WorkItemCollaborators {
   ) => Promise<WorkItemContext>;
 }
 
-export const workItemScope = (identity: ScopeIdentity) => workspaceScope(identity, {
+export const workItemScope = (identity: ScopeIdentity) =>
+  workspaceScope(identity, {
     invalid: ID_INVALID,
     denied: "DESKTOP_WORK_ITEMS_WORKSPACE_SCOPE_DENIED",
     followsOwner: true,

@@ -10,30 +10,49 @@ const MAX_DOCUMENT_BYTES = 100 * 1024 * 1024;
 
 export const extensionOf = ({ path: file }: Place): string => path.extname(file).toLowerCase();
 
-export const isDocument = (file: string): boolean => /\.pdf$/i.test(file) || officeExtension(workbenchAttachmentMediaType(file)) !== undefined;
+export const isDocument = (file: string): boolean =>
+  /\.pdf$/i.test(file) || officeExtension(workbenchAttachmentMediaType(file)) !== undefined;
 
-export async function readBytes(file: FileHandle, { name }: Place, maxBytes = MAX_DOCUMENT_BYTES): Promise<Buffer> {
-  if ((await file.stat()).size > maxBytes) throw new ToolFailure("TOOL_FILE_TOO_LARGE", `${name} has more than ${maxBytes} bytes.`);
+export async function readBytes(
+  file: FileHandle,
+  { name }: Place,
+  maxBytes = MAX_DOCUMENT_BYTES,
+): Promise<Buffer> {
+  if ((await file.stat()).size > maxBytes)
+    throw new ToolFailure("TOOL_FILE_TOO_LARGE", `${name} has more than ${maxBytes} bytes.`);
   return file.readFile();
 }
 
 /** A PDF as it is, and an office file as the installed office suite prints it. */
 export async function asPdf(bytes: Uint8Array, place: Place): Promise<Uint8Array> {
   if (extensionOf(place) === ".pdf") return bytes;
-  const pdf = await convertLocalOfficeDocumentToPdf({ bytes, mediaType: workbenchAttachmentMediaType(place.path) });
+  const pdf = await convertLocalOfficeDocumentToPdf({
+    bytes,
+    mediaType: workbenchAttachmentMediaType(place.path),
+  });
   if (pdf) return pdf;
-  throw new ToolFailure("TOOL_DOCUMENT_UNREADABLE", `${place.name} could not be converted: this format needs LibreOffice, or the file is damaged.`);
+  throw new ToolFailure(
+    "TOOL_DOCUMENT_UNREADABLE",
+    `${place.name} could not be converted: this format needs LibreOffice, or the file is damaged.`,
+  );
 }
 
-export const unreadable = ({ name }: Place, signal: AbortSignal) => (): never => {
-  signal.throwIfAborted();
-  throw new ToolFailure("TOOL_DOCUMENT_UNREADABLE", `${name} can't be read: it is damaged, encrypted or too large.`);
-};
+export const unreadable =
+  ({ name }: Place, signal: AbortSignal) =>
+  (): never => {
+    signal.throwIfAborted();
+    throw new ToolFailure(
+      "TOOL_DOCUMENT_UNREADABLE",
+      `${name} can't be read: it is damaged, encrypted or too large.`,
+    );
+  };
 
 export async function readDocumentText(file: FileHandle, place: Place, signal: AbortSignal): Promise<string> {
   const [bytes, extension] = [await readBytes(file, place), extensionOf(place)];
   const isPackage = [".docx", ".pptx", ".xlsx"].includes(extension);
   const source = isPackage ? bytes : await asPdf(bytes, place);
-  const text = await runOfficeJob("text", [source, isPackage ? extension : ".pdf"], signal).catch(unreadable(place, signal));
+  const text = await runOfficeJob("text", [source, isPackage ? extension : ".pdf"], signal).catch(
+    unreadable(place, signal),
+  );
   return text || "(The document has no text. Look at its pages.)";
 }

@@ -22,10 +22,20 @@ const endpointOf = (broker: Broker) => process.env[`CORVANE_DOCUMENT_${broker}_E
 export const canPrint = (): boolean => Boolean(endpointOf("PRINT"));
 
 /** The desktop serves one print job at a time, so a busy broker is asked again. */
-async function callBroker(broker: Broker, body: string | Buffer<ArrayBuffer>, signal: AbortSignal): Promise<Response> {
+async function callBroker(
+  broker: Broker,
+  body: string | Buffer<ArrayBuffer>,
+  signal: AbortSignal,
+): Promise<Response> {
   const headers = { Authorization: `Bearer ${process.env[`CORVANE_DOCUMENT_${broker}_TOKEN`]}` };
   for (;;) {
-    const response = await fetch(endpointOf(broker) ?? "", { method: "POST", headers, body, signal, redirect: "error" });
+    const response = await fetch(endpointOf(broker) ?? "", {
+      method: "POST",
+      headers,
+      body,
+      signal,
+      redirect: "error",
+    });
     if (response.status !== 429) return response;
     await delay(BUSY_RETRY_MS, undefined, { signal });
   }
@@ -41,7 +51,9 @@ async function renderPages(place: Place, startPage: number, maxPages: number, { 
   const workspaceId = turn.session.settings.documentWorkspaceId;
   if (!workspaceId || !endpointOf("PAGE") || ![".docx", ".pptx", ".xlsx"].includes(extensionOf(place))) {
     const pdf = await asPdf(await readPlace(place), place);
-    const { pageCount, images } = await runOfficeJob("pdfImages", [pdf, startPage, maxPages], signal).catch(unreadable(place, signal));
+    const { pageCount, images } = await runOfficeJob("pdfImages", [pdf, startPage, maxPages], signal).catch(
+      unreadable(place, signal),
+    );
     return { pageCount, images: images.map((image) => `data:image/png;base64,${image.toBase64()}`) };
   }
   const contentBase64 = (await readPlace(place, MAX_OFFICE_BYTES)).toString("base64");
@@ -49,7 +61,11 @@ async function renderPages(place: Place, startPage: number, maxPages: number, { 
   const response = await callBroker("PAGE", JSON.stringify(request), signal);
   if (!response.ok) {
     const code = await response.text();
-    throw new ToolFailure("TOOL_DOCUMENT_PAGES_UNAVAILABLE", `The pages of ${place.name} can't be shown (${code}). read_file gives its text.`, code);
+    throw new ToolFailure(
+      "TOOL_DOCUMENT_PAGES_UNAVAILABLE",
+      `The pages of ${place.name} can't be shown (${code}). read_file gives its text.`,
+      code,
+    );
   }
   const { pageCount, pages } = (await response.json()) as PageImages<{ contentBase64: string }>;
   return { pageCount, images: pages.map((page) => `data:${page.mediaType};base64,${page.contentBase64}`) };
@@ -59,7 +75,8 @@ export const viewPages = defineTool({
   name: "view_pages",
   kind: "read",
   isReadOnly: true,
-  description: "Shows pages of a PDF, Word, Excel or PowerPoint file as they look. Use it for layout, charts and scans, and to check a document that you made.",
+  description:
+    "Shows pages of a PDF, Word, Excel or PowerPoint file as they look. Use it for layout, charts and scans, and to check a document that you made.",
   fields: {
     path: text("The file, from the working folder."),
     from: optional(count("The first page.")),
@@ -68,13 +85,20 @@ export const viewPages = defineTool({
   title: ({ path: name }, words) => words("read", { name }),
   async run({ path: given, from = 1, pages = MAX_PAGES }, context) {
     const place = await authorizePath(context, given, "read", "read");
-    if (!isDocument(place.path)) throw new ToolFailure("TOOL_INPUT_INVALID", `${place.name} has no pages. Use read_file.`);
+    if (!isDocument(place.path))
+      throw new ToolFailure("TOOL_INPUT_INVALID", `${place.name} has no pages. Use read_file.`);
     requireVision(context, place.name);
     const { pageCount, images } = await renderPages(place, from, Math.min(pages, MAX_PAGES), context);
-    if (images.length === 0) throw new ToolFailure("TOOL_INPUT_INVALID", `${place.name} has only ${pageCount} page(s).`);
+    if (images.length === 0)
+      throw new ToolFailure("TOOL_INPUT_INVALID", `${place.name} has only ${pageCount} page(s).`);
     const shown = await showPictures(images, place.name, context);
     const range = `Pages ${from} to ${from + images.length - 1} of ${pageCount}.`;
-    return { ...shown, text: `${range} ${shown.text}`, resources: openedFile(place), output: previewOf(place) };
+    return {
+      ...shown,
+      text: `${range} ${shown.text}`,
+      resources: openedFile(place),
+      output: previewOf(place),
+    };
   },
 });
 
@@ -91,13 +115,20 @@ export const exportPdf = defineTool({
   title: ({ path: name }, words) => words("write", { name }),
   async run({ source, path: given }, context) {
     const { session } = context.turn;
-    if (!/\.pdf$/i.test(given)) throw new ToolFailure("TOOL_INPUT_INVALID", 'The name of a PDF ends with ".pdf".');
+    if (!/\.pdf$/i.test(given))
+      throw new ToolFailure("TOOL_INPUT_INVALID", 'The name of a PDF ends with ".pdf".');
     const html = await readPlace(await authorizePath(context, source, "read", "read"), MAX_HTML_BYTES);
     const place = await authorizePath(context, given, "change", "write");
     const response = await callBroker("PRINT", html, context.signal);
     const pdf = new Uint8Array(await response.arrayBuffer());
-    if (!response.ok) throw new ToolFailure("TOOL_DOCUMENT_PRINT_FAILED", `Printing failed with status ${response.status}.`);
+    if (!response.ok)
+      throw new ToolFailure("TOOL_DOCUMENT_PRINT_FAILED", `Printing failed with status ${response.status}.`);
     const change = await replaceFile(session, place, pdf, session.knownFiles.get(place.path));
-    return { text: `${place.name} is written.`, shown: "", output: previewOf(place), resources: changedFile(place, change) };
+    return {
+      text: `${place.name} is written.`,
+      shown: "",
+      output: previewOf(place),
+      resources: changedFile(place, change),
+    };
   },
 });

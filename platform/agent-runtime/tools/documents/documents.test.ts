@@ -19,7 +19,12 @@ test("documents are read as text but never overwritten with it, and damaged ones
   await prompt("Read");
   expect(toolResults()[0]).toBe("1\t季度报告\n(More follows: read on from line 2.)");
   expect(runtime.toolCalls.slice(1).map(({ output }) => output)).toEqual(
-    ["TOOL_FILE_CHANGED", "TOOL_DOCUMENT_UNREADABLE", "TOOL_DOCUMENT_UNREADABLE", "TOOL_VISION_UNAVAILABLE"].map((errorCode) => ({ errorCode })),
+    [
+      "TOOL_FILE_CHANGED",
+      "TOOL_DOCUMENT_UNREADABLE",
+      "TOOL_DOCUMENT_UNREADABLE",
+      "TOOL_VISION_UNAVAILABLE",
+    ].map((errorCode) => ({ errorCode })),
   );
   expect(offeredTools()).not.toContain("export_pdf");
 });

@@ -23,18 +23,31 @@ export function requireVision({ turn: { session } }: ToolContext, name: string) 
 }
 
 /** Shows pictures, given as data URLs, to a model that sees, and has them described to one that doesn't. */
-export async function showPictures(images: readonly string[], name: string, context: ToolContext): Promise<ToolResult> {
+export async function showPictures(
+  images: readonly string[],
+  name: string,
+  context: ToolContext,
+): Promise<ToolResult> {
   const model = requireVision(context, name);
   if (model.vision) return { text: `${name} is shown in the next message.`, images };
-  const content = [{ type: "text", text: QUESTION }, ...images.map((url) => ({ type: "image_url", image_url: { url } }))];
+  const content = [
+    { type: "text", text: QUESTION },
+    ...images.map((url) => ({ type: "image_url", image_url: { url } })),
+  ];
   const body = { model: VISION_MODEL, stream: true, messages: [{ role: "user", content }] };
   const listener = { onText: () => undefined, onThought: () => undefined };
   const answer = await askModel(model, "/vision/chat/completions", body, listener, context.signal);
   return { text: answer.text };
 }
 
-export async function lookAt(file: FileHandle, name: string, type: string, context: ToolContext): Promise<ToolResult> {
+export async function lookAt(
+  file: FileHandle,
+  name: string,
+  type: string,
+  context: ToolContext,
+): Promise<ToolResult> {
   const { size } = await file.stat();
-  if (size > MAX_BYTES) throw new ToolFailure("TOOL_FILE_TOO_LARGE", `${name} is too big to look at: ${size} bytes.`);
+  if (size > MAX_BYTES)
+    throw new ToolFailure("TOOL_FILE_TOO_LARGE", `${name} is too big to look at: ${size} bytes.`);
   return showPictures([`data:${type};base64,${(await file.readFile()).toString("base64")}`], name, context);
 }

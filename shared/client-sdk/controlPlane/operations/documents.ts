@@ -5,9 +5,16 @@ const FILES = "/v1/tenants/{tenantId}/workspaces/{workspaceId}/files";
 
 export const documentOperations = {
   /** A grant's URIs may be relative to the API base URL. */
-  getFilePreviewV1: operation(`GET ${FILES}/{fileId}/preview`, "tenantId", "workspaceId", "fileId").returns<FilePreviewResponse>(),
+  getFilePreviewV1: operation(
+    `GET ${FILES}/{fileId}/preview`,
+    "tenantId",
+    "workspaceId",
+    "fileId",
+  ).returns<FilePreviewResponse>(),
   /** Tells the desktop whose task a task token belongs to, before it renders pages for it. */
-  authorizeTaskDocumentPagesV1: operation(`POST ${FILES}/document-pages:authorize`, "tenantId", "workspaceId").returns<
-    Record<"tenantId" | "workspaceId" | "attemptId", string>
-  >(),
+  authorizeTaskDocumentPagesV1: operation(
+    `POST ${FILES}/document-pages:authorize`,
+    "tenantId",
+    "workspaceId",
+  ).returns<Record<"tenantId" | "workspaceId" | "attemptId", string>>(),
 };

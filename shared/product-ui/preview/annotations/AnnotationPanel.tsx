@@ -16,7 +16,9 @@ export function AnnotationPanel({ annotations }: { readonly annotations: Annotat
       aria-label={t("desktop.workbench.artifactEdits.title")}
       data-slot="annotation-panel"
       className="flex max-h-2/5 shrink-0 flex-col border-t border-line"
-      onKeyDown={({ key, nativeEvent }) => key === "Escape" && !nativeEvent.isComposing && annotations.setOpen(false)}
+      onKeyDown={({ key, nativeEvent }) =>
+        key === "Escape" && !nativeEvent.isComposing && annotations.setOpen(false)
+      }
     >
       {marking.marks.length === 0 ? (
         <p className="px-4 pt-3 text-sm text-muted">{t("desktop.workbench.artifactEdits.hint")}</p>
@@ -31,7 +33,13 @@ export function AnnotationPanel({ annotations }: { readonly annotations: Annotat
                   <span title={target.text} className="min-w-0 grow truncate text-nowrap text-muted">
                     {target.text}
                   </span>
-                  <IconButton size="compact" icon={X} label={t("desktop.workbench.artifactEdits.remove")} disabled={isSending} onClick={() => annotations.remove(id)} />
+                  <IconButton
+                    size="compact"
+                    icon={X}
+                    label={t("desktop.workbench.artifactEdits.remove")}
+                    disabled={isSending}
+                    onClick={() => annotations.remove(id)}
+                  />
                 </div>
                 <Input
                   autoFocus

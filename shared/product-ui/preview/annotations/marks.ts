@@ -1,4 +1,8 @@
-import { columnName, parseCellReference, type CellPosition } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
+import {
+  columnName,
+  parseCellReference,
+  type CellPosition,
+} from "@corvane/client-sdk/documents/spreadsheet/references.ts";
 import type { ArtifactEditTarget } from "@corvane/client-sdk/toolCalls/labels.ts";
 import { createContext } from "react";
 
@@ -32,12 +36,19 @@ export const share = (value: number): number => Math.round(Math.min(1, Math.max(
 export function boundsWithin(area: Element, box: Pick<DOMRect, "left" | "top" | "right" | "bottom">): Bounds {
   const { left, top, width, height } = area.getBoundingClientRect();
   const [x, y] = [share((box.left - left) / width), share((box.top - top) / height)];
-  return { x, y, width: share(share((box.right - left) / width) - x), height: share(share((box.bottom - top) / height) - y) };
+  return {
+    x,
+    y,
+    width: share(share((box.right - left) / width) - x),
+    height: share(share((box.bottom - top) / height) - y),
+  };
 }
 
 /** The smallest range that holds all the given references, each a cell or a range itself. */
 export function rangeAround(...references: readonly string[]) {
-  const cells = references.flatMap((reference) => reference.split(":")).flatMap((cell) => parseCellReference(cell) ?? []);
+  const cells = references
+    .flatMap((reference) => reference.split(":"))
+    .flatMap((cell) => parseCellReference(cell) ?? []);
   const corner = (pick: typeof Math.min): CellPosition => ({
     row: pick(...cells.map(({ row }) => row)),
     column: pick(...cells.map(({ column }) => column)),

@@ -16,7 +16,9 @@ function paintBox(area: Element, { x, y, width, height }: Bounds): Erase {
 
 function paintCells(root: Element, sheetName: string, address: string): Erase {
   const { start, end } = rangeAround(address);
-  const sheet = [...root.querySelectorAll("section.sheet")].find((each) => each.getAttribute("aria-label") === sheetName);
+  const sheet = [...root.querySelectorAll("section.sheet")].find(
+    (each) => each.getAttribute("aria-label") === sheetName,
+  );
   const cells = [...(sheet?.querySelectorAll("tbody > tr") ?? [])]
     .slice(start.row - 1, end.row)
     .flatMap((row) => [...row.querySelectorAll("td")])
@@ -24,7 +26,8 @@ function paintCells(root: Element, sheetName: string, address: string): Erase {
       const column = parseCellReference(dataset["cvnCell"])?.column ?? 0;
       return column >= start.column && column <= end.column;
     });
-  for (const cell of cells) cell.style.boxShadow = `inset 0 0 0 1px ${MARK_EDGE}, inset 0 0 0 999px ${MARK_FILL}`;
+  for (const cell of cells)
+    cell.style.boxShadow = `inset 0 0 0 1px ${MARK_EDGE}, inset 0 0 0 999px ${MARK_FILL}`;
   return () => cells.forEach((cell) => (cell.style.boxShadow = ""));
 }
 
@@ -43,7 +46,9 @@ function paintPassages({ ownerDocument }: Element, ranges: readonly Range[]): Er
 export function paintMarks(root: Element, marks: readonly Mark[]): Erase {
   const erasers = marks.map(({ target: { page, bounds, sheetName, rangeAddress } }) => {
     if (sheetName && rangeAddress) return paintCells(root, sheetName, rangeAddress);
-    const area = page ? root.querySelector(`[data-page="${page}"]`) : bounds && root.querySelector("[data-image]");
+    const area = page
+      ? root.querySelector(`[data-page="${page}"]`)
+      : bounds && root.querySelector("[data-image]");
     return area && paintBox(area, bounds ?? WHOLE_AREA);
   });
   const ranges = marks.flatMap(({ range }) => (range && root.contains(range.startContainer) ? range : []));

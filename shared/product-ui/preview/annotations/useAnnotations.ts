@@ -20,9 +20,13 @@ export function useAnnotations(file: ArtifactEditRequest["file"], onRequestEdits
   const sending = useRef(false);
   const add = useCallback((mark: Mark) => {
     const [id, key] = [crypto.randomUUID(), JSON.stringify(mark.target)];
-    setMarks((all) => (all.some(({ target }) => JSON.stringify(target) === key) ? all : [...all, { ...mark, id }]));
+    setMarks((all) =>
+      all.some(({ target }) => JSON.stringify(target) === key) ? all : [...all, { ...mark, id }],
+    );
   }, []);
-  const annotations = marks.map(({ id, target }) => ({ target, comment: comments[id]?.trim() ?? "" })).filter(({ comment }) => comment);
+  const annotations = marks
+    .map(({ id, target }) => ({ target, comment: comments[id]?.trim() ?? "" }))
+    .filter(({ comment }) => comment);
 
   async function sendArtifactEdits(): Promise<void> {
     if (!onRequestEdits || annotations.length === 0 || sending.current) return;
@@ -35,7 +39,10 @@ export function useAnnotations(file: ArtifactEditRequest["file"], onRequestEdits
       setMarks([]);
       setOpen(false);
       productToast.success(t("desktop.workbench.artifactEdits.sent"));
-    } else if (outcome) productToast.error(t("desktop.workbench.artifactEdits.sendFailedReason", { reason: outcome.errorMessage }));
+    } else if (outcome)
+      productToast.error(
+        t("desktop.workbench.artifactEdits.sendFailedReason", { reason: outcome.errorMessage }),
+      );
     else productToast.error(t("desktop.workbench.artifactEdits.sendFailed"));
   }
 

@@ -9,7 +9,8 @@ const AREAS = "[data-page], [data-image]";
 /** The mark that a press would make if it were released now. */
 type Gesture = (event: PointerEvent) => Mark | undefined;
 
-const closest = (target: EventTarget | null, selector: string) => (target as Element | null)?.closest<HTMLElement>(selector);
+const closest = (target: EventTarget | null, selector: string) =>
+  (target as Element | null)?.closest<HTMLElement>(selector);
 const pageOf = (area: HTMLElement | null | undefined) => Number(area?.dataset["page"]) || undefined;
 const referenceOf = ({ dataset }: HTMLElement) => dataset["cvnRange"] ?? dataset["cvnCell"] ?? "";
 
@@ -19,7 +20,13 @@ function cellGesture(first: HTMLElement): Gesture {
   return ({ target }) => {
     last = closest(target, "[data-cvn-cell]") ?? last;
     const text = last === first ? first.textContent.slice(0, MAX_QUOTE_LENGTH) : "";
-    return { target: { sheetName, rangeAddress: rangeAround(referenceOf(first), referenceOf(last)).address, ...(text && { text }) } };
+    return {
+      target: {
+        sheetName,
+        rangeAddress: rangeAround(referenceOf(first), referenceOf(last)).address,
+        ...(text && { text }),
+      },
+    };
   };
 }
 
@@ -31,7 +38,14 @@ const areaGesture =
     const [top, bottom] = [Math.min(start.clientY, clientY), Math.max(start.clientY, clientY)];
     const isDrag = right - left >= MIN_DRAG_PIXELS && bottom - top >= MIN_DRAG_PIXELS;
     const page = pageOf(area);
-    return isDrag || page ? { target: present({ page, bounds: isDrag ? boundsWithin(area, { left, top, right, bottom }) : undefined }) } : undefined;
+    return isDrag || page
+      ? {
+          target: present({
+            page,
+            bounds: isDrag ? boundsWithin(area, { left, top, right, bottom }) : undefined,
+          }),
+        }
+      : undefined;
   };
 
 function takeSelection(root: HTMLElement): Mark | undefined {
@@ -42,7 +56,14 @@ function takeSelection(root: HTMLElement): Mark | undefined {
   const area = closest(range.startContainer.parentElement, AREAS);
   selection.removeAllRanges();
   if (!area) return { target: { elementType: "text", text }, range };
-  return { target: { elementType: "text", text, page: pageOf(area), bounds: boundsWithin(area, range.getBoundingClientRect()) } };
+  return {
+    target: {
+      elementType: "text",
+      text,
+      page: pageOf(area),
+      bounds: boundsWithin(area, range.getBoundingClientRect()),
+    },
+  };
 }
 
 function watchMarks(root: HTMLElement, add: (mark: Mark) => void): () => void {

@@ -1,4 +1,8 @@
-import { ANNOTATION_MARK, ANNOTATION_READY, ANNOTATION_STATE } from "@corvane/client-sdk/documents/annotationScripts.ts";
+import {
+  ANNOTATION_MARK,
+  ANNOTATION_READY,
+  ANNOTATION_STATE,
+} from "@corvane/client-sdk/documents/annotationScripts.ts";
 import { officePreviewAppearance } from "@corvane/client-sdk/documents/officeUrls.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { use, useEffect, useState, type ReactNode } from "react";
@@ -14,7 +18,12 @@ const targetSchema = z.lazy(() => {
     page: z.optional(z.int().check(z.gte(1))),
     bounds: z.optional(z.object({ x: part, y: part, width: part, height: part })),
     elementType: z.optional(z.literal("text")),
-    text: z.optional(z.pipe(z.string(), z.transform((text) => text.slice(0, MAX_QUOTE_LENGTH)))),
+    text: z.optional(
+      z.pipe(
+        z.string(),
+        z.transform((text) => text.slice(0, MAX_QUOTE_LENGTH)),
+      ),
+    ),
     viewport: z.optional(z.object({ width: z.number(), height: z.number() })),
   });
 });
@@ -44,13 +53,19 @@ export function OfficeFrame({ url, title, fallback }: OfficeFrameProps) {
     if (!frame) return;
     const marks = marking?.marks.map(({ target: { page, bounds } }) => ({ page, bounds })) ?? [];
     // To any origin: the frame may still be blank, and this holds nothing of the document.
-    const sendState = () => frame.contentWindow?.postMessage({ type: ANNOTATION_STATE, active: marking !== undefined, marks }, "*");
+    const sendState = () =>
+      frame.contentWindow?.postMessage({ type: ANNOTATION_STATE, active: marking !== undefined, marks }, "*");
     sendState();
     return watchFrameMessages(frame, source, (message) => {
       if (message["type"] === ANNOTATION_READY) sendState();
-      const target = message["type"] === ANNOTATION_MARK ? tryParse(targetSchema, message["target"]) : undefined;
+      const target =
+        message["type"] === ANNOTATION_MARK ? tryParse(targetSchema, message["target"]) : undefined;
       if (target) marking?.add({ target });
     });
   }, [frame, source, marking]);
-  return failed === source ? fallback : <SandboxedFrame ref={setFrame} title={title} url={source} followsTheme />;
+  return failed === source ? (
+    fallback
+  ) : (
+    <SandboxedFrame ref={setFrame} title={title} url={source} followsTheme />
+  );
 }

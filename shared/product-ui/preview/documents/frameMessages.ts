@@ -1,10 +1,15 @@
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 
 /** Hears only the frame's own window, and only while it shows the origin of `source`. */
-export function watchFrameMessages(frame: HTMLIFrameElement, source: string, listener: (message: ValueRecord) => void): () => void {
+export function watchFrameMessages(
+  frame: HTMLIFrameElement,
+  source: string,
+  listener: (message: ValueRecord) => void,
+): () => void {
   const origin = URL.parse(source)?.origin;
   const hear = (event: MessageEvent) => {
-    if (event.source === frame.contentWindow && event.origin === origin && isRecord(event.data)) listener(event.data);
+    if (event.source === frame.contentWindow && event.origin === origin && isRecord(event.data))
+      listener(event.data);
   };
   window.addEventListener("message", hear);
   return () => window.removeEventListener("message", hear);
@@ -16,7 +21,13 @@ export const watchPreviewDenied = (frame: HTMLIFrameElement, source: string, onD
 /** The host has refused the frame, or it did not load. */
 export function watchFrameFailure(source: string, onFailure: () => void): () => void {
   const hear = ({ source: sender, data }: MessageEvent) => {
-    if (sender === window && isRecord(data) && data["type"] === "corvane:preview-frame-failure" && data["url"] === source) onFailure();
+    if (
+      sender === window &&
+      isRecord(data) &&
+      data["type"] === "corvane:preview-frame-failure" &&
+      data["url"] === source
+    )
+      onFailure();
   };
   window.addEventListener("message", hear);
   return () => window.removeEventListener("message", hear);

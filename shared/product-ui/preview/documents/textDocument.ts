@@ -1,7 +1,8 @@
 import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
 import { micromark } from "micromark";
 
-const PLAIN_STYLE = "pre{margin:0;padding:20px;font:13px/1.75 ui-monospace,Menlo,Consolas,monospace;white-space:pre}";
+const PLAIN_STYLE =
+  "pre{margin:0;padding:20px;font:13px/1.75 ui-monospace,Menlo,Consolas,monospace;white-space:pre}";
 const MARKDOWN_STYLE = `body{max-width:800px;margin:auto;padding:20px;font:14px/1.7 system-ui,sans-serif;overflow-wrap:anywhere}
 img{max-width:100%}pre,.table-scroll{overflow-x:auto}table{border-collapse:collapse}
 th,td{padding:6px 10px;border:1px solid GrayText;text-align:left}[data-align=center]{text-align:center}[data-align=right]{text-align:right}`;
@@ -17,12 +18,19 @@ export interface MarkdownTable {
 function splitRow(line = ""): string[] | undefined {
   const cells = line.trim().split(/(?<!\\)\|/);
   if (cells.length < 2) return undefined;
-  return cells.slice(cells[0] === "" ? 1 : 0, cells.at(-1) === "" ? -1 : undefined).map((cell) => cell.trim().replaceAll("\\|", "|"));
+  return cells
+    .slice(cells[0] === "" ? 1 : 0, cells.at(-1) === "" ? -1 : undefined)
+    .map((cell) => cell.trim().replaceAll("\\|", "|"));
 }
 
 export function parseMarkdownTable(lines: readonly string[], index: number): MarkdownTable | undefined {
   const [header, delimiters] = [splitRow(lines[index]), splitRow(lines[index + 1])];
-  if (!header?.length || delimiters?.length !== header.length || !delimiters.every((cell) => /^:?-{3,}:?$/.test(cell))) return undefined;
+  if (
+    !header?.length ||
+    delimiters?.length !== header.length ||
+    !delimiters.every((cell) => /^:?-{3,}:?$/.test(cell))
+  )
+    return undefined;
   const rows: string[][] = [];
   for (;;) {
     const cells = splitRow(lines[index + 2 + rows.length]);
@@ -30,7 +38,13 @@ export function parseMarkdownTable(lines: readonly string[], index: number): Mar
     rows.push(header.map((_, column) => cells[column] ?? ""));
   }
   const alignments = delimiters.map((cell) =>
-    cell.endsWith(":") ? (cell.startsWith(":") ? "center" : "right") : cell.startsWith(":") ? "left" : undefined,
+    cell.endsWith(":")
+      ? cell.startsWith(":")
+        ? "center"
+        : "right"
+      : cell.startsWith(":")
+        ? "left"
+        : undefined,
   );
   return { alignments, endIndex: index + 1 + rows.length, header, rows };
 }
@@ -62,6 +76,8 @@ function renderMarkdown(text: string): string {
 /** A text file as a page for a frame. Markup in the text is shown, never interpreted. */
 export function textPreviewDocument(text: string, name: string, plain = false): string {
   const isMarkdown = !plain && /\.(?:md|markdown)$/i.test(name);
-  const [style, body] = isMarkdown ? [MARKDOWN_STYLE, renderMarkdown(text)] : [PLAIN_STYLE, `<pre>\n${escapeHtml(text)}</pre>`];
+  const [style, body] = isMarkdown
+    ? [MARKDOWN_STYLE, renderMarkdown(text)]
+    : [PLAIN_STYLE, `<pre>\n${escapeHtml(text)}</pre>`];
   return `<!doctype html><html><head><meta charset="utf-8"><meta name="viewport" content="width=device-width"><style>:root{color-scheme:light dark}body{margin:0;color:CanvasText;background:Canvas}${style}</style></head><body>${body}</body></html>`;
 }

@@ -30,12 +30,17 @@ function useSourceView<Value>(source: Source, read: (bytes: Uint8Array) => Promi
 
 function ContentOnlyNotice() {
   const t = useTranslate();
-  return <p className="shrink-0 border-b border-line bg-fill px-4 py-2 text-sm text-muted">{t("documentPreview.contentOnly")}</p>;
+  return (
+    <p className="shrink-0 border-b border-line bg-fill px-4 py-2 text-sm text-muted">
+      {t("documentPreview.contentOnly")}
+    </p>
+  );
 }
 
 export function MarkupViewer({ file, name, preview }: ViewerProps) {
   const html = useText(preview.content);
-  if (preview.frameUrl) return <OfficeFrame url={preview.frameUrl} title={name} fallback={<NoPreview file={file} />} />;
+  if (preview.frameUrl)
+    return <OfficeFrame url={preview.frameUrl} title={name} fallback={<NoPreview file={file} />} />;
   return (
     <>
       {preview.contentOnly && <ContentOnlyNotice />}
@@ -48,12 +53,17 @@ const readGrid = (bytes: Uint8Array) => convertLocalXlsxDocumentToHtml({ bytes, 
 
 /** Printed pages have no cell addresses, so a workbook is marked in its grid. */
 export function OfficeViewer({ file, name, preview: { content, annotationSource } }: ViewerProps) {
-  const wantsGrid = use(MarkingContext) !== undefined && /\.xlsx$/i.test(name) && annotationSource !== undefined;
+  const wantsGrid =
+    use(MarkingContext) !== undefined && /\.xlsx$/i.test(name) && annotationSource !== undefined;
   const grid = useSourceView(wantsGrid ? annotationSource : undefined, readGrid);
   if (wantsGrid && !grid) return <LoadingState />;
   if (grid?.value) return <DocumentFrame title={name} html={grid.value} followsTheme />;
   const fallback = <NoPreview file={file} />;
-  return typeof content === "string" ? <OfficeFrame url={content} title={name} fallback={fallback} /> : fallback;
+  return typeof content === "string" ? (
+    <OfficeFrame url={content} title={name} fallback={fallback} />
+  ) : (
+    fallback
+  );
 }
 
 /** A presentation that nothing here can convert still shows what is on its slides. */
@@ -65,12 +75,24 @@ export function SlidesViewer({ file, preview }: ViewerProps) {
   return (
     <>
       <ContentOnlyNotice />
-      <div tabIndex={0} className="grid min-h-0 grow auto-rows-max grid-cols-1 gap-3 overflow-y-auto bg-canvas p-3 -outline-offset-2">
+      <div
+        tabIndex={0}
+        className="grid min-h-0 grow auto-rows-max grid-cols-1 gap-3 overflow-y-auto bg-canvas p-3 -outline-offset-2"
+      >
         {slides.value.map(({ paragraphs, pictures }, index) => (
-          <article key={index} data-page={index + 1} className="relative grid grid-cols-1 gap-2 rounded-lg border border-line bg-surface p-4 select-text">
-            <div className="text-xs text-muted select-none">{t("desktop.workbench.artifactEdits.page", { page: index + 1 })}</div>
+          <article
+            key={index}
+            data-page={index + 1}
+            className="relative grid grid-cols-1 gap-2 rounded-lg border border-line bg-surface p-4 select-text"
+          >
+            <div className="text-xs text-muted select-none">
+              {t("desktop.workbench.artifactEdits.page", { page: index + 1 })}
+            </div>
             {paragraphs.map((text, position) => (
-              <p key={position} className="wrap-anywhere whitespace-pre-wrap first-of-type:text-lg first-of-type:font-semibold">
+              <p
+                key={position}
+                className="wrap-anywhere whitespace-pre-wrap first-of-type:text-lg first-of-type:font-semibold"
+              >
                 {text}
               </p>
             ))}

@@ -97,7 +97,8 @@ export default function PdfViewer({ file, preview: { content } }: ViewerProps) {
   const [loaded, setLoaded] = useState<{ readonly content: unknown; readonly pdf?: PDFDocumentProxy }>();
   const [zoom, setZoom] = useState(1);
   const zoomByWheel = useCallback(
-    (pages: HTMLElement | null) => installWheelZoom(pages, (factor) => setZoom((current) => limitZoom(current * factor))),
+    (pages: HTMLElement | null) =>
+      installWheelZoom(pages, (factor) => setZoom((current) => limitZoom(current * factor))),
     [setZoom],
   );
   useEffect(() => {

@@ -8,7 +8,8 @@ import { isActive } from "./sessions.ts";
 
 const QUOTE_LENGTH = 40;
 
-const quote = (text = "") => text && ` “${text.replace(/\s+/g, " ").slice(0, QUOTE_LENGTH)}${text.length > QUOTE_LENGTH ? "…" : ""}”`;
+const quote = (text = "") =>
+  text && ` “${text.replace(/\s+/g, " ").slice(0, QUOTE_LENGTH)}${text.length > QUOTE_LENGTH ? "…" : ""}”`;
 
 /** Sends the changes that the user has marked in a file as a message of its own; the composer's draft stays. */
 export const requestArtifactEdits =
@@ -16,10 +17,14 @@ export const requestArtifactEdits =
   async (request) => {
     const { t, actions } = screen;
     const lines = request.annotations.map(
-      ({ target, comment }, index) => `${index + 1}. ${artifactEditTargetLabel(target, locale, t)}${quote(target.text)}: ${comment}`,
+      ({ target, comment }, index) =>
+        `${index + 1}. ${artifactEditTargetLabel(target, locale, t)}${quote(target.text)}: ${comment}`,
     );
     const instruction = t("desktop.workbench.artifactEdits.prompt", { filename: request.file.name });
-    const message = { text: buildArtifactEditRequest("", request, instruction, lines.join("\n")), attachments: [] };
+    const message = {
+      text: buildArtifactEditRequest("", request, instruction, lines.join("\n")),
+      attachments: [],
+    };
     const session = selectedSession(screen.state);
     let errorMessage: string | undefined;
     const report = (error: unknown) => void (errorMessage = actions.errorMessage?.(error));

@@ -21,7 +21,10 @@ import { withWorkbenchDirectoryAccess } from "./directoryAccess.ts";
 import { copyWorkbenchResourceToClipboard } from "./fileClipboard.ts";
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { isDelivery } from "./places.ts";
-import { isWorkbenchTextPreviewMediaType, WORKBENCH_IMAGE_PREVIEW_MEDIA_TYPES } from "@corvane/client-sdk/files/previewMediaTypes.ts";
+import {
+  isWorkbenchTextPreviewMediaType,
+  WORKBENCH_IMAGE_PREVIEW_MEDIA_TYPES,
+} from "@corvane/client-sdk/files/previewMediaTypes.ts";
 import {
   localFilePath,
   resolveWorkbenchResource,
