@@ -1,11 +1,16 @@
 /** The spreadsheet preview against a library that only reads the file, and what previews cost the event loop. */
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { setTimeout as delay } from "node:timers/promises";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { sampleDocument, workbookOf, zipOf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import ExcelJS from "exceljs";
 import { createOfficeDocumentPreviewer } from "../src/host/documents/officeDocumentPreview.ts";
 import { median, report } from "./report.ts";
+
+setFlagsFromString("--expose-gc");
+const collectGarbage = runInNewContext("gc") as () => void;
 
 const fileOf = (name: string, bytes: Uint8Array) => ({
   name,
@@ -55,6 +60,8 @@ const cases = [
   ],
 ] as const;
 for (const [what, preview, file] of cases) {
+  // The garbage of building the files is not the preview's.
+  collectGarbage();
   const delays = monitorEventLoopDelay({ resolution: 1 });
   delays.enable();
   await delay(10);

@@ -96,7 +96,11 @@ await Promise.all([
   ),
   bundle(
     {
-      input: { main: inRoot("platform/control-plane/main.ts"), ...threadsOf("platform/control-plane"), ...threadsOf("shared/office") },
+      input: {
+        main: inRoot("platform/control-plane/main.ts"),
+        ...threadsOf("platform/control-plane"),
+        ...threadsOf("shared/office"),
+      },
       ...forNode,
     },
     { dir: inRoot("dist/control-plane"), format: "esm", chunkFileNames: "[name].js" },

@@ -164,3 +164,14 @@ test("another program that reads the page's document can do nothing with what st
   expect(asked).toContain("cvn-file://content/own.svg");
   expect(asked).not.toContain("cvn-file://content/intruder.svg");
 });
+
+test("the host hears of a loaded frame and runs a script in exactly that frame", async () => {
+  const url = "cvn-file://web-preview/scripted.html";
+  page.window.page.on("frame-loaded", (frame) => {
+    if (frame.url === url) void frame.run(`parent.postMessage("from " + location.pathname, "*")`);
+  });
+  const heard = page.run(`
+    document.body.append(Object.assign(document.createElement("iframe"), { src: "${url}" }));
+    return new Promise((resolve) => addEventListener("message", ({ data }) => typeof data === "string" && resolve(data)));`);
+  expect(await heard).toBe("from /scripted.html");
+});

@@ -11,36 +11,48 @@ export const ANNOTATION_READY = "corvane-annotation-ready";
 export const OFFICE_ANNOTATION_SCRIPT = `(() => {
   let active = false;
   let boxes = [];
+  let drag;
+  const mark = (target) => parent.postMessage({ type: "${ANNOTATION_MARK}", target }, "*");
+  function paint({ page, bounds: { x, y, width, height } = { x: 0, y: 0, width: 1, height: 1 } }) {
+    const box = document.createElement("div");
+    box.style.cssText = "position:absolute;pointer-events:none;outline:2px solid #e8a013;background:#e8a01333";
+    for (const [side, share] of Object.entries({ left: x, top: y, width, height })) box.style[side] = share * 100 + "%";
+    document.querySelector('[data-page="' + Number(page) + '"]')?.append(box);
+    return box;
+  }
+  function place(sheet, { left, top, width, height }) {
+    const outer = sheet.getBoundingClientRect();
+    const bounds = { x: (left - outer.x) / outer.width, y: (top - outer.y) / outer.height, width: width / outer.width, height: height / outer.height };
+    return { page: Number(sheet.dataset.page), ...(width >= 6 && height >= 6 && { bounds }) };
+  }
+  const dragged = ({ x, y }) => place(drag.sheet, new DOMRect(Math.min(x, drag.x), Math.min(y, drag.y), Math.abs(x - drag.x), Math.abs(y - drag.y)));
   addEventListener("message", ({ source, data }) => {
     if (source !== parent || data?.type !== "${ANNOTATION_STATE}") return;
     active = data.active === true;
     for (const box of boxes) box.remove();
-    boxes = data.marks.map(({ page, bounds = { x: 0, y: 0, width: 1, height: 1 } }) => {
-      const box = document.createElement("div");
-      box.style.cssText = "position:absolute;pointer-events:none;outline:2px solid #e8a013;background:#e8a01322";
-      for (const [side, share] of Object.entries({ left: bounds.x, top: bounds.y, width: bounds.width, height: bounds.height })) {
-        box.style[side] = share * 100 + "%";
-      }
-      document.querySelector('[data-page="' + Number(page) + '"]')?.append(box);
-      return box;
-    });
+    boxes = data.marks.map(paint);
   });
-  addEventListener("pointerup", (event) => {
+  addEventListener("mousedown", (event) => {
+    const sheet = active && event.button === 0 && !event.target.closest("text") && event.target.closest("[data-page]");
+    drag = sheet && { sheet, x: event.x, y: event.y };
+    if (drag) event.preventDefault();
+  });
+  addEventListener("mousemove", (event) => {
+    if (!drag) return;
+    drag.box?.remove();
+    drag.box = paint(dragged(event));
+  });
+  addEventListener("mouseup", (event) => {
     if (!active || event.button !== 0) return;
     const selection = getSelection();
     const text = selection.toString().trim();
-    // A click on text may be the first half of a double click.
-    if (!text && event.target.closest("text")) return;
-    const sheet = (text ? selection.getRangeAt(0).startContainer.parentElement : event.target).closest("[data-page]");
-    if (!sheet && document.querySelector("[data-page]")) return;
-    const target = sheet ? { page: Number(sheet.dataset.page) } : { viewport: { width: innerWidth, height: innerHeight } };
-    if (text && sheet) {
-      const [inner, outer] = [selection.getRangeAt(0).getBoundingClientRect(), sheet.getBoundingClientRect()];
-      const [x, y] = [(inner.x - outer.x) / outer.width, (inner.y - outer.y) / outer.height];
-      Object.assign(target, { elementType: "text", text, bounds: { x, y, width: inner.width / outer.width, height: inner.height / outer.height } });
-      selection.removeAllRanges();
-    }
-    parent.postMessage({ type: "${ANNOTATION_MARK}", target }, "*");
+    const sheet = text && selection.getRangeAt(0).startContainer.parentElement.closest("[data-page]");
+    if (drag) mark(dragged(event));
+    else if (sheet) mark({ ...place(sheet, selection.getRangeAt(0).getBoundingClientRect()), elementType: "text", text });
+    else if (!document.querySelector("[data-page]")) mark({ viewport: { width: innerWidth, height: innerHeight } });
+    if (sheet) selection.removeAllRanges();
+    drag?.box?.remove();
+    drag = undefined;
   }, true);
   parent.postMessage({ type: "${ANNOTATION_READY}" }, "*");
 })();`;

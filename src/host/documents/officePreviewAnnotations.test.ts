@@ -9,7 +9,7 @@ const VIEWER = "https://a.test/browser/22ce52fb51/cool.html?permission=readonly"
 
 test.each([
   [HOST, HOST, ["message"]],
-  [VIEWER, VIEWER, ["message", "pointerup"]],
+  [VIEWER, VIEWER, ["message", "mousedown", "mousemove", "mouseup"]],
   [VIEWER, "https://elsewhere.test/", []],
   [VIEWER.replace("readonly", "edit"), undefined, []],
   [VIEWER.replace("22ce", "0000"), undefined, []],

@@ -92,6 +92,16 @@ const tour: Tour = async (app) => {
       },
     },
     {
+      name: "marking",
+      route: `/work/${report.id}`,
+      async prepare(page) {
+        await page.getByRole("log").getByText("report.md").last().click();
+        await page.locator("[data-toggle=marking]").click();
+        await page.locator("[data-slot=annotation-panel] button").first().click();
+        await page.locator("[data-slot=annotation-panel] input").fill("Add a chart of the change by region");
+      },
+    },
+    {
       name: "permission",
       route: `/work/${permission.id}`,
       async prepare(page) {

@@ -58,23 +58,30 @@ function renderRows(
   letters: readonly string[],
   styles: readonly string[],
   budget: number,
-): string {
+): string[] {
   const { covered, anchors } = spreadsheetMergeMarks(sheet);
-  let html = "";
-  for (let row = 1, index = 0; row <= sheet.rowCount; row += 1) {
+  const openings = letters.map((name) => `<td data-cvn-cell="${name}`);
+  const lines: string[] = [];
+  for (let row = 1, index = 0, length = 0; row <= sheet.rowCount; row += 1) {
     const frozen = row <= sheet.frozenRows ? " frozen-row" : "";
     const height = sheet.rowHeights.get(row);
     const cells = sheet.cells.get(row);
-    let line = `<tr class="sheet-row${frozen}"${height ? ` style="height:${height}px"` : ""}><th class="row-heading${frozen}" scope="row">${row}</th>`;
+    const number = `${row}"`;
+    const parts = [`<tr class="sheet-row${frozen}"${height ? ` style="height:${height}px"` : ""}><th class="row-heading${frozen}" scope="row">${row}</th>`];
     for (let column = 1; column <= sheet.columnCount; column += 1, index += 1) {
       if (covered[index]) continue;
       const cell = cells?.get(column);
-      line += `<td data-cvn-cell="${letters[column - 1]}${row}"${anchors.get(index) ?? ""}${styles[cell?.style ?? 0] ?? ""}>${cell ? escapeHtml(cell.value) : ""}</td>`;
-      if (html.length + line.length > budget) return html;
+      const part = `${openings[column - 1]}${number}${anchors.get(index) ?? ""}${styles[cell?.style ?? 0] ?? ""}>${cell ? escapeHtml(cell.value) : ""}</td>`;
+      length += part.length;
+      if (length > budget) return lines;
+      parts.push(part);
     }
-    html += `${line}</tr>`;
+    length += parts[0]?.length ?? 0;
+    parts.push("</tr>");
+    // Joined row by row: one chain of a million fragments keeps the garbage collector busy.
+    lines.push(parts.join(""));
   }
-  return html;
+  return lines;
 }
 
 function renderSpreadsheetSheet(
@@ -82,7 +89,7 @@ function renderSpreadsheetSheet(
   index: number,
   styles: readonly string[],
   budget: number,
-): string {
+): string[] {
   const letters = Array.from({ length: sheet.columnCount }, (_, column) => columnName(column + 1));
   const widths = letters.map((_, column) => sheet.columnWidths[column + 1] || (column === 0 ? 64 : 112));
   return [
@@ -90,11 +97,13 @@ function renderSpreadsheetSheet(
     `<table style="width:${widths.reduce((sum, width) => sum + width, ROW_HEADING_WIDTH)}px">`,
     `<colgroup><col class="row-heading-column">${widths.map((width) => `<col style="width:${width}px">`).join("")}</colgroup>`,
     `<thead><tr><th class="corner"></th>${letters.map((name) => `<th class="column-heading" scope="col">${name}</th>`).join("")}</tr></thead>`,
-    `<tbody>${renderRows(sheet, letters, styles, budget)}</tbody></table></section>`,
-  ].join("");
+    "<tbody>",
+    ...renderRows(sheet, letters, styles, budget),
+    "</tbody></table></section>",
+  ];
 }
 
-function spreadsheetDocument(title: string, names: readonly string[], sections: readonly string[]): string {
+function spreadsheetDocument(title: string, names: readonly string[], sections: readonly string[][]): string {
   return [
     `<!doctype html><html lang="zh-CN" data-cvn-spreadsheet><head><meta charset="utf-8">`,
     `<meta name="viewport" content="width=device-width,initial-scale=1"><title>${escapeHtml(title)}</title>`,
@@ -104,7 +113,7 @@ function spreadsheetDocument(title: string, names: readonly string[], sections: 
         `<input type="radio" id="sheet-choice-${index}" name="sheet-choice"${index === 0 ? " checked" : ""}>`,
     ),
     `<div class="sheets">`,
-    ...sections,
+    ...sections.flat(),
     `</div><nav class="sheet-tabs">`,
     ...names.map(
       (name, index) =>
@@ -125,12 +134,12 @@ export async function convertLocalXlsxDocumentToHtml({
   try {
     const workbook = await openWorkbook(bytes);
     const styles = workbook.styles.map((style) => style && ` style="${style}"`);
-    const [names, sections]: [string[], string[]] = [[], []];
+    const [names, sections]: [string[], string[][]] = [[], []];
     let budget = MAX_ROWS_LENGTH - workbook.sheetCount * RESERVED_LENGTH;
     for await (const sheet of workbook.sheets()) {
       budget += RESERVED_LENGTH;
       const section = renderSpreadsheetSheet(sheet, names.length, styles, budget);
-      budget -= section.length;
+      budget -= section.reduce((sum, part) => sum + part.length, 0);
       names.push(sheet.name);
       sections.push(section);
     }

@@ -44,7 +44,8 @@ function paintPassages({ ownerDocument }: Element, ranges: readonly Range[]): Er
 
 /** Shows the marks in the document below `root`, until the returned function is called. */
 export function paintMarks(root: Element, marks: readonly Mark[]): Erase {
-  const erasers = marks.map(({ target: { page, bounds, sheetName, rangeAddress } }) => {
+  const erasers = marks.map(({ target: { page, bounds, sheetName, rangeAddress }, range }) => {
+    if (range) return undefined;
     if (sheetName && rangeAddress) return paintCells(root, sheetName, rangeAddress);
     const area = page
       ? root.querySelector(`[data-page="${page}"]`)

@@ -12,6 +12,8 @@ type Gesture = (event: PointerEvent) => Mark | undefined;
 const closest = (target: EventTarget | null, selector: string) =>
   (target as Element | null)?.closest<HTMLElement>(selector);
 const pageOf = (area: HTMLElement | null | undefined) => Number(area?.dataset["page"]) || undefined;
+/** A place on a page that is not laid out as in the file would mislead the agent. */
+const hasLayout = ({ dataset }: HTMLElement) => dataset["reflowed"] === undefined;
 const referenceOf = ({ dataset }: HTMLElement) => dataset["cvnRange"] ?? dataset["cvnCell"] ?? "";
 
 function cellGesture(first: HTMLElement): Gesture {
@@ -36,7 +38,7 @@ const areaGesture =
   ({ clientX, clientY }) => {
     const [left, right] = [Math.min(start.clientX, clientX), Math.max(start.clientX, clientX)];
     const [top, bottom] = [Math.min(start.clientY, clientY), Math.max(start.clientY, clientY)];
-    const isDrag = right - left >= MIN_DRAG_PIXELS && bottom - top >= MIN_DRAG_PIXELS;
+    const isDrag = hasLayout(area) && right - left >= MIN_DRAG_PIXELS && bottom - top >= MIN_DRAG_PIXELS;
     const page = pageOf(area);
     return isDrag || page
       ? {
@@ -55,7 +57,8 @@ function takeSelection(root: HTMLElement): Mark | undefined {
   const range = selection.getRangeAt(0).cloneRange();
   const area = closest(range.startContainer.parentElement, AREAS);
   selection.removeAllRanges();
-  if (!area) return { target: { elementType: "text", text }, range };
+  if (!area || !hasLayout(area))
+    return { target: present({ elementType: "text", text, page: pageOf(area) }), range };
   return {
     target: {
       elementType: "text",

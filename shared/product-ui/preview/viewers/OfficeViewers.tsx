@@ -83,6 +83,7 @@ export function SlidesViewer({ file, preview }: ViewerProps) {
           <article
             key={index}
             data-page={index + 1}
+            data-reflowed
             className="relative grid grid-cols-1 gap-2 rounded-lg border border-line bg-surface p-4 select-text"
           >
             <div className="text-xs text-muted select-none">
