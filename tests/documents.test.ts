@@ -19,7 +19,7 @@ journey("the agent prints and looks at documents, and the user marks what to cha
     ({ url }, response) => void response.end(String(requested.push(url))),
     "BIND_FAILED",
   );
-  onTestFinished(outside.close);
+  onTestFinished(() => outside.close());
   const html = `<meta http-equiv="refresh" content="0;url=about:blank"><link rel="stylesheet" href="${outside.baseUrl}/style">
     <h1>Quarterly</h1><img src="${outside.baseUrl}/image"><script>document.body.textContent = "scripted"</script>
     <p style="break-before: page">Outlook</p>`;

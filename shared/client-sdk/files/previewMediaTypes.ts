@@ -46,6 +46,6 @@ export const WORKBENCH_TEXT_PREVIEW_MEDIA_TYPES: ReadonlySet<string> = new Set([
 ]);
 
 export function isWorkbenchTextPreviewMediaType(mediaType: string): boolean {
-  const type = mediaTypeEssence(mediaType);
+  const [type = ""] = mediaType.trim().toLowerCase().split(";", 1);
   return type.startsWith("text/") || WORKBENCH_TEXT_PREVIEW_MEDIA_TYPES.has(type);
 }

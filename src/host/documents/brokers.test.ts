@@ -37,7 +37,7 @@ test("the page broker returns a range of the viewer's pages, and a code for ever
         .join(""),
     );
   }, "BIND_FAILED");
-  onTestFinished(viewer.close);
+  onTestFinished(() => viewer.close());
   const preview = async (_: string, { name }: { name: string }) => {
     if (name !== "a.DOCX") throw new Error(name.replace(".docx", ""));
     return `${viewer.baseUrl}/onlinePreview?url=YQ`;

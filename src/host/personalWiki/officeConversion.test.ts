@@ -44,7 +44,7 @@ test("a binary format goes through the current workspace's server, which must re
       void response.setHeader("Content-Type", mediaType ?? headers.accept!).end(converted),
     "BIND_FAILED",
   );
-  onTestFinished(server.close);
+  onTestFinished(() => server.close());
   const identity = {
     status: async () => ({
       authenticated: true,
