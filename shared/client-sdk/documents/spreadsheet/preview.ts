@@ -67,7 +67,9 @@ function renderRows(
     const height = sheet.rowHeights.get(row);
     const cells = sheet.cells.get(row);
     const number = `${row}"`;
-    const parts = [`<tr class="sheet-row${frozen}"${height ? ` style="height:${height}px"` : ""}><th class="row-heading${frozen}" scope="row">${row}</th>`];
+    const parts = [
+      `<tr class="sheet-row${frozen}"${height ? ` style="height:${height}px"` : ""}><th class="row-heading${frozen}" scope="row">${row}</th>`,
+    ];
     for (let column = 1; column <= sheet.columnCount; column += 1, index += 1) {
       if (covered[index]) continue;
       const cell = cells?.get(column);
