@@ -38,10 +38,10 @@ test("MarkItDown comes first and starts in an empty folder; text that it damaged
 
 test("a binary format goes through the current workspace's server, which must return the asked type", async () => {
   const converted = await sampleDocument();
-  let mediaType: string | undefined;
+  let mediaType = "";
   const server = await openLoopbackServer(
     ({ headers }, response) =>
-      void response.setHeader("Content-Type", mediaType ?? headers.accept!).end(converted),
+      void response.setHeader("Content-Type", mediaType || headers.accept!).end(converted),
     "BIND_FAILED",
   );
   onTestFinished(() => server.close());
