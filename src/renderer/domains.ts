@@ -2,6 +2,7 @@
 export { attachmentDownloadsDomain } from "./attachments/domain.ts";
 export { feedbackDomain } from "./feedback/domain.ts";
 export { guideDomain } from "./guide/domain.ts";
+export { inboxDomain } from "./inbox/domain.ts";
 export { membershipsDomain } from "./memberships/domain.ts";
 export { modelProvidersDomain } from "./modelProviders/domain.ts";
 export { navigationDomain } from "./navigation/domain.ts";

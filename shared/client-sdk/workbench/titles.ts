@@ -54,3 +54,8 @@ export function isGeneratedTaskTitleConversationalReply(title: string, prompt: s
   const opening = REPLY.exec(title.trim())?.[0];
   return opening !== undefined && !prompt.toLowerCase().includes(opening.toLowerCase());
 }
+
+export const workbenchSessionDisplayTitle = (session: {
+  readonly title?: string | undefined;
+  readonly prompt: string;
+}): string => session.title ?? provisionalWorkbenchSessionTitle(session.prompt);

@@ -46,6 +46,7 @@ export class DesktopFrame {
       identity.onStateChanged((state) => (state.authenticated ? this.updateAuth(state) : this.#expire())),
       shell.onAuthRequired(() => this.#expire()),
       shell.onWindowStateChanged(({ maximized }) => this.change({ windowMaximized: maximized })),
+      shell.onNotificationOpen((request) => this.change({ pendingNotificationOpen: request })),
       deepLinks.onAvailable(() => void this.#takeDeepLinks()),
       onSystemThemeChange(() => {
         if (this.#state.appearance === "system") applyAppearance("system");

@@ -1,5 +1,6 @@
 import type { Locale, MessageKey } from "@corvane/localization";
 import type { Appearance, DesktopAuthState, SignedInState } from "../../shared/identity/authState.ts";
+import type { DesktopNotificationOpenRequest } from "../../shared/notifications/notificationOpen.ts";
 import type { DeepLink } from "../../shared/shell/deepLinks.ts";
 import type { DesktopAccountProfile } from "../../shared/identity/types.ts";
 import type { DesktopApplicationInformation } from "../../shared/shell/appRequests.ts";
@@ -13,6 +14,8 @@ export interface FrameState {
   readonly applicationInfo?: DesktopApplicationInformation;
   /** Those that nothing has opened yet; undefined until the host was asked for them. */
   readonly pendingDeepLinks?: readonly DeepLink[];
+  /** The latest click on a system notification, until its target is open. */
+  readonly pendingNotificationOpen?: DesktopNotificationOpenRequest;
   /** What the login screen says first. */
   readonly loginError?: MessageKey;
   /** The account that has answered its invitations since it signed in. */
@@ -56,7 +59,7 @@ export function withAuth(state: FrameState, next: DesktopAuthState): FrameState 
     ...state,
     auth: next,
     loginError: undefined,
-    ...(leavesWorkspace && changesActor && { pendingDeepLinks: [] }),
+    ...(leavesWorkspace && changesActor && { pendingDeepLinks: [], pendingNotificationOpen: undefined }),
     ...(!next.authenticated && everyGateAgain),
   };
 }

@@ -10,6 +10,33 @@ export interface GroupMessageReference {
   readonly roomId: string;
 }
 
+export interface WorkMessageNotification extends GroupMessageReference {
+  readonly channel: "GROUP" | "DIRECT";
+  readonly title: string;
+  readonly body: string;
+}
+
+/** A message that the server addresses to the user, with its text, so that no room has to be loaded. */
+export function workMessageNotificationFromEvent(
+  event: EventEnvelopeV1,
+  actorId: string,
+  workspaceId: string,
+): WorkMessageNotification | undefined {
+  const { eventId, eventType, targetUserId } = event;
+  if (eventType !== "WORK_MESSAGE_NOTIFICATION" || !isSameId(targetUserId, actorId)) return undefined;
+  if (!isSameId(payloadString(event, "workspaceId"), workspaceId)) return undefined;
+  const [messageId, roomId, channel, title = "", body = ""] = [
+    "messageId",
+    "roomId",
+    "channel",
+    "title",
+    "body",
+  ].map((key) => payloadString(event, key));
+  return isUuid(messageId) && isUuid(roomId) && (channel === "GROUP" || channel === "DIRECT")
+    ? { eventId, messageId, roomId, channel, title, body }
+    : undefined;
+}
+
 interface GroupMessage {
   readonly id: string;
   readonly senderId?: string | undefined;

@@ -14,6 +14,7 @@ import type { DesktopFrame } from "../app/desktopFrame.ts";
 import { accountOf, scopeOf } from "../app/frameState.ts";
 import { deepLinkMessage, desktopTargetForDeepLink, isEntityLink } from "./deepLinks.ts";
 import { createTabNavigation } from "./navigation.ts";
+import { createNotificationOpener } from "./notificationOpen.ts";
 import { loadWorkspaceTabs } from "./startup.ts";
 import { shownRoute, shownTab, TabStore } from "./tabStore.ts";
 
@@ -49,6 +50,8 @@ export function createWorkspaceSession(frame: DesktopFrame, initial: SignedInWor
       readLocalWorkbenchFirstRunGuideStep(guideScope) === FIRST_COLLABORATION_STEP ? "my-work" : "previous",
   });
 
+  const openPendingNotification = createNotificationOpener(frame, store, navigation, translate);
+
   const pendingLinks = () => frame.state().pendingDeepLinks?.filter(isEntityLink) ?? [];
   const removeLinks = (links: readonly DeepLink[]) =>
     frame.change({
@@ -81,6 +84,7 @@ export function createWorkspaceSession(frame: DesktopFrame, initial: SignedInWor
       },
     });
     await openPendingLinks();
+    await openPendingNotification();
   }
 
   function closeTabOrWindow() {
@@ -104,6 +108,7 @@ export function createWorkspaceSession(frame: DesktopFrame, initial: SignedInWor
   function start(): () => void {
     const stops = [
       frame.subscribe(() => void openPendingLinks()),
+      frame.subscribe(() => void openPendingNotification()),
       shell.onCommand((command) => void commands[command]?.()),
       shell.onNavigationGesture((direction) => void store.navigateTabHistory(direction)),
     ];

@@ -18,7 +18,16 @@ export interface DesktopSystemNotification {
 
 /** The system keeps what notifications say, so texts that look like credentials are refused. */
 const CREDENTIAL =
-  /\bbearer\s+\S|(?:(?:access|refresh)[_-]?token|password|secret|api[_-]?key|authorization)\s*[:=]\s*\S/i;
+  /(?:\bbearer\s+|(?:(?:access|refresh)[_-]?token|password|secret|api[_-]?key|authorization)\s*[:=]\s*(?:(?:bearer|basic)\s+)?)(?:"[^"]*"|'[^']*'|\S+)/i;
+
+/** The text as the host accepts it: no control characters, no credentials, and cut between characters. */
+export const fitNotificationText = (text: string, maximum: number): string =>
+  text
+    .replace(/[^\P{Cc}\t\n\r]/gu, " ")
+    .replace(new RegExp(CREDENTIAL, "gi"), "••••")
+    .trim()
+    .slice(0, maximum)
+    .replace(/\p{Cs}$/u, "");
 
 function readText(payload: unknown, key: string, minimum: number, maximum: number): string {
   const text = readString(payload, key).trim();

@@ -1,6 +1,6 @@
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import { TRANSIENT_WORKBENCH_SESSION_STATES } from "@corvane/client-sdk/workbench/sessions.ts";
-import { provisionalWorkbenchSessionTitle } from "@corvane/client-sdk/workbench/titles.ts";
+import { workbenchSessionDisplayTitle } from "@corvane/client-sdk/workbench/titles.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
 import type { Preferences } from "./memory.ts";
 
@@ -9,8 +9,7 @@ const MAX_TITLE_LENGTH = 80;
 export const isActive = (session: LocalWorkbenchSession | undefined): boolean =>
   session !== undefined && TRANSIENT_WORKBENCH_SESSION_STATES.has(session.state);
 
-export const sessionTitle = ({ title, prompt }: LocalWorkbenchSession): string =>
-  title ?? provisionalWorkbenchSessionTitle(prompt);
+export const sessionTitle: (session: LocalWorkbenchSession) => string = workbenchSessionDisplayTitle;
 
 export const projectPathOf = ({ projectDirectory, directory }: LocalWorkbenchSession): string | undefined =>
   projectDirectory?.path ?? (directory.binding === "project" ? directory.path : undefined);

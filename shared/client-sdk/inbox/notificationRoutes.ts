@@ -1,0 +1,30 @@
+import { isIdentifier, isOneOf } from "../validation/values.ts";
+import type { InboxNotification } from "./types.ts";
+
+const TARGET_ROUTES = {
+  INBOX_ITEM: (id: string) => `/notifications?selected=${id}`,
+  WORK_ITEM: (id: string) => `/inbox?workItem=${id}`,
+  WORKBENCH_SESSION: (id: string) => `/work/${id}`,
+  KNOWLEDGE_DOCUMENT: (id: string) => `/knowledge/documents/${id}?collaboration=1`,
+  EXTERNAL_TODO: () => "/external-todos",
+  TODAY_COMPANION: () => "/home",
+};
+
+export const notificationTargetRoute = (type: keyof typeof TARGET_ROUTES, id: string): string =>
+  TARGET_ROUTES[type](encodeURIComponent(id));
+
+/** Only UUIDs are kept as `targetId`, so the context names the session. */
+export function notificationSessionId({ targetType, targetId, context }: InboxNotification) {
+  const id = context?.["sessionId"] ?? targetId;
+  return targetType === "WORKBENCH_SESSION" && isIdentifier(id) ? id : undefined;
+}
+
+/** The page that a notification is about, if there is one. */
+export function notificationRoute(item: InboxNotification): string | undefined {
+  const { targetType, targetId } = item;
+  const sessionId = notificationSessionId(item);
+  if (sessionId) return notificationTargetRoute("WORKBENCH_SESSION", sessionId);
+  return targetId && isOneOf(targetType, ["WORK_ITEM", "KNOWLEDGE_DOCUMENT", "EXTERNAL_TODO"])
+    ? notificationTargetRoute(targetType, targetId)
+    : undefined;
+}

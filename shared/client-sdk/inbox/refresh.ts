@@ -1,0 +1,56 @@
+const COALESCE_MS = 120;
+
+interface RefreshOptions {
+  readonly load: () => Promise<void>;
+  readonly isAvailable: () => boolean;
+  /** The interval of polling while there is no live connection, and of retries. */
+  readonly fallbackMs: number;
+}
+
+/** Runs one load at a time; whatever is requested during a load shares the next one. */
+export function createNotificationRefresh({ load, isAvailable, fallbackMs }: RefreshOptions) {
+  let disposed = false;
+  let live = false;
+  let last = Promise.resolve();
+  let queued = false;
+  let invalidation: ReturnType<typeof setTimeout> | undefined;
+  let fallback: ReturnType<typeof setTimeout> | undefined;
+
+  async function run(): Promise<void> {
+    queued = false;
+    clearTimeout(fallback);
+    if (disposed || !isAvailable()) return;
+    const failed = await load().then(
+      () => false,
+      () => true,
+    );
+    if (!disposed && (failed || !live)) fallback = setTimeout(() => void refresh(), fallbackMs);
+  }
+
+  function refresh(): Promise<void> {
+    if (!queued) last = last.then(run);
+    queued = true;
+    return last;
+  }
+
+  return {
+    refresh,
+    resume: () => void refresh(),
+    invalidate(): void {
+      invalidation ??= setTimeout(() => {
+        invalidation = undefined;
+        void refresh();
+      }, COALESCE_MS);
+    },
+    connection(online: boolean): void {
+      if (online === live) return;
+      live = online;
+      void refresh();
+    },
+    dispose(): void {
+      disposed = true;
+      clearTimeout(invalidation);
+      clearTimeout(fallback);
+    },
+  };
+}

@@ -1,0 +1,80 @@
+import type {
+  NotificationPage,
+  NotificationPageQuery,
+  NotificationSource,
+} from "@corvane/client-sdk/inbox/types.ts";
+import { useState } from "react";
+import { useConfirm } from "../components/overlays/useConfirm.tsx";
+import type { InvalidationSource } from "../data/invalidation.ts";
+import { useMutation } from "../data/useMutation.ts";
+import { useQuery } from "../data/useQuery.ts";
+import { useTranslate } from "../i18n/useTranslate.ts";
+
+type ItemAction = "markRead" | "archive" | "restore";
+type BulkAction = "markAllRead" | "archiveAll";
+
+export interface NotificationActions {
+  readonly loadPage: (query: NotificationPageQuery) => Promise<NotificationPage>;
+  readonly onChanged: InvalidationSource;
+  readonly change: (action: ItemAction, id: string) => Promise<unknown>;
+  readonly changeAll: (action: BulkAction) => Promise<unknown>;
+}
+
+interface Filter {
+  readonly view: "all" | "unread" | "subscriptions" | "archived";
+  readonly source: NotificationSource | "ALL";
+  readonly page: number;
+  readonly pageSize: number;
+}
+
+const toQuery = ({ view, source, page, pageSize }: Filter): NotificationPageQuery => ({
+  page,
+  pageSize,
+  unreadOnly: view === "unread",
+  ...(view === "subscriptions" && { kind: "SUBSCRIPTION" }),
+  ...(view === "archived" && { archivedOnly: true }),
+  ...(source !== "ALL" && { source }),
+});
+
+/** The state that the page and the panel have in common. */
+export function useNotificationCenter(actions: NotificationActions) {
+  const t = useTranslate();
+  const confirm = useConfirm();
+  const [filter, setFilter] = useState<Filter>({ view: "all", source: "ALL", page: 1, pageSize: 20 });
+  const query = useQuery({
+    key: ["notifications", filter],
+    async load() {
+      const loaded = await actions.loadPage(toQuery(filter));
+      // Reading or archiving may have emptied the last page.
+      const lastPage = Math.max(1, Math.ceil(loaded.total / filter.pageSize));
+      return loaded.page > lastPage ? actions.loadPage(toQuery({ ...filter, page: lastPage })) : loaded;
+    },
+    invalidateOn: [actions.onChanged],
+    keepPrevious: true,
+  });
+  const invalidates = [["notifications"]];
+  const one = useMutation(
+    ({ action, id }: { action: ItemAction; id: string }) => actions.change(action, id),
+    {
+      invalidates,
+      concurrent: true,
+    },
+  );
+  const all = useMutation(actions.changeAll, { invalidates });
+  return {
+    query,
+    filter,
+    setFilter: (change: Partial<Filter>) => setFilter({ ...filter, page: 1, ...change }),
+    change: (action: ItemAction, id: string) => one.run({ action, id }),
+    isChanging: (id: string) => one.pendingInputs.some((input) => input.id === id),
+    busy: all.isPending,
+    markAllRead: () => all.mutate("markAllRead"),
+    async archiveAll() {
+      const title = t("notificationCenter.archiveAll");
+      const description = t("notificationCenter.archiveAllHint");
+      if (await confirm({ title, description, confirmLabel: title })) all.mutate("archiveAll");
+    },
+  };
+}
+
+export type NotificationCenter = ReturnType<typeof useNotificationCenter>;

@@ -1,0 +1,66 @@
+import {
+  notificationRoute,
+  notificationSessionId,
+  notificationTargetRoute,
+} from "@corvane/client-sdk/inbox/notificationRoutes.ts";
+import type { InboxNotification } from "@corvane/client-sdk/inbox/types.ts";
+import { workbenchNotificationChanged } from "@corvane/client-sdk/realtime/events.ts";
+import {
+  ProductNotificationCenter,
+  ProductNotificationPanel,
+} from "@corvane/product-ui/inbox/ProductNotificationCenter.tsx";
+import type { NotificationActions } from "@corvane/product-ui/inbox/useNotificationCenter.ts";
+import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
+import { onWorkspaceEvents } from "../realtime/invalidation.ts";
+import { useNavigation, useRoute } from "../shell/context.ts";
+import { announceUnreadCount } from "./windowEvents.ts";
+
+function useNotificationActions(): NotificationActions {
+  const { inbox } = useBridge();
+  const { actorId } = useAccount();
+  const { id } = useWorkspace();
+  return {
+    loadPage: (query) => inbox.listNotificationsPage(id, query),
+    onChanged: onWorkspaceEvents(id, (event) => workbenchNotificationChanged(event, id, actorId)),
+    change: (action, itemId) => announceUnreadCount(id, inbox[action](id, [itemId])),
+    changeAll: (action) => announceUnreadCount(id, inbox[action](id)),
+  };
+}
+
+/** A notification without a page of its own opens in the centre. */
+function useOpenNotification(): (item: InboxNotification) => void {
+  const { navigate, navigateWorkbenchSession } = useNavigation();
+  return (item) => {
+    const sessionId = notificationSessionId(item);
+    if (sessionId) void navigateWorkbenchSession(sessionId);
+    else void navigate(notificationRoute(item) ?? notificationTargetRoute("INBOX_ITEM", item.id));
+  };
+}
+
+export function NotificationCenterPage() {
+  return (
+    <ProductNotificationCenter
+      actions={useNotificationActions()}
+      selectedId={useRoute().query.get("selected") ?? undefined}
+      onOpen={useOpenNotification()}
+    />
+  );
+}
+
+export function NotificationCenterPanel({ onClose }: { readonly onClose: () => void }) {
+  const { navigate } = useNavigation();
+  const open = useOpenNotification();
+  return (
+    <ProductNotificationPanel
+      actions={useNotificationActions()}
+      onOpen={(item) => {
+        onClose();
+        open(item);
+      }}
+      onExpand={() => {
+        onClose();
+        void navigate("/notifications");
+      }}
+    />
+  );
+}

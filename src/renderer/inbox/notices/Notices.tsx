@@ -1,0 +1,98 @@
+import { notificationSessionId } from "@corvane/client-sdk/inbox/notificationRoutes.ts";
+import type { InboxNotification } from "@corvane/client-sdk/inbox/types.ts";
+import { workbenchSessionIdFromRoute } from "@corvane/client-sdk/navigation/routes.ts";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import {
+  isNotificationTargetVisible,
+  subscribeAttentionRegained,
+} from "@corvane/product-ui/inbox/attention.ts";
+import { use, useEffect, useEffectEvent, useState } from "react";
+import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
+import { onWorkspaceEvents } from "../../realtime/invalidation.ts";
+import { useShell, useShellState } from "../../shell/context.ts";
+import { SetUnreadCompletions } from "../TaskCompletionProvider.tsx";
+import { announceUnreadCount } from "../windowEvents.ts";
+import { ignore } from "./context.ts";
+import { startNotices } from "./startNotices.ts";
+import { workItemIdOfRoute } from "./taskCompletions.ts";
+
+/** Long enough for a page to render, and for a tab that is only passed through not to count. */
+const SEEN_AFTER_MS = 600;
+
+/** Calls `onSeen` once the user has had `news` and the active route before their eyes. */
+function useSeen(news: readonly unknown[] | undefined, onSeen: () => void): void {
+  const { activeRoute } = useShellState();
+  const check = useEffectEvent(
+    () => document.visibilityState === "visible" && document.hasFocus() && onSeen(),
+  );
+  useEffect(() => {
+    if (!news?.length) return undefined;
+    const timer = setTimeout(() => check(), SEEN_AFTER_MS);
+    const unsubscribe = subscribeAttentionRegained(window, document, () => check());
+    return () => {
+      clearTimeout(timer);
+      unsubscribe();
+    };
+  }, [news, activeRoute]);
+}
+
+function useUnreadCompletions(): void {
+  const { workItems } = useBridge();
+  const { id } = useWorkspace();
+  const shownId = workItemIdOfRoute(useShellState().activeRoute);
+  const publish = use(SetUnreadCompletions);
+  const { data, refetch } = useQuery({
+    key: ["taskCompletions"],
+    load: async () =>
+      (await workItems.listTaskCompletionAttention(id)).map(({ workItemId }) => workItemId.toLowerCase()),
+    invalidateOn: [onWorkspaceEvents(id, ["task_completion_notification"])],
+  });
+  useEffect(() => publish(new Set(data)), [data, publish]);
+  useSeen(data, () => {
+    if (shownId && data?.includes(shownId))
+      workItems.markTaskCompletionAttentionViewed(id, shownId).then(refetch, ignore);
+  });
+}
+
+/** System notices and unread counts. What the user is looking at counts as read. */
+export function Notices() {
+  const t = useTranslate();
+  const locale = useLocale();
+  const bridge = useBridge();
+  const { actorId } = useAccount();
+  const { id: workspaceId, slug: workspaceSlug } = useWorkspace();
+  const { activeRoute } = useShellState();
+  const { setBadge } = useShell();
+  const [unread, setUnread] = useState<readonly InboxNotification[]>();
+
+  const current = useEffectEvent(() => ({ t, locale, workspaceSlug, activeRoute }));
+  const showCount = useEffectEvent((count: number) => {
+    setBadge("inbox", count);
+    setBadge("notifications", count);
+  });
+  useEffect(() => {
+    const controller = new AbortController();
+    const { signal } = controller;
+    startNotices(
+      { bridge, actorId, workspaceId, startedAt: Date.now(), signal, current: () => current() },
+      { onCount: (count) => showCount(count), onItems: setUnread },
+    );
+    return () => {
+      controller.abort();
+      bridge.shell.setUnreadBadge(0).catch(ignore);
+    };
+  }, [bridge, actorId, workspaceId]);
+
+  useSeen(unread, () => {
+    const sessionId = workbenchSessionIdFromRoute(activeRoute ?? "/");
+    const isShown = (item: InboxNotification) =>
+      (sessionId !== undefined && notificationSessionId(item) === sessionId) ||
+      isNotificationTargetVisible(item, workspaceId);
+    const ids = unread?.filter(isShown).map(({ id }) => id) ?? [];
+    if (ids.length > 0)
+      announceUnreadCount(workspaceId, bridge.inbox.markRead(workspaceId, ids)).catch(ignore);
+  });
+  useUnreadCompletions();
+  return undefined;
+}

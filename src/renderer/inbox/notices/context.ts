@@ -1,0 +1,57 @@
+import type { NotificationKind } from "@corvane/client-sdk/inbox/types.ts";
+import type { Translate } from "@corvane/localization";
+import type { Locale } from "@corvane/localization/locales.ts";
+import type { DesktopBridgeApi } from "../../../bridge/api.ts";
+import { fitNotificationText, type DesktopSystemNotification } from "../../../shared/notifications/types.ts";
+
+/** What the notice loops of one account and workspace share. */
+export interface NoticeContext {
+  readonly bridge: DesktopBridgeApi;
+  readonly actorId: string;
+  readonly workspaceId: string;
+  /** Nothing older is announced. */
+  readonly startedAt: number;
+  /** Aborted when the window leaves the workspace. */
+  readonly signal: AbortSignal;
+  /** What may change while the loops run. */
+  readonly current: () => {
+    readonly t: Translate;
+    readonly locale: Locale;
+    readonly workspaceSlug: string;
+    readonly activeRoute: string | undefined;
+  };
+}
+
+export const ignore = () => undefined;
+
+/** Read anew for every notice. Undefined while system notifications are switched off or not permitted. */
+export async function loadNoticePreferences({ bridge, workspaceId }: NoticeContext) {
+  const [preferences, { nativeNotifications }, { state }] = await Promise.all([
+    bridge.inbox.getPreferences(workspaceId),
+    bridge.productSettings.getPersonalPreferences(workspaceId),
+    bridge.shell.notificationPermission(),
+  ]);
+  return nativeNotifications && state !== "denied" && state !== "unsupported" ? preferences : undefined;
+}
+
+export async function isNoticeEnabled(context: NoticeContext, kind: NotificationKind): Promise<boolean> {
+  const channels = (await loadNoticePreferences(context))?.enabledChannels[kind] ?? [];
+  return channels.includes("IN_APP") || channels.includes("DESKTOP");
+}
+
+/** Brings the Markdown parser along, so it loads with the first notice. */
+export const loadDisplayText = async () =>
+  (await import("@corvane/client-sdk/inbox/notificationText.ts")).notificationDisplayText;
+
+export async function showNotice(
+  { bridge, signal, current }: NoticeContext,
+  notice: Omit<DesktopSystemNotification, "workspaceSlug">,
+): Promise<void> {
+  if (signal.aborted) return;
+  await bridge.shell.showNotification({
+    ...notice,
+    workspaceSlug: current().workspaceSlug,
+    title: fitNotificationText(notice.title, 120) || notice.categoryLabel,
+    body: fitNotificationText(notice.body, 1000),
+  });
+}

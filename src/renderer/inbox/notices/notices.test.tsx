@@ -1,0 +1,190 @@
+import {
+  byNotificationKind,
+  type InboxNotification,
+  type NotificationChannel,
+} from "@corvane/client-sdk/inbox/types.ts";
+import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
+import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
+import { createTranslator } from "@corvane/localization";
+import { expect, onTestFinished, test, vi } from "vitest";
+import {
+  readDesktopSystemNotification,
+  type DesktopSystemNotification,
+} from "../../../shared/notifications/types.ts";
+import { fakeBridge } from "../../testing/fakeBridge.ts";
+import { NOTIFICATION_READ_EVENT } from "../windowEvents.ts";
+import { createChatNotices } from "./chatMessages.ts";
+import type { NoticeContext } from "./context.ts";
+import { createTaskCompletionNotices } from "./taskCompletions.ts";
+import { watchUnread } from "./unread.ts";
+import { watchWorkbench } from "./workbench.ts";
+
+const uuid = () => crypto.randomUUID();
+const [workspaceId, actorId] = [uuid(), uuid()];
+const at = (seconds: number) => new Date(seconds * 1000).toISOString();
+
+function setUp(fakes: Parameters<typeof fakeBridge>[0] = {}, channels: NotificationChannel[] = ["DESKTOP"]) {
+  const shown: DesktopSystemNotification[] = [];
+  const { bridge, emit } = fakeBridge({
+    ...fakes,
+    inbox: {
+      ...fakes.inbox,
+      getPreferences: () => ({ enabledChannels: byNotificationKind(() => channels) }),
+    },
+    productSettings: { getPersonalPreferences: () => ({ nativeNotifications: true }) },
+    shell: {
+      notificationPermission: () => ({ state: "granted" }),
+      showNotification: (notice) => void shown.push(readDesktopSystemNotification(notice)),
+    },
+  });
+  const controller = new AbortController();
+  const focus = vi.spyOn(document, "hasFocus").mockReturnValue(false);
+  onTestFinished(() => (controller.abort(), focus.mockRestore()));
+  const view = {
+    t: createTranslator("en-US"),
+    locale: "en-US",
+    workspaceSlug: "acme",
+    activeRoute: "/",
+  } as const;
+  const context: NoticeContext = {
+    bridge,
+    workspaceId,
+    actorId,
+    startedAt: 10_000,
+    signal: controller.signal,
+    current: () => view,
+  };
+  const expectShown = (field: "title" | "body", texts: unknown[]) =>
+    vi.waitFor(() => expect(shown.map((notice) => notice[field])).toEqual(texts), 10_000);
+  return { context, bridge, emit, shown, focus, expectShown };
+}
+
+const event = (aggregateType: string, eventType: string, seconds: number, payload: object) =>
+  ({
+    eventId: uuid(),
+    aggregateId: uuid(),
+    aggregateType,
+    eventType,
+    targetUserId: actorId,
+    occurredAt: at(seconds),
+    payload: { workspaceId, ...payload },
+  }) as unknown as EventEnvelopeV1;
+
+test("the workbench announces new permission requests and completions, in a form that the host accepts", async () => {
+  const sessions = new Map<string, object>([
+    ["old", { state: "running", title: "Old" }],
+    ["pet", { state: "running", experience: "digital-companion" }],
+  ]);
+  const baseline = Promise.withResolvers<void>();
+  const request = (title: string) => ({ requestId: title, toolCall: { title } });
+  const pending: Record<string, ReturnType<typeof request>[]> = { old: [request("from before")] };
+  const { context, bridge, emit, shown, expectShown } = setUp({
+    workbench: {
+      list: () => baseline.promise.then(() => [...sessions].map(([id, session]) => ({ id, ...session }))),
+      permissions: (id) => pending[id] ?? [],
+    },
+  });
+  const change = (sessionId: string, sessionState?: WorkbenchSessionState, owner: string = actorId) =>
+    emit(bridge.workbench.onChanged, {
+      workspaceId,
+      sessionId,
+      sessionState,
+      ownerScope: { tenantId: "t", workspaceId, actorId: owner },
+      areas: [sessionState ? "session" : "permissions"],
+    });
+  watchWorkbench(context);
+  await change("pet", "completed");
+  await change("old", "completed", "somebody else");
+  await change("old");
+  baseline.resolve();
+  // That change came during the start, so what was pending counts as news.
+  await expectShown("body", [expect.stringContaining("from before")]);
+
+  sessions.set("new", { state: "running", title: "😀".repeat(100) });
+  pending["new"] = [request("curl -H 'Authorization: Bearer abc' example.com")];
+  await change("old");
+  await change("new", "running");
+  await change("new");
+  await change("new", "completed");
+  await change("new", "completed_degraded");
+  await change("old", "completed");
+  await expectShown("title", ["Old", "😀".repeat(60), "😀".repeat(60), "Old"]);
+  expect(shown[1]?.body).toMatch(/\ncurl -H '•••• example.com$/);
+  expect(shown[2]).toMatchObject({
+    body: "Task completed",
+    target: { type: "WORKBENCH_SESSION", id: "new" },
+  });
+});
+
+test("a task's completion is announced unless it is old, superseded or invalidated, or the window has the focus", async () => {
+  const { context, focus, expectShown } = setUp({
+    workItems: { get: (_, id) => ({ identifier: "A-1", title: id }) },
+  });
+  const handle = createTaskCompletionNotices(context);
+  const complete = (seconds = 20, workItemId = uuid()) => {
+    const completion = event("task_completion_notification", "TASK_COMPLETION_NOTIFICATION", seconds, {
+      workItemId,
+    });
+    handle(completion);
+    return { workItemId, completionEventId: completion.eventId };
+  };
+  complete(5);
+  handle(event("execution", "EXECUTION_STARTED", 21, complete()));
+  handle(event("task_completion_notification", "TASK_COMPLETION_NOTIFICATION_INVALIDATED", 21, complete()));
+  focus.mockReturnValueOnce(true);
+  complete();
+  await expectShown("body", [complete().workItemId]);
+});
+
+test("a chat message that arrives by both routes is announced once", async () => {
+  const { context, expectShown } = setUp();
+  const messageId = uuid();
+  const added = event("group_chat", "GROUPCHAT_MESSAGE_ADDED", 20, { messageId });
+  const roomId = added.aggregateId;
+  const handle = createChatNotices(context, async () => ({
+    messages: [{ id: messageId, content: "**Lunch?**" }],
+    rooms: [{ id: roomId, kind: "GROUP", title: "Team" }],
+  }));
+  const direct = (id: string, body: string) =>
+    event("work_message", "WORK_MESSAGE_NOTIFICATION", 20, {
+      messageId: id,
+      roomId,
+      channel: "GROUP",
+      title: "Team",
+      body,
+    });
+  handle(added);
+  await expectShown("body", ["Lunch?"]);
+  handle(direct(messageId.toUpperCase(), "Lunch?"));
+  handle(direct(uuid(), "Yes"));
+  await expectShown("body", ["Lunch?", "Yes"]);
+});
+
+test("inbox news is announced once, and a reported read wins over a load under way", async () => {
+  const item = (title: string, seconds: number, id: string = uuid()) =>
+    ({
+      id,
+      sourceEventId: uuid(),
+      kind: "MENTION",
+      title,
+      body: "",
+      occurredAt: at(seconds),
+    }) as InboxNotification;
+  const items = [item("waiting at the start", 20)];
+  let duringLoad = () => {};
+  const listNotificationsPage = () => (duringLoad(), { items: [...items], unreadCount: items.length });
+  const { context, expectShown } = setUp({ inbox: { listNotificationsPage } });
+  const counts: number[] = [];
+  const unread = watchUnread(context, { onCount: (count) => counts.push(count), onItems() {} });
+  await unread.refresh();
+  items.push(item("refused by the host", 30, "no uuid"), item("**news**", 30));
+  await unread.refresh();
+  await unread.refresh();
+  await expectShown("title", ["news"]);
+
+  const report = (detail: object) => void dispatchEvent(new CustomEvent(NOTIFICATION_READ_EVENT, { detail }));
+  report({ workspaceId: "another", unreadCount: 9 });
+  duringLoad = () => report({ workspaceId, unreadCount: 0 });
+  await unread.refresh();
+  expect(counts).toEqual([1, 3, 3, 0]);
+});

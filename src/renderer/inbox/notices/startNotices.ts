@@ -1,0 +1,48 @@
+import {
+  payloadString,
+  shouldRefreshMyWorkFromRealtime,
+  workbenchNotificationChanged,
+} from "@corvane/client-sdk/realtime/events.ts";
+import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
+import { isRealtimeLive, subscribeDesktopWorkspace } from "../../realtime/subscriptions.ts";
+import { NOTIFICATION_ARRIVED_EVENT } from "../windowEvents.ts";
+import { createChatNotices } from "./chatMessages.ts";
+import type { NoticeContext } from "./context.ts";
+import { createTaskCompletionNotices } from "./taskCompletions.ts";
+import { watchUnread, type UnreadListener } from "./unread.ts";
+import { watchWorkbench } from "./workbench.ts";
+
+const isExternalTodoUpdate = (event: EventEnvelopeV1, workspaceId: string) =>
+  event.aggregateType === "external_todo" &&
+  event.eventType === "EXTERNAL_TODO_UPDATED" &&
+  payloadString(event, "workspaceId") === workspaceId;
+
+/** The bridge has no group chats yet. */
+const loadGroupChat = () => Promise.reject(new Error("IPC_CAPABILITY_UNAVAILABLE"));
+
+/** Runs every notice loop of a workspace, on one subscription, until the context's signal aborts. */
+export function startNotices(context: NoticeContext, listener: UnreadListener): void {
+  const { workspaceId, actorId, signal, current } = context;
+  const unread = watchUnread(context, listener);
+  const handlers = [createTaskCompletionNotices(context), createChatNotices(context, loadGroupChat)];
+  watchWorkbench(context);
+  const unsubscribe = subscribeDesktopWorkspace({
+    workspaceId,
+    onEvent(event) {
+      for (const handle of handlers) handle(event);
+      if (workbenchNotificationChanged(event, workspaceId, actorId)) {
+        const detail = { workspaceSlug: current().workspaceSlug };
+        dispatchEvent(new CustomEvent(NOTIFICATION_ARRIVED_EVENT, { detail }));
+        unread.invalidate();
+      } else if (
+        shouldRefreshMyWorkFromRealtime(event, workspaceId) ||
+        isExternalTodoUpdate(event, workspaceId)
+      ) {
+        unread.invalidate();
+      }
+    },
+    onGap: unread.resume,
+    onState: (state) => unread.connection(isRealtimeLive(state)),
+  });
+  signal.addEventListener("abort", unsubscribe);
+}

@@ -1,0 +1,122 @@
+import type {
+  StoredWorkbenchSession,
+  WorkbenchSessionState,
+} from "@corvane/client-sdk/workbench/sessions.ts";
+import { workbenchSessionDisplayTitle } from "@corvane/client-sdk/workbench/titles.ts";
+import type { WorkbenchChangeNotification } from "../../../shared/workbench/notifications.ts";
+import { ignore, isNoticeEnabled, loadDisplayText, showNotice, type NoticeContext } from "./context.ts";
+
+const COMPLETED_STATES: ReadonlySet<WorkbenchSessionState> = new Set(["completed", "completed_degraded"]);
+const MAX_TITLE_LENGTH = 120;
+
+export const shouldNotifyWorkbenchCompletion = (
+  previous: WorkbenchSessionState | undefined,
+  current: WorkbenchSessionState,
+  observedDuringInitialization = false,
+): boolean =>
+  COMPLETED_STATES.has(current) &&
+  (observedDuringInitialization || (previous !== undefined && !COMPLETED_STATES.has(previous)));
+
+export const newWorkbenchPermissionRequests = <Request extends { readonly requestId: string }>(
+  previousIds: ReadonlySet<string> | undefined,
+  current: readonly Request[],
+  observedDuringInitialization = false,
+): Request[] =>
+  current.filter(({ requestId }) => observedDuringInitialization || previousIds?.has(requestId) === false);
+
+export function workbenchNotificationSessionTitle(session: StoredWorkbenchSession): string {
+  const title = Array.from(workbenchSessionDisplayTitle(session));
+  return title.length > MAX_TITLE_LENGTH
+    ? `${title.slice(0, MAX_TITLE_LENGTH - 1).join("")}…`
+    : title.join("");
+}
+
+const hasEnded = (state: WorkbenchSessionState) =>
+  COMPLETED_STATES.has(state) || state === "cancelled" || state === "failed";
+
+/** Announces the user's sessions that complete or ask for a permission. */
+export function watchWorkbench(context: NoticeContext): void {
+  const { bridge, workspaceId, actorId, signal, current } = context;
+  const { workbench } = bridge;
+  const sessions = new Map<string, StoredWorkbenchSession>();
+  const states = new Map<string, WorkbenchSessionState>();
+  const requestIds = new Map<string, ReadonlySet<string>>();
+  /** Sessions that were under way at the start. Any other has no requests from before. */
+  let underWay: ReadonlySet<string> | undefined;
+  const seenDuringStart = { session: new Set<string>(), permissions: new Set<string>() };
+  let started = false;
+
+  async function list(sessionId?: string): Promise<void> {
+    for (const session of await workbench.list(workspaceId, sessionId)) {
+      if (session.experience !== "digital-companion") sessions.set(session.id, session);
+    }
+  }
+
+  async function readRequests(sessionId: string) {
+    const requests = await workbench.permissions(sessionId);
+    requestIds.set(sessionId, new Set(requests.map(({ requestId }) => requestId)));
+    return requests;
+  }
+
+  async function readBaseline(): Promise<void> {
+    await list();
+    for (const { id, state } of sessions.values()) states.set(id, state);
+    underWay = new Set([...sessions.values()].filter(({ state }) => !hasEnded(state)).map(({ id }) => id));
+    await Promise.allSettled([...underWay].map(readRequests));
+  }
+
+  async function notify(session: StoredWorkbenchSession, text: string, detail?: string): Promise<void> {
+    if (!(await isNoticeEnabled(context, "EXECUTION"))) return;
+    await showNotice(context, {
+      notificationId: crypto.randomUUID(),
+      kind: "EXECUTION",
+      categoryLabel: current().t("settings.notifications.executionCategory"),
+      title: workbenchNotificationSessionTitle(session),
+      body: detail ? `${text}\n${(await loadDisplayText())(detail)}` : text,
+      target: { type: "WORKBENCH_SESSION", id: session.id },
+    });
+  }
+
+  async function process(change: WorkbenchChangeNotification, duringStart: boolean): Promise<void> {
+    const { sessionId, areas } = change;
+    if (signal.aborted) return;
+    if (!sessions.has(sessionId) || areas.includes("session")) await list(sessionId);
+    const session = sessions.get(sessionId);
+    if (!session) return;
+    const { t } = current();
+    const isFirstDuringStart = (seen: Set<string>) =>
+      duringStart && !seen.has(sessionId) && !!seen.add(sessionId);
+
+    if (areas.includes("session")) {
+      const state = change.sessionState ?? session.state;
+      const previous = states.get(sessionId);
+      states.set(sessionId, state);
+      if (shouldNotifyWorkbenchCompletion(previous, state, isFirstDuringStart(seenDuringStart.session))) {
+        const text = t(
+          `desktop.workbench.state.${state === "completed" ? "completed" : "completedDegraded"}`,
+        );
+        await notify(session, text).catch(ignore);
+      }
+    }
+    if (areas.includes("permissions")) {
+      const known =
+        requestIds.get(sessionId) ?? (underWay?.has(sessionId) === false ? new Set<string>() : undefined);
+      const requests = await readRequests(sessionId);
+      const first = isFirstDuringStart(seenDuringStart.permissions);
+      for (const { toolCall } of newWorkbenchPermissionRequests(known, requests, first)) {
+        await notify(session, t("desktop.workbench.permission.title"), toolCall.title).catch(ignore);
+      }
+    }
+  }
+
+  const unsubscribe = workbench.onChanged((change) => {
+    if (change.workspaceId !== workspaceId || change.ownerScope?.actorId !== actorId) return;
+    if (!change.areas.includes("session") && !change.areas.includes("permissions")) return;
+    const duringStart = !started;
+    queue = queue.then(() => process(change, duringStart)).catch(ignore);
+  });
+  signal.addEventListener("abort", unsubscribe);
+  let queue: Promise<unknown> = readBaseline()
+    .catch(ignore)
+    .then(() => (started = true));
+}

@@ -1,0 +1,41 @@
+import { notifier } from "../platform/control-plane/notifications/services.ts";
+import { journey } from "./support/journey.ts";
+
+journey("a notification is counted, opened from the panel, archived and restored", async ({ app }) => {
+  const { page } = app;
+  const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
+  const notify = (title: string) =>
+    app.plane.service(notifier).notify({
+      workspaceId: app.workspace.id,
+      recipientIds: [app.actorId],
+      kind: "MENTION",
+      source: "CHAT",
+      title,
+      body: `About the **${title}**`,
+    });
+  notify("budget");
+  notify("roadmap");
+
+  await button("通知 · 2 条未读").click();
+  await page
+    .getByRole("dialog")
+    .getByRole("button", { name: /^budget/ })
+    .click();
+  const detail = page.getByRole("article");
+  await detail.getByText("About the budget").waitFor();
+  await button("通知 · 1 条未读").waitFor();
+
+  await detail.getByRole("button", { name: "归档" }).click();
+  await button(/^budget/).waitFor({ state: "detached" });
+  await page.getByRole("radio", { name: "已归档" }).click();
+  await button(/^budget/).click();
+  await detail.getByRole("button", { name: "恢复" }).click();
+  await page.getByText("暂无通知").waitFor();
+
+  await page.getByRole("radio", { name: "未读" }).click();
+  notify("hiring");
+  await button(/^hiring/).waitFor();
+  await button("全部标为已读").click();
+  await page.getByText("没有未读通知").waitFor();
+  await button(/^通知 ·/).waitFor({ state: "detached" });
+});
