@@ -16,14 +16,14 @@ journey("a notification is counted, opened from the panel, archived and restored
   notify("budget");
   notify("roadmap");
 
-  await button("通知 · 2 条未读").click();
+  await button("2 通知").click();
   await page
     .getByRole("dialog")
     .getByRole("button", { name: /^budget/ })
     .click();
   const detail = page.getByRole("article");
   await detail.getByText("About the budget").waitFor();
-  await button("通知 · 1 条未读").waitFor();
+  await button("1 通知").waitFor();
 
   await detail.getByRole("button", { name: "归档" }).click();
   await button(/^budget/).waitFor({ state: "detached" });
@@ -37,5 +37,5 @@ journey("a notification is counted, opened from the panel, archived and restored
   await button(/^hiring/).waitFor();
   await button("全部标为已读").click();
   await page.getByText("没有未读通知").waitFor();
-  await button(/^通知 ·/).waitFor({ state: "detached" });
+  await button(/^\d+ 通知$/).waitFor({ state: "detached" });
 });

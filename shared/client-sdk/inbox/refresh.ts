@@ -2,6 +2,7 @@ const COALESCE_MS = 120;
 
 interface RefreshOptions {
   readonly load: () => Promise<void>;
+  /** Only gates polling: a control plane on this computer is reachable without a network. */
   readonly isAvailable: () => boolean;
   /** The interval of polling while there is no live connection, and of retries. */
   readonly fallbackMs: number;
@@ -19,12 +20,13 @@ export function createNotificationRefresh({ load, isAvailable, fallbackMs }: Ref
   async function run(): Promise<void> {
     queued = false;
     clearTimeout(fallback);
-    if (disposed || !isAvailable()) return;
+    if (disposed) return;
     const failed = await load().then(
       () => false,
       () => true,
     );
-    if (!disposed && (failed || !live)) fallback = setTimeout(() => void refresh(), fallbackMs);
+    if (!disposed && isAvailable() && (failed || !live))
+      fallback = setTimeout(() => void refresh(), fallbackMs);
   }
 
   function refresh(): Promise<void> {

@@ -52,7 +52,7 @@ export function useNotificationCenter(actions: NotificationActions) {
     invalidateOn: [actions.onChanged],
     keepPrevious: true,
   });
-  const invalidates = [["notifications"]];
+  const invalidates = [["notifications"]] as const;
   const one = useMutation(
     ({ action, id }: { action: ItemAction; id: string }) => actions.change(action, id),
     {

@@ -19,11 +19,7 @@ export function NotificationButton() {
   return (
     <Popover open={open} onOpenChange={setOpen}>
       <PopoverTrigger>
-        <RailButton
-          icon={Bell}
-          label={count ? `${title} · ${t("notificationCenter.unreadCount", { count })}` : title}
-          count={count}
-        />
+        <RailButton icon={Bell} label={title} count={count} />
       </PopoverTrigger>
       <PopoverContent
         aria-label={title}

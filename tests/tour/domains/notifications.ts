@@ -39,7 +39,7 @@ const tour: Tour = async ({ plane, workspace, actorId }) => {
       name: "panel",
       route,
       async prepare(page) {
-        await page.getByRole("button", { name: /^(通知|Notifications) ·/ }).click();
+        await page.getByRole("button", { name: /^\d+ (通知|Notifications)$/ }).click();
         await page.getByRole("dialog").getByRole("listitem").first().waitFor();
       },
     },
