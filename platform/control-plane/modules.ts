@@ -41,6 +41,7 @@ export { projects } from "./projects/projects.ts";
 export { realtime } from "./realtime/realtime.ts";
 export { runnerDevices } from "./runtimeIdentity/runnerDevices.ts";
 export { runtimeIdentity } from "./runtimeIdentity/runtimeIdentity.ts";
+export { runtimes } from "./runtimes/runtimes.ts";
 export { builtinSkills } from "./skills/builtinSkills.ts";
 export { skillHub } from "./skills/hub.ts";
 export { skills } from "./skills/skills.ts";

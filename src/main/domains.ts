@@ -2,6 +2,7 @@
 export { agentsRows } from "./agents/requests.ts";
 export { conversationShareRows } from "./conversationShares/requests.ts";
 export { projectsRows } from "./projects/requests.ts";
+export { runtimesRows } from "./runtimes/requests.ts";
 export { skillsRows } from "./skills/requests.ts";
 export { workItemsRows } from "./workItems/requests.ts";
 export { cloudSandboxRows } from "./workbench/cloudRequests.ts";

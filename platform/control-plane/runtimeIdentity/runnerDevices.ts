@@ -9,6 +9,7 @@ import { appendEvent } from "../events/eventLog.ts";
 import { longPoll } from "../events/longPoll.ts";
 import { newId } from "../ids.ts";
 import { ApiError, controlPlaneModule, type WorkspaceCaller } from "../module.ts";
+import { listRuntimes } from "../runtimes/store.ts";
 import { authenticateRunner } from "./authenticateRunner.ts";
 import { runtimeRegistry, type RuntimeRegistration } from "./services.ts";
 
@@ -107,11 +108,11 @@ export const runnerDevices = controlPlaneModule({
     }
 
     return {
-      listRunnerDevicesV1: ({ workspaceId, actorId }) =>
-        plane
-          .service(runtimeRegistry)
-          .list(workspaceId)
-          .map((runtime) => runnerDeviceOf(runtime, actorId)),
+      listRunnerDevicesV1: (caller) =>
+        listRuntimes(plane, caller).flatMap(({ id, remark }) => {
+          const runtime = plane.service(runtimeRegistry).latest(id);
+          return runtime ? { ...runnerDeviceOf(runtime, caller.actorId), remark } : [];
+        }),
 
       requestRuntimeLocalSkillListV1: (caller, _tenantId, _workspaceId, runtimeId, asked) =>
         open(ownRuntime(caller, runtimeId), asked),

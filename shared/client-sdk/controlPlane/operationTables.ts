@@ -31,6 +31,7 @@ export { projectOperations } from "./operations/projects.ts";
 export { realtimeOperations } from "./operations/realtime.ts";
 export { runnerDeviceOperations } from "./operations/runnerDevices.ts";
 export { logicalRuntimeOperations } from "./operations/runtimeIdentity.ts";
+export { runtimeOperations } from "./operations/runtimes.ts";
 export { workCollaborationOperations, workDelegationOperations } from "./operations/workCollaboration.ts";
 export { workItemOperations } from "./operations/workItems.ts";
 export { skillHubOperations, skillOperations } from "./operations/skills.ts";

@@ -286,4 +286,10 @@ export const settingsAccountMessages = defineMessages({
     "使用中のツールはすぐにアクセスできなくなります。",
     "이를 사용하는 도구는 즉시 접근할 수 없게 됩니다.",
   ],
+  "settings.status.saveFailed": [
+    "保存失败，请重试。",
+    "Couldn't save. Try again.",
+    "保存できませんでした。もう一度お試しください。",
+    "저장하지 못했습니다. 다시 시도하세요.",
+  ],
 });

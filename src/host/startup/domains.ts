@@ -15,6 +15,7 @@ export { modelProviders } from "../modelProviders/start.ts";
 export { navigation } from "../navigation/start.ts";
 export { productSettings } from "../productSettings/start.ts";
 export { projects } from "../projects/start.ts";
+export { runtimes } from "../runtimes/start.ts";
 export { skills } from "../skills/start.ts";
 export { tabs } from "../tabs/start.ts";
 export { workItems } from "../workItems/start.ts";

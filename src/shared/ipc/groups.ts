@@ -2,6 +2,7 @@
 export { agentsRequests } from "../agents/requests.ts";
 export { conversationShareRequests } from "../conversationShares/requests.ts";
 export { projectsRequests } from "../projects/requests.ts";
+export { runtimesRequests } from "../runtimes/requests.ts";
 export { appRequests } from "../shell/appRequests.ts";
 export { skillsRequests } from "../skills/requests.ts";
 export { workItemsRequests } from "../workItems/requests.ts";

@@ -1,0 +1,129 @@
+import type { DetectedTool, RunnerDevice } from "../controlPlane/operations/runnerDevices.ts";
+
+export const RUNTIME_VISIBILITIES = ["PRIVATE", "WORKSPACE"] as const;
+export type RuntimeVisibility = (typeof RUNTIME_VISIBILITIES)[number];
+
+export const runtimeDeletionModes = ["REFUSE_REFERENCES", "ARCHIVE_REFERENCES", "DELETE_REFERENCES"] as const;
+export type RuntimeDeletionMode = (typeof runtimeDeletionModes)[number];
+
+export const MAX_RUNTIME_REMARK_LENGTH = 120;
+export const MAX_CLOUD_SLOTS = 1024;
+export const TARGET_VERSION_PATTERN = /^v?\d+\.\d+\.\d+(?:[-+][A-Za-z0-9.-]+)?$/;
+export const USAGE_TIME_ZONE = "Asia/Shanghai";
+
+/** The longest allowed text of each field, in the order of the checks. */
+export const CLOUD_RUNTIME_TEXTS = [
+  ["fleetName", 120],
+  ["nodeName", 120],
+  ["provider", 80],
+  ["region", 120],
+  ["providerNodeReference", 240],
+] as const;
+
+export type CloudRuntimeInput = Readonly<Record<(typeof CLOUD_RUNTIME_TEXTS)[number][0], string>> & {
+  readonly slots: number;
+};
+
+export interface RuntimeView {
+  readonly id: string;
+  readonly tenantId: string;
+  readonly workspaceId: string;
+  readonly ownerActorId: string;
+  readonly name: string;
+  readonly remark: string;
+  readonly visibility: RuntimeVisibility;
+  readonly runnerVersion: string;
+  /** "CURRENT" or "REQUESTED". */
+  readonly updateState: string;
+  readonly status: string;
+  readonly totalSlots: number;
+  readonly availableSlots: number;
+  readonly version: number;
+  readonly updatedAt: string;
+  /** Of "READ", "USE" and "MANAGE". */
+  readonly allowedActions: readonly string[];
+}
+
+/** It is listed as a runtime too, under the same id. */
+export interface RuntimeFleetNode {
+  readonly id: string;
+  readonly name: string;
+  readonly providerNodeReference: string;
+  readonly slots: number;
+}
+
+export interface RuntimeFleet {
+  readonly id: string;
+  readonly name: string;
+  readonly provider: string;
+  readonly region: string;
+  readonly nodes: readonly RuntimeFleetNode[];
+}
+
+export interface RuntimeUsageHour {
+  readonly localDate: string;
+  readonly localHour: number;
+  readonly offset: string;
+  readonly provider: string;
+  readonly model: string;
+  readonly inputTokens: number;
+  readonly outputTokens: number;
+  readonly cacheReadTokens: number;
+  readonly cacheWriteTokens: number;
+  readonly elapsedMillis: number;
+  readonly cost: number;
+  readonly cacheSavings: number;
+  readonly currency: string;
+  readonly unpricedTokens: number;
+  readonly costComplete: boolean;
+}
+
+export interface RuntimeUsage {
+  readonly runtimeId: string;
+  readonly totalTokens: number;
+  readonly elapsedMillis: number;
+  readonly cost: number;
+  readonly currency: string;
+  readonly from: string;
+  readonly to: string;
+  readonly unpricedTokens: number;
+  readonly costComplete: boolean;
+  readonly unpricedModels: readonly string[];
+  readonly toolHours: readonly RuntimeUsageHour[];
+}
+
+export interface ServingAgent {
+  readonly id: string;
+  readonly name: string;
+  readonly workerKind: "AGENT" | "DIGITAL_EMPLOYEE";
+  readonly activeExecutions: number;
+}
+
+export interface RuntimeAgent extends ServingAgent {
+  readonly onlineState: string;
+  readonly runtimeId: string;
+  readonly provider?: string;
+}
+
+export interface RuntimeInventory {
+  readonly runtimes: readonly RuntimeView[];
+  readonly runnerDevices: readonly RunnerDevice[];
+}
+
+export interface RuntimeOverview extends RuntimeInventory {
+  /** By actor id. */
+  readonly runtimeOwnerNames: Readonly<Record<string, string>>;
+  readonly fleets: readonly RuntimeFleet[];
+  readonly runtimeUsage: readonly RuntimeUsage[];
+  readonly runtimeAgents: readonly RuntimeAgent[];
+  readonly currentRole?: string;
+}
+
+export interface RuntimeDetail {
+  readonly runtime: RuntimeView;
+  readonly runnerDevice?: RunnerDevice;
+  readonly selectedTool?: DetectedTool;
+  readonly ownerName: string;
+  readonly servingAgents: readonly ServingAgent[];
+  readonly usage: RuntimeUsage;
+}

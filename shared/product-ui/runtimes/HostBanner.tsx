@@ -1,0 +1,99 @@
+import Play from "lucide-react/icons/play";
+import RefreshCw from "lucide-react/icons/refresh-cw";
+import ScrollText from "lucide-react/icons/scroll-text";
+import Square from "lucide-react/icons/square";
+import { useState } from "react";
+import { Button } from "../components/buttons/Button.tsx";
+import { CopyButton } from "../components/buttons/CopyButton.tsx";
+import { AsyncView } from "../components/feedback/AsyncView.tsx";
+import { EmptyState } from "../components/feedback/EmptyState.tsx";
+import { productToast } from "../components/feedback/ProductToaster.tsx";
+import { Sheet } from "../components/overlays/Sheet.tsx";
+import { useMutation } from "../data/useMutation.ts";
+import { useQuery } from "../data/useQuery.ts";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import { runtimeWrite, type HostCommand, type RuntimeActions } from "./actions.ts";
+import { HostStateBadge, type HostState } from "./status.tsx";
+
+const COMMANDS = {
+  start: { icon: Play, done: "runtime.workspace.hostStarted" },
+  restart: { icon: RefreshCw, done: "runtime.workspace.hostRestarted" },
+  stop: { icon: Square, done: "runtime.workspace.hostStopped" },
+} as const;
+
+function HostLogs({ load, onClose }: { readonly load: () => Promise<string>; readonly onClose: () => void }) {
+  const t = useTranslate();
+  const query = useQuery({ key: ["hostLogs"], load });
+  return (
+    <Sheet
+      title={t("runtime.host.logs")}
+      onClose={onClose}
+      footer={
+        <>
+          <CopyButton text={query.data ?? ""} />
+          <Button tone="secondary" icon={RefreshCw} busy={query.isFetching} onClick={query.refetch}>
+            {t("common.refresh")}
+          </Button>
+        </>
+      }
+    >
+      <AsyncView
+        query={query}
+        isEmpty={(text) => text.trim() === ""}
+        empty={<EmptyState icon={ScrollText} title={t("runtime.host.noLogs")} />}
+      >
+        {(text) => <pre className="font-mono text-xs wrap-anywhere whitespace-pre-wrap">{text}</pre>}
+      </AsyncView>
+    </Sheet>
+  );
+}
+
+export function HostBanner({
+  state,
+  actions,
+}: {
+  readonly state: HostState;
+  readonly actions: RuntimeActions;
+}) {
+  const t = useTranslate();
+  const [showsLogs, setShowsLogs] = useState(false);
+  const { mutate, isPending, pendingInputs } = useMutation(actions.commandHost, {
+    ...runtimeWrite,
+    onSuccess: (_, command) => productToast.success(t(COMMANDS[command].done)),
+  });
+  const offered: HostCommand[] =
+    state === "externally-managed" ? [] : state === "stopped" ? ["start"] : ["restart", "stop"];
+  const title = t("runtime.workspace.desktopHost.title");
+  return (
+    <section
+      aria-label={title}
+      className="mx-6 mb-4 flex flex-wrap items-center gap-2 rounded-lg border border-line px-4 py-3"
+    >
+      <div className="min-w-0 grow">
+        <div className="flex items-center gap-2">
+          <h2 className="font-medium">{title}</h2>
+          <output>
+            <HostStateBadge state={state} />
+          </output>
+        </div>
+        <p className="text-sm text-muted">{t("runtime.workspace.desktopHost.description")}</p>
+      </div>
+      <Button tone="ghost" icon={ScrollText} onClick={() => setShowsLogs(true)}>
+        {t("runtime.host.logs")}
+      </Button>
+      {offered.map((command) => (
+        <Button
+          key={command}
+          tone={command === "start" ? "primary" : "secondary"}
+          icon={COMMANDS[command].icon}
+          busy={pendingInputs.includes(command)}
+          disabled={isPending}
+          onClick={() => mutate(command)}
+        >
+          {t(`runtime.host.${command}`)}
+        </Button>
+      ))}
+      {showsLogs && <HostLogs load={actions.loadLogs} onClose={() => setShowsLogs(false)} />}
+    </section>
+  );
+}

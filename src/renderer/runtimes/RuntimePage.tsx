@@ -1,0 +1,62 @@
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { ProductRuntimePage } from "@corvane/product-ui/runtimes/ProductRuntimePage.tsx";
+import { useEffect, useEffectEvent, useState } from "react";
+import type { DesktopManagedHostSnapshot } from "../../shared/hostProgram/managedHost.ts";
+import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { onWorkspaceEvents } from "../realtime/invalidation.ts";
+import { useNavigation } from "../shell/context.ts";
+import { projectManagedHostEvent, runtimeProjectionChanged, useRuntimeActions } from "./runtimeData.ts";
+
+const REFRESH_INTERVAL_MS = 60_000;
+const HOST_RELOAD_DELAY_MS = 50;
+
+function onBecameVisible(invalidate: () => void) {
+  const listener = () => document.visibilityState === "visible" && invalidate();
+  document.addEventListener("visibilitychange", listener);
+  return () => document.removeEventListener("visibilitychange", listener);
+}
+
+export function RuntimePage() {
+  const { runtimes, shell } = useBridge();
+  const { id } = useWorkspace();
+  const { navigate } = useNavigation();
+  const query = useQuery({
+    key: ["runtimes", "list"],
+    load: async () => ({ startedAt: performance.now(), ...(await runtimes.load(id)) }),
+    invalidateOn: [onWorkspaceEvents(id, runtimeProjectionChanged), onBecameVisible],
+    pollMs: REFRESH_INTERVAL_MS,
+  });
+
+  const [push, setPush] = useState<{ readonly host: DesktopManagedHostSnapshot; readonly at: number }>();
+  const reload = useEffectEvent(query.refetch);
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const unsubscribe = shell.onManagedHostChanged((host) => {
+      if ((host.workspaceId ?? id) !== id) return;
+      setPush({ host, at: performance.now() });
+      if (!["running", "externally-managed", "failed"].includes(host.state)) return;
+      clearTimeout(timer);
+      timer = setTimeout(() => reload(), HOST_RELOAD_DELAY_MS);
+    });
+    return () => {
+      clearTimeout(timer);
+      unsubscribe();
+    };
+  }, [shell, id]);
+
+  // A push corrects only the loads that began before it.
+  const { data } = query;
+  const host =
+    data && push && push.at >= data.startedAt
+      ? projectManagedHostEvent(data.managedHost, push.host)
+      : data?.managedHost;
+  return (
+    <ProductRuntimePage
+      query={query}
+      hostState={host?.state}
+      localRuntimeId={host?.runtimeId ?? data?.managedHost.runtimeId}
+      actions={useRuntimeActions()}
+      onOpen={(runtimeId) => void navigate(`/runtimes/${runtimeId}`)}
+    />
+  );
+}

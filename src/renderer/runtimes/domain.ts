@@ -1,0 +1,11 @@
+import { pageDomain } from "../routes/pageDomain.ts";
+
+export const runtimesDomain = pageDomain({
+  pages: {
+    runtimes: async () => (await import("./RuntimePage.tsx")).RuntimePage,
+    runtime: async () => (await import("./DesktopRuntimeDetailPage.tsx")).DesktopRuntimeDetailPage,
+  },
+  settingsTabs: {
+    "host-program": async () => (await import("./DaemonSettingsSection.tsx")).DaemonSettingsSection,
+  },
+});

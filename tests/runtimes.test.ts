@@ -1,0 +1,45 @@
+import type { RuntimeDetail } from "@corvane/client-sdk/runtimes/records.ts";
+import { expect, test } from "vitest";
+import { startScriptedProvider } from "../platform/agent-runtime/testing/scriptedProvider.ts";
+import type { RuntimePageData } from "../src/shared/runtimes/requests.ts";
+import { openExecutions, workerPids } from "./support/executions.ts";
+import { startSignedInApplication } from "./support/signedInApplication.ts";
+import { connectProvider, until } from "./support/workbench.ts";
+
+test("the runtimes page restarts, stops and starts the real worker, and administers this computer", async () => {
+  using provider = await startScriptedProvider(() => "Done.");
+  await using app = await startSignedInApplication({ locale: "en-US" });
+  await connectProvider(app, provider);
+  const { enqueue, untilState } = await openExecutions(app);
+  await app.open("/runtimes");
+  const { page } = app;
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  const hostPid = async () =>
+    (await app.invoke<RuntimePageData>("runtimes.load", app.workspace.id)).managedHost.pid;
+  await page.getByText("This computer", { exact: true }).waitFor();
+  const first = await until("the worker runs", hostPid);
+  expect(workerPids(app)).toEqual([first]);
+
+  await press("Restart");
+  await page.getByText("Host program restarted").waitFor();
+  expect(workerPids(app)).toEqual([await hostPid()]);
+  expect(workerPids(app)).not.toContain(first);
+  await press("Stop");
+  await page.getByText("Host program stopped").waitFor();
+  expect(workerPids(app)).toEqual([]);
+  await press("Start");
+  await page.getByText("Host program started").waitFor();
+  const { runtimeId, usage } = await untilState(enqueue("Say so"), "SUCCEEDED");
+
+  await page.getByText("This computer", { exact: true }).click();
+  await press("Edit remark");
+  await page.getByRole("dialog").getByRole("textbox").fill(" Under my desk ");
+  await press("Save");
+  await page.getByText("Under my desk").waitFor();
+  const detail = await app.invoke<RuntimeDetail>("runtimes.loadDetail", app.workspace.id, runtimeId);
+  expect(detail).toMatchObject({
+    runtime: { remark: "Under my desk", status: "ONLINE" },
+    usage: { totalTokens: usage.inputTokens + usage.outputTokens, toolHours: [{ offset: "+08:00" }] },
+    servingAgents: [{ name: "Analyst", activeExecutions: 0 }],
+  });
+});
