@@ -1,4 +1,8 @@
-import { parseModelPricingSettings } from "@corvane/client-sdk/modelProviders/pricing.ts";
+/// <reference lib="esnext.temporal" />
+import {
+  parseModelPricingSettings,
+  type ModelPricingSettings,
+} from "@corvane/client-sdk/modelProviders/pricing.ts";
 import { listConfigurations } from "../models/configurations.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 
@@ -41,7 +45,7 @@ export function runtimeUsage(
         - unixepoch(record ->> 'startedAt', 'subsec'))) AS elapsedMillis
     FROM executions WHERE runtime_id = ${runtimeId} AND record ->> 'startedAt' BETWEEN ${start} AND ${end}
     GROUP BY 1, 2, 3, 4 ORDER BY 1` as unknown as HourRow[];
-  const pricings = new Map(
+  const pricings = new Map<string, ModelPricingSettings>(
     listConfigurations(plane, caller, "CHAT").map(({ provider, settings }) => [
       provider,
       parseModelPricingSettings(settings["modelPricing"] ?? ""),
