@@ -1,4 +1,4 @@
-import { symlink } from "node:fs/promises";
+import { symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { InboxList } from "@corvane/client-sdk/inbox/types.ts";
 import { expect, test } from "vitest";
@@ -31,7 +31,11 @@ function script({ stream, messages }: ChatRequest): Reply {
 }
 
 test("a conversation runs from a page, outlives a restart and stays with its account", async () => {
-  using provider = await startScriptedProvider(script);
+  using provider = await startScriptedProvider(script, ({ messages }) =>
+    messages[0]?.content.includes("sales.csv")
+      ? "<think>\nA sum.\n</think>\n“Sales total”\nAnything else?"
+      : "",
+  );
   await using app = await startSignedInApplication();
   await connectProvider(app, provider);
   await until("signing in has started the runtime", () => agentRuntimePids(app).length === 1);
@@ -56,6 +60,8 @@ test("a conversation runs from a page, outlives a restart and stays with its acc
   await app.invoke("workbench.resolvePermission", { sessionId: id, requestId, optionId });
   await untilState(id, "completed");
   expect(JSON.stringify(provider.requests[0])).toContain("sales.csv");
+  await until("the title is settled", async () => (await summary(id))?.titleStatus !== "provisional");
+  expect(await summary(id)).toMatchObject({ title: "Sales total", titleStatus: "generated" });
   const deltas = await app.page.evaluate<WorkbenchHistoryDeltaNotification[]>("deltas");
   expect(deltas.findLast(({ entry }) => entry.kind === "agent-message")).toMatchObject({
     sessionId: id,
@@ -64,8 +70,10 @@ test("a conversation runs from a page, outlives a restart and stays with its acc
   const preview = (file: string) => app.invoke("workbench.previewResource", { ...folder, path: file });
   expect(await preview("total.txt")).toMatchObject({ kind: "TEXT", content: "42\n" });
   await symlink(app.instance.folder, path.join(folder.directory, "outside"));
-  for (const file of ["../../browser.sh", "outside/browser.sh"]) {
-    expect(await preview(file).catch(() => null)).toBeNull();
+  const secret = path.join(app.instance.folder, "secret.txt");
+  await writeFile(secret, "secret");
+  for (const file of [path.relative(folder.directory, secret), "outside/secret.txt", secret]) {
+    await expect(preview(file)).rejects.toThrow("WORKBENCH_RESOURCE_SCOPE_DENIED");
   }
   const directory = { path: folder.directory, authorizationId: folder.directoryBookmark };
   expect(await app.invoke("workbench.suggestPrompt", { sessionId: id, directory, locale: "en-US" })).toBe(

@@ -55,13 +55,21 @@ function streamReply(response: ServerResponse, reply: Exclude<Reply, Function>):
   response.end("data: [DONE]\n\n");
 }
 
-/** A chat-completions server that replies as the script says, and remembers what it was asked. */
-export async function startScriptedProvider(script: (request: ChatRequest) => Reply | Promise<Reply>) {
+type Script = (request: ChatRequest) => Reply | Promise<Reply>;
+
+const isTitleRequest = ({ stream, messages }: ChatRequest) =>
+  stream === false && String(messages[0]?.content).startsWith("Write a title for the task");
+
+/**
+ * A chat-completions server that replies as the script says, and remembers what it was asked. Requests for
+ * a title race with a conversation's first turn, so they have a script of their own and are not remembered.
+ */
+export async function startScriptedProvider(script: Script, titleScript: Script = () => "") {
   const requests: ChatRequest[] = [];
   async function respond(request: IncomingMessage, response: ServerResponse): Promise<unknown> {
     const chat = (await json(request)) as ChatRequest;
-    requests.push(chat);
-    const reply = await script(chat);
+    if (!isTitleRequest(chat)) requests.push(chat);
+    const reply = await (isTitleRequest(chat) ? titleScript : script)(chat);
     if (typeof reply === "function") return reply(response, request);
     if (chat.stream !== false) return streamReply(response, reply);
     const choices = [{ message: { role: "assistant", content: reply }, finish_reason: "stop" }];

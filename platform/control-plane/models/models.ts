@@ -14,6 +14,7 @@ import { findOffering, listOfferings, mayUse, upstreamOf, type Offering } from "
 import { purposeReferences, purposesMigration, resolvePurpose } from "./purposes.ts";
 import { modelReferences } from "./references.ts";
 import { completeByRules, RULES_MODEL } from "./rulesChat.ts";
+import { generateTitle } from "./titles.ts";
 import { chatError, forwardChat } from "./upstream/forwardChat.ts";
 
 const RULES_PROVIDER = "CUSTOM";
@@ -91,6 +92,10 @@ export const models = controlPlaneModule({
       const { configuration, name } = resolvePurpose(plane, caller, purpose);
       return { provider: configuration.provider, model: name };
     },
+
+    generateWorkItemTitleV1: async (caller, _tenantId, _workspaceId, { content }) => ({
+      title: await generateTitle(plane, caller, content),
+    }),
 
     completeChatV1: (caller, _tenantId, _workspaceId, provider, chat) => {
       const name = String(chat["model"]);

@@ -48,7 +48,6 @@ export const workbenchPorts = {
   cloudSessionMetadata: port<CloudSessionMetadataReader>(),
   cloudSessionStore: port<SessionStoreDecorator>(),
   inboxEvents: port<WorkbenchPorts["inboxEvents"]>(),
-  sessionTitleGenerator: port<WorkbenchPorts["titleGenerator"]>(),
 
   // What a page's `workbench:run` draws on.
   attachmentUploader: port<WorkbenchRunServices["agents"]>(),

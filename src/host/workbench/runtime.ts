@@ -8,6 +8,7 @@ import { resolveDesktopWorkbenchRequesterContext } from "../../main/workbench/ac
 import { workspaceAgentPolicies } from "../../main/workbench/access/workspacePolicies.ts";
 import { ControlPlaneWorkbenchFollowupService } from "../../main/workbench/assist/followupService.ts";
 import { ControlPlaneWorkbenchPromptSuggestionService } from "../../main/workbench/assist/suggestionService.ts";
+import { controlPlaneTitleGenerator } from "../../main/workbench/assist/titleGenerator.ts";
 import { UtilityModel } from "../../main/workbench/assist/utilityModel.ts";
 import { DesktopWorkbench } from "../../main/workbench/desktopWorkbench.ts";
 import { runWorkbenchRequest } from "../../main/workbench/run/runRequest.ts";
@@ -135,7 +136,7 @@ export async function createShellWorkbenchRuntime(
   );
   workbench.setCloudClarificationPort(ports.cloudClarification);
   workbench.setInboxEventPort(ports.inboxEvents);
-  workbench.setSessionTitleGenerator(ports.sessionTitleGenerator);
+  workbench.setSessionTitleGenerator(controlPlaneTitleGenerator(client, utilityModel));
 
   const messageStore = new OwnerPartitionedWorkbenchSessionStore(sessionRoot("work-messages"), createStore);
   const { attachmentUploader: agents, digitalCompanion, mediaProviders: modelProviders, meetings } = ports;

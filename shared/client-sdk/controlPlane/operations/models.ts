@@ -43,6 +43,15 @@ export const modelOperations = {
     "workspaceId",
     "purpose",
   ).returns<ModelPurposeSelectionRecord>(),
+  /** A short title for a task, written by the workspace's utility model. */
+  generateWorkItemTitleV1: operation(
+    "POST /v1/tenants/{tenantId}/workspaces/{workspaceId}/model-providers/titles",
+    "tenantId",
+    "workspaceId",
+    body(z.lazy(() => z.object({ content: z.string().check(z.minLength(1)) }))),
+  )
+    .role("VIEWER")
+    .returns<{ readonly title: string }>(),
 };
 
 const CHAT_PATH =
