@@ -26,7 +26,9 @@ export default defineConfig({
       {
         test: {
           name: "journeys",
-          ...limits,
+          // A journey starts the whole application, some of them several times.
+          testTimeout: 180_000,
+          hookTimeout: 180_000,
           environment: "node",
           include: ["tests/**/*.test.ts"],
           // Lets the files of one worker share a running application.
