@@ -88,7 +88,8 @@ export async function startSignedInApplication({
   await createDesktopAuthSessionStore(instance.userData).save(openLoginSession(plane, actorId));
   let hostProcess = instance.start();
   async function workspaceShown(): Promise<void> {
-    await app.page.getByRole("button", { name: app.workspace.name }).first().waitFor();
+    // A route that opens a dialog hides the window behind it from the accessibility tree.
+    await app.page.getByRole("button", { name: app.workspace.name, includeHidden: true }).first().waitFor();
     await app.page.locator("main[aria-busy=false] [data-tab-active]:not(:has(> .loading-state))").waitFor();
   }
 
