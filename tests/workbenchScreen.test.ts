@@ -56,6 +56,24 @@ journey(
   },
 );
 
+journey("the send key chosen in the settings reaches the composer", async ({ app }) => {
+  await app.open("/settings?tab=preferences");
+  const { page } = app;
+  const chord = page.getByRole("radio", { name: /\+ Enter/ });
+  await chord.click();
+  await expect
+    .poll(() => app.invoke("productSettings.getPersonalPreferences", app.workspace.id))
+    .toMatchObject({ sendBehavior: "COMMAND_ENTER" });
+  await page.getByRole("button", { name: "工作台", exact: true }).click();
+  await page.getByRole("button", { name: /^模型: / }).waitFor();
+  const editor = page.getByRole("textbox", { name: "消息" });
+  await editor.fill("one");
+  await editor.press("Enter");
+  await page.keyboard.type("two");
+  await editor.press("ControlOrMeta+Enter");
+  await page.locator("[data-slot=user-message]", { hasText: /one\s+two/ }).waitFor();
+});
+
 journey(
   "the composer keeps text, chips and undo through input methods, emoji, pastes and drops",
   async ({ app }) => {

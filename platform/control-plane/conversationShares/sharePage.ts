@@ -9,6 +9,7 @@ import {
   VISUALIZATION_LANGUAGE,
 } from "@corvane/client-sdk/structuredViews/blocks.ts";
 import { parseVisualizationPayload } from "@corvane/client-sdk/structuredViews/visualization.ts";
+import { isTooCostlyToParse } from "@corvane/client-sdk/text/markdownCost.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { createFormatter } from "@corvane/localization/intl.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
@@ -107,7 +108,8 @@ function renderMessage(
   index: number,
 ): string {
   const { role, attachments, process = [] } = message;
-  const isPlain = role === "user" || message.text.length > MAX_MARKDOWN_LENGTH;
+  const isPlain =
+    role === "user" || message.text.length > MAX_MARKDOWN_LENGTH || isTooCostlyToParse(message.text);
   const steps = `<details class="conversation-share-process"><summary>${text("conversationShare.processTitle", locale)}</summary>${process.map(renderStep).join("")}</details>`;
   const files = attachments.map(({ name, size }, position) => {
     const place = `${index}.${position}`;

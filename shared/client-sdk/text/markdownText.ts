@@ -1,10 +1,13 @@
-import type { Nodes } from "mdast";
+import type { Nodes, Root } from "mdast";
 import { fromMarkdown } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm } from "micromark-extension-gfm";
+import { isTooCostlyToParse } from "./markdownCost.ts";
 
-const parseMarkdown = (text: string) =>
-  fromMarkdown(text, { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] });
+const parseMarkdown = (text: string): Root =>
+  isTooCostlyToParse(text)
+    ? { type: "root", children: [{ type: "paragraph", children: [{ type: "text", value: text }] }] }
+    : fromMarkdown(text, { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] });
 
 /** The lower-cased id of an `attachment://` URL. */
 export const attachmentLinkId = (url: string): string | undefined =>

@@ -35,6 +35,8 @@ const AXIS = {
   stroke: "var(--color-line)",
   tick: { fill: "var(--color-muted)", fontSize: 12 },
 };
+/** By significant digits: with fixed decimals, ticks at 0.02 and 0.04 would both read "0". */
+const TICK_FORMAT = { notation: "compact", maximumSignificantDigits: 4 } as const;
 const TOOLTIP = {
   background: "var(--color-raised)",
   border: "1px solid var(--color-line)",
@@ -58,7 +60,7 @@ function Plot({ chart }: { readonly chart: Visualization }) {
     <Tooltip
       isAnimationActive={false}
       contentStyle={TOOLTIP}
-      formatter={(value) => format.number(Number(value))}
+      formatter={(value) => format.number(Number(value), { maximumSignificantDigits: 15 })}
     />
   );
   const legend = <Legend iconSize={8} iconType="circle" itemSorter={null} wrapperStyle={{ fontSize: 12 }} />;
@@ -81,7 +83,12 @@ function Plot({ chart }: { readonly chart: Visualization }) {
     <ComposedChart {...SIZE} data={data} title={chart.title}>
       <CartesianGrid vertical={false} stroke="var(--color-line)" />
       <XAxis dataKey="name" {...AXIS} />
-      <YAxis {...AXIS} axisLine={false} width="auto" tickFormatter={format.compactNumber} />
+      <YAxis
+        {...AXIS}
+        axisLine={false}
+        width="auto"
+        tickFormatter={(value: number) => format.number(value, TICK_FORMAT)}
+      />
       {series.map(({ name }, index) => {
         const color = colorAt(index);
         const shared = { name, dataKey: `values.${index}`, isAnimationActive: false };

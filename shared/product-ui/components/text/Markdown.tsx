@@ -1,3 +1,4 @@
+import { isTooCostlyToParse } from "@corvane/client-sdk/text/markdownCost.ts";
 import { createContext, memo, use, useMemo, useState, type ComponentProps, type ReactNode } from "react";
 import ReactMarkdown, { type Components, type ExtraProps, type Options } from "react-markdown";
 import remarkGfm from "remark-gfm";
@@ -58,6 +59,7 @@ const Parsed = memo(function Parsed({
   readonly overrides?: Components;
 }) {
   const { components, remarkPlugins, urlTransform } = use(OptionsContext);
+  if (isTooCostlyToParse(source)) return <p className="whitespace-pre-wrap">{source}</p>;
   return (
     <ReactMarkdown
       components={{ ...baseComponents, ...components, ...overrides }}
@@ -92,7 +94,9 @@ const Block = memo(function Block({
       </Table>
     );
   }
-  const parsed = <Parsed source={streaming ? completeHalfWritten(source) : source} />;
+  const parsed = (
+    <Parsed source={streaming && !isTooCostlyToParse(source) ? completeHalfWritten(source) : source} />
+  );
   return continues ? <div data-continues>{parsed}</div> : parsed;
 });
 

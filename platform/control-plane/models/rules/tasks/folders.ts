@@ -73,7 +73,7 @@ export function* overview({ say }: TaskContext): Steps {
   }
   return [
     headingFor(say("here"), entries, say),
-    lines.join("\n"),
+    listed([...lines, ...files.map(describe)], say),
     files.length && say("kinds", { kinds: kindsOf(files) }),
   ]
     .filter(Boolean)
