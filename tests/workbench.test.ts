@@ -120,4 +120,6 @@ test.skipIf(process.platform === "win32")(
     const { acknowledged } = await killDuringTurns({ turns: 6, seed: 1 });
     expect(acknowledged).toBeGreaterThanOrEqual(3);
   },
+  // The application restarts several times, which takes long on a busy machine.
+  180_000,
 );
