@@ -134,3 +134,20 @@ test("however a text grows, conversations never keep a part of a secret", () => 
     expect(kept).toBe(whole);
   }
 });
+
+test.each([
+  `sk-${"a1".repeat(24)}`,
+  `ghp_${"B2".repeat(18)}`,
+  "eyJhbGciOiJub25lIn0.eyJzdWIiOiIxIn0.c2lnbmF0dXJl",
+  `-----BEGIN RSA PRIVATE KEY-----\n${`${"Ab+/".repeat(16)}\n`.repeat(3)}-----END RSA PRIVATE KEY-----`,
+])("a conversation does not keep the bare secret %#, however it is cut", (secret) => {
+  const text = `use ${secret} for it`;
+  for (const size of [1, 7, text.length]) {
+    let kept = "";
+    for (let at = 0; at < text.length; at += size) {
+      kept = normalizeOutput(kept + text.slice(at, at + size));
+      expect(kept).not.toContain("Ab+/");
+    }
+    expect(kept).toBe("use [已脱敏] for it");
+  }
+});

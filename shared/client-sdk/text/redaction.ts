@@ -355,6 +355,29 @@ const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001a\u001c-\u001f
 
 const CUT_TOKEN = new RegExp(`(?:${prefixes.join("|")})[\\w-]+$`, "i");
 
+const WHOLE_PRIVATE_KEY =
+  /-----BEGIN [A-Z ]{0,40}PRIVATE KEY-----(?:(?!-----BEGIN )[^])*?-----END [A-Z ]{0,40}PRIVATE KEY-----/g;
+const MASK_PATTERN = transcriptRedaction.mask.replace(/[[\]]/g, "\\$&");
+const OPEN_PRIVATE_KEY = new RegExp(
+  String.raw`(-----BEGIN [A-Z ]{0,40}PRIVATE KEY-----\r?\n)(?:${MASK_PATTERN}|[A-Za-z\d+/=\r\n])+`,
+  "g",
+);
+const MASKED_TOKEN_REST = new RegExp(String.raw`${MASK_PATTERN}[\w-]+`, "g");
+
+/**
+ * For a text that may still grow. A private key keeps its first line until its last has come, so that the
+ * lines between are recognised; what follows a mask directly is the rest of the token that it hides.
+ */
+function redactGrowingKnownForms(text: string): string {
+  const { mask } = transcriptRedaction;
+  return text
+    .replace(WHOLE_PRIVATE_KEY, mask)
+    .replace(OPEN_PRIVATE_KEY, (key, header: string) => header + mask + (key.endsWith("\n") ? "\n" : ""))
+    .replace(WEB_TOKEN, mask)
+    .replace(PUBLISHED_KEY, mask)
+    .replace(MASKED_TOKEN_REST, mask);
+}
+
 export const stripTerminalSequences = (text: string): string =>
   text.replace(COLOR, "").replace(TERMINAL_COMMAND, "").replace(CONTROL_CHARACTERS, "");
 
@@ -368,7 +391,7 @@ export const redact = (text: string): string => redactSecrets(text.replace(COLOR
 export function normalizeOutput(text: string): string {
   const readable = stripTerminalSequences(text);
   // Only now: a control character in a secret's name would have hidden it.
-  return redact(readable).replace(CUT_TOKEN, transcriptRedaction.mask);
+  return redact(redactGrowingKnownForms(readable)).replace(CUT_TOKEN, transcriptRedaction.mask);
 }
 
 const CREDENTIAL_LIKE =

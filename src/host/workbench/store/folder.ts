@@ -18,6 +18,8 @@ export interface SessionFolder extends FolderPlaces {
   flushing: "FULL" | "NORMAL";
   /** The part of a log that was read last, for the entries that lie beside each other in it. */
   readWindow: ReadWindow | undefined;
+  /** By conversation: the version of its log in which every line was last known to be readable. */
+  readonly verifiedLogs: Map<string, string>;
   /** Which file the open index is: another process may put a new one in its place. */
   readonly indexIdentity: bigint | undefined;
   /** Without it nobody else can open the index meanwhile, so it is closed again at once. */

@@ -11,7 +11,12 @@ import { openDatabase } from "./index/database.ts";
 import { INDEX_REPLACED, isDiskFull, isIndexLost, isRecoverableIndexOpenFailure } from "./indexFailures.ts";
 import { importLegacySnapshots } from "./legacy/imports.ts";
 import { cleanupLegacyTemporarySnapshots } from "./legacy/snapshots.ts";
-import { assertSoundIndex, rebuildUnavailableIndex, recoverIndexFromLogs } from "./writing/recovery.ts";
+import {
+  assertSoundIndex,
+  rebuildUnavailableIndex,
+  recoverIndexFromLogs,
+  removeAbandonedRebuilds,
+} from "./writing/recovery.ts";
 import { clearLeftovers } from "./writing/settle.ts";
 
 const RECOVERY_FAILED = "WORKBENCH_SESSION_INDEX_RECOVERY_FAILED";
@@ -100,6 +105,7 @@ export class WritingStores {
 
   #start({ root, startedAt }: StoreHandle, isDoubtful: boolean): SessionFolder {
     cleanupLegacyTemporarySnapshots(root, startedAt);
+    removeAbandonedRebuilds(root);
     const folder = openDatabase(root, this.#report);
     // There is no room to bring anything in order.
     if (!folder.isShared) return folder;

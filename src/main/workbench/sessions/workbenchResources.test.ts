@@ -20,8 +20,8 @@ test.each<[given: object, read?: object]>([
     { subagents: [{ ...subagent, name: "use Bearer [已脱敏]", summary: "a\nb" }] },
   ],
   [
-    { sources: [{ ...source, reference: "HTTPS://Example.com/risk-management-guide?token=" }] },
-    { sources: [{ ...source, reference: "https://example.com/risk-management-guide?token=" }] },
+    { sources: [{ ...source, reference: "HTTPS://Example.com/guide?token=" }] },
+    { sources: [{ ...source, reference: "https://example.com/guide?token=" }] },
   ],
   [{ sources: [{ ...source, reference: "file:///a.md" }] }],
 ])("the report %j is read", (given, read = given) => {
@@ -41,6 +41,7 @@ test.each([
     "https://user@a/",
     "https://a/?Token=x",
     "https://a/sk%2Dabcdefghijkl",
+    "https://a/keysk-abcdefghijkl",
     "https://a/AKIA0123456789ABCDEF",
     `https://a/${"字".repeat(300)}`,
   ].map((reference) => ({ sources: [{ ...source, reference }] })),

@@ -41,6 +41,7 @@ function connect(
       report,
       flushing: "FULL",
       readWindow: undefined,
+      verifiedLogs: new Map(),
       indexIdentity: fileIdentity(indexFile),
       isShared,
     };

@@ -5,7 +5,7 @@ import type { SessionFolder } from "../folder.ts";
 import { logPath } from "../log/file.ts";
 import { LOG_CORRUPT, type SessionLogCommit } from "../log/format.ts";
 import { applyChanges, readCommits } from "../log/replay.ts";
-import { upsertIndex } from "./summaries.ts";
+import { indexTime, upsertIndex } from "./summaries.ts";
 
 const MIGRATION_MISMATCH = "WORKBENCH_SESSION_INDEX_MIGRATION_MISMATCH";
 
@@ -53,7 +53,7 @@ function createLocator(line: Buffer, offset: number): (entry: StructuredHistoryE
 function writeRow({ sql }: SessionFolder, sessionId: string, index: number, place: EntryPlace): void {
   sql.run`INSERT INTO workbench_history (session_id, history_index, sequence, occurred_at, kind, entry_json,
       search_text, log_offset, log_length, entry_digest)
-    VALUES (${sessionId}, ${index}, ${place.sequence}, ${place.at}, ${place.kind}, '', '',
+    VALUES (${sessionId}, ${index}, ${place.sequence}, ${indexTime(place.at)}, ${place.kind}, '', '',
       ${place.offset}, ${place.length}, ${place.digest})
     ON CONFLICT (session_id, history_index) DO UPDATE SET occurred_at = excluded.occurred_at,
       kind = excluded.kind, entry_json = '', search_text = '', log_offset = excluded.log_offset, log_length = excluded.log_length, entry_digest = excluded.entry_digest`;

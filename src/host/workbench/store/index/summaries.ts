@@ -13,6 +13,9 @@ export interface IndexRow {
   readonly summary_json: unknown;
 }
 
+/** The index sorts by whole milliseconds, and cannot read back an integer that is not a safe one. */
+export const indexTime = (time: number): number => Math.min(Math.trunc(time), Number.MAX_SAFE_INTEGER);
+
 export const indexRow = ({ sql }: SessionFolder, sessionId: string): IndexRow | undefined =>
   sql.get`SELECT id, workspace_id, updated_at, revision, summary_json FROM workbench_sessions
     WHERE id = ${sessionId}` as IndexRow | undefined;
@@ -20,7 +23,7 @@ export const indexRow = ({ sql }: SessionFolder, sessionId: string): IndexRow | 
 export function upsertIndex({ sql }: SessionFolder, session: SessionMetadata, revision: number): void {
   const { id, workspaceId, updatedAt } = session;
   sql.run`INSERT INTO workbench_sessions (id, workspace_id, updated_at, revision, summary_json)
-    VALUES (${id}, ${workspaceId}, ${updatedAt}, ${revision}, ${JSON.stringify({ ...session, history: [] })})
+    VALUES (${id}, ${workspaceId}, ${indexTime(updatedAt)}, ${revision}, ${JSON.stringify({ ...session, history: [] })})
     ON CONFLICT (id) DO UPDATE SET workspace_id = excluded.workspace_id, updated_at = excluded.updated_at,
       revision = excluded.revision, summary_json = excluded.summary_json`;
 }
@@ -30,7 +33,7 @@ export function parseIndexedSummary(row: IndexRow): StoredWorkbenchSession {
   const isSummary =
     session.id === row.id &&
     session.workspaceId === row.workspace_id &&
-    session.updatedAt === row.updated_at &&
+    indexTime(session.updatedAt) === row.updated_at &&
     session.history.length === 0 &&
     session.outputs === undefined;
   if (!isSummary) throw new Error(INDEX_CORRUPT);

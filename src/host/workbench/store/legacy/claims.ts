@@ -25,7 +25,7 @@ import { legacySnapshotName } from "./names.ts";
  */
 
 const CLAIMS = "legacy-owner-claims-v1";
-const CLAIM_INVALID = "WORKBENCH_SESSION_LEGACY_CLAIM_INVALID";
+export const CLAIM_INVALID = "WORKBENCH_SESSION_LEGACY_CLAIM_INVALID";
 
 export const claimPath = (root: string, sessionId: string) =>
   path.join(root, CLAIMS, legacySnapshotName(sessionId));

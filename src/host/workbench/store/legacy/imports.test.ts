@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
+import { workbenchOwnerKey } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { workbenchOwnerDirectory } from "../../../../main/identity/ownerAccess.ts";
 import { conversation, message, messages } from "../../../../shared/testing/conversations.ts";
 import { openStore } from "../../../testing/conversationStore.ts";
@@ -52,12 +53,12 @@ test("a store takes over what older releases left in its folder", async () => {
   expect(readdirSync(backups)).toEqual(["s2.json"]);
 });
 
-test("a damaged snapshot costs only its own conversation, and waits to be mended", async () => {
+test("a damaged snapshot fails every use of the store until it is mended", async () => {
   const root = await temporaryFolder();
   write(root, { "s1.json": "{", "s2.json": conversation({ id: "s2", title: "second" }) });
   const store = openStore(root);
-  expect(await titles(store)).toEqual(["second"]);
-  await store.close();
+  await expect(titles(store)).rejects.toThrow("WORKBENCH_SESSION_LEGACY_IMPORT_FAILED");
+  await expect(store.load("s2")).rejects.toThrow("WORKBENCH_SESSION_LEGACY_IMPORT_FAILED");
   write(root, { "s1.json": conversation({ title: "mended" }) });
   expect(await titles(store)).toEqual(["mended", "second"]);
   expect(existsSync(path.join(root, "s1.json"))).toBe(false);
@@ -70,7 +71,7 @@ test("a snapshot stays as long as the store cannot take it in", async () => {
   await store.close();
   writeFileSync(path.join(root, "logs-v1", "s1.jsonl"), "rubbish\n");
   write(root, { "s1.json": conversation({ updatedAt: 9 }), "s2.json": conversation({ id: "s2" }) });
-  expect(await store.loadSummary("s2")).toMatchObject({ id: "s2" });
+  await expect(store.loadSummary("s2")).rejects.toThrow("WORKBENCH_SESSION_LOG_CORRUPT");
   expect(readdirSync(root)).toContain("s1.json");
 });
 
@@ -114,6 +115,20 @@ test("what somebody has claimed goes to nobody else, also when the claim is dama
   mkdirSync(claims);
   write(root, { "s1.json": conversation(), "s2.json": conversation({ id: "s2", title: "free" }) });
   write(claims, { "s1.json": { version: 1, owner, ownerKey: "another" } });
-  await openStore(root).claimLegacy(owner);
+  const shared = openStore(root);
+  await expect(shared.claimLegacy(owner)).rejects.toThrow("WORKBENCH_SESSION_LEGACY_CLAIM_INVALID");
+  write(claims, { "s1.json": { version: 1, owner: other, ownerKey: workbenchOwnerKey(other) } });
+  await shared.claimLegacy(owner);
   expect(await titles(openStore(workbenchOwnerDirectory(root, owner)))).toEqual(["free"]);
+});
+
+test("a migration that fails says so, and succeeds when it is tried again", async () => {
+  const root = await temporaryFolder();
+  write(root, { "s1.json": conversation({ title: "kept" }), "legacy-backups-v1": "in the way" });
+  const store = openStore(workbenchOwnerDirectory(root, owner));
+  const migrate = () => migrateRootLegacyWorkbenchSessions(root, owner, store);
+  await expect(migrate()).rejects.toThrow("WORKBENCH_SESSION_READ_FAILED");
+  rmSync(path.join(root, "legacy-backups-v1"));
+  await migrate();
+  expect(await titles(store)).toEqual(["kept"]);
 });

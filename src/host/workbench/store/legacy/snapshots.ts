@@ -65,12 +65,12 @@ function numbered(history: readonly StructuredHistoryEntry[]): readonly Structur
   });
 }
 
-/** Reads a snapshot and sees to its copy; nothing of one that is damaged, which is told of. */
+/** Reads a snapshot and sees to its copy; fails for one that cannot be read or is damaged. */
 export function readLegacySnapshot(
   directory: string,
   name: string,
   report: FailureReport,
-): { readonly read: ReadFile; readonly session: StoredWorkbenchSession } | undefined {
+): { readonly read: ReadFile; readonly session: StoredWorkbenchSession } {
   const file = path.join(directory, name);
   let failed = READ_FAILED;
   try {
@@ -82,7 +82,7 @@ export function readLegacySnapshot(
     return { read, session: { ...session, history: numbered(session.history) } };
   } catch (failure) {
     reportFailure(report, failed, name, failure);
-    return undefined;
+    throw new Error(failed, { cause: failure });
   }
 }
 

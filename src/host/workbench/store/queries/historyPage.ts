@@ -37,25 +37,26 @@ function sequencesAbove({ sql }: SessionFolder, sessionId: string, limit: number
     WHERE session_id = ${sessionId} AND sequence > ${start} ORDER BY sequence LIMIT ${limit}`);
 }
 
+/** The sequences of a page's entries. Their order in the history need not be that of their sequences. */
 function findWindow(
   folder: SessionFolder,
   sessionId: string,
   limit: number,
-  { aroundSequence, afterSequence, beforeSequence = Number.MAX_SAFE_INTEGER }: WorkbenchHistoryPageRequest,
-): Range | undefined {
-  let sequences: number[];
+  { aroundSequence, afterSequence, beforeSequence = Infinity }: WorkbenchHistoryPageRequest,
+): number[] {
   if (aroundSequence !== undefined) {
     const distance = (sequence: number) => Math.abs(sequence - aroundSequence);
-    sequences = [
+    return [
       ...sequencesBelow(folder, sessionId, limit, aroundSequence + 1),
       ...sequencesAbove(folder, sessionId, limit, aroundSequence),
     ]
       .sort((one, other) => distance(one) - distance(other) || one - other)
       .slice(0, limit);
-  } else if (afterSequence !== undefined) {
-    sequences = sequencesAbove(folder, sessionId, limit, afterSequence);
-  } else sequences = sequencesBelow(folder, sessionId, limit, beforeSequence);
-  return sequences.length > 0 ? { first: Math.min(...sequences), last: Math.max(...sequences) } : undefined;
+  }
+  if (afterSequence !== undefined) return sequencesAbove(folder, sessionId, limit, afterSequence);
+  // The plus keeps SQLite on the index of positions, so that it sorts nothing.
+  return sequencesOf(folder.sql.all`SELECT sequence FROM workbench_history
+    WHERE session_id = ${sessionId} AND +sequence < ${beforeSequence} ORDER BY history_index DESC LIMIT ${limit}`);
 }
 
 /** From the message that began the first turn to the last entry before the next turn. */
@@ -73,6 +74,28 @@ function wholeTurns(
     first: Math.max(Number(begin?.sequence ?? 0), afterSequence + 1),
     last: Math.min(Number(next?.sequence ?? Infinity), beforeSequence, Number.MAX_SAFE_INTEGER) - 1,
   };
+}
+
+function readRows(
+  folder: SessionFolder,
+  sessionId: string,
+  limit: number,
+  request: WorkbenchHistoryPageRequest,
+) {
+  const { sql } = folder;
+  const sequences = findWindow(folder, sessionId, limit, request);
+  if (sequences.length === 0) return [];
+  if (request.completeTurns) {
+    const window = { first: Math.min(...sequences), last: Math.max(...sequences) };
+    const { first, last } = wholeTurns(folder, sessionId, window, request);
+    return sql.all`SELECT history_index, entry_json FROM workbench_effective_history
+      WHERE session_id = ${sessionId} AND sequence BETWEEN ${first} AND ${last} ORDER BY sequence`;
+  }
+  const rows = sql.all`SELECT history_index, entry_json FROM workbench_effective_history
+    WHERE session_id = ${sessionId} AND sequence IN (SELECT value FROM json_each(${JSON.stringify(sequences)}))
+    ORDER BY sequence`;
+  if (request.afterSequence !== undefined) return rows;
+  return rows.sort((one, other) => Number(one.history_index) - Number(other.history_index));
 }
 
 const parseProjectedHistoryEntry = (text: unknown): StructuredHistoryEntry =>
@@ -137,12 +160,7 @@ export function historyPage(
   if (total === 0 && indexRow(folder, sessionId) && !projectionState(folder, sessionId)) {
     throw new Error(LOG_CORRUPT);
   }
-  let window = findWindow(folder, sessionId, limit, request);
-  if (window && request.completeTurns) window = wholeTurns(folder, sessionId, window, request);
-  const rows = window
-    ? sql.all`SELECT history_index, entry_json FROM workbench_effective_history WHERE session_id = ${sessionId}
-        AND sequence BETWEEN ${window.first} AND ${window.last} ORDER BY sequence`
-    : [];
+  const rows = readRows(folder, sessionId, limit, request);
   const entries = attachWorkbenchClarificationContexts(
     rows.map(({ entry_json }) => parseProjectedHistoryEntry(entry_json)),
     (sequence) => previousClarificationBoundary(folder, sessionId, sequence),

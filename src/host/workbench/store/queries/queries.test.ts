@@ -129,3 +129,14 @@ test("a project keeps the grant that its owner gave it, as far as that proves an
     null,
   ]);
 });
+
+test("the newest page goes by position, not by sequence", async () => {
+  const store = await storeOf(
+    conversation({ history: [1, 2, 9, 3, 4].map((sequence) => message(sequence)) }),
+  );
+  const page = async (request: WorkbenchHistoryPageRequest) =>
+    (await store.historyPage("s1", request)).entries.map(({ sequence }) => sequence);
+  expect(await page({ limit: 2 })).toEqual([3, 4]);
+  expect(await page({ limit: 3 })).toEqual([9, 3, 4]);
+  expect(await page({ limit: 2, beforeSequence: 4 })).toEqual([2, 3]);
+});

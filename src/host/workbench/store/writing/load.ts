@@ -10,6 +10,7 @@ import { logPath } from "../log/file.ts";
 import { LOG_CORRUPT, type SessionLogCommit } from "../log/format.ts";
 import { applyChanges, readCommits } from "../log/replay.ts";
 import { settleSession } from "./settle.ts";
+import { logVersion } from "./verifiedLogs.ts";
 
 export interface LoadedSession {
   readonly revision: number;
@@ -19,11 +20,13 @@ export interface LoadedSession {
 }
 
 /** The conversation as its log tells it from the beginning. */
-export function readLog({ logs, report }: SessionFolder, sessionId: string): LoadedSession {
+export function readLog(folder: SessionFolder, sessionId: string): LoadedSession {
+  const { logs, report, verifiedLogs } = folder;
   const history: StructuredHistoryEntry[] = [];
   let outputs: SessionLogCommit["outputs"];
   let last: SessionLogCommit | undefined;
   try {
+    const version = logVersion(folder, sessionId);
     for (const { commit } of readCommits(logPath(logs, sessionId), sessionId)) {
       applyChanges(history, commit, ({ entry }) => entry);
       if (commit.outputsChanged) outputs = commit.outputs;
@@ -32,8 +35,10 @@ export function readLog({ logs, report }: SessionFolder, sessionId: string): Loa
     if (!last) throw new Error(LOG_CORRUPT);
     const record = { ...last.metadata, history, ...(outputs ? { outputs } : {}) };
     const session = parseStoredWorkbenchSession(record);
+    verifiedLogs.set(sessionId, version);
     return { revision: last.revision, session: { ...session, history: [] }, history: session.history };
   } catch (failure) {
+    verifiedLogs.delete(sessionId);
     if (hasCode(failure, "ENOENT")) throw failure;
     reportFailure(report, LOG_CORRUPT, sessionId, failure);
     throw new Error(LOG_CORRUPT, { cause: failure });

@@ -10,6 +10,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  utimesSync,
   writeFileSync,
   writeSync,
 } from "node:fs";
@@ -177,4 +178,50 @@ test("an index that holds the texts itself gives way to the logs, where these sa
   );
   expect(legacy.all()).toEqual([]);
   database.close();
+});
+
+test.each(["closed", "open"])(
+  "nothing is saved behind a line that was damaged while the store was %s",
+  async (state) => {
+    const { root, log } = await makeFolder();
+    const store = openStore(root);
+    if (state === "open") await store.save(session);
+    overwrite(log, 500, 20);
+    // The file system's clock may not have moved since the save.
+    utimesSync(log, 1, 1);
+    const before = readFileSync(log);
+    for (const history of [messages(1, 41), messages(39, 41)]) {
+      await expect(store.save({ ...session, history })).rejects.toThrow("WORKBENCH_SESSION_LOG_CORRUPT");
+    }
+    expect(readFileSync(log)).toEqual(before);
+  },
+);
+
+test("what was saved or loaded cannot be changed in place", async () => {
+  const store = openStore(await temporaryFolder());
+  const saved = conversation({ history: messages(1, 2) });
+  await store.save(saved);
+  for (const record of [saved, await store.load("s1")]) {
+    expect(() => Object.assign(record!.history[0]!, { text: "changed" })).toThrow("read only");
+  }
+});
+
+test("a time beyond the safe integers does not lock the store", async () => {
+  const { root } = await makeFolder();
+  const store = openStore(root);
+  const history = messages(1, 1).map((entry) => ({ ...entry, at: 2 ** 60 }));
+  await store.save(conversation({ id: "s3", updatedAt: 2 ** 60, history }));
+  await store.close();
+  expect((await store.list("w1")).map(({ id }) => id)).toEqual(["s3", "s1", "s2"]);
+  expect((await store.loadWorkingSession("s3"))?.history).toHaveLength(1);
+  expect((await store.search("w1", "第1")).map(({ sessionId }) => sessionId)).toContain("s3");
+});
+
+test("a start removes what a killed rebuild left, but not a running one", async () => {
+  const root = await temporaryFolder();
+  for (const name of ["killed", "running"]) mkdirSync(path.join(root, `.index-rebuild-${name}`));
+  writeFileSync(path.join(root, ".index-rebuild-killed", "index.sqlite3"), "half");
+  utimesSync(path.join(root, ".index-rebuild-killed"), 1, 1);
+  await openStore(root).list("w1");
+  expect(readdirSync(root).filter((name) => name.startsWith("."))).toEqual([".index-rebuild-running"]);
 });

@@ -71,6 +71,23 @@ export function recoverIndexFromLogs(folder: SessionFolder): void {
   }
 }
 
+const STAGING_PREFIX = ".index-rebuild-";
+/** A younger staging folder may belong to a rebuild that another process is running. */
+const STAGING_MAX_AGE_MS = 60 * 60 * 1000;
+
+/** Removes what killed rebuilds have left. */
+export function removeAbandonedRebuilds(root: string): void {
+  for (const name of readdirSync(root)) {
+    if (!name.startsWith(STAGING_PREFIX)) continue;
+    const staging = path.join(root, name);
+    try {
+      if (Date.now() - statSync(staging).mtimeMs > STAGING_MAX_AGE_MS) rmSync(staging, { recursive: true });
+    } catch {
+      // Gone already, or held open by another program: the next start tries again.
+    }
+  }
+}
+
 const INDEX_FILES = ["", "-wal", "-shm"].map((suffix) => `${INDEX_NAME}${suffix}`);
 
 /** The size and time of every log. */
@@ -148,7 +165,7 @@ function installIndex(root: string, staging: string, backup: string, report: Fai
 export function rebuildUnavailableIndex(root: string, report: FailureReport): void {
   const id = randomUUID();
   const { logs } = placesOf(root);
-  const staging = path.join(root, `.index-rebuild-${id}`);
+  const staging = path.join(root, `${STAGING_PREFIX}${id}`);
   const backup = path.join(root, `index-backup-${id}`);
   let isStagingNeeded = false;
   try {

@@ -12,13 +12,14 @@ import {
 } from "../../../files/durable.ts";
 import { transaction, type SessionFolder } from "../folder.ts";
 import { applyProjectionCommit, deleteProjection } from "../index/projection.ts";
-import { indexRow, readIndexRow, upsertIndex } from "../index/summaries.ts";
+import { indexRow, indexTime, readIndexRow, upsertIndex } from "../index/summaries.ts";
 import { logPath } from "../log/file.ts";
 import { encodeEnvelope, STORE_VERSION, type SessionLogCommit } from "../log/format.ts";
 import { keepClarifications } from "./clarifications.ts";
 import { createCommit } from "./commits.ts";
 import { settleSession } from "./settle.ts";
 import type { SessionUpdate } from "./updates.ts";
+import { assertReadableLog, logVersion } from "./verifiedLogs.ts";
 
 const SCOPE_VIOLATION = "WORKBENCH_STORE_SCOPE_VIOLATION";
 
@@ -28,9 +29,8 @@ const isSameScope = (one: StoredWorkbenchSession, other: StoredWorkbenchSession)
   one.workspaceId === other.workspaceId &&
   (one.ownerScope || other.ownerScope ? sameWorkbenchOwner(one.ownerScope, other.ownerScope) : true);
 
-/** The index sorts by whole milliseconds. */
 function inWholeMilliseconds<Timed extends { readonly at: number }>(entry: Timed): Timed {
-  return Number.isInteger(entry.at) ? entry : { ...entry, at: Math.trunc(entry.at) };
+  return Number.isSafeInteger(entry.at) ? entry : { ...entry, at: indexTime(entry.at) };
 }
 
 function appendToLog(file: string, line: Buffer, onFailure: OnFailure): number {
@@ -93,6 +93,7 @@ export function saveSession(folder: SessionFolder, update: SessionUpdate): numbe
     if (since !== undefined && since !== stored?.state.revision) return undefined;
     const previous = stored?.summary ?? forgetLost(folder, id);
     if (previous && !isSameScope(previous, parsed)) throw new Error(SCOPE_VIOLATION);
+    if (stored) assertReadableLog(folder, id);
     const entries = history.map((entry, at) => ({
       index: changes[at]?.index ?? at,
       entry: inWholeMilliseconds(entry),
@@ -102,8 +103,8 @@ export function saveSession(folder: SessionFolder, update: SessionUpdate): numbe
       {
         ...metadata,
         // The log's first line has it, and every further one must agree.
-        createdAt: stored?.summary.createdAt ?? Math.trunc(metadata.createdAt),
-        updatedAt: Math.trunc(metadata.updatedAt),
+        createdAt: stored?.summary.createdAt ?? indexTime(metadata.createdAt),
+        updatedAt: indexTime(metadata.updatedAt),
       },
       {
         ...update,
@@ -113,6 +114,7 @@ export function saveSession(folder: SessionFolder, update: SessionUpdate): numbe
       stored?.state,
     );
     appendCommit(folder, commit, onFailure);
+    folder.verifiedLogs.set(id, logVersion(folder, id));
     return commit.revision;
   };
   return transaction(folder, save, "NORMAL");

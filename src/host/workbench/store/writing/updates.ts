@@ -37,16 +37,25 @@ function changesOf(
   return changed.map((index) => ({ index, entry: history[index] as StructuredHistoryEntry }));
 }
 
+function deepFreeze(value: unknown): void {
+  if (typeof value !== "object" || value === null || ArrayBuffer.isView(value)) return;
+  for (const member of Object.values(Object.freeze(value))) deepFreeze(member);
+}
+
+/** Freezes the entries and outputs that it takes: a change in place would never be noticed, nor written. */
 export function updateOf(session: StoredWorkbenchSession, known?: KnownSession): SessionUpdate {
   const { history, outputs } = session;
   const { outputs: _, ...rest } = session;
   const hasOutputs = !known || outputs !== known.outputs;
+  const changes = changesOf(history, known?.history ?? []);
+  for (const { entry } of changes) deepFreeze(entry);
+  if (hasOutputs) deepFreeze(outputs);
   return {
     session: { ...(hasOutputs ? session : rest), history: [] },
     hasOutputs,
     historyLength: history.length,
     firstSequence: history[0]?.sequence,
-    changes: changesOf(history, known?.history ?? []),
+    changes,
     since: known?.revision,
   };
 }
