@@ -86,3 +86,29 @@ journey("an owner imports, exports, and removes a member whose project changes h
     assigneeId: app.actorId,
   });
 });
+
+journey("an owner imports organizations after mending the rows that the preview marks", async ({ app }) => {
+  const { page } = app;
+  const choose = async (rows: string[][]) =>
+    page.locator("input[type=file]").setInputFiles(await workbookFile(["组织名称", "上级组织"], rows));
+  await app.open("/organizations");
+  await page.getByRole("button", { name: "导入组织" }).click();
+
+  await choose([
+    ["研发", "平台"],
+    ["平台", "研发"],
+    ["市场", ""],
+  ]);
+  await page.getByRole("row").filter({ hasText: "循环" }).first().waitFor();
+  expect(await page.getByRole("dialog").getByRole("button", { name: /^导入/ }).isDisabled()).toBe(true);
+
+  await choose([
+    ["平台", "研发"],
+    ["研发", ""],
+  ]);
+  await page.getByRole("button", { name: "导入 2 行" }).click();
+  await page.getByRole("heading", { name: "研发" }).waitFor();
+  const { organizations } = await app.invoke<MembershipSnapshot>("memberships.load", app.workspace.id);
+  const named = (wanted: string) => organizations.find(({ name }) => name === wanted);
+  expect(named("平台")).toMatchObject({ parentId: named("研发")?.id });
+});

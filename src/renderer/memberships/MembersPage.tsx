@@ -4,8 +4,10 @@ import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { MEMBERSHIPS } from "@corvane/product-ui/memberships/context.ts";
 import { ProductMemberDetailPage } from "@corvane/product-ui/memberships/members/ProductMemberDetailPage.tsx";
 import { ProductMembersPage } from "@corvane/product-ui/memberships/members/ProductMembersPage.tsx";
+import { use } from "react";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
+import { RegistryContext } from "../routes/registry.tsx";
 import { useNavigation, useRoute, useTabTitle } from "../shell/context.ts";
 import { OrganizationMembersScope } from "./OrganizationMembersScope.tsx";
 
@@ -13,6 +15,7 @@ function MemberDetail({ actorId }: { readonly actorId: string }) {
   const { memberships, workItems } = useBridge();
   const { id, role } = useWorkspace();
   const { navigate, openNewTab } = useNavigation();
+  const { pages } = use(RegistryContext);
   const { embedded } = useRoute();
   const member = useQuery({
     key: [MEMBERSHIPS, "member", actorId],
@@ -39,7 +42,9 @@ function MemberDetail({ actorId }: { readonly actorId: string }) {
       work={work}
       onBack={embedded ? undefined : () => void navigate("/members")}
       onOpenMember={(other) => void navigate(`/members/${other}`)}
-      onOpenTask={(item) => void openNewTab(`/issues/${item.id}`, item.title)}
+      onOpenTask={
+        pages.has("workItem") ? (item) => void openNewTab(`/issues/${item.id}`, item.title) : undefined
+      }
     />
   );
 }

@@ -11,7 +11,8 @@ interface ListRowProps {
   /** Controls, shown on hover and focus. */
   readonly actions?: ReactNode;
   readonly active?: boolean;
-  readonly onOpen: () => void;
+  /** Without it the row only shows. */
+  readonly onOpen: (() => void) | undefined;
   readonly className?: string;
 }
 
@@ -31,12 +32,13 @@ export function ListRow({
       data-slot="list-row"
       className={cn(
         "group/row flex items-center rounded-md",
-        active ? "bg-accent-soft" : "hover:bg-fill/60",
+        active ? "bg-accent-soft" : onOpen && "hover:bg-fill/60",
         className,
       )}
     >
       <button
         type="button"
+        disabled={!onOpen}
         aria-current={active || undefined}
         className="flex min-h-9 min-w-0 grow items-center gap-2.5 rounded-md px-2.5 py-1.5 text-left focus-visible:-outline-offset-2"
         onClick={onOpen}

@@ -25,7 +25,7 @@ interface ProductMemberDetailPageProps {
   readonly work: AsyncState<readonly DesktopWorkItem[]>;
   readonly onBack: (() => void) | undefined;
   readonly onOpenMember: (actorId: string) => void;
-  readonly onOpenTask: (item: DesktopWorkItem) => void;
+  readonly onOpenTask: ((item: DesktopWorkItem) => void) | undefined;
 }
 
 function MemberDetail({
@@ -137,7 +137,7 @@ function MemberDetail({
                   title={item.title}
                   description={item.identifier}
                   meta={<RelativeTime value={item.updatedAt} />}
-                  onOpen={() => onOpenTask(item)}
+                  onOpen={onOpenTask && (() => onOpenTask(item))}
                 />
               ))
             }

@@ -36,6 +36,7 @@ export interface Resource {
 interface OrganizationDetailProps {
   readonly organization: Organization;
   readonly headcount: Headcount;
+  readonly canOpenEmployees: boolean;
   readonly onEdit: (draft: OrganizationDraft) => void;
   readonly onOpenResource: (resource: Resource) => void;
 }
@@ -43,6 +44,7 @@ interface OrganizationDetailProps {
 export function OrganizationDetail({
   organization,
   headcount,
+  canOpenEmployees,
   onEdit,
   onOpenResource,
 }: OrganizationDetailProps) {
@@ -74,6 +76,8 @@ export function OrganizationDetail({
   const deletion = useAction(organizationAction);
   const assign = (actorId: string, to?: string) =>
     assignment.submit({ command: "change-organization", actorId, organizationId: to });
+  const openEmployee = ({ id }: { readonly id: string }) =>
+    onOpenResource({ route: `/digital-employees/${id}`, title: t("organizations.employees") });
   async function askToDelete() {
     const texts = {
       title: t("organizations.deleteTitle", { name }),
@@ -206,9 +210,7 @@ export function OrganizationDetail({
                 { id: "position", header: t("members.position.label"), cell: ({ roleTitle }) => roleTitle },
               ]}
               rowKey={({ id }) => id}
-              onOpen={({ id }) =>
-                onOpenResource({ route: `/digital-employees/${id}`, title: t("organizations.employees") })
-              }
+              onOpen={canOpenEmployees ? openEmployee : undefined}
             />
           )}
         </PageBody>

@@ -26,6 +26,7 @@ interface ProductOrganizationsPageProps {
   readonly workspaceName: string;
   readonly snapshot: AsyncState<MembershipSnapshot>;
   readonly topology: OrganizationTopology | undefined;
+  readonly canOpenEmployees: boolean;
   /** The page of a member or digital employee, shown in place. */
   readonly renderResourceDetail: (route: string, onNavigate: (route: string) => void) => ReactNode;
 }
@@ -34,6 +35,7 @@ export function ProductOrganizationsPage({
   workspaceName,
   snapshot,
   topology,
+  canOpenEmployees,
   renderResourceDetail,
 }: ProductOrganizationsPageProps) {
   const t = useTranslate();
@@ -121,6 +123,7 @@ export function ProductOrganizationsPage({
                     key={selected.id}
                     organization={selected}
                     headcount={tree.headcount(selected.id)}
+                    canOpenEmployees={canOpenEmployees}
                     onEdit={edit}
                     onOpenResource={setResource}
                   />
