@@ -11,9 +11,10 @@ import {
 } from "../platform/control-plane/models/testing/providerServer.ts";
 import { workspaceScopeOf } from "../platform/control-plane/workspaces/membership.ts";
 import type { AvailableModelProvider } from "../src/shared/modelProviders/types.ts";
+import type { StagedWorkbenchAttachment } from "../src/shared/workbench/files.ts";
 import { journey } from "./support/journey.ts";
 import { startSignedInApplication } from "./support/signedInApplication.ts";
-import { connectProvider, openWorkbenchFolder } from "./support/workbench.ts";
+import { connectProvider, openWorkbenchFolder, SCRIPTED_MODEL } from "./support/workbench.ts";
 
 test("an administrator connects a provider, and the next conversation runs on it", async () => {
   using server = await startProviderServer();
@@ -108,4 +109,49 @@ journey("an agent searches with the saved service and saves a generated image", 
   await untilState((await run("Make a cover")).id, "completed");
   expect(JSON.stringify(provider.requests)).toContain("About lighthouses");
   expect(await readFile(path.join(folder.directory, "art", "cover.png"))).toEqual(TEST_IMAGE);
+});
+
+journey("an agent transcribes an attached recording and has an attached image analysed", async ({ app }) => {
+  using server = await startProviderServer();
+  using provider = await startScriptedProvider(({ messages, tools }) => {
+    const sent = JSON.stringify(messages);
+    if (!tools)
+      return sent.includes("Which colour?") && sent.includes(TEST_IMAGE.toString("base64"))
+        ? "Clear as glass."
+        : "";
+    if (messages.some(({ role }) => role === "tool")) return "Done.";
+    // Like a real model, it knows only the ids that its messages name.
+    const [recording, image] = [...sent.matchAll(/attachmentId\W+([\da-f-]{36})/g)].map(([, id]) => id);
+    return [
+      { tool: "transcribe_audio", input: { attachmentId: recording } },
+      { tool: "analyze_media", input: { attachmentId: image, question: "Which colour?" } },
+    ];
+  });
+  const scope = workspaceScopeOf(app.plane, app.workspace.id);
+  const models = [SCRIPTED_MODEL.model];
+  connectTestModel(app.plane, scope, { baseUrl: provider.baseUrl, models, visionModels: models });
+  connectTestModel(app.plane, scope, {
+    capability: "SPEECH",
+    baseUrl: server.baseUrl,
+    apiKey: TEST_PROVIDER_KEY,
+    models: ["swift"],
+    settings: { speechMode: "BATCH" },
+  });
+
+  const { folder, run, untilState } = await openWorkbenchFolder(app);
+  const files = [
+    { name: "call.mp3", mediaType: "audio/mpeg", bytes: [...Buffer.from("ID3 recording")] },
+    { name: "pixel.png", mediaType: "image/png", bytes: [...TEST_IMAGE] },
+  ];
+  const staged = await app.invoke<StagedWorkbenchAttachment[]>("workbench.stageAttachments", {
+    ...folder,
+    files,
+  });
+  const { id } = await run("What are these?", { attachmentIds: staged.map((file) => file.id) });
+  await untilState(id, "completed");
+  const results = provider.requests.flatMap(({ messages }) => messages).filter(({ role }) => role === "tool");
+  expect(results.slice(0, 2).map(({ content }) => content)).toEqual([
+    "audio.mp3\n13 bytes",
+    "Clear as glass.",
+  ]);
 });

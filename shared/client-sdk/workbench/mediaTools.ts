@@ -33,8 +33,8 @@ export const mediaAnalysisToolContext = (
   attachments: Parameters<typeof toolContext>[0],
 ): string | undefined =>
   toolContext(
-    attachments.filter(({ mediaType }) => mediaType.startsWith("video/")),
-    "These attachments are video. Analyse them by attachmentId before describing them; if you have no tool for that, say so.",
+    attachments.filter(({ mediaType }) => /^(?:image|video)\//.test(mediaType)),
+    "These attachments are images or video. Analyse those you cannot see yourself by attachmentId before describing them; if you have no tool for that, say so.",
   );
 
 export type SpeechFileJob = Pick<StoredJob, "id" | "status" | "text" | "errorCode">;

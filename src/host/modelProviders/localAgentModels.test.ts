@@ -2,6 +2,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { FIXED_BASE_URLS } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { expect, test, vi } from "vitest";
+import { Secrets } from "../../../platform/desktop-shell/os/secrets.ts";
 import { temporaryFolder } from "../testing/temporaryFolder.ts";
 import { DesktopLocalAgentModelStore } from "./localAgentModels.ts";
 
@@ -10,9 +11,22 @@ async function setUp() {
   const environment = { BOCHA_API_KEY: "legacy" };
   // A restart that hangs must hold up nothing.
   const refreshRuntimeEnvironment = vi.fn(() => new Promise(() => undefined));
-  const store = new DesktopLocalAgentModelStore({ home, environment, refreshRuntimeEnvironment });
+  const keyring = {
+    isUnlocked: true,
+    available: async (): Promise<boolean> => keyring.isUnlocked,
+    read: async () => Buffer.alloc(32, 7).toString("base64"),
+    write: async () => undefined,
+  };
+  const restart = () =>
+    new DesktopLocalAgentModelStore({
+      home,
+      environment,
+      refreshRuntimeEnvironment,
+      secrets: new Secrets(() => keyring),
+    });
+  const store = restart();
   const config = async () => JSON.parse(await readFile(path.join(home, "config.json"), "utf8"));
-  return { home, environment, refreshRuntimeEnvironment, store, config };
+  return { home, environment, refreshRuntimeEnvironment, store, config, keyring, restart };
 }
 
 const chat = {
@@ -44,7 +58,7 @@ test("chat and search saves both reach the configuration, and a key stays with i
         displayName: "OpenAI",
         fallbackModels: ["b"],
         providerKind: "OPENAI",
-        apiKey: "sk-1",
+        apiKey: expect.stringMatching(/^sealed:/),
       },
     },
     modelDefaults: { openai: "a" },
@@ -96,4 +110,37 @@ test("custom connections keep each other's keys, and a damaged file blocks nothi
   expect(await keys()).toEqual([]);
   await save("b");
   expect(await keys()).toEqual(["key-b"]);
+});
+
+test("keys are sealed on disk, and outlast a run with a locked secret store", async () => {
+  const { home, store, config, keyring, restart } = await setUp();
+  const connection = {
+    id: "a",
+    name: "a",
+    baseUrl: "https://s.example/",
+    protocol: "EXA",
+    logo: "",
+    enabled: true,
+    credentialReference: "vault://x",
+  } as const;
+  const custom = { workspaceId: "w", connections: [connection] };
+  await store.synchronizeWebSearch({ workspaceId: "w", credential: "key-known" });
+  await store.synchronizeCustomWebSearch({ ...custom, connectionId: "a", credential: "key-custom" });
+  for (const name of ["web-search.json", "web-search-custom.json"])
+    expect(await readFile(path.join(home, "workspaces", "w", name), "utf8")).not.toContain("key-");
+
+  keyring.isUnlocked = false;
+  const locked = restart();
+  expect(await locked.resolveWebSearchCredential("w")).toBeUndefined();
+  expect(await locked.resolveCustomWebSearchConnections("w")).toEqual([]);
+  await locked.synchronizeWebSearch({ workspaceId: "w", credential: "" });
+  await locked.synchronizeCustomWebSearch(custom);
+  expect(await locked.synchronize(chat)).toBe(false);
+  expect((await config()).providers.openai).not.toHaveProperty("apiKey");
+
+  keyring.isUnlocked = true;
+  expect(await restart().resolveWebSearchCredential("w")).toBe("key-known");
+  expect(await restart().resolveCustomWebSearchConnections("w")).toMatchObject([
+    { credential: "key-custom" },
+  ]);
 });

@@ -18,6 +18,7 @@ import {
   parseJson,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
+import type { ShellSecrets } from "../../../platform/desktop-shell/index.ts";
 import type {
   LocalAgentModelInput,
   LocalAgentModels,
@@ -27,9 +28,11 @@ import type {
 import { createSerialQueue } from "../../shared/async/serialQueue.ts";
 import { writeFileAtomically } from "../files/atomicWrite.ts";
 import { readTextIfPresent } from "../files/readText.ts";
+import { sealKey, unsealKey } from "./sealedKeys.ts";
 
 const CREDENTIAL_INVALID = "DESKTOP_WEB_SEARCH_CREDENTIAL_INVALID";
 const CONNECTIONS_INVALID = "DESKTOP_WEB_SEARCH_CONFIGURATION_INVALID";
+const CREDENTIAL_LOCKED = "DESKTOP_WEB_SEARCH_CREDENTIAL_LOCKED";
 const CUSTOM_FILE = "web-search-custom.json";
 
 const SEARCH_KEYS = Object.values(WEB_SEARCH_PROVIDERS).map(({ environmentKey }) => environmentKey);
@@ -60,6 +63,7 @@ export interface LocalAgentModelStoreOptions {
   readonly home: string;
   /** The live table, from which legacy keys are removed. */
   readonly environment: NodeJS.ProcessEnv;
+  readonly secrets: ShellSecrets;
   /** Lets running programs see new search keys. Never awaited. */
   readonly refreshRuntimeEnvironment?: () => unknown;
   readonly onUnreadableFile?: (code: string) => void;
@@ -101,6 +105,8 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
       const isSameServer =
         !isFilledText(current["baseUrl"]) || agentBaseUrl(provider, current["baseUrl"]) === baseUrl;
       if (credential === "" && !(isSameServer && this.#hasKey(current))) return false;
+      // Conversations use the gateway, so a key that cannot be sealed need not be kept at all.
+      const apiKey = await sealKey(this.#options.secrets, credential);
       const excluded = new Set(["", model, ...input.disabledModels.map((name) => name.trim())]);
       // Keys that hold `undefined` are left out of the file.
       const entry = {
@@ -116,7 +122,7 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
         autoCompact,
         autoCompactThresholdPercent,
         providerKind: provider === "CUSTOM" ? input.compatibilityProfile : provider,
-        ...(credential !== "" && { apiKey: credential, apiKeyEnv: undefined }),
+        ...(credential !== "" && { apiKey, apiKeyEnv: undefined }),
       };
       await this.#writeConfig({
         ...config,
@@ -126,7 +132,7 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
         modelDefaults: { ...recordOf(config["modelDefaults"]), [key]: model },
         ...(input.isDefault && { modelOptions: { ...recordOf(config["modelOptions"]), reasoningEffort } }),
       });
-      return true;
+      return this.#hasKey(entry);
     });
   }
 
@@ -136,8 +142,9 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
     const typed = input.credential.trim();
     if (!isCleanCredential(typed)) throw new Error(CREDENTIAL_INVALID);
     const hasCredential = await this.#enqueue(async () => {
-      const credential = typed || recordOf(JSON.parse((await readTextIfPresent(file)) ?? "{}"))["credential"];
-      if (!isFilledText(credential)) return false;
+      const key = typed || recordOf(parseJson((await readTextIfPresent(file)) ?? "{}"))["credential"];
+      if (!isFilledText(key)) return false;
+      const credential = await this.#sealSearchKey(key);
       await this.#updateWebSettings(({ extractBackend }) => ({
         ...(enabled && { searchBackend: WEB_SEARCH_PROVIDERS[provider].backend }),
         extractBackend: isFilledText(extractBackend) ? extractBackend.trim() : "local",
@@ -156,11 +163,22 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
     if (!isCleanCredential(typed)) throw new Error(CREDENTIAL_INVALID);
     await this.#enqueue(async () => {
       const stored = await this.#readConnections(file);
-      const connections = input.connections.map(({ id, name, baseUrl, protocol, logo, enabled, modelId }) => {
-        const credential =
-          (id === input.connectionId && typed) || (stored.find((each) => each.id === id)?.credential ?? "");
-        return { id, name, baseUrl, protocol, logo, enabled, modelId, credential };
-      });
+      const connections: LocalConnection[] = [];
+      for (const { id, name, baseUrl, protocol, logo, enabled, modelId } of input.connections) {
+        const credential = await this.#sealSearchKey(
+          (id === input.connectionId && typed) || (stored.find((each) => each.id === id)?.credential ?? ""),
+        );
+        connections.push({
+          id,
+          name,
+          baseUrl,
+          protocol,
+          logo,
+          enabled,
+          ...(modelId !== undefined && { modelId }),
+          credential,
+        });
+      }
       await writeFileAtomically(file, `${JSON.stringify(connections)}\n`);
       if (connections.some(({ enabled, credential }) => enabled && credential !== "")) {
         await this.#updateWebSettings(() => ({ searchBackend: "custom" }));
@@ -183,15 +201,33 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
     if (stored["enabled"] === false) return undefined;
     const credential = isString(stored["credential"]) ? stored["credential"].trim() : "";
     if (credential === "" || !isCleanCredential(credential)) throw new Error(CREDENTIAL_INVALID);
-    return credential;
+    return this.#unsealSearchKey(credential);
   }
 
   async resolveCustomWebSearchConnections(workspaceId: string): Promise<LocalConnection[]> {
     const file = this.#workspaceFile(workspaceId, CUSTOM_FILE);
     await this.#enqueue(() => undefined);
-    return (await this.#readConnections(file)).filter(
-      ({ enabled, credential }) => enabled && credential !== "",
-    );
+    const usable: LocalConnection[] = [];
+    for (const connection of await this.#readConnections(file)) {
+      const credential = connection.enabled && (await this.#unsealSearchKey(connection.credential));
+      if (credential) usable.push({ ...connection, credential });
+    }
+    return usable;
+  }
+
+  /** Searching needs this copy: without a secret store, only the file's mode protects it. */
+  async #sealSearchKey(key: string): Promise<string> {
+    return (await sealKey(this.#options.secrets, key)) ?? key;
+  }
+
+  /** A locked secret store costs a conversation its search, not its start. */
+  async #unsealSearchKey(stored: string): Promise<string | undefined> {
+    try {
+      return await unsealKey(this.#options.secrets, stored);
+    } catch {
+      this.#options.onUnreadableFile?.(CREDENTIAL_LOCKED);
+      return undefined;
+    }
   }
 
   /** A damaged file must block neither conversations nor the save that replaces it. */

@@ -16,6 +16,7 @@ export const modelProviders: StartStep = {
       return new DesktopLocalAgentModelStore({
         home: agentHomeDirectory(host.environment),
         environment: host.environment,
+        secrets: host.shell.secrets,
         refreshRuntimeEnvironment: () => host.find(restartRunningHost)?.(),
         onUnreadableFile: (code) => recordDesktopError(code, new Error(code)),
       });
