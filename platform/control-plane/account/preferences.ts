@@ -46,7 +46,13 @@ function readPreferences(
   const saved = row?.["preferences"];
   const preferences =
     typeof saved === "string" ? JSON.parse(saved) : usualPreferences(row?.["locale"] as Locale);
-  return { ...preferences, version: Number(row?.["version"]) };
+  const membership = sql.get`SELECT assistant_enabled FROM memberships
+    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
+  return {
+    ...preferences,
+    personalAssistantEnabled: membership?.["assistant_enabled"] === 1,
+    version: Number(row?.["version"]),
+  };
 }
 
 export const personalPreferences = controlPlaneModule({
@@ -63,12 +69,16 @@ export const personalPreferences = controlPlaneModule({
         assistantLearningDirectories,
         ...change
       } = body;
+      const current = readPreferences(plane, caller, workspaceId);
+      const { personalAssistantEnabled = false } = current;
       // There are no assistants and no libraries that one could learn from.
       if (personalAssistantId || assistantLearningDirectories?.length) {
-        throw new ApiError(409, "PERSONAL_ASSISTANT_DISABLED");
+        throw new ApiError(
+          409,
+          personalAssistantEnabled ? "PERSONAL_ASSISTANT_UNAVAILABLE" : "PERSONAL_ASSISTANT_DISABLED",
+        );
       }
       const { tenantId, actorId } = caller;
-      const current = readPreferences(plane, caller, workspaceId);
       const write = {
         aggregateType: "personal_preferences",
         aggregateId: actorId,
@@ -81,7 +91,7 @@ export const personalPreferences = controlPlaneModule({
         const preferences = { ...change, personalizationOnboardingState };
         plane.sql.run`INSERT OR REPLACE INTO personal_preferences
           VALUES (${workspaceId}, ${actorId}, ${JSON.stringify(preferences)}, ${version})`;
-        return { ...preferences, version };
+        return { ...preferences, personalAssistantEnabled, version };
       });
     },
   }),

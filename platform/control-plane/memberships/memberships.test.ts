@@ -254,3 +254,13 @@ test("an administrator's accounts are no way into somebody else's", async () => 
   expect(await invitations()).toHaveLength(1);
   await expect(reset(actorId)).rejects.toThrow("IDENTITY_ACCOUNT_NOT_MANAGED");
 });
+
+test("a member's preferences follow the personal assistant switch", async () => {
+  const { client, id, token, addMember } = await setUp();
+  const { actorId, accessToken } = addMember("MEMBER");
+  const isEnabled = async () =>
+    (await client.getPersonalProductPreferencesV1(id, accessToken)).personalAssistantEnabled;
+  expect(await isEnabled()).toBe(false);
+  await client.changeWorkspaceMemberPersonalAssistantEnabledV1(id, actorId, TAG, { enabled: true }, token);
+  expect(await isEnabled()).toBe(true);
+});
