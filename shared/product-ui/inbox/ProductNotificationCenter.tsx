@@ -28,7 +28,7 @@ interface CenterProps {
 interface DetailProps {
   readonly item: InboxNotification;
   readonly busy: boolean;
-  readonly onOpen: () => void;
+  readonly onOpen: (() => void) | undefined;
   readonly onMove: () => void;
 }
 
@@ -46,7 +46,7 @@ function NotificationDetail({ item, busy, onOpen, onMove }: DetailProps) {
         <h2 className="text-lg font-semibold wrap-anywhere">{notificationDisplayText(item.title)}</h2>
         <Markdown text={item.body} />
         <div className="mt-2 flex gap-2">
-          {notificationRoute(item) && (
+          {onOpen && (
             <Button tone="primary" icon={ArrowUpRight} onClick={onOpen}>
               {t("common.open")}
             </Button>
@@ -68,8 +68,12 @@ function NotificationDetail({ item, busy, onOpen, onMove }: DetailProps) {
 export function ProductNotificationCenter({
   actions,
   selectedId,
+  canOpen = (item) => notificationRoute(item) !== undefined,
   onOpen,
-}: CenterProps & { readonly selectedId: string | undefined }) {
+}: CenterProps & {
+  readonly selectedId: string | undefined;
+  readonly canOpen?: (item: InboxNotification) => boolean;
+}) {
   const t = useTranslate();
   const center = useNotificationCenter(actions);
   const { items = [], unreadCount = 0 } = center.query.data ?? {};
@@ -141,7 +145,7 @@ export function ProductNotificationCenter({
           <NotificationDetail
             item={item}
             busy={center.isChanging(item.id)}
-            onOpen={() => onOpen(item)}
+            onOpen={canOpen(item) ? () => onOpen(item) : undefined}
             onMove={() => void move(item)}
           />
         ) : (

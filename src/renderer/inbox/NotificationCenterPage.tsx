@@ -12,6 +12,7 @@ import {
 import type { NotificationActions } from "@corvane/product-ui/inbox/useNotificationCenter.ts";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
+import { useHasPage } from "../routes/useHasPage.ts";
 import { useNavigation, useRoute } from "../shell/context.ts";
 import { announceUnreadCount } from "./windowEvents.ts";
 
@@ -27,21 +28,32 @@ function useNotificationActions(): NotificationActions {
   };
 }
 
+function useNotificationRoute(): (item: InboxNotification) => string | undefined {
+  const hasPage = useHasPage();
+  return (item) => {
+    const route = notificationRoute(item);
+    return route && hasPage(route) ? route : undefined;
+  };
+}
+
 /** A notification without a page of its own opens in the centre. */
 function useOpenNotification(): (item: InboxNotification) => void {
   const { navigate, navigateWorkbenchSession } = useNavigation();
+  const routeOf = useNotificationRoute();
   return (item) => {
     const sessionId = notificationSessionId(item);
     if (sessionId) void navigateWorkbenchSession(sessionId);
-    else void navigate(notificationRoute(item) ?? notificationTargetRoute("INBOX_ITEM", item.id));
+    else void navigate(routeOf(item) ?? notificationTargetRoute("INBOX_ITEM", item.id));
   };
 }
 
 export function NotificationCenterPage() {
+  const routeOf = useNotificationRoute();
   return (
     <ProductNotificationCenter
       actions={useNotificationActions()}
       selectedId={useRoute().query.get("selected") ?? undefined}
+      canOpen={(item) => routeOf(item) !== undefined}
       onOpen={useOpenNotification()}
     />
   );

@@ -1,3 +1,4 @@
+import { resourceRoute, type ResourceReference } from "@corvane/client-sdk/navigation/resources.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { ProductPinnedActions } from "@corvane/product-ui/quickActions/ProductPinnedActions.tsx";
 import {
@@ -15,13 +16,14 @@ import SquarePen from "lucide-react/icons/square-pen";
 import { use, useEffect, useState } from "react";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
 import { RegistryContext } from "../routes/registry.tsx";
-import { matchRoute } from "../routes/routeTable.ts";
+import { useHasPage } from "../routes/useHasPage.ts";
 import { useNavigation, useShell, useShellState } from "../shell/context.ts";
 import { productRouteTitle } from "../tabs/titles.ts";
 
 const DESTINATIONS = [
   "/work",
   "/inbox",
+  "/notifications",
   "/projects",
   "/group-chat",
   "/agents",
@@ -29,6 +31,7 @@ const DESTINATIONS = [
   "/knowledge",
   "/meetings",
   "/members",
+  "/runtimes",
   "/settings",
   "/feedback",
 ];
@@ -42,6 +45,7 @@ export function DesktopQuickActions() {
   const { activeRoute, destination, exiting } = useShellState();
   const { navigatePrimaryRoute, open } = useNavigation();
   const { pages } = use(RegistryContext);
+  const hasPage = useHasPage();
   const [searching, setSearching] = useState(false);
   const canCreate = pages.has("quickCreate") && role !== "VIEWER" && role !== "SERVICE";
   const createShortcutEnabled = activeRoute !== undefined && destination === "collaboration" && !exiting;
@@ -73,12 +77,17 @@ export function DesktopQuickActions() {
     return () => document.removeEventListener("keydown", onKeyDown);
   }, [canCreate, createShortcutEnabled]);
 
+  async function search(query: string) {
+    const { results, recent } = await navigation.search(workspaceId, query);
+    const canOpen = ({ type, id }: ResourceReference) => hasPage(resourceRoute(type, id));
+    return { results: results.filter(canOpen), recent: recent.filter(canOpen) };
+  }
+
   const create = () => requestProductQuickCreate();
   const commands = (): PaletteCommand[] => [
     ...(canCreate ? [{ id: "create", label: t("quickActions.newTask"), icon: SquarePen, run: create }] : []),
     ...DESTINATIONS.flatMap((route) => {
-      const match = matchRoute(route, role);
-      if (!match || match.redirect || !pages.has(match.page)) return [];
+      if (!hasPage(route)) return [];
       const label = productRouteTitle(route, t);
       return { id: route, label, icon: routeIcon(route), run: () => void navigatePrimaryRoute(route) };
     }),
@@ -95,7 +104,7 @@ export function DesktopQuickActions() {
       {searching && (
         <ProductSearchCommand
           commands={commands()}
-          load={(query) => navigation.search(workspaceId, query)}
+          load={search}
           onNavigate={(route) => void open(route)}
           onClose={() => setSearching(false)}
         />

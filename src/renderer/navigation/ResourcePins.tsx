@@ -2,9 +2,10 @@ import { resourceRoute, type ResourcePin } from "@corvane/client-sdk/navigation/
 import { parseRoute } from "@corvane/client-sdk/navigation/routes.ts";
 import { Sheet } from "@corvane/product-ui/components/overlays/Sheet.tsx";
 import { ProductResourcePins } from "@corvane/product-ui/navigation/ProductResourcePins.tsx";
-import { useState } from "react";
+import { use, useState } from "react";
 import { useWorkspace } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
+import { RegistryContext } from "../routes/registry.tsx";
 import { EmbeddedPage } from "../routes/TabPage.tsx";
 import { useNavigation, useShellState } from "../shell/context.ts";
 
@@ -13,8 +14,10 @@ export function ResourcePins() {
   const { id: workspaceId } = useWorkspace();
   const { activeRoute = "/" } = useShellState();
   const { navigate, openNewTab } = useNavigation();
+  const { pages } = use(RegistryContext);
   const [shown, setShown] = useState<{ readonly pin: ResourcePin; readonly over: string }>();
   if (shown && shown.over !== activeRoute) setShown(undefined);
+  if (!pages.has("workItem") && !pages.has("project")) return undefined;
   return (
     <>
       <ProductResourcePins

@@ -19,7 +19,15 @@ test("Enter opens the best result of the typed query, never an entry of the prev
     navigation: { search: async (_id, query) => (query ? found.promise : { results: [], recent }) },
   });
   const { at, navigation } = fakeShell();
-  await show(at("/work", <DesktopQuickActions />), { bridge });
+  const registry = createRegistry([
+    { pages: { project: async () => () => null, workItem: async () => () => null } },
+  ]);
+  const page = (
+    <RegistryContext value={registry}>
+      <DesktopQuickActions />
+    </RegistryContext>
+  );
+  await show(at("/work", page), { bridge });
   await user.keyboard("{Control>}k{/Control}");
   await screen.findByRole("option", { name: /Launch/ });
   await user.keyboard("budget{Enter}");
@@ -33,6 +41,24 @@ test("Enter opens the best result of the typed query, never an entry of the prev
   await user.keyboard("{Enter}");
   expect(navigation.open).toHaveBeenCalledWith("/issues/w1");
   expect(screen.queryByRole("dialog")).toBeNull();
+});
+
+test("the palette offers no record whose page does not exist", async () => {
+  const recent = [
+    { id: "p1", type: "PROJECT", title: "Launch", accessedAt: AT },
+    { id: "w1", type: "WORK_ITEM", title: "Budget", accessedAt: AT },
+  ] as const;
+  const { bridge } = fakeBridge({ navigation: { search: async () => ({ results: [], recent }) } });
+  const registry = createRegistry([{ pages: { project: async () => () => null } }]);
+  const page = (
+    <RegistryContext value={registry}>
+      <DesktopQuickActions />
+    </RegistryContext>
+  );
+  await show(fakeShell().at("/work", page), { bridge });
+  await user.keyboard("{Control>}k{/Control}");
+  await screen.findByRole("option", { name: /Launch/ });
+  expect(screen.queryByRole("option", { name: /Budget/ })).toBeNull();
 });
 
 test('"c" asks for a new task, but not in a text field or with Control', async () => {
