@@ -36,4 +36,12 @@ report(`switching among ${TABS} tabs`, median(times), "ms", 50);
 if (process.platform === "linux") {
   await delay(SETTLE_MS);
   report("idle window", await processorShare(app.instance.leftovers(), IDLE_MS), "% of a core", 1);
+  // The figure above includes the garbage collection that follows the last activity.
+  await delay(SETTLE_MS);
+  report(
+    "idle window, from 50 s on",
+    await processorShare(app.instance.leftovers(), IDLE_MS),
+    "% of a core",
+    1,
+  );
 }
