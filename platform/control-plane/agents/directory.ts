@@ -5,6 +5,7 @@ import { allRows, fragment, joinFragments, type Fragment } from "../storage/frag
 import { parseCount, parsePageSize, type NumberedPageRequest } from "../storage/paging.ts";
 import { hasRole } from "../workspaces/membership.ts";
 import { categoryAndDescendants } from "./categories.ts";
+import { grantedResourceIds } from "./permissions.ts";
 import { organizationTree, type Member } from "./services.ts";
 import { foldText, selectWorkers, type Worker } from "./store.ts";
 import { viewOf } from "./views.ts";
@@ -31,8 +32,8 @@ export function pageOf<Item>(all: readonly Item[], request: NumberedPageRequest)
 const isOpenTo = ({ actorId, role }: Member) =>
   hasRole(role, "ADMIN") ? fragment`TRUE` : fragment`(shared > 0 OR owner_id = ${actorId})`;
 
-const isVisibleTo = (member: Member) =>
-  fragment`(${isOpenTo(member)} OR id IN (SELECT resource_id FROM resource_grants WHERE subject_id = ${member.actorId}))`;
+const isVisibleTo = (plane: ControlPlane, member: Member) =>
+  fragment`(${isOpenTo(member)} OR id IN (${grantedResourceIds(plane, member)}))`;
 
 export const listVisible = (
   plane: ControlPlane,
@@ -42,7 +43,7 @@ export const listVisible = (
 ): Worker[] =>
   selectWorkers(
     plane,
-    fragment`workspace_id = ${member.workspaceId} AND ${isVisibleTo(member)}
+    fragment`workspace_id = ${member.workspaceId} AND ${isVisibleTo(plane, member)}
       AND kind = ifnull(${kind ?? null}, kind) AND (lifecycle = 'ACTIVE' OR ${Number(withArchived)})
       ORDER BY sort_name, position`,
   );
@@ -93,8 +94,8 @@ function countVisible(plane: ControlPlane, member: Member, ofKind: Fragment, fil
     plane,
     fragment`SELECT ${TALLY_COLUMNS}, amount, ${filter} AS matches FROM (
       SELECT ${TALLY_COLUMNS}, amount FROM worker_tallies WHERE ${ofKind} AND ${isOpenTo(member)}
-      UNION ALL SELECT ${TALLY_COLUMNS}, 1 FROM resource_grants CROSS JOIN workers ON id = resource_id
-        WHERE subject_id = ${member.actorId} AND ${ofKind} AND NOT ${isOpenTo(member)})`,
+      UNION ALL SELECT ${TALLY_COLUMNS}, 1 FROM (${grantedResourceIds(plane, member)}) CROSS JOIN workers ON id = resource_id
+        WHERE ${ofKind} AND NOT ${isOpenTo(member)})`,
   );
   const counts = { ALL: 0, MINE: 0, RUNNING: 0, DISABLED: 0 };
   const categoryCounts: Record<string, number> = {};
@@ -131,7 +132,7 @@ export function queryDirectory(
   const { total: tallied, ...counts } = countVisible(plane, member, ofKind, filter);
   const text = foldText(query.query ?? "");
   const matchesText = text === "" ? fragment`TRUE` : fragment`instr(data ->> 'searchText', ${text}) > 0`;
-  const where = fragment`${ofKind} AND ${filter} AND ${isVisibleTo(member)} AND ${matchesText}`;
+  const where = fragment`${ofKind} AND ${filter} AND ${isVisibleTo(plane, member)} AND ${matchesText}`;
   const total =
     text === ""
       ? tallied

@@ -8,13 +8,18 @@ import {
 } from "@corvane/client-sdk/agents/permissions.ts";
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
+import { organizationTable } from "../organizations/organizationStore.ts";
+import { fragment, type Fragment } from "../storage/fragments.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
 import { writeVersioned } from "../storage/versioned.ts";
 import { hasRole } from "../workspaces/membership.ts";
 import { squadAccess, type Member } from "./services.ts";
 import { findWorker, VERSION_CONFLICT } from "./store.ts";
 
-/** Who may see, use and manage a worker or a squad. The subject of a grant for the whole workspace is "". */
+/**
+ * Who may see, use and manage a worker or a squad. A subject is "" for the whole workspace, an actor id,
+ * "unit:ID" for an organization alone, or "tree:ID" for one with all below it.
+ */
 export const permissionMigration = `
   CREATE TABLE resource_policies (
     resource_id TEXT PRIMARY KEY,
@@ -44,20 +49,45 @@ export const rankOf = (level: PermissionLevel): number => PERMISSION_LEVELS.inde
 export const ownsOrAdministers = ({ actorId, role }: Member, ownerId: string): boolean =>
   role !== "VIEWER" && (actorId === ownerId || hasRole(role, "ADMIN"));
 
+function organizationSubjects(plane: ControlPlane, member: Member): string[] {
+  const own = plane.sql.get`SELECT organization_id FROM memberships
+    WHERE workspace_id = ${member.workspaceId} AND actor_id = ${member.actorId}`?.["organization_id"] as
+    | string
+    | null
+    | undefined;
+  const subjects = own ? [`unit:${own}`] : [];
+  for (let id = own; id; id = organizationTable.find(plane, member, id)?.parentId)
+    subjects.push(`tree:${id}`);
+  return subjects;
+}
+
+/** Selects the ids of the resources that are granted to the member or to their organization. */
+export const grantedResourceIds = (plane: ControlPlane, member: Member): Fragment =>
+  fragment`SELECT DISTINCT resource_id FROM resource_grants WHERE subject_id IN
+    (SELECT value FROM json_each(${JSON.stringify([member.actorId, ...organizationSubjects(plane, member)])}))`;
+
+function grantedRank(plane: ControlPlane, member: Member, id: string): number {
+  const grants = plane.sql.all`SELECT subject_id, rank FROM resource_grants
+    WHERE resource_id = ${id} AND (subject_id IN ('', ${member.actorId}) OR instr(subject_id, ':'))`.map(
+    (row) => ({ subject: row["subject_id"] as string, rank: Number(row["rank"]) }),
+  );
+  const own = grants.some(({ subject }) => subject.includes(":")) ? organizationSubjects(plane, member) : [];
+  const ranks = grants.filter(({ subject }) => !subject.includes(":") || own.includes(subject));
+  return Math.max(0, ...ranks.map(({ rank }) => rank));
+}
+
 /** To compare with `rankOf`; 0 for a resource that the member may not see. */
-export function accessRank(
-  { sql }: ControlPlane,
-  { actorId, role }: Member,
-  { id, ownerId }: Resource,
-): number {
+export function accessRank(plane: ControlPlane, member: Member, { id, ownerId }: Resource): number {
+  const { actorId, role } = member;
   const rank =
-    actorId === ownerId || hasRole(role, "ADMIN")
-      ? rankOf("MANAGE")
-      : Number(
-          sql.get`SELECT max(rank) AS rank FROM resource_grants
-            WHERE resource_id = ${id} AND subject_id IN ('', ${actorId})`?.["rank"],
-        );
+    actorId === ownerId || hasRole(role, "ADMIN") ? rankOf("MANAGE") : grantedRank(plane, member, id);
   return role === "VIEWER" ? Math.min(rank, rankOf("VIEW")) : rank;
+}
+
+function subjectOf(grant: PermissionGrant): string {
+  if (grant.subjectType === "WORKSPACE") return "";
+  if (grant.subjectType === "MEMBER") return grant.subjectId;
+  return `${grant.includeDescendants === false ? "unit" : "tree"}:${grant.subjectId}`;
 }
 
 const policyVersion = ({ sql }: ControlPlane, id: string) =>
@@ -67,7 +97,15 @@ const grantsOf = ({ sql }: ControlPlane, id: string): PermissionGrant[] =>
   sql.all`SELECT subject_id, rank FROM resource_grants WHERE resource_id = ${id} ORDER BY rowid`.map(
     (row) => {
       const level = PERMISSION_LEVELS[Number(row["rank"]) - 1] as PermissionLevel;
-      const subjectId = row["subject_id"] as string;
+      const [subjectId = "", organizationId] = (row["subject_id"] as string).split(":");
+      if (organizationId !== undefined) {
+        return {
+          subjectType: "ORGANIZATION",
+          subjectId: organizationId,
+          level,
+          includeDescendants: subjectId === "tree",
+        };
+      }
       return subjectId === ""
         ? { subjectType: "WORKSPACE", level }
         : { subjectType: "MEMBER", subjectId, level };
@@ -86,8 +124,7 @@ export function writeGrants(
     ON CONFLICT DO UPDATE SET version = excluded.version`;
   sql.run`DELETE FROM resource_grants WHERE resource_id = ${id}`;
   for (const grant of grants) {
-    const subjectId = grant.subjectType === "MEMBER" ? grant.subjectId : "";
-    sql.run`INSERT INTO resource_grants VALUES (${id}, ${subjectId}, ${rankOf(grant.level)})`;
+    sql.run`INSERT INTO resource_grants VALUES (${id}, ${subjectOf(grant)}, ${rankOf(grant.level)})`;
   }
   const shared = grants.find(({ subjectType }) => subjectType === "WORKSPACE");
   sql.run`UPDATE workers SET shared = ${shared ? rankOf(shared.level) : 0} WHERE id = ${id}`;
@@ -95,16 +132,10 @@ export function writeGrants(
 
 export const WORKSPACE_GRANT: PermissionGrant = { subjectType: "WORKSPACE", level: "USE" };
 
-/** Adds or removes the grant for the whole workspace, and leaves those of members alone. */
+/** Adds or removes the grant for the whole workspace, and leaves the others alone. */
 export function setShared(plane: ControlPlane, scope: WorkspaceScope, id: string, shared: boolean): void {
-  const members = grantsOf(plane, id).filter(({ subjectType }) => subjectType === "MEMBER");
-  writeGrants(
-    plane,
-    scope,
-    id,
-    policyVersion(plane, id) + 1,
-    shared ? [WORKSPACE_GRANT, ...members] : members,
-  );
+  const others = grantsOf(plane, id).filter(({ subjectType }) => subjectType !== "WORKSPACE");
+  writeGrants(plane, scope, id, policyVersion(plane, id) + 1, shared ? [WORKSPACE_GRANT, ...others] : others);
 }
 
 function ownerOf(plane: ControlPlane, member: Member, kind: string, id: string): string | undefined {

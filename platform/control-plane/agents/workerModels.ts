@@ -61,6 +61,11 @@ export function workerModelReferences(plane: ControlPlane): ModelReferenceSource
       (row) => row["subject_id"] as string,
     ),
   ];
+  /** Nothing for a worker that a whole workspace or organization may use. */
+  function audienceOf(worker: Worker) {
+    const actorIds = usersOf(worker);
+    return worker.shared <= 1 && !actorIds.some((id) => id.includes(":")) && { actorIds };
+  }
   return {
     list: ({ workspaceId }) =>
       selectWorkers(
@@ -72,7 +77,7 @@ export function workerModelReferences(plane: ControlPlane): ModelReferenceSource
         name: worker.name,
         provider: worker.modelProvider ?? "",
         model: worker.configuration.model ?? "",
-        ...(worker.shared <= 1 && { actorIds: usersOf(worker) }),
+        ...audienceOf(worker),
       })),
     replace: (caller, id, { provider, model }) =>
       void workers.update(

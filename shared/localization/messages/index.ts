@@ -50,6 +50,7 @@ export * from "./notificationCenter.ts";
 export * from "./onboarding.ts";
 export * from "./organizationActions.ts";
 export * from "./organizations.ts";
+export * from "./permissions.ts";
 export * from "./personalWiki.ts";
 export * from "./personalization.ts";
 export * from "./pins.ts";

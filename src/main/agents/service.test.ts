@@ -44,6 +44,34 @@ test("nobody sees, reads or edits a worker beyond their grant, and the counts ag
   ).rejects.toThrow("DIGITAL_EMPLOYEE_DIRECT_REPORTS_INVALID");
 });
 
+test("a grant for an organization reaches its members, and those below it unless it says otherwise", async () => {
+  const { workspaceId: id, owner, join, client, plane } = await startWorkforce();
+  const member = await join("MEMBER");
+  const add = (name: string, parentId?: string) =>
+    client.createOrganizationV1(id, { name, description: "", parentId }, owner.scope.accessToken);
+  const sales = await add("Sales");
+  const north = await add("North", sales.id);
+  plane.sql
+    .run`UPDATE memberships SET organization_id = ${north.id} WHERE actor_id = ${member.scope.actorId}`;
+  const agent = await owner.agents.create(id, agentEdit("Quotes", { visibility: "PRIVATE" }));
+  const grant = (subjectId: string, includeDescendants: boolean) =>
+    ({ subjectType: "ORGANIZATION", subjectId, level: "USE", includeDescendants }) as const;
+  const cases = [
+    [[grant(sales.id, true), grant(north.id, false)], 1],
+    [[grant(sales.id, false)], 0],
+    [[grant(sales.id, true)], 1],
+  ] as const;
+  for (const [version, [grants, total]] of cases.entries()) {
+    await owner.agents.savePermissions(id, "AGENT", agent, version, grants);
+    expect((await owner.agents.loadPermissions(id, "AGENT", agent)).grants).toEqual(grants);
+    const page = await member.agents.loadDirectoryPage(id, FIRST_PAGE);
+    expect([page.total, page.items.map(({ allowedActions }) => allowedActions)]).toEqual([
+      total,
+      total ? [["VIEW", "USE"]] : [],
+    ]);
+  }
+});
+
 test("an edit is checked before it is sent, keeps masked references and conflicts when stale", async () => {
   const { workspaceId: id, owner } = await startWorkforce();
   const { agents } = owner;
