@@ -19,12 +19,14 @@ const COLLABORATION_KEYS = table({
   WORK_PROJECT_ARCHIVED: "work.errors.projectArchived",
 });
 
-export const workCollaborationErrorKey = (failure: unknown): MessageKey | undefined =>
-  failureChain(failure, 4)
-    .map((each) =>
-      COLLABORATION_KEYS.get(failureText(each).replace(/^DESKTOP_WORK_COLLABORATION_FAILED:/, "")),
-    )
-    .find((key) => key !== undefined);
+const keyInChain =
+  (keys: ReadonlyMap<string, MessageKey>) =>
+  (failure: unknown): MessageKey | undefined =>
+    failureChain(failure, 4)
+      .map((each) => keys.get(failureText(each).replace(/^DESKTOP_WORK_COLLABORATION_FAILED:/, "")))
+      .find((key) => key !== undefined);
+
+export const workCollaborationErrorKey = keyInChain(COLLABORATION_KEYS);
 
 const COMMAND_KEYS = table({
   DESKTOP_AUTH_REQUIRED: "desktop.shell.sessionExpired",
@@ -43,3 +45,18 @@ export const workItemDeleteErrorKey = (failure: unknown): MessageKey =>
 
 export const workItemHumanDecisionErrorKey = (failure: unknown): MessageKey =>
   COMMAND_KEYS.get(workItemHumanDecisionErrorCode(failure)) ?? "work.notice.operationFailed";
+
+const ORIGIN_KEYS = table({
+  DESKTOP_HOST_SUPERVISOR_NOT_READY: "work.errors.runtimeNotReady",
+  DESKTOP_ORIGIN_INTENT_MISMATCH: "work.collaboration.notice.originVerificationFailed",
+  DESKTOP_ORIGIN_RUNTIME_INVALID: "work.errors.runtimeNotReady",
+  DESKTOP_ORIGIN_RUNTIME_NOT_READY: "work.errors.runtimeNotReady",
+  DESKTOP_RUNTIME_IDENTITY_NOT_READY: "work.errors.runtimeNotReady",
+  EXECUTION_ORIGIN_ASSERTION_EXPIRED: "work.collaboration.notice.originVerificationFailed",
+  EXECUTION_ORIGIN_ASSERTION_INVALID: "work.collaboration.notice.originVerificationFailed",
+  EXECUTION_ORIGIN_ASSERTION_REPLAYED: "work.collaboration.notice.originAlreadyProcessed",
+  EXECUTION_ORIGIN_ASSERTION_REQUIRED: "work.errors.runtimeNotReady",
+});
+
+/** For an action that this computer could not sign, or whose signature was refused. */
+export const executionOriginErrorKey = keyInChain(ORIGIN_KEYS);

@@ -1,4 +1,5 @@
 // One line for each catalogue, sorted.
+export * from "./actorPicker.ts";
 export * from "./agentsReasoning.ts";
 export * from "./apiProblems.ts";
 export * from "./assistantDrawer.ts";
@@ -48,6 +49,7 @@ export * from "./native.ts";
 export * from "./nav.ts";
 export * from "./notificationCenter.ts";
 export * from "./onboarding.ts";
+export * from "./orchestrationErrors.ts";
 export * from "./organizationActions.ts";
 export * from "./organizations.ts";
 export * from "./permissions.ts";
@@ -76,6 +78,7 @@ export * from "./todayHomeTitles.ts";
 export * from "./todayMoments.ts";
 export * from "./toolFailure.ts";
 export * from "./workErrors.ts";
+export * from "./workItemFields.ts";
 export * from "./workItemNotices.ts";
 export * from "./workMessage.ts";
 export * from "./workTools.ts";

@@ -14,4 +14,16 @@ export const quickActionsMessages = defineMessages({
   "quickActions.searchCommands": ["快捷操作", "Actions", "アクション", "빠른 작업"],
   "quickActions.searchFailed": ["搜索失败", "The search failed", "検索に失敗しました", "검색하지 못했습니다"],
   "quickActions.searchHint.select": ["选择", "Select", "選択", "선택"],
+  "quickActions.privateProjectDenied": [
+    "你无权访问该私有项目。",
+    "You don't have access to that private project.",
+    "この非公開プロジェクトにはアクセスできません。",
+    "해당 비공개 프로젝트에 접근할 수 없습니다.",
+  ],
+  "quickActions.projectUnavailable": [
+    "该项目已归档或已删除。",
+    "That project has been archived or deleted.",
+    "このプロジェクトはアーカイブまたは削除されています。",
+    "해당 프로젝트가 보관되었거나 삭제되었습니다.",
+  ],
 });

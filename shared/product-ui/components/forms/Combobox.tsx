@@ -30,7 +30,7 @@ interface ChoiceListProps<Value extends string> {
   readonly footer?: ReactNode;
 }
 
-function ChoiceList<Value extends string>({
+export function ChoiceList<Value extends string>({
   choices,
   onSearch,
   loading = false,

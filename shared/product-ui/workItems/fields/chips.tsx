@@ -1,0 +1,96 @@
+import type { WorkItemAssignee, WorkItemLabel } from "@corvane/client-sdk/workItems/records.ts";
+import CalendarDays from "lucide-react/icons/calendar-days";
+import CircleUser from "lucide-react/icons/circle-user";
+import { useState, type ReactNode } from "react";
+import { ActorAvatar } from "../../actors/ActorAvatar.tsx";
+import { cn } from "../../components/cn.ts";
+import { Badge } from "../../components/feedback/Badge.tsx";
+import { useMemberNames } from "../../components/identity/memberDirectory.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { WorkLabelDot } from "./glyphs.tsx";
+
+const MAX_AVATARS = 3;
+
+export const workChipClass =
+  "inline-flex h-5 max-w-36 shrink-0 items-center gap-1.25 rounded-full border border-line px-2 text-xs text-muted";
+
+export const WorkLabelChip = ({ label }: { readonly label: Pick<WorkItemLabel, "name" | "color"> }) => (
+  <span className={workChipClass}>
+    <WorkLabelDot color={label.color} />
+    <span className="truncate">{label.name}</span>
+  </span>
+);
+
+/** What a row is waiting for. */
+export const WorkItemActionChip = ({
+  tone,
+  children,
+}: {
+  readonly tone: string;
+  readonly children: ReactNode;
+}) => (
+  <Badge data-slot="work-item-action" data-action={tone} tone={tone === "approval" ? "success" : "accent"}>
+    {children}
+  </Badge>
+);
+
+interface DueDateChipProps {
+  readonly dueDate: string | undefined;
+  /** Finished work is never overdue. */
+  readonly closed?: boolean;
+}
+
+export function WorkItemDueDateChip({ dueDate, closed = false }: DueDateChipProps) {
+  const t = useTranslate();
+  const format = useFormat();
+  const [now] = useState(() => new Date());
+  if (!dueDate) return null;
+  const due = new Date(dueDate);
+  const overdue = !closed && due < now;
+  const year = due.getFullYear() === now.getFullYear() ? undefined : "numeric";
+  return (
+    <span
+      title={t(overdue ? "workItems.field.overdue" : "workItems.field.dueDate")}
+      data-overdue={overdue || undefined}
+      className={cn(workChipClass, overdue && "border-danger-ink/30 text-danger-ink")}
+    >
+      <CalendarDays aria-hidden="true" className="size-3 shrink-0" />
+      {format.date(due, { year, month: "short", day: "numeric" }) || dueDate}
+    </span>
+  );
+}
+
+interface WorkAssigneesProps {
+  readonly assignees: readonly WorkItemAssignee[] | undefined;
+  /** By assignee id. */
+  readonly avatarUrls?: Readonly<Record<string, string>> | undefined;
+  readonly showNames?: boolean;
+}
+
+export function WorkAssignees({ assignees = [], avatarUrls, showNames = false }: WorkAssigneesProps) {
+  const t = useTranslate();
+  const format = useFormat();
+  const nameOf = useMemberNames();
+  const actors = assignees.map(({ id, type, displayType, displayName }) => ({
+    id,
+    type: displayType ?? type,
+    name: nameOf(id, displayName),
+    avatarUrl: avatarUrls?.[id],
+  }));
+  const names = format.list(actors.map(({ name }) => name)) || t("workItems.field.unassigned");
+  return (
+    <span title={names} className="relative inline-flex min-w-0 items-center gap-2 align-middle">
+      <span className="flex shrink-0 items-center -space-x-1">
+        {actors.length === 0 && (
+          <CircleUser aria-hidden="true" strokeWidth={1.25} className="size-5 text-edge" />
+        )}
+        {actors.slice(0, MAX_AVATARS).map((actor) => (
+          <ActorAvatar key={actor.id} actor={actor} className="ring-1 ring-surface" />
+        ))}
+      </span>
+      <span className={cn(showNames ? "truncate" : "sr-only", actors.length === 0 && "text-muted")}>
+        {names}
+      </span>
+    </span>
+  );
+}
