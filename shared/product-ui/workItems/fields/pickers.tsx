@@ -152,7 +152,8 @@ export function WorkLabelPicker({ labels, available, onToggle, variant, disabled
       value={ids}
       disabled={disabled}
       onValueChange={(next) => {
-        for (const id of new Set(next).symmetricDifference(new Set(ids))) onToggle(id, next.includes(id));
+        for (const { id } of available)
+          if (next.includes(id) !== ids.includes(id)) onToggle(id, next.includes(id));
       }}
       trigger={
         <FieldButton variant={variant} aria-label={name} className="flex-wrap gap-1">
