@@ -1,8 +1,22 @@
+import type { QuickCreateAssignee, QuickCreateMode } from "@corvane/client-sdk/quickCreate/records.ts";
 import { createSignal } from "../data/signal.ts";
 
-/** What an entry point fills in beforehand. The dialog declares its fields by augmenting this interface. */
+/** What an entry point fills in beforehand. */
 export interface QuickCreatePreset {
-  readonly title?: string;
+  readonly mode?: QuickCreateMode | undefined;
+  readonly title?: string | undefined;
+  readonly description?: string | undefined;
+  readonly prompt?: string | undefined;
+  readonly status?: string | undefined;
+  readonly projectId?: string | undefined;
+  readonly memberId?: string | undefined;
+  readonly worker?:
+    | (QuickCreateAssignee & { readonly name: string; readonly avatarUrl?: string | undefined })
+    | undefined;
+  readonly parent?:
+    | { readonly id: string; readonly identifier?: string; readonly title?: string }
+    | undefined;
+  readonly onCreated?: ((workItemId: string) => void) | undefined;
 }
 
 /** Opens the quick create dialog from anywhere in the page. */

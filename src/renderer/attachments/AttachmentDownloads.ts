@@ -2,15 +2,7 @@ import { productToast } from "@corvane/product-ui/components/feedback/ProductToa
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useEffect } from "react";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
-import {
-  attachmentDownloadFailureMessage,
-  installDesktopAttachmentDownloads,
-  type AttachmentSaver,
-} from "./downloads.ts";
-
-const UNAVAILABLE: AttachmentSaver = {
-  saveAttachment: () => Promise.reject(new Error("DESKTOP_ATTACHMENT_DOWNLOAD_UNAVAILABLE")),
-};
+import { attachmentDownloadFailureMessage, installDesktopAttachmentDownloads } from "./downloads.ts";
 
 export function AttachmentDownloads(): undefined {
   const t = useTranslate();
@@ -20,7 +12,7 @@ export function AttachmentDownloads(): undefined {
     () =>
       installDesktopAttachmentDownloads(
         document,
-        "saveAttachment" in workItems ? (workItems as AttachmentSaver) : UNAVAILABLE,
+        workItems,
         workspaceId,
         () => productToast.success(t("attachment.downloadSucceeded")),
         (failure) => productToast.error(attachmentDownloadFailureMessage(failure, t)),

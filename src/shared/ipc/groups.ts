@@ -2,9 +2,11 @@
 export { agentsRequests } from "../agents/requests.ts";
 export { conversationShareRequests } from "../conversationShares/requests.ts";
 export { projectsRequests } from "../projects/requests.ts";
+export { quickCreateRequests } from "../quickCreate/requests.ts";
 export { runtimesRequests } from "../runtimes/requests.ts";
 export { appRequests } from "../shell/appRequests.ts";
 export { skillsRequests } from "../skills/requests.ts";
+export { workItemAttachmentRequests } from "../workItems/attachmentRequests.ts";
 export { workItemsRequests } from "../workItems/requests.ts";
 export { cloudSandboxRequests } from "../workbench/requests.ts";
 export { deepLinksRequests } from "../shell/deepLinkRequests.ts";
