@@ -16,7 +16,7 @@ export const workItemAttachmentsBridge = bridgeExtension("workItems", ({ frame }
         buildPayload(spec, values) as { workspaceId: string },
         values[spec.arguments.length] as string | undefined,
       );
-    return method as (
+    return method as unknown as (
       ...values: [...Parameters<Methods[Name]>, batchId?: string | undefined]
     ) => ReturnType<Methods[Name]>;
   }
