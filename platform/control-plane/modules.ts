@@ -45,6 +45,7 @@ export { runtimes } from "./runtimes/runtimes.ts";
 export { builtinSkills } from "./skills/builtinSkills.ts";
 export { skillHub } from "./skills/hub.ts";
 export { skills } from "./skills/skills.ts";
+export { squads } from "./squads/squads.ts";
 export { idempotency } from "./storage/idempotency.ts";
 export { workCollaboration } from "./workItems/collaboration/collaboration.ts";
 export { workDelegations } from "./workItems/runs/delegations.ts";

@@ -48,7 +48,7 @@ export const listVisible = (
       ORDER BY sort_name, position`,
   );
 
-function choose<Value>(choices: Readonly<Record<string, Value>>, key: string, field: string): Value {
+export function choose<Value>(choices: Readonly<Record<string, Value>>, key: string, field: string): Value {
   if (!Object.hasOwn(choices, key)) throw new ApiError(400, "REQUEST_INVALID", { field });
   return choices[key] as Value;
 }

@@ -78,6 +78,17 @@ function setReports(plane: ControlPlane, member: Member, employee: Worker, ids: 
   }
 }
 
+export function requireWorkspacePicture(plane: ControlPlane, member: Member, objectId: string): void {
+  requireOwnPicture(plane, member.actorId, { objectId, tenantId: member.tenantId });
+  if (findFile(plane, objectId)?.workspaceId !== member.workspaceId)
+    throw new ApiError(404, "FILE_NOT_FOUND");
+}
+
+export function requireOrganization(plane: ControlPlane, member: Member, id: string): void {
+  if (!plane.services(organizationTree)[0]?.(member, id).length)
+    throw new ApiError(404, "ORGANIZATION_NOT_FOUND");
+}
+
 /** Checks only what differs from the current worker, so that an edit never fails over what it leaves alone. */
 function requireValidReferences(
   plane: ControlPlane,
@@ -89,15 +100,9 @@ function requireValidReferences(
     change[field] === current?.[field] ? undefined : change[field];
   const [avatarId, categoryId] = [changed("avatarObjectId"), changed("categoryId")];
   const [organizationId, supervisorId] = [changed("organizationId"), changed("supervisorWorkerId")];
-  if (avatarId) {
-    requireOwnPicture(plane, member.actorId, { objectId: avatarId, tenantId: member.tenantId });
-    if (findFile(plane, avatarId)?.workspaceId !== member.workspaceId)
-      throw new ApiError(404, "FILE_NOT_FOUND");
-  }
+  if (avatarId) requireWorkspacePicture(plane, member, avatarId);
   if (categoryId) requireAssignableCategory(plane, member, categoryId);
-  if (organizationId && !plane.services(organizationTree)[0]?.(member, organizationId).length) {
-    throw new ApiError(404, "ORGANIZATION_NOT_FOUND");
-  }
+  if (organizationId) requireOrganization(plane, member, organizationId);
   if (supervisorId) requireSupervisor(plane, member, supervisorId, current?.id);
   for (const serverId of change.configuration?.toolServerReferences ?? []) {
     if (!current?.configuration.toolServerReferences.includes(serverId))

@@ -132,6 +132,9 @@ export function writeGrants(
 
 export const WORKSPACE_GRANT: PermissionGrant = { subjectType: "WORKSPACE", level: "USE" };
 
+export const isShared = ({ sql }: ControlPlane, id: string): boolean =>
+  sql.get`SELECT 1 FROM resource_grants WHERE resource_id = ${id} AND subject_id = ''` !== undefined;
+
 /** Adds or removes the grant for the whole workspace, and leaves the others alone. */
 export function setShared(plane: ControlPlane, scope: WorkspaceScope, id: string, shared: boolean): void {
   const others = grantsOf(plane, id).filter(({ subjectType }) => subjectType !== "WORKSPACE");

@@ -105,8 +105,11 @@ export const workSquads = serviceKey<
   (
     caller: WorkspaceCaller,
     squadId: string,
+    task?: string,
   ) => {
     readonly name: string;
+    readonly instructions: string;
+    /** Those who are to work on the task. */
     readonly members: readonly { readonly workerId: string; readonly role: string }[];
   }
 >("work squads");

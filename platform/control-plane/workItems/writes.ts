@@ -35,10 +35,10 @@ export const unfinishedExecutions = (plane: ControlPlane, { workspaceId, id }: W
 
 const assigneeUnavailable = () => new ApiError(422, "WORK_ASSIGNEE_UNAVAILABLE");
 
-export function requireSquad(plane: ControlPlane, caller: WorkspaceCaller, squadId: string) {
+export function requireSquad(plane: ControlPlane, caller: WorkspaceCaller, squadId: string, task?: string) {
   const squadOf = plane.services(workSquads).at(-1);
   if (!squadOf) throw assigneeUnavailable();
-  return squadOf(caller, squadId);
+  return squadOf(caller, squadId, task);
 }
 
 export const orchestrationNotFound = () => new ApiError(422, "ORCHESTRATION_DEFINITION_NOT_FOUND");

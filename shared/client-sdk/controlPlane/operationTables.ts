@@ -35,5 +35,6 @@ export { runtimeOperations } from "./operations/runtimes.ts";
 export { workCollaborationOperations, workDelegationOperations } from "./operations/workCollaboration.ts";
 export { workItemOperations } from "./operations/workItems.ts";
 export { skillHubOperations, skillOperations } from "./operations/skills.ts";
+export { squadOperations } from "./operations/squads.ts";
 export { workbenchOperations } from "./operations/workbench.ts";
 export { workspaceOperations } from "./operations/workspaces.ts";

@@ -55,12 +55,21 @@ export function agentDirectory(context: AgentsContext) {
 
     async loadOrganizationTopology(workspaceId: string): Promise<OrganizationTopology> {
       const { path, bearer } = await target(workspaceId);
-      const { organizationCounts } = await withTimeout(
-        client.queryDigitalEmployeeDirectoryV1(...path, { page: 1, pageSize: 1 }, bearer),
+      const query = { page: 1, pageSize: 1 };
+      const [squads, employees] = await withTimeout(
+        Promise.all([
+          client.querySquadDirectoryV1(...path, query, bearer),
+          client.queryDigitalEmployeeDirectoryV1(...path, query, bearer),
+        ]),
         AGENT_READ_TIMEOUT_MS,
         "DESKTOP_ORGANIZATION_TOPOLOGY_LOAD_TIMEOUT",
       );
-      return { squads: [], squadCounts: {}, digitalEmployees: [], digitalEmployeeCounts: organizationCounts };
+      return {
+        squads: [],
+        squadCounts: squads.organizationCounts,
+        digitalEmployees: [],
+        digitalEmployeeCounts: employees.organizationCounts,
+      };
     },
 
     async loadDirectoryPage(workspaceId: string, query: DirectoryQuery) {

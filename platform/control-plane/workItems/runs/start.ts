@@ -102,14 +102,23 @@ export function startItem(
       : undefined;
   for (const assignee of assignees.filter(isWorker)) start(assignee, fromParent);
   for (const { id } of assignees.filter(({ type }) => type === "SQUAD")) {
-    const { name, members } = requireSquad(plane, caller, id);
+    const request = options.instruction ?? item.title;
+    const { name, instructions, members } = requireSquad(
+      plane,
+      caller,
+      id,
+      `${request}\n${item.description}`,
+    );
     const plan = { workItemId: item.id, planId: newId(), squadId: id, squadName: name };
     for (const { workerId, role } of members) {
-      const request = options.instruction ?? item.title;
+      const briefing = [
+        instructions && `The instructions of the squad ${name}:\n${instructions}`,
+        role && `Your part in the squad ${name}: ${role}`,
+      ].filter(Boolean);
       start(
         { id: workerId, viaSquad: true },
         { ...plan, task: role || item.title },
-        role ? `${request}\n\nYour part in the squad ${name}: ${role}` : options.instruction,
+        briefing.length > 0 ? [request, ...briefing].join("\n\n") : options.instruction,
       );
     }
   }

@@ -44,7 +44,7 @@ export function addressedWorkers(
   const mentioned = mentions.flatMap(({ type, targetId }): WorkerReference[] => {
     if (type === "ORCHESTRATION") throw orchestrationNotFound();
     if (type !== "SQUAD") return type === "MEMBER" ? [] : [{ id: targetId }];
-    return requireSquad(plane, caller, targetId).members.map(({ workerId }) => ({
+    return requireSquad(plane, caller, targetId, item.title).members.map(({ workerId }) => ({
       id: workerId,
       viaSquad: true,
     }));

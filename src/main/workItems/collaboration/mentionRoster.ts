@@ -25,10 +25,11 @@ export async function loadMentionRoster(
   workspaceId: string,
 ): Promise<MentionRoster> {
   const { tenantId, bearer } = await context(workspaceId);
-  const [members, agents, employees] = await Promise.all([
+  const [members, agents, employees, squads] = await Promise.all([
     orNone(client.listWorkspaceMembersV1(workspaceId, bearer)),
     orNone(client.listAgentsV1(tenantId, workspaceId, "false", bearer)),
     orNone(loadDigitalEmployeeDirectoryValues(client, bearer, tenantId, workspaceId)),
+    orNone(client.listSquadsV1(tenantId, workspaceId, bearer)),
   ]);
   const workers = [...new Map([...agents, ...employees].map((worker) => [worker.id, worker])).values()]
     .map(parseAgent)
@@ -37,7 +38,7 @@ export async function loadMentionRoster(
     members: toEntries(members.map(({ actorId, displayName }) => ({ id: actorId, name: displayName }))),
     agents: toEntries(workers.filter(({ workerKind }) => workerKind !== "DIGITAL_EMPLOYEE")),
     digitalEmployees: toEntries(workers.filter(({ workerKind }) => workerKind === "DIGITAL_EMPLOYEE")),
-    squads: [],
+    squads: toEntries(squads.filter(({ allowedActions }) => allowedActions.includes("USE"))),
     orchestrations: [],
   };
 }
