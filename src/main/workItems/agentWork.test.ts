@@ -27,7 +27,7 @@ async function setUp() {
   const squadMembers: { workerId: string; role: string }[] = [];
   const squads = controlPlaneModule({
     name: "test-squads",
-    provides: [provide(workSquads, () => () => ({ name: "Crew", members: squadMembers }))],
+    provides: [provide(workSquads, () => () => ({ name: "Crew", instructions: "", members: squadMembers }))],
   });
   const team = await startTeam([squads]);
   const { plane, owner, workspaceId } = team;
