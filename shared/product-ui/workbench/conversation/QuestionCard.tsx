@@ -1,11 +1,10 @@
 import { workbenchClarificationRounds } from "@corvane/client-sdk/workbench/clarifications.ts";
 import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
-import Check from "lucide-react/icons/check";
 import MessageCircleQuestionMark from "lucide-react/icons/message-circle-question-mark";
 import { useId, useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
-import { cn } from "../../components/cn.ts";
 import { Input } from "../../components/forms/Input.tsx";
+import { OptionList } from "../../components/forms/OptionList.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 
 interface Answer {
@@ -37,13 +36,6 @@ export function QuestionCard({ entry, onAnswer }: QuestionCardProps) {
   const isAnswered = answerText(answers[step]) !== "";
   const change = (answer: Answer) => setAnswers({ ...answers, [step]: answer });
 
-  const toggle = (value: string) => {
-    if (!round.multiple) return change({ chosen: [value], custom: "" });
-    change({
-      chosen: chosen.includes(value) ? chosen.filter((each) => each !== value) : [...chosen, value],
-      custom,
-    });
-  };
   function proceed() {
     if (!isAnswered || busy) return;
     if (!isLast) return setStep(step + 1);
@@ -71,47 +63,8 @@ export function QuestionCard({ entry, onAnswer }: QuestionCardProps) {
           </span>
         )}
       </div>
-      <div
-        role="group"
-        aria-labelledby={questionId}
-        className="flex flex-col gap-1 overflow-y-auto empty:hidden"
-      >
-        {round.options.map(({ label, value, description }, index) => {
-          const checked = chosen.includes(value);
-          return (
-            <label
-              key={`${step}:${index}`}
-              className={cn(
-                "relative flex shrink-0 gap-2.5 rounded-md px-2.5 py-1.5 -outline-offset-2 outline-accent-ink has-focus-visible:outline-2",
-                checked ? "bg-accent-soft" : "hover:bg-fill",
-              )}
-            >
-              <input
-                type={round.multiple ? "checkbox" : "radio"}
-                name={questionId}
-                checked={checked}
-                className="absolute inset-0 size-full opacity-0"
-                onChange={() => toggle(value)}
-                onKeyDown={({ key }) => key === "Enter" && proceed()}
-              />
-              <span
-                aria-hidden="true"
-                className={cn(
-                  "mt-0.75 grid size-4 shrink-0 place-items-center border text-on-accent",
-                  round.multiple ? "rounded-sm" : "rounded-full",
-                  checked ? "border-accent bg-accent" : "border-edge",
-                )}
-              >
-                {checked && <Check className="size-3" />}
-              </span>
-              <span>
-                {label}
-                {description && <span className="ml-2 text-sm text-muted">{description}</span>}
-              </span>
-            </label>
-          );
-        })}
-      </div>
+      <OptionList key={step} questionId={questionId} options={round.options} multiple={round.multiple} chosen={chosen}
+        onChange={(next) => change({ chosen: next, custom: round.multiple ? custom : "" })} onEnter={proceed} />
       <div className="flex justify-end gap-2">
         {round.allowCustom && (
           <Input

@@ -1,0 +1,65 @@
+import type { Locale, MessageKey, Translate } from "@corvane/localization";
+import { isOneOf } from "../validation/values.ts";
+
+const STATE_KEYS = new Map<string, MessageKey>([
+  ["QUEUED", "work.execution.state.queued"],
+  ["LEASED", "work.execution.state.leased"],
+  ["STARTING", "work.execution.state.starting"],
+  ["RUNNING", "work.execution.state.running"],
+  ["AWAITING_APPROVAL", "work.execution.state.awaitingApproval"],
+  ["AWAITING_INPUT", "work.execution.state.awaitingInput"],
+  ["AWAITING_INTERVENTION", "work.execution.state.awaitingIntervention"],
+  ["SUCCEEDED", "work.execution.state.succeeded"],
+  ["FAILED", "work.execution.state.failed"],
+  ["CANCELLED", "work.execution.state.cancelled"],
+  ["EXPIRED", "work.execution.state.expired"],
+]);
+
+export function executionStateLabel(state: string, t: Translate): string {
+  const key = STATE_KEYS.get(state.toUpperCase());
+  return key ? t(key) : state;
+}
+
+export const isWaitingExecutionState = (state: string): boolean =>
+  isOneOf(state.toUpperCase(), ["AWAITING_APPROVAL", "AWAITING_INPUT", "AWAITING_INTERVENTION"]);
+
+const COUNTED: readonly (readonly [MessageKey, (state: string) => boolean])[] = [
+  ["work.detail.executionRunningCount", (state) => isOneOf(state, ["LEASED", "STARTING", "RUNNING"])],
+  ["work.detail.executionQueuedCount", (state) => state === "QUEUED"],
+  ["work.detail.executionWaitingCount", isWaitingExecutionState],
+];
+
+export const executionCountSummary = (
+  executions: readonly { readonly state: string }[],
+  locale: Locale,
+  t: Translate,
+): string =>
+  COUNTED.flatMap(([key, counts]) => {
+    const { length } = executions.filter(({ state }) => counts(state.toUpperCase()));
+    return length > 0 ? t(key, { count: length.toLocaleString(locale) }) : [];
+  }).join(" · ");
+
+const MINUTE_MS = 60_000;
+const EXPLAINED_WAITS = [
+  "TARGET_OFFLINE",
+  "TARGET_NOT_READY",
+  "TARGET_RECOVERING",
+  "RUNNER_CAPACITY_FULL",
+  "WORK_ITEM_PREDECESSOR_ACTIVE",
+];
+
+interface QueuedExecution {
+  readonly state: string;
+  readonly lastActivityAt?: string | undefined;
+  readonly queueExpiresAt?: string | undefined;
+  readonly queueReason?: string | undefined;
+}
+
+/** The minutes until a queued execution expires; none while its wait is still an ordinary one. */
+export function queueWaitMinutes(execution: QueuedExecution, now: number): number | undefined {
+  const { state, lastActivityAt = "", queueExpiresAt = "", queueReason = "" } = execution;
+  const [activeAt, expiresAt] = [Date.parse(lastActivityAt), Date.parse(queueExpiresAt)];
+  if (state.toUpperCase() !== "QUEUED" || Number.isNaN(activeAt + expiresAt)) return undefined;
+  if (!EXPLAINED_WAITS.includes(queueReason) && now - activeAt < MINUTE_MS) return undefined;
+  return Math.max(1, Math.ceil((expiresAt - now) / MINUTE_MS));
+}

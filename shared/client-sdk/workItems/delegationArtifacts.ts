@@ -1,0 +1,46 @@
+import { isFilledText, isUuid, parseJson, valueAt } from "../validation/values.ts";
+
+export interface DelegationArtifact {
+  readonly id: string;
+  readonly fileName: string;
+}
+
+export function parseDelegationArtifacts(text: string): DelegationArtifact[] {
+  const delivery = parseJson(text);
+  const files = valueAt(delivery, "files");
+  if (valueAt(delivery, "deliveryProtocol") !== "WORK_DELEGATION_ARTIFACTS_V1" || !Array.isArray(files)) return [];
+  return files.flatMap((file) => {
+    const [id, fileName] = [valueAt(file, "fileId"), valueAt(file, "fileName")];
+    return isUuid(id) && isFilledText(fileName) ? { id: id.toLowerCase(), fileName } : [];
+  });
+}
+
+const DOWNLOAD_PREFIX = String.raw`(?:下载|下載|download)\s*(?:(?:excel|word|powerpoint|ppt|pdf|csv|附件|文件|file)\s*)?[:：]\s*`;
+
+/** Removes the lines that only announce a file, which is shown as a card anyway. */
+export function stripArtifactDownloadLines(
+  text: string,
+  artifacts: readonly Pick<DelegationArtifact, "fileName">[],
+): string {
+  if (artifacts.length === 0) return text.trim();
+  const names = artifacts.map(({ fileName }) => fileName.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&")).join("|");
+  const announcement = new RegExp(String.raw`^[-*]?\s*(?:${DOWNLOAD_PREFIX})?(?:${names})$`, "iu");
+  return text
+    .split("\n")
+    .filter((line) => !announcement.test(line.trim()))
+    .join("\n")
+    .replace(/\n{3,}/g, "\n\n")
+    .trim();
+}
+
+const ATTACHMENT_LINK = /!?\[((?:\\.|[^\\[\]\n])*)\]\(attachment:\/\/[^)\s]*\)/g;
+
+/** An agent's result beside the cards of its files. */
+export const resultTextWithoutFiles = (
+  text: string,
+  artifacts: readonly Pick<DelegationArtifact, "fileName">[],
+): string =>
+  stripArtifactDownloadLines(
+    text.replace(ATTACHMENT_LINK, (_link, name: string) => name.replace(/\\([[\]])/g, "$1")),
+    artifacts,
+  );

@@ -1,0 +1,182 @@
+import {
+  answerText,
+  answerTo,
+  composeHumanResponse,
+  MAX_HUMAN_RESPONSE_LENGTH,
+  replyQuestions,
+  type HumanAnswer,
+} from "@corvane/client-sdk/executions/humanReplies.ts";
+import type { InterventionPrompt } from "@corvane/client-sdk/executions/intervention.ts";
+import type { WorkItemHumanRequest } from "@corvane/client-sdk/workItems/executions.ts";
+import type { WorkItemFile } from "@corvane/client-sdk/workItems/records.ts";
+import MessageCircleQuestionMark from "lucide-react/icons/message-circle-question-mark";
+import X from "lucide-react/icons/x";
+import { useId, useState } from "react";
+import { Button } from "../components/buttons/Button.tsx";
+import { IconButton } from "../components/buttons/IconButton.tsx";
+import { productToast } from "../components/feedback/ProductToaster.tsx";
+import { AttachFilesButton } from "../components/files/AttachFilesButton.tsx";
+import { ProductFileTypeIcon } from "../components/files/ProductFileTypeIcon.tsx";
+import { FieldMessage } from "../components/forms/Field.tsx";
+import { Textarea } from "../components/forms/Input.tsx";
+import { OptionList } from "../components/forms/OptionList.tsx";
+import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
+import { AgentMarkdown } from "../transcript/AgentMarkdown.tsx";
+import { useReplyDraft, type ReplyDraftPort } from "./useReplyDraft.ts";
+
+export interface HumanReplyAttachments {
+  readonly upload: (requestId: string, file: File) => Promise<WorkItemFile>;
+  readonly remove: (requestId: string, file: WorkItemFile) => Promise<unknown>;
+}
+
+interface HumanRequestReplyFormProps extends ReplyDraftPort {
+  readonly request: WorkItemHumanRequest;
+  /** Stands in for the prompt of a request that has no questions. */
+  readonly intervention?: InterventionPrompt | undefined;
+  readonly attachments?: HumanReplyAttachments | undefined;
+  readonly resolveHumanRequest: (requestId: string, response: string) => Promise<unknown>;
+}
+
+function ReplyForm({ request, intervention, attachments, resolveHumanRequest, ...drafts }: HumanRequestReplyFormProps) {
+  const [t, format] = [useTranslate(), useFormat()];
+  const questionId = useId();
+  const { requestId, viewerCanRespond } = request;
+  const [sent, setSent] = useState<string>();
+  const [files, setFiles] = useState(request.attachments);
+  const [busy, setBusy] = useState<"send" | "files">();
+  const [attempted, setAttempted] = useState(false);
+  const isOpen = viewerCanRespond && request.status === "PENDING" && sent === undefined;
+  const [{ answers, activeQuestionId }, changeDraft] = useReplyDraft(requestId, drafts, isOpen);
+
+  const prompt = intervention?.suggestions.length ? intervention.prompt : request.prompt;
+  const questions = replyQuestions({ ...request, prompt }, intervention?.suggestions);
+  const step = Math.max(0, questions.findIndex(({ id }) => id === activeQuestionId));
+  const question = questions[step];
+  if (!question) return undefined;
+  const { chosen, custom } = answerTo(question, answers);
+  const response = composeHumanResponse(questions, answers);
+  const isTooLong = response.length > MAX_HUMAN_RESPONSE_LENGTH;
+  const isLast = step === questions.length - 1;
+  const answer = (value: HumanAnswer) => changeDraft({ answers: { ...answers, [question.id]: value } });
+  const go = (index: number) => changeDraft({ activeQuestionId: questions[index]?.id });
+
+  async function perform(work: typeof busy, operation: () => Promise<unknown>, failureText: string) {
+    if (busy) return;
+    setBusy(work);
+    await operation().catch(() => productToast.error(failureText));
+    setBusy(undefined);
+  }
+
+  function submit() {
+    setAttempted(true);
+    const unanswered = questions.findIndex((each) => answerText(each, answers) === "");
+    if (unanswered >= 0) return go(unanswered);
+    if (isTooLong) return;
+    const send = async () => {
+      await resolveHumanRequest(requestId, response);
+      setSent(response);
+      productToast.success(t("work.humanRequest.submitted"));
+    };
+    void perform("send", send, t("work.humanRequest.submitFailed"));
+  }
+  const proceed = () => (isLast ? submit() : go(step + 1));
+
+  async function upload(port: HumanReplyAttachments, picked: readonly File[]) {
+    for (const file of picked) {
+      await port.upload(requestId, file).then(
+        (stored) => setFiles((shown) => [...shown.filter(({ id }) => id !== stored.id), stored]),
+        () => productToast.error(t("work.humanRequest.attachments.uploadFailed", { name: file.name })),
+      );
+    }
+  }
+
+  function remove(port: HumanReplyAttachments, file: WorkItemFile) {
+    const operation = () => port.remove(requestId, file).then(() => setFiles((shown) => shown.filter(({ id }) => id !== file.id)));
+    void perform("files", operation, t("work.humanRequest.attachments.removeFailed"));
+  }
+
+  const problem = isTooLong
+    ? t("work.humanRequest.tooLong", { limit: format.number(MAX_HUMAN_RESPONSE_LENGTH) })
+    : attempted && answerText(question, answers) === "" && t("work.humanRequest.required");
+  return (
+    <section
+      data-slot="human-request"
+      aria-label={t("work.humanRequest.title")}
+      className="flex flex-col gap-2.5 rounded-lg border border-accent-ink/40 bg-surface p-3 animate-appear"
+    >
+      <div className="flex gap-2">
+        <MessageCircleQuestionMark aria-hidden="true" className="mt-0.5 size-4.5 shrink-0 text-accent-ink" />
+        <div id={questionId} aria-live="polite" className="min-w-0 grow font-medium">
+          <AgentMarkdown readOnly text={isOpen ? question.question : request.prompt} />
+        </div>
+        {isOpen && questions.length > 1 && (
+          <span className="shrink-0 text-sm text-muted tabular-nums">
+            {step + 1} / {questions.length}
+          </span>
+        )}
+      </div>
+      {isOpen ? (
+        <>
+          <OptionList
+            key={question.id}
+            questionId={questionId}
+            options={question.options}
+            multiple={question.multiple}
+            chosen={chosen}
+            onChange={(next) => answer({ chosen: next, custom: question.multiple ? custom : "" })}
+            onEnter={proceed}
+          />
+          {(question.allowCustom || question.options.length === 0) && (
+            <Textarea
+              autoGrow
+              aria-label={t("work.humanRequest.answer")}
+              placeholder={t("work.humanRequest.answer")}
+              value={custom}
+              onValueChange={(text) => answer({ chosen: question.multiple ? chosen : [], custom: text })}
+              onEnter={proceed}
+            />
+          )}
+          <ul className="flex flex-wrap gap-1.5 empty:hidden">
+            {files.map((file) => (
+              <li key={file.id} className="flex h-7 max-w-64 items-center gap-1.5 rounded-md bg-fill pl-2 text-sm">
+                <ProductFileTypeIcon filename={file.fileName} />
+                <span className="truncate">{file.fileName}</span>
+                <IconButton
+                  icon={X}
+                  size="compact"
+                  label={t("work.humanRequest.attachments.remove", { name: file.fileName })}
+                  onClick={() => attachments && remove(attachments, file)}
+                />
+              </li>
+            ))}
+          </ul>
+          <div className="flex items-center gap-2">
+            {attachments && (
+              <AttachFilesButton
+                label={t("work.humanRequest.attachments.add")}
+                busy={busy === "files"}
+                onFiles={(picked) => void perform("files", () => upload(attachments, picked), "")}
+              />
+            )}
+            <FieldMessage invalid className="grow">
+              {problem}
+            </FieldMessage>
+            {step > 0 && <Button onClick={() => go(step - 1)}>{t("common.back")}</Button>}
+            <Button tone="primary" busy={busy === "send"} onClick={proceed}>
+              {t(`work.humanRequest.${isLast ? "submit" : "next"}`)}
+            </Button>
+          </div>
+        </>
+      ) : (
+        <p className="pl-6.5 text-sm whitespace-pre-wrap text-muted">
+          {sent ?? request.response ?? t(request.status === "PENDING" ? "work.approval.waitingForRequester" : "work.humanRequest.unanswered")}
+        </p>
+      )}
+    </section>
+  );
+}
+
+/** An agent's questions, one at a time. What is typed or in flight for one request never reaches the next. */
+export const HumanRequestReplyForm = (props: HumanRequestReplyFormProps) => (
+  <ReplyForm key={props.request.requestId} {...props} />
+);
