@@ -13,7 +13,8 @@ function failureKind(failureCode = "", texts: readonly (string | undefined)[]): 
   const code = failureCode.toUpperCase();
   if (code === "TASK_ARTIFACT_DELIVERY_INCOMPLETE") return "artifact";
   const text = texts.join("\n").toLocaleLowerCase();
-  if (/模型连接|connection/.test(text) && /中断|断开|interrupted|closed|abort/.test(text)) return "connection";
+  if (/模型连接|connection/.test(text) && /中断|断开|interrupted|closed|abort/.test(text))
+    return "connection";
   const lacksFile =
     /attachment|附件|产物|生成物|文档|上传/.test(text) && /未完成|未生成|未上传|没有|缺少/.test(text);
   return code === "TASK_FAILED" && lacksFile ? "artifact" : undefined;
@@ -39,5 +40,7 @@ export function humanRequestFailureCause(failure: string, t: Translate): string 
     return t(`work.humanRequest.cause.${isCheckpoint ? "checkpointContent" : "attachmentContent"}`);
   if (has("WORKBENCH_CLOUD_ATTACHMENT_DOWNLOAD_FAILED:422"))
     return t(`work.humanRequest.cause.${isCheckpoint ? "checkpointDownload" : "attachmentRejected"}`);
-  return t(`work.humanRequest.cause.${has("WORK_CLOUD_CONTROL_FAILED:500") ? "cloudInternal" : "unconfirmed"}`);
+  return t(
+    `work.humanRequest.cause.${has("WORK_CLOUD_CONTROL_FAILED:500") ? "cloudInternal" : "unconfirmed"}`,
+  );
 }

@@ -34,4 +34,6 @@ export function answerText(question: HumanQuestion, answers: HumanAnswers): stri
 }
 
 export const composeHumanResponse = (questions: readonly HumanQuestion[], answers: HumanAnswers): string =>
-  questions.map((each) => (questions.length > 1 ? `${each.question}\n` : "") + answerText(each, answers)).join("\n\n");
+  questions
+    .map((each) => (questions.length > 1 ? `${each.question}\n` : "") + answerText(each, answers))
+    .join("\n\n");

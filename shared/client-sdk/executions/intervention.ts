@@ -29,7 +29,9 @@ export function structuredInterventionQuestion(text: string): InterventionPrompt
     const options: unknown[] = Array.isArray(value["options"]) ? value["options"] : [];
     return {
       prompt: value["question"].trim().slice(0, MAX_PROMPT_LENGTH),
-      suggestions: toSuggestions(options.map((each) => (isRecord(each) ? each["label"] : each)).filter(isString)),
+      suggestions: toSuggestions(
+        options.map((each) => (isRecord(each) ? each["label"] : each)).filter(isString),
+      ),
     };
   }
   return undefined;
@@ -49,7 +51,9 @@ export function interventionPrompt(execution: ExecutionTexts): InterventionPromp
   if (structured) return structured;
 
   const lines = text.split(/\r?\n/);
-  const heading = lines.findLastIndex((line) => OPTIONS_HEADING.test(line.trim()) && !SETTLED_HEADING.test(line));
+  const heading = lines.findLastIndex(
+    (line) => OPTIONS_HEADING.test(line.trim()) && !SETTLED_HEADING.test(line),
+  );
   const after = heading < 0 ? [] : lines.slice(heading + 1);
   const end = after.findIndex((line) => line.trim() !== "" && !OPTION_LINE.test(line));
   const listed = end < 0 ? after : after.slice(0, end);

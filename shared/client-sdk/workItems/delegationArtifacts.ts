@@ -8,7 +8,8 @@ export interface DelegationArtifact {
 export function parseDelegationArtifacts(text: string): DelegationArtifact[] {
   const delivery = parseJson(text);
   const files = valueAt(delivery, "files");
-  if (valueAt(delivery, "deliveryProtocol") !== "WORK_DELEGATION_ARTIFACTS_V1" || !Array.isArray(files)) return [];
+  if (valueAt(delivery, "deliveryProtocol") !== "WORK_DELEGATION_ARTIFACTS_V1" || !Array.isArray(files))
+    return [];
   return files.flatMap((file) => {
     const [id, fileName] = [valueAt(file, "fileId"), valueAt(file, "fileName")];
     return isUuid(id) && isFilledText(fileName) ? { id: id.toLowerCase(), fileName } : [];

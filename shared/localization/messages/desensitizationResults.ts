@@ -2,9 +2,29 @@ import { defineMessages } from "./define.ts";
 
 export const desensitizationResultMessages = defineMessages({
   "desensitization.symbol": ["脱", "R", "匿", "익"],
-  "desensitization.session.badge": ["这个会话的文件已脱敏", "This conversation's files are redacted", "この会話のファイルは匿名化されています", "이 대화의 파일은 비식별 처리됩니다"],
-  "desensitization.task.badge": ["这个工作项的文件已脱敏", "This work item's files are redacted", "この作業項目のファイルは匿名化されています", "이 작업 항목의 파일은 비식별 처리됩니다"],
-  "desensitization.result.loading": ["正在加载脱敏结果…", "Loading the redaction results…", "匿名化の結果を読み込み中…", "비식별 처리 결과를 불러오는 중…"],
-  "desensitization.result.loadFailed": ["无法加载脱敏结果。", "The redaction results couldn't be loaded.", "匿名化の結果を読み込めませんでした。", "비식별 처리 결과를 불러오지 못했습니다."],
+  "desensitization.session.badge": [
+    "这个会话的文件已脱敏",
+    "This conversation's files are redacted",
+    "この会話のファイルは匿名化されています",
+    "이 대화의 파일은 비식별 처리됩니다",
+  ],
+  "desensitization.task.badge": [
+    "这个工作项的文件已脱敏",
+    "This work item's files are redacted",
+    "この作業項目のファイルは匿名化されています",
+    "이 작업 항목의 파일은 비식별 처리됩니다",
+  ],
+  "desensitization.result.loading": [
+    "正在加载脱敏结果…",
+    "Loading the redaction results…",
+    "匿名化の結果を読み込み中…",
+    "비식별 처리 결과를 불러오는 중…",
+  ],
+  "desensitization.result.loadFailed": [
+    "无法加载脱敏结果。",
+    "The redaction results couldn't be loaded.",
+    "匿名化の結果を読み込めませんでした。",
+    "비식별 처리 결과를 불러오지 못했습니다.",
+  ],
   "desensitization.result.retry": ["重试", "Try again", "再試行", "다시 시도"],
 });

@@ -1,5 +1,8 @@
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
-import { approvalActionLabel, summarizeApprovalToolTarget } from "@corvane/client-sdk/executions/approvalTexts.ts";
+import {
+  approvalActionLabel,
+  summarizeApprovalToolTarget,
+} from "@corvane/client-sdk/executions/approvalTexts.ts";
 import { executionToolKind } from "@corvane/client-sdk/executions/toolCalls.ts";
 import ShieldQuestionMark from "lucide-react/icons/shield-question-mark";
 import { useId, useState } from "react";
@@ -49,7 +52,13 @@ interface ExecutionApprovalCardProps {
 }
 
 /** Give it the approval's id as its `key`. It never takes the focus: a key meant for a comment must not approve. */
-export function ExecutionApprovalCard({ request, approve, deny, reauthorizeApproval, onResolved }: ExecutionApprovalCardProps) {
+export function ExecutionApprovalCard({
+  request,
+  approve,
+  deny,
+  reauthorizeApproval,
+  onResolved,
+}: ExecutionApprovalCardProps) {
   const [t, format, locale] = [useTranslate(), useFormat(), useLocale()];
   const titleId = useId();
   const { approvalId, action, target, expiresAt, viewerCanRespond = true } = request;
@@ -60,7 +69,11 @@ export function ExecutionApprovalCard({ request, approve, deny, reauthorizeAppro
   const [attempted, setAttempted] = useState(false);
   const [locked, setLocked] = useState(false);
 
-  async function perform(work: typeof busy, operation: () => Promise<unknown>, explain?: () => string | undefined) {
+  async function perform(
+    work: typeof busy,
+    operation: () => Promise<unknown>,
+    explain?: () => string | undefined,
+  ) {
     setBusy(work);
     try {
       await operation();
@@ -94,13 +107,15 @@ export function ExecutionApprovalCard({ request, approve, deny, reauthorizeAppro
     setAttempted(true);
     if (!deny || busy || isReasonTooShort) return;
     const revises = mode === "revise";
-    const send = () => (revises ? deny(approvalId, reason.trim(), "REVISION") : deny(approvalId, reason.trim()));
+    const send = () =>
+      revises ? deny(approvalId, reason.trim(), "REVISION") : deny(approvalId, reason.trim());
     const explain = () => (revises ? t("work.approval.revisionAuthorizationExpired") : undefined);
     if (await perform("form", send, explain)) resolve(revises ? "REVISION_REQUESTED" : "DENIED");
   }
 
   async function reauthorize() {
-    if (reauthorizeApproval && (await perform("reauthorize", () => reauthorizeApproval(approvalId)))) setLocked(false);
+    if (reauthorizeApproval && (await perform("reauthorize", () => reauthorizeApproval(approvalId))))
+      setLocked(false);
   }
 
   const reasonForm = mode && (
@@ -109,13 +124,24 @@ export function ExecutionApprovalCard({ request, approve, deny, reauthorizeAppro
         label={t(`work.approval.${mode === "revise" ? "revisionReason" : "reason"}`)}
         error={attempted && isReasonTooShort ? t("work.approval.reasonTooShort") : undefined}
       >
-        <Textarea autoFocus autoGrow maxLength={MAX_REASON_LENGTH} value={reason} onValueChange={setReason} onEnter={() => void submitReason()} />
+        <Textarea
+          autoFocus
+          autoGrow
+          maxLength={MAX_REASON_LENGTH}
+          value={reason}
+          onValueChange={setReason}
+          onEnter={() => void submitReason()}
+        />
       </Field>
       <div className="flex justify-end gap-2">
         <Button disabled={busy !== undefined} onClick={() => setMode(undefined)}>
           {t("common.cancel")}
         </Button>
-        <Button tone={mode === "deny" ? "danger" : "primary"} busy={busy === "form"} onClick={() => void submitReason()}>
+        <Button
+          tone={mode === "deny" ? "danger" : "primary"}
+          busy={busy === "form"}
+          onClick={() => void submitReason()}
+        >
           {t(`work.approval.${mode}`)}
         </Button>
       </div>
@@ -161,7 +187,9 @@ export function ExecutionApprovalCard({ request, approve, deny, reauthorizeAppro
         </h3>
         <Badge>{approvalActionLabel(TOOL_ACTIONS[executionToolKind(action)] ?? action, t)}</Badge>
         {expiresAt && !decided && (
-          <span className="ml-auto text-xs text-muted">{t("work.approval.expires", { time: format.time(expiresAt) })}</span>
+          <span className="ml-auto text-xs text-muted">
+            {t("work.approval.expires", { time: format.time(expiresAt) })}
+          </span>
         )}
       </div>
       {summary && <p>{summary}</p>}

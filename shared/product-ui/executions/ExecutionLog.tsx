@@ -5,7 +5,10 @@ import {
 } from "@corvane/client-sdk/executions/messageReaders.ts";
 import type { ApprovalStatus, ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
 import { buildExecutionTimeline, toolResultsByCall } from "@corvane/client-sdk/executions/timeline.ts";
-import { displayedExecutionMessages, mergeConsecutiveExecutionMessages } from "@corvane/client-sdk/executions/transcript.ts";
+import {
+  displayedExecutionMessages,
+  mergeConsecutiveExecutionMessages,
+} from "@corvane/client-sdk/executions/transcript.ts";
 import { resultTextWithoutFiles } from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
 import { visibleExecutionReply } from "@corvane/client-sdk/workItems/executionReply.ts";
 import Info from "lucide-react/icons/info";
@@ -34,16 +37,29 @@ interface MessageRowProps extends Pick<ExecutionMessage, "kind" | "content" | "o
 
 const MessageRow = memo(function MessageRow({ kind, content, occurredAt, active }: MessageRowProps) {
   const t = useTranslate();
-  if (kind === "THINKING") return <ReasoningRow reasoning={content} at={Date.parse(occurredAt)} active={active} />;
-  if (kind === "ERROR") return <ExecutionDetailBlock danger body={content || t("work.execution.messages.unreadable")} />;
+  if (kind === "THINKING")
+    return <ReasoningRow reasoning={content} at={Date.parse(occurredAt)} active={active} />;
+  if (kind === "ERROR")
+    return <ExecutionDetailBlock danger body={content || t("work.execution.messages.unreadable")} />;
   if (kind !== "PROGRESS")
-    return <AgentMarkdown readOnly text={visibleExecutionReply(content)} streaming={active} className="py-1 text-sm" />;
+    return (
+      <AgentMarkdown
+        readOnly
+        text={visibleExecutionReply(content)}
+        streaming={active}
+        className="py-1 text-sm"
+      />
+    );
   const runtime = readDocumentRuntimeProgress(content);
   return (
     <ActivityRow
       icon={Info}
       busy={active}
-      label={runtime ? t(`work.execution.messages.documentRuntime${runtime.state === "ready" ? "Ready" : ""}`) : content}
+      label={
+        runtime
+          ? t(`work.execution.messages.documentRuntime${runtime.state === "ready" ? "Ready" : ""}`)
+          : content
+      }
       meta={active && <ReplyEvaluationElapsed since={occurredAt} />}
     />
   );
@@ -104,7 +120,11 @@ export function ExecutionLog({ messages, live, showFinalResponse = false }: Exec
     ));
     if (calls.length <= MAX_UNFOLDED_CALLS) return rows;
     return (
-      <ActivityRow icon={Layers} label={t("work.execution.tool.steps", { count: calls.length })} defaultOpen={active}>
+      <ActivityRow
+        icon={Layers}
+        label={t("work.execution.tool.steps", { count: calls.length })}
+        defaultOpen={active}
+      >
         <div>{rows}</div>
       </ActivityRow>
     );

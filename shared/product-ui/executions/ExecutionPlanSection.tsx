@@ -30,7 +30,10 @@ export function ExecutionPlanSection({ items, live = false }: ExecutionPlanSecti
           {entries.map((entry, index) => {
             const [step, status] = [valueAt(entry, "content"), String(valueAt(entry, "status"))];
             return (
-              <li key={index} className={cn("flex items-start gap-2", status === "completed" && "text-muted")}>
+              <li
+                key={index}
+                className={cn("flex items-start gap-2", status === "completed" && "text-muted")}
+              >
                 <span className="flex h-5 items-center">
                   <ExecutionStatusIcon status={status === "in_progress" && live ? "running" : status} />
                 </span>

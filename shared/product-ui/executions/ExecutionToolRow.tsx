@@ -1,5 +1,10 @@
 import type { ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
-import { executionToolKind, executionToolLabel, readToolResult, toToolCall } from "@corvane/client-sdk/executions/toolCalls.ts";
+import {
+  executionToolKind,
+  executionToolLabel,
+  readToolResult,
+  toToolCall,
+} from "@corvane/client-sdk/executions/toolCalls.ts";
 import { toolCallDiff } from "@corvane/client-sdk/toolCalls/fileChanges.ts";
 import type { ToolCallHeader } from "@corvane/client-sdk/toolCalls/names.ts";
 import { sanitizeToolOutput } from "@corvane/client-sdk/toolCalls/results.ts";
@@ -50,7 +55,11 @@ interface ExecutionToolRowProps {
   readonly live: boolean;
 }
 
-export const ExecutionToolRow = memo(function ExecutionToolRow({ message, result, live }: ExecutionToolRowProps) {
+export const ExecutionToolRow = memo(function ExecutionToolRow({
+  message,
+  result,
+  live,
+}: ExecutionToolRowProps) {
   const t = useTranslate();
   const call = toToolCall(message);
   const { failed = false, text = "" } = result ? readToolResult(result) : {};
@@ -68,7 +77,11 @@ export const ExecutionToolRow = memo(function ExecutionToolRow({ message, result
         <>
           <CallInput call={call} raw={message.content} />
           {text.trim() !== "" && (
-            <ExecutionDetailBlock label={t("work.execution.tool.output")} body={sanitizeToolOutput(text)} danger={failed} />
+            <ExecutionDetailBlock
+              label={t("work.execution.tool.output")}
+              body={sanitizeToolOutput(text)}
+              danger={failed}
+            />
           )}
         </>
       )}

@@ -37,7 +37,13 @@ interface HumanRequestReplyFormProps extends ReplyDraftPort {
   readonly resolveHumanRequest: (requestId: string, response: string) => Promise<unknown>;
 }
 
-function ReplyForm({ request, intervention, attachments, resolveHumanRequest, ...drafts }: HumanRequestReplyFormProps) {
+function ReplyForm({
+  request,
+  intervention,
+  attachments,
+  resolveHumanRequest,
+  ...drafts
+}: HumanRequestReplyFormProps) {
   const [t, format] = [useTranslate(), useFormat()];
   const questionId = useId();
   const { requestId, viewerCanRespond } = request;
@@ -50,7 +56,10 @@ function ReplyForm({ request, intervention, attachments, resolveHumanRequest, ..
 
   const prompt = intervention?.suggestions.length ? intervention.prompt : request.prompt;
   const questions = replyQuestions({ ...request, prompt }, intervention?.suggestions);
-  const step = Math.max(0, questions.findIndex(({ id }) => id === activeQuestionId));
+  const step = Math.max(
+    0,
+    questions.findIndex(({ id }) => id === activeQuestionId),
+  );
   const question = questions[step];
   if (!question) return undefined;
   const { chosen, custom } = answerTo(question, answers);
@@ -91,7 +100,8 @@ function ReplyForm({ request, intervention, attachments, resolveHumanRequest, ..
   }
 
   function remove(port: HumanReplyAttachments, file: WorkItemFile) {
-    const operation = () => port.remove(requestId, file).then(() => setFiles((shown) => shown.filter(({ id }) => id !== file.id)));
+    const operation = () =>
+      port.remove(requestId, file).then(() => setFiles((shown) => shown.filter(({ id }) => id !== file.id)));
     void perform("files", operation, t("work.humanRequest.attachments.removeFailed"));
   }
 
@@ -138,7 +148,10 @@ function ReplyForm({ request, intervention, attachments, resolveHumanRequest, ..
           )}
           <ul className="flex flex-wrap gap-1.5 empty:hidden">
             {files.map((file) => (
-              <li key={file.id} className="flex h-7 max-w-64 items-center gap-1.5 rounded-md bg-fill pl-2 text-sm">
+              <li
+                key={file.id}
+                className="flex h-7 max-w-64 items-center gap-1.5 rounded-md bg-fill pl-2 text-sm"
+              >
                 <ProductFileTypeIcon filename={file.fileName} />
                 <span className="truncate">{file.fileName}</span>
                 <IconButton
@@ -169,7 +182,13 @@ function ReplyForm({ request, intervention, attachments, resolveHumanRequest, ..
         </>
       ) : (
         <p className="pl-6.5 text-sm whitespace-pre-wrap text-muted">
-          {sent ?? request.response ?? t(request.status === "PENDING" ? "work.approval.waitingForRequester" : "work.humanRequest.unanswered")}
+          {sent ??
+            request.response ??
+            t(
+              request.status === "PENDING"
+                ? "work.approval.waitingForRequester"
+                : "work.humanRequest.unanswered",
+            )}
         </p>
       )}
     </section>

@@ -10,5 +10,7 @@ export function ReplyEvaluationElapsed({ since }: { readonly since: string }) {
   const elapsed = useNow(1000) - Date.parse(since);
   if (!(elapsed >= MIN_SHOWN_MS)) return undefined;
   const duration = formatAnalysisDuration(locale, elapsed / 1000, t);
-  return <span className="tabular-nums">{t("work.execution.replyEvaluation.stage.elapsed", { duration })}</span>;
+  return (
+    <span className="tabular-nums">{t("work.execution.replyEvaluation.stage.elapsed", { duration })}</span>
+  );
 }

@@ -3,7 +3,10 @@ import {
   readResultPresentation,
   type ResultRecord,
 } from "@corvane/client-sdk/results/presentation.ts";
-import { parseEmbeddedReviewVerdict, type EmbeddedReviewVerdict } from "@corvane/client-sdk/results/reviewVerdict.ts";
+import {
+  parseEmbeddedReviewVerdict,
+  type EmbeddedReviewVerdict,
+} from "@corvane/client-sdk/results/reviewVerdict.ts";
 import { isRecord, isString, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import ExternalLink from "lucide-react/icons/external-link";
 import { memo, useState } from "react";
@@ -87,7 +90,11 @@ interface ResultValueViewProps {
 function StructuredResult({ value, presentation, truncated }: ResultValueViewProps) {
   const t = useTranslate();
   const [showsAll, setShowsAll] = useState(false);
-  const { layout, records, summary, previewLimited } = buildResultPresentation(value, presentation, useLocale());
+  const { layout, records, summary, previewLimited } = buildResultPresentation(
+    value,
+    presentation,
+    useLocale(),
+  );
   const shown = showsAll ? records : records.slice(0, readResultPresentation(presentation).initialCount);
   return (
     <div className="flex flex-col items-start gap-2 *:max-w-full">
@@ -96,7 +103,10 @@ function StructuredResult({ value, presentation, truncated }: ResultValueViewPro
         <Table records={shown} />
       ) : (
         shown.map((record, index) => (
-          <div key={index} className={layout === "cards" ? "w-full rounded-lg border border-line px-3 py-2" : undefined}>
+          <div
+            key={index}
+            className={layout === "cards" ? "w-full rounded-lg border border-line px-3 py-2" : undefined}
+          >
             <ResultItemTitle item={record} />
             <AgentMarkdown readOnly text={record.body} />
             <Fields fields={record.fields} />
@@ -108,7 +118,9 @@ function StructuredResult({ value, presentation, truncated }: ResultValueViewPro
           {t("work.execution.result.showAll", { count: records.length })}
         </TextButton>
       ) : (
-        (previewLimited || truncated) && <p className="text-sm text-muted">{t("work.execution.result.partial")}</p>
+        (previewLimited || truncated) && (
+          <p className="text-sm text-muted">{t("work.execution.result.partial")}</p>
+        )
       )}
     </div>
   );
@@ -120,7 +132,11 @@ const issueText = (issue: unknown): string =>
 function Verdict({ verdict }: { readonly verdict: EmbeddedReviewVerdict }) {
   const t = useTranslate();
   const badge = (decision: EmbeddedReviewVerdict["overallDecision"]) => (
-    <Badge tone={decision === "PASS" ? "success" : decision === "FAIL" || decision === "REJECT" ? "danger" : "warning"}>
+    <Badge
+      tone={
+        decision === "PASS" ? "success" : decision === "FAIL" || decision === "REJECT" ? "danger" : "warning"
+      }
+    >
       {t(`work.execution.verdict.${decision}`)}
     </Badge>
   );

@@ -20,7 +20,11 @@ export function OptionList({ questionId, options, multiple, chosen, onChange, on
   const toggled = (value: string) =>
     chosen.includes(value) ? chosen.filter((each) => each !== value) : [...chosen, value];
   return (
-    <div role="group" aria-labelledby={questionId} className="flex flex-col gap-1 overflow-y-auto empty:hidden">
+    <div
+      role="group"
+      aria-labelledby={questionId}
+      className="flex flex-col gap-1 overflow-y-auto empty:hidden"
+    >
       {options.map(({ label, value, description }, index) => {
         const checked = chosen.includes(value);
         return (

@@ -63,8 +63,15 @@ export function QuestionCard({ entry, onAnswer }: QuestionCardProps) {
           </span>
         )}
       </div>
-      <OptionList key={step} questionId={questionId} options={round.options} multiple={round.multiple} chosen={chosen}
-        onChange={(next) => change({ chosen: next, custom: round.multiple ? custom : "" })} onEnter={proceed} />
+      <OptionList
+        key={step}
+        questionId={questionId}
+        options={round.options}
+        multiple={round.multiple}
+        chosen={chosen}
+        onChange={(next) => change({ chosen: next, custom: round.multiple ? custom : "" })}
+        onEnter={proceed}
+      />
       <div className="flex justify-end gap-2">
         {round.allowCustom && (
           <Input
