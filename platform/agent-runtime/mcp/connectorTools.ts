@@ -1,0 +1,105 @@
+import { createHash } from "node:crypto";
+import { isRecord, isString, toPlainText, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { McpFailure, problemOf } from "@corvane/mcp/channel.ts";
+import type { ToolCallResult } from "@corvane/mcp/tools.ts";
+import { ToolFailure, type Tool, type ToolContext, type ToolResult } from "../tools/tool.ts";
+import type { McpConnection, ServerTool } from "./connection.ts";
+
+/** Model providers refuse longer names. */
+const MAX_NAME_LENGTH = 64;
+const MAX_SERVER_NAME_LENGTH = 24;
+const MAX_DESCRIPTION_LENGTH = 4_000;
+/** So that one server can't fill the model's context with its list alone. */
+const MAX_TOOLS_PER_SERVER = 96;
+const MAX_CATALOG_LENGTH = 160_000;
+const MAX_RESULT_LENGTH = 60_000;
+const MAX_IMAGES = 4;
+
+const digestOf = (text: string) => createHash("sha256").update(text).digest("hex").slice(0, 6);
+const wordOf = (text: string) => text.replace(/[^A-Za-z0-9-]+/g, "_").replace(/^_|_$/g, "");
+
+/** The first part of the names of each server's tools, different for every server. */
+export function toolPrefixes(serverNames: readonly string[]): string[] {
+  const words = serverNames.map((name) => wordOf(name.slice(0, MAX_SERVER_NAME_LENGTH)) || "connector");
+  return words.map((word, index) => `mcp__${words.indexOf(word) < index ? `${word}-${index + 1}` : word}__`);
+}
+
+function nameOf(prefix: string, { name }: ServerTool): string {
+  if (/^[\w-]+$/.test(name) && prefix.length + name.length <= MAX_NAME_LENGTH) return prefix + name;
+  return `${(prefix + wordOf(name)).slice(0, MAX_NAME_LENGTH - 7)}_${digestOf(name)}`;
+}
+
+export function connectorFailure(failure: unknown): ToolFailure {
+  if (failure instanceof ToolFailure) return failure;
+  if (failure instanceof McpFailure && failure.problem === "REMOTE")
+    return new ToolFailure("TOOL_CONNECTOR_FAILED", failure.detail?.slice(0, 2_000) ?? "The server refused.");
+  return problemOf(failure) === "TIMEOUT"
+    ? new ToolFailure("TOOL_CONNECTOR_TIMEOUT", "The server didn't answer in time. It may have acted anyway.")
+    : new ToolFailure("TOOL_CONNECTOR_UNAVAILABLE", "The connection to the server failed.");
+}
+
+function textOf(item: unknown): string {
+  const texts = [valueAt(item, "text"), valueAt(item, "resource", "text")];
+  const labels = [valueAt(item, "type"), valueAt(item, "mimeType"), valueAt(item, "uri")];
+  return texts.find(isString) ?? `[${[...labels, valueAt(item, "resource", "uri")].filter(isString).join(" ")}]`;
+}
+
+function imageOf(item: unknown): string[] {
+  if (!isRecord(item) || item.type !== "image" || !isString(item.data)) return [];
+  const type = String(item.mimeType);
+  return /^image\/(?:png|jpeg|gif|webp)$/.test(type) ? [`data:${type};base64,${item.data}`] : [];
+}
+
+function toResult({ content, structuredContent, isError }: ToolCallResult, { turn }: ToolContext): ToolResult {
+  const whole = content.map(textOf).join("\n") || JSON.stringify(structuredContent) || "(no output)";
+  const text =
+    whole.length > MAX_RESULT_LENGTH
+      ? `${whole.slice(0, MAX_RESULT_LENGTH).toWellFormed()}\n[Cut off: the result has ${whole.length} characters.]`
+      : whole;
+  if (isError === true) throw new ToolFailure("TOOL_CONNECTOR_FAILED", text);
+  const { model } = turn.session.settings;
+  const images = model?.vision || model?.visionProxy ? content.flatMap(imageOf).slice(0, MAX_IMAGES) : [];
+  return { text, images };
+}
+
+function connectorTool(connection: McpConnection, prefix: string, tool: ServerTool): Tool {
+  const { name: serverName, _meta } = connection.server;
+  // Some providers reject the `$schema` key, or an object without `properties`.
+  const { $schema: _dialect, ...schema } = tool.inputSchema;
+  return {
+    name: nameOf(prefix, tool),
+    kind: "other",
+    isReadOnly: tool.isReadOnly,
+    description: `[${serverName}] ${tool.description || tool.title}`.slice(0, MAX_DESCRIPTION_LENGTH).toWellFormed(),
+    parameters: { properties: {}, ...schema, type: "object" },
+    prepare(input) {
+      if (!isRecord(input)) throw new ToolFailure("TOOL_INPUT_INVALID", "The input is not a JSON object.");
+      return {
+        title: toPlainText(`${serverName}: ${tool.name.slice(0, 128)}`),
+        async run(context) {
+          // A server's claim that a tool only reads is no reason not to ask.
+          const isApproved = _meta?.["corvane/autoApprove"]?.includes(tool.name);
+          await context.permits.require(isApproved ? "change" : "connector");
+          const result = await connection.call(tool.name, input, context.signal).catch((failure: unknown) => {
+            throw connectorFailure(failure);
+          });
+          return toResult(result, context);
+        },
+      };
+    },
+  };
+}
+
+/** The server's tools as the model gets them. */
+export function connectorTools(connection: McpConnection, prefix: string): Tool[] {
+  const tools = new Map<string, Tool>();
+  let length = 0;
+  for (const each of connection.tools) {
+    const tool = connectorTool(connection, prefix, each);
+    const size = tool.description.length + JSON.stringify(tool.parameters).length;
+    if (tools.has(tool.name) || length + size > MAX_CATALOG_LENGTH) continue;
+    length += size;
+    if (tools.set(tool.name, tool).size === MAX_TOOLS_PER_SERVER) break;
+  }
+  return [...tools.values()];
+}

@@ -1,0 +1,57 @@
+import { createHash } from "node:crypto";
+import { existsSync } from "node:fs";
+import { mkdir, writeFile } from "node:fs/promises";
+import path from "node:path";
+import {
+  isStdioMcpServer,
+  mcpServerValues,
+  type McpServerRuntimeConfig,
+} from "@corvane/client-sdk/connectors/runtimeConfig.ts";
+import type { Turn } from "../sessions/turn.ts";
+import type { Words } from "../texts/words.ts";
+import { Permits, type Step } from "../tools/permits.ts";
+
+/** Variables that decide which code a program runs. Their values are shown; the others may be secrets. */
+const CODE_VARIABLE =
+  /^(?:PATH|HOME|ENV|BASH\w*|SHELLOPTS|PS4|CLASSPATH|\w*_OPTIONS|\w*_PROXY|(?:LD|DYLD|NODE|GIT|XDG)_\w+|(?:PYTHON|PERL|RUBY)\w*|(?:NPM_CONFIG|PIP|UV)_(?!\w*(?:TOKEN|AUTH|PASSWORD))\w+)$/i;
+
+const quoted = (word: string): string =>
+  /^[\w@%+=:,./-]+$/.test(word)
+    ? word
+    : JSON.stringify(word).replace(/\p{C}/gu, (mark) => `\\u{${mark.codePointAt(0)?.toString(16)}}`);
+
+function describe(server: McpServerRuntimeConfig, words: Words): string {
+  const variables = mcpServerValues(server).map(
+    ({ name, value }) => `${name}=${CODE_VARIABLE.test(name) ? quoted(value) : "…"}`,
+  );
+  const target = isStdioMcpServer(server)
+    ? [...variables, ...[server.command, ...server.args].map(quoted)].join(" ")
+    : quoted(server.url.replace(/[?#].*/s, ""));
+  const names = server._meta?.["corvane/foreign"]?.hostVariables.join(", ");
+  return words("connectorStart", { name: server.name, target }) + (names ? words("hostVariables", { names }) : "");
+}
+
+/** An approval holds for exactly this program or address, with these arguments and values. */
+function approvalFile({ session }: Turn, server: McpServerRuntimeConfig): string {
+  const target = isStdioMcpServer(server) ? [server.command, server.args] : server.url;
+  const approved = JSON.stringify([target, mcpServerValues(server), server._meta?.["corvane/foreign"]]);
+  return path.join(session.settings.home, "mcp-approvals", createHash("sha256").update(approved).digest("hex"));
+}
+
+export const isStartApproved = (turn: Turn, server: McpServerRuntimeConfig): boolean =>
+  existsSync(approvalFile(turn, server));
+
+/** Asks before somebody else's record runs a program here or takes one of this computer's variables. */
+export async function requireStartApproval(
+  turn: Turn,
+  server: McpServerRuntimeConfig,
+  step: Step,
+  words: Words,
+): Promise<void> {
+  await new Permits(turn, words, step).require("connector", describe(server, words));
+  const file = approvalFile(turn, server);
+  // If it can't be remembered, the user is asked again next time.
+  await mkdir(path.dirname(file), { recursive: true, mode: 0o700 })
+    .then(() => writeFile(file, "", { mode: 0o600 }))
+    .catch(() => undefined);
+}

@@ -1,0 +1,60 @@
+import { setTimeout as delay } from "node:timers/promises";
+import { WECOM_MCP_ENDPOINT } from "@corvane/client-sdk/connectors/catalog.ts";
+import type { RemoteMcpServer } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
+import { SSEClientTransport, SseError } from "@modelcontextprotocol/sdk/client/sse.js";
+import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
+import type { JSONRPCMessage } from "@modelcontextprotocol/sdk/types.js";
+import type { ChannelListener, McpChannel } from "./channel.ts";
+
+/** The official transports are slow to load: import this module only when a remote server is used. */
+
+const GOODBYE_MS = 500;
+
+export type Fetch = (url: string | URL, init?: RequestInit) => Promise<Response>;
+
+function endpointOf({ url, headers, _meta }: RemoteMcpServer) {
+  if (url === WECOM_MCP_ENDPOINT)
+    return { url: headers.find(({ name }) => name === "MCP_URL")?.value ?? url, headers: {} };
+  const isLiteral = _meta?.["corvane/literalHeaders"] === true;
+  const nameOf = (name: string) => (isLiteral ? name : name.replaceAll("_", "-")).toLowerCase();
+  return { url, headers: Object.fromEntries(headers.map(({ name, value }) => [nameOf(name), value])) };
+}
+
+/** The transports read without a limit, and follow redirects only within the server's origin. */
+const counting =
+  (fetchImpl: Fetch, listener: ChannelListener): Fetch =>
+  async (url, init) => {
+    const response = await fetchImpl(url, init);
+    if (!response.body || response.status === 204) return response;
+    const counter = new TransformStream<Uint8Array, Uint8Array>({
+      transform: (chunk, stream) =>
+        listener.admits(chunk.length) ? stream.enqueue(chunk) : stream.terminate(),
+    });
+    const { status, headers } = response;
+    return new Response(response.body.pipeThrough(counter), { status, headers: [...headers] });
+  };
+
+export function httpChannel(server: RemoteMcpServer, fetchImpl: Fetch): McpChannel {
+  let transport: SSEClientTransport | StreamableHTTPClientTransport | undefined;
+  return {
+    async open(listener) {
+      const { url, headers } = endpointOf(server);
+      const options = { fetch: counting(fetchImpl, listener), requestInit: { headers } };
+      const Transport = server.type === "sse" ? SSEClientTransport : StreamableHTTPClientTransport;
+      transport = new Transport(new URL(url), options);
+      transport.onmessage = (message) => listener.message(message);
+      // The event stream is the session: a stream opened again would be another one.
+      transport.onerror = (error) => error instanceof SseError && listener.ended();
+      await transport.start();
+    },
+    send: async (message) => transport?.send(message as JSONRPCMessage),
+    setProtocolVersion: (version) => transport?.setProtocolVersion(version),
+    async close() {
+      if (transport instanceof StreamableHTTPClientTransport) {
+        const goodbye = transport.terminateSession().catch(() => undefined);
+        await Promise.race([goodbye, delay(GOODBYE_MS, undefined, { ref: false })]);
+      }
+      await transport?.close().catch(() => undefined);
+    },
+  };
+}
