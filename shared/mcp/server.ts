@@ -52,7 +52,9 @@ export async function serveTools(
       case "initialize": {
         const protocolVersion = PROTOCOLS.find((each) => each === params["protocolVersion"]);
         const capabilities = { tools: {} };
-        return { result: { protocolVersion: protocolVersion ?? REQUESTED_PROTOCOL, capabilities, serverInfo } };
+        return {
+          result: { protocolVersion: protocolVersion ?? REQUESTED_PROTOCOL, capabilities, serverInfo },
+        };
       }
       case "ping":
         return { result: {} };

@@ -16,7 +16,7 @@ const truncate = (text: string): string =>
   text.length > MAX_SHOWN_LENGTH ? `${text.slice(0, MAX_SHOWN_LENGTH).toWellFormed()}…` : text;
 
 /** Pages translate the code; the text is for readers that do not. */
-function failureReport({ locale }: Turn, { code, hostCode }: ToolFailure): ToolReport {
+export function failureReport({ locale }: Turn, { code, hostCode }: ToolFailure): ToolReport {
   return {
     status: "failed",
     text: formatMessage(toolFailureMessages[`toolFailure.${code}`], locale),

@@ -70,7 +70,12 @@ export class McpConnection {
   async call(name: string, input: object, signal: AbortSignal): Promise<ToolCallResult> {
     this.#client.resetBudget();
     try {
-      const result = await callServerTool(this.#client, name, input, AbortSignal.any([signal, this.#deadline()]));
+      const result = await callServerTool(
+        this.#client,
+        name,
+        input,
+        AbortSignal.any([signal, this.#deadline()]),
+      );
       return redactValues(result, this.#secrets);
     } catch (failure) {
       if (!(failure instanceof McpFailure)) throw failure;

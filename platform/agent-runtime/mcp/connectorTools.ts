@@ -41,7 +41,9 @@ export function connectorFailure(failure: unknown): ToolFailure {
 function textOf(item: unknown): string {
   const texts = [valueAt(item, "text"), valueAt(item, "resource", "text")];
   const labels = [valueAt(item, "type"), valueAt(item, "mimeType"), valueAt(item, "uri")];
-  return texts.find(isString) ?? `[${[...labels, valueAt(item, "resource", "uri")].filter(isString).join(" ")}]`;
+  return (
+    texts.find(isString) ?? `[${[...labels, valueAt(item, "resource", "uri")].filter(isString).join(" ")}]`
+  );
 }
 
 function imageOf(item: unknown): string[] {
@@ -50,7 +52,10 @@ function imageOf(item: unknown): string[] {
   return /^image\/(?:png|jpeg|gif|webp)$/.test(type) ? [`data:${type};base64,${item.data}`] : [];
 }
 
-function toResult({ content, structuredContent, isError }: ToolCallResult, { turn }: ToolContext): ToolResult {
+function toResult(
+  { content, structuredContent, isError }: ToolCallResult,
+  { turn }: ToolContext,
+): ToolResult {
   const whole = content.map(textOf).join("\n") || JSON.stringify(structuredContent) || "(no output)";
   const text =
     whole.length > MAX_RESULT_LENGTH
@@ -70,7 +75,9 @@ function connectorTool(connection: McpConnection, prefix: string, tool: ServerTo
     name: nameOf(prefix, tool),
     kind: "other",
     isReadOnly: tool.isReadOnly,
-    description: `[${serverName}] ${tool.description || tool.title}`.slice(0, MAX_DESCRIPTION_LENGTH).toWellFormed(),
+    description: `[${serverName}] ${tool.description || tool.title}`
+      .slice(0, MAX_DESCRIPTION_LENGTH)
+      .toWellFormed(),
     parameters: { properties: {}, ...schema, type: "object" },
     prepare(input) {
       if (!isRecord(input)) throw new ToolFailure("TOOL_INPUT_INVALID", "The input is not a JSON object.");

@@ -28,14 +28,20 @@ function describe(server: McpServerRuntimeConfig, words: Words): string {
     ? [...variables, ...[server.command, ...server.args].map(quoted)].join(" ")
     : quoted(server.url.replace(/[?#].*/s, ""));
   const names = server._meta?.["corvane/foreign"]?.hostVariables.join(", ");
-  return words("connectorStart", { name: server.name, target }) + (names ? words("hostVariables", { names }) : "");
+  return (
+    words("connectorStart", { name: server.name, target }) + (names ? words("hostVariables", { names }) : "")
+  );
 }
 
 /** An approval holds for exactly this program or address, with these arguments and values. */
 function approvalFile({ session }: Turn, server: McpServerRuntimeConfig): string {
   const target = isStdioMcpServer(server) ? [server.command, server.args] : server.url;
   const approved = JSON.stringify([target, mcpServerValues(server), server._meta?.["corvane/foreign"]]);
-  return path.join(session.settings.home, "mcp-approvals", createHash("sha256").update(approved).digest("hex"));
+  return path.join(
+    session.settings.home,
+    "mcp-approvals",
+    createHash("sha256").update(approved).digest("hex"),
+  );
 }
 
 export const isStartApproved = (turn: Turn, server: McpServerRuntimeConfig): boolean =>

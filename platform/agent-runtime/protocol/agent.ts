@@ -3,6 +3,7 @@ import { stat } from "node:fs/promises";
 import path from "node:path";
 import { isOneOf, isRecord, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { listCommands } from "../loop/commands.ts";
+import { readMcpServers } from "../mcp/configs.ts";
 import { Conversation } from "../sessions/conversation.ts";
 import { SessionLog } from "../sessions/log.ts";
 import { APPROVAL_POLICIES, extensionOf, readPrompt } from "../sessions/prompt.ts";
@@ -119,8 +120,7 @@ export class Agent implements Peer {
     const settings = readSettings(extensionOf(params));
     // Its tools would work on this computer, and not where the user wants them to.
     if (settings.cloud) throw new Error("WORKBENCH_CLOUD_SANDBOX_UNAVAILABLE");
-    const { mcpServers } = params;
-    if (Array.isArray(mcpServers) && mcpServers.length) throw new Error("WORKBENCH_MCP_UNAVAILABLE");
+    const mcpServers = readMcpServers(params.mcpServers);
     const conversation = new Conversation();
     const log = await openLog(settings.home, cwd, id, conversation);
     const connection = this.#connection();
@@ -128,6 +128,7 @@ export class Agent implements Peer {
       id,
       cwd,
       settings,
+      mcpServers,
       clientCapabilities,
       connection,
       log,

@@ -10,6 +10,7 @@ export const initializeResult = {
   authMethods: [],
   agentCapabilities: {
     loadSession: true,
+    mcpCapabilities: { http: true, sse: true },
     sessionCapabilities: { close: {} },
     _meta: {
       corvane: {

@@ -1,5 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
+import type { McpServerRuntimeConfig } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { McpServers } from "../mcp/servers.ts";
 import type { Connection } from "../protocol/connection.ts";
 import type { Conversation } from "./conversation.ts";
 import { outputFolderOf, type SessionLog } from "./log.ts";
@@ -15,6 +17,7 @@ export interface SessionParts {
   readonly id: string;
   readonly cwd: string;
   readonly settings: Settings;
+  readonly mcpServers?: readonly McpServerRuntimeConfig[];
   readonly clientCapabilities: ValueRecord;
   readonly connection: Connection;
   readonly log: SessionLog;
@@ -27,6 +30,9 @@ export class Session {
   readonly id: string;
   readonly cwd: string;
   readonly settings: Settings;
+  readonly mcpServers: readonly McpServerRuntimeConfig[];
+  /** The connections to them, from the first turn on. They end with the session. */
+  mcp: McpServers | undefined;
   readonly conversation: Conversation;
   /** Where tools put what is too long for the conversation. */
   readonly outputFolder: string;
@@ -46,6 +52,7 @@ export class Session {
     this.id = parts.id;
     this.cwd = parts.cwd;
     this.settings = parts.settings;
+    this.mcpServers = parts.mcpServers ?? [];
     this.conversation = parts.conversation;
     this.outputFolder = outputFolderOf(parts.settings.home, parts.cwd, parts.id);
     this.#clientCapabilities = parts.clientCapabilities;
@@ -148,6 +155,6 @@ export class Session {
     this.cancel();
     await Promise.race([this.#settled, delay(CLOSE_GRACE_MS)]);
     this.#closed = true;
-    await this.#log.close();
+    await Promise.all([this.mcp?.close(), this.#log.close()]);
   }
 }

@@ -5,7 +5,7 @@ import type { Words } from "../texts/words.ts";
 import { ToolFailure } from "./tool.ts";
 
 /** Why a tool may need permission. A plain "change" inside the folder needs none unless the policy is "always"; an "action" installs, creates, sends or records in the user's name. */
-export type Concern = "change" | "outside" | "delete" | "command" | "read-only" | "action";
+export type Concern = "change" | "outside" | "delete" | "command" | "read-only" | "action" | "connector";
 
 /** So often in a row the user says no before the agent stops bothering them. */
 const REFUSALS_PER_TURN = 3;

@@ -30,6 +30,14 @@ interface ToolRow {
 
 const isLocal = ({ session }: Turn): boolean => !session.settings.cloud;
 
+async function connectorTools(turn: Turn): Promise<readonly Tool[]> {
+  const { McpServers } = await import("../mcp/servers.ts");
+  // A session that was closed meanwhile would never close its servers.
+  turn.signal.throwIfAborted();
+  const { session } = turn;
+  return (session.mcp ??= new McpServers(session.mcpServers)).tools(turn);
+}
+
 /** Every tool that the model may be offered, and when. */
 const TOOL_TABLE: readonly ToolRow[] = [
   { tools: [listFiles, readFile, searchFiles, writeFile, editFile, deleteFile, runCommand], when: isLocal },
@@ -46,6 +54,7 @@ const TOOL_TABLE: readonly ToolRow[] = [
   { tools: [transcribeAudio, analyzeMedia], capability: "mediaTools" },
   { tools: [generateImage], capability: "mediaTools", when: isLocal },
   { tools: [controlScreen], capability: "workbenchUi" },
+  { tools: connectorTools, when: ({ session }) => session.mcpServers.length > 0 },
 ];
 
 function isOffered({ capability, version = 1, when }: ToolRow, turn: Turn): boolean {

@@ -14,6 +14,24 @@ export const toolFailureMessages = defineMessages({
     "この手順は停止されました。",
     "이 단계가 중지되었습니다.",
   ],
+  "toolFailure.TOOL_CONNECTOR_FAILED": [
+    "连接器返回了错误。",
+    "The connector reported an error.",
+    "コネクタがエラーを返しました。",
+    "커넥터가 오류를 반환했습니다.",
+  ],
+  "toolFailure.TOOL_CONNECTOR_TIMEOUT": [
+    "连接器没有及时响应。",
+    "The connector did not answer in time.",
+    "コネクタが時間内に応答しませんでした。",
+    "커넥터가 제시간에 응답하지 않았습니다.",
+  ],
+  "toolFailure.TOOL_CONNECTOR_UNAVAILABLE": [
+    "无法连接该连接器，其工具暂不可用。",
+    "The connector could not be reached, so its tools are unavailable.",
+    "コネクタに接続できないため、そのツールは使用できません。",
+    "커넥터에 연결할 수 없어 해당 도구를 사용할 수 없습니다.",
+  ],
   "toolFailure.TOOL_DISK_FULL": [
     "磁盘空间不足。",
     "The disk is full.",

@@ -1,5 +1,6 @@
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { MediaGenerationOperation } from "@corvane/client-sdk/media/clients.ts";
+import type { McpResolver } from "../connectors/ports.ts";
 import type { DesktopSkillsService } from "../skills/service.ts";
 import type { WorkbenchSkillPort } from "../skills/workbenchPort.ts";
 import type { AgentDelegate } from "./delegates.ts";
@@ -88,7 +89,7 @@ export interface AgentExecutionHost {
     Partial<AssignedSkillReader>;
   readonly modelGateway?: object;
   readonly usageSource?: string;
-  readonly mcpResolver?: object;
+  readonly mcpResolver?: McpResolver;
   readonly personalSkillInstaller?: PersonalSkillInstaller;
   readonly digitalEmployeeCreator?: object;
   readonly automationCreator?: Offers<"manageAutomationFromWorkbench">;

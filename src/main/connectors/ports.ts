@@ -56,7 +56,11 @@ export interface LocalConnections {
 
 /** Lists the tools of servers that it starts as child processes. */
 export interface LocalMcpToolDiscovery {
-  discoverBuiltin(record: unknown, environment: Environment, paging?: McpToolPaging): Promise<McpToolDiscovery>;
+  discoverBuiltin(
+    record: unknown,
+    environment: Environment,
+    paging?: McpToolPaging,
+  ): Promise<McpToolDiscovery>;
   /** For a server whose executable has been verified. It inherits no variables. */
   discoverTrustedStdio(
     server: McpServerRuntimeConfig,

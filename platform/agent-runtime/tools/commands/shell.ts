@@ -48,7 +48,10 @@ const GUARD = `
   kill -KILL -$$`;
 // bash calls the limit -x, dash -w.
 const SET_LIMIT = IS_LINUX ? `{ ulimit -S -x $2 || ulimit -S -w $2; } 2>/dev/null;` : "";
-const GUARDED = `( (${GUARD}) </dev/null >/dev/null 2>&1 & ); exec 3<&-; ${SET_LIMIT} export ${MARK}="$2"; eval "$1"`;
+const START_GUARD = `( (${GUARD}) </dev/null >/dev/null 2>&1 & ); exec 3<&-; ${SET_LIMIT} export ${MARK}="$2"`;
+const GUARDED = `${START_GUARD}; eval "$1"`;
+/** The shell reads neither the program nor its arguments. */
+const GUARDED_PROGRAM = `${START_GUARD}; program=$1; shift 2; exec "$program" "$@"`;
 const SHELL = existsSync("/bin/bash") ? "/bin/bash" : "/bin/sh";
 
 /** All marks have the same length, so none is the prefix of another. */
@@ -78,6 +81,23 @@ export function startCommand(command: string, cwd: string): ChildProcess {
     ...options,
     detached: true,
     stdio: ["ignore", "pipe", "pipe", "pipe"],
+  });
+}
+
+/** Starts a program with exactly this environment and an open input, guarded like a command. */
+export function startProgram(
+  program: string,
+  args: readonly string[],
+  cwd: string,
+  env: NodeJS.ProcessEnv,
+): ChildProcess {
+  if (process.platform === "win32") return spawn(program, args, { cwd, env, windowsHide: true });
+  // Not bash, which reads the user's start-up files when its input is a socket.
+  return spawn("/bin/sh", ["-c", GUARDED_PROGRAM, "program", program, newMark(), ...args], {
+    cwd,
+    env,
+    detached: true,
+    stdio: ["pipe", "pipe", "pipe", "pipe"],
   });
 }
 

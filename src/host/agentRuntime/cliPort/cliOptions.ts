@@ -5,6 +5,7 @@ import type {
   CloudSandboxConnection,
   PersonalSkillInstaller,
 } from "../../../main/agentRuntime/executionHost.ts";
+import type { McpResolver } from "../../../main/connectors/ports.ts";
 import { currentWorkbenchAccess, workbenchOwnerDirectory } from "../../../main/identity/ownerAccess.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import { requireAbsoluteRuntimePath } from "../../acp/runtimeHelpers.ts";
@@ -15,11 +16,6 @@ import { createAgenticChildEnvironment } from "../../processes/childEnvironment.
 import type { Environment } from "../../processes/searchPath.ts";
 import type { ShellAgentRuntimeHost } from "../runtimeHost/agentRuntimeHost.ts";
 import type { WorkspaceSettingsSources } from "./sessionSettings.ts";
-
-/** Gives the definitions of tool servers that the agent connects to itself. */
-export interface McpResolver {
-  resolveMcpServers(workspaceId: string, serverIds: readonly string[]): Promise<readonly object[]>;
-}
 
 /** The cloud computer of one session, whose tools the agent reaches as one more tool server. */
 export interface CloudSandboxLease extends CloudSandboxConnection {
