@@ -81,12 +81,16 @@ function connectorTool(connection: McpConnection, prefix: string, tool: ServerTo
     parameters: { properties: {}, ...schema, type: "object" },
     prepare(input) {
       if (!isRecord(input)) throw new ToolFailure("TOOL_INPUT_INVALID", "The input is not a JSON object.");
+      const title = toPlainText(`${serverName}: ${tool.name.slice(0, 128)}`);
       return {
-        title: toPlainText(`${serverName}: ${tool.name.slice(0, 128)}`),
+        title,
         async run(context) {
           // A server's claim that a tool only reads is no reason not to ask.
           const isApproved = _meta?.["corvane/autoApprove"]?.includes(tool.name);
-          await context.permits.require(isApproved ? "change" : "connector");
+          await context.permits.require(
+            isApproved ? "change" : "connector",
+            `${title} ${JSON.stringify(input)}`,
+          );
           const result = await connection.call(tool.name, input, context.signal).catch((failure: unknown) => {
             throw connectorFailure(failure);
           });

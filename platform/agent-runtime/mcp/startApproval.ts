@@ -15,10 +15,7 @@ import { Permits, type Step } from "../tools/permits.ts";
 const CODE_VARIABLE =
   /^(?:PATH|HOME|ENV|BASH\w*|SHELLOPTS|PS4|CLASSPATH|\w*_OPTIONS|\w*_PROXY|(?:LD|DYLD|NODE|GIT|XDG)_\w+|(?:PYTHON|PERL|RUBY)\w*|(?:NPM_CONFIG|PIP|UV)_(?!\w*(?:TOKEN|AUTH|PASSWORD))\w+)$/i;
 
-const quoted = (word: string): string =>
-  /^[\w@%+=:,./-]+$/.test(word)
-    ? word
-    : JSON.stringify(word).replace(/\p{C}/gu, (mark) => `\\u{${mark.codePointAt(0)?.toString(16)}}`);
+const quoted = (word: string): string => (/^[\w@%+=:,./-]+$/.test(word) ? word : JSON.stringify(word));
 
 function describe(server: McpServerRuntimeConfig, words: Words): string {
   const variables = mcpServerValues(server).map(

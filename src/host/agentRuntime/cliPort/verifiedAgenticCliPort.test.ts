@@ -76,7 +76,7 @@ test("a session is told where it works, with which model and what its workspace 
     runtimeHost,
     workspaceModelGateway: { open: () => Promise.resolve(gateway) },
     cloudSandbox: { mcpServer: () => Promise.resolve(sandbox) },
-    mcpResolver: { resolveMcpServers: (_, ids) => Promise.resolve(ids.map((name) => ({ name }))) },
+    mcpResolver: { resolveMcpServers: (_, ids) => Promise.resolve(ids.map((name) => ({ name }) as never)) },
     agentRuntimeStepPolicy: { resolve: () => Promise.resolve({ steps: 3 }) },
   });
   const verifiedCli = await authorize(port);
