@@ -9,9 +9,27 @@ import type { McpChannel } from "./channel.ts";
 export const RUN_AS_SCRIPT = "CORVANE_RUN_AS_NODE";
 
 export const INHERITED_ENVIRONMENT = [
-  ...["PATH", "Path", "SystemRoot", "WINDIR", "COMSPEC", "PATHEXT", "TEMP", "TMP", "TMPDIR", "HOME"],
-  ...["USERPROFILE", "APPDATA", "LOCALAPPDATA", "XDG_CONFIG_HOME", "LANG", "LANGUAGE", "LC_ALL", "TZ"],
-  ...["HTTPS_PROXY", "HTTP_PROXY", "NO_PROXY"],
+  "PATH",
+  "Path",
+  "SystemRoot",
+  "WINDIR",
+  "COMSPEC",
+  "PATHEXT",
+  "TEMP",
+  "TMP",
+  "TMPDIR",
+  "HOME",
+  "USERPROFILE",
+  "APPDATA",
+  "LOCALAPPDATA",
+  "XDG_CONFIG_HOME",
+  "LANG",
+  "LANGUAGE",
+  "LC_ALL",
+  "TZ",
+  "HTTPS_PROXY",
+  "HTTP_PROXY",
+  "NO_PROXY",
 ];
 
 /** An exited server's last response may still be in the pipe, which its children may hold open. */
