@@ -3,6 +3,7 @@ export { accountOperations } from "./operations/account.ts";
 export { agentRunOperations } from "./operations/agentRuns.ts";
 export { workerManagementOperations, workerOperations } from "./operations/agents.ts";
 export { builtinSkillOperations } from "./operations/builtinSkills.ts";
+export { cloudSessionOperations } from "./operations/cloudSessions.ts";
 export { conversationShareOperations } from "./operations/conversationShares.ts";
 export { desensitizationOperations } from "./operations/desensitization.ts";
 export { employeeKnowledgeOperations } from "./operations/employeeKnowledge.ts";

@@ -11,3 +11,21 @@ export interface WorkbenchSearchResult {
   /** Of the entry that matched; a title or prompt has none. */
   readonly sequence?: number;
 }
+
+export const compactWorkbenchSearchText = (text: string): string => text.replace(/\s+/g, " ").trim();
+
+/** The form in which texts and queries are compared. */
+export const normalizeWorkbenchSearchText = (text: string): string =>
+  compactWorkbenchSearchText(text).normalize("NFKC").toLocaleLowerCase();
+
+/** The part of a text that shows the match. */
+export function workbenchSearchSnippet(text: string, query: string): string {
+  const whole = compactWorkbenchSearchText(text).normalize("NFKC");
+  if (whole.length <= WORKBENCH_SEARCH_SNIPPET_MAX_LENGTH) return whole;
+  // Room for an ellipsis at either end.
+  const length = WORKBENCH_SEARCH_SNIPPET_MAX_LENGTH - 2;
+  const position = whole.toLocaleLowerCase().indexOf(normalizeWorkbenchSearchText(query));
+  const start = Math.max(0, position - length / 2);
+  const end = Math.min(whole.length, start + length);
+  return `${start > 0 ? "…" : ""}${whole.slice(start, end)}${end < whole.length ? "…" : ""}`;
+}

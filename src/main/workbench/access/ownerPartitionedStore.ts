@@ -11,7 +11,7 @@ import {
   currentWorkbenchAccess,
   workbenchOwnerDirectory,
 } from "../../identity/ownerAccess.ts";
-import { historyPageFromEntries } from "../sessions/workbenchHistory.ts";
+import { historyPageFromEntries } from "@corvane/client-sdk/workbench/historyPaging.ts";
 import type { WorkbenchMemorySource, WorkbenchSessionStore } from "../sessionStore.ts";
 
 const OWNER_REQUIRED = "WORKBENCH_OWNER_REQUIRED";

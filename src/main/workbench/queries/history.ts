@@ -15,7 +15,10 @@ import type { WorkbenchEngine } from "../engine/state.ts";
 import { requireSessionId } from "../engine/validation.ts";
 import { mergeHistoryEntries, nonEmpty } from "../records/history.ts";
 import type { LiveSession, SessionHead } from "../records/liveSession.ts";
-import { historyPageFromEntries, validateWorkbenchHistoryPageRequest } from "../sessions/workbenchHistory.ts";
+import {
+  historyPageFromEntries,
+  validateWorkbenchHistoryPageRequest,
+} from "@corvane/client-sdk/workbench/historyPaging.ts";
 
 type History = readonly StructuredHistoryEntry[];
 

@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import { workbenchSearchSnippet } from "@corvane/client-sdk/workbench/search.ts";
 import {
   searchMatchScore,
   searchWorkbenchSessionSnapshots,
   workbenchHistorySearchText,
-  workbenchSearchSnippet,
 } from "./workbenchSearch.ts";
 import { parseStoredWorkbenchSession } from "./workbenchSession.ts";
 

@@ -4,7 +4,9 @@ import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/histo
 import {
   WORKBENCH_SEARCH_QUERY_MAX_LENGTH,
   WORKBENCH_SEARCH_RESULT_LIMIT,
-  WORKBENCH_SEARCH_SNIPPET_MAX_LENGTH,
+  compactWorkbenchSearchText,
+  normalizeWorkbenchSearchText,
+  workbenchSearchSnippet,
   type WorkbenchSearchResult,
 } from "@corvane/client-sdk/workbench/search.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
@@ -12,12 +14,6 @@ import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessi
 export const TITLE_WEIGHT = 1000;
 export const PROMPT_WEIGHT = 700;
 const MAXIMUM_PROMPT_TITLE = 80;
-
-export const compactWorkbenchSearchText = (text: string): string => text.replace(/\s+/g, " ").trim();
-
-/** The form in which texts and queries are compared. */
-export const normalizeWorkbenchSearchText = (text: string): string =>
-  compactWorkbenchSearchText(text).normalize("NFKC").toLocaleLowerCase();
 
 function jsonText(value: unknown): string {
   if (typeof value === "string") return value;
@@ -80,18 +76,6 @@ function scoreOf(normalized: string, normalizedQuery: string, base: number): num
 /** The earlier the query stands in a text, the better; nothing means that it doesn't match. */
 export const searchMatchScore = (text: string, normalizedQuery: string, base: number): number | undefined =>
   scoreOf(normalizeWorkbenchSearchText(text), normalizedQuery, base);
-
-/** The part of a text that shows the match. */
-export function workbenchSearchSnippet(text: string, query: string): string {
-  const whole = compactWorkbenchSearchText(text).normalize("NFKC");
-  if (whole.length <= WORKBENCH_SEARCH_SNIPPET_MAX_LENGTH) return whole;
-  // Room for an ellipsis at either end.
-  const length = WORKBENCH_SEARCH_SNIPPET_MAX_LENGTH - 2;
-  const position = whole.toLocaleLowerCase().indexOf(normalizeWorkbenchSearchText(query));
-  const start = Math.max(0, position - length / 2);
-  const end = Math.min(whole.length, start + length);
-  return `${start > 0 ? "…" : ""}${whole.slice(start, end)}${end < whole.length ? "…" : ""}`;
-}
 
 interface Hit extends Pick<WorkbenchSearchResult, "match" | "occurredAt" | "sequence"> {
   readonly session: StoredWorkbenchSession;

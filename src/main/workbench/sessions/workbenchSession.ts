@@ -68,7 +68,7 @@ function parseProjectLink(value: unknown): WorkbenchProjectLink {
   };
 }
 
-function parseSessionContext(value: unknown): WorkbenchSessionContext | null {
+export function parseSessionContext(value: unknown): WorkbenchSessionContext | null {
   if (value === null) return null;
   const context = record(value);
   const projectPath = context["projectPath"] === null ? null : directory(context["projectPath"]);

@@ -13,7 +13,7 @@ import { runWithWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { DesktopWorkbench } from "../desktopWorkbench.ts";
 import type { WorkbenchDirectories } from "../engine/state.ts";
 import type { WorkbenchInboxEvent, WorkbenchRequest } from "../ports.ts";
-import { historyPageFromEntries } from "../sessions/workbenchHistory.ts";
+import { historyPageFromEntries } from "@corvane/client-sdk/workbench/historyPaging.ts";
 import { parseStoredWorkbenchSession } from "../sessions/workbenchSession.ts";
 import type { WorkbenchSessionStore } from "../sessionStore.ts";
 import { createFakeRuntime } from "./fakeRuntime.ts";

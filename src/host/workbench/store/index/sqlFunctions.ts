@@ -1,10 +1,8 @@
 import type { SQLOutputValue } from "node:sqlite";
 import { isWorkbenchSteeringMessageId } from "@corvane/client-sdk/workbench/messageIds.ts";
 import { nameMatchesQuery } from "@corvane/localization/index.ts";
-import {
-  normalizeWorkbenchSearchText,
-  workbenchHistorySearchText,
-} from "../../../../main/workbench/sessions/workbenchSearch.ts";
+import { normalizeWorkbenchSearchText } from "@corvane/client-sdk/workbench/search.ts";
+import { workbenchHistorySearchText } from "../../../../main/workbench/sessions/workbenchSearch.ts";
 import { sha256Bytes } from "../../../files/digests.ts";
 import type { SessionFolder } from "../folder.ts";
 import { readIndexedEntry } from "./entries.ts";

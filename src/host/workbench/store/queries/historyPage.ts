@@ -5,7 +5,7 @@ import {
   MAXIMUM_SUMMARY,
   spreadAnchors,
   validateWorkbenchHistoryPageRequest,
-} from "../../../../main/workbench/sessions/workbenchHistory.ts";
+} from "@corvane/client-sdk/workbench/historyPaging.ts";
 import type { StructuredHistoryEntry, UserMessageEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type {
   WorkbenchHistoryNavigation,

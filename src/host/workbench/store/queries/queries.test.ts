@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { historyPageFromEntries } from "../../../../main/workbench/sessions/workbenchHistory.ts";
+import { historyPageFromEntries } from "@corvane/client-sdk/workbench/historyPaging.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchHistoryPageRequest } from "@corvane/client-sdk/workbench/historyPages.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";

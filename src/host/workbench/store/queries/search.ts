@@ -1,12 +1,12 @@
 import {
-  compactWorkbenchSearchText,
-  normalizeWorkbenchSearchText,
   searchWorkbenchSessionSnapshots,
   workbenchHistorySearchText,
-  workbenchSearchSnippet,
 } from "../../../../main/workbench/sessions/workbenchSearch.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import {
+  compactWorkbenchSearchText,
+  normalizeWorkbenchSearchText,
+  workbenchSearchSnippet,
   WORKBENCH_SEARCH_QUERY_MAX_LENGTH,
   WORKBENCH_SEARCH_RESULT_LIMIT,
   type WorkbenchSearchResult,

@@ -1,8 +1,10 @@
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { isCount } from "@corvane/client-sdk/validation/values.ts";
-import { normalizeWorkbenchSearchText } from "../../../../main/workbench/sessions/workbenchSearch.ts";
 import type { WorkbenchSessionPage } from "../../../../main/workbench/sessionStore.ts";
-import { WORKBENCH_SEARCH_QUERY_MAX_LENGTH } from "@corvane/client-sdk/workbench/search.ts";
+import {
+  normalizeWorkbenchSearchText,
+  WORKBENCH_SEARCH_QUERY_MAX_LENGTH,
+} from "@corvane/client-sdk/workbench/search.ts";
 import type { SessionFolder } from "../folder.ts";
 import { parseListedSummary, type IndexRow } from "../index/summaries.ts";
 import { findSessions } from "../search/sessions.ts";

@@ -1,9 +1,7 @@
 import { nameMatchesQuery } from "@corvane/localization/index.ts";
 import { parseStructuredHistoryEntry } from "../../../../main/workbench/sessions/historyEntries.ts";
-import {
-  normalizeWorkbenchSearchText,
-  workbenchHistorySearchText,
-} from "../../../../main/workbench/sessions/workbenchSearch.ts";
+import { normalizeWorkbenchSearchText } from "@corvane/client-sdk/workbench/search.ts";
+import { workbenchHistorySearchText } from "../../../../main/workbench/sessions/workbenchSearch.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { hasCode } from "../../../files/durable.ts";
 import { reportFailure, type SessionFolder } from "../folder.ts";

@@ -1,7 +1,5 @@
-import {
-  normalizeWorkbenchSearchText,
-  workbenchSearchSessionTitle,
-} from "../../../../main/workbench/sessions/workbenchSearch.ts";
+import { normalizeWorkbenchSearchText } from "@corvane/client-sdk/workbench/search.ts";
+import { workbenchSearchSessionTitle } from "../../../../main/workbench/sessions/workbenchSearch.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { SessionFolder } from "../folder.ts";
 import { loadListedSummary } from "../index/summaries.ts";

@@ -4,9 +4,11 @@ import { nameMatchesQuery, toNameSearchKey } from "@corvane/localization/index.t
 import { expect, test } from "vitest";
 import {
   normalizeWorkbenchSearchText,
+  workbenchSearchSnippet,
+} from "@corvane/client-sdk/workbench/search.ts";
+import {
   searchWorkbenchSessionSnapshots,
   workbenchHistorySearchText,
-  workbenchSearchSnippet,
 } from "../../../../main/workbench/sessions/workbenchSearch.ts";
 import { parseStoredWorkbenchSession } from "../../../../main/workbench/sessions/workbenchSession.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";

@@ -1,12 +1,12 @@
-import { absentOr, isCount, present } from "@corvane/client-sdk/validation/values.ts";
-import { attachWorkbenchClarificationContexts } from "@corvane/client-sdk/workbench/clarifications.ts";
-import { workbenchSquadHistoryContext } from "@corvane/client-sdk/workbench/squads.ts";
-import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import { absentOr, isCount, present } from "../validation/values.ts";
+import { attachWorkbenchClarificationContexts } from "./clarifications.ts";
+import { workbenchSquadHistoryContext } from "./squads.ts";
+import type { StructuredHistoryEntry } from "./history.ts";
 import type {
   WorkbenchHistoryNavigation,
   WorkbenchHistoryPage,
   WorkbenchHistoryPageRequest,
-} from "@corvane/client-sdk/workbench/historyPages.ts";
+} from "./historyPages.ts";
 
 const USUAL_LIMIT = 30;
 const MAXIMUM_LIMIT = 100;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
-import type { WorkbenchHistoryPageRequest } from "@corvane/client-sdk/workbench/historyPages.ts";
-import { historyPageFromEntries, navigationFromEntries } from "./workbenchHistory.ts";
+import type { StructuredHistoryEntry } from "./history.ts";
+import type { WorkbenchHistoryPageRequest } from "./historyPages.ts";
+import { historyPageFromEntries, navigationFromEntries } from "./historyPaging.ts";
 
 const entry = (sequence: number, isUser: boolean): StructuredHistoryEntry => ({
   sequence,

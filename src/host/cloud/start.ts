@@ -1,0 +1,42 @@
+import { lazy } from "../../shared/async/lazy.ts";
+import { recordDesktopError } from "../diagnostics/log.ts";
+import { desktopAuth } from "../identity/authRuntime.ts";
+import type { DesktopHost, StartStep } from "../lifecycle/host.ts";
+import { workbenchPorts, type SessionStoreDecorator } from "../workbench/ports.ts";
+
+async function loadControlPlane(host: DesktopHost) {
+  const { cloudSandboxControlPlane } = await import("../../main/workbench/access/workspacePolicies.ts");
+  const { service, baseUrl } = host.use(desktopAuth);
+  return cloudSandboxControlPlane(service, baseUrl);
+}
+
+function provideSessions(host: DesktopHost): void {
+  const sessionClient = lazy(async () => {
+    const { createCloudWorkbenchSessionClient } = await import("@corvane/client-sdk/cloud/sessionClient.ts");
+    return createCloudWorkbenchSessionClient(host.use(desktopAuth).baseUrl);
+  });
+  const decorator = lazy(async (): Promise<SessionStoreDecorator> => {
+    const [{ CloudSyncedWorkbenchSessionStore }, client, controlPlane] = await Promise.all([
+      import("../../main/cloud/sessions/store.ts"),
+      sessionClient.load(),
+      loadControlPlane(host),
+    ]);
+    return (local, detach) =>
+      new CloudSyncedWorkbenchSessionStore(local, {
+        client,
+        // A conversation goes on, and is uploaded, after the user has moved to another workspace.
+        resolve: controlPlane.resolvePreparationCleanup,
+        onError: (error) => void recordDesktopError("WORKBENCH_CLOUD_SESSION_SYNC_FAILED", error),
+        onOwnershipLost: detach,
+      });
+  });
+  host.provide(workbenchPorts.cloudSessionMetadata, sessionClient);
+  host.provide(workbenchPorts.cloudSessionStore, decorator);
+}
+
+export const cloud: StartStep = {
+  name: "cloud",
+  run(host) {
+    provideSessions(host);
+  },
+};

@@ -1,0 +1,239 @@
+import { randomUUID } from "node:crypto";
+import { createCloudWorkbenchSessionClient } from "@corvane/client-sdk/cloud/sessionClient.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { startTestWorkspace } from "../../../../platform/control-plane/testing/controlPlane.ts";
+import { runWithWorkbenchAccess } from "../../identity/ownerAccess.ts";
+import type { WorkbenchSessionStore } from "../../workbench/sessionStore.ts";
+import { CloudSyncedWorkbenchSessionStore } from "./store.ts";
+
+const CONFLICT = "WORKBENCH_CLOUD_SESSION_WRITE_CONFLICT";
+const FOLDER = {
+  path: "/tasks/b",
+  bookmark: "b",
+  binding: "conversation",
+  executionLocation: "cloud",
+} as const;
+
+type Network = (request: string, send: () => Promise<Response>) => Promise<Response>;
+
+const message = (sequence: number, text = `message ${sequence}`): StructuredHistoryEntry =>
+  sequence % 2
+    ? { sequence, at: sequence, kind: "user-message", text }
+    : { sequence, at: sequence, kind: "status", message: text };
+
+async function startAccount() {
+  const { plane, scope, addMember } = await startTestWorkspace();
+  const id = randomUUID();
+
+  /** `disk` outlives a restart. */
+  function startDesktop({ accessToken, ...owner } = scope, disk = new Map<string, StoredWorkbenchSession>()) {
+    const local: WorkbenchSessionStore = {
+      load: async (sessionId) => disk.get(sessionId) ?? null,
+      save: async (session) => void disk.set(session.id, session),
+      delete: async (sessionId) => void disk.delete(sessionId),
+      list: async () => [...disk.values()],
+    };
+    const desktop = {
+      disk,
+      network: ((_, send) => send()) as Network,
+      onError: vi.fn<(error: unknown) => void>(),
+      onOwnershipLost: vi.fn<(sessionId: string) => void>(),
+    };
+    const client = createCloudWorkbenchSessionClient(plane.baseUrl(), (url, init) =>
+      desktop.network(`${init?.method} ${url as string}`, () => fetch(url, init)),
+    );
+    const synced = new CloudSyncedWorkbenchSessionStore(local, {
+      ...desktop,
+      client,
+      resolve: async () => ({ ...owner, accessToken }),
+      delays: { uploadMs: 1, retryMs: 10 },
+    });
+    const store = new Proxy(synced, {
+      get:
+        (target, name) =>
+        (...values: unknown[]) =>
+          runWithWorkbenchAccess({ owner, loginSessionId: "login" }, () =>
+            Reflect.apply(Reflect.get(target, name), target, values),
+          ),
+    });
+    return Object.assign(desktop, { store, list: () => store.list(scope.workspaceId) });
+  }
+
+  const { accessToken, ...ownerScope } = scope;
+  const session = (fields: Partial<StoredWorkbenchSession> = {}): StoredWorkbenchSession => ({
+    schemaVersion: 2,
+    protocolSource: "acp",
+    id,
+    ownerScope,
+    workspaceId: scope.workspaceId,
+    mcpServerIds: [],
+    executionLocation: "cloud",
+    directory: "/tasks/a",
+    directoryBookmark: "a",
+    directoryBinding: "conversation",
+    approvalPolicy: "on-request",
+    prompt: "Plan the offsite",
+    state: "completed",
+    createdAt: 1000,
+    updatedAt: 2000,
+    history: [message(1), message(2)],
+    ...fields,
+  });
+  const observer = createCloudWorkbenchSessionClient(plane.baseUrl());
+  const inCloud = () => observer.get(scope.tenantId, scope.workspaceId, id, accessToken);
+  const uploaded = (fields: object) =>
+    vi.waitFor(async () => expect(await inCloud()).toMatchObject(fields), { timeout: 10_000 });
+  const first = startDesktop();
+  onTestFinished(() => first.store.delete(id).catch(() => undefined));
+  return { id, scope, addMember, startDesktop, first, session, inCloud, uploaded };
+}
+
+test("a second desktop lists, searches, pages and renames a long conversation; another member sees nothing", async () => {
+  const { id, scope, first, startDesktop, addMember, session, uploaded, inCloud } = await startAccount();
+  const history = Array.from({ length: 2500 }, (_, index) => message(index + 1));
+  history[1200] = message(1201, "cvn-workbench-context:v1: Book the Lighthouse hotel");
+  const sessionContext = {
+    projectPath: null,
+    executionLocation: "cloud",
+    mode: "PLAN",
+    dedicated: false,
+  } as const;
+  await first.store.save(session({ history, sessionContext }));
+  await first.store.save(session({ id: randomUUID(), executionLocation: "local" }));
+  await uploaded({ updatedAt: 2000 });
+
+  const { store, list } = startDesktop();
+  expect(await list()).toMatchObject([{ id, remoteRecord: true, title: "Plan the offsite", mode: "PLAN" }]);
+  expect(await store.search(scope.workspaceId, "lighthouse")).toMatchObject([
+    { match: "content", sequence: 1201 },
+  ]);
+  expect(await store.historyPage(id, { limit: 2, beforeSequence: 11 })).toMatchObject({
+    entries: history.slice(8, 10),
+    total: 2500,
+    hasMoreBefore: true,
+  });
+  expect((await store.load(id))?.history).toEqual(history);
+
+  const [summary] = (await list()) as [StoredWorkbenchSession];
+  await store.save({ ...summary, title: "Offsite" });
+  expect(await inCloud()).toMatchObject({ title: "Offsite", transcript: { length: 2501 } });
+  await expect(store.save({ ...summary, title: "Stale" })).rejects.toThrow(CONFLICT);
+
+  const colleague = startDesktop(addMember("ADMIN"));
+  expect([await colleague.list(), await colleague.store.load(id)]).toEqual([[], null]);
+});
+
+test("a takeover refuses the first desktop's stale upload, and the first takes the conversation back", async () => {
+  const { id, first, startDesktop, session, uploaded, inCloud } = await startAccount();
+  await first.store.save(session({ state: "running" }));
+  await uploaded({ state: "running" });
+  const second = startDesktop();
+  const [remote] = (await second.list()) as [StoredWorkbenchSession];
+  const claimed = await second.store.claimRemoteSession(remote, FOLDER);
+  expect(claimed).toMatchObject({ state: "starting", directory: "/tasks/b", history: session().history });
+  expect(claimed).not.toHaveProperty("remoteRecord");
+  const continued = [...claimed.history, message(3, "from the second")];
+  await second.store.save({ ...claimed, state: "completed", history: continued });
+  await uploaded({ state: "completed" });
+
+  await first.store.save(session({ updatedAt: 3000, history: [message(1, "stale")] }));
+  await vi.waitFor(() => expect(first.onOwnershipLost).toHaveBeenCalledExactlyOnceWith(id));
+  await expect(first.store.save(session())).rejects.toThrow(CONFLICT);
+  const projected = (await first.store.load(id)) as StoredWorkbenchSession;
+  expect(projected).toMatchObject({ remoteRecord: true, history: continued });
+
+  const back = await first.store.claimRemoteSession(projected, FOLDER);
+  await expect(second.store.verifySessionOwnership(claimed)).rejects.toThrow(CONFLICT);
+  await first.store.releaseCloudSessionReservation(back);
+  expect((await inCloud()).state).toBe("failed");
+  expect(await first.list()).toEqual([first.disk.get(id)]);
+});
+
+test("a claim reads again after one conflict, and gives up after two", async () => {
+  const { id, first, startDesktop, session, uploaded } = await startAccount();
+  await first.store.save(session());
+  await uploaded({ updatedAt: 2000 });
+  const second = startDesktop();
+  const [remote] = (await second.list()) as [StoredWorkbenchSession];
+  const versions = [2001, 2002, 2003];
+  second.network = async (request, send) => {
+    const updatedAt = request.startsWith("PUT") && versions.shift();
+    if (updatedAt) await first.store.save(session({ updatedAt })).then(() => uploaded({ updatedAt }));
+    return send();
+  };
+  await expect(
+    second.store.claimRemoteSession(remote, { ...FOLDER, executionLocation: "local" }),
+  ).rejects.toThrow("WORKBENCH_REMOTE_RECORD_READ_ONLY");
+  await expect(second.store.claimRemoteSession(remote, FOLDER)).rejects.toThrow("REQUEST_FAILED:409");
+  expect(second.disk.has(id)).toBe(false);
+  expect((await second.store.claimRemoteSession(remote, FOLDER)).state).toBe("starting");
+});
+
+test("the upload catches up after an outage that swallowed a response, and after a restart", async () => {
+  const { first, startDesktop, scope, session, uploaded } = await startAccount();
+  await first.store.save(session());
+  await uploaded({ updatedAt: 2000 });
+  first.network = async (request, send) => {
+    const response = await send();
+    if (request.startsWith("PUT")) throw new TypeError("fetch failed");
+    return response;
+  };
+  await first.store.save(session({ updatedAt: 3000 }));
+  await vi.waitFor(() => expect(first.onError).toHaveBeenCalled());
+  expect(await first.list()).toMatchObject([{ directory: "/tasks/a" }]);
+  first.network = () => Promise.reject(new TypeError("fetch failed"));
+  await first.store.save(session({ updatedAt: 4000, history: [message(1, "edited")] }));
+  expect(await first.list()).toMatchObject([{ updatedAt: 4000 }]);
+  first.network = (_, send) => send();
+  await uploaded({ updatedAt: 4000, transcript: [{ text: "edited" }] });
+  expect(first.onOwnershipLost).not.toHaveBeenCalled();
+
+  const disk = new Map([[session().id, session({ updatedAt: 4000, title: "Saved before the quit" })]]);
+  await startDesktop(scope, disk).list();
+  await uploaded({ title: "Saved before the quit" });
+  expect(await startDesktop(scope, disk).list()).toEqual([...disk.values()]);
+});
+
+test("a second message before the first upload reserves the conversation", async () => {
+  const { first, session, inCloud } = await startAccount();
+  await first.store.save(session());
+  const reserved = await first.store.verifySessionOwnership(session());
+  expect(await inCloud()).toMatchObject({ state: "starting", updatedAt: reserved.updatedAt });
+  await first.store.save({ ...reserved, state: "running" });
+  await first.store.releaseCloudSessionReservation(reserved);
+  expect((await inCloud()).state).not.toBe("failed");
+});
+
+test("a delete during an upload stays deleted, also for a desktop that still has a copy", async () => {
+  const { id, first, scope, startDesktop, session, inCloud } = await startAccount();
+  const [started, mayArrive] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  first.network = async (request, send) => {
+    if (!request.startsWith("PUT")) return send();
+    started.resolve();
+    return mayArrive.promise.then(send);
+  };
+  await first.store.save(session());
+  await started.promise;
+  const deleted = first.store.delete(id);
+  mayArrive.resolve();
+  await deleted;
+  await expect(first.store.save(session())).rejects.toThrow("WORKBENCH_SESSION_NOT_FOUND");
+
+  const other = startDesktop(scope, new Map([[id, session()]]));
+  await other.list();
+  await vi.waitFor(() => expect(other.onOwnershipLost).toHaveBeenCalled());
+  await expect(inCloud()).rejects.toThrow("CLOUD_WORKBENCH_REQUEST_FAILED:404");
+  expect(first.disk.size).toBe(0);
+});
+
+test("a delete that the cloud doesn't confirm keeps the conversation and its pending upload", async () => {
+  const { id, first, session, uploaded } = await startAccount();
+  first.network = async (request, send) =>
+    request.startsWith("DELETE") ? new Response(null, { status: 503 }) : send();
+  await first.store.save(session());
+  await expect(first.store.delete(id)).rejects.toThrow("CLOUD_WORKBENCH_REQUEST_FAILED:503");
+  await uploaded({ updatedAt: 2000 });
+  expect(first.disk.has(id)).toBe(true);
+});

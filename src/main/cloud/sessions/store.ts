@@ -1,0 +1,273 @@
+import type { CloudWorkbenchSessionClient } from "@corvane/client-sdk/cloud/sessionClient.ts";
+import type { CloudSessionRecord } from "@corvane/client-sdk/cloud/sessionRecords.ts";
+import {
+  sameWorkbenchOwner,
+  workbenchOwnerKey,
+  type WorkbenchOwnerScope,
+} from "@corvane/client-sdk/identity/sessionScope.ts";
+import { isUuid, present } from "@corvane/client-sdk/validation/values.ts";
+import type {
+  WorkbenchHistoryPage,
+  WorkbenchHistoryPageRequest,
+} from "@corvane/client-sdk/workbench/historyPages.ts";
+import type { WorkbenchSearchResult } from "@corvane/client-sdk/workbench/search.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import { currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
+import { requireBoundOwner } from "../../workbench/queries/sessionLists.ts";
+import type { RemoteSessionClaim, WorkbenchSessionStore } from "../../workbench/sessionStore.ts";
+import { absentIfMissing, credentials, requireOwner, sessionCall, type SyncContext } from "./context.ts";
+import { projectHistoryPage, projectSummary, withTranscript } from "./conversion.ts";
+import { claimRemoteSession, releaseCloudSessionReservation, verifySessionOwnership } from "./handoff.ts";
+import { SessionOwnership } from "./ownership.ts";
+import { backfill, deleteSession, loadLocalSummary, saveSession } from "./writes.ts";
+
+const UPLOAD_DELAYS = { uploadMs: 1000, retryMs: 10_000 };
+const CLOUD_PAGE_SIZE = 100;
+const EMPTY_PAGE: WorkbenchHistoryPage = { entries: [], hasMoreBefore: false, hasMoreAfter: false, total: 0 };
+
+type Session = StoredWorkbenchSession;
+type Arguments<Name extends keyof WorkbenchSessionStore> = Parameters<
+  NonNullable<WorkbenchSessionStore[Name]>
+>;
+
+export interface CloudSyncOptions {
+  readonly client: CloudWorkbenchSessionClient;
+  readonly resolve: SyncContext["resolve"];
+  readonly delays?: SyncContext["delays"];
+  readonly onError?: (error: unknown) => void;
+  readonly onOwnershipLost?: (sessionId: string) => void | Promise<void>;
+}
+
+const boundOwner = () => requireOwner(currentWorkbenchAccess()?.owner);
+const memorySourcesUnavailable = () =>
+  Promise.reject(new Error("COMPANION_MEMORY_LOCAL_SOURCES_UNAVAILABLE"));
+
+const mayBeMisbound = (session: Session) =>
+  !session.remoteRecord &&
+  session.state === "failed" &&
+  session.executionLocation === "cloud" &&
+  session.agenticSessionId === undefined &&
+  session.sessionContext?.executionLocation === "local";
+
+const lastError = ({ history }: Session) => history.findLast((entry) => entry.kind === "error");
+
+/** Mirrors cloud sessions to the control plane, and shows those that another host holds as projections. */
+export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
+  readonly #context: SyncContext;
+  readonly #local: WorkbenchSessionStore;
+  readonly #ownership: SessionOwnership;
+  readonly #backfilled = new Set<string>();
+
+  constructor(local: WorkbenchSessionStore, options: CloudSyncOptions) {
+    const { client, resolve, onError = () => undefined, onOwnershipLost, delays = UPLOAD_DELAYS } = options;
+    this.#local = local;
+    this.#ownership = new SessionOwnership(
+      (id) => void Promise.try(() => onOwnershipLost?.(id)).catch(onError),
+    );
+    this.#context = { local, client, resolve, onError, delays, ownership: this.#ownership };
+  }
+
+  async load(sessionId: string) {
+    return this.#authoritative(sessionId, await this.#local.load(sessionId), false);
+  }
+
+  async loadSummary(sessionId: string) {
+    return this.#authoritative(sessionId, await loadLocalSummary(this.#context, sessionId), true);
+  }
+
+  async loadWorkingSession(sessionId: string, limit?: number) {
+    const local = await (this.#local.loadWorkingSession?.(sessionId, limit) ?? this.#local.load(sessionId));
+    return this.#authoritative(sessionId, local, false);
+  }
+
+  /** What was delivered to this desktop stays readable, whoever holds the session now. */
+  async loadLocalResourceSession(sessionId: string) {
+    const owner = boundOwner();
+    const local = await this.#local.load(sessionId);
+    const isOwned = local?.workspaceId === owner.workspaceId && sameWorkbenchOwner(owner, local.ownerScope);
+    return isOwned && local.id === sessionId && !local.remoteRecord ? local : null;
+  }
+
+  async list(workspaceId: string): Promise<Session[]> {
+    const listed = await this.#local.list(workspaceId);
+    const sessions = await Promise.all(listed.map((session) => this.#restoreFailedLocalBinding(session)));
+    const owner = requireBoundOwner(workspaceId);
+    if (!this.#backfilled.has(workbenchOwnerKey(owner))) {
+      this.#backfilled.add(workbenchOwnerKey(owner));
+      void backfill(this.#context, owner, sessions);
+    }
+    const records = new Map((await this.#cloudPage(owner, "")).map((record) => [record.id, record]));
+    const merged = sessions.map((local) => {
+      const record = records.get(local.id);
+      if (!record) return local;
+      records.delete(local.id);
+      if (this.#ownership.isLocalAuthoritative(local, record)) {
+        this.#ownership.of(local.id).remote = undefined;
+        return local;
+      }
+      this.#ownership.adoptRemote(local.id, record);
+      return this.#project(record, owner);
+    });
+    return [...merged, ...records.values().map((record) => this.#project(record, owner))];
+  }
+
+  async listWorkbenchPage(
+    ...[workspaceId, page, size, given, ids, query = ""]: Arguments<"listWorkbenchPage">
+  ) {
+    const local = this.#local;
+    if (!local.listWorkbenchPage) throw new Error("WORKBENCH_PAGE_UNAVAILABLE");
+    const localPage = await local.listWorkbenchPage(workspaceId, page, size, given, ids, query);
+    const wanted = new Set(ids).size;
+    if (!ids?.every(isUuid) || localPage.total === wanted) return localPage;
+    if (query && (await local.listWorkbenchPage(workspaceId, 1, 1, given, ids)).total === wanted)
+      return localPage;
+    const owner = requireBoundOwner(workspaceId);
+    const { tenantId, accessToken } = await credentials(this.#context, owner);
+    const found = await this.#context.client.archivedPage(
+      tenantId,
+      workspaceId,
+      accessToken,
+      ids,
+      page,
+      size,
+      query,
+    );
+    return { ...found, items: found.items.map((record) => this.#project(record, owner)) };
+  }
+
+  async historyPage(sessionId: string, request: WorkbenchHistoryPageRequest = {}) {
+    if (this.#local.historyPage && (await this.#isHeldLocally(sessionId)))
+      return this.#local.historyPage(sessionId, request);
+    if (!isUuid(sessionId)) return EMPTY_PAGE;
+    const call = await sessionCall(this.#context, boundOwner(), sessionId);
+    const page = await this.#context.client.historyPage(...call, request).catch(absentIfMissing);
+    return page ? projectHistoryPage(page) : EMPTY_PAGE;
+  }
+
+  async loadOutputs(sessionId: string) {
+    return (await this.#isHeldLocally(sessionId)) ? this.#local.loadOutputs?.(sessionId) : undefined;
+  }
+
+  async search(workspaceId: string, query: string): Promise<readonly WorkbenchSearchResult[]> {
+    const results = (await this.#local.search?.(workspaceId, query)) ?? [];
+    const owner = requireBoundOwner(workspaceId);
+    // To the cloud, no query means every session.
+    if (query.trim() === "") return results;
+    const found = new Set(results.map(({ sessionId }) => sessionId));
+    const others = (await this.#cloudPage(owner, query)).filter(({ id }) => !found.has(id));
+    return results.concat(
+      others.map(({ id, title, updatedAt, searchMatch }) =>
+        present({
+          sessionId: id,
+          sessionTitle: title,
+          match: searchMatch?.match ?? "title",
+          snippet: searchMatch?.snippet ?? title,
+          occurredAt: updatedAt,
+          sequence: typeof searchMatch?.sequence === "number" ? searchMatch.sequence : undefined,
+        }),
+      ),
+    );
+  }
+
+  save(session: Session) {
+    return saveSession(this.#context, session);
+  }
+
+  delete(sessionId: string) {
+    return deleteSession(this.#context, sessionId);
+  }
+
+  verifySessionOwnership(session: Session, { reserve = true } = {}) {
+    return verifySessionOwnership(this.#context, session, reserve);
+  }
+
+  claimRemoteSession(session: Session, claim: RemoteSessionClaim) {
+    return claimRemoteSession(this.#context, session, claim);
+  }
+
+  releaseCloudSessionReservation(session: Session) {
+    return releaseCloudSessionReservation(this.#context, session);
+  }
+
+  async claimLegacy(owner: WorkbenchOwnerScope) {
+    await this.#local.claimLegacy?.(owner);
+  }
+
+  async memoryTranscript(...values: Arguments<"memoryTranscript">) {
+    return (await this.#local.memoryTranscript?.(...values)) ?? [];
+  }
+
+  memorySourcesPage(...values: Arguments<"memorySourcesPage">) {
+    return this.#local.memorySourcesPage?.(...values) ?? memorySourcesUnavailable();
+  }
+
+  markMemorySource(...values: Arguments<"markMemorySource">) {
+    return this.#local.markMemorySource?.(...values) ?? memorySourcesUnavailable();
+  }
+
+  skipMemorySources(...values: Arguments<"skipMemorySources">) {
+    return this.#local.skipMemorySources?.(...values) ?? memorySourcesUnavailable();
+  }
+
+  retryMemorySources(...values: Arguments<"retryMemorySources">) {
+    return this.#local.retryMemorySources?.(...values) ?? memorySourcesUnavailable();
+  }
+
+  #project(record: CloudSessionRecord, owner: WorkbenchOwnerScope): Session {
+    Object.assign(this.#ownership.of(record.id), { remote: record, remoteOwner: owner });
+    return projectSummary(record, owner);
+  }
+
+  /** Empty when the cloud is out of reach: the local results stand. */
+  async #cloudPage(owner: WorkbenchOwnerScope, query: string): Promise<readonly CloudSessionRecord[]> {
+    try {
+      const { tenantId, workspaceId, accessToken } = await credentials(this.#context, owner);
+      return (await this.#context.client.list(tenantId, workspaceId, accessToken, query, 1, CLOUD_PAGE_SIZE))
+        .items;
+    } catch (failure) {
+      this.#context.onError(failure);
+      return [];
+    }
+  }
+
+  async #isHeldLocally(sessionId: string): Promise<boolean> {
+    const local = await loadLocalSummary(this.#context, sessionId);
+    return local !== null && this.#ownership.isLocalAuthoritative(local);
+  }
+
+  async #authoritative(
+    sessionId: string,
+    loaded: Session | null,
+    isSummary: boolean,
+  ): Promise<Session | null> {
+    const local = loaded && (await this.#restoreFailedLocalBinding(loaded));
+    const sync = this.#ownership.of(sessionId);
+    if (local?.executionLocation === "cloud" && !local.remoteRecord) sync.baseline ??= local.updatedAt;
+    if (local && this.#ownership.isLocalAuthoritative(local)) return local;
+    const owner = boundOwner();
+    // The record may have been seen for an account that was signed in earlier.
+    if (isSummary && sync.remote && sameWorkbenchOwner(owner, sync.remoteOwner))
+      return projectSummary(sync.remote, owner);
+    if (!isUuid(sessionId)) return local;
+    const remote = await this.#readRemote(sessionId, owner, isSummary).catch(absentIfMissing);
+    if (!remote) sync.remote = undefined;
+    return remote ?? local;
+  }
+
+  async #readRemote(sessionId: string, owner: WorkbenchOwnerScope, isSummary: boolean): Promise<Session> {
+    const call = await sessionCall(this.#context, owner, sessionId);
+    if (isSummary) return this.#project(await this.#context.client.metadata(...call), owner);
+    const { transcript, ...record } = await this.#context.client.continuation(...call);
+    return withTranscript(this.#project(record, owner), transcript);
+  }
+
+  /** An earlier release bound local sessions to the cloud, where their launch then failed. */
+  async #restoreFailedLocalBinding(session: Session): Promise<Session> {
+    if (!mayBeMisbound(session)) return session;
+    const whole = lastError(session) ? session : await this.#local.load(session.id);
+    const error = whole && mayBeMisbound(whole) ? lastError(whole) : undefined;
+    if (error?.code !== "launch" || !/^WORKBENCH_CLOUD_SANDBOX_LEASE_FAILED:\d{3}$/.test(error.message))
+      return session;
+    return { ...session, executionLocation: "local", cloudSynced: true };
+  }
+}
