@@ -61,9 +61,7 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
   constructor(local: WorkbenchSessionStore, options: CloudSyncOptions) {
     const { client, resolve, onError = () => undefined, onOwnershipLost, delays = UPLOAD_DELAYS } = options;
     this.#local = local;
-    this.#ownership = new SessionOwnership(
-      (id) => void Promise.try(() => onOwnershipLost?.(id)).catch(onError),
-    );
+    this.#ownership = new SessionOwnership((id) => void (async () => onOwnershipLost?.(id))().catch(onError));
     this.#context = { local, client, resolve, onError, delays, ownership: this.#ownership };
   }
 
