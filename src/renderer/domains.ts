@@ -7,6 +7,8 @@ export { membershipsDomain } from "./memberships/domain.ts";
 export { modelProvidersDomain } from "./modelProviders/domain.ts";
 export { navigationDomain } from "./navigation/domain.ts";
 export { productSettingsDomain } from "./productSettings/domain.ts";
+export { projectsDomain } from "./projects/domain.ts";
 export { runtimesDomain } from "./runtimes/domain.ts";
 export { skillsDomain } from "./skills/domain.ts";
+export { workListsDomain } from "./workItems/lists/domain.ts";
 export { workbenchDomain } from "./workbench/domain.ts";

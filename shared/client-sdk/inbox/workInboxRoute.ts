@@ -1,4 +1,6 @@
-import { DEFAULT_WORK_INBOX_PAGE_SIZE, parseWorkInboxQuery, type WorkInboxQuery } from "./workInboxQuery.ts";
+import { parseRoute } from "../navigation/routes.ts";
+import { isUuid } from "../validation/values.ts";
+import { DEFAULT_WORK_INBOX_PAGE_SIZE, parseWorkInboxQuery, WORK_INBOX_SCOPES, type WorkInboxQuery } from "./workInboxQuery.ts";
 
 export function workInboxQueryFromParams(params: URLSearchParams): WorkInboxQuery {
   const notificationId = params.get("selected");
@@ -31,4 +33,27 @@ export function workInboxQueryHref(route: string, query: WorkInboxQuery): string
     else searchParams.set(name, value);
   }
   return searchParams.size === 0 ? pathname : `${pathname}?${searchParams.toString()}`;
+}
+
+/** Whatever the route says, the inbox opens. */
+export function parseInboxRoute(route: string) {
+  const { searchParams: params, hash } = parseRoute(route);
+  const uuid = (name: string) => [params.get(name)].find(isUuid)?.toLowerCase();
+  const scope = WORK_INBOX_SCOPES.find((each) => each === params.get("scope")) ?? "all";
+  const known = new URLSearchParams({ ...Object.fromEntries(params), scope });
+  if (!uuid("selected")) known.delete("selected");
+  let query: WorkInboxQuery;
+  try {
+    query = workInboxQueryFromParams(known);
+  } catch {
+    query = workInboxQueryFromParams(new URLSearchParams({ scope }));
+  }
+  return {
+    query,
+    hash,
+    workItemId: uuid("workItem"),
+    commentId: uuid("commentId"),
+    drawerWorkItemId: uuid("drawerWorkItem"),
+    mobileDetailOpen: (uuid("workItem") ?? uuid("selected")) !== undefined,
+  };
 }

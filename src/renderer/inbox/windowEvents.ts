@@ -5,9 +5,9 @@ export const NOTIFICATION_READ_EVENT = "corvane:notification-read";
 /** Detail: `workspaceSlug`. */
 export const NOTIFICATION_ARRIVED_EVENT = "corvane:notification-arrived";
 
-/** Updates the window's unread count with the result of a read, archive or restore. */
-export async function announceUnreadCount(workspaceId: string, write: Promise<InboxMutationResult>) {
-  const result = await write;
+/** Updates the window's unread count with the result of a request that reports it. */
+export async function announceUnreadCount<Result extends Pick<InboxMutationResult, "unreadCount">>(workspaceId: string, request: Promise<Result>) {
+  const result = await request;
   const detail = { workspaceId, unreadCount: result.unreadCount };
   dispatchEvent(new CustomEvent(NOTIFICATION_READ_EVENT, { detail }));
   return result;

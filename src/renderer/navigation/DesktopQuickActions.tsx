@@ -25,6 +25,7 @@ const DESTINATIONS = [
   "/inbox",
   "/notifications",
   "/projects",
+  "/my-issues",
   "/group-chat",
   "/agents",
   "/skills",

@@ -64,9 +64,7 @@ export function TabPage({ tabId, route, embedded = false, bare = false }: TabPag
   );
 
   if (match?.redirect) return <DesktopRouteRedirect destination={match.redirect} onNavigate={navigate} />;
-  // Everything leads back to "My work", so without a page of its own it shows the notifications.
-  const standIn = match?.page === "inbox" ? pages.get("notifications") : undefined;
-  const Page = match && (pages.get(match.page) ?? standIn);
+  const Page = match && pages.get(match.page);
   if (!Page) {
     if (match?.page !== "home") return <FallbackPage route={route} />;
     return <DesktopRouteRedirect destination={WORKBENCH_ROUTE} onNavigate={navigatePrimaryRoute} />;

@@ -47,8 +47,7 @@ export function SidebarMenu() {
 
   function entry(route: string) {
     const match = matchRoute(route, role);
-    // "My work" is where everything leads back to, so it is always there.
-    const exists = match && !match.redirect && (pages.has(match.page) || match.page === "inbox");
+    const exists = match && !match.redirect && pages.has(match.page);
     if (!exists || primaryDestinationOf(route, role) !== "collaboration") return [];
     return (
       <SidebarItem

@@ -1,26 +1,10 @@
-import type { WorkItemFile } from "@corvane/client-sdk/workItems/records.ts";
 import type {
   HumanInputAccessPort,
   HumanReplyAttachmentPort,
 } from "@corvane/product-ui/workItems/humanInputPorts.ts";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 
-interface AttachmentRequests {
-  uploadAttachment(
-    workspaceId: string,
-    workItemId: string,
-    file: { humanRequestId: string; fileName: string; mediaType: string; bytes: Uint8Array },
-  ): Promise<WorkItemFile>;
-  deleteAttachment(
-    workspaceId: string,
-    workItemId: string,
-    fileId: string,
-    version: number,
-    humanRequestId: string,
-  ): Promise<unknown>;
-}
-
-type WorkItems = DesktopBridgeApi["workItems"] & AttachmentRequests;
+type WorkItems = DesktopBridgeApi["workItems"];
 
 export const desktopHumanReplyAttachments = (
   workItems: WorkItems,

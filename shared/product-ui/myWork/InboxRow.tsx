@@ -1,0 +1,151 @@
+import type { WorkInboxItem } from "@corvane/client-sdk/inbox/workInbox.ts";
+import type { Translate } from "@corvane/localization";
+import Archive from "lucide-react/icons/archive";
+import CircleCheck from "lucide-react/icons/circle-check";
+import Copy from "lucide-react/icons/copy";
+import ExternalLink from "lucide-react/icons/external-link";
+import MailOpen from "lucide-react/icons/mail-open";
+import PanelRight from "lucide-react/icons/panel-right";
+import Paperclip from "lucide-react/icons/paperclip";
+import Trash2 from "lucide-react/icons/trash-2";
+import { cn } from "../components/cn.ts";
+import { Checkbox } from "../components/forms/Checkbox.tsx";
+import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
+import { DropdownMenuItem, DropdownMenuSeparator } from "../components/overlays/DropdownMenu.tsx";
+import { useConfirm } from "../components/overlays/useConfirm.tsx";
+import { RelativeTime } from "../components/text/RelativeTime.tsx";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import { WorkAssignees, WorkItemActionChip, workChipClass } from "../workItems/fields/chips.tsx";
+import { WorkPriorityIcon, WorkStatusIcon } from "../workItems/fields/glyphs.tsx";
+import { workPriorityLabel, workStatusLabel } from "../workItems/fields/labels.ts";
+import { AttentionChips, DueCell } from "../workItems/lists/cells.tsx";
+import { workItemDetailPath } from "../workItems/lists/context.ts";
+import { WorkItemFrame, WorkItemLink } from "../workItems/lists/WorkListArea.tsx";
+import type { InboxActions } from "./actions.ts";
+
+function describeActivity({ kind, summary: text, actorName: name = "" }: WorkInboxItem["latestActivity"], t: Translate) {
+  if (kind === "COMMENT") return name ? t("myWork.activity.comment", { name, text }) : text;
+  if (kind === "WORK_ITEM_CREATED") return t("myWork.activity.created", { name });
+  if (kind === "STATUS_CHANGED") return t("myWork.activity.status", { name, text: workStatusLabel(text, t) });
+  if (kind === "ASSIGNEE_CHANGED" && text) return t("myWork.activity.assigned", { name, text });
+  if (kind === "ATTACHMENT_ADDED") return t("myWork.activity.attached", { name, text });
+  return t("myWork.activity.updated", { name });
+}
+
+/** Why the item waits for the user, unless its run says so already. */
+function PendingChip({ item: { needsResponse, executionState, reasons } }: { readonly item: WorkInboxItem }) {
+  const t = useTranslate();
+  if (!needsResponse || executionState?.startsWith("AWAITING_")) return null;
+  if (reasons.includes("approval"))
+    return <WorkItemActionChip tone="approval">{t("workItems.attention.approval")}</WorkItemActionChip>;
+  const reason = reasons.includes("mentioned") ? "mentioned" : "review";
+  return <WorkItemActionChip tone={reason}>{t(`myWork.reason.${reason}`)}</WorkItemActionChip>;
+}
+
+function RowMenu({ item, actions }: Pick<InboxRowProps, "item" | "actions">) {
+  const { onNotificationAction, onWorkItemAction } = actions;
+  const { id, identifier, title, notificationIds } = item;
+  const t = useTranslate();
+  const confirm = useConfirm();
+  async function remove(): Promise<void> {
+    const confirmed = await confirm({
+      title: t("myWork.actions.deleteTitle", { identifier, title }),
+      description: t("common.irreversible"),
+      confirmLabel: t("common.delete"),
+      dangerous: true,
+    });
+    if (confirmed) onWorkItemAction?.(item, "delete");
+  }
+  return (
+    <ActionMenu className="size-6">
+      <DropdownMenuItem icon={PanelRight} onSelect={() => actions.onOpenDrawer(id)}>
+        {t("myWork.actions.drawer")}
+      </DropdownMenuItem>
+      <DropdownMenuItem icon={ExternalLink} onSelect={() => actions.onOpenNewTab(workItemDetailPath(id))}>
+        {t("workItems.list.openInTab")}
+      </DropdownMenuItem>
+      <DropdownMenuSeparator />
+      <DropdownMenuItem icon={MailOpen} disabled={!item.unread} onSelect={() => onNotificationAction({ intent: "mark-read", notificationIds })}>
+        {t("myWork.actions.markRead")}
+      </DropdownMenuItem>
+      <DropdownMenuItem icon={Archive} disabled={notificationIds.length === 0} onSelect={() => onNotificationAction({ intent: "archive", notificationIds })}>
+        {t("myWork.actions.archive")}
+      </DropdownMenuItem>
+      {onWorkItemAction && (
+        <>
+          <DropdownMenuSeparator />
+          <DropdownMenuItem icon={CircleCheck} disabled={item.status === "DONE"} onSelect={() => onWorkItemAction(item, "markDone")}>
+            {t("myWork.actions.markDone")}
+          </DropdownMenuItem>
+          <DropdownMenuItem icon={Copy} onSelect={() => onWorkItemAction(item, "duplicate")}>
+            {t("myWork.actions.duplicate")}
+          </DropdownMenuItem>
+          <DropdownMenuItem dangerous icon={Trash2} onSelect={() => void remove()}>
+            {t("common.delete")}
+          </DropdownMenuItem>
+        </>
+      )}
+    </ActionMenu>
+  );
+}
+
+interface InboxRowProps {
+  readonly item: WorkInboxItem;
+  readonly actions: InboxActions;
+  readonly checked: boolean;
+  readonly onToggle: () => void;
+}
+
+export function InboxRow({ item, actions, checked, onToggle }: InboxRowProps) {
+  const t = useTranslate();
+  const { unread, latestActivity, attachments } = item;
+  const checkable = item.notificationIds.length > 0;
+  return (
+    <WorkItemFrame itemId={item.id} className="flex gap-2.5 rounded-md py-2 pr-2.5 pl-4 hover:bg-fill/50">
+      {unread && (
+        <span role="img" aria-label={t("myWork.unread")} className="absolute top-4 left-1.25 size-1.5 rounded-full bg-accent-ink" />
+      )}
+      <span className="relative mt-0.75 size-4 shrink-0">
+        <span role="img" aria-label={workStatusLabel(item.status, t)}>
+          <WorkStatusIcon status={item.status} />
+        </span>
+        {checkable && (
+          <span className={cn("absolute inset-0 z-1 flex bg-surface group-hover/row:opacity-100", !checked && "opacity-0")}>
+            <Checkbox tabIndex={-1} aria-label={t("common.selectRow")} checked={checked} onCheckedChange={onToggle} />
+          </span>
+        )}
+      </span>
+      <div className="grid min-w-0 grow grid-cols-1 gap-0.5">
+        <div className="flex items-center gap-2">
+          <WorkItemLink item={item} className={cn("grow truncate", unread && "font-semibold")} />
+          <RelativeTime value={latestActivity.occurredAt} className="shrink-0 text-xs text-muted" />
+        </div>
+        <p className="truncate text-sm text-muted">{describeActivity(latestActivity, t)}</p>
+        <div className="flex h-6 items-center gap-1.5">
+          <span className="flex h-5 min-w-0 grow flex-wrap items-center gap-1.5 overflow-hidden">
+            <span role="img" aria-label={workPriorityLabel(item.priority, t)}>
+              <WorkPriorityIcon priority={item.priority} className="size-3.5" />
+            </span>
+            <span className="text-xs leading-5 text-muted tabular-nums">{item.identifier}</span>
+            <PendingChip item={item} />
+            <AttentionChips item={item} />
+            <DueCell item={item} />
+            {attachments[0] && (
+              <span className={workChipClass}>
+                <Paperclip aria-hidden="true" className="size-3 shrink-0" />
+                <span className="truncate">{attachments[0].fileName}</span>
+              </span>
+            )}
+            {item.projectLabel && <span className="max-w-36 truncate text-xs text-muted">{item.projectLabel}</span>}
+          </span>
+          <span className="relative flex opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 has-aria-expanded:opacity-100">
+            <RowMenu item={item} actions={actions} />
+          </span>
+          <span className="flex shrink-0">
+            <WorkAssignees assignees={item.assignees} />
+          </span>
+        </div>
+      </div>
+    </WorkItemFrame>
+  );
+}

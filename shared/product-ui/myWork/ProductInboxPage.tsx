@@ -1,0 +1,237 @@
+import { resolveInboxPreviewWorkItemId } from "@corvane/client-sdk/inbox/previewSelection.ts";
+import type { WorkInboxItem, WorkInboxPage } from "@corvane/client-sdk/inbox/workInbox.ts";
+import { WORK_INBOX_SCOPES, WORK_INBOX_SORTS, type WorkInboxQuery } from "@corvane/client-sdk/inbox/workInboxQuery.ts";
+import Archive from "lucide-react/icons/archive";
+import ArrowLeft from "lucide-react/icons/arrow-left";
+import BellDot from "lucide-react/icons/bell-dot";
+import CheckCheck from "lucide-react/icons/check-check";
+import ListFilter from "lucide-react/icons/list-filter";
+import MailOpen from "lucide-react/icons/mail-open";
+import SearchX from "lucide-react/icons/search-x";
+import X from "lucide-react/icons/x";
+import { useEffect, useEffectEvent, useState, type ReactNode } from "react";
+import { Button } from "../components/buttons/Button.tsx";
+import { IconButton } from "../components/buttons/IconButton.tsx";
+import { cn } from "../components/cn.ts";
+import { AsyncView } from "../components/feedback/AsyncView.tsx";
+import { EmptyState } from "../components/feedback/EmptyState.tsx";
+import { SkeletonRows } from "../components/feedback/Skeleton.tsx";
+import { Combobox } from "../components/forms/Combobox.tsx";
+import { SearchField } from "../components/forms/SearchField.tsx";
+import { Page, PageHeader, Toolbar } from "../components/layout/Page.tsx";
+import { Tabs } from "../components/layout/Tabs.tsx";
+import { NumberedPagination } from "../components/lists/NumberedPagination.tsx";
+import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
+import { DropdownMenuItem } from "../components/overlays/DropdownMenu.tsx";
+import { Sheet } from "../components/overlays/Sheet.tsx";
+import type { AsyncState } from "../data/useQuery.ts";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import { workStatusChoices } from "../workItems/fields/pickers.tsx";
+import { KeyHints } from "../workItems/lists/KeyHints.tsx";
+import { SortMenu } from "../workItems/lists/SortMenu.tsx";
+import { NewTaskButton } from "../workItems/lists/WorkBrowser.tsx";
+import { WorkListArea } from "../workItems/lists/WorkListArea.tsx";
+import type { InboxActions } from "./actions.ts";
+import { InboxRow } from "./InboxRow.tsx";
+
+const pressedClass = "aria-pressed:bg-accent-soft aria-pressed:text-accent-ink";
+
+interface ProductInboxPageProps extends InboxActions {
+  readonly page: AsyncState<WorkInboxPage>;
+  readonly query: WorkInboxQuery;
+  readonly onQueryChange: (query: WorkInboxQuery) => void;
+  /** What the user has opened; without it an item is only previewed. */
+  readonly selectedWorkItemId: string | undefined;
+  readonly drawerWorkItemId: string | undefined;
+  /** Where there is no room for both, the detail is shown in place of the list. */
+  readonly mobileDetailOpen: boolean;
+  readonly onSelect: (item: WorkInboxItem | undefined) => void;
+  readonly onNavigate: (href: string) => void;
+  readonly onCreate: (() => void) | undefined;
+  readonly renderDetail: (workItemId: string) => ReactNode;
+  readonly renderQuickDetail: (workItemId: string) => ReactNode;
+}
+
+export function MyWorkFilteredEmpty() {
+  const t = useTranslate();
+  return <EmptyState icon={SearchX} title={t("myWork.empty.filteredTitle")} description={t("myWork.empty.filteredDescription")} />;
+}
+
+function InboxFilters({
+  query,
+  onFilter,
+}: {
+  readonly query: WorkInboxQuery;
+  readonly onFilter: (change: Partial<WorkInboxQuery>) => void;
+}) {
+  const t = useTranslate();
+  return (
+    <Toolbar className="flex-nowrap gap-1 px-3 pt-3 pb-2">
+      <SearchField className="mr-1 w-auto min-w-0 grow" placeholder={t("workItems.filters.search")} value={query.q} onValueChange={(q) => onFilter({ q })} />
+      <Combobox<string>
+        multiple
+        aria-label={t("workItems.field.status")}
+        choices={workStatusChoices(t)}
+        value={query.statuses}
+        onValueChange={(statuses) => onFilter({ statuses })}
+        trigger={<IconButton icon={ListFilter} label={t("workItems.field.status")} aria-pressed={query.statuses.length > 0} className={pressedClass} />}
+      />
+      <SortMenu
+        value={query.sort}
+        choices={WORK_INBOX_SORTS.map((value) => ({ value, label: t(`myWork.sort.${value}`) }))}
+        onValueChange={(sort) => onFilter({ sort })}
+      />
+    </Toolbar>
+  );
+}
+
+/** The work items that concern the user, beside the one being read. */
+export function ProductInboxPage(props: ProductInboxPageProps) {
+  const { page, query, selectedWorkItemId, drawerWorkItemId, mobileDetailOpen, onNotificationAction } = props;
+  const t = useTranslate();
+  const { items = [], counts, total = 0 } = page.data ?? {};
+  const find = (id: string | undefined) => items.find((item) => item.id === id);
+  const filter = (change: Partial<WorkInboxQuery>) => props.onQueryChange({ ...query, page: 1, ...change });
+
+  const [previousId, setPreviousId] = useState<string>();
+  const shownId = resolveInboxPreviewWorkItemId(selectedWorkItemId, previousId, undefined, items.map(({ id }) => id));
+  if (shownId !== previousId) setPreviousId(shownId);
+
+  const [checkedIds, setCheckedIds] = useState<readonly string[]>([]);
+  const checked = items.filter(({ id, notificationIds }) => checkedIds.includes(id) && notificationIds.length > 0);
+  const toggle = (id: string) =>
+    setCheckedIds(checkedIds.includes(id) ? checkedIds.filter((each) => each !== id) : [...checkedIds, id]);
+  function act(intent: "mark-read" | "archive", currentId?: string): void {
+    const notificationIds = (checked.length > 0 ? checked : [find(currentId)]).flatMap((item) => item?.notificationIds ?? []);
+    if (notificationIds.length === 0) return;
+    onNotificationAction({ intent: intent === "archive" && checked.length > 0 ? "archive-selected" : intent, notificationIds });
+    setCheckedIds([]);
+  }
+
+  // Opening an item reads its notifications, whether by a click or by a link. A preview does not.
+  const opened = find(selectedWorkItemId);
+  const markOpenedRead = useEffectEvent((_id: string | undefined) => {
+    if (opened?.unread) onNotificationAction({ intent: "mark-read", notificationIds: opened.notificationIds, silent: true });
+  });
+  useEffect(() => markOpenedRead(opened?.id), [opened?.id]);
+
+  const isFiltered = query.q !== "" || query.statuses.length > 0 || query.page > 1;
+  const empty = isFiltered ? (
+    <MyWorkFilteredEmpty />
+  ) : (
+    <EmptyState
+      title={t("myWork.empty.title")}
+      description={t("myWork.empty.description")}
+      action={counts?.all === 0 && <NewTaskButton onCreate={props.onCreate} />}
+    />
+  );
+  const select = (id: string) => props.onSelect(find(id));
+
+  return (
+    <Page>
+      <PageHeader
+        title={t("nav.myWork")}
+        className="pb-1"
+        actions={
+          <>
+            <Button
+              tone="ghost"
+              icon={BellDot}
+              aria-pressed={query.needsResponse}
+              className={cn("font-normal", pressedClass)}
+              onClick={() => filter({ needsResponse: !query.needsResponse })}
+            >
+              {t("myWork.needsResponse")}
+              {Boolean(counts?.pending) && <span className="font-medium text-accent-ink tabular-nums">{counts?.pending}</span>}
+            </Button>
+            <ActionMenu size="default">
+              <DropdownMenuItem icon={CheckCheck} onSelect={() => onNotificationAction({ intent: "mark-all-read" })}>
+                {t("myWork.actions.markAllRead")}
+              </DropdownMenuItem>
+              <DropdownMenuItem icon={Archive} onSelect={() => onNotificationAction({ intent: "archive-read" })}>
+                {t("myWork.actions.archiveRead")}
+              </DropdownMenuItem>
+              <DropdownMenuItem icon={Archive} onSelect={() => onNotificationAction({ intent: "archive-completed" })}>
+                {t("myWork.actions.archiveCompleted")}
+              </DropdownMenuItem>
+            </ActionMenu>
+            <NewTaskButton onCreate={props.onCreate} />
+          </>
+        }
+      />
+      <Tabs
+        aria-label={t("workItems.filters.scope")}
+        value={query.scope}
+        tabs={WORK_INBOX_SCOPES.map((value) => ({ value, label: t(`myWork.scope.${value}`), count: counts?.[value] || undefined }))}
+        onValueChange={(scope) => filter({ scope })}
+      >
+        <div className="@container/inbox -mt-2 flex min-h-0 grow">
+          <WorkListArea
+            className={cn(shownId && "border-line @2xl/inbox:w-[38%] @2xl/inbox:max-w-110 @2xl/inbox:flex-none @2xl/inbox:border-r", shownId && mobileDetailOpen && "@max-2xl/inbox:hidden")}
+            activeId={shownId}
+            onQuickDetail={select}
+            onMove={select}
+            onEscape={checked.length > 0 ? () => setCheckedIds([]) : undefined}
+            shortcuts={{ x: toggle, e: (id) => act("archive", id), u: (id) => act("mark-read", id) }}
+            onNavigate={props.onNavigate}
+            onOpenNewTab={props.onOpenNewTab}
+          >
+            <InboxFilters query={query} onFilter={filter} />
+            <div key={query.page} data-tab-scroll-root="my-work" className="flex min-h-0 grow flex-col overflow-y-auto px-2 pb-2">
+              <AsyncView query={page} errors={{ fallback: "myWork.loadFailed" }} skeleton={<SkeletonRows className="h-20 px-3" />} empty={empty}>
+                {() => (
+                  <ul aria-label={t("nav.myWork")}>
+                    {items.map((item) => (
+                      <li key={item.id}>
+                        <InboxRow item={item} actions={props} checked={checked.includes(item)} onToggle={() => toggle(item.id)} />
+                      </li>
+                    ))}
+                  </ul>
+                )}
+              </AsyncView>
+            </div>
+            {checked.length > 0 && (
+              <div className="flex shrink-0 items-center gap-1 border-t border-line bg-canvas py-1.5 pr-2 pl-6 text-sm">
+                <span className="grow">{t("common.selectedCount", { count: checked.length })}</span>
+                <IconButton icon={MailOpen} label={t("myWork.actions.markRead")} onClick={() => act("mark-read")} />
+                <IconButton icon={Archive} label={t("myWork.actions.archive")} onClick={() => act("archive")} />
+                <IconButton icon={X} label={t("common.cancel")} onClick={() => setCheckedIds([])} />
+              </div>
+            )}
+            {total > query.pageSize || query.page > 1 ? (
+              <NumberedPagination className="border-t border-line py-1.5 pr-2 pl-4" page={query.page} pageSize={query.pageSize} pageSizes={[]} total={total} onChange={filter} />
+            ) : (
+              total > 0 && (
+                <KeyHints
+                  hints={[
+                    ["J K", t("workItems.list.hint.move")],
+                    ["X", t("quickActions.searchHint.select")],
+                    ["U", t("myWork.actions.markRead")],
+                    ["E", t("myWork.actions.archive")],
+                  ]}
+                />
+              )
+            )}
+          </WorkListArea>
+          {shownId && (
+            <section
+              aria-label={t("workItems.list.detail")}
+              data-notification-preview={selectedWorkItemId === undefined}
+              className={cn("flex min-w-0 flex-1 flex-col", !mobileDetailOpen && "@max-2xl/inbox:hidden")}
+            >
+              <Button tone="ghost" size="compact" icon={ArrowLeft} className="mx-3 mt-2 self-start @2xl/inbox:hidden" onClick={() => props.onSelect(undefined)}>
+                {t("common.back")}
+              </Button>
+              <div className="min-h-0 grow">{props.renderDetail(shownId)}</div>
+            </section>
+          )}
+        </div>
+      </Tabs>
+      {drawerWorkItemId && (
+        <Sheet size="wide" title={t("workItems.list.detail")} bodyClassName="p-0 last-of-type:pb-0" onClose={() => props.onOpenDrawer(undefined)}>
+          {props.renderQuickDetail(drawerWorkItemId)}
+        </Sheet>
+      )}
+    </Page>
+  );
+}

@@ -1,0 +1,216 @@
+import type { Organization } from "@corvane/client-sdk/memberships/records.ts";
+import { projectCreateErrorKey, projectUpdateErrorKey } from "@corvane/client-sdk/projects/errorKeys.ts";
+import {
+  NEW_PROJECT_STATUSES,
+  PROJECT_VISIBILITIES,
+  type DesktopProject,
+  type ProjectCreateInput,
+  type ProjectUpdateInput,
+} from "@corvane/client-sdk/projects/records.ts";
+import type { ProjectSharingTarget } from "@corvane/client-sdk/projects/sharing.ts";
+import { use, useState } from "react";
+import { Checkbox } from "../components/forms/Checkbox.tsx";
+import { Combobox } from "../components/forms/Combobox.tsx";
+import { Field } from "../components/forms/Field.tsx";
+import { Input, Textarea } from "../components/forms/Input.tsx";
+import { RadioGroup } from "../components/forms/RadioGroup.tsx";
+import { Select } from "../components/forms/Select.tsx";
+import { MemberDirectoryContext } from "../components/identity/memberDirectory.ts";
+import { useMemberChoices } from "../components/identity/useMemberChoices.tsx";
+import { FormDialog } from "../components/overlays/FormDialog.tsx";
+import { useMutation } from "../data/useMutation.ts";
+import { useQuery } from "../data/useQuery.ts";
+import { useTranslate } from "../i18n/useTranslate.ts";
+
+export const PROJECTS = "projects";
+
+export type LoadOrganizations = () => Promise<readonly Organization[]>;
+
+/** Changes these fields of the shown project, provided that it still has this version. */
+export type UpdateProject = (change: Partial<ProjectUpdateInput>, expectedVersion: number) => Promise<unknown>;
+
+interface Texts {
+  readonly name: string;
+  readonly description: string;
+}
+
+const trimmed = ({ name, description }: Texts): Texts => ({ name: name.trim(), description: description.trim() });
+
+function TextFields(props: {
+  readonly value: Texts;
+  readonly onChange: (texts: Texts) => void;
+  /** Marked where they are blank. */
+  readonly required: readonly (keyof Texts)[];
+}) {
+  const { value, onChange, required } = props;
+  const t = useTranslate();
+  const error = (field: keyof Texts) =>
+    required.includes(field) && value[field].trim() === "" ? t("projects.validation.required") : undefined;
+  return (
+    <>
+      <Field label={t("common.name")} error={error("name")}>
+        <Input maxLength={200} value={value.name} onValueChange={(name) => onChange({ ...value, name })} />
+      </Field>
+      <Field label={t("common.description")} error={error("description")}>
+        <Textarea rows={4} maxLength={2000} value={value.description} onValueChange={(description) => onChange({ ...value, description })} />
+      </Field>
+    </>
+  );
+}
+
+function SharingTargetsField(props: {
+  readonly targets: readonly ProjectSharingTarget[];
+  readonly onChange: (targets: ProjectSharingTarget[]) => void;
+  readonly loadOrganizations: LoadOrganizations;
+  readonly description?: string;
+}) {
+  const { targets, onChange } = props;
+  const t = useTranslate();
+  const members = useMemberChoices().map((choice) => ({ ...choice, group: t("actorPicker.type.MEMBER") }));
+  const { data: organizations = [] } = useQuery({ key: [PROJECTS, "organizations"], load: props.loadOrganizations });
+  const chosenOrganizations = targets.filter(({ type }) => type === "ORGANIZATION");
+  const includeDescendants = chosenOrganizations.every((target) => target.includeDescendants);
+  const toTarget = (id: string): ProjectSharingTarget =>
+    targets.find((target) => target.id === id) ??
+    (organizations.some((each) => each.id === id) ? { type: "ORGANIZATION", id, includeDescendants } : { type: "MEMBER", id });
+  return (
+    <>
+      <Field label={t("projects.sharing.targets")} description={props.description}>
+        <Combobox
+          multiple
+          placeholder={t("common.none")}
+          choices={[...organizations.map(({ id, name }) => ({ value: id, label: name, group: t("actorPicker.organizations") })), ...members]}
+          value={targets.map(({ id }) => id)}
+          onValueChange={(ids) => onChange(ids.map(toTarget))}
+        />
+      </Field>
+      {chosenOrganizations.length > 0 && (
+        <Checkbox
+          checked={includeDescendants}
+          onCheckedChange={(checked) =>
+            onChange(targets.map((each) => (each.type === "ORGANIZATION" ? { ...each, includeDescendants: checked } : each)))
+          }
+        >
+          {t("projects.sharing.descendants")}
+        </Checkbox>
+      )}
+    </>
+  );
+}
+
+export function CreateProjectDialog(props: {
+  readonly onCreate: (input: ProjectCreateInput) => Promise<unknown>;
+  readonly loadOrganizations: LoadOrganizations;
+  readonly onClose: () => void;
+}) {
+  const t = useTranslate();
+  const members = useMemberChoices();
+  const [texts, setTexts] = useState<Texts>({ name: "", description: "" });
+  const [status, setStatus] = useState<string>("ACTIVE");
+  const [assigneeId, setAssigneeId] = useState(use(MemberDirectoryContext).viewerActorId);
+  const [sharingTargets, setSharingTargets] = useState<ProjectSharingTarget[]>([]);
+  const [submitted, setSubmitted] = useState(false);
+  const create = useMutation(props.onCreate, { inlineError: true, invalidates: [[PROJECTS]], onSuccess: props.onClose });
+  return (
+    <FormDialog
+      title={t("projects.new")}
+      submitLabel={t("common.create")}
+      busy={create.isPending}
+      error={create.failure && t(projectCreateErrorKey(create.failure.error))}
+      onClose={props.onClose}
+      onSubmit={() => {
+        const { name, description } = trimmed(texts);
+        setSubmitted(true);
+        if (name && description && assigneeId)
+          create.mutate({ name, description, status, assigneeId, visibility: "PRIVATE", sharingTargets });
+      }}
+    >
+      <TextFields value={texts} onChange={setTexts} required={submitted ? ["name", "description"] : []} />
+      <div className="grid grid-cols-2 gap-3">
+        <Field label={t("projects.owner")} error={submitted && !assigneeId ? t("projects.validation.required") : undefined}>
+          <Combobox choices={members} value={assigneeId} onValueChange={setAssigneeId} />
+        </Field>
+        <Field label={t("common.status")}>
+          <Select<string>
+            value={status}
+            choices={NEW_PROJECT_STATUSES.map((value) => ({ value, label: t(`projects.status.${value}`) }))}
+            onValueChange={setStatus}
+          />
+        </Field>
+      </div>
+      <SharingTargetsField
+        targets={sharingTargets}
+        onChange={setSharingTargets}
+        loadOrganizations={props.loadOrganizations}
+        description={t("projects.sharing.privateHint")}
+      />
+    </FormDialog>
+  );
+}
+
+interface EditDialogProps {
+  readonly project: DesktopProject;
+  readonly onUpdate: UpdateProject;
+  readonly onClose: () => void;
+}
+
+/** Saves against the version that the dialog opened with; after a reported conflict, against the latest. */
+function useProjectEdit({ project, onUpdate, onClose }: EditDialogProps, successMessage?: string) {
+  const t = useTranslate();
+  const [version, setVersion] = useState<number | undefined>(project.version);
+  const save = useMutation((change: Partial<ProjectUpdateInput>) => onUpdate(change, version ?? project.version), {
+    inlineError: true,
+    successMessage,
+    invalidates: [[PROJECTS]],
+    onSuccess: onClose,
+    onError(error) {
+      if (projectUpdateErrorKey(error) === "projects.errors.versionConflict") setVersion(undefined);
+    },
+  });
+  const error = save.failure && t(projectUpdateErrorKey(save.failure.error));
+  return [save.mutate, { busy: save.isPending, error, onClose }] as const;
+}
+
+export function EditProjectDialog(props: EditDialogProps) {
+  const t = useTranslate();
+  const [initial] = useState(trimmed(props.project));
+  const [texts, setTexts] = useState(initial);
+  const [save, dialog] = useProjectEdit(props, t("projects.detail.saved"));
+  const { name, description } = trimmed(texts);
+  return (
+    <FormDialog
+      {...dialog}
+      title={t("projects.detail.edit")}
+      submitDisabled={name === ""}
+      // An untouched field must not undo what somebody else has written meanwhile.
+      onSubmit={() => save({ ...(name !== initial.name && { name }), ...(description !== initial.description && { description }) })}
+    >
+      <TextFields value={texts} onChange={setTexts} required={["name"]} />
+    </FormDialog>
+  );
+}
+
+export function ProjectSharingDialog(props: EditDialogProps & { readonly loadOrganizations: LoadOrganizations }) {
+  const t = useTranslate();
+  const [visibility, setVisibility] = useState(props.project.visibility);
+  const [sharingTargets, setSharingTargets] = useState(props.project.sharingTargets);
+  const [save, dialog] = useProjectEdit(props);
+  return (
+    <FormDialog {...dialog} title={t("projects.visibilityLabel")} onSubmit={() => save({ visibility, sharingTargets })}>
+      <RadioGroup<string>
+        aria-label={t("projects.visibilityLabel")}
+        className="mb-4"
+        value={visibility}
+        choices={PROJECT_VISIBILITIES.map((value) => ({
+          value,
+          label: t(`projects.sharing.${value}`),
+          description: t(value === "TENANT" ? "projects.sharing.tenantHint" : "projects.sharing.privateHint"),
+        }))}
+        onValueChange={setVisibility}
+      />
+      {visibility === "PRIVATE" && (
+        <SharingTargetsField targets={sharingTargets} onChange={setSharingTargets} loadOrganizations={props.loadOrganizations} />
+      )}
+    </FormDialog>
+  );
+}

@@ -1,0 +1,111 @@
+import { isWorkFiltered, NO_WORK_FILTER, type WorkListState } from "@corvane/client-sdk/workItems/monitorRoute.ts";
+import type { WorkItemStatus } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import ListTodo from "lucide-react/icons/list-todo";
+import Plus from "lucide-react/icons/plus";
+import SearchX from "lucide-react/icons/search-x";
+import type { ReactNode } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { ErrorState } from "../../components/feedback/AsyncView.tsx";
+import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { Page } from "../../components/layout/Page.tsx";
+import { errorMessage } from "../../data/errorMessage.ts";
+import type { Mutation } from "../../data/useMutation.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { ChangeWorkItemContext, type WorkItemChange } from "./context.ts";
+import { KeyHints } from "./KeyHints.tsx";
+import { WORK_LIST_ERRORS, WORK_VIEW_COMPONENTS } from "./views.tsx";
+import { WorkListArea, type WorkLinkActions } from "./WorkListArea.tsx";
+import { sumCounts, useWorkSummary, workQueryOf, type WorkSource } from "./workSource.ts";
+import { WorkToolbar, type WorkFilterChoices } from "./WorkToolbar.tsx";
+
+export interface WorkBrowserPorts extends WorkLinkActions, WorkFilterChoices {
+  readonly source: WorkSource;
+  readonly state: WorkListState;
+  readonly onStateChange: (change: Partial<WorkListState>) => void;
+  readonly change: Mutation<WorkItemChange>;
+  readonly onCreate: ((status?: WorkItemStatus) => void) | undefined;
+  readonly renderQuickDetail: (workItemId: string) => ReactNode;
+}
+
+interface WorkBrowserProps extends WorkBrowserPorts {
+  /** Given the number of matches. */
+  readonly header: (total: number | undefined) => ReactNode;
+  readonly emptyTitle: string;
+  /** Beside the list while no item is open. */
+  readonly aside?: ReactNode;
+}
+
+export function NewTaskButton({ onCreate }: { readonly onCreate: (() => void) | undefined }) {
+  const t = useTranslate();
+  return (
+    onCreate && (
+      <Button tone="primary" icon={Plus} onClick={() => onCreate()}>
+        {t("quickActions.newTask")}
+      </Button>
+    )
+  );
+}
+
+/** A page of work items in one of four views, with its filters and the open item beside it. */
+export function WorkBrowser(props: WorkBrowserProps) {
+  const { source, state, onStateChange, change, onCreate, projects } = props;
+  const t = useTranslate();
+  const query = workQueryOf(state);
+  const summary = useWorkSummary(source, query);
+  const counts = summary.data?.statusCounts;
+  const total = counts && sumCounts(counts, state.statuses);
+  const open = (workItem?: string) => onStateChange({ workItem });
+
+  function content() {
+    if (!counts && summary.error !== undefined)
+      return <ErrorState message={errorMessage(summary.error, WORK_LIST_ERRORS, t)} onRetry={summary.refetch} />;
+    if (total === 0 && isWorkFiltered(state)) {
+      const clear = <Button onClick={() => onStateChange(NO_WORK_FILTER)}>{t("workItems.filters.clear")}</Button>;
+      return <EmptyState icon={SearchX} title={t("workItems.filters.empty")} action={clear} />;
+    }
+    if (total === 0) return <EmptyState icon={ListTodo} title={props.emptyTitle} action={<NewTaskButton onCreate={onCreate} />} />;
+    const View = WORK_VIEW_COMPONENTS[state.view];
+    return (
+      <>
+        <View {...{ source, query, counts, onCreate }} changes={change.pendingInputs} showProject={projects !== undefined} onOpen={open} />
+        <KeyHints
+          hints={[
+            ["J K", t("workItems.list.hint.move")],
+            ["Enter", t("common.open")],
+            ["S", t("workItems.field.status")],
+            ["P", t("workItems.field.priority")],
+            ["/", t("common.search")],
+          ]}
+        />
+      </>
+    );
+  }
+
+  return (
+    <Page>
+      {props.header(total)}
+      <div className="flex min-h-0 grow">
+        <div className="flex min-w-0 grow flex-col">
+          <WorkToolbar state={state} labels={summary.data?.labels ?? []} assignees={props.assignees} projects={projects} onChange={onStateChange} />
+          <WorkListArea
+            activeId={state.workItem}
+            onQuickDetail={open}
+            onMove={state.workItem ? open : undefined}
+            onEscape={state.workItem ? () => open() : undefined}
+            onNavigate={props.onNavigate}
+            onOpenNewTab={props.onOpenNewTab}
+          >
+            <ChangeWorkItemContext value={change.mutate}>{content()}</ChangeWorkItemContext>
+          </WorkListArea>
+        </div>
+        {state.workItem ? (
+          <aside aria-label={t("workItems.list.detail")} className="w-[54%] max-w-200 shrink-0 overflow-hidden rounded-tl-lg border-t border-l border-line">
+            {props.renderQuickDetail(state.workItem)}
+          </aside>
+        ) : (
+          props.aside
+        )}
+      </div>
+    </Page>
+  );
+}

@@ -1,0 +1,75 @@
+import { useEffect, useEffectEvent, type RefObject } from "react";
+import { isTypingTarget, normalizeProductShortcutKey } from "../../quickActions/shortcuts.ts";
+import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
+
+const LINK = "a[data-work-item]";
+const STEPS: Readonly<Record<string, number>> = { j: 1, k: -1, arrowdown: 1, arrowup: -1 };
+const SIDES: Readonly<Record<string, number>> = { arrowright: 1, arrowleft: -1 };
+const FIELDS: Readonly<Record<string, string>> = { s: "status", p: "priority" };
+
+/** The card of the next column that is closest in height. */
+function besideOf(links: readonly HTMLElement[], from: HTMLElement, side: number): HTMLElement | undefined {
+  const origin = from.getBoundingClientRect();
+  return links
+    .map((link) => {
+      const { left, top } = link.getBoundingClientRect();
+      return { link, across: (left - origin.left) * side, down: Math.abs(top - origin.top) };
+    })
+    .filter(({ across }) => across > 100)
+    .toSorted((first, second) => first.across + first.down - second.across - second.down)[0]?.link;
+}
+
+export interface ListKeys {
+  /** The item that is shown beside the list. */
+  readonly activeId?: string | undefined;
+  /** The focus has moved to this item. */
+  readonly onMove?: ((id: string) => void) | undefined;
+  readonly onEscape?: (() => void) | undefined;
+  /** Further letters, for the current item. */
+  readonly shortcuts?: Readonly<Record<string, (id: string) => void>> | undefined;
+}
+
+/** J, K and the arrows move, S and P open the item's pickers, and "/" goes to the page's search field. */
+export function useListKeys(area: RefObject<HTMLElement | null>, keys: ListKeys): void {
+  const visible = useDocumentTabVisible();
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    const { target } = event;
+    const key = normalizeProductShortcutKey(event);
+    const root = area.current;
+    if (!root || !key || event.defaultPrevented || event.metaKey || event.ctrlKey || event.altKey) return;
+    const search = root.closest('[data-slot="page"]')?.querySelector<HTMLElement>('[role="searchbox"]');
+    const leavesSearch = target === search && key === "arrowdown";
+    if (isTypingTarget(target) && !leavesSearch) return;
+    const inside = target instanceof Element && root.contains(target);
+    // Elsewhere the arrows scroll, or move among tabs.
+    if (key.startsWith("arrow") && !inside && !leavesSearch && target !== document.body) return;
+
+    const links = [...root.querySelectorAll<HTMLElement>(LINK)];
+    const focused = inside ? target.closest("[data-work-row], tr")?.querySelector<HTMLElement>(LINK) : undefined;
+    const current = leavesSearch
+      ? undefined
+      : (focused ?? links.find(({ dataset }) => dataset["workItem"] === keys.activeId));
+    const moveTo = (link: HTMLElement | undefined) => {
+      link?.focus();
+      if (link) keys.onMove?.(link.dataset["workItem"] ?? "");
+    };
+    const [step, side, field, shortcut] = [STEPS[key], SIDES[key], FIELDS[key], keys.shortcuts?.[key]];
+    if (step) moveTo(links[current ? links.indexOf(current) + step : 0]);
+    else if (side && current) moveTo(besideOf(links, current, side));
+    else if (field && current)
+      current.closest("[data-work-row], tr")?.querySelector<HTMLElement>(`[data-field="${field}"]`)?.click();
+    else if (shortcut && current) shortcut(current.dataset["workItem"] ?? "");
+    else if (key === "/") search?.focus();
+    else if (key === "escape" && keys.onEscape) {
+      keys.onEscape();
+      current?.focus();
+    } else return;
+    event.preventDefault();
+  });
+  useEffect(() => {
+    if (!visible) return;
+    const listener = (event: KeyboardEvent) => onKeyDown(event);
+    document.addEventListener("keydown", listener);
+    return () => document.removeEventListener("keydown", listener);
+  }, [visible]);
+}

@@ -1,0 +1,72 @@
+import { workspaceHref } from "@corvane/client-sdk/navigation/routes.ts";
+import type { DesktopProject } from "@corvane/client-sdk/projects/records.ts";
+import { projectIdFromRoute } from "@corvane/client-sdk/projects/routes.ts";
+import { LoadingState } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
+import { errorMessage } from "@corvane/product-ui/data/errorMessage.ts";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { PROJECTS } from "@corvane/product-ui/projects/dialogs.tsx";
+import { ProductProjectDetailError, ProductProjectDetailPage } from "@corvane/product-ui/projects/ProductProjectDetailPage.tsx";
+import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useNavigation, useRoute, useTabTitle } from "../shell/context.ts";
+import { useWorkBrowser } from "../workItems/lists/useWorkBrowser.tsx";
+import { useWorkChanges } from "../workItems/useWorkChanges.ts";
+
+const LOAD_ERRORS = { WORK_PROJECT_NOT_FOUND: "projects.errors.notFound", fallback: "projects.detail.loadFailed" } as const;
+
+function ProjectDetail({ projectId, onBack }: { readonly projectId: string; readonly onBack: () => void }) {
+  const t = useTranslate();
+  const { projects, memberships } = useBridge();
+  const { id: workspaceId } = useWorkspace();
+  const ids = [workspaceId, projectId] as const;
+  const onChanged = useWorkChanges({ onFirstConnection: true, alsoOn: ({ aggregateType }) => aggregateType === "project" });
+  const work = useWorkBrowser({ key: projectId, loadPage: (query) => projects.workPage(...ids, query), onChanged }, projectId);
+  const detail = useQuery({
+    key: [PROJECTS, "detail", projectId],
+    async load() {
+      const [project, resources] = await Promise.all([projects.get(...ids), projects.listResources(...ids)]);
+      return { project, resources };
+    },
+    invalidateOn: [onChanged],
+  });
+  useTabTitle(detail.data?.project.name);
+
+  const error = detail.error === undefined ? undefined : { message: errorMessage(detail.error, LOAD_ERRORS, t), onRetry: detail.refetch, onBack };
+  if (!detail.data) {
+    if (error) return <ProductProjectDetailError {...error} />;
+    return (
+      <LoadingState>
+        <p className="py-40 text-center text-muted">{t("common.loading")}</p>
+      </LoadingState>
+    );
+  }
+  const { project, resources } = detail.data;
+  const show = (saved: DesktopProject) => detail.setData({ project: saved, resources });
+  return (
+    <ProductProjectDetailPage
+      {...{ project, resources, error, work, onBack }}
+      loadSharingOrganizations={async () => (await memberships.loadOrganizationSnapshot(workspaceId)).organizations}
+      onUpdate={async (change, expectedVersion) => {
+        const { name, description, status, priority, visibility, assigneeId } = { ...project, ...change };
+        const { sharingTargets } = change;
+        const owner = assigneeId ? { assigneeId, clearAssignee: false } : { clearAssignee: true };
+        const input = { name, description, status, priority, visibility, ...owner, ...(sharingTargets && { sharingTargets }) };
+        show(await projects.update(...ids, expectedVersion, input));
+      }}
+      onUnarchive={async () => show(await projects.unarchive(...ids, project.version))}
+      onDelete={() => projects.delete(...ids, project.version).then(onBack)}
+      onAddResource={(input) => projects.addResource(...ids, input)}
+      onRemoveResource={(resourceId) => projects.removeResource(...ids, resourceId)}
+    />
+  );
+}
+
+export function DesktopProjectDetailPage() {
+  const t = useTranslate();
+  const { slug } = useWorkspace();
+  const { navigate } = useNavigation();
+  const projectId = projectIdFromRoute(useRoute().route);
+  const onBack = () => void navigate(workspaceHref(slug, "/projects"));
+  if (!projectId) return <ProductProjectDetailError message={t("projects.detail.loadFailed")} onBack={onBack} />;
+  return <ProjectDetail key={projectId} projectId={projectId} onBack={onBack} />;
+}

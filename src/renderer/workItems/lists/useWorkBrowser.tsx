@@ -1,0 +1,72 @@
+import { parseRoute, workspaceHref } from "@corvane/client-sdk/navigation/routes.ts";
+import { defaultWorkListState, workListStateFromParams, type WorkListState } from "@corvane/client-sdk/workItems/monitorRoute.ts";
+import { ActorAvatar } from "@corvane/product-ui/actors/ActorAvatar.tsx";
+import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { useMemberChoices } from "@corvane/product-ui/components/identity/useMemberChoices.tsx";
+import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { requestProductQuickCreate } from "@corvane/product-ui/quickActions/quickCreateRequests.ts";
+import type { WorkItemChange } from "@corvane/product-ui/workItems/lists/context.ts";
+import type { WorkBrowserPorts } from "@corvane/product-ui/workItems/lists/WorkBrowser.tsx";
+import { WORK_LISTS, type WorkSource } from "@corvane/product-ui/workItems/lists/workSource.ts";
+import { useBridge, useWorkspace } from "../../data/pageContext.ts";
+import { useRouteState, withRouteState } from "../../routes/useRouteState.ts";
+import { useNavigation } from "../../shell/context.ts";
+import { desktopWorkItemMutationErrorMessage } from "../errorMessages.ts";
+import { WorkItemPane } from "./WorkItemPane.tsx";
+
+export const canWriteWork = (role: string): boolean => ["OWNER", "ADMIN", "MEMBER"].includes(role);
+
+const WORKER_TYPES = [
+  ["agents", "AGENT"],
+  ["digitalEmployees", "DIGITAL_EMPLOYEE"],
+  ["squads", "SQUAD"],
+] as const;
+
+function useAssigneeChoices() {
+  const { workItems } = useBridge();
+  const { id: workspaceId } = useWorkspace();
+  const { data: roster } = useQuery({ key: ["workAssignees"], load: () => workItems.loadMentionRoster(workspaceId), staleMs: 30_000 });
+  const workers = WORKER_TYPES.flatMap(([group, type]) =>
+    (roster?.[group] ?? []).map(({ id, name }) => ({ value: id, label: name, icon: <ActorAvatar actor={{ id, type, name }} /> })),
+  );
+  return [...useMemberChoices(), ...workers];
+}
+
+/** Binds a list of work, the workspace's or a project's, to the bridge and to the page's route. */
+export function useWorkBrowser(source: WorkSource, projectId?: string): WorkBrowserPorts {
+  const t = useTranslate();
+  const { workItems } = useBridge();
+  const { id: workspaceId, slug, role } = useWorkspace();
+  const { navigate, openNewTab } = useNavigation();
+  const [route, changeRoute] = useRouteState();
+  const onStateChange = (change: Partial<WorkListState>) => changeRoute(withRouteState(route, change, defaultWorkListState));
+  const change = useMutation(
+    ({ item, patch }: WorkItemChange) => workItems.update(workspaceId, item.id, item.version ?? 0, patch),
+    {
+      concurrent: true,
+      inlineError: true,
+      invalidates: [[WORK_LISTS]],
+      onError: (error) => void productToast.error(desktopWorkItemMutationErrorMessage(error, t)),
+    },
+  );
+  return {
+    source,
+    state: workListStateFromParams(parseRoute(route).searchParams),
+    onStateChange,
+    change,
+    assignees: useAssigneeChoices(),
+    onCreate: canWriteWork(role) ? (status) => requestProductQuickCreate({ projectId, status, ...(status && { mode: "manual" }) }) : undefined,
+    onNavigate: (href) => void navigate(href),
+    onOpenNewTab: (href) => void openNewTab(href),
+    renderQuickDetail: (workItemId) => (
+      <WorkItemPane
+        workItemId={workItemId}
+        returnHref={workspaceHref(slug, withRouteState(route, { workItem: undefined }))}
+        onOpenRelated={(workItem) => onStateChange({ workItem })}
+        onClose={() => onStateChange({ workItem: undefined })}
+      />
+    ),
+  };
+}
