@@ -1,6 +1,11 @@
 import { parseRoute } from "../navigation/routes.ts";
 import { isUuid } from "../validation/values.ts";
-import { DEFAULT_WORK_INBOX_PAGE_SIZE, parseWorkInboxQuery, WORK_INBOX_SCOPES, type WorkInboxQuery } from "./workInboxQuery.ts";
+import {
+  DEFAULT_WORK_INBOX_PAGE_SIZE,
+  parseWorkInboxQuery,
+  WORK_INBOX_SCOPES,
+  type WorkInboxQuery,
+} from "./workInboxQuery.ts";
 
 export function workInboxQueryFromParams(params: URLSearchParams): WorkInboxQuery {
   const notificationId = params.get("selected");

@@ -9,6 +9,7 @@ export function projectResourceReferenceError(type: string, reference: string): 
     return "projects.resources.validation.referenceInvalid";
   if (type === "DOCUMENT") return undefined;
   const url = URL.parse(text);
-  const isValid = url && ["https:", "http:", "file:"].includes(url.protocol) && !url.username && !url.password;
+  const isValid =
+    url && ["https:", "http:", "file:"].includes(url.protocol) && !url.username && !url.password;
   return isValid ? undefined : "projects.resources.validation.urlInvalid";
 }

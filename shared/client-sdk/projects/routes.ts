@@ -1,9 +1,11 @@
 import { routePath } from "../navigation/routes.ts";
 import { defaultProjectListQuery, parseProjectListQuery, type ProjectListQuery } from "./queries.ts";
 
-const PROJECT_PATH = /^\/projects\/([\dA-Fa-f]{8}-[\dA-Fa-f]{4}-[1-8][\dA-Fa-f]{3}-[89ABab][\dA-Fa-f]{3}-[\dA-Fa-f]{12})$/;
+const PROJECT_PATH =
+  /^\/projects\/([\dA-Fa-f]{8}-[\dA-Fa-f]{4}-[1-8][\dA-Fa-f]{3}-[89ABab][\dA-Fa-f]{3}-[\dA-Fa-f]{12})$/;
 
-export const projectIdFromRoute = (route: string): string | undefined => PROJECT_PATH.exec(routePath(route))?.[1];
+export const projectIdFromRoute = (route: string): string | undefined =>
+  PROJECT_PATH.exec(routePath(route))?.[1];
 
 export function projectListQueryFromParams(params: URLSearchParams): ProjectListQuery {
   const number = (name: string) => Number(params.get(name)) || undefined;

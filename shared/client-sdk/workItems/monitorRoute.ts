@@ -1,5 +1,10 @@
 import { isOneOf, isUuid } from "../validation/values.ts";
-import { WORK_EXECUTION_FILTERS, WORK_MONITOR_SCOPES, WORK_MONITOR_SORTS, type WorkMonitorQuery } from "./monitorQuery.ts";
+import {
+  WORK_EXECUTION_FILTERS,
+  WORK_MONITOR_SCOPES,
+  WORK_MONITOR_SORTS,
+  type WorkMonitorQuery,
+} from "./monitorQuery.ts";
 import { WORK_ITEM_STATUSES, WORK_PRIORITIES } from "./vocabulary.ts";
 
 export const WORK_VIEWS = ["list", "board", "table", "swimlane"] as const;

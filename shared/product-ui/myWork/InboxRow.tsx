@@ -23,7 +23,10 @@ import { workItemDetailPath } from "../workItems/lists/context.ts";
 import { WorkItemFrame, WorkItemLink } from "../workItems/lists/WorkListArea.tsx";
 import type { InboxActions } from "./actions.ts";
 
-function describeActivity({ kind, summary: text, actorName: name = "" }: WorkInboxItem["latestActivity"], t: Translate) {
+function describeActivity(
+  { kind, summary: text, actorName: name = "" }: WorkInboxItem["latestActivity"],
+  t: Translate,
+) {
   if (kind === "COMMENT") return name ? t("myWork.activity.comment", { name, text }) : text;
   if (kind === "WORK_ITEM_CREATED") return t("myWork.activity.created", { name });
   if (kind === "STATUS_CHANGED") return t("myWork.activity.status", { name, text: workStatusLabel(text, t) });
@@ -65,16 +68,28 @@ function RowMenu({ item, actions }: Pick<InboxRowProps, "item" | "actions">) {
         {t("workItems.list.openInTab")}
       </DropdownMenuItem>
       <DropdownMenuSeparator />
-      <DropdownMenuItem icon={MailOpen} disabled={!item.unread} onSelect={() => onNotificationAction({ intent: "mark-read", notificationIds })}>
+      <DropdownMenuItem
+        icon={MailOpen}
+        disabled={!item.unread}
+        onSelect={() => onNotificationAction({ intent: "mark-read", notificationIds })}
+      >
         {t("myWork.actions.markRead")}
       </DropdownMenuItem>
-      <DropdownMenuItem icon={Archive} disabled={notificationIds.length === 0} onSelect={() => onNotificationAction({ intent: "archive", notificationIds })}>
+      <DropdownMenuItem
+        icon={Archive}
+        disabled={notificationIds.length === 0}
+        onSelect={() => onNotificationAction({ intent: "archive", notificationIds })}
+      >
         {t("myWork.actions.archive")}
       </DropdownMenuItem>
       {onWorkItemAction && (
         <>
           <DropdownMenuSeparator />
-          <DropdownMenuItem icon={CircleCheck} disabled={item.status === "DONE"} onSelect={() => onWorkItemAction(item, "markDone")}>
+          <DropdownMenuItem
+            icon={CircleCheck}
+            disabled={item.status === "DONE"}
+            onSelect={() => onWorkItemAction(item, "markDone")}
+          >
             {t("myWork.actions.markDone")}
           </DropdownMenuItem>
           <DropdownMenuItem icon={Copy} onSelect={() => onWorkItemAction(item, "duplicate")}>
@@ -103,15 +118,29 @@ export function InboxRow({ item, actions, checked, onToggle }: InboxRowProps) {
   return (
     <WorkItemFrame itemId={item.id} className="flex gap-2.5 rounded-md py-2 pr-2.5 pl-4 hover:bg-fill/50">
       {unread && (
-        <span role="img" aria-label={t("myWork.unread")} className="absolute top-4 left-1.25 size-1.5 rounded-full bg-accent-ink" />
+        <span
+          role="img"
+          aria-label={t("myWork.unread")}
+          className="absolute top-4 left-1.25 size-1.5 rounded-full bg-accent-ink"
+        />
       )}
       <span className="relative mt-0.75 size-4 shrink-0">
         <span role="img" aria-label={workStatusLabel(item.status, t)}>
           <WorkStatusIcon status={item.status} />
         </span>
         {checkable && (
-          <span className={cn("absolute inset-0 z-1 flex bg-surface group-hover/row:opacity-100", !checked && "opacity-0")}>
-            <Checkbox tabIndex={-1} aria-label={t("common.selectRow")} checked={checked} onCheckedChange={onToggle} />
+          <span
+            className={cn(
+              "absolute inset-0 z-1 flex bg-surface group-hover/row:opacity-100",
+              !checked && "opacity-0",
+            )}
+          >
+            <Checkbox
+              tabIndex={-1}
+              aria-label={t("common.selectRow")}
+              checked={checked}
+              onCheckedChange={onToggle}
+            />
           </span>
         )}
       </span>
@@ -136,7 +165,9 @@ export function InboxRow({ item, actions, checked, onToggle }: InboxRowProps) {
                 <span className="truncate">{attachments[0].fileName}</span>
               </span>
             )}
-            {item.projectLabel && <span className="max-w-36 truncate text-xs text-muted">{item.projectLabel}</span>}
+            {item.projectLabel && (
+              <span className="max-w-36 truncate text-xs text-muted">{item.projectLabel}</span>
+            )}
           </span>
           <span className="relative flex opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 has-aria-expanded:opacity-100">
             <RowMenu item={item} actions={actions} />

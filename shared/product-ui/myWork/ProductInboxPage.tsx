@@ -1,6 +1,10 @@
 import { resolveInboxPreviewWorkItemId } from "@corvane/client-sdk/inbox/previewSelection.ts";
 import type { WorkInboxItem, WorkInboxPage } from "@corvane/client-sdk/inbox/workInbox.ts";
-import { WORK_INBOX_SCOPES, WORK_INBOX_SORTS, type WorkInboxQuery } from "@corvane/client-sdk/inbox/workInboxQuery.ts";
+import {
+  WORK_INBOX_SCOPES,
+  WORK_INBOX_SORTS,
+  type WorkInboxQuery,
+} from "@corvane/client-sdk/inbox/workInboxQuery.ts";
 import Archive from "lucide-react/icons/archive";
 import ArrowLeft from "lucide-react/icons/arrow-left";
 import BellDot from "lucide-react/icons/bell-dot";
@@ -54,7 +58,13 @@ interface ProductInboxPageProps extends InboxActions {
 
 export function MyWorkFilteredEmpty() {
   const t = useTranslate();
-  return <EmptyState icon={SearchX} title={t("myWork.empty.filteredTitle")} description={t("myWork.empty.filteredDescription")} />;
+  return (
+    <EmptyState
+      icon={SearchX}
+      title={t("myWork.empty.filteredTitle")}
+      description={t("myWork.empty.filteredDescription")}
+    />
+  );
 }
 
 function InboxFilters({
@@ -67,14 +77,26 @@ function InboxFilters({
   const t = useTranslate();
   return (
     <Toolbar className="flex-nowrap gap-1 px-3 pt-3 pb-2">
-      <SearchField className="mr-1 w-auto min-w-0 grow" placeholder={t("workItems.filters.search")} value={query.q} onValueChange={(q) => onFilter({ q })} />
+      <SearchField
+        className="mr-1 w-auto min-w-0 grow"
+        placeholder={t("workItems.filters.search")}
+        value={query.q}
+        onValueChange={(q) => onFilter({ q })}
+      />
       <Combobox<string>
         multiple
         aria-label={t("workItems.field.status")}
         choices={workStatusChoices(t)}
         value={query.statuses}
         onValueChange={(statuses) => onFilter({ statuses })}
-        trigger={<IconButton icon={ListFilter} label={t("workItems.field.status")} aria-pressed={query.statuses.length > 0} className={pressedClass} />}
+        trigger={
+          <IconButton
+            icon={ListFilter}
+            label={t("workItems.field.status")}
+            aria-pressed={query.statuses.length > 0}
+            className={pressedClass}
+          />
+        }
       />
       <SortMenu
         value={query.sort}
@@ -94,24 +116,37 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
   const filter = (change: Partial<WorkInboxQuery>) => props.onQueryChange({ ...query, page: 1, ...change });
 
   const [previousId, setPreviousId] = useState<string>();
-  const shownId = resolveInboxPreviewWorkItemId(selectedWorkItemId, previousId, undefined, items.map(({ id }) => id));
+  const shownId = resolveInboxPreviewWorkItemId(
+    selectedWorkItemId,
+    previousId,
+    undefined,
+    items.map(({ id }) => id),
+  );
   if (shownId !== previousId) setPreviousId(shownId);
 
   const [checkedIds, setCheckedIds] = useState<readonly string[]>([]);
-  const checked = items.filter(({ id, notificationIds }) => checkedIds.includes(id) && notificationIds.length > 0);
+  const checked = items.filter(
+    ({ id, notificationIds }) => checkedIds.includes(id) && notificationIds.length > 0,
+  );
   const toggle = (id: string) =>
     setCheckedIds(checkedIds.includes(id) ? checkedIds.filter((each) => each !== id) : [...checkedIds, id]);
   function act(intent: "mark-read" | "archive", currentId?: string): void {
-    const notificationIds = (checked.length > 0 ? checked : [find(currentId)]).flatMap((item) => item?.notificationIds ?? []);
+    const notificationIds = (checked.length > 0 ? checked : [find(currentId)]).flatMap(
+      (item) => item?.notificationIds ?? [],
+    );
     if (notificationIds.length === 0) return;
-    onNotificationAction({ intent: intent === "archive" && checked.length > 0 ? "archive-selected" : intent, notificationIds });
+    onNotificationAction({
+      intent: intent === "archive" && checked.length > 0 ? "archive-selected" : intent,
+      notificationIds,
+    });
     setCheckedIds([]);
   }
 
   // Opening an item reads its notifications, whether by a click or by a link. A preview does not.
   const opened = find(selectedWorkItemId);
   const markOpenedRead = useEffectEvent((_id: string | undefined) => {
-    if (opened?.unread) onNotificationAction({ intent: "mark-read", notificationIds: opened.notificationIds, silent: true });
+    if (opened?.unread)
+      onNotificationAction({ intent: "mark-read", notificationIds: opened.notificationIds, silent: true });
   });
   useEffect(() => markOpenedRead(opened?.id), [opened?.id]);
 
@@ -142,16 +177,27 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
               onClick={() => filter({ needsResponse: !query.needsResponse })}
             >
               {t("myWork.needsResponse")}
-              {Boolean(counts?.pending) && <span className="font-medium text-accent-ink tabular-nums">{counts?.pending}</span>}
+              {Boolean(counts?.pending) && (
+                <span className="font-medium text-accent-ink tabular-nums">{counts?.pending}</span>
+              )}
             </Button>
             <ActionMenu size="default">
-              <DropdownMenuItem icon={CheckCheck} onSelect={() => onNotificationAction({ intent: "mark-all-read" })}>
+              <DropdownMenuItem
+                icon={CheckCheck}
+                onSelect={() => onNotificationAction({ intent: "mark-all-read" })}
+              >
                 {t("myWork.actions.markAllRead")}
               </DropdownMenuItem>
-              <DropdownMenuItem icon={Archive} onSelect={() => onNotificationAction({ intent: "archive-read" })}>
+              <DropdownMenuItem
+                icon={Archive}
+                onSelect={() => onNotificationAction({ intent: "archive-read" })}
+              >
                 {t("myWork.actions.archiveRead")}
               </DropdownMenuItem>
-              <DropdownMenuItem icon={Archive} onSelect={() => onNotificationAction({ intent: "archive-completed" })}>
+              <DropdownMenuItem
+                icon={Archive}
+                onSelect={() => onNotificationAction({ intent: "archive-completed" })}
+              >
                 {t("myWork.actions.archiveCompleted")}
               </DropdownMenuItem>
             </ActionMenu>
@@ -162,12 +208,20 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
       <Tabs
         aria-label={t("workItems.filters.scope")}
         value={query.scope}
-        tabs={WORK_INBOX_SCOPES.map((value) => ({ value, label: t(`myWork.scope.${value}`), count: counts?.[value] || undefined }))}
+        tabs={WORK_INBOX_SCOPES.map((value) => ({
+          value,
+          label: t(`myWork.scope.${value}`),
+          count: counts?.[value] || undefined,
+        }))}
         onValueChange={(scope) => filter({ scope })}
       >
         <div className="@container/inbox -mt-2 flex min-h-0 grow">
           <WorkListArea
-            className={cn(shownId && "border-line @2xl/inbox:w-[38%] @2xl/inbox:max-w-110 @2xl/inbox:flex-none @2xl/inbox:border-r", shownId && mobileDetailOpen && "@max-2xl/inbox:hidden")}
+            className={cn(
+              shownId &&
+                "border-line @2xl/inbox:w-[38%] @2xl/inbox:max-w-110 @2xl/inbox:flex-none @2xl/inbox:border-r",
+              shownId && mobileDetailOpen && "@max-2xl/inbox:hidden",
+            )}
             activeId={shownId}
             onQuickDetail={select}
             onMove={select}
@@ -177,13 +231,27 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
             onOpenNewTab={props.onOpenNewTab}
           >
             <InboxFilters query={query} onFilter={filter} />
-            <div key={query.page} data-tab-scroll-root="my-work" className="flex min-h-0 grow flex-col overflow-y-auto px-2 pb-2">
-              <AsyncView query={page} errors={{ fallback: "myWork.loadFailed" }} skeleton={<SkeletonRows className="h-20 px-3" />} empty={empty}>
+            <div
+              key={query.page}
+              data-tab-scroll-root="my-work"
+              className="flex min-h-0 grow flex-col overflow-y-auto px-2 pb-2"
+            >
+              <AsyncView
+                query={page}
+                errors={{ fallback: "myWork.loadFailed" }}
+                skeleton={<SkeletonRows className="h-20 px-3" />}
+                empty={empty}
+              >
                 {() => (
                   <ul aria-label={t("nav.myWork")}>
                     {items.map((item) => (
                       <li key={item.id}>
-                        <InboxRow item={item} actions={props} checked={checked.includes(item)} onToggle={() => toggle(item.id)} />
+                        <InboxRow
+                          item={item}
+                          actions={props}
+                          checked={checked.includes(item)}
+                          onToggle={() => toggle(item.id)}
+                        />
                       </li>
                     ))}
                   </ul>
@@ -193,13 +261,28 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
             {checked.length > 0 && (
               <div className="flex shrink-0 items-center gap-1 border-t border-line bg-canvas py-1.5 pr-2 pl-6 text-sm">
                 <span className="grow">{t("common.selectedCount", { count: checked.length })}</span>
-                <IconButton icon={MailOpen} label={t("myWork.actions.markRead")} onClick={() => act("mark-read")} />
-                <IconButton icon={Archive} label={t("myWork.actions.archive")} onClick={() => act("archive")} />
+                <IconButton
+                  icon={MailOpen}
+                  label={t("myWork.actions.markRead")}
+                  onClick={() => act("mark-read")}
+                />
+                <IconButton
+                  icon={Archive}
+                  label={t("myWork.actions.archive")}
+                  onClick={() => act("archive")}
+                />
                 <IconButton icon={X} label={t("common.cancel")} onClick={() => setCheckedIds([])} />
               </div>
             )}
             {total > query.pageSize || query.page > 1 ? (
-              <NumberedPagination className="border-t border-line py-1.5 pr-2 pl-4" page={query.page} pageSize={query.pageSize} pageSizes={[]} total={total} onChange={filter} />
+              <NumberedPagination
+                className="border-t border-line py-1.5 pr-2 pl-4"
+                page={query.page}
+                pageSize={query.pageSize}
+                pageSizes={[]}
+                total={total}
+                onChange={filter}
+              />
             ) : (
               total > 0 && (
                 <KeyHints
@@ -219,7 +302,13 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
               data-notification-preview={selectedWorkItemId === undefined}
               className={cn("flex min-w-0 flex-1 flex-col", !mobileDetailOpen && "@max-2xl/inbox:hidden")}
             >
-              <Button tone="ghost" size="compact" icon={ArrowLeft} className="mx-3 mt-2 self-start @2xl/inbox:hidden" onClick={() => props.onSelect(undefined)}>
+              <Button
+                tone="ghost"
+                size="compact"
+                icon={ArrowLeft}
+                className="mx-3 mt-2 self-start @2xl/inbox:hidden"
+                onClick={() => props.onSelect(undefined)}
+              >
                 {t("common.back")}
               </Button>
               <div className="min-h-0 grow">{props.renderDetail(shownId)}</div>
@@ -228,7 +317,12 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
         </div>
       </Tabs>
       {drawerWorkItemId && (
-        <Sheet size="wide" title={t("workItems.list.detail")} bodyClassName="p-0 last-of-type:pb-0" onClose={() => props.onOpenDrawer(undefined)}>
+        <Sheet
+          size="wide"
+          title={t("workItems.list.detail")}
+          bodyClassName="p-0 last-of-type:pb-0"
+          onClose={() => props.onOpenDrawer(undefined)}
+        >
           {props.renderQuickDetail(drawerWorkItemId)}
         </Sheet>
       )}

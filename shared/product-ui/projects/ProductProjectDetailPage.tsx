@@ -1,5 +1,10 @@
 import { projectDeleteErrorKey, projectUpdateErrorKey } from "@corvane/client-sdk/projects/errorKeys.ts";
-import type { DesktopProject, DesktopProjectResource, ProjectResourceInput, ProjectUpdateInput } from "@corvane/client-sdk/projects/records.ts";
+import type {
+  DesktopProject,
+  DesktopProjectResource,
+  ProjectResourceInput,
+  ProjectUpdateInput,
+} from "@corvane/client-sdk/projects/records.ts";
 import Archive from "lucide-react/icons/archive";
 import ArchiveRestore from "lucide-react/icons/archive-restore";
 import PanelRight from "lucide-react/icons/panel-right";
@@ -18,7 +23,13 @@ import { useMutation } from "../data/useMutation.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { PinButton } from "../navigation/PinButton.tsx";
 import { NewTaskButton, WorkBrowser, type WorkBrowserPorts } from "../workItems/lists/WorkBrowser.tsx";
-import { EditProjectDialog, PROJECTS, ProjectSharingDialog, type LoadOrganizations, type UpdateProject } from "./dialogs.tsx";
+import {
+  EditProjectDialog,
+  PROJECTS,
+  ProjectSharingDialog,
+  type LoadOrganizations,
+  type UpdateProject,
+} from "./dialogs.tsx";
 import { ProjectStatusBadge } from "./parts.tsx";
 import { ProjectInspector } from "./ProjectInspector.tsx";
 import { AddResourceDialog, ProjectResources } from "./ProjectResources.tsx";
@@ -70,7 +81,10 @@ export function ProductProjectDetailPage(props: ProductProjectDetailPageProps) {
     invalidates: [[PROJECTS]] as const,
     onError: (error: unknown) => void productToast.error(t(projectUpdateErrorKey(error))),
   };
-  const update = useMutation((change: Partial<ProjectUpdateInput>) => onUpdate(change, project.version), { ...saving, concurrent: true });
+  const update = useMutation((change: Partial<ProjectUpdateInput>) => onUpdate(change, project.version), {
+    ...saving,
+    concurrent: true,
+  });
   const restore = useMutation(props.onUnarchive, saving);
   const remove = useMutation(props.onDelete, {
     inlineError: true,
@@ -128,13 +142,23 @@ export function ProductProjectDetailPage(props: ProductProjectDetailPageProps) {
                   </DropdownMenuItem>
                 </>
               )}
-              <DropdownMenuItem dangerous icon={Trash2} disabled={!allowedActions.includes("DELETE")} onSelect={() => void confirmDelete()}>
+              <DropdownMenuItem
+                dangerous
+                icon={Trash2}
+                disabled={!allowedActions.includes("DELETE")}
+                onSelect={() => void confirmDelete()}
+              >
                 {t("common.delete")}
               </DropdownMenuItem>
             </ActionMenu>
           )}
           {isArchived && allowedActions.includes("UPDATE") && (
-            <Button tone="primary" icon={ArchiveRestore} busy={restore.isPending} onClick={() => restore.mutate()}>
+            <Button
+              tone="primary"
+              icon={ArchiveRestore}
+              busy={restore.isPending}
+              onClick={() => restore.mutate()}
+            >
               {t("projects.detail.restore")}
             </Button>
           )}
@@ -150,7 +174,14 @@ export function ProductProjectDetailPage(props: ProductProjectDetailPageProps) {
       editable={editable}
       onChange={update.mutate}
       onEdit={setDialog}
-      resources={<ProjectResources resources={props.resources} editable={editable} onAdd={() => setDialog("resource")} onRemove={props.onRemoveResource} />}
+      resources={
+        <ProjectResources
+          resources={props.resources}
+          editable={editable}
+          onAdd={() => setDialog("resource")}
+          onRemove={props.onRemoveResource}
+        />
+      }
     />
   );
   const editing = { project, onUpdate, onClose: () => setDialog(undefined) };
@@ -159,10 +190,18 @@ export function ProductProjectDetailPage(props: ProductProjectDetailPageProps) {
       {props.error ? (
         <ProductProjectDetailError {...props.error} />
       ) : (
-        <WorkBrowser {...work} onCreate={onCreate} header={header} emptyTitle={t("projects.detail.emptyWorkTitle")} aside={inspecting && inspector} />
+        <WorkBrowser
+          {...work}
+          onCreate={onCreate}
+          header={header}
+          emptyTitle={t("projects.detail.emptyWorkTitle")}
+          aside={inspecting && inspector}
+        />
       )}
       {dialog === "texts" && <EditProjectDialog {...editing} />}
-      {dialog === "sharing" && <ProjectSharingDialog {...editing} loadOrganizations={props.loadSharingOrganizations} />}
+      {dialog === "sharing" && (
+        <ProjectSharingDialog {...editing} loadOrganizations={props.loadSharingOrganizations} />
+      )}
       {dialog === "resource" && <AddResourceDialog onAdd={props.onAddResource} onClose={editing.onClose} />}
     </>
   );

@@ -1,5 +1,10 @@
 import { PROJECT_SORTS, type ProjectListQuery } from "@corvane/client-sdk/projects/queries.ts";
-import { PROJECT_STATUSES, type ProjectCreateInput, type ProjectListItem, type ProjectListPage } from "@corvane/client-sdk/projects/records.ts";
+import {
+  PROJECT_STATUSES,
+  type ProjectCreateInput,
+  type ProjectListItem,
+  type ProjectListPage,
+} from "@corvane/client-sdk/projects/records.ts";
 import FolderKanban from "lucide-react/icons/folder-kanban";
 import Lock from "lucide-react/icons/lock";
 import Plus from "lucide-react/icons/plus";
@@ -47,7 +52,11 @@ function useColumns(): Column<ProjectListItem>[] {
             <span className="flex items-center gap-1.5 font-medium">
               <span className="truncate">{project.name}</span>
               {project.visibility === "PRIVATE" && (
-                <Lock role="img" aria-label={projectSharingSummary(project, t)} className="size-3 shrink-0 text-muted" />
+                <Lock
+                  role="img"
+                  aria-label={projectSharingSummary(project, t)}
+                  className="size-3 shrink-0 text-muted"
+                />
               )}
             </span>
             <span className="block truncate text-sm text-muted">{project.description}</span>
@@ -55,7 +64,12 @@ function useColumns(): Column<ProjectListItem>[] {
         </span>
       ),
     },
-    { id: "status", header: t("common.status"), width: 116, cell: ({ status }) => <ProjectStatusBadge status={status} /> },
+    {
+      id: "status",
+      header: t("common.status"),
+      width: 116,
+      cell: ({ status }) => <ProjectStatusBadge status={status} />,
+    },
     {
       id: "priority",
       header: t("workItems.field.priority"),
@@ -66,9 +80,26 @@ function useColumns(): Column<ProjectListItem>[] {
         </span>
       ),
     },
-    { id: "owner", header: t("projects.owner"), width: 136, className: "text-sm", cell: (project) => <WorkAssignees showNames assignees={projectOwners(project)} /> },
-    { id: "progress", header: t("projects.progress"), width: 148, cell: (project) => <ProjectProgressCell project={project} /> },
-    { id: "updated", header: t("common.updatedAt"), width: 116, className: "text-sm text-muted", cell: ({ updatedAt }) => <RelativeTime value={updatedAt} /> },
+    {
+      id: "owner",
+      header: t("projects.owner"),
+      width: 136,
+      className: "text-sm",
+      cell: (project) => <WorkAssignees showNames assignees={projectOwners(project)} />,
+    },
+    {
+      id: "progress",
+      header: t("projects.progress"),
+      width: 148,
+      cell: (project) => <ProjectProgressCell project={project} />,
+    },
+    {
+      id: "updated",
+      header: t("common.updatedAt"),
+      width: 116,
+      className: "text-sm text-muted",
+      cell: ({ updatedAt }) => <RelativeTime value={updatedAt} />,
+    },
   ];
 }
 
@@ -89,24 +120,42 @@ export function ProductProjectsListPage(props: ProductProjectsListPageProps) {
       <EmptyState
         icon={SearchX}
         title={t("common.noResults")}
-        action={<Button onClick={() => filter({ q: "", statuses: [] })}>{t("workItems.filters.clear")}</Button>}
+        action={
+          <Button onClick={() => filter({ q: "", statuses: [] })}>{t("workItems.filters.clear")}</Button>
+        }
       />
     ) : (
-      <EmptyState icon={FolderKanban} title={t("projects.emptyTitle")} description={t("projects.emptyDescription")} action={createButton(t("projects.createFirst"))} />
+      <EmptyState
+        icon={FolderKanban}
+        title={t("projects.emptyTitle")}
+        description={t("projects.emptyDescription")}
+        action={createButton(t("projects.createFirst"))}
+      />
     );
   return (
     <Page>
-      <PageHeader title={t("nav.projects")} count={page.data?.total} actions={createButton(t("projects.new"))} />
+      <PageHeader
+        title={t("nav.projects")}
+        count={page.data?.total}
+        actions={createButton(t("projects.new"))}
+      />
       <Toolbar
         end={
           <SortMenu
             value={query.sort}
-            choices={PROJECT_SORTS.map((value) => ({ value, label: t(value === "name" ? "common.name" : `workItems.sort.${value}`) }))}
+            choices={PROJECT_SORTS.map((value) => ({
+              value,
+              label: t(value === "name" ? "common.name" : `workItems.sort.${value}`),
+            }))}
             onValueChange={(sort) => filter({ sort })}
           />
         }
       >
-        <SearchField placeholder={t("projects.search")} value={query.q} onValueChange={(q) => filter({ q })} />
+        <SearchField
+          placeholder={t("projects.search")}
+          value={query.q}
+          onValueChange={(q) => filter({ q })}
+        />
         <SegmentedControl
           aria-label={t("common.status")}
           value={query.statuses[0] ?? "current"}
@@ -132,7 +181,11 @@ export function ProductProjectsListPage(props: ProductProjectsListPageProps) {
         </AsyncView>
       </PageBody>
       {creating && (
-        <CreateProjectDialog onCreate={props.onCreate} loadOrganizations={props.loadSharingOrganizations} onClose={() => setCreating(false)} />
+        <CreateProjectDialog
+          onCreate={props.onCreate}
+          loadOrganizations={props.loadSharingOrganizations}
+          onClose={() => setCreating(false)}
+        />
       )}
     </Page>
   );

@@ -8,7 +8,12 @@ import { useMemberChoices } from "../components/identity/useMemberChoices.tsx";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { FieldButton, FieldPicker, WorkPriorityPicker } from "../workItems/fields/pickers.tsx";
 import { sumCounts, useWorkSummary, type WorkSource } from "../workItems/lists/workSource.ts";
-import { ProjectInspectorSection, ProjectProgressCell, projectSharingSummary, ProjectStatusBadge } from "./parts.tsx";
+import {
+  ProjectInspectorSection,
+  ProjectProgressCell,
+  projectSharingSummary,
+  ProjectStatusBadge,
+} from "./parts.tsx";
 
 const OPEN_STATUSES = ["PLANNED", "ACTIVE", "COMPLETED"] as const;
 
@@ -28,14 +33,28 @@ interface ProjectInspectorProps {
   readonly resources: ReactNode;
 }
 
-export function ProjectInspector({ project, work, editable, onChange, onEdit, resources }: ProjectInspectorProps) {
+export function ProjectInspector({
+  project,
+  work,
+  editable,
+  onChange,
+  onEdit,
+  resources,
+}: ProjectInspectorProps) {
   const t = useTranslate();
   const format = useFormat();
   const members = useMemberChoices();
   const counts = useWorkSummary(work, {}).data?.statusCounts;
-  const nobody = { value: "", label: t("workItems.field.unassigned"), icon: <CircleUser aria-hidden="true" strokeWidth={1.25} className="size-5 text-edge" /> };
+  const nobody = {
+    value: "",
+    label: t("workItems.field.unassigned"),
+    icon: <CircleUser aria-hidden="true" strokeWidth={1.25} className="size-5 text-edge" />,
+  };
   return (
-    <aside aria-label={t("projects.detail.inspector")} className="w-68 shrink-0 overflow-y-auto rounded-tl-lg border-t border-l border-line">
+    <aside
+      aria-label={t("projects.detail.inspector")}
+      className="w-68 shrink-0 overflow-y-auto rounded-tl-lg border-t border-l border-line"
+    >
       <ProjectInspectorSection defaultOpen label={t("projects.detail.properties")}>
         <dl>
           <Property label={t("common.status")}>
@@ -53,7 +72,11 @@ export function ProjectInspector({ project, work, editable, onChange, onEdit, re
             />
           </Property>
           <Property label={t("workItems.field.priority")}>
-            <WorkPriorityPicker disabled={!editable} value={project.priority} onValueChange={(priority) => onChange({ priority })} />
+            <WorkPriorityPicker
+              disabled={!editable}
+              value={project.priority}
+              onValueChange={(priority) => onChange({ priority })}
+            />
           </Property>
           <Property label={t("projects.owner")}>
             <FieldPicker
@@ -66,13 +89,23 @@ export function ProjectInspector({ project, work, editable, onChange, onEdit, re
             />
           </Property>
           <Property label={t("projects.visibilityLabel")}>
-            <FieldButton icon={project.visibility === "TENANT" ? Globe : Lock} disabled={!editable} className="*:first:text-muted" onClick={() => onEdit("sharing")}>
+            <FieldButton
+              icon={project.visibility === "TENANT" ? Globe : Lock}
+              disabled={!editable}
+              className="*:first:text-muted"
+              onClick={() => onEdit("sharing")}
+            >
               <span className="truncate">{projectSharingSummary(project, t)}</span>
             </FieldButton>
           </Property>
           <Property label={t("projects.progress")}>
             <div className="px-2">
-              <ProjectProgressCell project={{ workItemCount: counts && sumCounts(counts), completedWorkItemCount: counts && (counts["DONE"] ?? 0) }} />
+              <ProjectProgressCell
+                project={{
+                  workItemCount: counts && sumCounts(counts),
+                  completedWorkItemCount: counts && (counts["DONE"] ?? 0),
+                }}
+              />
             </div>
           </Property>
           <Property label={t("common.createdAt")}>

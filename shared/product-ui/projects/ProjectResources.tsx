@@ -1,5 +1,8 @@
 import type { DesktopProjectResource, ProjectResourceInput } from "@corvane/client-sdk/projects/records.ts";
-import { MAX_RESOURCE_REFERENCE, projectResourceReferenceError } from "@corvane/client-sdk/projects/resources.ts";
+import {
+  MAX_RESOURCE_REFERENCE,
+  projectResourceReferenceError,
+} from "@corvane/client-sdk/projects/resources.ts";
 import FileText from "lucide-react/icons/file-text";
 import Folder from "lucide-react/icons/folder";
 import FolderGit2 from "lucide-react/icons/folder-git-2";
@@ -54,13 +57,24 @@ export function AddResourceDialog(props: {
         if (!problem && label) add.mutate({ type: input.type, reference: input.reference.trim(), label });
       }}
     >
-      <Field label={t("common.name")} error={submitted && !label ? t("projects.validation.required") : undefined}>
-        <Input maxLength={200} value={input.label} onValueChange={(text) => setInput({ ...input, label: text })} />
+      <Field
+        label={t("common.name")}
+        error={submitted && !label ? t("projects.validation.required") : undefined}
+      >
+        <Input
+          maxLength={200}
+          value={input.label}
+          onValueChange={(text) => setInput({ ...input, label: text })}
+        />
       </Field>
       <Field label={t("projects.resources.type")}>
         <Select<ProjectResourceInput["type"]>
           value={input.type}
-          choices={ADDABLE_TYPES.map((value) => ({ value, label: t(`projects.resources.${value}`), icon: decorativeIcon(ICONS[value], "text-muted") }))}
+          choices={ADDABLE_TYPES.map((value) => ({
+            value,
+            label: t(`projects.resources.${value}`),
+            icon: decorativeIcon(ICONS[value], "text-muted"),
+          }))}
           onValueChange={(type) => setInput({ ...input, type })}
         />
       </Field>
@@ -95,7 +109,15 @@ export function ProjectResources({ resources, editable, onAdd, onRemove }: Proje
   });
   async function confirmRemoval({ id, label }: DesktopProjectResource): Promise<void> {
     const title = t("projects.resources.removeTitle", { name: label });
-    if (await confirm({ title, description: t("common.irreversible"), confirmLabel: t("common.remove"), dangerous: true })) remove.mutate(id);
+    if (
+      await confirm({
+        title,
+        description: t("common.irreversible"),
+        confirmLabel: t("common.remove"),
+        dangerous: true,
+      })
+    )
+      remove.mutate(id);
   }
   return (
     <>
@@ -105,7 +127,13 @@ export function ProjectResources({ resources, editable, onAdd, onRemove }: Proje
             {decorativeIcon(ICONS[resource.type], "text-muted")}
             {/* Another member's file address is never handed to the system, which might run it. */}
             {/^https?:\/\//i.test(resource.reference) ? (
-              <a href={resource.reference} title={resource.reference} target="_blank" rel="noreferrer" className="grow truncate hover:underline">
+              <a
+                href={resource.reference}
+                title={resource.reference}
+                target="_blank"
+                rel="noreferrer"
+                className="grow truncate hover:underline"
+              >
                 {resource.label}
               </a>
             ) : (
@@ -116,7 +144,13 @@ export function ProjectResources({ resources, editable, onAdd, onRemove }: Proje
             <span className="-mr-1.5 flex opacity-0 group-focus-within/resource:opacity-100 group-hover/resource:opacity-100">
               <CopyButton size="compact" text={resource.reference} />
               {editable && (
-                <IconButton size="compact" icon={X} label={t("common.remove")} busy={remove.pendingInputs.includes(resource.id)} onClick={() => void confirmRemoval(resource)} />
+                <IconButton
+                  size="compact"
+                  icon={X}
+                  label={t("common.remove")}
+                  busy={remove.pendingInputs.includes(resource.id)}
+                  onClick={() => void confirmRemoval(resource)}
+                />
               )}
             </span>
           </li>

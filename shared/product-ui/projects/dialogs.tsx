@@ -27,14 +27,20 @@ export const PROJECTS = "projects";
 export type LoadOrganizations = () => Promise<readonly Organization[]>;
 
 /** Changes these fields of the shown project, provided that it still has this version. */
-export type UpdateProject = (change: Partial<ProjectUpdateInput>, expectedVersion: number) => Promise<unknown>;
+export type UpdateProject = (
+  change: Partial<ProjectUpdateInput>,
+  expectedVersion: number,
+) => Promise<unknown>;
 
 interface Texts {
   readonly name: string;
   readonly description: string;
 }
 
-const trimmed = ({ name, description }: Texts): Texts => ({ name: name.trim(), description: description.trim() });
+const trimmed = ({ name, description }: Texts): Texts => ({
+  name: name.trim(),
+  description: description.trim(),
+});
 
 function TextFields(props: {
   readonly value: Texts;
@@ -52,7 +58,12 @@ function TextFields(props: {
         <Input maxLength={200} value={value.name} onValueChange={(name) => onChange({ ...value, name })} />
       </Field>
       <Field label={t("common.description")} error={error("description")}>
-        <Textarea rows={4} maxLength={2000} value={value.description} onValueChange={(description) => onChange({ ...value, description })} />
+        <Textarea
+          rows={4}
+          maxLength={2000}
+          value={value.description}
+          onValueChange={(description) => onChange({ ...value, description })}
+        />
       </Field>
     </>
   );
@@ -67,19 +78,31 @@ function SharingTargetsField(props: {
   const { targets, onChange } = props;
   const t = useTranslate();
   const members = useMemberChoices().map((choice) => ({ ...choice, group: t("actorPicker.type.MEMBER") }));
-  const { data: organizations = [] } = useQuery({ key: [PROJECTS, "organizations"], load: props.loadOrganizations });
+  const { data: organizations = [] } = useQuery({
+    key: [PROJECTS, "organizations"],
+    load: props.loadOrganizations,
+  });
   const chosenOrganizations = targets.filter(({ type }) => type === "ORGANIZATION");
   const includeDescendants = chosenOrganizations.every((target) => target.includeDescendants);
   const toTarget = (id: string): ProjectSharingTarget =>
     targets.find((target) => target.id === id) ??
-    (organizations.some((each) => each.id === id) ? { type: "ORGANIZATION", id, includeDescendants } : { type: "MEMBER", id });
+    (organizations.some((each) => each.id === id)
+      ? { type: "ORGANIZATION", id, includeDescendants }
+      : { type: "MEMBER", id });
   return (
     <>
       <Field label={t("projects.sharing.targets")} description={props.description}>
         <Combobox
           multiple
           placeholder={t("common.none")}
-          choices={[...organizations.map(({ id, name }) => ({ value: id, label: name, group: t("actorPicker.organizations") })), ...members]}
+          choices={[
+            ...organizations.map(({ id, name }) => ({
+              value: id,
+              label: name,
+              group: t("actorPicker.organizations"),
+            })),
+            ...members,
+          ]}
           value={targets.map(({ id }) => id)}
           onValueChange={(ids) => onChange(ids.map(toTarget))}
         />
@@ -88,7 +111,11 @@ function SharingTargetsField(props: {
         <Checkbox
           checked={includeDescendants}
           onCheckedChange={(checked) =>
-            onChange(targets.map((each) => (each.type === "ORGANIZATION" ? { ...each, includeDescendants: checked } : each)))
+            onChange(
+              targets.map((each) =>
+                each.type === "ORGANIZATION" ? { ...each, includeDescendants: checked } : each,
+              ),
+            )
           }
         >
           {t("projects.sharing.descendants")}
@@ -110,7 +137,11 @@ export function CreateProjectDialog(props: {
   const [assigneeId, setAssigneeId] = useState(use(MemberDirectoryContext).viewerActorId);
   const [sharingTargets, setSharingTargets] = useState<ProjectSharingTarget[]>([]);
   const [submitted, setSubmitted] = useState(false);
-  const create = useMutation(props.onCreate, { inlineError: true, invalidates: [[PROJECTS]], onSuccess: props.onClose });
+  const create = useMutation(props.onCreate, {
+    inlineError: true,
+    invalidates: [[PROJECTS]],
+    onSuccess: props.onClose,
+  });
   return (
     <FormDialog
       title={t("projects.new")}
@@ -127,7 +158,10 @@ export function CreateProjectDialog(props: {
     >
       <TextFields value={texts} onChange={setTexts} required={submitted ? ["name", "description"] : []} />
       <div className="grid grid-cols-2 gap-3">
-        <Field label={t("projects.owner")} error={submitted && !assigneeId ? t("projects.validation.required") : undefined}>
+        <Field
+          label={t("projects.owner")}
+          error={submitted && !assigneeId ? t("projects.validation.required") : undefined}
+        >
           <Combobox choices={members} value={assigneeId} onValueChange={setAssigneeId} />
         </Field>
         <Field label={t("common.status")}>
@@ -158,15 +192,18 @@ interface EditDialogProps {
 function useProjectEdit({ project, onUpdate, onClose }: EditDialogProps, successMessage?: string) {
   const t = useTranslate();
   const [version, setVersion] = useState<number | undefined>(project.version);
-  const save = useMutation((change: Partial<ProjectUpdateInput>) => onUpdate(change, version ?? project.version), {
-    inlineError: true,
-    successMessage,
-    invalidates: [[PROJECTS]],
-    onSuccess: onClose,
-    onError(error) {
-      if (projectUpdateErrorKey(error) === "projects.errors.versionConflict") setVersion(undefined);
+  const save = useMutation(
+    (change: Partial<ProjectUpdateInput>) => onUpdate(change, version ?? project.version),
+    {
+      inlineError: true,
+      successMessage,
+      invalidates: [[PROJECTS]],
+      onSuccess: onClose,
+      onError(error) {
+        if (projectUpdateErrorKey(error) === "projects.errors.versionConflict") setVersion(undefined);
+      },
     },
-  });
+  );
   const error = save.failure && t(projectUpdateErrorKey(save.failure.error));
   return [save.mutate, { busy: save.isPending, error, onClose }] as const;
 }
@@ -183,20 +220,31 @@ export function EditProjectDialog(props: EditDialogProps) {
       title={t("projects.detail.edit")}
       submitDisabled={name === ""}
       // An untouched field must not undo what somebody else has written meanwhile.
-      onSubmit={() => save({ ...(name !== initial.name && { name }), ...(description !== initial.description && { description }) })}
+      onSubmit={() =>
+        save({
+          ...(name !== initial.name && { name }),
+          ...(description !== initial.description && { description }),
+        })
+      }
     >
       <TextFields value={texts} onChange={setTexts} required={["name"]} />
     </FormDialog>
   );
 }
 
-export function ProjectSharingDialog(props: EditDialogProps & { readonly loadOrganizations: LoadOrganizations }) {
+export function ProjectSharingDialog(
+  props: EditDialogProps & { readonly loadOrganizations: LoadOrganizations },
+) {
   const t = useTranslate();
   const [visibility, setVisibility] = useState(props.project.visibility);
   const [sharingTargets, setSharingTargets] = useState(props.project.sharingTargets);
   const [save, dialog] = useProjectEdit(props);
   return (
-    <FormDialog {...dialog} title={t("projects.visibilityLabel")} onSubmit={() => save({ visibility, sharingTargets })}>
+    <FormDialog
+      {...dialog}
+      title={t("projects.visibilityLabel")}
+      onSubmit={() => save({ visibility, sharingTargets })}
+    >
       <RadioGroup<string>
         aria-label={t("projects.visibilityLabel")}
         className="mb-4"
@@ -209,7 +257,11 @@ export function ProjectSharingDialog(props: EditDialogProps & { readonly loadOrg
         onValueChange={setVisibility}
       />
       {visibility === "PRIVATE" && (
-        <SharingTargetsField targets={sharingTargets} onChange={setSharingTargets} loadOrganizations={props.loadOrganizations} />
+        <SharingTargetsField
+          targets={sharingTargets}
+          onChange={setSharingTargets}
+          loadOrganizations={props.loadOrganizations}
+        />
       )}
     </FormDialog>
   );

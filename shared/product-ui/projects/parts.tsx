@@ -1,4 +1,8 @@
-import { PROJECT_STATUSES, type DesktopProject, type ProjectListItem } from "@corvane/client-sdk/projects/records.ts";
+import {
+  PROJECT_STATUSES,
+  type DesktopProject,
+  type ProjectListItem,
+} from "@corvane/client-sdk/projects/records.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
 import ChevronRight from "lucide-react/icons/chevron-right";
@@ -9,7 +13,11 @@ import { ProgressBar } from "../components/feedback/ProgressBar.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { WorkStatusIcon } from "../workItems/fields/glyphs.tsx";
 
-const TONES: Readonly<Record<string, BadgeTone>> = { PLANNED: "accent", ACTIVE: "warning", COMPLETED: "success" };
+const TONES: Readonly<Record<string, BadgeTone>> = {
+  PLANNED: "accent",
+  ACTIVE: "warning",
+  COMPLETED: "success",
+};
 
 export function ProjectStatusBadge({ status }: { readonly status: string }) {
   const t = useTranslate();
@@ -34,7 +42,12 @@ export function ProjectProgressCell({
       <span className="min-w-8">
         {completed}/{total}
       </span>
-      <ProgressBar aria-label={t("projects.progress")} tone="success" value={completed / total} className="grow" />
+      <ProgressBar
+        aria-label={t("projects.progress")}
+        tone="success"
+        value={completed / total}
+        className="grow"
+      />
     </span>
   );
 }
@@ -58,7 +71,10 @@ export const ProjectInspectorSection = ({ label, defaultOpen = false, children }
   <details open={defaultOpen} className="group/section border-line px-4 py-2 not-first:border-t">
     <summary className="flex h-8 cursor-pointer items-center gap-1.5 rounded-sm text-sm font-medium">
       {label}
-      <ChevronRight aria-hidden="true" className="size-3.5 text-muted transition-transform group-open/section:rotate-90" />
+      <ChevronRight
+        aria-hidden="true"
+        className="size-3.5 text-muted transition-transform group-open/section:rotate-90"
+      />
     </summary>
     <div className="pb-2 text-sm">{children}</div>
   </details>

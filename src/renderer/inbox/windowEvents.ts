@@ -6,7 +6,10 @@ export const NOTIFICATION_READ_EVENT = "corvane:notification-read";
 export const NOTIFICATION_ARRIVED_EVENT = "corvane:notification-arrived";
 
 /** Updates the window's unread count with the result of a request that reports it. */
-export async function announceUnreadCount<Result extends Pick<InboxMutationResult, "unreadCount">>(workspaceId: string, request: Promise<Result>) {
+export async function announceUnreadCount<Result extends Pick<InboxMutationResult, "unreadCount">>(
+  workspaceId: string,
+  request: Promise<Result>,
+) {
   const result = await request;
   const detail = { workspaceId, unreadCount: result.unreadCount };
   dispatchEvent(new CustomEvent(NOTIFICATION_READ_EVENT, { detail }));

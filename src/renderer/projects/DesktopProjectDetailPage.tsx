@@ -6,21 +6,33 @@ import { errorMessage } from "@corvane/product-ui/data/errorMessage.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { PROJECTS } from "@corvane/product-ui/projects/dialogs.tsx";
-import { ProductProjectDetailError, ProductProjectDetailPage } from "@corvane/product-ui/projects/ProductProjectDetailPage.tsx";
+import {
+  ProductProjectDetailError,
+  ProductProjectDetailPage,
+} from "@corvane/product-ui/projects/ProductProjectDetailPage.tsx";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useNavigation, useRoute, useTabTitle } from "../shell/context.ts";
 import { useWorkBrowser } from "../workItems/lists/useWorkBrowser.tsx";
 import { useWorkChanges } from "../workItems/useWorkChanges.ts";
 
-const LOAD_ERRORS = { WORK_PROJECT_NOT_FOUND: "projects.errors.notFound", fallback: "projects.detail.loadFailed" } as const;
+const LOAD_ERRORS = {
+  WORK_PROJECT_NOT_FOUND: "projects.errors.notFound",
+  fallback: "projects.detail.loadFailed",
+} as const;
 
 function ProjectDetail({ projectId, onBack }: { readonly projectId: string; readonly onBack: () => void }) {
   const t = useTranslate();
   const { projects, memberships } = useBridge();
   const { id: workspaceId } = useWorkspace();
   const ids = [workspaceId, projectId] as const;
-  const onChanged = useWorkChanges({ onFirstConnection: true, alsoOn: ({ aggregateType }) => aggregateType === "project" });
-  const work = useWorkBrowser({ key: projectId, loadPage: (query) => projects.workPage(...ids, query), onChanged }, projectId);
+  const onChanged = useWorkChanges({
+    onFirstConnection: true,
+    alsoOn: ({ aggregateType }) => aggregateType === "project",
+  });
+  const work = useWorkBrowser(
+    { key: projectId, loadPage: (query) => projects.workPage(...ids, query), onChanged },
+    projectId,
+  );
   const detail = useQuery({
     key: [PROJECTS, "detail", projectId],
     async load() {
@@ -31,7 +43,10 @@ function ProjectDetail({ projectId, onBack }: { readonly projectId: string; read
   });
   useTabTitle(detail.data?.project.name);
 
-  const error = detail.error === undefined ? undefined : { message: errorMessage(detail.error, LOAD_ERRORS, t), onRetry: detail.refetch, onBack };
+  const error =
+    detail.error === undefined
+      ? undefined
+      : { message: errorMessage(detail.error, LOAD_ERRORS, t), onRetry: detail.refetch, onBack };
   if (!detail.data) {
     if (error) return <ProductProjectDetailError {...error} />;
     return (
@@ -45,12 +60,22 @@ function ProjectDetail({ projectId, onBack }: { readonly projectId: string; read
   return (
     <ProductProjectDetailPage
       {...{ project, resources, error, work, onBack }}
-      loadSharingOrganizations={async () => (await memberships.loadOrganizationSnapshot(workspaceId)).organizations}
+      loadSharingOrganizations={async () =>
+        (await memberships.loadOrganizationSnapshot(workspaceId)).organizations
+      }
       onUpdate={async (change, expectedVersion) => {
         const { name, description, status, priority, visibility, assigneeId } = { ...project, ...change };
         const { sharingTargets } = change;
         const owner = assigneeId ? { assigneeId, clearAssignee: false } : { clearAssignee: true };
-        const input = { name, description, status, priority, visibility, ...owner, ...(sharingTargets && { sharingTargets }) };
+        const input = {
+          name,
+          description,
+          status,
+          priority,
+          visibility,
+          ...owner,
+          ...(sharingTargets && { sharingTargets }),
+        };
         show(await projects.update(...ids, expectedVersion, input));
       }}
       onUnarchive={async () => show(await projects.unarchive(...ids, project.version))}
@@ -67,6 +92,7 @@ export function DesktopProjectDetailPage() {
   const { navigate } = useNavigation();
   const projectId = projectIdFromRoute(useRoute().route);
   const onBack = () => void navigate(workspaceHref(slug, "/projects"));
-  if (!projectId) return <ProductProjectDetailError message={t("projects.detail.loadFailed")} onBack={onBack} />;
+  if (!projectId)
+    return <ProductProjectDetailError message={t("projects.detail.loadFailed")} onBack={onBack} />;
   return <ProjectDetail key={projectId} projectId={projectId} onBack={onBack} />;
 }

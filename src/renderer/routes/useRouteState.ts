@@ -5,7 +5,8 @@ import { useNavigation, useRoute } from "../shell/context.ts";
 /** The route with these query values. Those that are empty or equal their default are left out. */
 export function withRouteState(route: string, values: object, defaults: object = {}): string {
   const url = parseRoute(route);
-  const texts = (record: object) => Object.entries(record).map(([name, value]) => [name, String(value ?? "")] as const);
+  const texts = (record: object) =>
+    Object.entries(record).map(([name, value]) => [name, String(value ?? "")] as const);
   const omitted = new Map(texts(defaults));
   for (const [name, text] of texts(values)) {
     if (text === "" || text === omitted.get(name)) url.searchParams.delete(name);

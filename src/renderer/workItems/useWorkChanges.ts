@@ -25,7 +25,9 @@ export function useWorkChanges({ alsoOn, onFirstConnection = false }: WorkChange
   const [changes] = useState(createSignal<void>);
   const matters = useEffectEvent(
     (event: EventEnvelopeV1) =>
-      event.aggregateType === WORK_ITEM_AGGREGATE || shouldRefreshMyWorkFromRealtime(event, workspaceId) || alsoOn?.(event),
+      event.aggregateType === WORK_ITEM_AGGREGATE ||
+      shouldRefreshMyWorkFromRealtime(event, workspaceId) ||
+      alsoOn?.(event),
   );
 
   useEffect(() => {
@@ -37,7 +39,11 @@ export function useWorkChanges({ alsoOn, onFirstConnection = false }: WorkChange
       }, REALTIME_RELOAD_INTERVAL_MS);
     };
     let countsConnection = onFirstConnection;
-    const listener = { workspaceId, onGap: refresh, onEvent: (event: EventEnvelopeV1) => matters(event) && refresh() };
+    const listener = {
+      workspaceId,
+      onGap: refresh,
+      onEvent: (event: EventEnvelopeV1) => matters(event) && refresh(),
+    };
     const subscriptions = [
       subscribeDesktopWorkspace({
         ...listener,

@@ -4,7 +4,11 @@ import type { Tour } from "../tour.ts";
 const tour: Tour = async (app) => {
   const { project, item } = await seedWorkItems(app);
   return [
-    { name: "list", route: "/projects", prepare: (page) => page.getByRole("row", { name: project.name }).waitFor() },
+    {
+      name: "list",
+      route: "/projects",
+      prepare: (page) => page.getByRole("row", { name: project.name }).waitFor(),
+    },
     {
       name: "detail",
       route: `/projects/${project.id}`,

@@ -25,7 +25,11 @@ interface MarkedItems {
 function useMarkedItems({ items, runningWorkItemIds, awaitingApprovalWorkItemIds }: MarkedItems) {
   const running = useMemo(() => new Set(runningWorkItemIds), [runningWorkItemIds]);
   const awaiting = useMemo(() => new Set(awaitingApprovalWorkItemIds), [awaitingApprovalWorkItemIds]);
-  return items.map((item) => ({ ...item, running: running.has(item.id), awaitingApproval: awaiting.has(item.id) }));
+  return items.map((item) => ({
+    ...item,
+    running: running.has(item.id),
+    awaitingApproval: awaiting.has(item.id),
+  }));
 }
 
 /** For embedding in a `WorkListArea`. */
@@ -60,7 +64,9 @@ const IssueBoard = (props: MarkedItems) => (
   </PageBody>
 );
 
-const IssueLanes = (props: MarkedItems) => <Swimlanes items={useMarkedItems(props)} statuses={WORK_ITEM_STATUSES} />;
+const IssueLanes = (props: MarkedItems) => (
+  <Swimlanes items={useMarkedItems(props)} statuses={WORK_ITEM_STATUSES} />
+);
 
 export interface IssuesListState {
   readonly scope: (typeof ISSUE_SCOPES)[number];
@@ -85,14 +91,20 @@ export function ProductIssuesListPage(props: ProductIssuesListPageProps) {
   function content() {
     if (errorMessage) return <ErrorState message={errorMessage} />;
     if (!items) return <LoadingState />;
-    return items.length === 0 ? <EmptyState title={t("workItems.list.empty")} /> : <View {...props} items={items} />;
+    return items.length === 0 ? (
+      <EmptyState title={t("workItems.list.empty")} />
+    ) : (
+      <View {...props} items={items} />
+    );
   }
   const next = data?.nextCursor;
   return (
     <Page>
       <PageHeader
         title={t("workItems.list.label")}
-        actions={next && <Button onClick={() => onChange({ cursor: next })}>{t("common.pagination.next")}</Button>}
+        actions={
+          next && <Button onClick={() => onChange({ cursor: next })}>{t("common.pagination.next")}</Button>
+        }
       />
       <Toolbar>
         <SegmentedControl

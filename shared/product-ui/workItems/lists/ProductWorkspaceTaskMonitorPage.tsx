@@ -9,7 +9,11 @@ export function ProductWorkspaceTaskMonitorPage(ports: WorkBrowserPorts) {
       {...ports}
       emptyTitle={t("workItems.list.empty")}
       header={(total) => (
-        <PageHeader title={t("nav.workspaceTaskMonitor")} count={total} actions={<NewTaskButton onCreate={ports.onCreate} />} />
+        <PageHeader
+          title={t("nav.workspaceTaskMonitor")}
+          count={total}
+          actions={<NewTaskButton onCreate={ports.onCreate} />}
+        />
       )}
     />
   );

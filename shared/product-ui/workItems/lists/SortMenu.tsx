@@ -1,6 +1,12 @@
 import ArrowDownWideNarrow from "lucide-react/icons/arrow-down-wide-narrow";
 import type { Choice } from "../../components/forms/choice.tsx";
-import { DropdownMenu, DropdownMenuContent, DropdownMenuRadioGroup, DropdownMenuRadioItem, DropdownMenuTrigger } from "../../components/overlays/DropdownMenu.tsx";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuTrigger,
+} from "../../components/overlays/DropdownMenu.tsx";
 import { Tooltip } from "../../components/overlays/Tooltip.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 
@@ -16,7 +22,11 @@ export function SortMenu<Value extends string>({ value, choices, onValueChange }
   return (
     <DropdownMenu>
       <Tooltip content={label}>
-        <DropdownMenuTrigger icon={ArrowDownWideNarrow} aria-label={label} className="text-muted hover:text-ink" />
+        <DropdownMenuTrigger
+          icon={ArrowDownWideNarrow}
+          aria-label={label}
+          className="text-muted hover:text-ink"
+        />
       </Tooltip>
       <DropdownMenuContent align="end">
         <DropdownMenuRadioGroup value={value} onValueChange={(next) => onValueChange(next as Value)}>

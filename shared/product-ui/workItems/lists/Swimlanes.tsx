@@ -39,7 +39,11 @@ export function Swimlanes({ items, statuses, counts, footer }: SwimlanesProps) {
           {lanes.map(({ id, members, first }) => (
             <details key={id} open className="border-t border-line not-last:open:pb-3">
               <summary className="sticky left-6 flex h-10 w-fit cursor-pointer items-center gap-2 rounded-md px-2.5 font-medium">
-                <WorkAssignees showNames assignees={first?.assignee && [first.assignee]} avatarUrls={first?.avatarUrls} />
+                <WorkAssignees
+                  showNames
+                  assignees={first?.assignee && [first.assignee]}
+                  avatarUrls={first?.avatarUrls}
+                />
                 <span className="text-sm font-normal text-muted tabular-nums">{members.length}</span>
               </summary>
               <div className="flex gap-2">

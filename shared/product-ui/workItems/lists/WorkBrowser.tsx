@@ -1,4 +1,8 @@
-import { isWorkFiltered, NO_WORK_FILTER, type WorkListState } from "@corvane/client-sdk/workItems/monitorRoute.ts";
+import {
+  isWorkFiltered,
+  NO_WORK_FILTER,
+  type WorkListState,
+} from "@corvane/client-sdk/workItems/monitorRoute.ts";
 import type { WorkItemStatus } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import ListTodo from "lucide-react/icons/list-todo";
 import Plus from "lucide-react/icons/plus";
@@ -58,16 +62,28 @@ export function WorkBrowser(props: WorkBrowserProps) {
 
   function content() {
     if (!counts && summary.error !== undefined)
-      return <ErrorState message={errorMessage(summary.error, WORK_LIST_ERRORS, t)} onRetry={summary.refetch} />;
+      return (
+        <ErrorState message={errorMessage(summary.error, WORK_LIST_ERRORS, t)} onRetry={summary.refetch} />
+      );
     if (total === 0 && isWorkFiltered(state)) {
-      const clear = <Button onClick={() => onStateChange(NO_WORK_FILTER)}>{t("workItems.filters.clear")}</Button>;
+      const clear = (
+        <Button onClick={() => onStateChange(NO_WORK_FILTER)}>{t("workItems.filters.clear")}</Button>
+      );
       return <EmptyState icon={SearchX} title={t("workItems.filters.empty")} action={clear} />;
     }
-    if (total === 0) return <EmptyState icon={ListTodo} title={props.emptyTitle} action={<NewTaskButton onCreate={onCreate} />} />;
+    if (total === 0)
+      return (
+        <EmptyState icon={ListTodo} title={props.emptyTitle} action={<NewTaskButton onCreate={onCreate} />} />
+      );
     const View = WORK_VIEW_COMPONENTS[state.view];
     return (
       <>
-        <View {...{ source, query, counts, onCreate }} changes={change.pendingInputs} showProject={projects !== undefined} onOpen={open} />
+        <View
+          {...{ source, query, counts, onCreate }}
+          changes={change.pendingInputs}
+          showProject={projects !== undefined}
+          onOpen={open}
+        />
         <KeyHints
           hints={[
             ["J K", t("workItems.list.hint.move")],
@@ -86,7 +102,13 @@ export function WorkBrowser(props: WorkBrowserProps) {
       {props.header(total)}
       <div className="flex min-h-0 grow">
         <div className="flex min-w-0 grow flex-col">
-          <WorkToolbar state={state} labels={summary.data?.labels ?? []} assignees={props.assignees} projects={projects} onChange={onStateChange} />
+          <WorkToolbar
+            state={state}
+            labels={summary.data?.labels ?? []}
+            assignees={props.assignees}
+            projects={projects}
+            onChange={onStateChange}
+          />
           <WorkListArea
             activeId={state.workItem}
             onQuickDetail={open}
@@ -99,7 +121,10 @@ export function WorkBrowser(props: WorkBrowserProps) {
           </WorkListArea>
         </div>
         {state.workItem ? (
-          <aside aria-label={t("workItems.list.detail")} className="w-[54%] max-w-200 shrink-0 overflow-hidden rounded-tl-lg border-t border-l border-line">
+          <aside
+            aria-label={t("workItems.list.detail")}
+            className="w-[54%] max-w-200 shrink-0 overflow-hidden rounded-tl-lg border-t border-l border-line"
+          >
             {props.renderQuickDetail(state.workItem)}
           </aside>
         ) : (

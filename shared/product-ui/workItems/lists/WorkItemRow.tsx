@@ -17,9 +17,14 @@ interface WorkItemRowProps {
 export const WorkItemRow = memo(function WorkItemRow({ item, showProject, showCreator }: WorkItemRowProps) {
   const nameOf = useMemberNames();
   return (
-    <WorkItemFrame itemId={item.id} className="flex h-9.5 items-center gap-1.5 rounded-md pr-3 pl-1.5 hover:bg-fill/50">
+    <WorkItemFrame
+      itemId={item.id}
+      className="flex h-9.5 items-center gap-1.5 rounded-md pr-3 pl-1.5 hover:bg-fill/50"
+    >
       <FieldCell item={item} field="priority" />
-      <span className="hidden min-w-15 shrink-0 text-sm text-muted tabular-nums @md:block">{item.identifier}</span>
+      <span className="hidden min-w-15 shrink-0 text-sm text-muted tabular-nums @md:block">
+        {item.identifier}
+      </span>
       <FieldCell item={item} field="status" />
       <WorkItemLink item={item} className="truncate" />
       <span className="hidden shrink-0 gap-2 pl-1 @lg:flex">
@@ -40,12 +45,17 @@ export const WorkItemRow = memo(function WorkItemRow({ item, showProject, showCr
           <DueCell item={item} />
         </span>
         {showCreator && (
-          <span className="w-24 truncate text-sm text-muted">{nameOf(item.createdBy, item.creatorLabel)}</span>
+          <span className="w-24 truncate text-sm text-muted">
+            {nameOf(item.createdBy, item.creatorLabel)}
+          </span>
         )}
         <span className="flex min-w-10 justify-end">
           <AssigneeCell item={item} />
         </span>
-        <RelativeTime value={item.updatedAt} className="hidden w-22 truncate text-right text-xs text-muted @2xl:block" />
+        <RelativeTime
+          value={item.updatedAt}
+          className="hidden w-22 truncate text-right text-xs text-muted @2xl:block"
+        />
       </span>
     </WorkItemFrame>
   );

@@ -46,7 +46,11 @@ export function WorkListArea(props: WorkListAreaProps) {
 }
 
 /** A row or card. Its link covers it, so controls inside need `relative`. */
-export function WorkItemFrame({ itemId, className, ...rest }: ComponentProps<"div"> & { readonly itemId: string }) {
+export function WorkItemFrame({
+  itemId,
+  className,
+  ...rest
+}: ComponentProps<"div"> & { readonly itemId: string }) {
   return (
     <div
       data-work-row=""

@@ -1,5 +1,10 @@
 import { WORK_MONITOR_SCOPES, WORK_MONITOR_SORTS } from "@corvane/client-sdk/workItems/monitorQuery.ts";
-import { NO_WORK_FILTER, WORK_VIEWS, type WorkFilter, type WorkListState } from "@corvane/client-sdk/workItems/monitorRoute.ts";
+import {
+  NO_WORK_FILTER,
+  WORK_VIEWS,
+  type WorkFilter,
+  type WorkListState,
+} from "@corvane/client-sdk/workItems/monitorRoute.ts";
 import type { WorkItemLabel } from "@corvane/client-sdk/workItems/records.ts";
 import Columns3 from "lucide-react/icons/columns-3";
 import List from "lucide-react/icons/list";
@@ -43,7 +48,8 @@ export function WorkToolbar({ state, labels, assignees, projects = [], onChange 
       title,
       choices,
       values: [state[name] ?? []].flat().filter((value) => value !== none) as string[],
-      set: (values: readonly string[]) => onChange({ [name]: Array.isArray(none) ? values : (values.at(-1) ?? none) }),
+      set: (values: readonly string[]) =>
+        onChange({ [name]: Array.isArray(none) ? values : (values.at(-1) ?? none) }),
     };
   };
   const facets = [
@@ -53,7 +59,11 @@ export function WorkToolbar({ state, labels, assignees, projects = [], onChange 
       { value: "running", label: t("workItems.attention.running") },
       { value: "waiting", label: t("workItems.filters.waiting") },
     ]),
-    facet("scope", t("workItems.filters.scope"), WORK_MONITOR_SCOPES.slice(1).map((value) => ({ value, label: t(`workItems.scope.${value}`) }))),
+    facet(
+      "scope",
+      t("workItems.filters.scope"),
+      WORK_MONITOR_SCOPES.slice(1).map((value) => ({ value, label: t(`workItems.scope.${value}`) })),
+    ),
     facet("labelIds", t("workItems.field.labels"), workLabelChoices(labels)),
     facet("projectId", t("workItems.field.project"), projects),
     facet("assigneeIds", t("workItems.field.assignee"), assignees),
@@ -61,9 +71,12 @@ export function WorkToolbar({ state, labels, assignees, projects = [], onChange 
   const active = facets.filter(({ values }) => values.length > 0);
   const selected = active.flatMap(({ name, values }) => values.map((value) => `${name}:${value}`));
   function toggle(next: readonly string[]): void {
-    const toggled = next.find((key) => !selected.includes(key)) ?? selected.find((key) => !next.includes(key));
+    const toggled =
+      next.find((key) => !selected.includes(key)) ?? selected.find((key) => !next.includes(key));
     const target = facets.find(({ name }) => toggled?.startsWith(`${name}:`));
-    target?.set(next.filter((key) => key.startsWith(`${target.name}:`)).map((key) => key.slice(target.name.length + 1)));
+    target?.set(
+      next.filter((key) => key.startsWith(`${target.name}:`)).map((key) => key.slice(target.name.length + 1)),
+    );
   }
 
   return (
@@ -91,7 +104,12 @@ export function WorkToolbar({ state, labels, assignees, projects = [], onChange 
           </>
         }
       >
-        <SearchField className="min-w-0" placeholder={t("workItems.filters.search")} value={state.q} onValueChange={(q) => onChange({ q })} />
+        <SearchField
+          className="min-w-0"
+          placeholder={t("workItems.filters.search")}
+          value={state.q}
+          onValueChange={(q) => onChange({ q })}
+        />
         <Combobox
           multiple
           aria-label={t("workItems.filters.add")}
@@ -110,7 +128,11 @@ export function WorkToolbar({ state, labels, assignees, projects = [], onChange 
       {active.length > 0 && (
         <div className="flex shrink-0 flex-wrap gap-1.5 px-6 pb-3">
           {active.map(({ name, title, choices, values, set }) => (
-            <RemovableChip key={name} removeLabel={t("workItems.filters.remove", { name: title })} onRemove={() => set([])}>
+            <RemovableChip
+              key={name}
+              removeLabel={t("workItems.filters.remove", { name: title })}
+              onRemove={() => set([])}
+            >
               <Combobox
                 multiple
                 aria-label={title}
@@ -121,15 +143,21 @@ export function WorkToolbar({ state, labels, assignees, projects = [], onChange 
                   <button type="button" className="flex min-w-0 gap-1.5 rounded-sm">
                     <span className="shrink-0 text-muted">{title}</span>
                     <span className="truncate">
-                      {format.list(choices.filter(({ value }) => values.includes(value)).map(({ label }) => label)) ||
-                        t("common.selectedCount", { count: values.length })}
+                      {format.list(
+                        choices.filter(({ value }) => values.includes(value)).map(({ label }) => label),
+                      ) || t("common.selectedCount", { count: values.length })}
                     </span>
                   </button>
                 }
               />
             </RemovableChip>
           ))}
-          <Button tone="ghost" size="compact" className="font-normal text-muted" onClick={() => onChange(NO_WORK_FILTER)}>
+          <Button
+            tone="ghost"
+            size="compact"
+            className="font-normal text-muted"
+            onClick={() => onChange(NO_WORK_FILTER)}
+          >
             {t("workItems.filters.clear")}
           </Button>
         </div>

@@ -1,8 +1,25 @@
-import { DndContext, DragOverlay, PointerSensor, pointerWithin, useDraggable, useDroppable, useSensor, useSensors } from "@dnd-kit/core";
+import {
+  DndContext,
+  DragOverlay,
+  PointerSensor,
+  pointerWithin,
+  useDraggable,
+  useDroppable,
+  useSensor,
+  useSensors,
+} from "@dnd-kit/core";
 import { memo, use, useState, type ComponentProps, type ReactNode } from "react";
 import { createPortal } from "react-dom";
 import { cn } from "../../components/cn.ts";
-import { AssigneeCell, AttentionChips, Counts, DueCell, FieldCell, LabelChips, useChangeOf } from "./cells.tsx";
+import {
+  AssigneeCell,
+  AttentionChips,
+  Counts,
+  DueCell,
+  FieldCell,
+  LabelChips,
+  useChangeOf,
+} from "./cells.tsx";
 import { ChangeWorkItemContext, type ListedWorkItem } from "./context.ts";
 import { WorkItemFrame, WorkItemLink } from "./WorkListArea.tsx";
 
@@ -37,13 +54,19 @@ const CardContent = memo(function CardContent({ item }: { readonly item: ListedW
 
 /** The keyboard moves a card with its status picker, so only the pointer drags. */
 export function WorkItemCard({ item }: { readonly item: ListedWorkItem }) {
-  const { setNodeRef, listeners, isDragging } = useDraggable({ id: item.id, data: { item }, disabled: !useChangeOf(item) });
+  const { setNodeRef, listeners, isDragging } = useDraggable({
+    id: item.id,
+    data: { item },
+    disabled: !useChangeOf(item),
+  });
   return (
     <div
       ref={setNodeRef}
       className={cn("pb-1.5", isDragging && "opacity-40")}
       // Events also bubble out of the pickers' portals.
-      onPointerDown={(event) => event.currentTarget.contains(event.target as Node) && listeners?.["onPointerDown"]?.(event)}
+      onPointerDown={(event) =>
+        event.currentTarget.contains(event.target as Node) && listeners?.["onPointerDown"]?.(event)
+      }
     >
       <CardContent item={item} />
     </div>
@@ -65,7 +88,11 @@ export function StatusDropZone({ status, lane = "", accepts, className, ...rest 
     <section
       ref={setNodeRef}
       data-status={status}
-      className={cn("w-64 shrink-0 rounded-lg bg-canvas transition-colors", isTarget && "bg-accent-soft", className)}
+      className={cn(
+        "w-64 shrink-0 rounded-lg bg-canvas transition-colors",
+        isTarget && "bg-accent-soft",
+        className,
+      )}
       {...rest}
     />
   );

@@ -5,7 +5,13 @@ import { Badge } from "../../components/feedback/Badge.tsx";
 import { decorativeIcon, type Icon } from "../../components/icon.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { ProductTaskCompletionUnreadBadge } from "../../inbox/ProductTaskCompletionUnreadBadge.tsx";
-import { WorkAssignees, WorkItemActionChip, WorkItemDueDateChip, WorkLabelChip, workChipClass } from "../fields/chips.tsx";
+import {
+  WorkAssignees,
+  WorkItemActionChip,
+  WorkItemDueDateChip,
+  WorkLabelChip,
+  workChipClass,
+} from "../fields/chips.tsx";
 import { WorkPriorityPicker, WorkStatusPicker, type FieldVariant } from "../fields/pickers.tsx";
 import { ChangeWorkItemContext, type ListedWorkItem } from "./context.ts";
 
@@ -70,7 +76,10 @@ export function AttentionChips({
 }
 
 export const DueCell = ({ item }: { readonly item: Pick<ListedWorkItem, "dueDate" | "status"> }) => (
-  <WorkItemDueDateChip dueDate={item.dueDate} closed={item.status === "DONE" || item.status === "CANCELLED"} />
+  <WorkItemDueDateChip
+    dueDate={item.dueDate}
+    closed={item.status === "DONE" || item.status === "CANCELLED"}
+  />
 );
 
 export const AssigneeCell = ({ item, showNames }: CellProps & { readonly showNames?: boolean }) => (

@@ -45,7 +45,9 @@ export function useListKeys(area: RefObject<HTMLElement | null>, keys: ListKeys)
     if (key.startsWith("arrow") && !inside && !leavesSearch && target !== document.body) return;
 
     const links = [...root.querySelectorAll<HTMLElement>(LINK)];
-    const focused = inside ? target.closest("[data-work-row], tr")?.querySelector<HTMLElement>(LINK) : undefined;
+    const focused = inside
+      ? target.closest("[data-work-row], tr")?.querySelector<HTMLElement>(LINK)
+      : undefined;
     const current = leavesSearch
       ? undefined
       : (focused ?? links.find(({ dataset }) => dataset["workItem"] === keys.activeId));

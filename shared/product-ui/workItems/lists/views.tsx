@@ -44,7 +44,10 @@ const shownStatuses = (order: readonly WorkItemStatus[], { query: { statuses = [
   order.filter((status) => statuses.length === 0 || statuses.includes(status));
 
 const useGroup = ({ status, ...search }: GroupProps, enabled?: boolean) =>
-  useWorkItems({ ...search, query: { ...search.query, statuses: [status], limit: GROUP_PAGE_SIZE } }, enabled);
+  useWorkItems(
+    { ...search, query: { ...search.query, statuses: [status], limit: GROUP_PAGE_SIZE } },
+    enabled,
+  );
 
 function AddButton({ status, onCreate }: GroupProps) {
   const t = useTranslate();
@@ -57,7 +60,13 @@ function MoreButton({ query }: { readonly query: CursorQuery<unknown> }) {
   const t = useTranslate();
   if (!query.hasMore) return null;
   return (
-    <Button tone="ghost" size="compact" className="m-1 text-muted" busy={query.isLoadingMore} onClick={query.loadMore}>
+    <Button
+      tone="ghost"
+      size="compact"
+      className="m-1 text-muted"
+      busy={query.isLoadingMore}
+      onClick={query.loadMore}
+    >
       {t("common.loadMore")}
     </Button>
   );
@@ -80,14 +89,21 @@ function ListGroup(props: GroupProps) {
             className="flex h-8.5 min-w-0 grow items-center gap-2.5 rounded-md pl-3 focus-visible:-outline-offset-2"
             onClick={() => setOpen(!open)}
           >
-            <ChevronRight aria-hidden="true" className={cn("size-3.5 text-muted transition-transform", open && "rotate-90")} />
+            <ChevronRight
+              aria-hidden="true"
+              className={cn("size-3.5 text-muted transition-transform", open && "rotate-90")}
+            />
             <StatusHeading status={status} count={counts && count} />
           </button>
           <AddButton {...props} />
         </span>
       </h2>
       {open && (
-        <AsyncView query={items} errors={WORK_LIST_ERRORS} skeleton={<SkeletonRows count={Math.min(count, 6)} className="px-2" />}>
+        <AsyncView
+          query={items}
+          errors={WORK_LIST_ERRORS}
+          skeleton={<SkeletonRows count={Math.min(count, 6)} className="px-2" />}
+        >
           {(rows) => rows.map((item) => <WorkItemRow key={item.id} item={item} showProject={showProject} />)}
         </AsyncView>
       )}
@@ -116,7 +132,11 @@ function BoardColumn(props: GroupProps) {
         <StatusHeading status={status} count={counts && (counts[status] ?? 0)} />
         <AddButton {...props} />
       </h2>
-      <AsyncView query={items} errors={WORK_LIST_ERRORS} skeleton={<Skeleton className="mx-1.5 h-22 rounded-lg" />}>
+      <AsyncView
+        query={items}
+        errors={WORK_LIST_ERRORS}
+        skeleton={<Skeleton className="mx-1.5 h-22 rounded-lg" />}
+      >
         {(cards) => (
           <VirtualList
             aria-label={label}
@@ -149,7 +169,12 @@ function TableView(props: WorkViewProps) {
   const nameOf = useMemberNames();
   const items = useWorkItems(props);
   const activeId = use(ActiveWorkItemContext);
-  const column = (id: string, header: string, width: number, cell: Column<ListedWorkItem>["cell"]) => ({ id, header, width, cell });
+  const column = (id: string, header: string, width: number, cell: Column<ListedWorkItem>["cell"]) => ({
+    id,
+    header,
+    width,
+    cell,
+  });
   const muted = (text: string | undefined) => <span className="text-sm text-muted">{text}</span>;
   const field = (name: "status" | "priority") =>
     column(name, t(`workItems.field.${name}`), 132, (item) => (
@@ -161,7 +186,10 @@ function TableView(props: WorkViewProps) {
     column("identifier", t("workItems.list.identifier"), 104, (item) => muted(item.identifier)),
     column("title", t("workItems.field.title"), 320, (item) => (
       <span className="flex items-center gap-2">
-        <WorkItemLink item={item} className="truncate after:hidden focus-visible:text-accent-ink focus-visible:underline" />
+        <WorkItemLink
+          item={item}
+          className="truncate after:hidden focus-visible:text-accent-ink focus-visible:underline"
+        />
         <AttentionChips item={item} />
       </span>
     )),
@@ -175,8 +203,12 @@ function TableView(props: WorkViewProps) {
         <LabelChips item={item} />
       </span>
     )),
-    column("creator", t("workItems.field.creator"), 128, (item) => muted(nameOf(item.createdBy, item.creatorLabel))),
-    column("updated", t("common.updatedAt"), 128, (item) => <RelativeTime value={item.updatedAt} className="text-sm text-muted" />),
+    column("creator", t("workItems.field.creator"), 128, (item) =>
+      muted(nameOf(item.createdBy, item.creatorLabel)),
+    ),
+    column("updated", t("common.updatedAt"), 128, (item) => (
+      <RelativeTime value={item.updatedAt} className="text-sm text-muted" />
+    )),
   ].filter(({ id }) => props.showProject || id !== "project");
   return (
     <div className="flex min-h-0 grow flex-col px-6">
@@ -221,4 +253,9 @@ function SwimlaneView(props: WorkViewProps) {
   );
 }
 
-export const WORK_VIEW_COMPONENTS = { list: ListView, board: BoardView, table: TableView, swimlane: SwimlaneView };
+export const WORK_VIEW_COMPONENTS = {
+  list: ListView,
+  board: BoardView,
+  table: TableView,
+  swimlane: SwimlaneView,
+};

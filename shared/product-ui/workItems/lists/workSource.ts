@@ -33,7 +33,10 @@ export const useWorkSummary = (source: WorkSource, query: Partial<WorkMonitorQue
   });
 
 export const sumCounts = (counts: Readonly<Record<string, number>>, statuses: readonly string[] = []) =>
-  (statuses.length > 0 ? statuses : Object.keys(counts)).reduce((sum, status) => sum + (counts[status] ?? 0), 0);
+  (statuses.length > 0 ? statuses : Object.keys(counts)).reduce(
+    (sum, status) => sum + (counts[status] ?? 0),
+    0,
+  );
 
 /** Shows pending changes at once, also those that move an item into or out of these statuses. */
 export function withChanges(
@@ -45,10 +48,15 @@ export function withChanges(
   // An item that is updated between the loads of two pages can be on both.
   const loaded = new Map(items.map((item) => [item.id, changed.get(item.id) ?? item]));
   const arrived = [...changed.values()].filter(({ id }) => !loaded.has(id));
-  return [...arrived, ...loaded.values()].filter(({ status }) => statuses.length === 0 || statuses.includes(status));
+  return [...arrived, ...loaded.values()].filter(
+    ({ status }) => statuses.length === 0 || statuses.includes(status),
+  );
 }
 
-export function useWorkItems({ source, query, changes }: WorkSearch, enabled = true): CursorQuery<ListedWorkItem> {
+export function useWorkItems(
+  { source, query, changes }: WorkSearch,
+  enabled = true,
+): CursorQuery<ListedWorkItem> {
   const list = useCursorQuery<ListedWorkItem>({
     key: [WORK_LISTS, source.key, "items", query],
     async load(cursor) {

@@ -3,7 +3,11 @@ import { isRealtimeExecutionLifecycleEvent } from "@corvane/client-sdk/realtime/
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
-import { ISSUE_SCOPES, ISSUE_VIEWS, ProductIssuesListPage } from "@corvane/product-ui/workItems/lists/ProductIssuesListPage.tsx";
+import {
+  ISSUE_SCOPES,
+  ISSUE_VIEWS,
+  ProductIssuesListPage,
+} from "@corvane/product-ui/workItems/lists/ProductIssuesListPage.tsx";
 import { useBridge, useWorkspace } from "../../data/pageContext.ts";
 import { onScopeEvents } from "../../realtime/invalidation.ts";
 import { useRouteState, withRouteState } from "../../routes/useRouteState.ts";
@@ -25,12 +29,21 @@ export function DesktopIssuesPage() {
   const query = parseRoute(route).searchParams;
   const cursor = (query.get("cursor") ?? "").slice(0, MAX_CURSOR_LENGTH);
 
-  const page = useQuery({ key: ["workIssues", "page", cursor], load: () => workItems.list(workspaceId, cursor) });
+  const page = useQuery({
+    key: ["workIssues", "page", cursor],
+    load: () => workItems.list(workspaceId, cursor),
+  });
   const ids = page.data?.items.map(({ id }) => id) ?? [];
   const markers = useQuery({
     key: ["workIssues", "markers", ids],
-    load: () => Promise.all([workItems.listRunningWorkItemIds(workspaceId), workItems.listAwaitingApprovalWorkItemIds(workspaceId)]),
-    invalidateOn: ids.map((id) => onScopeEvents(workspaceId, { type: "work_item", id }, executionLifecycleChanged)),
+    load: () =>
+      Promise.all([
+        workItems.listRunningWorkItemIds(workspaceId),
+        workItems.listAwaitingApprovalWorkItemIds(workspaceId),
+      ]),
+    invalidateOn: ids.map((id) =>
+      onScopeEvents(workspaceId, { type: "work_item", id }, executionLifecycleChanged),
+    ),
     keepPrevious: true,
   });
   return (

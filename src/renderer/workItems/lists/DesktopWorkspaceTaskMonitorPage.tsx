@@ -9,9 +9,19 @@ function TaskMonitor() {
   const { workItems, projects } = useBridge();
   const { id } = useWorkspace();
   const onChanged = useWorkChanges();
-  const ports = useWorkBrowser({ key: "workspace", loadPage: (query) => workItems.search(id, query), onChanged });
+  const ports = useWorkBrowser({
+    key: "workspace",
+    loadPage: (query) => workItems.search(id, query),
+    onChanged,
+  });
   const { data = [] } = useQuery({ key: ["projects", "choices"], load: () => projects.list(id) });
-  return <ProductWorkspaceTaskMonitorPage {...ports} projects={data.map((project) => ({ value: project.id, label: project.name }))} />;
+  return (
+    <ProductWorkspaceTaskMonitorPage
+      {...ports}
+      projects={data.map((project) => ({ value: project.id, label: project.name }))}
+    />
+  );
 }
 
-export const DesktopWorkspaceTaskMonitorPage = () => canViewWorkspaceTaskMonitor(useWorkspace().role) && <TaskMonitor />;
+export const DesktopWorkspaceTaskMonitorPage = () =>
+  canViewWorkspaceTaskMonitor(useWorkspace().role) && <TaskMonitor />;

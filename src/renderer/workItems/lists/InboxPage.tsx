@@ -35,7 +35,9 @@ export function InboxPage() {
   const page = useQuery({
     key: [WORK_INBOX, query],
     load: () => announceUnreadCount(workspaceId, withLoadTimeout(inbox.listWork(workspaceId, query))),
-    invalidateOn: [useWorkChanges({ alsoOn: (event) => workbenchNotificationChanged(event, workspaceId, actorId) })],
+    invalidateOn: [
+      useWorkChanges({ alsoOn: (event) => workbenchNotificationChanged(event, workspaceId, actorId) }),
+    ],
     keepPrevious: true,
   });
   // Only a link to a notification makes the page name an item.
@@ -44,7 +46,8 @@ export function InboxPage() {
   const listRoute = workInboxQueryHref(withRouteState(route, NO_SELECTION), query);
   const returnHref = workspaceHref(slug, listRoute);
   const onWorkItemAction = useWorkItemCommand(returnHref);
-  const openDrawer = (drawerWorkItem: string | undefined) => changeRoute(withRouteState(route, { drawerWorkItem }));
+  const openDrawer = (drawerWorkItem: string | undefined) =>
+    changeRoute(withRouteState(route, { drawerWorkItem }));
   const pane = { returnHref, onOpenRelated: openDrawer };
 
   return (
@@ -55,11 +58,19 @@ export function InboxPage() {
       drawerWorkItemId={drawerWorkItemId}
       mobileDetailOpen={mobileDetailOpen}
       onQueryChange={(next) => {
-        const base = next.scope === query.scope ? route : withRouteState(listRoute, { scope: next.scope }, { scope: "all" });
+        const base =
+          next.scope === query.scope
+            ? route
+            : withRouteState(listRoute, { scope: next.scope }, { scope: "all" });
         changeRoute(workInboxQueryHref(base, next));
       }}
       onSelect={(item) =>
-        changeRoute(withRouteState(listRoute, { workItem: item?.id, commentId: item?.needsResponse ? item.commentId : undefined }))
+        changeRoute(
+          withRouteState(listRoute, {
+            workItem: item?.id,
+            commentId: item?.needsResponse ? item.commentId : undefined,
+          }),
+        )
       }
       onOpenDrawer={openDrawer}
       onNavigate={(href) => void navigate(href)}
@@ -67,7 +78,14 @@ export function InboxPage() {
       onNotificationAction={useNotificationCommand()}
       onWorkItemAction={canWriteWork(role) ? onWorkItemAction : undefined}
       onCreate={canWriteWork(role) ? () => requestProductQuickCreate() : undefined}
-      renderDetail={(id) => <WorkItemPane {...pane} workItemId={id} commentId={commentId ?? linked?.selectedCommentId} hash={hash} />}
+      renderDetail={(id) => (
+        <WorkItemPane
+          {...pane}
+          workItemId={id}
+          commentId={commentId ?? linked?.selectedCommentId}
+          hash={hash}
+        />
+      )}
       renderQuickDetail={(id) => <WorkItemPane {...pane} workItemId={id} />}
     />
   );

@@ -3,6 +3,7 @@ import { pageDomain } from "../../routes/pageDomain.ts";
 export const workListsDomain = pageDomain({
   pages: {
     inbox: async () => (await import("./InboxPage.tsx")).InboxPage,
-    taskMonitor: async () => (await import("./DesktopWorkspaceTaskMonitorPage.tsx")).DesktopWorkspaceTaskMonitorPage,
+    taskMonitor: async () =>
+      (await import("./DesktopWorkspaceTaskMonitorPage.tsx")).DesktopWorkspaceTaskMonitorPage,
   },
 });

@@ -34,11 +34,15 @@ export function useNotificationCommand() {
   const { inbox } = useBridge();
   const { id } = useWorkspace();
   async function perform(command: NotificationCommand): Promise<void> {
-    if (!("notificationIds" in command)) return void (await announceUnreadCount(id, inbox[BULK_METHODS[command.intent]](id)));
+    if (!("notificationIds" in command)) {
+      await announceUnreadCount(id, inbox[BULK_METHODS[command.intent]](id));
+      return;
+    }
     const method = command.intent === "mark-read" ? "markRead" : "archive";
     // A row stands for all notifications of its item, so a few rows can exceed one request.
     const ids = [...new Set(command.notificationIds)];
-    while (ids.length > 0) await announceUnreadCount(id, inbox[method](id, ids.splice(0, MAX_IDS_PER_REQUEST)));
+    while (ids.length > 0)
+      await announceUnreadCount(id, inbox[method](id, ids.splice(0, MAX_IDS_PER_REQUEST)));
   }
   return useMutation(perform, {
     concurrent: true,
@@ -77,7 +81,11 @@ export function useWorkItemCommand(returnHref: string) {
     invalidates: [[WORK_INBOX]],
     onSuccess: (message) => void productToast.success(message),
     onError: (error, { command }) =>
-      void productToast.error(command === "delete" ? t(workItemDeleteErrorKey(error)) : desktopWorkItemMutationErrorMessage(error, t)),
+      void productToast.error(
+        command === "delete"
+          ? t(workItemDeleteErrorKey(error))
+          : desktopWorkItemMutationErrorMessage(error, t),
+      ),
   });
   return ({ id }: WorkInboxItem, command: WorkItemCommand) => mutate({ id, command });
 }

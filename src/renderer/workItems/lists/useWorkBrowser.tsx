@@ -1,5 +1,9 @@
 import { parseRoute, workspaceHref } from "@corvane/client-sdk/navigation/routes.ts";
-import { defaultWorkListState, workListStateFromParams, type WorkListState } from "@corvane/client-sdk/workItems/monitorRoute.ts";
+import {
+  defaultWorkListState,
+  workListStateFromParams,
+  type WorkListState,
+} from "@corvane/client-sdk/workItems/monitorRoute.ts";
 import { ActorAvatar } from "@corvane/product-ui/actors/ActorAvatar.tsx";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { useMemberChoices } from "@corvane/product-ui/components/identity/useMemberChoices.tsx";
@@ -27,9 +31,17 @@ const WORKER_TYPES = [
 function useAssigneeChoices() {
   const { workItems } = useBridge();
   const { id: workspaceId } = useWorkspace();
-  const { data: roster } = useQuery({ key: ["workAssignees"], load: () => workItems.loadMentionRoster(workspaceId), staleMs: 30_000 });
+  const { data: roster } = useQuery({
+    key: ["workAssignees"],
+    load: () => workItems.loadMentionRoster(workspaceId),
+    staleMs: 30_000,
+  });
   const workers = WORKER_TYPES.flatMap(([group, type]) =>
-    (roster?.[group] ?? []).map(({ id, name }) => ({ value: id, label: name, icon: <ActorAvatar actor={{ id, type, name }} /> })),
+    (roster?.[group] ?? []).map(({ id, name }) => ({
+      value: id,
+      label: name,
+      icon: <ActorAvatar actor={{ id, type, name }} />,
+    })),
   );
   return [...useMemberChoices(), ...workers];
 }
@@ -41,7 +53,8 @@ export function useWorkBrowser(source: WorkSource, projectId?: string): WorkBrow
   const { id: workspaceId, slug, role } = useWorkspace();
   const { navigate, openNewTab } = useNavigation();
   const [route, changeRoute] = useRouteState();
-  const onStateChange = (change: Partial<WorkListState>) => changeRoute(withRouteState(route, change, defaultWorkListState));
+  const onStateChange = (change: Partial<WorkListState>) =>
+    changeRoute(withRouteState(route, change, defaultWorkListState));
   const change = useMutation(
     ({ item, patch }: WorkItemChange) => workItems.update(workspaceId, item.id, item.version ?? 0, patch),
     {
@@ -57,7 +70,9 @@ export function useWorkBrowser(source: WorkSource, projectId?: string): WorkBrow
     onStateChange,
     change,
     assignees: useAssigneeChoices(),
-    onCreate: canWriteWork(role) ? (status) => requestProductQuickCreate({ projectId, status, ...(status && { mode: "manual" }) }) : undefined,
+    onCreate: canWriteWork(role)
+      ? (status) => requestProductQuickCreate({ projectId, status, ...(status && { mode: "manual" }) })
+      : undefined,
     onNavigate: (href) => void navigate(href),
     onOpenNewTab: (href) => void openNewTab(href),
     renderQuickDetail: (workItemId) => (
