@@ -2,6 +2,7 @@
 import { globSync } from "node:fs";
 import path from "node:path";
 import { DOCUMENT_RUNTIME_PATH } from "@corvane/client-sdk/documents/runtimeContract.ts";
+import { DEVELOPMENT_COMMAND_PATH } from "@corvane/client-sdk/quickCreate/development.ts";
 import { rolldown, type InputOptions, type OutputOptions } from "rolldown";
 import { build as buildPages } from "vite";
 import { installHostProgram, writeAgentRuntimeManifest } from "./hostProgram.ts";
@@ -73,6 +74,10 @@ async function buildAgentRuntime(): Promise<void> {
   await bundle(
     { input: inRoot("platform/agent-runtime/documentRuntime/runtime.ts"), ...forNode },
     { file: path.join(folder, DOCUMENT_RUNTIME_PATH), format: "esm", sourcemap: false },
+  );
+  await bundle(
+    { input: inRoot("platform/agent-runtime/worktree/main.ts"), ...forNode },
+    { file: path.join(folder, "dist", DEVELOPMENT_COMMAND_PATH), format: "esm", sourcemap: false },
   );
   await writeAgentRuntimeManifest(folder);
 }

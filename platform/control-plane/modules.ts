@@ -37,6 +37,8 @@ export { onboarding } from "./onboarding/onboarding.ts";
 export { organizations } from "./organizations/organizations.ts";
 export { openPlatform } from "./productSettings/openPlatform.ts";
 export { personnel } from "./productSettings/personnel.ts";
+export { workItemCreation } from "./workItems/creation/creation.ts";
+export { workItemFiles } from "./workItems/files/files.ts";
 export { workspaceSettings } from "./productSettings/workspaceSettings.ts";
 export { projects } from "./projects/projects.ts";
 export { realtime } from "./realtime/realtime.ts";

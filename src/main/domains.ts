@@ -2,8 +2,10 @@
 export { agentsRows } from "./agents/requests.ts";
 export { conversationShareRows } from "./conversationShares/requests.ts";
 export { projectsRows } from "./projects/requests.ts";
+export { quickCreateRows } from "./quickCreate/requests.ts";
 export { runtimesRows } from "./runtimes/requests.ts";
 export { skillsRows } from "./skills/requests.ts";
+export { workItemAttachmentRows } from "./workItems/attachments/requests.ts";
 export { workItemsRows } from "./workItems/requests.ts";
 export { cloudSandboxRows } from "./workbench/cloudRequests.ts";
 export { desensitizationRows } from "./desensitization/requests.ts";

@@ -15,7 +15,7 @@ import {
   UPLOADS_PATH,
 } from "./fileStore.ts";
 import { fileMigrations } from "./migrations.ts";
-import { fileOwnerKinds, fileReferences, isUploader, ownerKind } from "./owners.ts";
+import { fileOwnerKinds, fileReferences, isFileInUse, isUploader, ownerKind } from "./owners.ts";
 import { dropUnshownOrphans, isShown } from "./pictures.ts";
 import { receiveUpload, sendDownload } from "./transfers.ts";
 
@@ -84,13 +84,16 @@ export const files = controlPlaneModule({
 
     deleteFileV1: async (caller, _tenantId, _workspaceId, fileId, expectedVersion) => {
       const file = requireReadableFile(plane, caller, fileId);
-      const { canDelete = isUploader } = ownerKind(plane, file.ownerType);
+      const { canDelete = isUploader, onDelete } = ownerKind(plane, file.ownerType);
       if (!canDelete(caller, file)) throw new ApiError(403, "FILE_ACCESS_DENIED");
       requireVersion(`"${expectedVersion}"`, file.version);
-      if (plane.services(fileReferences).some(({ isInUse }) => isInUse(file))) {
+      if (isFileInUse(plane, file)) {
         throw new ApiError(409, "FILE_ATTACHMENT_IN_USE_CONFLICT");
       }
-      deleteFile(plane, file);
+      plane.transaction(() => {
+        onDelete?.(caller, file);
+        deleteFile(plane, file);
+      });
       await removeDeletedContent(plane);
     },
   }),

@@ -16,6 +16,8 @@ export interface FileOwnerKind {
   readonly canDelete?: FileRule;
   /** Runs in the transaction of the commit, and may throw to reject it. */
   readonly onCommit?: (caller: WorkspaceCaller, file: FileRecord) => void;
+  /** The same, when a request deletes the file. */
+  readonly onDelete?: (caller: WorkspaceCaller, file: FileRecord) => void;
 }
 
 /** How a domain refers to files that it doesn't own, as a chat message does to its attachments. */
@@ -34,5 +36,8 @@ export function ownerKind(plane: ControlPlane, type: string): FileOwnerKind {
   if (!kind || others.length > 0) throw new Error(`Exactly one module must provide the file owner ${type}.`);
   return kind;
 }
+
+export const isFileInUse = (plane: ControlPlane, file: FileRecord): boolean =>
+  plane.services(fileReferences).some(({ isInUse }) => isInUse(file));
 
 export const isUploader: FileRule = ({ actorId }, file) => file.ownerAccountId === actorId;

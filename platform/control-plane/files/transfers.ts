@@ -1,5 +1,6 @@
 import { open } from "node:fs/promises";
 import { pipeline } from "node:stream/promises";
+import { parseByteRange } from "@corvane/client-sdk/files/attachmentResponses.ts";
 import { ApiError, type ControlPlane, type RawRoute } from "../module.ts";
 import { contentPath, removeContent, writeContent, type Digest } from "./contentStore.ts";
 import { findFile } from "./fileStore.ts";
@@ -29,21 +30,12 @@ export const receiveUpload =
     response.writeHead(204).end();
   };
 
-/** One range with an inclusive end. HTTP lets a server ignore any other form and send everything. */
-function parseRange(header: string | undefined, length: number) {
-  const [, first = "", last = ""] = /^bytes=(\d*)-(\d*)$/.exec(header ?? "") ?? [];
-  if (first === "")
-    return last === "" ? undefined : { start: Math.max(0, length - Number(last)), end: length - 1 };
-  if (last !== "" && Number(last) < Number(first)) return undefined;
-  return { start: Number(first), end: Math.min(last === "" ? Infinity : Number(last), length - 1) };
-}
-
 export const sendDownload =
   (plane: ControlPlane): RawRoute =>
   async (url, request, response) => {
     const file = findFile(plane, signedFileId(plane, url));
     if (!file) throw new ApiError(404, "FILE_NOT_FOUND");
-    const range = parseRange(request.headers.range, file.length);
+    const range = parseByteRange(request.headers.range, file.length);
     if (range && range.start > range.end) {
       response.setHeader("Content-Range", `bytes */${file.length}`);
       throw new ApiError(416, "FILE_RANGE_INVALID");

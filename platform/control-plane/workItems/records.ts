@@ -11,11 +11,12 @@ export const createWorkItemRecords = (plane: ControlPlane): WorkItemRecords => (
   find: (caller, id) => findItem(plane, caller, id),
   get: (caller, id) => requireItem(plane, caller, id),
   getForWrite: (caller, id, expectedVersion) => requireWritable(plane, caller, id, expectedVersion),
-  findDuplicate: ({ workspaceId, actorId }, { title, projectId = null, parentId = null }) =>
+  findDuplicate: ({ workspaceId, actorId }, { title, description, projectId = null, parentId = null }) =>
     selectItems(
       plane,
       fragment`workspace_id = ${workspaceId} AND created_by = ${actorId} AND +status NOT IN ('DONE', 'CANCELLED')
-        AND +project_id IS ${projectId} AND +parent_id IS ${parentId} AND record ->> 'title' = ${title} LIMIT 1`,
+        AND +project_id IS ${projectId} AND +parent_id IS ${parentId} AND record ->> 'title' = ${title}
+        AND record ->> 'description' = ${description} LIMIT 1`,
     )[0],
   create: (caller, fields) => plane.transaction(() => createItem(plane, caller, fields)),
   update: (caller, item, change) => plane.transaction(() => updateItem(plane, caller, item, change)),

@@ -43,7 +43,7 @@ export function requireSquad(plane: ControlPlane, caller: WorkspaceCaller, squad
 
 export const orchestrationNotFound = () => new ApiError(422, "ORCHESTRATION_DEFINITION_NOT_FOUND");
 
-function requireAssignable(
+export function requireAssignable(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   { type, id }: WorkActor,

@@ -9,6 +9,7 @@ import type {
 import { isCount, isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { persist } from "../worker/runner.ts";
 import type { Lease } from "./lease.ts";
+import { unpackRepository, type Repository } from "./repository.ts";
 import { digestOf, transfer } from "./transfers.ts";
 
 export const SKILLS_FOLDER = ".skills";
@@ -28,6 +29,7 @@ export interface ExecutionFolder {
   /** The agent runtime's own files, out of the agent's sight. */
   readonly sessionHome: string;
   readonly inputs: readonly PlacedInput[];
+  readonly repository?: Repository | undefined;
 }
 
 /** Names come from users: this makes one path segment of any of them. */
@@ -98,5 +100,6 @@ export async function prepareFolder(
     }
     placed.push({ ...input, path: file, isNew });
   }
-  return { workspace, sessionHome: path.join(root, "session"), inputs: placed };
+  const repository = await unpackRepository(placed, workspace);
+  return { workspace, sessionHome: path.join(root, "session"), inputs: placed, repository };
 }

@@ -67,15 +67,15 @@ async function upload(lease: Lease, file: string, relative: string, signal: Abor
 /** Uploads what the agent has made or changed. Returns the paragraphs that the final response ends with. */
 export async function deliverOutputs(
   lease: Lease,
-  { workspace, inputs }: ExecutionFolder,
+  { workspace, inputs, repository }: ExecutionFolder,
   locale: Locale,
   signal: AbortSignal,
 ): Promise<string[]> {
   const links: string[] = [];
   const leftovers: string[] = [];
   for await (const file of filesIn(workspace)) {
-    const input = inputs.find((each) => each.path === file);
-    if (input && input.sha256 === (await digestOf(file))) continue;
+    const given = inputs.find((each) => each.path === file)?.sha256 ?? repository?.digests.get(file);
+    if (given !== undefined && given === (await digestOf(file))) continue;
     const relative = path.relative(workspace, file).replaceAll(path.sep, "/");
     const fits = links.length < MAX_OUTPUT_FILES && (await stat(file)).size <= MAX_OUTPUT_FILE_BYTES;
     if (fits) links.push(`- ${await upload(lease, file, relative, signal)}`);

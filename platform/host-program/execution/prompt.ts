@@ -1,6 +1,7 @@
 import { pathToFileURL } from "node:url";
 import type { ExecutionAssignment } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { safeName, SKILLS_FOLDER, type ExecutionFolder } from "./folder.ts";
+import { REPOSITORY_FOLDER, type Repository } from "./repository.ts";
 
 const CONTINUE = "You were interrupted. Go on with the task where you stopped.";
 
@@ -8,13 +9,19 @@ const TASK_RULES = `You work on this task in the background, in a folder of its 
 made or changed there is delivered to the user; keep scratch files in .tmp/. If you can't do the task, say why and \
 end your answer with the line "CORVANE_RESULT: BLOCKED".`;
 
-function instructionsOf({ instructions, skills }: ExecutionAssignment): string {
+function instructionsOf(
+  { instructions, skills }: ExecutionAssignment,
+  repository: Repository | undefined,
+): string {
   const listed = skills.map(
     ({ name, description }) => `- ${SKILLS_FOLDER}/${safeName(name)}/SKILL.md: ${description}`,
   );
   const skillRules =
     listed.length > 0 && `Your skills. Read the one that fits, and follow it:\n${listed.join("\n")}`;
-  return [instructions, TASK_RULES, skillRules].filter(Boolean).join("\n\n");
+  const repositoryRules =
+    repository &&
+    `${REPOSITORY_FOLDER}/ holds the files of the repository "${repository.name}", based on commit ${repository.baseCommit}, without its history. Make your changes there.`;
+  return [instructions, TASK_RULES, skillRules, repositoryRules].filter(Boolean).join("\n\n");
 }
 
 /** A session that starts over gets the earlier answers, so that the requester isn't asked twice. */
@@ -25,10 +32,14 @@ const taskText = ({ prompt, answers }: ExecutionAssignment): string =>
   ].join("\n\n");
 
 /** The parameters of `session/prompt`, without the session. */
-export function promptFor(assignment: ExecutionAssignment, { inputs }: ExecutionFolder, isResumed: boolean) {
+export function promptFor(
+  assignment: ExecutionAssignment,
+  { inputs, repository }: ExecutionFolder,
+  isResumed: boolean,
+) {
   const { leaseId, approvalPolicy, locale, requesterName, resume } = assignment;
   const files = inputs
-    .filter(({ isNew }) => isNew || !isResumed)
+    .filter(({ isNew, fileId }) => (isNew || !isResumed) && fileId !== repository?.fileId)
     .map(({ path, fileName, mediaType }) => ({
       type: "resource_link",
       name: fileName,
@@ -43,7 +54,7 @@ export function promptFor(assignment: ExecutionAssignment, { inputs }: Execution
         turnId: leaseId,
         approval: approvalPolicy,
         requester: { locale, displayName: requesterName },
-        instructions: instructionsOf(assignment),
+        instructions: instructionsOf(assignment, repository),
       },
     },
   };

@@ -1,6 +1,8 @@
 // The tables that make up the control-plane client: one line each, sorted.
 export { accountOperations } from "./operations/account.ts";
 export { agentRunOperations } from "./operations/agentRuns.ts";
+export { workItemCreationOperations } from "./operations/workItemCreation.ts";
+export { workItemFileOperations } from "./operations/workItemFiles.ts";
 export { workerManagementOperations, workerOperations } from "./operations/agents.ts";
 export { builtinSkillOperations } from "./operations/builtinSkills.ts";
 export { cloudSessionOperations } from "./operations/cloudSessions.ts";

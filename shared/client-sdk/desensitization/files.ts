@@ -1,3 +1,5 @@
+import { attachmentUploadMediaType } from "../files/mediaTypes.ts";
+
 export const MAX_DESENSITIZATION_FILES = 100;
 export const MAX_DESENSITIZATION_FILE_BYTES = 100 * 1024 * 1024;
 export const MAX_DESENSITIZATION_BATCH_BYTES = 500 * 1024 * 1024;
@@ -19,3 +21,7 @@ export function validateDesensitizationFiles(
   }
   if (total > MAX_DESENSITIZATION_BATCH_BYTES) throw new Error("DESENSITIZATION_BATCH_TOO_LARGE");
 }
+
+/** Nothing for a format that redaction doesn't scan. */
+export const desensitizationArtifactMediaType = (name: string): string | undefined =>
+  SUPPORTED_NAME.test(name) ? attachmentUploadMediaType(name) : undefined;

@@ -18,6 +18,10 @@ export interface ActorPageRequest {
   readonly pageSize: number;
   readonly organizationId?: string | undefined;
   readonly includeDescendants?: boolean | undefined;
+  readonly createdByMe?: boolean | undefined;
+  /** What the user must be allowed to do with an agent or a squad; "USE" by default. */
+  readonly action?: string | undefined;
+  readonly excludedWorkerId?: string | undefined;
   readonly recentIds?: readonly string[] | undefined;
 }
 

@@ -1,5 +1,7 @@
 import { hasFields, isString, isUuid } from "../validation/values.ts";
 
+/** Relative to the folder of the agent runtime's entry script. */
+export const DEVELOPMENT_COMMAND_PATH = "worktree/development-workspace-command.js";
 export const DEVELOPMENT_PACKAGE_NAME = "development-input.json";
 export const DEVELOPMENT_CONTENT_SCOPE = "BASELINE_AND_WORKSPACE";
 

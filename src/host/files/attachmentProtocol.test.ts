@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { testDesktops } from "../../main/identity/auth/testing/desktops.ts";
-import { fileStreams } from "../../main/workItems/fileStreams.ts";
+import { attachmentStreams, type AttachmentStreams } from "../../main/workItems/attachments/streams.ts";
+import type { WorkItemsCore } from "../../main/workItems/context.ts";
 import type { SignedInState } from "../../shared/identity/authState.ts";
 import { handleAttachmentProtocol } from "./attachmentProtocol.ts";
 
@@ -15,7 +16,12 @@ test("an uploaded picture is shown until another one takes its place", async () 
   const desktop = await signedIn("lin@example.com");
   const names = { name: "Team", slug: "team", workItemPrefix: "TEAM" };
   const { currentWorkspaceId = "" } = (await desktop.createWorkspace(names)) as SignedInState;
-  const streams = fileStreams(client, desktop, plane.baseUrl());
+  const streams = attachmentStreams({
+    core: { client } as WorkItemsCore,
+    session: desktop,
+    baseUrl: plane.baseUrl(),
+    fetchImpl: fetch,
+  });
   const ask = async (address: string, method = "GET") => {
     const answer = await handleAttachmentProtocol(streams, new Request(`cvn-file://${address}`, { method }));
     return [answer.status, answer.headers.get("Content-Type"), await answer.text()];
@@ -56,6 +62,6 @@ test.each([
   const echo = async (...values: unknown[]) => Response.json(values);
   const streams = { streamAttachment: echo, streamAttachmentWebPreview: echo, streamSquadMemberAvatar: echo };
   const request = new Request(`cvn-file://${address}`, { headers: { Range: "bytes=1-" } });
-  const response = await handleAttachmentProtocol(streams, request);
+  const response = await handleAttachmentProtocol(streams as unknown as AttachmentStreams, request);
   expect(response.ok ? await response.json() : response.status).toEqual(expected);
 });

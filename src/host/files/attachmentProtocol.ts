@@ -1,12 +1,5 @@
 import { present } from "@corvane/client-sdk/validation/values.ts";
-import type { FileStreamInput, FileStreams } from "../../main/workItems/fileStreams.ts";
-
-/** The addresses of a stream that is absent are answered like any other that leads nowhere. */
-export interface AttachmentStreams extends Partial<FileStreams> {
-  streamAttachment?(workspaceId: string, fileId: string, input: FileStreamInput): Promise<Response>;
-  streamAttachmentWebPreview?(workspaceId: string, fileId: string, filename?: string): Promise<Response>;
-  streamSquadMemberAvatar?(workspaceId: string, squadId: string, workerId: string): Promise<Response>;
-}
+import type { AttachmentStreams, FileStreamInput } from "../../main/workItems/attachments/streams.ts";
 
 export interface KnowledgeImages {
   streamImage(request: Request): Promise<Response>;
@@ -33,15 +26,15 @@ function stream(
   const [workspaceId = "", second = "", third = ""] = segments;
   switch (`${hostname}/${segments.length}`) {
     case "content/2":
-      return workItems.streamAttachment?.(workspaceId, second, input);
+      return workItems.streamAttachment(workspaceId, second, input);
     case "web-preview/2":
-      return workItems.streamAttachmentWebPreview?.(workspaceId, second, input.filename);
+      return workItems.streamAttachmentWebPreview(workspaceId, second, input.filename);
     case "squad-member-avatar/3":
-      return workItems.streamSquadMemberAvatar?.(workspaceId, second, third);
+      return workItems.streamSquadMemberAvatar(workspaceId, second, third);
     case "profile-avatar/3":
-      return workItems.streamProfileAvatar?.(workspaceId, second, third, input);
+      return workItems.streamProfileAvatar(workspaceId, second, third, input);
     case "workspace-avatar/3":
-      return workItems.streamWorkspaceAvatar?.(workspaceId, second, third, input);
+      return workItems.streamWorkspaceAvatar(workspaceId, second, third, input);
     default:
       return undefined;
   }

@@ -4,7 +4,7 @@ import { executionOrigin } from "../hostProgram/tokens.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { StartStep } from "../lifecycle/host.ts";
 import { workItemAvailability } from "../tabs/start.ts";
-import { workItemsCore } from "./tokens.ts";
+import { workItemsCore, workItemsService } from "./tokens.ts";
 
 export const workItems: StartStep = {
   name: "work items",
@@ -28,6 +28,7 @@ export const workItems: StartStep = {
     });
     host.services.workItems = service;
     host.provide(workItemsCore, core);
+    host.provide(workItemsService, service);
     host.provide(workItemAvailability, async (workspaceId, workItemId) => {
       try {
         await (await service.load()).get(workspaceId, workItemId);

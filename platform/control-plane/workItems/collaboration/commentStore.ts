@@ -126,6 +126,9 @@ export function toCommentItem(
   };
 }
 
+export const mayManageFile = ({ actorId, role }: WorkspaceCaller, file: WorkItemFile): boolean =>
+  role !== "VIEWER" && (file.ownerAccountId === actorId || hasRole(role, "ADMIN"));
+
 /** The item's own files, then those that only its comments refer to. */
 export function listItemFiles(plane: ControlPlane, caller: WorkspaceCaller, item: WorkItem): WorkItemFile[] {
   const references = Map.groupBy(
@@ -140,10 +143,7 @@ export function listItemFiles(plane: ControlPlane, caller: WorkspaceCaller, item
   return [...own, ...referenced].map((file) => ({
     ...file,
     commentIds: references.get(file.id)?.map((row) => row["comment_id"] as string),
-    canManage:
-      file.ownerId === item.id &&
-      caller.role !== "VIEWER" &&
-      (file.ownerAccountId === caller.actorId || hasRole(caller.role, "ADMIN")),
+    canManage: file.ownerId === item.id && mayManageFile(caller, file),
   }));
 }
 

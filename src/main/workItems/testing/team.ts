@@ -50,6 +50,7 @@ export async function startTeam(modules?: Parameters<typeof startTestWorkspace>[
       (id) => changedWorkspaces.push(id),
       () => client,
     );
+    const core = createWorkItemsCore({ client, identity, executionOrigin, workspaceClient: () => client });
     return {
       ...scope,
       client,
@@ -57,9 +58,8 @@ export async function startTeam(modules?: Parameters<typeof startTestWorkspace>[
       runtime,
       projects,
       changedWorkspaces,
-      items: createDesktopWorkItemsService(
-        createWorkItemsCore({ client, identity, executionOrigin, workspaceClient: () => client }),
-      ),
+      core,
+      items: createDesktopWorkItemsService(core),
       caller: () => actAs(plane, { ...scope, locale: "en-US" }),
       create(title: string, fields?: WorkItemChange) {
         return plane.service(workItemRecords).create(this.caller(), { ...fields, title });

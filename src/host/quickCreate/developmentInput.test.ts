@@ -1,0 +1,140 @@
+import { execFileSync } from "node:child_process";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import path from "node:path";
+import type { DesensitizationFile } from "@corvane/client-sdk/desensitization/types.ts";
+import { parseDevelopmentPackage } from "@corvane/client-sdk/quickCreate/developmentPackage.ts";
+import { expect, test } from "vitest";
+import { unpackRepository } from "../../../platform/host-program/execution/repository.ts";
+import { configureDesensitizationPreparation } from "../../main/desensitization/gateway.ts";
+import {
+  createDesktopDevelopmentInputService,
+  developmentScanSet,
+} from "../../main/developmentInput/service.ts";
+import type { WorkbenchIdentity } from "../../main/identity/auth/authService.ts";
+import { temporaryFolder } from "../testing/temporaryFolder.ts";
+import { developmentCommand } from "./developmentCommand.ts";
+
+const INVALID = "WORK_DEVELOPMENT_INPUT_INVALID";
+const script = path.resolve(import.meta.dirname, "../../../platform/agent-runtime/worktree/main.ts");
+
+async function setUp() {
+  const outside = await temporaryFolder();
+  const root = path.join(outside, "shop");
+  const write = (name: string, text: string) => {
+    mkdirSync(path.dirname(path.join(root, name)), { recursive: true });
+    writeFileSync(path.join(root, name), text, { mode: 0o755 });
+  };
+  const git = (...values: string[]) =>
+    execFileSync("git", ["-C", root, "-c", "user.name=Lin", "-c", "user.email=lin@example.com", ...values]);
+  const files = { "src/main.py": "print(1)\n", "old.md": "old\n", ".gitignore": ".env\n", ".env": "KEY=1\n" };
+  for (const [name, text] of Object.entries(files)) write(name, text);
+  git("init", "-q");
+  git("add", ".");
+  git("commit", "-qm", "First");
+
+  const state = { login: "first", picked: root, redacts: false };
+  configureDesensitizationPreparation({
+    prepare: async (_workspaceId, file) => file,
+    prepareBatch: async (_workspaceId, inputs) =>
+      inputs.map((file) => (state.redacts ? { ...file, bytes: Buffer.from("***") } : file)),
+  });
+  const uploads: DesensitizationFile[] = [];
+  const service = createDesktopDevelopmentInputService({
+    directories: {
+      pickAndApprove: async () => ({ path: state.picked, bookmark: "b" }),
+      authorizeDirectory: async (folder) => folder,
+    },
+    identity: {
+      loadWorkbenchIdentity: async () =>
+        ({
+          actorId: "a",
+          currentWorkspaceId: "w",
+          workspaces: [{ id: "w", tenantId: "t" }],
+          loginSessionId: state.login,
+        }) as unknown as WorkbenchIdentity,
+    },
+    command: developmentCommand(process.execPath, script, process.env),
+    uploadAttachment: async (_workspaceId, _workItemId, file) => ({ id: `file-${uploads.push(file)}` }),
+  });
+  const prepare = async () => (await service.prepare("w")) ?? expect.unreachable();
+  return { outside, root, write, git, state, service, prepare, uploads };
+}
+
+test("a foreign repository runs nothing of its own, and only its files reach the agent", async () => {
+  const { outside, root, write, git, service, prepare, uploads } = await setUp();
+  const trap = `#!/bin/sh\ntouch '${outside}/ran'\n`;
+  for (const hook of ["trap", "post-index-change", "reference-transaction", "post-checkout"])
+    write(`.git/hooks/${hook}`, trap);
+  for (const key of ["core.fsmonitor", "filter.trap.clean", "diff.external", "core.pager"])
+    git("config", key, path.join(root, ".git/hooks/trap"));
+  write(".git/info/attributes", "* filter=trap\n");
+  write("src/main.py", "print(2)\n");
+  write("new.txt", "new");
+  rmSync(path.join(root, "old.md"));
+  writeFileSync(path.join(outside, "secret"), "secret");
+  symlinkSync(path.join(outside, "secret"), path.join(root, "link"));
+
+  const { preparationId, preview } = await prepare();
+  expect(preview).toMatchObject({ repositoryRef: "shop", fileCount: 3, skippedCount: 1 });
+  expect(preview.changes.map(({ kind, path: name }) => `${kind} ${name}`)).toEqual([
+    "ADDED new.txt",
+    "MODIFIED src/main.py",
+    "DELETED old.md",
+  ]);
+  await expect(service.upload("w", "item", preparationId, false, true)).rejects.toThrow(INVALID);
+  await expect(service.upload("w", "item", preparationId, true, false)).rejects.toThrow(INVALID);
+  const upload = () => service.upload("w", "item", preparationId, true, true);
+  expect(await Promise.all([upload(), upload()])).toMatchObject([
+    { inputFileId: "file-1" },
+    { inputFileId: "file-1" },
+  ]);
+  await expect(service.upload("w", "other", preparationId, true, true)).rejects.toThrow(
+    "WORK_EXECUTION_INTENT_CONFLICT",
+  );
+  expect(existsSync(path.join(outside, "ran"))).toBe(false);
+
+  const { fileName, bytes } = uploads[0] ?? expect.unreachable();
+  const scanned = developmentScanSet(bytes).map((file) => file.fileName);
+  expect(scanned).toEqual([
+    fileName,
+    ".gitignore.txt",
+    "new.txt",
+    "src/main.py.txt",
+    "old.md",
+    "src/main.py.txt",
+  ]);
+  const input = { fileId: "f", fileName, path: path.join(outside, fileName) };
+  writeFileSync(input.path, bytes);
+  await unpackRepository([input], root);
+  expect(readdirSync(path.join(root, "repository"))).toEqual([".gitignore", "new.txt", "src"]);
+  expect(readFileSync(path.join(root, "repository/src/main.py"), "utf8")).toBe("print(2)\n");
+  for (const name of ["../escape", "/etc/passwd", ".GIT/hooks/pre-commit", "a\\\\b"]) {
+    expect(() =>
+      parseDevelopmentPackage(Buffer.from(Buffer.from(bytes).toString().replace("new.txt", name))),
+    ).toThrow(INVALID);
+  }
+});
+
+test("nothing is uploaded that the user has not seen, or that redaction would change", async () => {
+  const { root, write, state, service, prepare, uploads } = await setUp();
+  const { preparationId } = await prepare();
+  const upload = () => service.upload("w", "item", preparationId, true, true);
+  state.redacts = true;
+  await expect(upload()).rejects.toThrow("WORK_DEVELOPMENT_SOURCE_REDACTION_REQUIRED");
+  Object.assign(state, { redacts: false, login: "second" });
+  await expect(upload()).rejects.toThrow(INVALID);
+  state.login = "first";
+  write("later.txt", "later");
+  await expect(upload()).rejects.toThrow(INVALID);
+  state.picked = path.join(root, "src");
+  await expect(prepare()).rejects.toThrow(INVALID);
+  expect(uploads).toEqual([]);
+});
