@@ -12,7 +12,7 @@ import { WorkLabelDot } from "./glyphs.tsx";
 const MAX_AVATARS = 3;
 
 export const workChipClass =
-  "inline-flex h-5 max-w-36 shrink-0 items-center gap-1.25 rounded-full border border-line px-2 text-xs text-muted";
+  "inline-flex h-5 max-w-36 shrink-0 items-center gap-1.25 rounded-full border border-edge/30 px-2 text-xs text-muted";
 
 export const WorkLabelChip = ({ label }: { readonly label: Pick<WorkItemLabel, "name" | "color"> }) => (
   <span className={workChipClass}>

@@ -31,7 +31,7 @@ export const FieldButton = ({
     size="compact"
     tone={variant === "pill" ? "secondary" : "ghost"}
     className={cn(
-      "max-w-full shrink justify-start gap-2 px-2 font-normal disabled:opacity-100",
+      "relative max-w-full shrink justify-start gap-2 px-2 font-normal disabled:opacity-100",
       variant === "icon" && "min-h-6 shrink-0 px-1",
       className,
     )}
@@ -87,12 +87,12 @@ export function FieldPicker<Value extends string>(
       trigger={
         <FieldButton
           variant={variant}
-          aria-label={`${name}: ${label}`}
           title={variant === "icon" ? label : undefined}
           {...buttonProps}
         >
           {icon}
-          {(variant !== "icon" || !icon) && <span className="truncate">{label}</span>}
+          <span className="sr-only">{name}:</span>{" "}
+<span className={variant === "icon" && icon ? "sr-only" : "truncate"}>{label}</span>
         </FieldButton>
       }
     />

@@ -32,7 +32,7 @@ export const WorkItemRow = memo(function WorkItemRow({ item, showProject, showCr
       </span>
       <span className="ml-auto flex shrink-0 items-center gap-1.5 pl-2">
         <AttentionChips item={item} />
-        <span className="hidden @2xl:contents">
+        <span className="hidden @3xl:contents">
           <LabelChips item={item} />
           {showProject && item.projectName && (
             <span className={workChipClass}>
@@ -54,7 +54,7 @@ export const WorkItemRow = memo(function WorkItemRow({ item, showProject, showCr
         </span>
         <RelativeTime
           value={item.updatedAt}
-          className="hidden w-22 truncate text-right text-xs text-muted @2xl:block"
+          className="hidden w-22 truncate text-right text-xs text-muted @3xl:block"
         />
       </span>
     </WorkItemFrame>

@@ -1,0 +1,170 @@
+import type { DesktopRealtimeMessage } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
+import type { WorkMonitorQuery } from "@corvane/client-sdk/workItems/monitorQuery.ts";
+import { BatchedScrollList } from "@corvane/product-ui/components/lists/BatchedScrollList.tsx";
+import { act, fireEvent } from "@testing-library/react";
+import type { ReactNode } from "react";
+import { afterEach, expect, test, vi } from "vitest";
+import { testSignedInState } from "../../../shared/testing/authState.ts";
+import { fakeBridge } from "../../testing/fakeBridge.ts";
+import { screen, show, user, waitFor, within } from "../../testing/page.tsx";
+import { fakeShell } from "../../testing/route.tsx";
+import { notifyDesktopWorkItemsChanged } from "../changedEvent.ts";
+import { DesktopIssuesPage } from "./DesktopIssuesPage.tsx";
+import { DesktopWorkspaceTaskMonitorPage } from "./DesktopWorkspaceTaskMonitorPage.tsx";
+import { InboxPage } from "./InboxPage.tsx";
+
+vi.mock("./WorkItemPane.tsx", () => ({
+  WorkItemPane: ({ workItemId }: { readonly workItemId: string }) => <article>{workItemId}</article>,
+}));
+afterEach(() => void vi.useRealTimers());
+
+const uuid = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, "0")}`;
+const item = (number: number, status = "TODO") => ({
+  id: uuid(number),
+  identifier: `T-${number}`,
+  title: `Task ${number}`,
+  status,
+  priority: "NONE",
+  version: 3,
+  updatedAt: "2027-01-01T00:00:00Z",
+  allowedActions: ["UPDATE"],
+});
+
+async function open(route: string, page: ReactNode, fakes: NonNullable<Parameters<typeof fakeBridge>[0]>) {
+  const subscriptions = new Map<string, string>();
+  const { bridge, emit } = fakeBridge({
+    ...fakes,
+    realtime: { subscribe: ({ scope, subscriptionId }) => void subscriptions.set(scope.type, subscriptionId) },
+  });
+  const { at, navigation } = fakeShell();
+  const options = { bridge, toasts: true, account: testSignedInState(["design"]) };
+  await show(at(route, page), options);
+  const push = (scope: string, message: object) =>
+    emit(bridge.realtime.onMessage, { subscriptionId: subscriptions.get(scope), ...message } as DesktopRealtimeMessage);
+  return { navigation, push };
+}
+
+const searchAmong = (items: readonly ReturnType<typeof item>[]) => (_: string, query: Partial<WorkMonitorQuery>) => ({
+  items: items.filter(({ status }) => !query.statuses?.length || query.statuses.some((each) => each === status)),
+  statusCounts: { TODO: items.length },
+});
+
+test("the monitor reloads once for a burst of changes, and not for its first connection", async () => {
+  let loads = 0;
+  const { push } = await open("/my-issues?view=table", <DesktopWorkspaceTaskMonitorPage />, {
+    workItems: {
+      search(...request) {
+        if (!request[1].withCounts) loads += 1;
+        return searchAmong([item(1)])(...request);
+      },
+    },
+  });
+  await screen.findByRole("link", { name: "Task 1" });
+  vi.useFakeTimers();
+  const reloadsAfter = async (...steps: (() => unknown)[]) => {
+    const before = loads;
+    for (const step of steps) await step();
+    await act(() => vi.advanceTimersByTimeAsync(200));
+    return loads - before;
+  };
+  const state = (kind: string) => () => push("workspace", { kind: "state", state: { kind } });
+  const changed = () => push("workspace", { kind: "event", event: { aggregateType: "work_item" } });
+  const created = (workspaceSlug: string) => () => notifyDesktopWorkItemsChanged({ workspaceSlug, createdWorkItemId: "1" });
+
+  expect(await reloadsAfter(state("online"), created("other"))).toBe(0);
+  expect(await reloadsAfter(changed, changed, () => push("execution_collection", { kind: "gap" }))).toBe(1);
+  expect(await reloadsAfter(state("reconnecting"), state("online"))).toBe(1);
+  expect(await reloadsAfter(created("design"))).toBe(1);
+});
+
+test("a status change shows at once, and is taken back when it is refused", async () => {
+  const write = Promise.withResolvers<never>();
+  const update = vi.fn<() => Promise<never>>(() => write.promise);
+  await open("/my-issues?view=grid&statuses=NOPE", <DesktopWorkspaceTaskMonitorPage />, {
+    workItems: { search: searchAmong([item(1), item(2)]), update },
+  });
+  await screen.findByRole("link", { name: "Task 2" });
+  await user.keyboard("jjs");
+  await user.click(await screen.findByRole("option", { name: "Done" }));
+  expect(update).toHaveBeenCalledWith(expect.any(String), uuid(2), 3, { status: "DONE" });
+  within(screen.getByRole("region", { name: "Done" })).getByRole("link", { name: "Task 2" });
+
+  await act(async () => write.reject(new Error("WORK_VERSION_CONFLICT")));
+  await screen.findByText(/Someone else has changed this task/);
+  await within(screen.getByRole("region", { name: "To do" })).findByRole("link", { name: "Task 2" });
+});
+
+test("a plain click opens the item beside the list, a Control-click in a tab", async () => {
+  const { navigation } = await open("/my-issues?q=Task", <DesktopWorkspaceTaskMonitorPage />, {
+    workItems: { search: searchAmong([item(1)]) },
+  });
+  const link = await screen.findByRole("link", { name: "Task 1" });
+  fireEvent.click(link, { ctrlKey: true });
+  await user.click(link);
+  expect(navigation.openNewTab.mock.calls).toEqual([[`/issues/${uuid(1)}`]]);
+  expect(navigation.navigate.mock.calls).toEqual([[`/my-issues?q=Task&workItem=${uuid(1)}`]]);
+});
+
+const inboxPage = (notificationIds: string[]) => ({
+  total: 2,
+  unreadCount: 1,
+  counts: {},
+  items: [1, 2].map((number) => ({
+    ...item(number),
+    unread: true,
+    notificationIds: number === 1 ? [uuid(1000)] : notificationIds,
+    latestActivity: { kind: "COMMENT", summary: "Hello", occurredAt: "2027-01-01T00:00:00Z" },
+    attachments: [],
+  })),
+});
+
+test("my work opens whatever its route says, and a preview reads nothing", async () => {
+  const listWork = vi.fn<() => ReturnType<typeof inboxPage>>(() => inboxPage([]));
+  const markRead = vi.fn<() => object>(() => ({}));
+  await open("/inbox?scope=Mine&workItem=7&page=x", <InboxPage />, { inbox: { listWork, markRead } });
+  expect((await screen.findByRole("article")).textContent).toBe(uuid(1));
+  expect(listWork).toHaveBeenCalledWith(expect.any(String), expect.objectContaining({ scope: "all", page: 1 }));
+  expect(markRead).not.toHaveBeenCalled();
+});
+
+test("a linked item is read silently, and selected rows are archived in requests of at most 200", async () => {
+  const requests: string[] = [];
+  const record = (name: string) => (_: string, ids: readonly string[]) => ({ unreadCount: requests.push(`${name} ${ids.length}`) });
+  await open(`/inbox?workItem=${uuid(1)}`, <InboxPage />, {
+    inbox: {
+      listWork: () => inboxPage(Array.from({ length: 200 }, (_, index) => uuid(index))),
+      markRead: record("read"),
+      archive: record("archive"),
+    },
+  });
+  await waitFor(() => expect(requests).toEqual(["read 1"]));
+  for (const box of screen.getAllByRole("checkbox")) await user.click(box);
+  await user.keyboard("e");
+  await screen.findByText("Selected notifications archived");
+  expect(requests).toEqual(["read 1", "archive 200", "archive 1"]);
+  expect(screen.queryByText("Marked as read")).toBeNull();
+});
+
+test("the plain listing follows the lifecycle of runs without loading its page again", async () => {
+  let running: string[] = [];
+  const list = vi.fn<() => { items: ReturnType<typeof item>[] }>(() => ({ items: [item(1)] }));
+  const { push } = await open(`/?cursor=${"c".repeat(600)}`, <DesktopIssuesPage />, {
+    workItems: { list, listRunningWorkItemIds: () => running, listAwaitingApprovalWorkItemIds: () => [uuid(1)] },
+  });
+  await screen.findByText("Needs approval");
+  running = [uuid(1)];
+  await push("work_item", { kind: "event", event: { aggregateType: "execution", eventType: "EXECUTION_RUNNING" } });
+  await screen.findByText("Running");
+  expect(list.mock.calls).toEqual([[expect.any(String), "c".repeat(500)]]);
+});
+
+test("a batched list reveals more only at its very end", async () => {
+  await show(<BatchedScrollList batchSize={20} items={Array.from({ length: 45 }, (_, key) => <p key={key} />)} />);
+  const list = document.querySelector('[data-slot="batched-list"]') as HTMLElement;
+  Object.defineProperties(list, { scrollHeight: { value: 800 }, clientHeight: { value: 400 } });
+  const shown = [398, 399, 400].map((scrollTop) => {
+    fireEvent.scroll(list, { target: { scrollTop } });
+    return list.children.length;
+  });
+  expect(shown).toEqual([20, 40, 45]);
+});
