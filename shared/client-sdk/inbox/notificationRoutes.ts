@@ -1,4 +1,4 @@
-import { isIdentifier, isOneOf } from "../validation/values.ts";
+import { isIdentifier, isOneOf, isUuid } from "../validation/values.ts";
 import type { InboxNotification } from "./types.ts";
 
 const TARGET_ROUTES = {
@@ -24,6 +24,9 @@ export function notificationRoute(item: InboxNotification): string | undefined {
   const { targetType, targetId } = item;
   const sessionId = notificationSessionId(item);
   if (sessionId) return notificationTargetRoute("WORKBENCH_SESSION", sessionId);
+  const commentId = item.context?.["commentId"];
+  if (targetId && targetType === "WORK_ITEM" && isUuid(commentId))
+    return `${notificationTargetRoute(targetType, targetId)}&commentId=${commentId}`;
   return targetId && isOneOf(targetType, ["WORK_ITEM", "KNOWLEDGE_DOCUMENT", "EXTERNAL_TODO"])
     ? notificationTargetRoute(targetType, targetId)
     : undefined;

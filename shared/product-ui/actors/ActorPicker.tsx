@@ -1,7 +1,8 @@
 import type { ActorOption } from "@corvane/client-sdk/quickCreate/actorPage.ts";
 import type { WorkActor } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import { nameMatchesQuery } from "@corvane/localization/nameSearch.ts";
 import CircleDashed from "lucide-react/icons/circle-dashed";
-import { useDeferredValue, useState, type ReactNode } from "react";
+import { useState, type ReactNode } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { ChoiceList } from "../components/forms/Combobox.tsx";
 import { useFieldControl } from "../components/forms/Field.tsx";
@@ -42,7 +43,7 @@ export function ActorPicker(props: ActorPickerProps) {
   const [view, setView] = useState<"quick" | "more">();
   const [opening, setOpening] = useState({ history: [] as readonly WorkActor[], selected });
   const [text, setText] = useState("");
-  const query = useDeferredValue(text.trim());
+  const query = text.trim();
 
   const found = useQuery({
     key: ["actors", "quick", cacheKey, categories, query, opening.history],
@@ -67,7 +68,7 @@ export function ActorPicker(props: ActorPickerProps) {
         }),
       );
       const groups = pages.flatMap((page) => (page.status === "fulfilled" ? [page.value] : []));
-      return { groups, incomplete: groups.length < pages.length };
+      return { query, groups, incomplete: groups.length < pages.length };
     },
   });
   const { groups, refresh, remember } = useRecentActors(found.data?.groups ?? NO_GROUPS);
@@ -82,13 +83,15 @@ export function ActorPicker(props: ActorPickerProps) {
     onChange(actors);
   };
 
+  // Until the server has answered, Enter must not pick somebody who matched only the previous text.
+  const matches = ({ name }: ActorOption) => found.data?.query === query || nameMatchesQuery(name.toLowerCase(), query.toLowerCase());
   // Who was selected on opening stays on top, so that rows do not move under the pointer.
   const pinned = query ? [] : opening.selected;
   const rows = [
     ...pinned.map((actor) => ({ actor, group: t("actorPicker.selected") })),
     ...groups.flatMap(({ type, actors }) =>
       actors
-        .filter((actor) => !includesActor(pinned, actor))
+        .filter((actor) => !includesActor(pinned, actor) && matches(actor))
         .map((actor) => ({
           actor,
           group: t(type === "RECENT" ? "actorPicker.recent" : `actorPicker.type.${type}`),

@@ -91,7 +91,7 @@ test("a page names its tab, and its unsaved input survives a switch and guards t
 test("the sidebar lists only built pages, a later link opens, and home leads on to the workbench", async () => {
   const { host, saved } = await openWindow("a:/skills", { skills: async () => () => <p>skills</p> });
   await screen.findByText("skills");
-  expect(screen.getByRole("navigation", { name: "Sidebar" }).textContent).toBe("designMy workAI teamSkills");
+  expect(screen.getByRole("navigation", { name: "Sidebar" }).textContent).toBe("designAI teamSkills");
 
   const links = [{ kind: "file", id: "f1" }];
   host.answers["deepLinks:consume"] = () => links.shift();

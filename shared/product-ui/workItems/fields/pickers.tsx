@@ -85,14 +85,10 @@ export function FieldPicker<Value extends string>(
       disabled={disabled}
       onValueChange={(next: Value) => next !== value && onValueChange(next)}
       trigger={
-        <FieldButton
-          variant={variant}
-          title={variant === "icon" ? label : undefined}
-          {...buttonProps}
-        >
+        <FieldButton variant={variant} title={variant === "icon" ? label : undefined} {...buttonProps}>
           {icon}
           <span className="sr-only">{name}:</span>{" "}
-<span className={variant === "icon" && icon ? "sr-only" : "truncate"}>{label}</span>
+          <span className={variant === "icon" && icon ? "sr-only" : "truncate"}>{label}</span>
         </FieldButton>
       }
     />

@@ -49,7 +49,10 @@ export function Swimlanes({ items, statuses, counts, footer }: SwimlanesProps) {
                   avatarUrls={first?.avatarUrls}
                 />
                 <span className="text-sm font-normal text-muted tabular-nums">{members.length}</span>
-<ChevronRight aria-hidden="true" className="size-3.5 text-muted transition-transform group-open/lane:rotate-90" />
+                <ChevronRight
+                  aria-hidden="true"
+                  className="size-3.5 text-muted transition-transform group-open/lane:rotate-90"
+                />
               </summary>
               <div className="flex gap-2">
                 {statuses.map((status) => (

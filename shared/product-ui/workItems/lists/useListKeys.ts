@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, type RefObject } from "react";
+import { useEffect, useEffectEvent, useRef, type RefObject } from "react";
 import { isTypingTarget, normalizeProductShortcutKey } from "../../quickActions/shortcuts.ts";
 import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
 
@@ -32,6 +32,8 @@ export interface ListKeys {
 /** J, K and the arrows move, S and P open the item's pickers, and "/" goes to the page's search field. */
 export function useListKeys(area: RefObject<HTMLElement | null>, keys: ListKeys): void {
   const visible = useDocumentTabVisible();
+  /** Where moving resumes when an edit has taken the focused row to another group. */
+  const lastPosition = useRef(0);
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const { target } = event;
     const key = normalizeProductShortcutKey(event);
@@ -51,12 +53,13 @@ export function useListKeys(area: RefObject<HTMLElement | null>, keys: ListKeys)
     const current = leavesSearch
       ? undefined
       : (focused ?? links.find(({ dataset }) => dataset["workItem"] === keys.activeId));
+    if (current || leavesSearch) lastPosition.current = current ? links.indexOf(current) : 0;
     const moveTo = (link: HTMLElement | undefined) => {
       link?.focus();
       if (link) keys.onMove?.(link.dataset["workItem"] ?? "");
     };
     const [step, side, field, shortcut] = [STEPS[key], SIDES[key], FIELDS[key], keys.shortcuts?.[key]];
-    if (step) moveTo(links[current ? links.indexOf(current) + step : 0]);
+    if (step) moveTo(current ? links[lastPosition.current + step] : (links[lastPosition.current] ?? links[0]));
     else if (side && current) moveTo(besideOf(links, current, side));
     else if (field && current)
       current.closest("[data-work-row], tr")?.querySelector<HTMLElement>(`[data-field="${field}"]`)?.click();

@@ -18,6 +18,7 @@ vi.mock("./WorkItemPane.tsx", () => ({
 }));
 afterEach(() => void vi.useRealTimers());
 
+const account = testSignedInState(["design"]);
 const uuid = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, "0")}`;
 const item = (number: number, status = "TODO") => ({
   id: uuid(number),
@@ -37,7 +38,7 @@ async function open(route: string, page: ReactNode, fakes: NonNullable<Parameter
     realtime: { subscribe: ({ scope, subscriptionId }) => void subscriptions.set(scope.type, subscriptionId) },
   });
   const { at, navigation } = fakeShell();
-  const options = { bridge, toasts: true, account: testSignedInState(["design"]) };
+  const options = { bridge, toasts: true, account };
   await show(at(route, page), options);
   const push = (scope: string, message: object) =>
     emit(bridge.realtime.onMessage, { subscriptionId: subscriptions.get(scope), ...message } as DesktopRealtimeMessage);
@@ -74,7 +75,7 @@ test("the monitor reloads once for a burst of changes, and not for its first con
   expect(await reloadsAfter(state("online"), created("other"))).toBe(0);
   expect(await reloadsAfter(changed, changed, () => push("execution_collection", { kind: "gap" }))).toBe(1);
   expect(await reloadsAfter(state("reconnecting"), state("online"))).toBe(1);
-  expect(await reloadsAfter(created("design"))).toBe(1);
+  expect(await reloadsAfter(created(account.workspaces[0]?.slug ?? ""))).toBe(1);
 });
 
 test("a status change shows at once, and is taken back when it is refused", async () => {
