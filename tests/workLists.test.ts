@@ -6,30 +6,40 @@ import { joinWorkspace } from "../platform/control-plane/workspaces/membership.t
 import { journey } from "./support/journey.ts";
 import { openWorkItems } from "./support/workItems.ts";
 
-journey("a project is created and pinned, and a colleague's task is moved, found and opened", async ({ app }) => {
-  const { page, plane, workspace } = app;
-  const { create, invoke } = openWorkItems(app);
-  const colleague = createAccount(plane, `${crypto.randomUUID()}@example.com`).id;
-  joinWorkspace(plane, workspace.id, colleague, "ADMIN");
-  const button = (name: string) => page.getByRole("button", { name, exact: true });
+journey(
+  "a project is created and pinned, and a colleague's task is moved, found and opened",
+  async ({ app }) => {
+    const { page, plane, workspace } = app;
+    const { create, invoke } = openWorkItems(app);
+    const colleague = createAccount(plane, `${crypto.randomUUID()}@example.com`).id;
+    joinWorkspace(plane, workspace.id, colleague, "ADMIN");
+    const button = (name: string) => page.getByRole("button", { name, exact: true });
 
-  await app.open("/projects");
-  await button("创建第一个项目").click();
-  await page.getByLabel("名称").fill("Launch");
-  await page.getByLabel("描述").fill("Spring launch");
-  await button("创建").click();
-  await page.getByRole("row", { name: "Launch" }).click();
-  await button("固定到侧边栏").click();
-  await page.getByRole("navigation").getByText("Launch").waitFor();
+    await app.open("/projects");
+    await button("创建第一个项目").click();
+    await page.getByLabel("名称").fill("Launch");
+    await page.getByLabel("描述").fill("Spring launch");
+    await button("创建").click();
+    await page.getByRole("row", { name: "Launch" }).click();
+    await button("固定到侧边栏").click();
+    await page.getByRole("navigation").getByText("Launch").waitFor();
 
-  await page.getByRole("radio", { name: "看板" }).click();
-  const [project] = await app.invoke<DesktopProject[]>("projects.list", workspace.id);
-  const assignees = [{ type: "MEMBER", id: app.actorId } as const];
-  const { id } = create({ title: "Book the venue", status: "BACKLOG", projectId: project?.id, assignees }, colleague);
-  const card = (column: string) => page.getByRole("region", { name: column }).getByRole("link", { name: "Book the venue" });
-  await card("待规划").dragTo(page.getByRole("region", { name: "待办" }), { steps: 5, targetPosition: { x: 20, y: 100 } });
-  await card("待办").waitFor();
-  await expect.poll(async () => (await invoke<WorkItemDetail>("get", id)).status).toBe("TODO");
-  const pane = page.getByRole("complementary", { name: "任务详情" });
-  expect(await pane.count()).toBe(0);
-});
+    await page.getByRole("radio", { name: "看板" }).click();
+    const [project] = await app.invoke<DesktopProject[]>("projects.list", workspace.id);
+    const assignees = [{ type: "MEMBER", id: app.actorId } as const];
+    const { id } = create(
+      { title: "Book the venue", status: "BACKLOG", projectId: project?.id, assignees },
+      colleague,
+    );
+    const card = (column: string) =>
+      page.getByRole("region", { name: column }).getByRole("link", { name: "Book the venue" });
+    await card("待规划").dragTo(page.getByRole("region", { name: "待办" }), {
+      steps: 5,
+      targetPosition: { x: 20, y: 100 },
+    });
+    await card("待办").waitFor();
+    await expect.poll(async () => (await invoke<WorkItemDetail>("get", id)).status).toBe("TODO");
+    const pane = page.getByRole("complementary", { name: "任务详情" });
+    expect(await pane.count()).toBe(0);
+  },
+);

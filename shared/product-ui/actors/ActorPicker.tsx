@@ -84,7 +84,8 @@ export function ActorPicker(props: ActorPickerProps) {
   };
 
   // Until the server has answered, Enter must not pick somebody who matched only the previous text.
-  const matches = ({ name }: ActorOption) => found.data?.query === query || nameMatchesQuery(name.toLowerCase(), query.toLowerCase());
+  const matches = ({ name }: ActorOption) =>
+    found.data?.query === query || nameMatchesQuery(name.toLowerCase(), query.toLowerCase());
   // Who was selected on opening stays on top, so that rows do not move under the pointer.
   const pinned = query ? [] : opening.selected;
   const rows = [

@@ -50,6 +50,13 @@ test("a stale save keeps the text, and saving again leaves the other's change al
   await press("Save");
   await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
   expect(saved).toEqual([
-    { name: "Budget", description: "Theirs", status: "ACTIVE", priority: "NONE", visibility: "PRIVATE", clearAssignee: true },
+    {
+      name: "Budget",
+      description: "Theirs",
+      status: "ACTIVE",
+      priority: "NONE",
+      visibility: "PRIVATE",
+      clearAssignee: true,
+    },
   ]);
 });

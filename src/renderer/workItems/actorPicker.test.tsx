@@ -19,8 +19,16 @@ async function loadPage({ category, query, page, pageSize }: ActorPageRequest) {
 function Picker({ scope, initial = [] }: { readonly scope: string; readonly initial?: ActorOption[] }) {
   const [selected, setSelected] = useState(initial);
   return (
-    <MemberDirectoryContext value={{ profiles: new Map(), viewerActorId: "ann", recentSelectionScope: scope }}>
-      <ActorPicker label="Assignee" categories={["MEMBER", "AGENT"]} multiple={initial.length > 0} {...{ selected, loadPage }} onChange={setSelected} />
+    <MemberDirectoryContext
+      value={{ profiles: new Map(), viewerActorId: "ann", recentSelectionScope: scope }}
+    >
+      <ActorPicker
+        label="Assignee"
+        categories={["MEMBER", "AGENT"]}
+        multiple={initial.length > 0}
+        {...{ selected, loadPage }}
+        onChange={setSelected}
+      />
       <output>{selected.map(({ id }) => id).join()}</output>
     </MemberDirectoryContext>
   );

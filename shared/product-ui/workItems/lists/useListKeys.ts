@@ -59,7 +59,8 @@ export function useListKeys(area: RefObject<HTMLElement | null>, keys: ListKeys)
       if (link) keys.onMove?.(link.dataset["workItem"] ?? "");
     };
     const [step, side, field, shortcut] = [STEPS[key], SIDES[key], FIELDS[key], keys.shortcuts?.[key]];
-    if (step) moveTo(current ? links[lastPosition.current + step] : (links[lastPosition.current] ?? links[0]));
+    if (step)
+      moveTo(current ? links[lastPosition.current + step] : (links[lastPosition.current] ?? links[0]));
     else if (side && current) moveTo(besideOf(links, current, side));
     else if (field && current)
       current.closest("[data-work-row], tr")?.querySelector<HTMLElement>(`[data-field="${field}"]`)?.click();

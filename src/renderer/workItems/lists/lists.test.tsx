@@ -35,20 +35,28 @@ async function open(route: string, page: ReactNode, fakes: NonNullable<Parameter
   const subscriptions = new Map<string, string>();
   const { bridge, emit } = fakeBridge({
     ...fakes,
-    realtime: { subscribe: ({ scope, subscriptionId }) => void subscriptions.set(scope.type, subscriptionId) },
+    realtime: {
+      subscribe: ({ scope, subscriptionId }) => void subscriptions.set(scope.type, subscriptionId),
+    },
   });
   const { at, navigation } = fakeShell();
   const options = { bridge, toasts: true, account };
   await show(at(route, page), options);
   const push = (scope: string, message: object) =>
-    emit(bridge.realtime.onMessage, { subscriptionId: subscriptions.get(scope), ...message } as DesktopRealtimeMessage);
+    emit(bridge.realtime.onMessage, {
+      subscriptionId: subscriptions.get(scope),
+      ...message,
+    } as DesktopRealtimeMessage);
   return { navigation, push };
 }
 
-const searchAmong = (items: readonly ReturnType<typeof item>[]) => (_: string, query: Partial<WorkMonitorQuery>) => ({
-  items: items.filter(({ status }) => !query.statuses?.length || query.statuses.some((each) => each === status)),
-  statusCounts: { TODO: items.length },
-});
+const searchAmong =
+  (items: readonly ReturnType<typeof item>[]) => (_: string, query: Partial<WorkMonitorQuery>) => ({
+    items: items.filter(
+      ({ status }) => !query.statuses?.length || query.statuses.some((each) => each === status),
+    ),
+    statusCounts: { TODO: items.length },
+  });
 
 test("the monitor reloads once for a burst of changes, and not for its first connection", async () => {
   let loads = 0;
@@ -70,7 +78,8 @@ test("the monitor reloads once for a burst of changes, and not for its first con
   };
   const state = (kind: string) => () => push("workspace", { kind: "state", state: { kind } });
   const changed = () => push("workspace", { kind: "event", event: { aggregateType: "work_item" } });
-  const created = (workspaceSlug: string) => () => notifyDesktopWorkItemsChanged({ workspaceSlug, createdWorkItemId: "1" });
+  const created = (workspaceSlug: string) => () =>
+    notifyDesktopWorkItemsChanged({ workspaceSlug, createdWorkItemId: "1" });
 
   expect(await reloadsAfter(state("online"), created("other"))).toBe(0);
   expect(await reloadsAfter(changed, changed, () => push("execution_collection", { kind: "gap" }))).toBe(1);
@@ -124,13 +133,18 @@ test("my work opens whatever its route says, and a preview reads nothing", async
   const markRead = vi.fn<() => object>(() => ({}));
   await open("/inbox?scope=Mine&workItem=7&page=x", <InboxPage />, { inbox: { listWork, markRead } });
   expect((await screen.findByRole("article")).textContent).toBe(uuid(1));
-  expect(listWork).toHaveBeenCalledWith(expect.any(String), expect.objectContaining({ scope: "all", page: 1 }));
+  expect(listWork).toHaveBeenCalledWith(
+    expect.any(String),
+    expect.objectContaining({ scope: "all", page: 1 }),
+  );
   expect(markRead).not.toHaveBeenCalled();
 });
 
 test("a linked item is read silently, and selected rows are archived in requests of at most 200", async () => {
   const requests: string[] = [];
-  const record = (name: string) => (_: string, ids: readonly string[]) => ({ unreadCount: requests.push(`${name} ${ids.length}`) });
+  const record = (name: string) => (_: string, ids: readonly string[]) => ({
+    unreadCount: requests.push(`${name} ${ids.length}`),
+  });
   await open(`/inbox?workItem=${uuid(1)}`, <InboxPage />, {
     inbox: {
       listWork: () => inboxPage(Array.from({ length: 200 }, (_, index) => uuid(index))),
@@ -150,17 +164,31 @@ test("the plain listing follows the lifecycle of runs without loading its page a
   let running: string[] = [];
   const list = vi.fn<() => { items: ReturnType<typeof item>[] }>(() => ({ items: [item(1)] }));
   const { push } = await open(`/?cursor=${"c".repeat(600)}`, <DesktopIssuesPage />, {
-    workItems: { list, listRunningWorkItemIds: () => running, listAwaitingApprovalWorkItemIds: () => [uuid(1)] },
+    workItems: {
+      list,
+      listRunningWorkItemIds: () => running,
+      listAwaitingApprovalWorkItemIds: () => [uuid(1)],
+    },
   });
   await screen.findByText("Needs approval");
   running = [uuid(1)];
-  await push("work_item", { kind: "event", event: { aggregateType: "execution", eventType: "EXECUTION_RUNNING" } });
+  await push("work_item", {
+    kind: "event",
+    event: { aggregateType: "execution", eventType: "EXECUTION_RUNNING" },
+  });
   await screen.findByText("Running");
   expect(list.mock.calls).toEqual([[expect.any(String), "c".repeat(500)]]);
 });
 
 test("a batched list reveals more only at its very end", async () => {
-  await show(<BatchedScrollList batchSize={20} items={Array.from({ length: 45 }, (_, key) => <p key={key} />)} />);
+  await show(
+    <BatchedScrollList
+      batchSize={20}
+      items={Array.from({ length: 45 }, (_, key) => (
+        <p key={key} />
+      ))}
+    />,
+  );
   const list = document.querySelector('[data-slot="batched-list"]') as HTMLElement;
   Object.defineProperties(list, { scrollHeight: { value: 800 }, clientHeight: { value: 400 } });
   const shown = [398, 399, 400].map((scrollTop) => {
