@@ -44,6 +44,8 @@ export async function callTool(
     const { title, run } = tool.prepare(input, words);
     turn.update(toolCall(id, { title, status: "in_progress", ...header }));
     hasStarted = true;
+    // The call may just have used up the budget of a sub-agent.
+    signal.throwIfAborted();
     const result = await run({
       turn,
       signal,
@@ -60,6 +62,7 @@ export async function callTool(
         output,
         resources,
         awaitsUser,
+        attemptId: result.attemptId,
       }),
     );
     return result;

@@ -46,6 +46,12 @@ export const listCommands = (): object[] => [
     description,
     _meta: { corvane: { source: "builtin" } },
   })),
+  {
+    name: "formal",
+    description: "让被提及者正式运行并留下记录 · Run the mentioned agent as a recorded execution",
+    input: { hint: "@agent task" },
+    _meta: { corvane: { source: "builtin" } },
+  },
   ...BUILTIN_SKILLS.map((skill) => ({
     name: skill.name,
     description: `${skill.describe("zh-CN")} · ${skill.describe("en-US")}`,

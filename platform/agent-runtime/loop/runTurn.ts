@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { handOver } from "../delegation/handOver.ts";
 import { ModelFailure } from "../model/failure.ts";
 import { activityUpdate, type Activity } from "../protocol/updates.ts";
 import { beginGoalCycle, endGoalCycle, withGoalDisposition } from "../sessions/goal.ts";
@@ -35,7 +36,9 @@ export const runTurn: RunTurn = async (turn) => {
     turn.update(activityUpdate({ id, phase, ...state }));
   report({ status: "in_progress" });
   try {
-    const end = withGoalDisposition(turn, await new Work(turn, model, words).run());
+    const handedOver = await handOver(turn, words);
+    const isOver = handedOver && turn.closeSteering();
+    const end = withGoalDisposition(turn, isOver ? handedOver : await new Work(turn, model, words).run());
     report({ status: "completed" });
     endGoalCycle(turn, end.goalDisposition ?? "failed");
     return end;

@@ -21,6 +21,7 @@ const MAX_AUTO_CONTINUES = 3;
 const GO_ON = "Go on exactly where you stopped.";
 const EMPTY = "Your answer was empty. Go on, or say what came out.";
 const GOAL_OPEN = "The goal is still open. Go on until it is reached, or call finish.";
+const ON_HOLD: ToolResult = { text: "Not run: a question to the user came first." };
 const PICTURES = "These are the pictures that you have opened.";
 
 /** The steps of one turn: the model answers, its tools run, until it has nothing more to do. */
@@ -171,7 +172,9 @@ export class Work {
     for (const request of requests) {
       await session.remembered();
       signal.throwIfAborted();
-      const result = await callTool(this.#turn, this.#tools, request, this.#words);
+      // The user's next message can answer only one delegation.
+      const isOnHold = end && session.conversation.pendingDelegation;
+      const result = isOnHold ? ON_HOLD : await callTool(this.#turn, this.#tools, request, this.#words);
       session.record("tool.finished", { id: request.id, output: result.text });
       step.push(request.name, request.input, result.text);
       images.push(...(result.images ?? []));

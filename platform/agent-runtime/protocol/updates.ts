@@ -1,4 +1,6 @@
-import { present } from "@corvane/client-sdk/validation/values.ts";
+import { present, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import type { WorkbenchAgentActor } from "@corvane/client-sdk/workbench/history.ts";
+import type { WorkbenchSquadRouting } from "@corvane/client-sdk/workbench/squads.ts";
 
 /**
  * The `update` of every `session/update` that this program sends, in the forms that the client reads.
@@ -28,6 +30,7 @@ export interface PlanEntry {
 /** What a tool has touched; the client lists it as the session's outputs. */
 export interface ResourceDelta {
   readonly files?: readonly object[];
+  readonly subagents?: readonly object[];
   readonly processes?: readonly object[];
   readonly sources?: readonly object[];
 }
@@ -42,6 +45,9 @@ export interface ToolReport {
   readonly text?: string;
   readonly awaitsUser?: true;
   readonly resources?: ResourceDelta;
+  /** The execution that has done a delegated task. */
+  readonly attemptId?: string;
+  readonly squadRouting?: WorkbenchSquadRouting;
 }
 
 export interface ContextUsage {
@@ -83,6 +89,12 @@ function extend(fields: object): object | undefined {
   return Object.keys(corvane).length ? { corvane } : undefined;
 }
 
+/** Puts an update or a permission request under a delegate's name. */
+export const withActor = <Message extends object>(message: Message, actor: WorkbenchAgentActor) => ({
+  ...message,
+  _meta: extend({ ...(valueAt(message, "_meta", "corvane") as object | undefined), actor }),
+});
+
 const textBlock = (text: string) => ({ type: "text", text });
 
 export const agentText = (messageId: string, text: string, messagePhase?: MessagePhase): object => ({
@@ -113,6 +125,8 @@ function toolFields(id: string, report: ToolReport): object {
     _meta: extend({
       toolName: name,
       awaitingUserInput: awaitsUser,
+      executionAttemptId: report.attemptId,
+      squadRouting: report.squadRouting,
       resourceDelta: resources && { version: 1, ...resources },
     }),
   };

@@ -1,4 +1,5 @@
 import { isRecord, isTextList, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { PendingDelegation } from "../delegation/assignment.ts";
 import type { LogEvent } from "./log.ts";
 
 export interface ToolRequest {
@@ -19,6 +20,8 @@ export interface Goal {
 }
 
 const LONGEST_NAME = 64;
+const MAX_EXCHANGES = 12;
+const MAX_EXCHANGE_LENGTH = 2000;
 
 /** What the model is told: the messages of a conversation without any provider's form. */
 export type Message =
@@ -73,12 +76,24 @@ export class Conversation {
   goal: Goal | undefined;
   /** The addresses of files that the user has given. */
   readonly attachments = new Set<string>();
+  /** The latest messages and answers as the user has seen them, which is all that a delegate may be told. */
+  exchanges: string[] = [];
+  pendingDelegation: PendingDelegation | undefined;
+  readonly #delegates = new Map<string, Conversation>();
+
+  /** What a sub-agent remembers of its own work in this conversation. */
+  withDelegate(agentId: string): Conversation {
+    const conversation = this.#delegates.get(agentId) ?? new Conversation();
+    this.#delegates.set(agentId, conversation);
+    return conversation;
+  }
 
   apply({ type, data }: LogEvent): void {
     switch (type) {
       case "turn.started":
       case "turn.steered":
         this.messages.push({ role: "user", text: textOf(data.task) });
+        this.#exchange("User", textOf(data.displayTask));
         if (isTextList(data.attachments)) data.attachments.forEach((uri) => this.attachments.add(uri));
         break;
       case "turn.urged":
@@ -117,6 +132,19 @@ export class Conversation {
         break;
       case "conversation.context_reset":
         this.messages = [];
+        this.exchanges = [];
+        this.pendingDelegation = undefined;
+        this.#delegates.clear();
+        break;
+      case "delegate.event":
+        if (isRecord(data.data))
+          this.withDelegate(textOf(data.agentId)).apply({ type: textOf(data.type), data: data.data });
+        break;
+      case "delegation.paused":
+        this.pendingDelegation = data as unknown as PendingDelegation;
+        break;
+      case "delegation.resumed":
+        this.pendingDelegation = undefined;
         break;
       case "conversation.compacted":
         this.#compact(data);
@@ -124,7 +152,13 @@ export class Conversation {
     }
   }
 
+  #exchange(speaker: string, text: string): void {
+    const exchange = `${speaker}: ${text.slice(0, MAX_EXCHANGE_LENGTH)}`;
+    if (text !== "") this.exchanges = [...this.exchanges, exchange].slice(-MAX_EXCHANGES);
+  }
+
   #answer(text: string, thought = "", tools: ToolRequest[] = [], model = ""): void {
+    if (tools.length === 0) this.#exchange("Answer", text);
     this.messages.push({
       role: "assistant",
       text,

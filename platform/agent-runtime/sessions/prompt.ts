@@ -1,4 +1,5 @@
 import { isOneOf, isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
 import { RUN_MODES, type RunMode } from "../protocol/capabilities.ts";
 import { invokedSkills } from "../tools/skills/builtinSkills.ts";
 import type { Settings } from "./settings.ts";
@@ -35,6 +36,10 @@ export interface Prompt {
   readonly requester: Requester;
   /** The role that the agent works in, such as that of a workspace's agent. */
   readonly instructions: string | undefined;
+  /** Those whom this message addresses. */
+  readonly delegates: readonly AcpAgentDelegate[];
+  /** Those whom the agent may pass work on to. */
+  readonly participants: readonly AcpAgentDelegate[];
   readonly assistantConversation: boolean;
   readonly control: GoalControl | undefined;
   readonly goalObjective: string | undefined;
@@ -65,6 +70,13 @@ function readControl(control: unknown): GoalControl | undefined {
   return control.action === "edit" && objective ? { action: "edit", objective } : undefined;
 }
 
+/** The host has verified the snapshots, and checks each request that is made with one. */
+const readDelegates = (value: unknown): AcpAgentDelegate[] =>
+  (Array.isArray(value) ? value : []).filter(
+    (each): each is AcpAgentDelegate =>
+      isRecord(each) && !!optionalText(each.id) && !!optionalText(each.name),
+  );
+
 export function readPrompt(params: ValueRecord): Prompt {
   const extension = extensionOf(params);
   const blocks = Array.isArray(params.prompt) ? params.prompt.filter(isRecord) : [];
@@ -85,6 +97,8 @@ export function readPrompt(params: ValueRecord): Prompt {
       enterpriseContext: optionalText(requester.enterpriseContext),
     },
     instructions: optionalText(extension.instructions),
+    delegates: readDelegates(extension.delegates),
+    participants: readDelegates(extension.participants),
     assistantConversation: extension.assistantConversation === true,
     control: readControl(extension.control),
     goalObjective: optionalText(extension.goalObjective),

@@ -1,6 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { McpServerRuntimeConfig } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { Role } from "../delegation/assignment.ts";
 import type { McpServers } from "../mcp/servers.ts";
 import type { Connection } from "../protocol/connection.ts";
 import type { Conversation } from "./conversation.ts";
@@ -13,14 +14,28 @@ import { Turn, type RunTurn, type TurnEnd, type TurnStopped } from "./turn.ts";
 const CANCEL_GRACE_MS = 1_500;
 const CLOSE_GRACE_MS = 700;
 
+/** A sub-agent has its own skills, and neither the user's nor the screen. */
+const SUBAGENT_CAPABILITIES = ["mediaTools", "digitalEmployeeContext", "employeeReplyEvaluation"];
+
+export type SessionChannel = Pick<Connection, "notify" | "request">;
+type SessionMemory = Pick<SessionLog, "write" | "flush" | "search" | "close">;
+
+/** What the user has decided holds for a conversation's sub-agents too. */
+interface Consent {
+  approval: ApprovalPolicy;
+  readonly refusedConcerns: Set<string>;
+}
+
 export interface SessionParts {
   readonly id: string;
   readonly cwd: string;
   readonly settings: Settings;
   readonly mcpServers?: readonly McpServerRuntimeConfig[];
   readonly clientCapabilities: ValueRecord;
-  readonly connection: Connection;
-  readonly log: SessionLog;
+  readonly connection: SessionChannel;
+  readonly log: SessionMemory;
+  readonly role?: Role;
+  readonly consent?: Consent;
   readonly conversation: Conversation;
   readonly runTurn: RunTurn;
 }
@@ -36,13 +51,14 @@ export class Session {
   readonly conversation: Conversation;
   /** Where tools put what is too long for the conversation. */
   readonly outputFolder: string;
-  readonly refusedConcerns = new Set<string>();
+  /** Of a sub-agent. */
+  readonly role: Role | undefined;
   /** Files whose content the agent knows, with the version that it knows. */
   readonly knownFiles = new Map<string, string>();
-  approval: ApprovalPolicy = "on-request";
+  readonly #consent: Consent;
   readonly #clientCapabilities: ValueRecord;
-  readonly #connection: Connection;
-  readonly #log: SessionLog;
+  readonly #connection: SessionChannel;
+  readonly #log: SessionMemory;
   readonly #runTurn: RunTurn;
   #turn: Turn | undefined;
   #settled: Promise<unknown> = Promise.resolve();
@@ -59,6 +75,51 @@ export class Session {
     this.#connection = parts.connection;
     this.#log = parts.log;
     this.#runTurn = parts.runTurn;
+    this.role = parts.role;
+    this.#consent = parts.consent ?? { approval: "on-request", refusedConcerns: new Set() };
+  }
+
+  get approval(): ApprovalPolicy {
+    return this.#consent.approval;
+  }
+
+  set approval(policy: ApprovalPolicy) {
+    this.#consent.approval = policy;
+  }
+
+  get refusedConcerns(): Set<string> {
+    return this.#consent.refusedConcerns;
+  }
+
+  /** A sub-agent in the same folder. It keeps a conversation of its own inside this session's log. */
+  spawn(
+    role: Role,
+    settings: Settings,
+    mcpServers: readonly McpServerRuntimeConfig[],
+    connection: SessionChannel,
+  ): Session {
+    const agentId = role.delegate.id;
+    const conversation = this.conversation.withDelegate(agentId);
+    for (const uri of this.conversation.attachments) conversation.attachments.add(uri);
+    const inherited = SUBAGENT_CAPABILITIES.map((name) => [name, this.#clientCapabilities[name]]);
+    return new Session({
+      id: this.id,
+      cwd: this.cwd,
+      role,
+      settings,
+      mcpServers: [...this.mcpServers.filter(({ name }) => name === "corvane-cloud-sandbox"), ...mcpServers],
+      connection,
+      conversation,
+      consent: this.#consent,
+      clientCapabilities: { ...Object.fromEntries(inherited), modelCallUsage: { version: 1 } },
+      runTurn: this.#runTurn,
+      log: {
+        write: (type, data) => this.#log.write("delegate.event", { agentId, type, data }),
+        flush: () => this.#log.flush(),
+        search: () => Promise.reject(new Error("A sub-agent may not read its parent's log.")),
+        close: () => this.#log.flush(),
+      },
+    });
   }
 
   /** Whether the host announced this capability for the session, in at least this version. */

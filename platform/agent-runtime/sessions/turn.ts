@@ -1,4 +1,5 @@
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { localeOf } from "../texts/words.ts";
 import { taskOf, type Prompt } from "./prompt.ts";
@@ -39,11 +40,21 @@ export class Turn {
   #ended = false;
   /** How often in a row the user has refused something. */
   refusals = 0;
+  /** Whom the agent may pass work on to; further messages add theirs. */
+  roster: readonly AcpAgentDelegate[] = [];
+  /** A delegate that works in the agent's place. It says whether it has taken a further message. */
+  steeringTarget: ((prompt: Prompt) => boolean) | undefined;
 
   constructor(session: Session, prompt: Prompt) {
     this.session = session;
     this.prompt = prompt;
     this.locale = localeOf(prompt.requester.locale);
+    this.#enlist(prompt);
+  }
+
+  #enlist({ delegates, participants }: Prompt): void {
+    const all = [...this.roster, ...participants, ...delegates];
+    this.roster = [...new Map(all.map((delegate) => [delegate.id, delegate])).values()];
   }
 
   /** Fires when the turn is to stop. */
@@ -63,6 +74,11 @@ export class Turn {
   /** Gives a further message into the turn, or says that it comes too late. */
   steer(prompt: Prompt): boolean {
     if (!this.#acceptsSteering || this.signal.aborted) return false;
+    if (this.steeringTarget?.(prompt)) {
+      this.session.record("turn.steered", taskOf(prompt, this.session.settings));
+      return true;
+    }
+    this.#enlist(prompt);
     this.#steering.push(prompt);
     this.#steered.abort();
     return true;
@@ -103,7 +119,7 @@ export class Turn {
     if (!this.#ended) this.session.update(update);
   }
 
-  request(method: string, params: ValueRecord): Promise<unknown> {
-    return this.session.request(method, params, this.signal);
+  request(method: string, params: ValueRecord, signal = this.signal): Promise<unknown> {
+    return this.session.request(method, params, signal);
   }
 }

@@ -1,4 +1,5 @@
 import type { Locale } from "@corvane/localization/locales.ts";
+import { describeRoster } from "../delegation/roster.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { VIEW_FORMATS } from "./views.ts";
 
@@ -109,7 +110,8 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
 const SYSTEMS: Readonly<Record<string, string>> = { darwin: "macOS", win32: "Windows", linux: "Linux" };
 
 /** What the model is told before all else, in the language of whoever asks. */
-export function systemPrompt({ session, prompt, locale }: Turn): string {
+export function systemPrompt(turn: Turn): string {
+  const { session, prompt, locale } = turn;
   const { mode, assistantConversation, requester } = prompt;
   const { displayName, aboutMe, enterpriseContext } = requester;
   const told = instructions[locale];
@@ -120,8 +122,9 @@ export function systemPrompt({ session, prompt, locale }: Turn): string {
       .map((rule) => `- ${rule}`)
       .join("\n"),
     // Messaging channels and cloud tasks show plain Markdown.
-    !assistantConversation && !prompt.instructions && VIEW_FORMATS,
+    !assistantConversation && (!prompt.instructions || session.role) && VIEW_FORMATS,
     prompt.instructions,
+    describeRoster(turn),
     mode === "PLAN" && told.plan,
     mode === "GOAL" && told.goal(session.conversation.goal?.objective ?? ""),
     assistantConversation && told.chat,

@@ -74,6 +74,70 @@ const texts = {
     " (작업 폴더 밖)",
   ],
 
+  dispatch: ["委派任务", "Delegate the task", "タスクを委任", "작업 위임"],
+  delegate: ["委派给 {name}", "Delegate to {name}", "{name} に委任", "{name}에게 위임"],
+  delegateAgain: ["重新委派", "Delegate again", "もう一度委任", "다시 위임"],
+  doItYourself: [
+    "由 Corvane 直接完成",
+    "Have Corvane do it",
+    "Corvane が代わりに実行",
+    "Corvane이 직접 수행",
+  ],
+  dispatchProposed: [
+    "仅作为建议记录，未实际执行。",
+    "Recorded as a proposal only; nobody has worked on it.",
+    "提案として記録しただけで、実行はしていません。",
+    "제안으로만 기록했으며 실행하지 않았습니다.",
+  ],
+  delegateUnavailable: [
+    "目前无法运行（{code}）",
+    "It can't run right now ({code})",
+    "現在は実行できません（{code}）",
+    "지금은 실행할 수 없습니다({code})",
+  ],
+  delegateRefused: [
+    "所需的操作未获批准",
+    "What it needed to do wasn't allowed",
+    "必要な操作が許可されませんでした",
+    "필요한 작업이 허용되지 않았습니다",
+  ],
+  delegateFlooded: [
+    "输出过多，已被停止",
+    "It produced too much output and was stopped",
+    "出力が多すぎるため停止しました",
+    "출력이 너무 많아 중지되었습니다",
+  ],
+  replyRejected: [
+    "回复未通过评估：{reasons}",
+    "Its reply didn't pass evaluation: {reasons}",
+    "回答が評価に合格しませんでした：{reasons}",
+    "답변이 평가를 통과하지 못했습니다: {reasons}",
+  ],
+  maxTokens: [
+    "已达到委派的 Token 上限",
+    "The delegation's token limit is reached",
+    "委任のトークン上限に達しました",
+    "위임의 토큰 한도에 도달했습니다",
+  ],
+  maxToolCalls: [
+    "已达到委派的工具调用上限",
+    "The delegation's limit of tool calls is reached",
+    "委任のツール呼び出し上限に達しました",
+    "위임의 도구 호출 한도에 도달했습니다",
+  ],
+  maxWallClock: [
+    "已达到委派的时间上限",
+    "The delegation's time limit is reached",
+    "委任の時間上限に達しました",
+    "위임의 시간 한도에 도달했습니다",
+  ],
+  createEmployee: [
+    "创建数字员工 {name}（{roleTitle}）",
+    "Create the digital employee {name} ({roleTitle})",
+    "デジタル社員 {name}（{roleTitle}）を作成",
+    "디지털 직원 {name}({roleTitle}) 만들기",
+  ],
+
   allowOnce: ["允许本次", "Allow once", "今回だけ許可", "이번만 허용"],
   reject: ["拒绝", "Don't allow", "許可しない", "허용 안 함"],
   rejectAlways: [

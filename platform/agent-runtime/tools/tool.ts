@@ -12,7 +12,7 @@ export interface ToolContext {
   readonly words: Words;
   readonly permits: Permits;
   /** Reports progress while the tool runs. */
-  readonly report: (progress: Pick<ToolReport, "text" | "resources">) => void;
+  readonly report: (progress: Pick<ToolReport, "text" | "resources" | "input" | "squadRouting">) => void;
 }
 
 export interface ToolResult {
@@ -27,6 +27,8 @@ export interface ToolResult {
   /** Structured output for the transcript, such as `previewPaths`. */
   readonly output?: object;
   readonly resources?: ResourceDelta;
+  /** The execution that has done a delegated task. */
+  readonly attemptId?: string;
   /** Ends the turn, with `closing` as its final answer. */
   readonly end?: TurnEnd;
   readonly closing?: string;

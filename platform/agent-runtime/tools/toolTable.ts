@@ -1,3 +1,5 @@
+import { delegationTools } from "../delegation/delegationTools.ts";
+import { createDigitalEmployee } from "../delegation/employees.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { askUser } from "./askUser.ts";
 import { runCommand } from "./commands/runCommand.ts";
@@ -43,7 +45,8 @@ const TOOL_TABLE: readonly ToolRow[] = [
   { tools: [listFiles, readFile, searchFiles, writeFile, editFile, deleteFile, runCommand], when: isLocal },
   { tools: [viewPages], when: isLocal },
   { tools: [exportPdf], when: (turn) => isLocal(turn) && canPrint() },
-  { tools: [updatePlan, askUser, searchHistory] },
+  { tools: [updatePlan, askUser] },
+  { tools: [searchHistory], when: ({ session }) => !session.role },
   { tools: [finish], when: ({ prompt }) => prompt.mode === "GOAL" },
   { tools: [skillList, skillRead], when: hasSkills },
   { tools: [skillInstall], capability: "personalSkillLibrary" },
@@ -53,6 +56,8 @@ const TOOL_TABLE: readonly ToolRow[] = [
   { tools: [webSearch, webFetch] },
   { tools: [transcribeAudio, analyzeMedia], capability: "mediaTools" },
   { tools: [generateImage], capability: "mediaTools", when: isLocal },
+  { tools: async (turn) => delegationTools(turn), when: ({ roster }) => roster.length > 0 },
+  { tools: [createDigitalEmployee], capability: "digitalEmployeeControl" },
   { tools: [controlScreen], capability: "workbenchUi" },
   { tools: connectorTools, when: ({ session }) => session.mcpServers.length > 0 },
 ];

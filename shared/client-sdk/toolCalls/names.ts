@@ -46,7 +46,7 @@ export const toolDisplayKind = (call: ToolCallHeader): ToolDisplayKind =>
 export const isAnalysisCall = (call: ToolCallHeader): boolean => toolCallName(call) === "analysis";
 
 export const isDelegatingCall = (call: ToolCallHeader): boolean =>
-  ["agent_run", "squad_dispatch"].includes(toolCallName(call) ?? "");
+  ["agent_run", "squad_dispatch", "team_dispatch"].includes(toolCallName(call) ?? "");
 
 /** Questions, connection notices and generated media each need a row of their own. */
 export const isStandaloneCall = (call: ToolCallHeader): boolean =>

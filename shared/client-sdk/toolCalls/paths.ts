@@ -39,7 +39,8 @@ export function normalizePathCandidate(candidate: string): string | undefined {
 export function readPreviewPaths(value: unknown): string[] {
   const record =
     isString(value) && value.length <= MAX_JSON_LENGTH && /^\s*\{/.test(value) ? parseJson(value) : value;
-  const listed = isRecord(record) ? record["previewPaths"] : undefined;
+  // The copies of what a delegated run made take the place of its own paths.
+  const listed = isRecord(record) ? (record["delegatedPreviewPaths"] ?? record["previewPaths"]) : undefined;
   if (!Array.isArray(listed)) return [];
   const paths = listed.filter(isString).flatMap((path) => normalizePathCandidate(path) ?? []);
   return [...new Set(paths)].slice(0, MAX_TOOL_CALL_PATHS);

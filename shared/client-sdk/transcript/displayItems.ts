@@ -1,3 +1,4 @@
+import { isString, valueAt } from "../validation/values.ts";
 import { WORKBENCH_FOLLOWUP_START_PREFIX } from "../workbench/messageIds.ts";
 import { isCallNamed, dropMirroredPendingCalls, hideCoordinatorScaffolding } from "./entryPasses.ts";
 import { delegatedAgentKey, delegationLane } from "./actors.ts";
@@ -29,6 +30,18 @@ function snapshotKey(entry: TranscriptEntry): string | undefined {
   return entry.kind === "runtime" ? `run:${entry.event.loopRunId ?? entry.event.graphRunId}` : undefined;
 }
 
+/** The direct reports that work side by side, with the id of the call that dispatched them. */
+function dispatchedTeams(segment: readonly TranscriptEntry[]): Map<string | undefined, string> {
+  const members = segment.flatMap((entry) => {
+    if (entry.kind !== "tool" || !isCallNamed(entry, "team_dispatch")) return [];
+    const listed = valueAt(entry.toolCall.input, "members");
+    const ids =
+      Array.isArray(listed) && listed.length > 1 ? listed.map((member) => valueAt(member, "agentId")) : [];
+    return ids.filter(isString).map((id) => [id.toLowerCase(), entry.toolCall.id] as const);
+  });
+  return new Map(members);
+}
+
 const STANDALONE_KINDS = new Set(["user-message", "error", "user-stopped", "status", "runtime"]);
 
 /** The entries from one user message up to the next, as single entries and the turns of their actors. */
@@ -44,6 +57,8 @@ export function buildSegmentItems(segment: readonly TranscriptEntry[]): DisplayI
   const isSquad =
     routing !== undefined ||
     segment.some((entry) => entry.actor?.type === "SQUAD" || isCallNamed(entry, "squad_dispatch"));
+
+  const teams = dispatchedTeams(segment);
 
   type OpenTurn = Omit<TurnItem, "entries"> & { entries: TranscriptEntry[]; attemptId: string | undefined };
   const items: DisplayItem[] = [];
@@ -64,7 +79,8 @@ export function buildSegmentItems(segment: readonly TranscriptEntry[]): DisplayI
         isSquad &&
         (actor?.type === "SQUAD" || (key !== undefined && key === routing?.leaderId.toLowerCase()));
       const squadMember = isSquad && key !== undefined && !squadCoordinator;
-      const parallelGroupId = squadMember && routing?.strategy === "PARALLEL" ? routing.squadId : undefined;
+      const isParallelMember = squadMember && routing?.strategy === "PARALLEL";
+      const parallelGroupId = isParallelMember ? routing.squadId : teams.get(key);
       for (const [other, each] of open) if (!parallelGroupId || !each.parallelGroupId) open.delete(other);
       turn = {
         kind: "turn",

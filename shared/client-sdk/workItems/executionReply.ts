@@ -10,3 +10,9 @@ export function visibleExecutionReply(reply: string): string {
   const result = RESULT.exec(text);
   return result ? text.slice(0, result.index).trimEnd() : text;
 }
+
+/** Whether a reply says no more than that the task is done. */
+export const isGenericExecutionCompletion = (reply: string): boolean =>
+  /^(?:任务已?(?:执行)?完成|(?:the )?task (?:is |has been )?(?:completed?|finished))[.。!！]?$/i.test(
+    reply.trim(),
+  );

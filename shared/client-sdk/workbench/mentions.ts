@@ -22,3 +22,11 @@ export const participantTargetKey = ({ type, id }: ParticipantTarget): string =>
   `${type}:${id.toLowerCase()}`;
 
 export const hasExplicitWorkbenchDelegate = (prompt: string): boolean => prompt.search(MENTION_LINK) >= 0;
+
+const NAMED_EMPLOYEE =
+  /(?<![\w[./@-])@([\p{L}\p{N}_·-]{1,100})(?![\p{L}\p{N}_·/-])|(?:数字员工|digital employee)\s*[「“"]([^」”"\r\n]{1,100})[」”"]/giu;
+
+/** The names that a prompt addresses without a link: `@Name`, or `digital employee "Full Name"`. */
+export const explicitlyNamedDigitalEmployees = (prompt: string): string[] => [
+  ...new Set(Array.from(prompt.matchAll(NAMED_EMPLOYEE), ([, bare, quoted = ""]) => bare ?? quoted)),
+];

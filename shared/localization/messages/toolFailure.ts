@@ -32,6 +32,18 @@ export const toolFailureMessages = defineMessages({
     "コネクタに接続できないため、そのツールは使用できません。",
     "커넥터에 연결할 수 없어 해당 도구를 사용할 수 없습니다.",
   ],
+  "toolFailure.TOOL_DELEGATE_FAILED": [
+    "受委派者未能完成任务。",
+    "The delegate couldn't finish the task.",
+    "委任先がタスクを完了できませんでした。",
+    "위임받은 쪽이 작업을 마치지 못했습니다.",
+  ],
+  "toolFailure.TOOL_DELEGATION_LIMIT": [
+    "此次分派超出了数字员工的委派限制。",
+    "This dispatch exceeds the digital employee's delegation limits.",
+    "この割り当てはデジタル社員の委任制限を超えています。",
+    "이 배정은 디지털 직원의 위임 한도를 넘습니다.",
+  ],
   "toolFailure.TOOL_DISK_FULL": [
     "磁盘空间不足。",
     "The disk is full.",

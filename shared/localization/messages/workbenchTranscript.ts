@@ -141,6 +141,18 @@ export const workbenchTranscriptMessages = defineMessages({
     "タスクを委任",
     "작업 위임",
   ],
+  "desktop.workbench.transcript.action.attachment_upload": [
+    "交付文件",
+    "Deliver a file",
+    "ファイルを納品",
+    "파일 전달",
+  ],
+  "desktop.workbench.transcript.action.team_dispatch": [
+    "分派给直属下级",
+    "Assign to direct reports",
+    "直属の部下に割り当て",
+    "직속 부하에게 배정",
+  ],
   "desktop.workbench.transcript.action.squad_dispatch": [
     "分派给小队",
     "Assign to the squad",

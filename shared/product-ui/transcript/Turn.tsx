@@ -1,7 +1,7 @@
 import { formatAnalysisDuration } from "@corvane/client-sdk/toolCalls/labels.ts";
-import { isAnalysisCall } from "@corvane/client-sdk/toolCalls/names.ts";
+import { isAnalysisCall, isDelegatingCall } from "@corvane/client-sdk/toolCalls/names.ts";
 import { delegatedAgentKey } from "@corvane/client-sdk/transcript/actors.ts";
-import { supersededFailedCalls } from "@corvane/client-sdk/transcript/entryPasses.ts";
+import { isCallNamed, supersededFailedCalls } from "@corvane/client-sdk/transcript/entryPasses.ts";
 import { turnCompletionTime } from "@corvane/client-sdk/transcript/squadTurns.ts";
 import { groupToolEntries } from "@corvane/client-sdk/transcript/toolGroups.ts";
 import {
@@ -56,7 +56,13 @@ function buildRows({ turn: { entries }, actors, live }: TurnProps): Row[] {
   );
   const isOpenFailure = ({ toolCall, sequence }: TranscriptToolEntry) =>
     toolCall.status === "failed" && !superseded.has(sequence);
-  const items = splitDelegations(buildTurnItems(entries), !entries.some(delegatedAgentKey));
+  // A dispatched member's own `agent_run` only opens its turn: the leader's row has shown the task.
+  const shown = entries.filter(
+    (entry) =>
+      !(entry.actor && isCallNamed(entry, "agent_run")) ||
+      (entry.kind === "tool" && entry.toolCall.status === "failed"),
+  );
+  const items = splitDelegations(buildTurnItems(shown), !entries.some(delegatedAgentKey));
   const finish =
     finalAnswerSequence(items, true) === undefined ? finalAnswerFromFinishCall(items) : undefined;
 
@@ -70,6 +76,10 @@ function buildRows({ turn: { entries }, actors, live }: TurnProps): Row[] {
       };
     if (isWorkbenchClarification(call) && call.status !== "failed")
       return { sequence, isStep: false, content: <QuestionRow entry={entry} /> };
+    if (isDelegatingCall(call)) {
+      const content = <DelegationRow call={call} actors={actors} live={live} />;
+      return { sequence, isStep: !isOpenFailure(entry), content };
+    }
     const content = isAnalysisCall(call) ? (
       <ReasoningRow reasoning={reasoning} at={at} active={live && call.status === "in_progress"} />
     ) : (
@@ -113,8 +123,7 @@ function buildRows({ turn: { entries }, actors, live }: TurnProps): Row[] {
     const { entry } = item;
     const isLatest = live && entry.sequence === lastSequence;
     const step = (content: ReactNode) => [{ sequence: entry.sequence, isStep: true, content }];
-    if (entry.kind === "tool")
-      return step(<DelegationRow call={entry.toolCall} actors={actors} live={live} />);
+    if (entry.kind === "tool") return [callRow(entry)];
     if (entry.kind === "thought")
       return step(<ReasoningRow reasoning={entry.text} at={entry.at} active={isLatest} />);
     if (entry.kind === "plan") return step(<PlanRow items={entry.entries} live={live} />);

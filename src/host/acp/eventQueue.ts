@@ -26,6 +26,11 @@ export class AcpEventQueue implements AsyncIterable<SessionUpdate, void, undefin
     return this.#accepted;
   }
 
+  /** Whoever can wait does so while this holds, so that nothing has to be dropped. */
+  get isBacklogged(): boolean {
+    return this.#queued.length >= CAPACITY / 4;
+  }
+
   push(event: SessionUpdate): void {
     if (this.#ended) return;
     const waiting = this.#waiting.shift();

@@ -68,6 +68,10 @@ export class AcpStdioSession implements AgentSessionHandle {
     return this.#session.supportsAssistantConversation;
   }
 
+  get holdsPausedRuns(): boolean {
+    return this.#session.agentRunContinuations.size > 0;
+  }
+
   /** Opens a session in this directory, or goes on with the one that is named. */
   initialize(
     cwd: string,

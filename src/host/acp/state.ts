@@ -12,6 +12,9 @@ import type {
   RuntimeCapabilities,
 } from "@corvane/client-sdk/workbench/agent.ts";
 import type { WorkbenchApprovalPolicy, WorkbenchRunMode } from "@corvane/client-sdk/workbench/sessions.ts";
+import type { EmployeeReplyGate } from "../../main/agents/employees/collaboration.ts";
+import type { AgentRunContinuation } from "./delegation/continuations.ts";
+import type { FinalAnswerEchoes } from "./delegation/projection.ts";
 import { AcpEventQueue } from "./eventQueue.ts";
 import { ACP_STARTUP_ATTEMPT_TIMEOUT_MS, type RpcId } from "./protocol.ts";
 import type { AcpTransport } from "./connection/transport.ts";
@@ -66,6 +69,8 @@ export interface AcpTurn {
   promptPrimaryDelegates: readonly AgentDelegate[];
   promptAttachments: readonly PromptAttachment[];
   readonly promptCoordinationLeases: Set<CoordinationLease>;
+  readonly finalAnswerEchoes: FinalAnswerEchoes;
+  readonly replyEvaluationGates: Map<string, EmployeeReplyGate>;
 }
 
 /** Everything that is known of one session; the functions of this folder work on it. */
@@ -112,6 +117,8 @@ export interface AcpSession {
   readonly activeRequests: Set<ActiveRequest>;
   /** Requests of the agent that a turn doesn't end without. */
   readonly agentRunTasks: Set<Promise<void>>;
+  /** By attempt id. */
+  readonly agentRunContinuations: Map<string, AgentRunContinuation>;
   readonly personalSkillMaterializationScopeId: string;
 
   closing: boolean;
@@ -156,6 +163,7 @@ export function createAcpSession(given: Given): AcpSession {
     deliveredCloudFiles: new Map(),
     activeRequests: new Set(),
     agentRunTasks: new Set(),
+    agentRunContinuations: new Map(),
     personalSkillMaterializationScopeId: randomUUID(),
     closing: false,
     failing: false,

@@ -3,7 +3,7 @@ import { lazy, type Lazy } from "../../shared/async/lazy.ts";
 import { hostSupervisor } from "../hostProgram/tokens.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import { serviceToken, type StartStep } from "../lifecycle/host.ts";
-import { workbenchPorts } from "../workbench/ports.ts";
+import { provideWorkbenchPorts } from "./workbenchPorts.ts";
 
 export const agentsService = serviceToken<Lazy<DesktopAgentsService>>("IPC_CAPABILITY_UNAVAILABLE");
 
@@ -28,14 +28,7 @@ export const agents: StartStep = {
     });
     host.services.agents = service;
     host.provide(agentsService, service);
-    // The workbench loads its ports when it starts, and most conversations upload nothing.
-    host.provide(
-      workbenchPorts.attachmentUploader,
-      lazy(async () => ({
-        uploadWorkbenchAttachments: async (...upload) =>
-          (await service.load()).uploadWorkbenchAttachments(...upload),
-      })),
-    );
+    provideWorkbenchPorts(host, service);
     host.identityFollowers.push({
       failureCode: "DESKTOP_AGENT_CACHE_RESET_FAILED",
       reconcile: (state) => service.current?.followAccount(state.authenticated ? state.actorId : undefined),

@@ -41,6 +41,7 @@ export const workbenchPorts = {
 
   // For both engines.
   agentDelegateResolver: port<WorkbenchPorts["delegateResolver"]>(),
+  digitalEmployeeMemoryConsolidator: port<WorkbenchPorts["digitalEmployeeMemoryConsolidator"]>(),
   personalWikiSearchRootResolver: port<WorkbenchPorts["personalWikiSearchRootResolver"]>(),
 
   // For the user's own workbench only.
@@ -48,6 +49,7 @@ export const workbenchPorts = {
   cloudSessionMetadata: port<CloudSessionMetadataReader>(),
   cloudSessionStore: port<SessionStoreDecorator>(),
   inboxEvents: port<WorkbenchPorts["inboxEvents"]>(),
+  notifications: port<WorkbenchPorts["notificationPort"]>(),
 
   // What a page's `workbench:run` draws on.
   attachmentUploader: port<WorkbenchRunServices["agents"]>(),

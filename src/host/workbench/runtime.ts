@@ -108,6 +108,7 @@ export async function createShellWorkbenchRuntime(
     engine.setAttachmentPort(filePorts.attachments);
     engine.setResourcePort(filePorts.resources);
     engine.setAgentDelegateResolver(ports.agentDelegateResolver);
+    engine.setDigitalEmployeeMemoryConsolidator(ports.digitalEmployeeMemoryConsolidator);
     engine.setPersonalWikiSearchRootResolver(ports.personalWikiSearchRootResolver);
     engine.setRequesterContextResolver({
       async resolve(workspaceId) {
@@ -136,6 +137,7 @@ export async function createShellWorkbenchRuntime(
   );
   workbench.setCloudClarificationPort(ports.cloudClarification);
   workbench.setInboxEventPort(ports.inboxEvents);
+  workbench.setNotificationPort(ports.notifications);
   workbench.setSessionTitleGenerator(controlPlaneTitleGenerator(client, utilityModel));
 
   const messageStore = new OwnerPartitionedWorkbenchSessionStore(sessionRoot("work-messages"), createStore);

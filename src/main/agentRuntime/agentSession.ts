@@ -12,6 +12,8 @@ export interface AgentSessionHandle {
   readonly availableCommands: readonly AvailableCommand[];
   readonly runtimeCapabilities: RuntimeCapabilities;
   readonly supportsAssistantConversation: boolean;
+  /** A formal run waits for the user, and only this session can resume it. */
+  readonly holdsPausedRuns?: boolean;
   /** Waits until the place where the agent works is ready. */
   prepareTurn(): Promise<void>;
   prompt(text: string, options?: PromptOptions): Promise<PromptTurnResult>;

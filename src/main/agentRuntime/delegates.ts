@@ -1,21 +1,56 @@
-import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
+import type { ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
+import type { AcpAgentDelegate, DelegateModel } from "@corvane/client-sdk/workbench/delegates.ts";
 
-/** An agent, digital employee or squad that a turn may pass work on to, as it was when the turn began. */
-export interface AgentDelegate {
-  readonly id: string;
-  readonly name: string;
-  readonly participantType?: "SQUAD";
-  readonly workerKind: "AGENT" | "DIGITAL_EMPLOYEE";
-  /** The people who work for a digital employee, or a squad's members. */
+/** A delegate's snapshot with the fields that only the host may know. */
+export interface AgentDelegate extends AcpAgentDelegate {
   readonly directReports?: readonly AgentDelegate[];
-  /** The model of the conversation, for a delegate that has none of its own. */
-  readonly modelFallback?: WorkbenchModelSelection;
-  /** The worker that does the work, where that is not the delegate itself. */
-  readonly executionTargetId?: string;
-  readonly skills?: readonly { readonly id: string; readonly version: number }[];
-  readonly squadRouting?: object;
-  /** These three are the host's and never travel. */
+  /** The digital employee through whose direct reports it was reached. */
   readonly employeeInvocation?: { readonly rootWorkerId: string; readonly rootVersion: number };
-  readonly coordinationModel?: { readonly provider: string; readonly model: string };
+  /** Its own resolved model, with which it runs inside the agent runtime. */
+  readonly coordinationModel?: DelegateModel;
   readonly mcpServerIds?: readonly string[];
+}
+
+export type BoundAgentDelegate = AgentDelegate & DelegateModel & { readonly configurationVersion: number };
+
+export const hasAgentRunBinding = (delegate: AgentDelegate): delegate is BoundAgentDelegate =>
+  delegate.provider !== undefined &&
+  delegate.model !== undefined &&
+  delegate.configurationVersion !== undefined;
+
+/** The squad or supervisor under whose authority the control plane lets the caller reach the delegate. */
+export const invocationOf = ({ employeeInvocation, squadRouting }: AgentDelegate) =>
+  employeeInvocation ??
+  (squadRouting && { squadId: squadRouting.squadId, squadVersion: squadRouting.squadVersion });
+
+/** Sets the fallback on the delegate and on everybody below it. */
+export const applyAgentModelFallback = (
+  delegate: AgentDelegate,
+  modelFallback: DelegateModel | undefined,
+): AgentDelegate => ({
+  ...delegate,
+  ...(modelFallback && { modelFallback }),
+  ...(delegate.directReports && {
+    directReports: delegate.directReports.map((report) => applyAgentModelFallback(report, modelFallback)),
+  }),
+});
+
+/** Every delegate with its reports after it, depth first, repeats included. */
+export const withDirectReports = (delegates: readonly AgentDelegate[]): AgentDelegate[] =>
+  delegates.flatMap((delegate) => [delegate, ...withDirectReports(delegate.directReports ?? [])]);
+
+/** What one poll of a formal run brought. */
+export interface AgentRunProgress {
+  readonly attemptId: string;
+  readonly fencingToken?: number | undefined;
+  readonly progressSummary: string;
+  readonly messages: readonly ExecutionMessage[];
+}
+
+/** The user's answer to the question on which an attempt waits. */
+export interface AgentRunResumption extends DelegateModel {
+  readonly attemptId: string;
+  readonly humanRequestId: string;
+  readonly runtimeId: string;
+  readonly response: string;
 }

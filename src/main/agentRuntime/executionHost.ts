@@ -1,6 +1,9 @@
+import type { ModelAccess } from "@corvane/client-sdk/agentRuntime/modelSettings.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { MediaGenerationOperation } from "@corvane/client-sdk/media/clients.ts";
 import type { McpResolver } from "../connectors/ports.ts";
+import type { DesktopAgentsService } from "../agents/service.ts";
+import type { WorkspaceModelRequest } from "../modelProviders/gatewayResolver.ts";
 import type { DesktopSkillsService } from "../skills/service.ts";
 import type { WorkbenchSkillPort } from "../skills/workbenchPort.ts";
 import type { AgentDelegate } from "./delegates.ts";
@@ -58,21 +61,29 @@ export type PersonalSkillInstaller = Partial<
   WorkbenchSkillPort & Pick<DesktopSkillsService, "importUploaded" | "importUrl">
 >;
 
-export interface AssignedSkillReader {
-  /** With a `runtimeWorkspace`, it also puts the skill's files there. */
-  readAssignedSkill(
-    workspaceId: string,
-    workerId: string,
-    skillId: string,
-    expectedVersion: number,
-    resource: string,
-    offset: number,
-    maxChars: number,
-    workerKind: AgentDelegate["workerKind"],
-    invocation: object | undefined,
-    runtimeWorkspace: string | undefined,
-    signal: AbortSignal,
-  ): Promise<unknown>;
+export type AgentDelegateExecutor = Pick<
+  DesktopAgentsService,
+  | "resolve"
+  | "resolveSquads"
+  | "executeMention"
+  | "continueMention"
+  | "createEmployeeReplyGate"
+  | "prepareDigitalEmployeeContext"
+  | "readAssignedSkill"
+>;
+
+export type DigitalEmployeeCreator = Pick<
+  DesktopAgentsService,
+  "createDigitalEmployeeFromWorkbench" | "startEmployeeOrchestrationFromWorkbench"
+>;
+
+export interface ModelGateway {
+  open(
+    request: WorkspaceModelRequest & {
+      readonly usageSource?: string | undefined;
+      readonly usageContext?: object;
+    },
+  ): Promise<ModelAccess & { close(): Promise<void> }>;
 }
 
 /**
@@ -85,13 +96,12 @@ export interface AgentExecutionHost {
   readonly cwd: string;
   readonly directoryBookmark?: string;
   readonly cloudSandbox?: CloudSandboxConnection;
-  readonly executor?: Offers<"createEmployeeReplyGate" | "prepareDigitalEmployeeContext"> &
-    Partial<AssignedSkillReader>;
-  readonly modelGateway?: object;
+  readonly executor?: Partial<AgentDelegateExecutor>;
+  readonly modelGateway?: ModelGateway;
   readonly usageSource?: string;
   readonly mcpResolver?: McpResolver;
   readonly personalSkillInstaller?: PersonalSkillInstaller;
-  readonly digitalEmployeeCreator?: object;
+  readonly digitalEmployeeCreator?: Partial<DigitalEmployeeCreator>;
   readonly automationCreator?: Offers<"manageAutomationFromWorkbench">;
   readonly workMessageSender?: object;
   readonly personalWikiTool?: Offers<"readWorkbenchWikiDocument" | "listWorkbenchWikiEntries">;

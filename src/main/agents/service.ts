@@ -1,4 +1,7 @@
 import { createAgentsContext, type AgentsServiceOptions } from "./context.ts";
+import { mentionRuns } from "./delegation/mentionRuns.ts";
+import { workerSnapshots } from "./delegation/snapshots.ts";
+import { squadSnapshots } from "./delegation/squadSnapshots.ts";
 import { agentDirectory } from "./directory.ts";
 import { employeeCollaboration } from "./employees/collaboration.ts";
 import { employeeKnowledge } from "./employees/knowledge.ts";
@@ -22,16 +25,19 @@ interface Options extends AgentsServiceOptions {
 export function createDesktopAgentsService({ prepareAssignedSkillRuntime, buildSha, ...options }: Options) {
   const context = createAgentsContext(options);
   const workers = { ...agentPageData(context), ...agentMutations(context) };
+  const reads = { ...agentDirectory(context), ...assignedSkills(context, prepareAssignedSkillRuntime) };
+  const runs = { ...agentRuns(context), ...attachmentUploads(context) };
   let actorId: string | undefined;
   return {
     ...workers,
-    ...agentDirectory(context),
+    ...reads,
     ...agentLifecycle(context),
     ...agentManagement(context),
-    ...agentRuns(context),
-    ...attachmentUploads(context),
+    ...runs,
+    ...mentionRuns(context, runs),
+    ...workerSnapshots(context, reads),
+    ...squadSnapshots(context, reads),
     ...ownedSkills(context),
-    ...assignedSkills(context, prepareAssignedSkillRuntime),
     ...employeeMemory(context),
     ...employeeKnowledge(context, buildSha ?? "desktop-development"),
     ...knowledgeUploads(context),

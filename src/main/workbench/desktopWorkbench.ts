@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
 import { sameWorkbenchOwner } from "@corvane/client-sdk/identity/sessionScope.ts";
-import { isCount } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchPromptSuggestionRequest } from "@corvane/client-sdk/workbench/promptSuggestions.ts";
 import type { WorkbenchUiResult } from "@corvane/client-sdk/workbench/ui.ts";
 import type { WorkbenchByteFile, WorkbenchNativeFile } from "../../shared/workbench/files.ts";
@@ -59,6 +58,7 @@ import { sessionNotFound, SessionRecords } from "./records/sessionRecords.ts";
 import { recover, restore } from "./run/recover.ts";
 import { createSessionInternal } from "./run/submit.ts";
 import type { WorkbenchMemorySource, WorkbenchSessionStore } from "./sessionStore.ts";
+import { retryDigitalEmployeeMemory } from "./turns/employeeFollowups.ts";
 import { controlGoal } from "./turns/goalControl.ts";
 import { pendingPermissions, resolvePermission, updateApprovalPolicy } from "./turns/permissions.ts";
 import { detachCloudSession, prepareForQuit, resumeAfterAbortedQuit } from "./turns/shutdown.ts";
@@ -107,6 +107,7 @@ export class DesktopWorkbench {
       followupAborts: new Map(),
       followupDispatches: new Map(),
       uiRequests: new Map(),
+      memoryConsolidations: new Map(),
       submit: (submission) => createSessionInternal(this.#engine, submission),
       quitting: false,
     };
@@ -118,6 +119,14 @@ export class DesktopWorkbench {
 
   setAgentDelegateResolver(port: WorkbenchPorts["delegateResolver"]): void {
     this.#engine.ports.delegateResolver = port;
+  }
+
+  setDigitalEmployeeMemoryConsolidator(port: WorkbenchPorts["digitalEmployeeMemoryConsolidator"]): void {
+    this.#engine.ports.digitalEmployeeMemoryConsolidator = port;
+  }
+
+  setNotificationPort(port: WorkbenchPorts["notificationPort"]): void {
+    this.#engine.ports.notificationPort = port;
   }
 
   setRequesterContextResolver(port: WorkbenchPorts["requesterContextResolver"]): void {
@@ -296,12 +305,8 @@ export class DesktopWorkbench {
     return resolveUiRequest(this.#engine, sessionId, requestId, result);
   }
 
-  /** No turn consolidates a digital employee's memory yet, so there is never a failed one to retry. */
-  async retryDigitalEmployeeMemory(sessionId: string, sourceSequence: number): Promise<void> {
-    if (!isCount(sourceSequence) || sourceSequence < 1)
-      throw new Error("DIGITAL_EMPLOYEE_MEMORY_RETRY_INVALID");
-    await this.#engine.records.requireSummary(sessionId);
-    throw new Error("DIGITAL_EMPLOYEE_MEMORY_RETRY_UNAVAILABLE");
+  retryDigitalEmployeeMemory(sessionId: string, sourceSequence: number): Promise<void> {
+    return retryDigitalEmployeeMemory(this.#engine, sessionId, sourceSequence);
   }
 
   // Reading

@@ -4,6 +4,7 @@ import type {
   WorkbenchPromptSuggestionRequest,
   WorkbenchSuggestionMessage,
 } from "@corvane/client-sdk/workbench/promptSuggestions.ts";
+import type { WorkbenchNotificationRequest } from "@corvane/client-sdk/workbench/notificationRequests.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchRunInput } from "../../shared/workbench/inputs.ts";
@@ -63,7 +64,35 @@ export type CloudClarificationPort = (
 export interface AgentDelegateResolver {
   resolve(workspaceId: string, agentIds: readonly string[]): Promise<readonly AgentDelegate[]>;
   resolveSquads?(workspaceId: string, squadIds: readonly string[]): Promise<readonly AgentDelegate[]>;
+  resolveNamedDigitalEmployees?(
+    workspaceId: string,
+    names: readonly string[],
+  ): Promise<readonly AgentDelegate[]>;
   recordConversationUse?(workspaceId: string, delegates: readonly AgentDelegate[]): Promise<void>;
+}
+
+/** One turn, as material for the memory of the digital employees that worked in it. */
+export interface DigitalEmployeeMemoryRequest {
+  readonly workspaceId: string;
+  /** Those that ran only inside the agent runtime. */
+  readonly localEmployeeIds: readonly string[];
+  readonly executions: readonly { readonly employeeId: string; readonly attemptIds: readonly string[] }[];
+  readonly sourceSessionId: string;
+  readonly sourceSequence: number;
+  readonly text: string;
+  readonly occurredAt: string;
+}
+
+export interface DigitalEmployeeMemoryConsolidator {
+  consolidate(request: DigitalEmployeeMemoryRequest): Promise<void>;
+}
+
+export interface WorkbenchNotificationPort {
+  evaluate(
+    workspaceId: string,
+    owner: WorkbenchOwnerScope,
+    request: WorkbenchNotificationRequest,
+  ): Promise<void>;
 }
 
 export interface RequesterContextResolver {
@@ -128,6 +157,8 @@ export type WorkbenchInboxEventPort = (owner: WorkbenchOwnerScope, event: Workbe
 export interface WorkbenchPorts {
   cloudClarificationPort?: CloudClarificationPort;
   delegateResolver?: AgentDelegateResolver;
+  digitalEmployeeMemoryConsolidator?: DigitalEmployeeMemoryConsolidator;
+  notificationPort?: WorkbenchNotificationPort;
   requesterContextResolver?: RequesterContextResolver;
   personalWikiSearchRootResolver?: PersonalWikiSearchRootResolver;
   errorReporter?: WorkbenchErrorReporter;

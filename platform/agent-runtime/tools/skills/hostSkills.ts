@@ -10,7 +10,7 @@ import { ToolFailure, type ToolContext } from "../tool.ts";
 
 /** The user's and the workspace's skills. They are fetched when a tool needs them, never when a session starts. */
 
-export type HostSkill = WorkbenchSkillSummary;
+export type HostSkill = Omit<WorkbenchSkillSummary, "layer"> & { readonly layer: keyof typeof READ_METHODS };
 
 const READ_WINDOW_CHARS = 40_000;
 
@@ -33,8 +33,10 @@ export const qualifiedName = ({ layer, name }: HostSkill): string => `${layer}:$
 export const noSuchSkill = (name: string) =>
   new ToolFailure("TOOL_SKILL_UNAVAILABLE", `There is no skill ${name}. Use skill_list.`);
 
-/** Personal skills come first. */
+/** Personal skills come first. A sub-agent has only those assigned to it. */
 export async function listHostSkills(context: ToolContext, only?: HostSkill["layer"]): Promise<HostSkill[]> {
+  const { role } = context.turn.session;
+  if (role) return (role.delegate.skills ?? []).map((skill) => ({ ...skill, layer: "assigned" }));
   const lists = SKILL_LIBRARIES.filter(
     ({ layer, capability }) => (only ?? layer) === layer && context.turn.session.hasCapability(capability, 1),
   ).map(({ method }) => callHost(context, method, {}, listSchema));

@@ -22,6 +22,7 @@ export const skillName = () => text("The skill's name, as skill_list gives it.")
 
 export const hasSkills = ({ session }: Turn): boolean =>
   automaticSkills(session.settings).length > 0 ||
+  Boolean(session.role?.delegate.skills?.length) ||
   SKILL_LIBRARIES.some(({ capability }) => session.hasCapability(capability, 1));
 
 export const skillList = defineTool({
@@ -57,7 +58,8 @@ export const skillRead = defineTool({
     resource: optional(text(`A path inside the skill; ${SKILL_MANIFEST} unless given.`)),
     offset: optional(count("Where to go on in a long file.")),
   },
-  title: ({ name }, words) => words("skillRead", { name: name.replace(/^(?:personal|workspace):/, "") }),
+  title: ({ name }, words) =>
+    words("skillRead", { name: name.replace(/^(?:personal|workspace|assigned):/, "") }),
   async run({ name, resource, offset }, context) {
     const { session, locale } = context.turn;
     const builtin = automaticSkills(session.settings).find((each) => each.name === name);

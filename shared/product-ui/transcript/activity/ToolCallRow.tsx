@@ -1,6 +1,7 @@
 import { toolCallDiff } from "@corvane/client-sdk/toolCalls/fileChanges.ts";
 import { toolActionLabel, webActivitySummary } from "@corvane/client-sdk/toolCalls/labels.ts";
 import { toolCallName, toolDisplayKind, type ToolDisplayKind } from "@corvane/client-sdk/toolCalls/names.ts";
+import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { readPreviewPaths } from "@corvane/client-sdk/toolCalls/paths.ts";
 import { shellCommandRunningLabel } from "@corvane/client-sdk/toolCalls/shellCommands.ts";
 import type { WorkbenchToolCall } from "@corvane/client-sdk/workbench/history.ts";
@@ -56,8 +57,9 @@ export const ToolCallRow = memo(function ToolCallRow({ call, live, superseded }:
   const diff = useMemo(() => toolCallDiff(call), [call]);
   const isRunningCommand = status === "in_progress" && call.kind === "execute";
   const failureKey = toolFailureMessageKey(call.output);
+  const isMirrored = valueAt(call.output, "delegatedPreviewPaths") !== undefined;
   const generated =
-    status === "completed" && toolCallName(call)?.startsWith("generate_")
+    status === "completed" && (isMirrored || toolCallName(call)?.startsWith("generate_"))
       ? readPreviewPaths(call.output)
       : [];
   const note =

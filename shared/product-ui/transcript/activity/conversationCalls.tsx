@@ -88,14 +88,23 @@ interface DelegationRowProps {
 export const DelegationRow = memo(function DelegationRow({ call, actors, live }: DelegationRowProps) {
   const t = useTranslate();
   const members = readMembers(call, actors);
-  const request = composeDelegationReply({ members, parallel: members.length > 1 }, t);
+  const request =
+    members.length > 1 && call.squadRouting?.strategy === "SEQUENTIAL"
+      ? members
+          .map(
+            (member, index) =>
+              `${index + 1}. ${composeDelegationReply({ members: [member], parallel: false }, t)}`,
+          )
+          .join("\n")
+      : composeDelegationReply({ members, parallel: members.length > 1 }, t);
   const result = call.status === "completed" && toolCallOutputText(call);
   const note = (
     <>
       {request && <AgentMarkdown text={request} />}
       {call.status === "failed" && (
         <p className="text-danger-ink">
-          {t(toolFailureMessageKey(call.output) ?? "toolFailure.TOOL_FAILED")}
+          {firstTextField(readJsonRecord(call.output), "reason") ??
+            t(toolFailureMessageKey(call.output) ?? "toolFailure.TOOL_FAILED")}
         </p>
       )}
     </>

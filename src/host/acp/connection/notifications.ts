@@ -26,7 +26,8 @@ export function receiveNotification(session: AcpSession, { method, params }: Val
   }
   const parsed = parseSessionUpdate(update, session.toolCalls, session.deliveredCloudFiles);
   const event = parsed && session.cloudPromptEchoes.restore(parsed);
-  if (event) session.updates.push(withWorkerKind(event, session.turn));
+  if (event && !session.turn?.finalAnswerEchoes.consume(event))
+    session.updates.push(withWorkerKind(event, session.turn));
 }
 
 /** A new session may speak before the answer that names it, but never under two names. */

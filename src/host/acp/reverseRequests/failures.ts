@@ -3,7 +3,7 @@ import { isRecord, toPlainText } from "@corvane/client-sdk/validation/values.ts"
 import { REQUEST_FAILED } from "../protocol.ts";
 
 /** Makes the answer to a request that failed. */
-export type FailureAnswer = (failure: unknown) => object;
+export type FailureAnswer = (failure: unknown, locale?: string) => object;
 
 const MAXIMUM_DETAILS = 2000;
 

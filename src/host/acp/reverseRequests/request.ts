@@ -53,7 +53,7 @@ export async function answerRequest(
     if (refusals.late && session.turn !== turn) refuse(refusals.late);
     write(session, { id, result: result ?? null });
   } catch (failure) {
-    writeBestEffort(session, { id, ...answerFailure(failure) });
+    writeBestEffort(session, { id, ...answerFailure(failure, session.turn?.locale) });
   } finally {
     session.activeRequests.delete(active);
   }

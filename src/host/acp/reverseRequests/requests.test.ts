@@ -35,7 +35,13 @@ test.each([
     {
       code: -32000,
       message: "EMPLOYEE_REPLY_EVALUATION_SERVICE_UNAVAILABLE",
-      data: { replyEvaluation: { code: "EMPLOYEE_REPLY_EVALUATION_SERVICE_UNAVAILABLE" } },
+      data: {
+        replyEvaluation: {
+          status: "UNAVAILABLE",
+          code: "EMPLOYEE_REPLY_EVALUATION_SERVICE_UNAVAILABLE",
+          failedDimensions: [],
+        },
+      },
     },
   ],
 ])("%s is answered truly, and the turn goes on", async (method, error) => {

@@ -11,6 +11,7 @@ import {
   isUuid,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
+import { invocationOf } from "../../../main/agentRuntime/delegates.ts";
 import type { AgentExecutionHost, PersonalSkillInstaller } from "../../../main/agentRuntime/executionHost.ts";
 import { readWorkbenchSkillUpload } from "../../skills/packageReader.ts";
 import { resolveWorkbenchResource } from "../../workbench/files/resolveResource.ts";
@@ -104,7 +105,7 @@ async function readAssignedSkill(call: SkillCall) {
   if (!owner || others.length > 0) return refuse("WORKBENCH_AGENT_SKILL_SCOPE_DENIED");
   const workerId = owner.executionTargetId ?? owner.id;
   const { workerKind } = owner;
-  const invocation = owner.employeeInvocation ?? owner.squadRouting;
+  const invocation = invocationOf(owner);
 
   const invalid = "WORKBENCH_AGENT_SKILL_RESOURCE_INVALID";
   const result = await executor.readAssignedSkill(

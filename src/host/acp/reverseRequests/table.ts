@@ -1,3 +1,6 @@
+import { employeeTools } from "../delegation/employeeTools.ts";
+import { refreshDelegate } from "../delegation/refreshDelegate.ts";
+import { runAgent } from "../delegation/runAgent.ts";
 import { analyzeMedia } from "./analyzeMedia.ts";
 import { generateMedia } from "./generateMedia.ts";
 import type { ReverseRequest } from "./request.ts";
@@ -8,7 +11,15 @@ import { workbenchUi } from "./workbenchUi.ts";
 
 /** Everything that an agent may ask the client for, but for permissions, which people answer. */
 export const reverseRequests: ReadonlyMap<string, ReverseRequest> = new Map(
-  [workbenchUi, transcribeAudio, analyzeMedia, generateMedia, ...skillTools, ...unavailableTools].map(
-    (request) => [request.method, request],
-  ),
+  [
+    workbenchUi,
+    transcribeAudio,
+    analyzeMedia,
+    generateMedia,
+    runAgent,
+    refreshDelegate,
+    ...employeeTools,
+    ...skillTools,
+    ...unavailableTools,
+  ].map((request) => [request.method, request]),
 );

@@ -1,4 +1,3 @@
-import { employeeOrchestrationMethod } from "@corvane/client-sdk/workbench/employeeOrchestrations.ts";
 import { refuse } from "../readers.ts";
 import { errorAnswer, failsWith, type FailureAnswer } from "./failures.ts";
 import type { ReverseRequest } from "./request.ts";
@@ -15,24 +14,6 @@ const MEMORY_IMPORT = "DIGITAL_COMPANION_MEMORY_IMPORT_UNAVAILABLE";
  */
 const tools: readonly (readonly [method: string, code: string, message?: string])[] = [
   ["corvane/session/deliver_cloud_attachments", `${DELIVERY}_UNAVAILABLE`, `${DELIVERY}_FAILED`],
-  [
-    "corvane/session/refresh_agent_delegate",
-    "WORKBENCH_AGENT_DELEGATE_REFRESH_UNAVAILABLE",
-    "直属下级目录刷新失败",
-  ],
-  ["corvane/session/run_agent", "WORKBENCH_AGENT_RUNTIME_BRIDGE_UNAVAILABLE", "绑定运行时执行失败"],
-
-  [
-    "corvane/session/prepare_employee_context",
-    "WORKBENCH_EMPLOYEE_CONTEXT_UNAVAILABLE",
-    "WORKBENCH_EMPLOYEE_CONTEXT_FAILED",
-  ],
-  [employeeOrchestrationMethod, "WORKBENCH_ACP_SESSION_MISMATCH", "WORKBENCH_EMPLOYEE_ORCHESTRATION_FAILED"],
-  [
-    "corvane/session/create_digital_employee",
-    "WORKBENCH_DIGITAL_EMPLOYEE_CONTROL_UNAVAILABLE",
-    "数字员工创建失败",
-  ],
   [
     "corvane/session/send_work_message",
     "WORKBENCH_WORK_MESSAGE_UNAVAILABLE",
@@ -71,14 +52,6 @@ const unavailable = (method: string, code: string, failure: FailureAnswer): Reve
   failure,
 });
 
-const NO_EVALUATION = "EMPLOYEE_REPLY_EVALUATION_SERVICE_UNAVAILABLE";
-
-export const unavailableTools: readonly ReverseRequest[] = [
-  ...tools.map(([method, code, message]) =>
-    unavailable(method, code, message === undefined ? () => errorAnswer(code) : failsWith(message)),
-  ),
-  // Its failures are records.
-  unavailable("corvane/session/employee_reply_evaluation", NO_EVALUATION, () =>
-    errorAnswer(NO_EVALUATION, { replyEvaluation: { code: NO_EVALUATION } }),
-  ),
-];
+export const unavailableTools: readonly ReverseRequest[] = tools.map(([method, code, message]) =>
+  unavailable(method, code, message === undefined ? () => errorAnswer(code) : failsWith(message)),
+);

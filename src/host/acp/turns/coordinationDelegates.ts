@@ -1,5 +1,12 @@
-import type { AgentDelegate } from "../../../main/agentRuntime/delegates.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
+import {
+  delegateWorkerId,
+  type AcpAgentDelegate,
+  type CoordinationRuntime,
+} from "@corvane/client-sdk/workbench/delegates.ts";
+import { invocationOf, withDirectReports, type AgentDelegate } from "../../../main/agentRuntime/delegates.ts";
 import type { AgentExecutionHost } from "../../../main/agentRuntime/executionHost.ts";
+import { refuse } from "../readers.ts";
 
 const MAXIMUM_PARTICIPANTS = 4;
 
@@ -41,30 +48,113 @@ export function alignPromptParticipants(
 }
 
 /** The delegate without what only the host may know. */
-export const toAcpAgentDelegate = (delegate: AgentDelegate): object => ({
+export const toAcpAgentDelegate = ({
+  employeeInvocation: _invocation,
+  coordinationModel: _model,
+  mcpServerIds: _serverIds,
+  ...delegate
+}: AgentDelegate): AcpAgentDelegate => ({
   ...delegate,
-  employeeInvocation: undefined,
-  coordinationModel: undefined,
-  mcpServerIds: undefined,
   directReports: delegate.directReports?.map(toAcpAgentDelegate),
 });
 
+/** The gateway reports it with every model call, so two workers never share a lease. */
+const usageContextOf = (delegate: AgentDelegate) => ({
+  workerId: delegateWorkerId(delegate),
+  ...invocationOf(delegate),
+});
+
+function shared<Value>(started: Map<string, Value>, key: string, start: () => Value): Value {
+  const value = started.get(key) ?? start();
+  started.set(key, value);
+  return value;
+}
+
 /**
- * Gives delegates the models and connectors that they work with. There are none yet, so only those who
- * need neither can take part.
+ * Gives delegates a gateway lease for their own model, and their connectors. A squad member's connectors
+ * wait until the runtime dispatches to it, which checks the squad's version first.
  */
 export async function prepareCoordinationDelegates(
-  _host: AgentExecutionHost | undefined,
+  host: AgentExecutionHost | undefined,
   delegates: readonly AgentDelegate[],
   participants: readonly AgentDelegate[],
+  resolveSquadMemberMcp = false,
 ): Promise<PreparedCoordinationDelegates> {
-  const everybody = flattenPromptAgentDelegates([...delegates, ...participants]);
-  if (everybody.some(({ coordinationModel }) => coordinationModel)) {
-    throw new Error("WORKBENCH_MODEL_GATEWAY_UNAVAILABLE");
+  const leases: CoordinationLease[] = [];
+  const runtimes = new Map<string, Promise<CoordinationRuntime>>();
+  const connectors = new Map<string, Promise<readonly object[]>>();
+
+  async function openRuntime(
+    delegate: AgentDelegate,
+    { provider, model }: { provider: string; model: string },
+  ) {
+    if (!host?.modelGateway) return refuse("WORKBENCH_MODEL_GATEWAY_UNAVAILABLE");
+    const { workspaceId, usageSource } = host;
+    const usageContext = usageContextOf(delegate);
+    const lease = await host.modelGateway.open({ workspaceId, provider, model, usageSource, usageContext });
+    leases.push(lease);
+    return {
+      provider: "corvane-workspace",
+      providerKind: lease.compatibilityProfile,
+      model,
+      baseUrl: lease.baseUrl,
+      apiKey: lease.apiKey,
+      vision: lease.vision,
+      contextWindowTokens: lease.contextWindowTokens,
+      autoCompact: lease.autoCompact,
+      autoCompactThresholdPercent: lease.autoCompactThresholdPercent,
+    };
   }
-  if (everybody.some(({ mcpServerIds }) => mcpServerIds?.length))
-    throw new Error("WORKBENCH_MCP_UNAVAILABLE");
-  return { delegates, participants: alignPromptParticipants(delegates, participants), leases: [] };
+
+  async function resolveConnectors(delegate: AgentDelegate, ids: readonly string[]) {
+    if (ids.length === 0) return [];
+    if (!host?.mcpResolver) return refuse("WORKBENCH_MCP_UNAVAILABLE");
+    return host.mcpResolver.resolveMcpServers(
+      host.workspaceId,
+      ids,
+      delegateWorkerId(delegate),
+      invocationOf(delegate),
+      delegate.workerKind === "DIGITAL_EMPLOYEE",
+    );
+  }
+
+  /** Starts what the delegate needs, unless an equal selection has done so. */
+  function select(delegate: AgentDelegate) {
+    const { coordinationModel, mcpServerIds, squadRouting, participantType } = delegate;
+    const keyOf = (selection: object) => JSON.stringify([selection, usageContextOf(delegate)]);
+    const isDeferred = squadRouting && participantType !== "SQUAD" && !resolveSquadMemberMcp;
+    const ids = isDeferred ? [] : [...new Set(mcpServerIds)].toSorted();
+    return {
+      runtime:
+        coordinationModel &&
+        shared(runtimes, keyOf(coordinationModel), () => openRuntime(delegate, coordinationModel)),
+      servers: mcpServerIds && shared(connectors, keyOf(ids), () => resolveConnectors(delegate, ids)),
+    };
+  }
+
+  async function enrich(delegate: AgentDelegate): Promise<AgentDelegate> {
+    const { runtime, servers } = select(delegate);
+    return present({
+      ...delegate,
+      coordinationModel: undefined,
+      mcpServerIds: undefined,
+      coordinationRuntime: await runtime,
+      mcpServers: await servers,
+      directReports: delegate.directReports && (await Promise.all(delegate.directReports.map(enrich))),
+    });
+  }
+
+  withDirectReports([...delegates, ...participants]).forEach(select);
+  // Everything settles first, so that no lease opens unseen after a failure.
+  const settled = await Promise.allSettled([...runtimes.values(), ...connectors.values()]);
+  const failed = settled.find((result) => result.status === "rejected");
+  if (failed) {
+    await closeLeases(leases);
+    throw failed.reason;
+  }
+  const prepared = await Promise.all(delegates.map(enrich));
+  const aligned = alignPromptParticipants(prepared, await Promise.all(participants.map(enrich)));
+  return { delegates: prepared, participants: aligned, leases };
 }
 
 export async function closeLeases(leases: Iterable<CoordinationLease>): Promise<void> {

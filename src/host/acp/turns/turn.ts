@@ -6,6 +6,7 @@ import type {
   PromptTurnResult,
 } from "../../../main/agentRuntime/agentSession.ts";
 import type { WorkbenchRunMode } from "@corvane/client-sdk/workbench/sessions.ts";
+import { FinalAnswerEchoes } from "../delegation/projection.ts";
 import { abortTurnRequests, waitForAgentRunRequests } from "../reverseRequests/activeRequests.ts";
 import type { AcpSession, AcpTurn } from "../state.ts";
 import { request } from "../connection/wire.ts";
@@ -39,6 +40,8 @@ export async function runTurn(
     promptPrimaryDelegates: [],
     promptAttachments: attachments,
     promptCoordinationLeases: new Set(),
+    finalAnswerEchoes: new FinalAnswerEchoes(),
+    replyEvaluationGates: new Map(),
   };
   session.turn = turn;
   let result: PromptTurnResult | undefined;
@@ -86,6 +89,7 @@ async function endTurn(session: AcpSession, turn: AcpTurn, isWaitingForUser: boo
   if (!isWaitingForUser) endTodayHomeTurn(session);
   session.turn = undefined;
   abortTurnRequests(session);
+  for (const gate of turn.replyEvaluationGates.values()) gate.cancel();
   // The connection stays, so the cancelling of this turn must not end it later.
   clearTimeout(session.cancelWatchdog);
   session.cancelWatchdog = undefined;

@@ -8,6 +8,7 @@ import type { AgenticCliPort } from "../../agentRuntime/agenticCli.ts";
 import type { AgentSessionHandle } from "../../agentRuntime/agentSession.ts";
 import type { DirectoryAuthorizer } from "../../directories/authorizer.ts";
 import type {
+  DigitalEmployeeMemoryRequest,
   WorkbenchMediaAnalysisTool,
   WorkbenchPorts,
   WorkbenchRequest,
@@ -50,10 +51,17 @@ export interface WorkbenchEngine {
   readonly followupAborts: Map<string, Set<AbortController>>;
   readonly followupDispatches: Map<string, Promise<void>>;
   readonly uiRequests: Map<string, WorkbenchUiRequestBroker>;
+  /** By source sequence; a request stays for a retry until it has succeeded. */
+  readonly memoryConsolidations: Map<string, Map<number, MemoryConsolidation>>;
   /** Run submission, for the queue and the follow-ups, which it calls in turn. */
   readonly submit: (submission: WorkbenchResubmission) => Promise<StoredWorkbenchSession>;
   quitting: boolean;
   quitTask?: Promise<void>;
+}
+
+export interface MemoryConsolidation {
+  readonly request: DigitalEmployeeMemoryRequest;
+  isInFlight: boolean;
 }
 
 export interface WorkbenchResubmission {

@@ -6,6 +6,7 @@ import {
   type WorkbenchChangeArea,
   type WorkbenchChangeNotification,
   type WorkbenchHistoryDeltaNotification,
+  type WorkbenchMemoryConsolidationNotice,
   type WorkbenchStreamedHistoryEntry,
 } from "../../../shared/workbench/notifications.ts";
 import type { SessionHead } from "./liveSession.ts";
@@ -62,6 +63,25 @@ function subscribe<Notification>(
   return () => void listeners.delete(listener);
 }
 
+function changeOf(session: SessionHead, areas: readonly WorkbenchChangeArea[], historyRevision?: number) {
+  const {
+    workspaceId,
+    ownerScope,
+    id: sessionId,
+    state: sessionState,
+    updatedAt: sessionUpdatedAt,
+  } = session;
+  return present({
+    workspaceId,
+    ownerScope,
+    sessionId,
+    areas,
+    sessionState,
+    sessionUpdatedAt,
+    historyRevision,
+  });
+}
+
 /** Tells listeners what changed. Session records never travel: pages read them back. */
 export class ChangeFeed {
   readonly #changeListeners = new Set<Listener<WorkbenchChangeNotification>>();
@@ -76,17 +96,14 @@ export class ChangeFeed {
   }
 
   publishChange(session: SessionHead, areas: readonly WorkbenchChangeArea[], historyRevision?: number): void {
-    const {
-      workspaceId,
-      ownerScope,
-      id: sessionId,
-      state: sessionState,
-      updatedAt: sessionUpdatedAt,
-    } = session;
-    deliver(
-      this.#changeListeners,
-      present({ workspaceId, ownerScope, sessionId, areas, sessionState, sessionUpdatedAt, historyRevision }),
-    );
+    deliver(this.#changeListeners, changeOf(session, areas, historyRevision));
+  }
+
+  publishMemoryConsolidation(
+    session: SessionHead,
+    memoryConsolidation: WorkbenchMemoryConsolidationNotice,
+  ): void {
+    deliver(this.#changeListeners, { ...changeOf(session, ["session"]), memoryConsolidation });
   }
 
   publishHistoryDelta(

@@ -10,7 +10,9 @@ import { abortFollowups } from "../turns/stop.ts";
 import type { SessionHead } from "./liveSession.ts";
 
 const isBusy = (engine: WorkbenchEngine, { id, state }: SessionHead) =>
-  TRANSIENT_WORKBENCH_SESSION_STATES.has(state) || isExecutingLocally(engine, id);
+  TRANSIENT_WORKBENCH_SESSION_STATES.has(state) ||
+  isExecutingLocally(engine, id) ||
+  [...(engine.memoryConsolidations.get(id)?.values() ?? [])].some(({ isInFlight }) => isInFlight);
 
 /** A turn whose end the user has already seen is no reason to refuse. */
 async function loadSettled(engine: WorkbenchEngine, sessionId: string): Promise<SessionHead | undefined> {
@@ -48,6 +50,7 @@ async function remove(engine: WorkbenchEngine, session: SessionHead): Promise<vo
   await engine.records.writes.discard(session.id);
   engine.records.forget(session.id);
   engine.queuedSubmissions.delete(session.id);
+  engine.memoryConsolidations.delete(session.id);
   await engine.cli
     .removeSessionContext(session)
     .catch((error: unknown) => reportFailure(engine, session.workspaceId, "runtime", error));

@@ -1,11 +1,12 @@
 import {
+  explicitlyNamedDigitalEmployees,
   parseWorkbenchExecutableMentions,
   participantTargetKey,
   type ParticipantTarget,
 } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
-import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
+import { applyAgentModelFallback, type AgentDelegate } from "../../agentRuntime/delegates.ts";
 import { reportFailure } from "../engine/failures.ts";
 import type { WorkbenchEngine } from "../engine/state.ts";
 
@@ -89,7 +90,11 @@ export async function resolveConversationParticipants(
   history: readonly StructuredHistoryEntry[],
   delegates: readonly AgentDelegate[],
 ): Promise<AgentDelegate[]> {
-  if (!engine.ports.delegateResolver) return [];
+  const resolver = engine.ports.delegateResolver;
+  if (!resolver) return [];
+  const names = explicitlyNamedDigitalEmployees(prompt);
+  const named =
+    (names.length > 0 && (await resolver.resolveNamedDigitalEmployees?.(workspaceId, names))) || [];
   const targets = recentConversationParticipantTargets(prompt, history);
   const known = new Map(delegates.map((delegate) => [delegateKey(delegate), delegate]));
   const earlier = targets.filter((target) => !known.has(participantTargetKey(target)));
@@ -99,19 +104,14 @@ export async function resolveConversationParticipants(
     (await Promise.all(earlier.map((target) => resolve([target]).catch(() => [])))).flat(),
   );
   for (const delegate of resolved) known.set(delegateKey(delegate), delegate);
-  return targets.flatMap((target) => known.get(participantTargetKey(target)) ?? []);
+  const recent = targets.flatMap((target) => known.get(participantTargetKey(target)) ?? []);
+  const keys = new Set(recent.map(delegateKey));
+  return [...recent, ...named.filter((delegate) => !keys.has(delegateKey(delegate)))];
 }
 
 export function withWorkbenchModelFallback(
   delegates: readonly AgentDelegate[],
   model: WorkbenchModelSelection | undefined,
 ): readonly AgentDelegate[] {
-  if (!model) return delegates;
-  return delegates.map((delegate) => ({
-    ...delegate,
-    modelFallback: model,
-    ...(delegate.directReports && {
-      directReports: withWorkbenchModelFallback(delegate.directReports, model),
-    }),
-  }));
+  return model ? delegates.map((delegate) => applyAgentModelFallback(delegate, model)) : delegates;
 }

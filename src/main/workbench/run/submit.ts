@@ -237,7 +237,8 @@ async function prepareTurn(
     resolvePersonalWikiSearchRoot(engine, workspaceId),
   ]);
   const withWiki = withPersonalWikiSearchRoot(accepted.trustedContext, wikiRoot);
-  await engine.ports.delegateResolver?.recordConversationUse?.(workspaceId, delegates);
+  if (delegates.length > 0)
+    await engine.ports.delegateResolver?.recordConversationUse?.(workspaceId, delegates);
   requireAcceptingSessions(engine, signal);
 
   const model = accepted.model ?? previous?.model;

@@ -11,6 +11,7 @@ import type { LiveSession, SessionHead } from "../records/liveSession.ts";
 import { executionPromptWithAttachmentContext, requireNotCancelled } from "../run/executionPrompt.ts";
 import { delegateParticipantTarget, withWorkbenchModelFallback } from "../run/participants.ts";
 import type { Submission } from "../run/submission.ts";
+import { consolidateDigitalEmployeeMemory, scheduleNotifications } from "./employeeFollowups.ts";
 import { eventFailure, waitForPromptUpdates } from "./eventPump.ts";
 import {
   CANCELLED,
@@ -165,7 +166,22 @@ async function runTurn(
   const outcome = interruption(resident) ?? projectTurnOutcome(submission.mode, result);
   const session = await recordOutcome(engine, resident, outcome);
   if (resident.inboxSession) reportToInbox(engine, resident, session, outcome);
+  await followUpOnDelegates(engine, resident, session, submission, outcome);
   return outcome;
+}
+
+async function followUpOnDelegates(
+  engine: WorkbenchEngine,
+  resident: WorkbenchResidentSession,
+  session: LiveSession,
+  { mode, delegates, participants, requesterContext }: Submission,
+  { state }: TurnOutcome,
+): Promise<void> {
+  const workers = [...delegates, ...participants];
+  if (workers.length === 0 || state === "cancelled" || state === "paused") return;
+  if (mode !== "PLAN") scheduleNotifications(engine, session, workers, requesterContext?.locale);
+  if (state === "completed" || state === "completed_degraded")
+    await consolidateDigitalEmployeeMemory(engine, session, resident.submittedUserMessageSequence, workers);
 }
 
 async function failTurn(

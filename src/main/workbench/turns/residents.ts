@@ -100,8 +100,10 @@ export async function evictIdleResidents(engine: WorkbenchEngine, keptSessionId:
     const { id } = resident.session;
     if (id === keptSessionId || isBusy(resident) || resident.closing || engine.records.isForeign(id))
       return false;
+    const state = engine.records.cached(id)?.head.state;
+    if (state === "waiting_input" && resident.handle.holdsPausedRuns) return false;
     // A goal that continues in the background is still running, although no turn is.
-    return engine.records.cached(id)?.head.state !== "running";
+    return state !== "running";
   };
   await Promise.all(
     [...engine.active.values()].filter(isEvictable).map((resident) => closeResidentSession(engine, resident)),

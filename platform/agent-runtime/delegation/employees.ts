@@ -1,0 +1,88 @@
+import { randomUUID } from "node:crypto";
+import * as z from "zod/mini";
+import { MAX_AGENT_PROMPT_LENGTH, MAX_EMPLOYEE_BRIEF_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
+import { readEmployeeReplyEvaluation } from "@corvane/client-sdk/agents/replyEvaluation.ts";
+import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
+import { delegateWorkerId, DELEGATION_METHODS } from "@corvane/client-sdk/workbench/delegates.ts";
+import type { Turn } from "../sessions/turn.ts";
+import { callHost } from "../tools/callHost.ts";
+import { text } from "../tools/input.ts";
+import { defineTool } from "../tools/tool.ts";
+import type { Assignment } from "./assignment.ts";
+
+const contextSchema = z.lazy(() => z.object({ renderedContext: z.string() }));
+const gateSchema = z.lazy(() => z.object({ gateId: z.string() }));
+const verdictSchema = z.lazy(() =>
+  z.object({ passed: z.boolean(), replyEvaluation: z.optional(z.unknown()) }),
+);
+const employeeSchema = z.lazy(() => z.object({ id: z.string(), name: z.string(), roleTitle: z.string() }));
+
+const serves = ({ delegate }: Assignment, { session }: Turn, capability: string) =>
+  delegate.workerKind === "DIGITAL_EMPLOYEE" && session.hasCapability(capability);
+
+const wholeTask = ({ task, resumes }: Assignment) => (resumes ? `${resumes.task}\n\n${task}` : task);
+
+/** A digital employee's role, memory and the knowledge that fits the task, fetched anew for each task. */
+export async function loadEmployeeContext(turn: Turn, assignment: Assignment): Promise<string | undefined> {
+  if (!serves(assignment, turn, "digitalEmployeeContext")) return undefined;
+  const params = {
+    employeeId: delegateWorkerId(assignment.delegate),
+    taskBrief: toPlainText(wholeTask(assignment).slice(0, MAX_EMPLOYEE_BRIEF_LENGTH), " "),
+  };
+  return (await callHost({ turn }, DELEGATION_METHODS.prepareContext, params, contextSchema)).renderedContext;
+}
+
+/** Why the answer may not be given as the employee's, or nothing when it may. */
+export async function evaluateReply(
+  turn: Turn,
+  assignment: Assignment,
+  answer: string,
+  evidence: string,
+): Promise<string | undefined> {
+  if (!serves(assignment, turn, "employeeReplyEvaluation")) return undefined;
+  const { delegate } = assignment;
+  const method = DELEGATION_METHODS.evaluateReply;
+  const bounded = (whole: string) => whole.slice(-MAX_AGENT_PROMPT_LENGTH);
+  const query = bounded(wholeTask(assignment));
+  const opening = { action: "prepare", employeeId: delegateWorkerId(delegate), turnKey: randomUUID(), query };
+  const { gateId } = await callHost({ turn }, method, opening, gateSchema);
+  const reply = {
+    action: "verify",
+    gateId,
+    answer: bounded(answer),
+    evidence: bounded(evidence),
+    purpose: "FINAL_REPLY",
+  };
+  const { passed, replyEvaluation } = await callHost({ turn }, method, reply, verdictSchema);
+  if (passed) return undefined;
+  const { failedReasons, failedDimensions = [] } = readEmployeeReplyEvaluation(replyEvaluation) ?? {};
+  return (failedReasons ?? failedDimensions).join("; ");
+}
+
+export const createDigitalEmployee = defineTool({
+  name: "create_digital_employee",
+  kind: "other",
+  isReadOnly: false,
+  description:
+    "Creates a digital employee in the workspace, when the user asks for one. Write all fields in the user's language.",
+  fields: {
+    name: text("Its name, at most 100 characters."),
+    roleTitle: text("Its job title, at most 100 characters."),
+    responsibilities: text("What it is responsible for, in a few sentences."),
+    instructions: text("How it works: goals, steps, rules and the form of its results."),
+  },
+  title: ({ name, roleTitle }, words) => words("createEmployee", { name, roleTitle }),
+  async run(job, context) {
+    await context.permits.require("action");
+    const { name, roleTitle } = await callHost(
+      context,
+      DELEGATION_METHODS.createEmployee,
+      job,
+      employeeSchema,
+    );
+    return {
+      text: `${name} is created. The user finds it among the digital employees, and gives it work by mentioning it.`,
+      shown: `${name} · ${roleTitle}`,
+    };
+  },
+});

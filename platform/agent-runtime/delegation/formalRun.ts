@@ -1,0 +1,52 @@
+import * as z from "zod/mini";
+import { MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
+import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
+import { delegateActor, DELEGATION_METHODS } from "@corvane/client-sdk/workbench/delegates.ts";
+import type { Turn } from "../sessions/turn.ts";
+import { callHost } from "../tools/callHost.ts";
+import { ToolFailure } from "../tools/tool.ts";
+import { openQuestion, type Assignment, type Outcome } from "./assignment.ts";
+
+const resultSchema = z.lazy(() =>
+  z.object({ attemptId: z.string(), output: z.string(), awaitingUserInput: z.optional(z.boolean()) }),
+);
+
+/** The host forgets waiting runs with its session, as on a restart; the request may also have expired. */
+const RESUME_LOST = new Set<unknown>([
+  "WORKBENCH_AGENT_RUNTIME_RESUME_INVALID",
+  "DESKTOP_AGENT_HUMAN_REQUEST_INVALID",
+]);
+
+/** The task comes first: its beginning is the run's title. An execution knows only the leader of a squad. */
+function promptOf({ delegate, task, background, resumes }: Assignment): string {
+  const work = resumes ? `${resumes.task}\n\nYou asked: ${resumes.question}\nThe answer: ${task}` : task;
+  const squad =
+    delegate.participantType === "SQUAD" &&
+    `${delegate.instructions}\n\nIn this run you cannot pass work on to members: do it yourself.`;
+  return [work, background, squad].filter(Boolean).join("\n\n");
+}
+
+/** Runs as an execution of the local host program. The host shows its work and its answer. */
+export async function runFormally(turn: Turn, assignment: Assignment, signal: AbortSignal): Promise<Outcome> {
+  const { delegate, task, resumes } = assignment;
+  const { id: agentId, provider, model, runtimeId, modelFallback, configurationVersion } = delegate;
+  const binding = { agentId, provider, model, runtimeId, modelFallback, configurationVersion };
+  function run(text: string, resumeAttemptId?: string) {
+    const prompt = toPlainText(text.slice(0, MAX_AGENT_PROMPT_LENGTH), " ");
+    return callHost(
+      { turn, signal },
+      DELEGATION_METHODS.run,
+      { ...binding, prompt, resumeAttemptId },
+      resultSchema,
+    );
+  }
+  const { attemptId, output, awaitingUserInput } = await (resumes?.attemptId === undefined
+    ? run(promptOf(assignment))
+    : run(task, resumes.attemptId).catch((failure: unknown) => {
+        if (!(failure instanceof ToolFailure) || !RESUME_LOST.has(failure.hostCode)) throw failure;
+        return run(promptOf(assignment));
+      }));
+  return awaitingUserInput
+    ? { status: "asked", attemptId, questions: [openQuestion(output)], actor: delegateActor(delegate) }
+    : { status: "completed", attemptId, text: output };
+}

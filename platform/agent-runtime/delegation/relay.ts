@@ -1,0 +1,116 @@
+import type { HumanQuestion } from "@corvane/client-sdk/executions/records.ts";
+import { isRecord, isString, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { MAX_DELEGATE_OUTPUT_LENGTH } from "@corvane/client-sdk/workbench/delegates.ts";
+import type { WorkbenchAgentActor } from "@corvane/client-sdk/workbench/history.ts";
+import { agentText, withActor, type MessagePhase } from "../protocol/updates.ts";
+import { extensionOf } from "../sessions/prompt.ts";
+import type { SessionChannel } from "../sessions/session.ts";
+import type { Turn } from "../sessions/turn.ts";
+import { actorOf, type Role } from "./assignment.ts";
+
+/** These calls would change the state of the whole conversation. */
+const UNRELAYED_TOOLS = new Set<unknown>(["request_user_input", "model_reconnect", "context_compaction"]);
+
+/** Brings a sub-agent's work into its parent's turn, under the sub-agent's name. */
+export class Relay implements SessionChannel {
+  readonly #turn: Turn;
+  readonly #role: Role;
+  readonly #actor: WorkbenchAgentActor;
+  readonly #onFlood: () => void;
+  readonly #unrelayedCalls = new Set<unknown>();
+  readonly #texts = new Map<string, string>();
+  /** They stay candidates until it is known that they are the answer. */
+  readonly #finalMessageIds: string[] = [];
+  #length = 0;
+
+  constructor(turn: Turn, role: Role, onFlood: () => void) {
+    this.#turn = turn;
+    this.#role = role;
+    this.#actor = actorOf(role.delegate);
+    this.#onFlood = onFlood;
+  }
+
+  get answer(): string {
+    return this.#finalMessageIds.map((id) => this.#texts.get(id)).join("");
+  }
+
+  settleAnswer(phase: MessagePhase): void {
+    for (const id of this.#finalMessageIds.splice(0)) this.#send(agentText(id, "", phase));
+  }
+
+  notify(_method: string, params: object): void {
+    const { update } = params as { update: ValueRecord };
+    const extension = extensionOf(update);
+    // The work of its own delegates has passed a relay already.
+    if (extension.actor) return this.#turn.update(update);
+    if (isRecord(extension.modelCall)) {
+      const { inputTokens, outputTokens } = extension.modelCall;
+      return this.#charge("maxTokens", Number(inputTokens) + Number(outputTokens));
+    }
+    switch (update.sessionUpdate) {
+      case "agent_message_chunk":
+        return extension.activity ? undefined : this.#message(update, extension.messagePhase);
+      case "agent_thought_chunk":
+        return this.#measure(update) === undefined ? undefined : this.#send(update);
+      case "plan":
+        return this.#send(update);
+      case "tool_call":
+      case "tool_call_update":
+        return this.#tool(update, extension);
+    }
+  }
+
+  request(method: string, params: ValueRecord, signal: AbortSignal): Promise<unknown> {
+    const { toolCall } = params;
+    const isOwnPermission = isRecord(toolCall) && !extensionOf(params).actor;
+    const relayed = isOwnPermission
+      ? withActor({ ...params, toolCall: this.#renamed(toolCall) }, this.#actor)
+      : params;
+    return this.#turn.session.request(method, relayed, signal);
+  }
+
+  #send(update: object): void {
+    this.#turn.update(withActor(update, this.#actor));
+  }
+
+  #renamed(call: ValueRecord): ValueRecord {
+    return { ...call, toolCallId: `subagent:${this.#actor.id}:${String(call.toolCallId)}` };
+  }
+
+  #charge(limit: "maxTokens" | "maxToolCalls", amount: number): void {
+    for (const budget of this.#turn.session.role?.budgets ?? []) budget.charge(limit, amount);
+  }
+
+  /** The chunk's text, unless the sub-agent has said too much. */
+  #measure(chunk: ValueRecord): string | undefined {
+    const text = String(valueAt(chunk, "content", "text"));
+    this.#length += text.length;
+    if (text === "" || this.#length <= MAX_DELEGATE_OUTPUT_LENGTH) return text;
+    this.#onFlood();
+    return undefined;
+  }
+
+  #message(chunk: ValueRecord, phase: unknown): void {
+    const text = this.#measure(chunk);
+    const id = String(chunk.messageId);
+    if (text === undefined) return;
+    this.#texts.set(id, (this.#texts.get(id) ?? "") + text);
+    if (phase !== "final_answer") return this.#send(chunk);
+    this.#finalMessageIds.push(id);
+    if (text !== "") this.#send(agentText(id, text));
+  }
+
+  #tool(call: ValueRecord, { toolName, awaitingUserInput }: ValueRecord): void {
+    if (awaitingUserInput === true) {
+      const questions = valueAt(call, "rawInput", "questions") as HumanQuestion[];
+      this.#role.asked = { questions, actor: this.#actor };
+    }
+    if (UNRELAYED_TOOLS.has(toolName)) this.#unrelayedCalls.add(call.toolCallId);
+    if (this.#unrelayedCalls.has(call.toolCallId)) return;
+    const begins = call.sessionUpdate === "tool_call" && isString(toolName) && toolName !== "analysis";
+    // It goes on after what looked like its answer, as when the user has added something.
+    if (begins) this.settleAnswer("commentary");
+    this.#send(this.#renamed(call));
+    if (begins) this.#charge("maxToolCalls", 1);
+  }
+}

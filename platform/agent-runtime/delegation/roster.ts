@@ -1,0 +1,63 @@
+import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { isSameId } from "@corvane/client-sdk/validation/values.ts";
+import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
+import type { Prompt } from "../sessions/prompt.ts";
+import type { Turn } from "../sessions/turn.ts";
+
+const MAX_PROFILE_LENGTH = 400;
+const MAX_SKILL_DESCRIPTION_LENGTH = 300;
+
+/** Asks for a recorded execution in place of a sub-agent. */
+export const FORMAL_COMMAND = /(?:^|\s)\/formal(?=\s|$)/;
+
+/** The user's message as a task: without the mention that addresses it, and with names in place of links. */
+export function taskFrom({ text, displayText = text }: Prompt, { id }: AcpAgentDelegate): string {
+  const message = displayText.replace(FORMAL_COMMAND, "").trim();
+  const task = message.replace(MENTION_TOKEN, (_link, name: string, _kind, target: string, offset: number) =>
+    offset === 0 && isSameId(target, id) ? "" : `@${name}`,
+  );
+  return task.trim() || message.replace(MENTION_TOKEN, "@$1") || displayText;
+}
+
+/** What a sub-agent is told about itself. */
+export function describeRole(delegate: AcpAgentDelegate): string {
+  const {
+    name,
+    squadRouting,
+    participantType,
+    roleTitle,
+    responsibilities,
+    instructions,
+    skills = [],
+  } = delegate;
+  const self = participantType === "SQUAD" ? squadRouting?.leaderName : name;
+  const listed = skills.map(
+    (skill) => `- assigned:${skill.name}: ${skill.description.slice(0, MAX_SKILL_DESCRIPTION_LENGTH)}`,
+  );
+  return [
+    `In this conversation you are ${self}${roleTitle ? `, ${roleTitle}` : ""}, and you answer under that name.`,
+    responsibilities && `Your responsibilities:\n${responsibilities}`,
+    instructions,
+    listed.length > 0 &&
+      `Your skills. Read the one that fits with skill_read, and follow it:\n${listed.join("\n")}`,
+  ]
+    .filter(Boolean)
+    .join("\n\n");
+}
+
+function describeDelegate({ id, name, roleTitle, responsibilities, description }: AcpAgentDelegate): string {
+  const profile = [roleTitle, responsibilities || description]
+    .filter(Boolean)
+    .join("; ")
+    .replace(/\s+/g, " ");
+  return `- ${name} (agentId ${id})${profile && `: ${profile.slice(0, MAX_PROFILE_LENGTH)}`}`;
+}
+
+/** Whom the agent may pass work on to. */
+export function describeRoster({ roster, session }: Turn): string | undefined {
+  if (roster.length === 0) return undefined;
+  const heading = session.role
+    ? "Your team. Dispatch work that is theirs, then check their results and answer yourself:"
+    : "These take part in the conversation. Give each one whom the user addresses their share with agent_run, also when the user only follows up on their work. The user sees their answers: don't repeat them.";
+  return [heading, ...roster.map(describeDelegate)].join("\n");
+}

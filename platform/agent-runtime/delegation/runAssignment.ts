@@ -1,0 +1,193 @@
+import { randomUUID } from "node:crypto";
+import * as z from "zod/mini";
+import { isBoundedErrorCode } from "@corvane/client-sdk/validation/values.ts";
+import { DELEGATION_METHODS, type AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
+import {
+  singleLine,
+  toolCall,
+  toolUpdate,
+  withActor,
+  type ResourceDelta,
+  type ToolReport,
+} from "../protocol/updates.ts";
+import type { Turn, TurnEnd } from "../sessions/turn.ts";
+import type { Words } from "../texts/words.ts";
+import { callHost, HostFailure } from "../tools/callHost.ts";
+import { actorOf, type Assignment, type Asked, type Outcome, type PendingDelegation } from "./assignment.ts";
+import { runFormally } from "./formalRun.ts";
+import { runSubagent } from "./subagent.ts";
+
+/** So that no delegate fills the context of the agent that asked it. */
+const MAX_RESULT_LENGTH = 24_000;
+const MAX_REASON_LENGTH = 800;
+
+export interface Finished {
+  readonly assignment: Assignment;
+  readonly outcome: Outcome;
+}
+
+const refreshedSchema = z.lazy(() => z.looseObject({ id: z.string() }));
+
+/** A report or member is checked again right before it works; only then does it get its connectors and team. */
+async function refreshed(
+  turn: Turn,
+  delegate: AcpAgentDelegate,
+  signal: AbortSignal,
+): Promise<AcpAgentDelegate> {
+  const { id: agentId, name, configurationVersion } = delegate;
+  const params = { agentId, name, configurationVersion };
+  return {
+    ...delegate,
+    ...(await callHost({ turn, signal }, DELEGATION_METHODS.refresh, params, refreshedSchema)),
+  };
+}
+
+/** An execution cannot be held to planning, and cannot lead a team. */
+function isFormal({ prompt }: Turn, { delegate, resumes, isFormal: isRequested }: Assignment): boolean {
+  if (resumes) return resumes.attemptId !== undefined;
+  if (prompt.mode === "PLAN") return false;
+  const { coordinationRuntime, prefersFormalRun = false, directReports = [] } = delegate;
+  return isRequested === true || !coordinationRuntime || (prefersFormalRun && directReports.length === 0);
+}
+
+function reasonOf(failure: unknown, words: Words): string {
+  const reason = failure instanceof HostFailure ? failure.reason : (failure as Error).message;
+  const text = isBoundedErrorCode(reason) ? words("delegateUnavailable", { code: reason }) : reason;
+  return text.slice(0, MAX_REASON_LENGTH);
+}
+
+/** Whatever goes wrong with the delegate is its outcome; only the end of the turn is thrown. */
+export async function runAssignment(turn: Turn, given: Assignment, words: Words): Promise<Outcome> {
+  const { role } = turn.session;
+  const budgets = role?.budgets ?? [];
+  const signal = AbortSignal.any([turn.signal, ...budgets.map((budget) => budget.signal)]);
+  for (const budget of budgets) budget.startClock();
+  try {
+    const assignment = role ? { ...given, delegate: await refreshed(turn, given.delegate, signal) } : given;
+    return await (isFormal(turn, assignment)
+      ? runFormally(turn, assignment, signal)
+      : runSubagent(turn, assignment, words, signal));
+  } catch (failure) {
+    turn.signal.throwIfAborted();
+    return { status: "failed", text: reasonOf(signal.aborted ? signal.reason : failure, words) };
+  }
+}
+
+/** The delegate's line among the conversation's outputs. */
+export function listed(
+  { id, name }: AcpAgentDelegate,
+  status: "running" | "stopped" | Outcome["status"],
+): ResourceDelta {
+  return {
+    subagents: [
+      {
+        op: "upsert",
+        id: `subagent:${id}`,
+        name: singleLine(name),
+        status: status === "asked" ? "stopped" : status,
+      },
+    ],
+  };
+}
+
+/**
+ * Runs an assignment that is no call of the model, under an `agent_run` call all the same: the client
+ * learns from these who has worked. One that a leader dispatched carries the name of the one who runs.
+ */
+export async function runReported(turn: Turn, assignment: Assignment, words: Words): Promise<Finished> {
+  const { delegate, task } = assignment;
+  const id = randomUUID();
+  const report = (update: object) =>
+    turn.update(turn.session.role ? withActor(update, actorOf(delegate)) : update);
+  const input = { agentId: delegate.id, agentName: delegate.name, task };
+  const title = words("delegate", { name: delegate.name });
+  report(
+    toolCall(id, {
+      title,
+      name: "agent_run",
+      kind: "think",
+      status: "in_progress",
+      input,
+      resources: listed(delegate, "running"),
+    }),
+  );
+  const outcome = await runAssignment(turn, assignment, words).catch((failure: unknown) => {
+    report(
+      toolUpdate(id, {
+        status: "failed",
+        output: { errorCode: "TOOL_CANCELLED" },
+        resources: listed(delegate, "stopped"),
+      }),
+    );
+    throw failure;
+  });
+  const end: ToolReport =
+    outcome.status === "failed"
+      ? {
+          status: "failed",
+          kind: "other",
+          output: { errorCode: "TOOL_DELEGATE_FAILED", reason: outcome.text },
+        }
+      : { status: "completed", attemptId: outcome.status === "completed" ? outcome.attemptId : undefined };
+  report(toolUpdate(id, { ...end, resources: listed(delegate, outcome.status) }));
+  return { assignment, outcome };
+}
+
+const questionText = ({ questions }: Asked) => questions.map(({ question }) => question).join("\n");
+
+/** For the model, and in the form that the transcript splits by member. */
+export function describeOutcome({ assignment, outcome }: Finished): string {
+  const { name } = assignment.delegate;
+  if (outcome.status === "failed") return `[failed] @${name}: ${outcome.text}`;
+  if (outcome.status === "asked") return `[waiting] @${name} asks the user: ${questionText(outcome)}`;
+  const isLong = outcome.text.length > MAX_RESULT_LENGTH;
+  return `[completed] @${name}\n${isLong ? `${outcome.text.slice(0, MAX_RESULT_LENGTH)}\n[Cut off]` : outcome.text}`;
+}
+
+/** Puts the questions to the user, or passes them up to the agent that does. */
+export function askUserFor(turn: Turn, asked: Asked, words: Words, id: string = randomUUID()): TurnEnd {
+  const { role } = turn.session;
+  if (role) role.asked = asked;
+  else {
+    const call = toolCall(id, {
+      title: words("ask"),
+      name: "request_user_input",
+      kind: "other",
+      status: "completed",
+      input: { questions: asked.questions },
+      awaitsUser: true,
+    });
+    turn.update(asked.actor ? withActor(call, asked.actor) : call);
+  }
+  return { stopReason: "end_turn", awaitingUserInput: true };
+}
+
+/** Ends the turn with the delegates' questions, if they have any. The next message answers all of them. */
+export function pauseForQuestions(
+  turn: Turn,
+  finished: readonly Finished[],
+  words: Words,
+): TurnEnd | undefined {
+  const asking = finished.flatMap(({ assignment, outcome }) =>
+    outcome.status === "asked" ? [{ ...assignment, outcome }] : [],
+  );
+  const [first] = asking;
+  if (!first) return undefined;
+  const paused = asking.map(({ delegate, task, resumes, outcome }) => ({
+    agentId: delegate.id,
+    task: resumes?.task ?? task,
+    question: questionText(outcome),
+    attemptId: outcome.attemptId,
+  }));
+  turn.session.record("delegation.paused", {
+    isHandOver: first.isHandOver === true,
+    paused,
+  } satisfies PendingDelegation);
+  if (asking.length === 1) return askUserFor(turn, first.outcome, words);
+  const questions = asking
+    .flatMap(({ delegate, outcome }) =>
+      outcome.questions.map((each) => ({ ...each, question: `${delegate.name}: ${each.question}` })),
+    )
+    .map((each, index) => ({ ...each, id: `question-${index + 1}` }));
+  return askUserFor(turn, { questions, actor: undefined }, words);
+}

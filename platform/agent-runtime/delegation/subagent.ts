@@ -1,0 +1,118 @@
+import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
+import { readMcpServers } from "../mcp/configs.ts";
+import type { Prompt } from "../sessions/prompt.ts";
+import type { Session } from "../sessions/session.ts";
+import type { Settings } from "../sessions/settings.ts";
+import type { Turn } from "../sessions/turn.ts";
+import type { Words } from "../texts/words.ts";
+import { actorOf, openQuestion, type Assignment, type Outcome, type Role } from "./assignment.ts";
+import { evaluateReply, loadEmployeeContext } from "./employees.ts";
+import { Relay } from "./relay.ts";
+import { describeRole, taskFrom } from "./roster.ts";
+import { TeamBudget } from "./teamBudget.ts";
+
+/** A rejected answer is written once more. */
+const MAX_REVISIONS = 1;
+
+/** Without a model of its own it works with the conversation's. */
+function settingsFor({ settings }: Session, { coordinationRuntime: own }: AcpAgentDelegate): Settings {
+  if (!own || !settings.model) return settings;
+  const model = {
+    ...settings.model,
+    model: own.model,
+    baseUrl: own.baseUrl,
+    apiKey: own.apiKey,
+    profile: own.providerKind,
+    reasoningEffort: undefined,
+    vision: own.vision,
+    contextTokens: own.contextWindowTokens,
+    autoCompact: own.autoCompact,
+    compactPercent: own.autoCompactThresholdPercent,
+  };
+  return { ...settings, model };
+}
+
+/** It gets the user's own words, never what the client has added for the conversation's agent. */
+const promptFor = (
+  { prompt }: Turn,
+  { delegate }: Assignment,
+  text: string,
+  instructions: string,
+): Prompt => ({
+  ...prompt,
+  text,
+  displayText: undefined,
+  mode: prompt.mode === "PLAN" ? "PLAN" : "DEFAULT",
+  approval: undefined,
+  instructions,
+  delegates: [],
+  participants: delegate.directReports ?? [],
+});
+
+const evidenceOf = ({ conversation }: Session, context: string | undefined) =>
+  [context, ...conversation.messages.flatMap(({ role, text }) => (role === "tool" ? [text] : []))].join(
+    "\n\n",
+  );
+
+/** Works in the conversation's folder, with the delegate's own model, instructions, skills and connectors. */
+export async function runSubagent(
+  turn: Turn,
+  assignment: Assignment,
+  words: Words,
+  signal: AbortSignal,
+): Promise<Outcome> {
+  const { delegate, task, background, resumes, isHandOver } = assignment;
+  const { session: parent } = turn;
+  const context = await loadEmployeeContext(turn, assignment);
+  const instructions = [describeRole(delegate), context, background].filter(Boolean).join("\n\n");
+
+  const depth = parent.role ? parent.role.depth + 1 : 0;
+  using budget = delegate.delegationLimits && new TeamBudget(delegate.delegationLimits, depth, words);
+  const budgets = [...(parent.role?.budgets ?? []), ...(budget ? [budget] : [])];
+  const role: Role = { delegate, depth, budgets, dispatched: 0 };
+  const flooded = new AbortController();
+  const relay = new Relay(turn, role, () => flooded.abort(new Error(words("delegateFlooded"))));
+  const child = parent.spawn(role, settingsFor(parent, delegate), readMcpServers(delegate.mcpServers), relay);
+  const stopped = AbortSignal.any([signal, flooded.signal]);
+  stopped.addEventListener("abort", () => child.cancel());
+  if (!resumes && child.conversation.pendingDelegation) child.record("delegation.resumed", {});
+  if (isHandOver) {
+    turn.steeringTarget = (prompt) =>
+      prompt.delegates.every(({ id }) => id === delegate.id) &&
+      !child.steer(
+        {
+          ...prompt,
+          text: taskFrom(prompt, delegate),
+          displayText: undefined,
+          delegates: [],
+          participants: [],
+        },
+        undefined,
+      ).steeringDeferred;
+  }
+
+  try {
+    for (let text = task, revisions = 0; ; revisions += 1) {
+      stopped.throwIfAborted();
+      role.asked = undefined;
+      const end = await child.prompt(promptFor(turn, assignment, text, instructions));
+      stopped.throwIfAborted();
+      const { answer } = relay;
+      if (end.stopReason === "refusal") return { status: "failed", text: answer || words("delegateRefused") };
+      if ("awaitingUserInput" in end && role.asked)
+        return { status: "asked", ...(role.asked as NonNullable<Role["asked"]>) };
+      // Out of steps, or without its model: it has said so, and goes on when told to.
+      if (end.stopReason === "max_turn_requests" || "recoveryDisposition" in end)
+        return { status: "asked", questions: [openQuestion(answer)], actor: actorOf(delegate) };
+      const reasons = await evaluateReply(turn, assignment, answer, evidenceOf(child, context));
+      relay.settleAnswer(reasons === undefined ? "final_answer" : "discarded");
+      if (reasons === undefined) return { status: "completed", text: answer };
+      if (revisions === MAX_REVISIONS) return { status: "failed", text: words("replyRejected", { reasons }) };
+      text = `Your answer did not pass its evaluation: ${reasons}\nGive the whole answer again, corrected.`;
+    }
+  } finally {
+    if (isHandOver) turn.steeringTarget = undefined;
+    relay.settleAnswer("discarded");
+    await child.close();
+  }
+}

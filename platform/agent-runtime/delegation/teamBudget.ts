@@ -1,0 +1,52 @@
+import type { DelegationLimits } from "@corvane/client-sdk/agents/workers.ts";
+import type { Words } from "../texts/words.ts";
+
+const DURATION = /^P(?:(\d+)D)?(?:T(?:(\d+)H)?(?:(\d+)M)?(?:([\d.]+)S)?)?$/;
+/** Longer timers fire at once. */
+const MAX_TIMER_MS = 2 ** 31 - 1;
+
+function durationMs(duration: string): number {
+  const [, days = 0, hours = 0, minutes = 0, seconds = 0] = DURATION.exec(duration) ?? [];
+  return (((Number(days) * 24 + Number(hours)) * 60 + Number(minutes)) * 60 + Number(seconds)) * 1000;
+}
+
+/** What everybody below a digital employee may spend together on one of its tasks. */
+export class TeamBudget implements Disposable {
+  readonly limits: DelegationLimits;
+  /** Of the employee. */
+  readonly depth: number;
+  readonly #words: Words;
+  readonly #exhausted = new AbortController();
+  readonly #spent = { maxTokens: 0, maxToolCalls: 0 };
+  #clock: NodeJS.Timeout | undefined;
+
+  constructor(limits: DelegationLimits, depth: number, words: Words) {
+    this.limits = limits;
+    this.depth = depth;
+    this.#words = words;
+  }
+
+  /** Its reason tells the user which limit was reached. */
+  get signal(): AbortSignal {
+    return this.#exhausted.signal;
+  }
+
+  /** The time counts from the first dispatch. */
+  startClock(): void {
+    const delay = Math.min(durationMs(this.limits.maxWallClock), MAX_TIMER_MS);
+    this.#clock ??= setTimeout(() => this.#exhaust("maxWallClock"), delay);
+  }
+
+  charge(limit: "maxTokens" | "maxToolCalls", amount: number): void {
+    this.#spent[limit] += amount;
+    if (this.#spent[limit] > this.limits[limit]) this.#exhaust(limit);
+  }
+
+  #exhaust(limit: "maxTokens" | "maxToolCalls" | "maxWallClock"): void {
+    this.#exhausted.abort(new Error(this.#words(limit)));
+  }
+
+  [Symbol.dispose](): void {
+    clearTimeout(this.#clock);
+  }
+}

@@ -1,0 +1,97 @@
+import type { DelegationLimits, WorkerKind } from "../agents/workers.ts";
+import type { WorkbenchAgentActor } from "./history.ts";
+import type { WorkbenchSquadRouting } from "./squads.ts";
+
+/** What the host and the agent runtime share about the workers that a conversation passes work on to. */
+
+export const DELEGATION_METHODS = {
+  refresh: "corvane/session/refresh_agent_delegate",
+  run: "corvane/session/run_agent",
+  evaluateReply: "corvane/session/employee_reply_evaluation",
+  prepareContext: "corvane/session/prepare_employee_context",
+  createEmployee: "corvane/session/create_digital_employee",
+} as const;
+
+/** The most text of one delegated run that reaches the conversation while it works. */
+export const MAX_DELEGATE_OUTPUT_LENGTH = 2_000_000;
+
+export interface DelegateModel {
+  readonly provider: string;
+  readonly model: string;
+}
+
+export interface DelegateContextBudget {
+  readonly contextWindowTokens: number;
+  readonly autoCompact: boolean;
+  readonly autoCompactThresholdPercent: number;
+}
+
+/** A lease of the model gateway for the delegate's own model; it ends with the turn. */
+export interface CoordinationRuntime extends DelegateModel, DelegateContextBudget {
+  readonly providerKind: string;
+  readonly baseUrl: string;
+  readonly apiKey: string;
+  readonly vision: boolean;
+}
+
+export interface SquadRouting extends WorkbenchSquadRouting {
+  readonly squadVersion: number;
+  readonly routingPolicyVersion: number;
+}
+
+export interface DelegateSkill {
+  readonly id: string;
+  readonly name: string;
+  readonly description: string;
+  readonly version: number;
+}
+
+/** An agent, digital employee or squad as it was when the turn began. It holds no lasting credential. */
+export interface AcpAgentDelegate extends Partial<DelegateModel> {
+  readonly id: string;
+  readonly name: string;
+  readonly participantType?: "SQUAD";
+  /** A squad's leader, who does the work. */
+  readonly executionTargetId?: string;
+  readonly workerKind: WorkerKind;
+  readonly description?: string;
+  readonly instructions?: string;
+  readonly roleTitle?: string;
+  readonly responsibilities?: string;
+  /** The conversation's model, for a delegate whose own cannot be resolved. */
+  readonly modelFallback?: DelegateModel;
+  readonly runtimeId?: string;
+  readonly configurationVersion?: number;
+  readonly executionRuntime?: DelegateContextBudget;
+  readonly coordinationRuntime?: CoordinationRuntime;
+  readonly mcpServers?: readonly object[];
+  readonly skills?: readonly DelegateSkill[];
+  /** A digital employee's direct reports, or a squad's members. */
+  readonly directReports?: readonly AcpAgentDelegate[];
+  /** On a squad and on each of its members. */
+  readonly squadRouting?: SquadRouting;
+  /** Only an execution has this worker's instructions, or counts against its budget. */
+  readonly prefersFormalRun?: true;
+  /** They hold for all the work below this digital employee. */
+  readonly delegationLimits?: DelegationLimits;
+}
+
+export interface AgentRunResult extends DelegateModel {
+  readonly attemptId: string;
+  readonly runtimeId: string;
+  /** The final answer, or the question of a run that waits for the user. */
+  readonly output: string;
+  readonly awaitingUserInput?: true;
+  readonly humanRequestId?: string;
+}
+
+export const delegateActor = ({ id, name, workerKind }: AcpAgentDelegate): WorkbenchAgentActor => ({
+  id,
+  name,
+  type: "AGENT",
+  workerKind,
+});
+
+/** The worker that runs for a delegate. */
+export const delegateWorkerId = ({ id, executionTargetId }: AcpAgentDelegate): string =>
+  executionTargetId ?? id;

@@ -1,0 +1,44 @@
+import { MAX_AGENT_ATTACHMENTS, MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
+import type { AgentRunResult } from "@corvane/client-sdk/workbench/delegates.ts";
+import type { PromptAttachment } from "../../../main/agentRuntime/agentSession.ts";
+import { refuse } from "../readers.ts";
+
+const MAX_ANSWER_LENGTH = 5000;
+const MAX_QUESTION_LENGTH = 1200;
+
+/** A run that waits for the user, kept from one turn to the next. */
+export interface AgentRunContinuation {
+  readonly agentId: string;
+  /** Of the delegate when it paused. */
+  readonly bindingKey: string;
+  readonly prompt: string;
+  readonly attachments: readonly PromptAttachment[];
+  /** Its output is the question. */
+  readonly result: AgentRunResult;
+}
+
+/** For a new run that takes up one which ended blocked. */
+export function boundedAgentRunContinuationPrompt(
+  { prompt, result }: AgentRunContinuation,
+  answer: string,
+): string {
+  return [
+    "继续完成上一轮被澄清问题暂停的同一项任务。",
+    `上一轮澄清问题：${result.output.trim().slice(0, MAX_QUESTION_LENGTH)}`,
+    `用户本轮补充：${answer.slice(0, MAX_ANSWER_LENGTH)}`,
+    "上一轮原任务：",
+    prompt.trim(),
+  ]
+    .join("\n")
+    .slice(0, MAX_AGENT_PROMPT_LENGTH);
+}
+
+export function mergeAgentRunContinuationAttachments(
+  { attachments }: AgentRunContinuation,
+  current: readonly PromptAttachment[],
+): PromptAttachment[] {
+  const merged = new Map([...attachments, ...current].map((attachment) => [attachment.id, attachment]));
+  if (merged.size > MAX_AGENT_ATTACHMENTS)
+    refuse("WORKBENCH_AGENT_RUNTIME_CONTINUATION_ATTACHMENTS_TOO_MANY");
+  return [...merged.values()];
+}

@@ -1,0 +1,173 @@
+import { once } from "node:events";
+import { MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
+import { hasExactKeys, isCount, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  delegateActor,
+  DELEGATION_METHODS,
+  type AgentRunResult,
+  type DelegateModel,
+} from "@corvane/client-sdk/workbench/delegates.ts";
+import {
+  hasAgentRunBinding,
+  type AgentDelegate,
+  type AgentRunProgress,
+  type BoundAgentDelegate,
+} from "../../../main/agentRuntime/delegates.ts";
+import type { MirrorHost } from "./mirroring.ts";
+import { sleep } from "../../../shared/async/sleep.ts";
+import {
+  readAgentRunModel,
+  readOptionalProtocolIdentifier,
+  readProtocolIdentifier,
+  readProtocolString,
+  refuse,
+  requireRecord,
+} from "../readers.ts";
+import { failsWith } from "../reverseRequests/failures.ts";
+import type { ReverseRequest, ToolCall } from "../reverseRequests/request.ts";
+import type { AcpSession } from "../state.ts";
+import { boundedAgentRunContinuationPrompt, mergeAgentRunContinuationAttachments } from "./continuations.ts";
+import { ProjectedAgentRun } from "./projection.ts";
+
+const MAX_CONCURRENT_AGENT_RUNS = 20;
+/** Less than a stopped turn may take before the shared runtime is ended, with everybody else's sessions. */
+const CANCEL_WAIT_MS = 2200;
+const BACKLOG_PAUSE_MS = 5;
+
+const INVALID = "WORKBENCH_ACP_AGENT_RUN_INVALID";
+export const BINDING_MISMATCH = "WORKBENCH_AGENT_RUNTIME_BINDING_MISMATCH";
+
+type Binding = Pick<
+  AgentDelegate,
+  "provider" | "model" | "runtimeId" | "modelFallback" | "configurationVersion"
+>;
+
+const bindingKeyOf = ({ provider, model, runtimeId, modelFallback, configurationVersion }: Binding) =>
+  JSON.stringify([
+    provider,
+    model,
+    runtimeId,
+    modelFallback?.provider,
+    modelFallback?.model,
+    configurationVersion,
+  ]);
+
+const readProvider = (value: unknown) => readProtocolString(value, 80, INVALID).trim();
+
+function readFallback(value: unknown): DelegateModel {
+  const pair = requireRecord(value, INVALID);
+  if (!hasExactKeys(pair, ["provider", "model"])) refuse(INVALID);
+  return {
+    provider: readProvider(pair["provider"]),
+    model: readProtocolString(pair["model"], 128, INVALID).trim(),
+  };
+}
+
+function readEchoedBinding(params: ValueRecord, delegate: BoundAgentDelegate): Binding {
+  const { provider, model, runtimeId, modelFallback, configurationVersion } = params;
+  return {
+    provider: readProvider(provider),
+    model: model === undefined ? delegate.model : readAgentRunModel(model),
+    runtimeId: readOptionalProtocolIdentifier(runtimeId, 128, INVALID),
+    modelFallback: modelFallback === undefined ? undefined : readFallback(modelFallback),
+    configurationVersion: isCount(configurationVersion) ? configurationVersion : undefined,
+  };
+}
+
+/** The request itself is among the active ones. */
+function isBusy({ activeRequests }: AcpSession): boolean {
+  const keys = [...activeRequests].flatMap(({ kind, key }) => (kind === "run" ? [key] : []));
+  return keys.length > MAX_CONCURRENT_AGENT_RUNS || keys.indexOf(keys.at(-1) ?? "") < keys.length - 1;
+}
+
+async function giveUpAfterCancel(signal: AbortSignal): Promise<never> {
+  if (!signal.aborted) await once(signal, "abort");
+  await sleep(CANCEL_WAIT_MS);
+  return refuse("DESKTOP_AGENT_DELEGATION_CANCELLED");
+}
+
+/** Shows the run in the conversation while it works, and its output as the delegate's answer. */
+async function projectRun(
+  { session, turn, signal }: ToolCall,
+  host: MirrorHost,
+  delegate: AgentDelegate,
+  run: (onProgress: (progress: AgentRunProgress) => Promise<void>) => Promise<AgentRunResult>,
+): Promise<AgentRunResult> {
+  const actor = delegateActor(delegate);
+  let projected: ProjectedAgentRun | undefined;
+  function projectionOf(attemptId: string): ProjectedAgentRun {
+    if (projected?.attemptId === attemptId) return projected;
+    projected?.discard();
+    return (projected = new ProjectedAgentRun(host, attemptId, actor, (event) =>
+      session.updates.push(event),
+    ));
+  }
+  async function onProgress({ attemptId, messages, fencingToken }: AgentRunProgress): Promise<void> {
+    for (const message of messages) {
+      // A full queue would drop the events of others.
+      while (session.updates.isBacklogged && !signal.aborted) await sleep(BACKLOG_PAUSE_MS);
+      if (signal.aborted) return;
+      await projectionOf(attemptId).project(message, fencingToken);
+    }
+  }
+  try {
+    const result = await Promise.race([run(onProgress), giveUpAfterCancel(signal)]);
+    // A question is a pause, not an answer.
+    const answer = projectionOf(result.attemptId).finalize(result.awaitingUserInput ? "" : result.output);
+    if (answer !== undefined) turn.finalAnswerEchoes.expect(actor, answer);
+    return result;
+  } catch (failure) {
+    projected?.discard();
+    throw failure;
+  }
+}
+
+async function serve(call: ToolCall): Promise<AgentRunResult> {
+  const { session, turn, params, signal } = call;
+  const host = session.agentExecutionHost;
+  const { executeMention, continueMention } = host?.executor ?? {};
+  if (!host || !executeMention) return refuse("WORKBENCH_AGENT_RUNTIME_BRIDGE_UNAVAILABLE");
+  if (isBusy(session)) refuse("WORKBENCH_AGENT_RUNTIME_BRIDGE_BUSY");
+  const agentId = readProtocolIdentifier(params["agentId"], 128, INVALID);
+  const delegate = turn.promptDelegates.find(({ id }) => id === agentId);
+  if (!delegate || !hasAgentRunBinding(delegate)) return refuse(BINDING_MISMATCH);
+  const bindingKey = bindingKeyOf(delegate);
+  if (bindingKeyOf(readEchoedBinding(params, delegate)) !== bindingKey) refuse(BINDING_MISMATCH);
+  const message =
+    readProtocolString(params["prompt"], MAX_AGENT_PROMPT_LENGTH, INVALID).trim() || refuse(INVALID);
+
+  const continuations = session.agentRunContinuations;
+  const resumeAttemptId = readOptionalProtocolIdentifier(params["resumeAttemptId"], 128, INVALID);
+  const paused = resumeAttemptId === undefined ? undefined : continuations.get(resumeAttemptId);
+  if (resumeAttemptId !== undefined && (paused?.agentId !== agentId || paused.bindingKey !== bindingKey))
+    refuse("WORKBENCH_AGENT_RUNTIME_RESUME_INVALID");
+  const prompt = paused ? boundedAgentRunContinuationPrompt(paused, message) : message;
+  const { promptAttachments } = turn;
+  const attachments = paused
+    ? mergeAgentRunContinuationAttachments(paused, promptAttachments)
+    : promptAttachments;
+
+  const result = await projectRun(call, host, delegate, (onProgress) => {
+    // A run that ended blocked has no request to answer.
+    if (paused?.result.humanRequestId === undefined)
+      return executeMention(host.workspaceId, delegate, prompt, attachments, signal, onProgress);
+    if (!continueMention) return refuse("WORKBENCH_AGENT_RUNTIME_RESUME_UNAVAILABLE");
+    const { attemptId, humanRequestId, provider, model, runtimeId } = paused.result;
+    const resumption = { attemptId, humanRequestId, provider, model, runtimeId, response: message };
+    return continueMention(host.workspaceId, delegate, resumption, signal, onProgress);
+  });
+  if (resumeAttemptId !== undefined) continuations.delete(resumeAttemptId);
+  if (result.awaitingUserInput)
+    continuations.set(result.attemptId, { agentId, bindingKey, prompt, attachments, result });
+  return result;
+}
+
+/** Runs one of the turn's delegates as an execution, or goes on with one that asked the user something. */
+export const runAgent: ReverseRequest = {
+  method: DELEGATION_METHODS.run,
+  kind: "run",
+  holdsTurn: true,
+  refusals: { invalid: INVALID, foreign: "WORKBENCH_ACP_SESSION_MISMATCH" },
+  serve,
+  failure: failsWith("绑定运行时执行失败"),
+};

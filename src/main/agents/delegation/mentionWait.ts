@@ -1,0 +1,125 @@
+import type { AgentTestSnapshot } from "@corvane/client-sdk/agents/pageData.ts";
+import { readHumanRequest, readHumanResolution } from "@corvane/client-sdk/executions/messageReaders.ts";
+import {
+  EXECUTION_MESSAGE_KINDS,
+  isTerminalExecutionState,
+  type ExecutionMessage,
+} from "@corvane/client-sdk/executions/records.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import type { AgentRunResult } from "@corvane/client-sdk/workbench/delegates.ts";
+import {
+  isGenericExecutionCompletion,
+  visibleExecutionReply,
+} from "@corvane/client-sdk/workItems/executionReply.ts";
+
+const OPERATOR_INTERVENTIONS = ["REAUTHENTICATE_PROVIDER", "REVIEW_SECURITY_POLICY", "REVIEW_WORKSPACE_PATH"];
+
+export type MentionOutcome = Pick<AgentRunResult, "output" | "awaitingUserInput" | "humanRequestId">;
+
+const visibleOutput = (text: string) => visibleExecutionReply(text).trim();
+const meaningful = (text: string) => (isGenericExecutionCompletion(text) ? "" : text);
+const oneLine = (text: string) => text.replace(/\s+/g, " ").trim();
+
+const waitsForUser = ({ state }: AgentTestSnapshot) =>
+  state === "AWAITING_INPUT" || state === "AWAITING_INTERVENTION";
+
+/** The run has ended, but the user can remove what stopped it. */
+const isIntervention = ({ failureCode, failureOperatorAction }: AgentTestSnapshot) =>
+  failureCode === "TASK_BLOCKED" || isOneOf(failureOperatorAction, OPERATOR_INTERVENTIONS);
+
+function requireOutput(output: string): string {
+  if (output === "") throw new Error("DESKTOP_AGENT_DELEGATION_EMPTY_RESULT");
+  return output;
+}
+
+/** What the polls of one attempt add up to. */
+export class MentionWait {
+  cursor = 0;
+  readonly #answeredRequestId: string | undefined;
+  /** Messages up to here were shown before the question. Unknown until the answer is in the log. */
+  #resumeBoundary: number | undefined;
+  /** Prompts by request id, in the order of arrival. */
+  readonly #pendingRequests = new Map<string, string>();
+  /** Messages are committed before the state that says whether an error ends the run or only asks for help. */
+  readonly #heldErrors: ExecutionMessage[] = [];
+  #finalOutput = "";
+  #genericFallback = "";
+  #textSegment = "";
+  #previousKind: ExecutionMessage["kind"] | undefined;
+
+  constructor(answeredRequestId?: string) {
+    this.#answeredRequestId = answeredRequestId;
+    this.#resumeBoundary = answeredRequestId === undefined ? 0 : undefined;
+  }
+
+  get #latestText(): string {
+    return visibleOutput(this.#textSegment);
+  }
+
+  /** Takes in one poll and returns the messages that the conversation shows. */
+  read(snapshot: AgentTestSnapshot): ExecutionMessage[] {
+    const unseen = snapshot.messages.filter(({ seq }) => seq > this.cursor);
+    for (const message of unseen) this.#track(message);
+    const boundary = this.#resumeBoundary ?? Infinity;
+    const hidesText = waitsForUser(snapshot);
+    const current = unseen.filter(
+      ({ seq, kind }) =>
+        seq > boundary &&
+        isOneOf(kind, EXECUTION_MESSAGE_KINDS) &&
+        !(hidesText && (kind === "TEXT" || kind === "FINAL_RESPONSE")),
+    );
+    for (const message of current) this.#collect(message);
+    const errors = isTerminalExecutionState(snapshot.state) ? this.#heldErrors.splice(0) : [];
+    return [...current.filter(({ kind }) => kind !== "ERROR"), ...(isIntervention(snapshot) ? [] : errors)];
+  }
+
+  #track(message: ExecutionMessage): void {
+    this.cursor = Math.max(this.cursor, message.seq);
+    const request = readHumanRequest(message);
+    if (request && request.requestId !== this.#answeredRequestId)
+      this.#pendingRequests.set(request.requestId, request.prompt);
+    const resolution = readHumanResolution(message);
+    if (!resolution) return;
+    this.#pendingRequests.delete(resolution.requestId);
+    if (resolution.requestId === this.#answeredRequestId) this.#resumeBoundary = message.seq;
+  }
+
+  #collect(message: ExecutionMessage): void {
+    const { kind, content } = message;
+    if (kind === "ERROR") this.#heldErrors.push(message);
+    if (kind === "FINAL_RESPONSE" && visibleOutput(content) !== "") {
+      this.#finalOutput = visibleOutput(content);
+      this.#genericFallback = isGenericExecutionCompletion(this.#finalOutput) ? this.#latestText : "";
+    }
+    if (kind === "TEXT") {
+      // A blank chunk inside a segment is the space between two words; alone it starts nothing.
+      if (this.#previousKind === "TEXT") this.#textSegment += content;
+      else if (visibleOutput(content) === "") return;
+      else this.#textSegment = content;
+    }
+    this.#previousKind = kind;
+  }
+
+  /** Nothing while the run goes on; throws when it has failed. */
+  outcome(snapshot: AgentTestSnapshot): MentionOutcome | undefined {
+    const { state, failureMessage = "", resultSummary } = snapshot;
+    if (waitsForUser(snapshot)) {
+      // The state may arrive before the message.
+      const [humanRequestId, prompt = ""] = [...this.#pendingRequests].at(-1) ?? [];
+      return humanRequestId === undefined
+        ? undefined
+        : { output: oneLine(prompt), awaitingUserInput: true, humanRequestId };
+    }
+    if (state === "SUCCEEDED") {
+      const said =
+        this.#finalOutput === "" ? this.#latestText : meaningful(this.#finalOutput) || this.#genericFallback;
+      return { output: requireOutput(said || meaningful(visibleOutput(resultSummary))) };
+    }
+    if (!isTerminalExecutionState(state)) return undefined;
+    const reason = failureMessage.trim() || resultSummary.trim();
+    if (state !== "FAILED" || !isIntervention(snapshot))
+      throw new Error(reason || `DESKTOP_AGENT_DELEGATION_${state}`);
+    const blocker = (this.#finalOutput || this.#latestText || reason).replace(/^任务受阻\s*[：:]/, "");
+    return { output: requireOutput(oneLine(blocker)), awaitingUserInput: true };
+  }
+}

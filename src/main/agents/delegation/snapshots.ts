@@ -1,0 +1,163 @@
+import { parseAgent, type Agent, type InvocationContext } from "@corvane/client-sdk/agents/workers.ts";
+import type { AvailableModelProviderRecord } from "@corvane/client-sdk/controlPlane/operations/models.ts";
+import { failureField } from "@corvane/client-sdk/errors/failures.ts";
+import { isUuid, present } from "@corvane/client-sdk/validation/values.ts";
+import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
+import { requireUuid, strongEtag, type AgentServiceScope, type AgentsContext } from "../context.ts";
+import type { agentDirectory } from "../directory.ts";
+import { chooseInvocationModel } from "../runs/invocationModel.ts";
+import type { assignedSkills } from "../skills/assignedSkills.ts";
+
+const MAX_RESOLVED_IDS = 4;
+const NAME_SEARCH_PAGE_SIZE = 10;
+export const MAX_TEAM_SIZE = 20;
+
+export type SnapshotSources = Pick<ReturnType<typeof assignedSkills>, "resolveSkillSummaries"> &
+  Pick<ReturnType<typeof agentDirectory>, "loadDigitalEmployeePage">;
+
+type EmployeeInvocation = NonNullable<AgentDelegate["employeeInvocation"]>;
+export type ModelCatalogue = readonly AvailableModelProviderRecord[];
+
+export const scopeDenied = () => new Error("DESKTOP_AGENT_DELEGATION_SCOPE_DENIED");
+export const teamLimit = () => new Error("DESKTOP_AGENT_DELEGATION_TEAM_LIMIT");
+
+export function requireDelegateIds(ids: readonly string[]): void {
+  if (ids.length < 1 || ids.length > MAX_RESOLVED_IDS)
+    throw new Error("DESKTOP_AGENT_DELEGATION_INPUT_INVALID");
+  requireUuid(...ids);
+}
+
+/** To those who may not see it, a record doesn't exist. */
+export function denyMissing(failure: unknown): never {
+  throw failureField(failure, "status") === 404 ? scopeDenied() : failure;
+}
+
+export const isActiveAndNamed = ({ lifecycle, name }: { lifecycle: string; name: string }): boolean =>
+  lifecycle === "ACTIVE" && name.trim() !== "";
+
+/** Never the conversation's model. */
+function ownModel(catalogue: ModelCatalogue, worker: Agent): Partial<AgentDelegate> {
+  try {
+    const { executionRuntime, ...coordinationModel } = chooseInvocationModel(catalogue, worker);
+    return { executionRuntime, coordinationModel };
+  } catch {
+    return {};
+  }
+}
+
+/** One worker without its reports. */
+export async function snapshotWorker(
+  sources: SnapshotSources,
+  scope: AgentServiceScope,
+  catalogue: ModelCatalogue,
+  worker: Agent,
+  invocation: InvocationContext | undefined,
+): Promise<AgentDelegate> {
+  const { id, name, workerKind, description, roleTitle, responsibilities, allowedActions, budget } = worker;
+  const seesInstructions = allowedActions.includes("UPDATE");
+  const hasCostBudget = budget !== undefined && budget.monthlyCostBudget + budget.perRunCostBudget > 0;
+  const serverIds = worker.toolServerReferences.map((reference) => reference.trim().toLowerCase());
+  return present({
+    id,
+    name,
+    workerKind,
+    description,
+    instructions: seesInstructions ? worker.instructions : "",
+    roleTitle,
+    responsibilities,
+    provider: worker.provider,
+    model: worker.model ?? "",
+    ...ownModel(catalogue, worker),
+    mcpServerIds: [...new Set(serverIds.filter(isUuid))].toSorted(),
+    runtimeId: worker.runtimeId,
+    configurationVersion: worker.version,
+    skills: await sources.resolveSkillSummaries(scope, id, workerKind, invocation),
+    prefersFormalRun: (allowedActions.includes("USE") && (!seesInstructions || hasCostBudget)) || undefined,
+  });
+}
+
+/** Freezes mentioned agents and digital employees for one turn. Every call reads the control plane again. */
+export function workerSnapshots({ client, target }: AgentsContext, sources: SnapshotSources) {
+  async function resolve(
+    workspaceId: string,
+    workerIds: readonly string[],
+    invocation?: EmployeeInvocation,
+  ): Promise<AgentDelegate[]> {
+    requireDelegateIds(workerIds);
+    const scope = await target(workspaceId);
+    const { path, bearer } = scope;
+    const below = ({ rootWorkerId, rootVersion }: EmployeeInvocation, workerId: string) =>
+      [...path, rootWorkerId, workerId, strongEtag(rootVersion), bearer] as const;
+    const catalogue = client.listAvailableModelsV1(...path, bearer).catch(() => []);
+
+    async function snapshot(worker: Agent, employeeInvocation: EmployeeInvocation | undefined) {
+      const delegate = await snapshotWorker(sources, scope, await catalogue, worker, employeeInvocation);
+      return present({ ...delegate, employeeInvocation });
+    }
+
+    async function teamOf({
+      id,
+      version,
+      workerKind,
+      delegationPolicy,
+    }: Agent): Promise<Partial<AgentDelegate>> {
+      if (workerKind !== "DIGITAL_EMPLOYEE" || delegationPolicy !== "DIRECT_REPORTS") return {};
+      const root = invocation ?? { rootWorkerId: id, rootVersion: version };
+      const reports = await client.listWorkbenchDigitalEmployeeReportsV1(...below(root, id));
+      if (reports.length > MAX_TEAM_SIZE) throw teamLimit();
+      if (reports.length === 0) return {};
+      // The caller may not be allowed to see a report's own limits; those of the root hold for the whole chain.
+      const delegationLimits = await client
+        .getDelegationCapabilityV1(...path, id, bearer)
+        .catch((failure: unknown) => {
+          if (!invocation || failureField(failure, "status") !== 404) throw failure;
+          return undefined;
+        });
+      if (delegationLimits?.dispatchMode === "FROZEN") return {};
+      const directReports = await Promise.all(reports.map((report) => snapshot(parseAgent(report), root)));
+      return present({ directReports, delegationLimits });
+    }
+
+    return Promise.all(
+      workerIds.map(async (id) => {
+        const read = invocation
+          ? client.getWorkbenchDigitalEmployeeReportV1(...below(invocation, id))
+          : client.getWorkerV1(...path, id, bearer);
+        const worker = parseAgent(await read.catch(denyMissing));
+        if (!isActiveAndNamed(worker) || !(invocation || worker.allowedActions.includes("USE")))
+          throw scopeDenied();
+        const [delegate, team] = await Promise.all([snapshot(worker, invocation), teamOf(worker)]);
+        return { ...delegate, ...team };
+      }),
+    );
+  }
+
+  async function findByName(workspaceId: string, name: string): Promise<string[]> {
+    const { items, total } = await sources.loadDigitalEmployeePage(workspaceId, {
+      page: 1,
+      pageSize: NAME_SEARCH_PAGE_SIZE,
+      query: name,
+      segment: "ALL",
+      availability: "ALL",
+      sort: "NAME",
+    });
+    const matches = items.filter((item) => item.name === name && item.lifecycle === "ACTIVE");
+    return total <= items.length && matches.length === 1 ? matches.map(({ id }) => id) : [];
+  }
+
+  return {
+    resolve,
+
+    /** A name that is missing or ambiguous resolves to nobody. */
+    async resolveNamedDigitalEmployees(
+      workspaceId: string,
+      names: readonly string[],
+    ): Promise<AgentDelegate[]> {
+      const found = await Promise.all(
+        names.slice(0, MAX_RESOLVED_IDS).map((name) => findByName(workspaceId, name)),
+      );
+      const ids = [...new Set(found.flat())];
+      return ids.length === 0 ? [] : resolve(workspaceId, ids);
+    },
+  };
+}

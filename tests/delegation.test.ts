@@ -1,0 +1,107 @@
+import { readFile } from "node:fs/promises";
+import path from "node:path";
+import type { WorkbenchPermissionRequest } from "@corvane/client-sdk/workbench/agent.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import { expect } from "vitest";
+import { startScriptedProvider } from "../platform/agent-runtime/testing/scriptedProvider.ts";
+import { seedTeam, teamScript, WRITER_MODEL } from "./support/delegation.ts";
+import { journey } from "./support/journey.ts";
+import { openWorkbenchFolder, until } from "./support/workbench.ts";
+
+type History = readonly StructuredHistoryEntry[];
+
+const answers = (history: History) =>
+  history.flatMap((entry) =>
+    entry.kind === "agent-message" && entry.messagePhase === "final_answer"
+      ? [[entry.actor?.name, entry.text]]
+      : [],
+  );
+
+const attemptIds = (history: History) =>
+  history.flatMap((entry) => (entry.kind === "tool" && entry.toolCall.executionAttemptId) || []);
+
+journey("mentioned agents, employees and squads run from the workbench", async ({ app }) => {
+  using provider = await startScriptedProvider(teamScript);
+  const { ids, mentions, queue } = await seedTeam(app, provider);
+  const { folder, run, history, untilState } = await openWorkbenchFolder(app);
+  const workspace = [app.workspace.tenantId, app.workspace.id] as const;
+  const executions = async () =>
+    (await app.client.pageExecutionsV1(...workspace, { limit: 20 }, app.accessToken())).items;
+  async function say(prompt: string, state: "completed" | "waiting_input", resumeSessionId?: string) {
+    const { id } = await run(prompt, resumeSessionId === undefined ? {} : { resumeSessionId });
+    await untilState(id, state);
+    return { id, entries: await history(id) };
+  }
+
+  // As sub-agents: in the conversation's folder, each with its own model, skills, knowledge and team.
+  const written = await say(`${mentions.writer} Write the notes`, "completed");
+  expect(answers(written.entries)).toEqual([["Notes writer", "The release notes are in `notes.md`."]]);
+  expect(await readFile(path.join(folder.directory, "notes.md"), "utf8")).toContain("Write the notes");
+  expect(new Set(provider.requests.map(({ model }) => model))).toEqual(new Set([WRITER_MODEL]));
+  expect(JSON.stringify(provider.requests.at(-1))).toContain("Use short sentences.");
+
+  const managed = await say(`${mentions.manager} Remember that suppliers are paid on Fridays.`, "completed");
+  expect(answers(managed.entries).map(([name]) => name)).toEqual(["Ada Park", "周明"]);
+  expect(provider.requests.at(-1)?.messages[0]?.content).toContain("within thirty days");
+  await until("the turn has yielded a memory candidate", async () => {
+    const { candidates } = await app.client.getDigitalEmployeeMemoryV1(
+      ...workspace,
+      ids.manager,
+      app.accessToken(),
+    );
+    return candidates.length > 0;
+  });
+
+  const launch = await say(`${mentions.squad} Prepare the launch`, "waiting_input");
+  const launched = await say("Customers", "completed", launch.id);
+  expect(answers(launched.entries).map(([name]) => name)).toEqual([
+    "Ada Park",
+    "Notes writer",
+    "Launch squad",
+  ]);
+  expect(await executions()).toEqual([]);
+
+  // Formally: the reply resumes the same attempt, although another conversation has run meanwhile.
+  const asked = await say(`/formal ${mentions.writer} Draft the announcement`, "waiting_input");
+  const [waiting] = await executions();
+  expect(waiting).toMatchObject({ workerId: ids.writer, state: "AWAITING_INPUT", model: WRITER_MODEL });
+  for (const [mention, workerId] of [
+    [mentions.analyst, ids.analyst],
+    [mentions.squad, ids.leaderId],
+  ]) {
+    const { entries } = await say(`/formal ${mention} Check the figures`, "completed");
+    expect(answers(entries)).toHaveLength(1);
+    expect(attemptIds(entries).map((id) => queue.find(id))).toMatchObject([{ workerId, state: "SUCCEEDED" }]);
+  }
+  const { entries } = await say("Staff", "completed", asked.id);
+  expect(attemptIds(entries)).toEqual([waiting?.id]);
+  expect(answers(entries)).toEqual([
+    ["Notes writer", expect.stringContaining("The release notes are ready.")],
+  ]);
+  const [delivered] = entries.flatMap((entry) => (entry.kind === "agent-message" && entry.attachments) || []);
+  expect(await readFile(path.join(folder.directory, delivered?.path ?? ""), "utf8")).toContain("Staff");
+
+  // Stopping the conversation stops its delegate.
+  const slow = await run(`/formal ${mentions.analyst} Take your time`);
+  const running = await until("it runs", async () =>
+    (await executions()).find(({ state }) => state === "RUNNING"),
+  );
+  await app.invoke("workbench.stop", slow.id);
+  await untilState(slow.id, "cancelled");
+  await until("it is cancelled", () => queue.find(running.id)?.state === "CANCELLED");
+
+  // An employee is created only once the user has agreed.
+  const hiring = await run("Hire a buyer");
+  const { requestId } = await until(
+    "permission is asked",
+    async () => (await app.invoke<WorkbenchPermissionRequest[]>("workbench.permissions", hiring.id))[0],
+  );
+  await app.invoke("workbench.resolvePermission", {
+    sessionId: hiring.id,
+    requestId,
+    optionId: "allow_once",
+  });
+  await untilState(hiring.id, "completed");
+  const workers = await app.client.listWorkerSummariesV1(...workspace, app.accessToken());
+  expect(workers).toContainEqual(expect.objectContaining({ name: "Noor", workerKind: "DIGITAL_EMPLOYEE" }));
+});
