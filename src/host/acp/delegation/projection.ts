@@ -72,22 +72,12 @@ export class ProjectedAgentRun {
       (kind === "TEXT" || kind === "THINKING" || (kind === "TOOL_CALL" && tool !== "attachment_upload"))
     )
       return;
-    switch (kind) {
-      case "THINKING":
-        return this.#think(content);
-      case "TEXT":
-        return this.#text.push(content);
-      case "TOOL_CALL":
-        return this.#beginTool(message);
-      case "TOOL_RESULT":
-        return this.#endTool(message, fencingToken);
-      case "FINAL_RESPONSE":
-        this.#thoughtMessageId = undefined;
-        return;
-      case "ERROR":
-        return this.discard();
-      default:
-    }
+    if (kind === "THINKING") this.#think(content);
+    else if (kind === "TEXT") this.#text.push(content);
+    else if (kind === "TOOL_CALL") this.#beginTool(message);
+    else if (kind === "TOOL_RESULT") await this.#endTool(message, fencingToken);
+    else if (kind === "FINAL_RESPONSE") this.#thoughtMessageId = undefined;
+    else if (kind === "ERROR") this.discard();
   }
 
   /** Returns the answer as it is shown, if there is one. Only the files that it names go with it. */
@@ -98,7 +88,10 @@ export class ProjectedAgentRun {
     const attachments = [...this.#deliveries].flatMap(([id, file]) =>
       named.includes(`attachment://${id}`) ? [file] : [],
     );
-    if (answer === "" && attachments.length === 0) return void this.#text.close("discarded");
+    if (answer === "" && attachments.length === 0) {
+      this.#text.close("discarded");
+      return undefined;
+    }
     this.#text.promote(answer, attachments);
     return answer;
   }

@@ -239,7 +239,7 @@ test("delegates travel without what only the host knows, and their work bears th
   const turn = session.prompt("Delegate", { delegates: [boss], participants: earlier });
   const { id, params } = await agent.hear();
   const { delegates, participants } = corvane(params as Record<string, unknown>);
-  const reports = [{ id: "b1", name: "b1", workerKind: "DIGITAL_EMPLOYEE" }];
+  const reports = [{ id: "b1", name: "b1", workerKind: "DIGITAL_EMPLOYEE", mcpServers: [] }];
   expect(delegates).toEqual([{ id: "a1", name: "a1", workerKind: "AGENT", directReports: reports }]);
   expect((participants as AgentDelegate[]).map((participant) => participant.id)).toEqual([
     "a1",
