@@ -1,5 +1,9 @@
 // One line for each catalogue, sorted.
 export * from "./actorPicker.ts";
+export * from "./agentKnowledge.ts";
+export * from "./agentMemory.ts";
+export * from "./agentSkills.ts";
+export * from "./agents.ts";
 export * from "./agentsReasoning.ts";
 export * from "./apiProblems.ts";
 export * from "./assistantDrawer.ts";
@@ -24,9 +28,11 @@ export * from "./desktopWorkbenchComposer.ts";
 export * from "./desktopWorkbenchErrors.ts";
 export * from "./desktopWorkspace.ts";
 export * from "./digitalCompanion.ts";
+export * from "./digitalEmployees.ts";
 export * from "./digitalEmployeesMcp.ts";
 export * from "./directories.ts";
 export * from "./documentPreview.ts";
+export * from "./executionLocationRuntime.ts";
 export * from "./executionStatus.ts";
 export * from "./feedback.ts";
 export * from "./followups.ts";

@@ -11,6 +11,7 @@ import type {
 } from "@corvane/client-sdk/memberships/records.ts";
 import type { Translate } from "@corvane/localization";
 import { roleLabel } from "../workspace/roleLabel.ts";
+import { downloadBlob } from "../components/files/downloadBlob.ts";
 
 /** The workbooks that the screens write. An export can be edited and imported again. */
 
@@ -73,10 +74,5 @@ export function existingOrganizationsSheet(t: Translate, organizations: readonly
 }
 
 export async function downloadWorkbook(fileName: string, sheets: readonly TextSheet[]): Promise<void> {
-  const href = URL.createObjectURL(new Blob([await writeTextWorkbook(sheets)], { type: XLSX_MEDIA_TYPE }));
-  const link = Object.assign(document.createElement("a"), { href, download: fileName, hidden: true });
-  document.body.append(link);
-  link.click();
-  link.remove();
-  setTimeout(() => URL.revokeObjectURL(href));
+  downloadBlob(fileName, new Blob([await writeTextWorkbook(sheets)], { type: XLSX_MEDIA_TYPE }));
 }

@@ -4,13 +4,13 @@ import {
   type RuntimeUsageHour,
 } from "@corvane/client-sdk/runtimes/records.ts";
 import { useState } from "react";
-import { Bar, BarChart, CartesianGrid, ResponsiveContainer, Tooltip, XAxis, YAxis } from "recharts";
+import { DailyBarChart } from "../components/charts/DailyBarChart.tsx";
 import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
+import { MetricTile } from "../components/layout/MetricTile.tsx";
 import { Section } from "../components/layout/Section.tsx";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 
 const DAY_MS = 86_400_000;
-const axis = { stroke: "var(--color-line)", tick: { fill: "var(--color-muted)", fontSize: 12 } };
 /** Canadian English writes dates as YYYY-MM-DD. */
 const localDate = new Intl.DateTimeFormat("en-CA", { timeZone: USAGE_TIME_ZONE });
 
@@ -18,24 +18,6 @@ const tokensOf = (hour: RuntimeUsageHour) =>
   hour.inputTokens + hour.outputTokens + hour.cacheReadTokens + hour.cacheWriteTokens;
 const sum = (hours: readonly RuntimeUsageHour[], read: (hour: RuntimeUsageHour) => number) =>
   hours.reduce((total, hour) => total + read(hour), 0);
-
-function RuntimeMetricTile({
-  label,
-  value,
-  detail,
-}: {
-  readonly label: string;
-  readonly value: string;
-  readonly detail?: string;
-}) {
-  return (
-    <div className="min-w-0 rounded-lg border border-line px-4 py-3">
-      <p className="truncate text-xs text-muted uppercase">{label}</p>
-      <p className="truncate text-xl font-semibold tabular-nums">{value}</p>
-      {detail && <p className="truncate text-xs text-muted">{detail}</p>}
-    </div>
-  );
-}
 
 export function RuntimeUsageSection({ usage }: { readonly usage: RuntimeUsage }) {
   const t = useTranslate();
@@ -63,15 +45,12 @@ export function RuntimeUsageSection({ usage }: { readonly usage: RuntimeUsage })
       }
     >
       <div className="mb-3 grid grid-cols-3 gap-3">
-        <RuntimeMetricTile
-          label={t("runtime.usage.tokens")}
-          value={format.compactNumber(sum(hours, tokensOf))}
-        />
-        <RuntimeMetricTile
+        <MetricTile label={t("runtime.usage.tokens")} value={format.compactNumber(sum(hours, tokensOf))} />
+        <MetricTile
           label={t("runtime.usage.time")}
           value={format.duration(sum(hours, (hour) => hour.elapsedMillis))}
         />
-        <RuntimeMetricTile
+        <MetricTile
           label={t("runtime.usage.cost")}
           value={format.currency(
             sum(hours, (hour) => hour.cost),
@@ -83,29 +62,10 @@ export function RuntimeUsageSection({ usage }: { readonly usage: RuntimeUsage })
       {hours.length === 0 ? (
         <p className="text-sm text-muted">{t("runtime.usage.empty")}</p>
       ) : (
-        <ResponsiveContainer height={160}>
-          <BarChart
-            data={dates.map((date) => ({
-              day: date.slice(5),
-              tokens: sum(byDate.get(date) ?? [], tokensOf),
-            }))}
-          >
-            <CartesianGrid vertical={false} stroke={axis.stroke} />
-            <XAxis {...axis} dataKey="day" minTickGap={24} />
-            <YAxis {...axis} width={52} tickFormatter={(value: number) => format.compactNumber(value)} />
-            <Tooltip
-              cursor={{ fill: "var(--color-fill)" }}
-              contentStyle={{ background: "var(--color-raised)", borderColor: axis.stroke }}
-            />
-            <Bar
-              dataKey="tokens"
-              name={t("runtime.usage.tokens")}
-              fill="var(--color-accent-ink)"
-              radius={2}
-              isAnimationActive={false}
-            />
-          </BarChart>
-        </ResponsiveContainer>
+        <DailyBarChart
+          name={t("runtime.usage.tokens")}
+          days={dates.map((date) => ({ date, value: sum(byDate.get(date) ?? [], tokensOf) }))}
+        />
       )}
     </Section>
   );

@@ -85,7 +85,7 @@ function trackExecution(
 function startRun(
   plane: ControlPlane,
   caller: WorkspaceCaller,
-  kind: WorkerKind,
+  kind: WorkerKind | undefined,
   id: string,
   { prompt, expectedVersion, attachmentIds = [] }: RunStartRequest,
   isTest = false,
@@ -178,7 +178,7 @@ export const agentRuns = controlPlaneModule({
     };
     return {
       startAgentTestV1: (caller, _tenant, _workspace, id, request) =>
-        startRun(plane, caller, "AGENT", id, request, true),
+        startRun(plane, caller, undefined, id, request, true),
       startAgentRunV1: (caller, _tenant, _workspace, id, request) =>
         startRun(plane, caller, "AGENT", id, request),
       startDigitalEmployeeRunV1: (caller, _tenant, _workspace, id, request) =>

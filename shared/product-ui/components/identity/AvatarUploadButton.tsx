@@ -7,10 +7,12 @@ interface AvatarUploadButtonProps {
   readonly label: string;
   readonly disabled?: boolean;
   readonly onPick: (avatar: PickedAvatar) => void;
+  /** A file without content was chosen. */
+  readonly onEmpty?: () => void;
   readonly onError: (error: unknown) => void;
 }
 
-export function AvatarUploadButton({ label, disabled, onPick, onError }: AvatarUploadButtonProps) {
+export function AvatarUploadButton({ label, disabled, onPick, onEmpty, onError }: AvatarUploadButtonProps) {
   const input = useRef<HTMLInputElement>(null);
   return (
     <>
@@ -23,6 +25,7 @@ export function AvatarUploadButton({ label, disabled, onPick, onError }: AvatarU
         type="file"
         accept={AVATAR_MEDIA_TYPES.join(",")}
         onChange={({ currentTarget }) => {
+          if (currentTarget.files?.[0]?.size === 0) onEmpty?.();
           avatarFromFile(currentTarget.files?.[0]).then((avatar) => avatar && onPick(avatar), onError);
           // Otherwise choosing the same file again would raise no event.
           currentTarget.value = "";

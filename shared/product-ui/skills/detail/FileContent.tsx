@@ -1,6 +1,6 @@
 import { isTextSkillFile, skillFileExtension } from "@corvane/client-sdk/skills/files.ts";
 import { splitSkillFrontMatter } from "@corvane/client-sdk/skills/manifest.ts";
-import type { SkillPageFile, SkillRow } from "@corvane/client-sdk/skills/pageModels.ts";
+import type { SkillPageFile } from "@corvane/client-sdk/skills/pageModels.ts";
 import FileIcon from "lucide-react/icons/file";
 import { LoadingState } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
@@ -9,33 +9,20 @@ import { HighlightedCode } from "../../components/text/code/HighlightedCode.tsx"
 import { Markdown } from "../../components/text/Markdown.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import type { SkillActions } from "../actions.ts";
 
 /** Longer Markdown is shown as source: parsing it would hold up the page. */
 const MAX_RENDERED_MARKDOWN_LENGTH = 200_000;
 
 interface FileContentProps {
-  readonly skill: SkillRow;
   readonly file: SkillPageFile;
-  readonly actions: SkillActions;
+  readonly loadImage: (file: SkillPageFile) => Promise<string | null>;
 }
 
-const dataUrlOf = (blob: Blob) =>
-  new Promise<string>((resolve, reject) => {
-    const reader = new FileReader();
-    reader.addEventListener("load", () => resolve(reader.result as string));
-    reader.addEventListener("error", () => reject(reader.error));
-    reader.readAsDataURL(blob);
-  });
-
-function BinaryPreview({ skill, file, actions }: FileContentProps) {
+function BinaryPreview({ file, loadImage }: FileContentProps) {
   const t = useTranslate();
   const image = useQuery({
-    key: ["skill-file-preview", skill.id, file.path, file.sha256],
-    async load() {
-      const { kind, content, mediaType } = await actions.loadFilePreview(skill, file.path);
-      return kind === "IMAGE" ? dataUrlOf(new Blob([content as BlobPart], { type: mediaType })) : null;
-    },
+    key: ["skill-file-preview", file.mediaType, file.sha256],
+    load: () => loadImage(file),
   });
   if (image.data)
     return <img alt={file.path} src={image.data} className="max-w-full self-start rounded-md" />;

@@ -8,12 +8,11 @@ import { Select } from "../../components/forms/Select.tsx";
 import { Page, PageBody, PageHeader } from "../../components/layout/Page.tsx";
 import { Tabs } from "../../components/layout/Tabs.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
-import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import type { ErrorTable } from "../../data/errorMessage.ts";
 import type { AsyncState } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { useTabCloseGuard } from "../../shell/tabs/documentTab.ts";
+import { useConfirmDiscard, useLeaveGuard } from "../../shell/tabs/useLeaveGuard.ts";
 import type { SkillActions } from "../actions.ts";
 import { AddFromHubButton, mayUpdate, SkillAvatar, SkillMenu, SkillSwitch } from "../SkillControls.tsx";
 import { SkillTextsDialog } from "../SkillTextsDialog.tsx";
@@ -29,6 +28,14 @@ const LOAD_ERRORS: ErrorTable = {
   fallback: "skills.serviceUnavailable",
 };
 
+const dataUrlOf = (blob: Blob) =>
+  new Promise<string>((resolve, reject) => {
+    const reader = new FileReader();
+    reader.addEventListener("load", () => resolve(reader.result as string));
+    reader.addEventListener("error", () => reject(reader.error));
+    reader.readAsDataURL(blob);
+  });
+
 interface DetailProps {
   readonly actions: SkillActions;
   /** The user's role allows personal skills. */
@@ -43,28 +50,19 @@ function SkillDetail({
   onBack,
 }: DetailProps & { readonly skill: SkillDetailModel }) {
   const t = useTranslate();
-  const confirm = useConfirm();
   const commands = useSkillCommands(actions);
   const drafts = useFileDrafts();
   const [tab, setTab] = useState<"files" | "history">("files");
   const [dialog, setDialog] = useState<"edit" | "replace">();
   const closeDialog = () => setDialog(undefined);
-  const confirmDiscard = () =>
-    confirm({
-      title: t("skills.detail.discardTitle"),
-      confirmLabel: t("skills.detail.discard"),
-      dangerous: true,
-    });
-  useTabCloseGuard(drafts.isDirty, confirmDiscard);
-  async function leave() {
-    if (!drafts.isDirty || (await confirmDiscard())) onBack();
-  }
+  const confirmDiscard = useConfirmDiscard();
+  const confirmLeave = useLeaveGuard(drafts.isDirty);
   const choosesCategory = mayUpdate(skill) && skill.skillHubCategories.length > 0;
 
   return (
     <Page>
       <PageHeader
-        onBack={() => void leave()}
+        onBack={() => void confirmLeave(onBack)}
         leading={<SkillAvatar skill={skill} className="size-10" />}
         title={skill.name}
         description={skill.description}
@@ -121,9 +119,19 @@ function SkillDetail({
       >
         {tab === "files" ? (
           <SkillFiles
-            skill={skill}
-            actions={actions}
-            commands={commands}
+            files={skill.files}
+            editable={mayUpdate(skill)}
+            isBusy={commands.isBusy(skill)}
+            saveFile={(file) => commands.saveFile(skill, file)}
+            createFile={async (file) => (await actions.upsertFile(skill, file, true)).path}
+            loadImage={async ({ path }) => {
+              const { kind, content, mediaType } = await actions.loadFilePreview(skill, path);
+              return kind === "IMAGE"
+                ? dataUrlOf(new Blob([content as BlobPart], { type: mediaType }))
+                : null;
+            }}
+            onDownload={(path) => commands.downloadFile(skill, path)}
+            onRemove={(path) => void commands.removeFile(skill, path)}
             drafts={drafts}
             confirmDiscard={confirmDiscard}
           />

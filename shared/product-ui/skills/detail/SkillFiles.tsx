@@ -1,5 +1,10 @@
-import { isSkillManifestPath, isTextSkillFile, SKILL_MANIFEST } from "@corvane/client-sdk/skills/files.ts";
-import type { SkillDetailModel, SkillPageFile } from "@corvane/client-sdk/skills/pageModels.ts";
+import {
+  isSkillManifestPath,
+  isTextSkillFile,
+  SKILL_MANIFEST,
+  type SkillFileInput,
+} from "@corvane/client-sdk/skills/files.ts";
+import type { SkillPageFile } from "@corvane/client-sdk/skills/pageModels.ts";
 import Download from "lucide-react/icons/download";
 import FilePlus from "lucide-react/icons/file-plus";
 import Pencil from "lucide-react/icons/pencil";
@@ -13,27 +18,35 @@ import { Textarea } from "../../components/forms/Input.tsx";
 import { SplitView } from "../../components/layout/SplitView.tsx";
 import { ListRow } from "../../components/lists/ListRow.tsx";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
-import type { SkillActions } from "../actions.ts";
-import { mayUpdate } from "../SkillControls.tsx";
-import type { SkillCommands } from "../useSkillCommands.ts";
 import { NewFileDialog } from "./dialogs.tsx";
 import { FileContent } from "./FileContent.tsx";
 import { isChanged, type FileDrafts } from "./useFileDrafts.ts";
 
 interface SkillFilesProps {
-  readonly skill: SkillDetailModel;
-  readonly actions: SkillActions;
-  readonly commands: SkillCommands;
+  readonly files: readonly SkillPageFile[];
+  readonly editable: boolean;
+  readonly isBusy: boolean;
+  /** Resolves to whether the file was saved. */
+  readonly saveFile: (file: SkillFileInput) => Promise<boolean>;
+  /** Resolves to the path that it was stored under. */
+  readonly createFile: (file: SkillFileInput) => Promise<string>;
+  /** Resolves to its URL, or to null for a file that is no image. */
+  readonly loadImage: (file: SkillPageFile) => Promise<string | null>;
+  readonly onDownload?: (path: string) => void;
+  readonly onRemove?: (path: string) => void;
   readonly drafts: FileDrafts;
   /** Resolves to whether changes may be thrown away. */
   readonly confirmDiscard: () => Promise<boolean>;
 }
 
 function FilePane({
-  skill,
   file,
-  actions,
-  commands,
+  editable,
+  isBusy,
+  saveFile,
+  loadImage,
+  onDownload,
+  onRemove,
   drafts,
   confirmDiscard,
 }: SkillFilesProps & { readonly file: SkillPageFile }) {
@@ -41,11 +54,9 @@ function FilePane({
   const format = useFormat();
   const { path, mediaType } = file;
   const draft = drafts.all.get(path);
-  const isBusy = commands.isBusy(skill);
 
   async function save() {
-    if (draft && (await commands.saveFile(skill, { path, mediaType, content: draft.content })))
-      drafts.discard(path);
+    if (draft && (await saveFile({ path, mediaType, content: draft.content }))) drafts.discard(path);
   }
   async function cancel() {
     if (!isChanged(draft) || (await confirmDiscard())) drafts.discard(path);
@@ -73,21 +84,23 @@ function FilePane({
           </>
         ) : (
           <>
-            <IconButton
-              size="compact"
-              icon={Download}
-              label={t("common.download")}
-              onClick={() => commands.downloadFile(skill, path)}
-            />
-            {mayUpdate(skill) && !isSkillManifestPath(path) && (
+            {onDownload && (
+              <IconButton
+                size="compact"
+                icon={Download}
+                label={t("common.download")}
+                onClick={() => onDownload(path)}
+              />
+            )}
+            {editable && onRemove && !isSkillManifestPath(path) && (
               <IconButton
                 size="compact"
                 icon={Trash}
                 label={t("common.delete")}
-                onClick={() => void commands.removeFile(skill, path)}
+                onClick={() => onRemove(path)}
               />
             )}
-            {mayUpdate(skill) && isTextSkillFile(path, mediaType) && (
+            {editable && isTextSkillFile(path, mediaType) && (
               <Button size="compact" icon={Pencil} onClick={() => drafts.edit(file, file.content)}>
                 {t("common.edit")}
               </Button>
@@ -121,7 +134,7 @@ function FilePane({
           aria-label={path}
           className="flex min-h-0 grow flex-col overflow-auto py-4 pr-6 pl-5 -outline-offset-2"
         >
-          <FileContent skill={skill} file={file} actions={actions} />
+          <FileContent file={file} loadImage={loadImage} />
         </section>
       )}
     </>
@@ -129,15 +142,15 @@ function FilePane({
 }
 
 export function SkillFiles(props: SkillFilesProps) {
-  const { skill, actions, drafts } = props;
+  const { editable, createFile, drafts } = props;
   const t = useTranslate();
   const [chosen, setChosen] = useState(SKILL_MANIFEST);
   const [isCreating, setCreating] = useState(false);
   // A file that was deleted elsewhere stays for as long as it is being edited.
   const orphans = [...drafts.all.values()]
     .map(({ base }) => base)
-    .filter(({ path }) => !skill.files.some((file) => file.path === path));
-  const files = [...skill.files, ...orphans];
+    .filter(({ path }) => !props.files.some((file) => file.path === path));
+  const files = [...props.files, ...orphans];
   const current = files.find(({ path }) => path === chosen) ?? files[0];
 
   const list = (
@@ -153,7 +166,7 @@ export function SkillFiles(props: SkillFilesProps) {
           onOpen={() => setChosen(path)}
         />
       ))}
-      {mayUpdate(skill) && (
+      {editable && (
         <Button
           tone="ghost"
           icon={FilePlus}
@@ -173,9 +186,7 @@ export function SkillFiles(props: SkillFilesProps) {
       </SplitView>
       {isCreating && (
         <NewFileDialog
-          skill={skill}
-          actions={actions}
-          onCreated={setChosen}
+          onCreate={(file) => createFile(file).then(setChosen)}
           onClose={() => setCreating(false)}
         />
       )}

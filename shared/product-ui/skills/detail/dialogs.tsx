@@ -1,4 +1,8 @@
-import { importMediaType, MAX_SKILL_PATH_LENGTH } from "@corvane/client-sdk/skills/files.ts";
+import {
+  importMediaType,
+  MAX_SKILL_PATH_LENGTH,
+  type SkillFileInput,
+} from "@corvane/client-sdk/skills/files.ts";
 import type { SkillRow } from "@corvane/client-sdk/skills/pageModels.ts";
 import { useState } from "react";
 import { Field } from "../../components/forms/Field.tsx";
@@ -17,17 +21,15 @@ interface SkillDialogProps {
 }
 
 export function NewFileDialog({
-  skill,
-  actions,
-  onCreated,
+  onCreate,
   onClose,
-}: SkillDialogProps & { readonly onCreated: (path: string) => void }) {
+}: {
+  readonly onCreate: (file: SkillFileInput) => Promise<unknown>;
+  readonly onClose: () => void;
+}) {
   const t = useTranslate();
   const [path, setPath] = useState("");
-  const create = async () => {
-    const file = { path, content: "", mediaType: importMediaType(path.trim(), "text/plain") };
-    onCreated((await actions.upsertFile(skill, file, true)).path);
-  };
+  const create = () => onCreate({ path, content: "", mediaType: importMediaType(path.trim(), "text/plain") });
   const form = useSkillForm(create, { successMessage: t("skills.detail.fileSaved"), onClose });
   return (
     <FormDialog

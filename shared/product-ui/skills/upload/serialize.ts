@@ -4,21 +4,10 @@ import {
   skillUploadSizeIssue,
   type SkillUploadFile,
 } from "@corvane/client-sdk/skills/files.ts";
-
-/** A multiple of 3, so that the slices' encodings join without padding between them. */
-const SLICE_BYTES = 0x6000;
+import { fileToBase64 } from "../../components/files/fileToBase64.ts";
 
 /** Its path in the chosen folder, or its name. */
 export const uploadPathOf = (file: File): string => file.webkitRelativePath || file.name;
-
-async function toBase64(file: File): Promise<string> {
-  const bytes = new Uint8Array(await file.arrayBuffer());
-  let text = "";
-  for (let start = 0; start < bytes.length; start += SLICE_BYTES) {
-    text += btoa(String.fromCharCode(...bytes.subarray(start, start + SLICE_BYTES)));
-  }
-  return text;
-}
 
 /** The chosen files as the bridge carries them. What the host would refuse by count or size is never read. */
 export async function serializeSkillUploadFiles(chosen: readonly File[]): Promise<SkillUploadFile[]> {
@@ -33,7 +22,7 @@ export async function serializeSkillUploadFiles(chosen: readonly File[]): Promis
       name: file.name,
       path: uploadPathOf(file),
       mediaType: file.type,
-      content: await toBase64(file),
+      content: await fileToBase64(file),
     });
   }
   return uploads;

@@ -19,7 +19,8 @@ const CANCEL_REASON = "用户取消智能体测试";
 interface StartRequest {
   readonly purpose: "TEST" | "RUN";
   readonly workerId: string;
-  readonly kind: WorkerKind;
+  /** A test takes either kind. */
+  readonly kind?: WorkerKind;
   readonly expectedVersion: number;
   readonly prompt: string;
   readonly attachmentIds: readonly string[];
@@ -55,7 +56,9 @@ export function agentRuns(context: AgentsContext) {
     const { purpose, workerId, kind, expectedVersion, prompt, attachmentIds } = request;
     if (purpose === "TEST" && attachmentIds.length > 0)
       throw new Error("DESKTOP_AGENT_TEST_ATTACHMENT_INVALID");
-    const read = kind === "AGENT" ? client.getAgentV1 : client.getDigitalEmployeeV1;
+    const read = kind
+      ? { AGENT: client.getAgentV1, DIGITAL_EMPLOYEE: client.getDigitalEmployeeV1 }[kind]
+      : client.getWorkerV1;
     const worker = parseAgent(await read(scope.tenantId, scope.workspaceId, workerId, scope.bearer));
     if (worker.provider !== "CV_AGENT") throw new Error("WORKER_REQUESTER_RUNTIME_POLICY_VIOLATION");
     if (worker.version !== expectedVersion) throw new Error(`AGENT_${purpose}_VERSION_CHANGED`);
@@ -122,7 +125,6 @@ export function agentRuns(context: AgentsContext) {
       start(workspaceId, {
         purpose: "TEST",
         workerId,
-        kind: "AGENT",
         expectedVersion,
         prompt,
         attachmentIds,

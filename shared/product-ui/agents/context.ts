@@ -1,0 +1,71 @@
+import type { KnowledgeSource } from "@corvane/client-sdk/agents/knowledge.ts";
+import type { OwnedSkill } from "@corvane/client-sdk/agents/ownedSkills.ts";
+import type { AgentsData, AgentSurface } from "@corvane/client-sdk/agents/pageData.ts";
+import type { Agent, WorkerAction, WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
+import type { ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
+import { createContext, use, type ReactNode } from "react";
+import type { InvalidationSource } from "../data/invalidation.ts";
+import { useQuery } from "../data/useQuery.ts";
+import type { AgentsApi } from "./api.ts";
+
+/** The prefix of every query of these screens. */
+export const AGENTS = "agents";
+
+export interface AgentsScreen {
+  readonly api: AgentsApi;
+  readonly kind: WorkerKind;
+  /** The viewer's, in the workspace. */
+  readonly role: string;
+  readonly navigate: (route: string) => void;
+  readonly openExecution: (attemptId: string) => void;
+  /** Changes of records of these types; with an id, only those of one worker. */
+  readonly onChanges: (aggregateTypes: readonly string[], workerId?: string) => InvalidationSource;
+  readonly onExecutionChanges: (attemptId: string) => InvalidationSource;
+  /** Resolves to false when the user cancels the save dialog. */
+  readonly downloadSkill: (skill: OwnedSkill) => Promise<boolean>;
+  readonly downloadSource: (source: KnowledgeSource) => void;
+  readonly renderSourceFile: (source: KnowledgeSource) => ReactNode;
+  /** The approval or question that an execution waits on. */
+  readonly renderPendingInput: (
+    messages: readonly ExecutionMessage[],
+    workItemId: string | undefined,
+  ) => ReactNode;
+}
+
+export const AgentsScreenContext = createContext<AgentsScreen | undefined>(undefined);
+
+export function useAgentsScreen(): AgentsScreen {
+  const screen = use(AgentsScreenContext);
+  if (!screen) throw new Error("AGENTS_SCREEN_MISSING");
+  return screen;
+}
+
+/** The key prefix of a kind's own messages, too. */
+export const surfaceOf = (kind: WorkerKind): AgentSurface =>
+  kind === "AGENT" ? "agents" : "digitalEmployees";
+
+export const directoryRoute = (kind: WorkerKind): string =>
+  kind === "AGENT" ? "/agents" : "/digital-employees";
+
+export const workerRoute = ({ workerKind, id }: Pick<Agent, "workerKind" | "id">): string =>
+  `${directoryRoute(workerKind)}/${encodeURIComponent(id)}`;
+
+export const may = (worker: Pick<Agent, "allowedActions">, action: WorkerAction): boolean =>
+  worker.allowedActions.includes(action);
+
+export type WorkerData = AgentsData & { readonly selectedAgent: Agent };
+
+export interface WorkerTabProps {
+  readonly worker: Agent;
+  readonly data: AgentsData;
+}
+
+/** The choices of the forms and filters. */
+export function useEditorOptions(employeeId?: string) {
+  const { api, kind, onChanges } = useAgentsScreen();
+  return useQuery({
+    key: [AGENTS, "options", kind, employeeId],
+    load: () => api.loadEditorOptions(surfaceOf(kind), employeeId),
+    invalidateOn: [onChanges(["agent_category", "organization"])],
+  });
+}

@@ -1,0 +1,104 @@
+import type { Agent, AgentBudget } from "@corvane/client-sdk/agents/workers.ts";
+import { useState } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { ProgressBar } from "../../components/feedback/ProgressBar.tsx";
+import { DescriptionItem, DescriptionList } from "../../components/layout/DescriptionList.tsx";
+import { Section } from "../../components/layout/Section.tsx";
+import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { may, useAgentsScreen } from "../context.ts";
+import { NumberField } from "../form/NumberField.tsx";
+import { useBaseVersion, useWriteForm } from "../writes.ts";
+
+/** Model prices are in this currency, and there are no exchange rates. */
+const CURRENCY = "USD";
+const MINUTE_MS = 60_000;
+const NO_BUDGET: AgentBudget = {
+  monthlyCostBudget: 0,
+  perRunCostBudget: 0,
+  currency: CURRENCY,
+  latencyBudgetMillis: 60 * MINUTE_MS,
+};
+
+function BudgetDialog({ worker, onClose }: { readonly worker: Agent; readonly onClose: () => void }) {
+  const t = useTranslate();
+  const { api } = useAgentsScreen();
+  const [budget, setBudget] = useState({ ...(worker.budget ?? NO_BUDGET), currency: CURRENCY });
+  const withVersion = useBaseVersion(worker.version);
+  const form = useWriteForm(() => withVersion((version) => api.updateBudget(worker.id, version, budget)), {
+    successMessage: t("agents.asset.budgetSucceeded"),
+    onClose,
+  });
+  const cost = (name: "monthlyCostBudget" | "perRunCostBudget") => (
+    <NumberField
+      label={t(`agents.asset.${name}`)}
+      description={t("agents.asset.costHint")}
+      min={0}
+      max={1e9}
+      value={budget[name]}
+      onValueChange={(value) => setBudget({ ...budget, [name]: value })}
+    />
+  );
+  return (
+    <FormDialog {...form} size="small" title={t("agents.asset.budget")}>
+      {cost("monthlyCostBudget")}
+      {cost("perRunCostBudget")}
+      <NumberField
+        label={t("agents.asset.latencyMinutes")}
+        min={0.1}
+        max={1440}
+        step="any"
+        value={budget.latencyBudgetMillis / MINUTE_MS}
+        onValueChange={(minutes) =>
+          setBudget({ ...budget, latencyBudgetMillis: Math.round(minutes * MINUTE_MS) })
+        }
+      />
+    </FormDialog>
+  );
+}
+
+export function BudgetSection({ worker, monthCost }: { readonly worker: Agent; readonly monthCost: number }) {
+  const t = useTranslate();
+  const format = useFormat();
+  const [isEditing, setEditing] = useState(false);
+  const { monthlyCostBudget, perRunCostBudget, currency } = worker.budget ?? NO_BUDGET;
+  const limit = (amount: number) =>
+    amount > 0 ? format.currency(amount, currency) : t("agents.asset.unlimited");
+  return (
+    <Section
+      title={t("agents.asset.budget")}
+      actions={
+        may(worker, "UPDATE") && (
+          <Button size="compact" onClick={() => setEditing(true)}>
+            {t("agents.asset.editBudget")}
+          </Button>
+        )
+      }
+    >
+      <DescriptionList className="rounded-lg border border-line px-4 py-3">
+        <DescriptionItem label={t("agents.asset.monthCost")}>
+          <span className="flex items-center gap-4">
+            <span className="shrink-0 tabular-nums">
+              {format.currency(monthCost, currency)} / {limit(monthlyCostBudget)}
+            </span>
+            {monthlyCostBudget > 0 && (
+              <ProgressBar
+                aria-label={t("agents.asset.monthCost")}
+                className="grow"
+                tone={monthCost >= monthlyCostBudget ? "danger" : "accent"}
+                value={monthCost / monthlyCostBudget}
+              />
+            )}
+          </span>
+        </DescriptionItem>
+        <DescriptionItem label={t("agents.asset.perRunCostBudget")}>
+          {limit(perRunCostBudget)}
+        </DescriptionItem>
+        <DescriptionItem label={t("agents.asset.latency")}>
+          {worker.budget && format.duration(worker.budget.latencyBudgetMillis)}
+        </DescriptionItem>
+      </DescriptionList>
+      {isEditing && <BudgetDialog worker={worker} onClose={() => setEditing(false)} />}
+    </Section>
+  );
+}

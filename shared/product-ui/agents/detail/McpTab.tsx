@@ -1,0 +1,176 @@
+import { MCP_TRANSPORTS, type McpServerRecord } from "@corvane/client-sdk/agents/workers.ts";
+import Pencil from "lucide-react/icons/pencil";
+import Plug from "lucide-react/icons/plug";
+import Plus from "lucide-react/icons/plus";
+import { useState } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { Badge } from "../../components/feedback/Badge.tsx";
+import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { Field } from "../../components/forms/Field.tsx";
+import { Input, Textarea } from "../../components/forms/Input.tsx";
+import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
+import { Switch } from "../../components/forms/Switch.tsx";
+import { PageBody } from "../../components/layout/Page.tsx";
+import { Section } from "../../components/layout/Section.tsx";
+import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { activeOnly } from "../choices.tsx";
+import { may, useAgentsScreen, type WorkerTabProps } from "../context.ts";
+import { linesOf, recordOf, updateWorker, type Pair } from "../form/draft.ts";
+import { NumberField } from "../form/NumberField.tsx";
+import { EnvironmentEditor } from "../form/PairsEditor.tsx";
+import { useBaseVersion, useWrite, useWriteForm } from "../writes.ts";
+
+const TRANSPORT_NAMES = { STDIO: "stdio", SSE: "SSE", STREAMABLE_HTTP: "HTTP" };
+
+function McpServerDialog({
+  server,
+  onClose,
+}: {
+  readonly server: McpServerRecord | undefined;
+  readonly onClose: () => void;
+}) {
+  const t = useTranslate();
+  const { api } = useAgentsScreen();
+  const [name, setName] = useState(server?.name ?? "");
+  const [transport, setTransport] = useState(server?.transport ?? "STREAMABLE_HTTP");
+  const [command, setCommand] = useState(server?.command ?? "");
+  const [argumentLines, setArgumentLines] = useState(server?.arguments.join("\n") ?? "");
+  const [environment, setEnvironment] = useState<readonly Pair[]>(
+    Object.entries(server?.environmentReferences ?? {}),
+  );
+  const [seconds, setSeconds] = useState((server?.timeoutMs ?? 30_000) / 1000);
+  const withVersion = useBaseVersion(server?.version ?? 0);
+  const isProgram = transport === "STDIO";
+  async function save() {
+    const input = {
+      name,
+      transport,
+      command,
+      arguments: linesOf(argumentLines),
+      environmentReferences: recordOf(environment),
+      timeoutMs: Math.round(seconds * 1000),
+    };
+    await (server
+      ? withVersion((version) => api.updateMcpServer(server.id, version, input))
+      : api.registerMcpServer(input));
+  }
+  const form = useWriteForm(save, {
+    successMessage: t(server ? "agents.mcp.updated" : "agents.mcp.registered"),
+    onClose,
+  });
+  return (
+    <FormDialog
+      {...form}
+      title={t(server ? "agents.mcp.edit" : "agents.mcp.register")}
+      submitDisabled={name.trim() === "" || command.trim() === ""}
+    >
+      <div className="grid grid-cols-[1fr_auto] gap-x-4">
+        <Field label={t("common.name")}>
+          <Input maxLength={80} value={name} onValueChange={setName} />
+        </Field>
+        <Field label={t("agents.mcp.transport")}>
+          <SegmentedControl
+            aria-label={t("agents.mcp.transport")}
+            value={transport}
+            onValueChange={setTransport}
+            choices={MCP_TRANSPORTS.toReversed().map((value) => ({ value, label: TRANSPORT_NAMES[value] }))}
+          />
+        </Field>
+      </div>
+      <Field label={t(isProgram ? "agents.mcp.command" : "agents.mcp.url")}>
+        <Input
+          spellCheck={false}
+          placeholder={isProgram ? "/usr/local/bin/my-server" : "https://example.com/mcp"}
+          value={command}
+          onValueChange={setCommand}
+        />
+      </Field>
+      {isProgram && (
+        <Field label={t("agents.mcp.arguments")} description={t("agents.form.onePerLine")}>
+          <Textarea autoGrow spellCheck={false} value={argumentLines} onValueChange={setArgumentLines} />
+        </Field>
+      )}
+      <EnvironmentEditor pairs={environment} onChange={setEnvironment} />
+      <NumberField
+        label={t("agents.mcp.timeout")}
+        min={1}
+        max={120}
+        step="any"
+        value={seconds}
+        onValueChange={setSeconds}
+      />
+    </FormDialog>
+  );
+}
+
+export function McpTab({ worker, data }: WorkerTabProps) {
+  const t = useTranslate();
+  const { api } = useAgentsScreen();
+  /** The empty string stands for a new server. */
+  const [editedId, setEditedId] = useState<string>();
+  const mayUpdate = may(worker, "UPDATE");
+  const bound = worker.toolServerReferences;
+  const servers = activeOnly(data.mcpServers);
+  const toggle = useWrite(
+    (id: string) =>
+      updateWorker(api, worker, {
+        toolServerReferences: bound.includes(id) ? bound.filter((each) => each !== id) : [...bound, id],
+      }),
+    { successMessage: t("agents.notice.updated") },
+  );
+  return (
+    <PageBody narrow>
+      <Section
+        title={t("agents.mcp.title")}
+        description={t("agents.mcp.hint")}
+        actions={
+          mayUpdate && (
+            <Button icon={Plus} onClick={() => setEditedId("")}>
+              {t("agents.mcp.register")}
+            </Button>
+          )
+        }
+      >
+        {servers.length === 0 ? (
+          <EmptyState icon={Plug} title={t("agents.mcp.empty")} />
+        ) : (
+          <ul className="divide-y divide-line rounded-lg border border-line">
+            {servers.map(({ id, name, transport, command, canManage }) => (
+              <li key={id} className="flex items-center gap-3 px-4 py-2.5">
+                <div className="min-w-0 grow">
+                  <p className="flex items-center gap-2">
+                    <span className="truncate font-medium">{name}</span>
+                    <Badge>{TRANSPORT_NAMES[transport]}</Badge>
+                  </p>
+                  <p className="truncate text-sm text-muted">{command}</p>
+                </div>
+                {canManage && (
+                  <IconButton
+                    size="compact"
+                    icon={Pencil}
+                    label={t("agents.mcp.edit")}
+                    onClick={() => setEditedId(id)}
+                  />
+                )}
+                <Switch
+                  aria-label={name}
+                  disabled={!mayUpdate || toggle.isPending}
+                  checked={bound.includes(id)}
+                  onCheckedChange={() => toggle.mutate(id)}
+                />
+              </li>
+            ))}
+          </ul>
+        )}
+      </Section>
+      {editedId !== undefined && (
+        <McpServerDialog
+          server={servers.find(({ id }) => id === editedId)}
+          onClose={() => setEditedId(undefined)}
+        />
+      )}
+    </PageBody>
+  );
+}

@@ -1,0 +1,158 @@
+import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
+import { useState } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { Field } from "../../components/forms/Field.tsx";
+import { FormError } from "../../components/forms/FormError.tsx";
+import { Input } from "../../components/forms/Input.tsx";
+import { PageBody } from "../../components/layout/Page.tsx";
+import { Section } from "../../components/layout/Section.tsx";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { PRODUCT_WORK_MESSAGE_AVATARS_UPDATED_EVENT } from "../../profileEvents.ts";
+import { useAgentsScreen, type WorkerTabProps } from "../context.ts";
+import { isVersionConflict } from "../errors.ts";
+import { draftOf, updateWorker, type WorkerDraft } from "../form/draft.ts";
+import {
+  AvatarField,
+  bindText,
+  DescriptionFields,
+  GroupField,
+  InstructionsField,
+  ModelFields,
+} from "../form/fields.tsx";
+import { NumberField } from "../form/NumberField.tsx";
+import { EnvironmentEditor, PairsEditor } from "../form/PairsEditor.tsx";
+import { useWrite } from "../writes.ts";
+
+/** Holds only the fields that were edited, so that the others follow the worker. It outlives a change of tabs. */
+export function useSettingsDraft(worker: Agent) {
+  const t = useTranslate();
+  const { api } = useAgentsScreen();
+  const [edit, setEdit] = useState<{
+    readonly baseVersion?: number;
+    readonly change: Partial<WorkerDraft>;
+  }>();
+  const save = useWrite(
+    // Saving again after a conflict applies the edited fields to the current version.
+    async (): Promise<unknown> => updateWorker(api, worker, edit?.change ?? {}, edit?.baseVersion),
+    {
+      inlineError: true,
+      successMessage: t("agents.notice.updated"),
+      onSuccess: () => void dispatchEvent(new Event(PRODUCT_WORK_MESSAGE_AVATARS_UPDATED_EVENT)),
+      onError: (error) =>
+        void (isVersionConflict(error) && setEdit((current) => current && { change: current.change })),
+    },
+  );
+  return {
+    draft: { ...draftOf(worker), ...edit?.change },
+    isDirty: edit !== undefined,
+    isSaving: save.isPending,
+    error: save.errorText,
+    onChange: (change: Partial<WorkerDraft>) =>
+      setEdit((current) => ({
+        baseVersion: current ? current.baseVersion : worker.version,
+        change: { ...current?.change, ...change },
+      })),
+    // Dropped only after the reload, or the form would show the old values for a moment.
+    save: () =>
+      void save
+        .run()
+        .then(
+          (isSaved) =>
+            isSaved &&
+            setEdit((current) => (current === edit ? undefined : current && { change: current.change })),
+        ),
+    discard() {
+      setEdit(undefined);
+      save.reset();
+    },
+  };
+}
+
+export function SettingsTab({
+  worker,
+  data,
+  settings,
+}: WorkerTabProps & { readonly settings: ReturnType<typeof useSettingsDraft> }) {
+  const t = useTranslate();
+  const { draft, onChange } = settings;
+  const fields = { draft, onChange };
+  const lacksRole = worker.roleTitle !== "" && draft.roleTitle?.trim() === "";
+  return (
+    <form
+      className="flex min-h-0 grow flex-col"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (settings.isDirty) settings.save();
+      }}
+    >
+      <PageBody narrow className="*:gap-3">
+        <Section title={t("agents.form.profile")}>
+          <AvatarField {...fields} worker={worker} />
+          <div className="grid auto-cols-fr grid-flow-col items-start gap-x-4">
+            <Field label={t("common.name")}>
+              <Input required maxLength={100} {...bindText(fields, "name")} />
+            </Field>
+            {worker.workerKind === "DIGITAL_EMPLOYEE" && (
+              <Field
+                label={t("digitalEmployees.role")}
+                error={lacksRole ? t("digitalEmployees.roleRequired") : undefined}
+              >
+                <Input maxLength={100} {...bindText(fields, "roleTitle")} />
+              </Field>
+            )}
+            <GroupField {...fields} options={data} />
+          </div>
+          <DescriptionFields {...fields} />
+          <InstructionsField {...fields} />
+        </Section>
+        <Section
+          title={t("agents.form.execution")}
+          description={t("executionLocation.requesterRuntimeOnlyDescription")}
+        >
+          <div className="grid grid-cols-3 items-start gap-x-4">
+            <ModelFields {...fields} providers={data.modelProviders} />
+            <NumberField
+              label={t("agents.form.concurrency")}
+              min={1}
+              max={64}
+              value={draft.concurrencyLimit}
+              onValueChange={(concurrencyLimit) => onChange({ concurrencyLimit })}
+            />
+          </div>
+          <EnvironmentEditor
+            pairs={draft.environmentReferences ?? Object.entries(worker.environmentReferences)}
+            onChange={(environmentReferences) => onChange({ environmentReferences })}
+          />
+          <PairsEditor
+            label={t("agents.form.parameters")}
+            description={t("agents.form.parametersHint")}
+            placeholders={[t("common.name"), t("agents.form.value")]}
+            pairs={draft.parameters ?? Object.entries(worker.parameters)}
+            onChange={(parameters) => onChange({ parameters })}
+          />
+        </Section>
+      </PageBody>
+      {settings.isDirty && (
+        <div className="shrink-0 border-t border-line px-6 py-3">
+          <div className="flex max-w-200 items-center gap-2">
+            <div className="mr-auto text-sm text-muted">
+              <FormError text={settings.error} />
+              {settings.error === undefined && t("agents.form.unsaved")}
+            </div>
+            <Button disabled={settings.isSaving} onClick={settings.discard}>
+              {t("common.cancel")}
+            </Button>
+            <Button
+              type="submit"
+              tone="primary"
+              busy={settings.isSaving}
+              disabled={lacksRole || draft.name.trim() === ""}
+            >
+              {t("common.save")}
+            </Button>
+          </div>
+        </div>
+      )}
+    </form>
+  );
+}

@@ -1,0 +1,209 @@
+import {
+  DIRECTORY_SEGMENTS,
+  DIRECTORY_SORTS,
+  type DirectorySegment,
+} from "@corvane/client-sdk/agents/directory.ts";
+import type { WorkerAction } from "@corvane/client-sdk/agents/workers.ts";
+import Bot from "lucide-react/icons/bot";
+import FolderTree from "lucide-react/icons/folder-tree";
+import IdCard from "lucide-react/icons/id-card";
+import Plus from "lucide-react/icons/plus";
+import SearchX from "lucide-react/icons/search-x";
+import { useState } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { Combobox } from "../../components/forms/Combobox.tsx";
+import { SearchField } from "../../components/forms/SearchField.tsx";
+import { Select } from "../../components/forms/Select.tsx";
+import { Page, PageBody, PageHeader, Toolbar } from "../../components/layout/Page.tsx";
+import { Tabs } from "../../components/layout/Tabs.tsx";
+import type { Paging } from "../../components/lists/NumberedPagination.tsx";
+import { useQuery } from "../../data/useQuery.ts";
+import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { PagedTable } from "../../memberships/PagedTable.tsx";
+import { activeOnly, treeChoices } from "../choices.tsx";
+import { AGENTS, may, surfaceOf, useAgentsScreen, useEditorOptions, workerRoute } from "../context.ts";
+import { CreateWorkerDialog } from "../form/CreateWorkerDialog.tsx";
+import { useLifecycle } from "../lifecycle/useLifecycle.tsx";
+import { CategoriesDialog } from "./CategoriesDialog.tsx";
+import { useDirectoryColumns } from "./columns.tsx";
+
+export interface DirectoryFilters {
+  readonly query: string;
+  readonly segment: DirectorySegment;
+  readonly sort: (typeof DIRECTORY_SORTS)[number];
+  /** A category for agents, an organization for employees. */
+  readonly groupId: string;
+}
+
+interface ProductWorkerDirectoryProps {
+  /** Kept by the page, so that the list is as it was on the way back from a worker. */
+  readonly view: DirectoryFilters & Paging;
+  readonly onViewChange: (change: Partial<DirectoryFilters & Paging>) => void;
+  readonly openCreateOnMount: boolean;
+}
+
+export function ProductWorkerDirectory({
+  view,
+  onViewChange,
+  openCreateOnMount,
+}: ProductWorkerDirectoryProps) {
+  const t = useTranslate();
+  const locale = useLocale();
+  const { api, kind, role, navigate, onChanges } = useAgentsScreen();
+  const surface = surfaceOf(kind);
+  const isEmployee = kind === "DIGITAL_EMPLOYEE";
+  const mayCreate = role !== "VIEWER";
+  const [dialog, setDialog] = useState<"create" | "categories" | undefined>(
+    openCreateOnMount && mayCreate ? "create" : undefined,
+  );
+  const [keys, setKeys] = useState<ReadonlySet<string>>(new Set());
+  const lifecycle = useLifecycle();
+  const options = useEditorOptions();
+  const directory = useQuery({
+    key: [AGENTS, "directory", kind, view, locale],
+    load() {
+      const { groupId, ...query } = view;
+      return isEmployee
+        ? api.loadDigitalEmployeePage({
+            ...query,
+            locale,
+            availability: "ALL",
+            ...(groupId && { organizationId: groupId, includeDescendants: true }),
+          })
+        : api.loadDirectoryPage({ ...query, locale, ...(groupId && { categoryId: groupId }) });
+    },
+    keepPrevious: true,
+    invalidateOn: [onChanges(["agent"])],
+  });
+  const counts = directory.data?.counts;
+  const groups = treeChoices(
+    isEmployee ? (options.data?.organizations ?? []) : activeOnly(options.data?.categories),
+  );
+  const columns = useDirectoryColumns(groups, lifecycle.menuItems);
+  const selected = directory.data?.items.filter(({ id }) => keys.has(id)) ?? [];
+  const allMay = (action: WorkerAction) => selected.every((worker) => may(worker, action));
+
+  const createButton = mayCreate && (
+    <Button tone="primary" icon={Plus} onClick={() => setDialog("create")}>
+      {t(`${surface}.create.title`)}
+    </Button>
+  );
+  const isFiltered = view.query !== "" || view.groupId !== "" || view.segment !== "ALL";
+  const empty = isFiltered ? (
+    <EmptyState icon={SearchX} title={t("common.noResults")} />
+  ) : (
+    <EmptyState
+      icon={isEmployee ? IdCard : Bot}
+      title={t(`${surface}.empty`)}
+      description={t(`${surface}.description`)}
+      action={createButton}
+    />
+  );
+
+  return (
+    <Page>
+      <PageHeader
+        title={t(`nav.${surface}`)}
+        count={counts?.ALL}
+        description={t(`${surface}.description`)}
+        actions={
+          <>
+            {!isEmployee && mayCreate && (
+              <Button icon={FolderTree} onClick={() => setDialog("categories")}>
+                {t("agents.category.manage")}
+              </Button>
+            )}
+            {createButton}
+          </>
+        }
+      />
+      <Tabs
+        aria-label={t("common.status")}
+        value={view.segment}
+        onValueChange={(segment) => onViewChange({ segment })}
+        tabs={DIRECTORY_SEGMENTS.map((value) => ({
+          value,
+          label: t(`agents.segment.${value}`),
+          count: counts?.[value] || undefined,
+        }))}
+      >
+        <Toolbar
+          end={
+            selected.length > 0 && (
+              <>
+                <span className="text-sm text-muted">
+                  {t("common.selectedCount", { count: selected.length })}
+                </span>
+                {view.segment === "DISABLED" ? (
+                  <Button
+                    busy={lifecycle.isPending}
+                    disabled={!allMay("RESTORE")}
+                    onClick={() => lifecycle.restore(selected)}
+                  >
+                    {t("agents.controls.restore")}
+                  </Button>
+                ) : (
+                  <Button
+                    busy={lifecycle.isPending}
+                    disabled={!allMay("ARCHIVE")}
+                    onClick={() => void lifecycle.archive(selected)}
+                  >
+                    {t("agents.controls.archive")}
+                  </Button>
+                )}
+                {isEmployee && (
+                  <Button
+                    tone="danger"
+                    disabled={lifecycle.isPending || !allMay("DELETE")}
+                    onClick={() => void lifecycle.remove(selected)}
+                  >
+                    {t("common.delete")}
+                  </Button>
+                )}
+              </>
+            )
+          }
+        >
+          <SearchField
+            maxLength={100}
+            value={view.query}
+            onValueChange={(query) => onViewChange({ query })}
+          />
+          {(groups.length > 0 || view.groupId !== "") && (
+            <Combobox
+              aria-label={t(`${surface}.group`)}
+              value={view.groupId}
+              choices={[{ value: "", label: t(`${surface}.allGroups`) }, ...groups]}
+              onValueChange={(groupId) => onViewChange({ groupId })}
+            />
+          )}
+          <Select
+            aria-label={t("agents.sort.label")}
+            value={view.sort}
+            choices={DIRECTORY_SORTS.map((value) => ({ value, label: t(`agents.sort.${value}`) }))}
+            onValueChange={(sort) => onViewChange({ sort })}
+          />
+        </Toolbar>
+        <PageBody>
+          <PagedTable
+            aria-label={t(`nav.${surface}`)}
+            query={directory}
+            columns={columns}
+            rowKey={({ id }) => id}
+            selection={mayCreate ? { keys, onChange: setKeys } : undefined}
+            paging={view}
+            onPagingChange={onViewChange}
+            onOpen={(worker) => navigate(workerRoute(worker))}
+            empty={empty}
+          />
+        </PageBody>
+      </Tabs>
+      {lifecycle.dialog}
+      {dialog === "create" && <CreateWorkerDialog onClose={() => setDialog(undefined)} />}
+      {dialog === "categories" && (
+        <CategoriesDialog counts={directory.data?.categoryCounts} onClose={() => setDialog(undefined)} />
+      )}
+    </Page>
+  );
+}

@@ -1,0 +1,115 @@
+import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
+import Lock from "lucide-react/icons/lock";
+import type { ReactNode } from "react";
+import { Badge } from "../../components/feedback/Badge.tsx";
+import type { Choice } from "../../components/forms/choice.tsx";
+import type { Column } from "../../components/lists/DataTable.tsx";
+import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
+import {
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
+} from "../../components/overlays/DropdownMenu.tsx";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { AgentAvatar } from "../AgentAvatar.tsx";
+import { may, surfaceOf, useAgentsScreen } from "../context.ts";
+import { lastActiveText, WorkerStatus } from "../status.tsx";
+import { useWrite } from "../writes.ts";
+
+export function useDirectoryColumns(
+  groups: readonly Choice[],
+  menuItems: (worker: Agent) => ReactNode,
+): Column<Agent>[] {
+  const t = useTranslate();
+  const format = useFormat();
+  const { api, kind } = useAgentsScreen();
+  const isEmployee = kind === "DIGITAL_EMPLOYEE";
+  const assign = useWrite(
+    ({ worker, categoryId }: { worker: Agent; categoryId: string }) =>
+      api.updateCategoryAssignment(worker.id, worker.version, categoryId || undefined, kind),
+    { concurrent: true, successMessage: t("agents.notice.updated") },
+  );
+  const categoryMenu = (worker: Agent) => (
+    <DropdownMenuSub>
+      <DropdownMenuSubTrigger>{t("agents.category.assign")}</DropdownMenuSubTrigger>
+      <DropdownMenuSubContent>
+        <DropdownMenuRadioGroup
+          value={worker.categoryId ?? ""}
+          onValueChange={(categoryId) => assign.mutate({ worker, categoryId })}
+        >
+          {[{ value: "", label: t("common.none") }, ...groups].map(({ value, label }) => (
+            <DropdownMenuRadioItem key={value} value={value}>
+              {label}
+            </DropdownMenuRadioItem>
+          ))}
+        </DropdownMenuRadioGroup>
+      </DropdownMenuSubContent>
+    </DropdownMenuSub>
+  );
+  const groupColumn: Column<Agent> = {
+    id: "group",
+    header: t(`${surfaceOf(kind)}.group`),
+    width: 120,
+    className: "text-muted",
+    cell: (worker) =>
+      groups.find(({ value }) => value === (isEmployee ? worker.organizationId : worker.categoryId))?.label,
+  };
+  return [
+    {
+      id: "name",
+      header: t("common.name"),
+      cell: (worker) => (
+        <div className="flex min-h-11 items-center gap-3">
+          <AgentAvatar agent={worker} />
+          <div className="min-w-0">
+            <div className="flex items-center gap-2">
+              <span className="truncate font-medium">{worker.name}</span>
+              {worker.visibility === "PRIVATE" && <Badge icon={Lock}>{t("agents.restricted")}</Badge>}
+              <WorkerStatus worker={worker} />
+            </div>
+            <p className="truncate text-sm text-muted">
+              {[worker.roleTitle, worker.description || worker.responsibilities].filter(Boolean).join(" · ")}
+            </p>
+          </div>
+        </div>
+      ),
+    },
+    ...(groups.length > 0 ? [groupColumn] : []),
+    {
+      id: "model",
+      header: t("agents.model.label"),
+      width: 140,
+      className: "text-muted",
+      cell: ({ model }) => model ?? t("agents.model.default"),
+    },
+    {
+      id: "runs",
+      header: t("agents.runs.count"),
+      width: 80,
+      align: "end",
+      cell: ({ runCount }) => format.number(runCount),
+    },
+    {
+      id: "activity",
+      header: t("agents.lastActive"),
+      width: 120,
+      className: "text-muted",
+      cell: ({ lastActivityAt }) => lastActiveText(lastActivityAt, t, format),
+    },
+    {
+      id: "actions",
+      header: t("common.actions"),
+      hideHeader: true,
+      width: 52,
+      cell: (worker) =>
+        may(worker, "MANAGE_PERMISSIONS") && (
+          <ActionMenu>
+            {!isEmployee && groups.length > 0 && may(worker, "UPDATE") && categoryMenu(worker)}
+            {menuItems(worker)}
+          </ActionMenu>
+        ),
+    },
+  ];
+}

@@ -1,0 +1,81 @@
+import type { AgentMutation } from "@corvane/client-sdk/agents/inputs.ts";
+import type { Agent, WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
+import type { AgentsApi } from "../api.ts";
+
+export type Pair = readonly [key: string, value: string];
+
+/** A worker as its forms hold it. */
+export type WorkerDraft = Omit<AgentMutation, "environmentReferences" | "parameters"> & {
+  readonly environmentReferences?: readonly Pair[];
+  readonly parameters?: readonly Pair[];
+};
+
+export const newDraft = (workerKind: WorkerKind): WorkerDraft => ({
+  workerKind,
+  name: "",
+  provider: "CV_AGENT",
+  description: "",
+  instructions: "",
+  visibility: "WORKSPACE",
+  concurrencyLimit: 4,
+});
+
+/** The edit that changes nothing. An update clears these fields unless it repeats them. */
+export function draftOf(worker: Agent): WorkerDraft {
+  const {
+    workerKind,
+    name,
+    provider,
+    model,
+    thinkingLevel,
+    runtimeId,
+    organizationId,
+    categoryId,
+    roleTitle,
+  } = worker;
+  const { description, instructions, visibility, concurrencyLimit, toolServerReferences } = worker;
+  return {
+    ...{ workerKind, name, provider, model, thinkingLevel, runtimeId, organizationId, categoryId, roleTitle },
+    ...{ description, instructions, visibility, concurrencyLimit, toolServerReferences },
+    responsibilities: workerKind === "DIGITAL_EMPLOYEE" ? worker.responsibilities : undefined,
+  };
+}
+
+/** Leaves out the rows that are blank. */
+export function recordOf(pairs: readonly Pair[]): Record<string, string> {
+  const entries = pairs
+    .map(([key, value]) => [key.trim(), value.trim()] as const)
+    .filter(([key, value]) => key + value !== "");
+  if (new Set(entries.map(([key]) => key)).size < entries.length)
+    throw new Error("DESKTOP_AGENT_FORM_INVALID");
+  return Object.fromEntries(entries);
+}
+
+export const mutationOf = ({
+  environmentReferences,
+  parameters,
+  roleTitle,
+  ...draft
+}: WorkerDraft): AgentMutation => ({
+  ...draft,
+  roleTitle: roleTitle?.trim() || undefined,
+  environmentReferences:
+    environmentReferences &&
+    Object.entries(recordOf(environmentReferences))
+      .map((pair) => pair.join("="))
+      .join("\n"),
+  parameters: parameters && JSON.stringify(recordOf(parameters)),
+});
+
+export const updateWorker = (
+  api: AgentsApi,
+  worker: Agent,
+  change: Partial<WorkerDraft>,
+  version = worker.version,
+) => api.update(worker.id, version, mutationOf({ ...draftOf(worker), ...change }));
+
+export const linesOf = (text: string): string[] =>
+  text
+    .split(/\r?\n/)
+    .map((line) => line.trim())
+    .filter(Boolean);

@@ -1,0 +1,156 @@
+import type { KnowledgeLibraryEntry } from "@corvane/client-sdk/agents/knowledge.ts";
+import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
+import ArrowLeft from "lucide-react/icons/arrow-left";
+import ChevronRight from "lucide-react/icons/chevron-right";
+import Library from "lucide-react/icons/library";
+import { useState } from "react";
+import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { AsyncView } from "../../components/feedback/AsyncView.tsx";
+import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { Checkbox } from "../../components/forms/Checkbox.tsx";
+import { SearchField } from "../../components/forms/SearchField.tsx";
+import { LoadMore } from "../../components/lists/LoadMore.tsx";
+import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import type { ErrorTable } from "../../data/errorMessage.ts";
+import { useCursorQuery } from "../../data/useQuery.ts";
+import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { AGENTS, useAgentsScreen } from "../context.ts";
+import { useWriteForm } from "../writes.ts";
+
+type EntryKind = "library" | "folder" | "document";
+type Entry = KnowledgeLibraryEntry & { readonly kind: EntryKind };
+
+const PAGE_SIZE = 50;
+const ERRORS: ErrorTable = { fallback: "digitalEmployees.knowledgeLibraries.failed" };
+
+/** Links libraries of the workspace, or folders and documents in them, to an employee. */
+export function LibrariesDialog({
+  worker,
+  onClose,
+}: {
+  readonly worker: Agent;
+  readonly onClose: () => void;
+}) {
+  const t = useTranslate();
+  const locale = useLocale();
+  const { api } = useAgentsScreen();
+  /** The open library, then its open folders. */
+  const [trail, setTrail] = useState<readonly Entry[]>([]);
+  const [query, setQuery] = useState("");
+  const [toggled, setToggled] = useState<ReadonlyMap<string, Entry>>(new Map());
+  const libraryId = trail[0]?.id;
+  const folderId = trail.length > 1 ? trail.at(-1)?.id : undefined;
+
+  const entries = useCursorQuery<Entry, number>({
+    key: [AGENTS, "libraries", worker.id, libraryId, folderId, query],
+    async load(page = 1) {
+      const paging = { page, pageSize: PAGE_SIZE, locale };
+      const lists =
+        libraryId === undefined
+          ? [
+              [
+                "library",
+                await api.digitalEmployeeLibraries(worker.id, { ...paging, query, scope: "all" }),
+              ] as const,
+            ]
+          : [
+              [
+                "folder",
+                await api.digitalEmployeeKnowledgeFolders(worker.id, libraryId, {
+                  ...paging,
+                  parentId: folderId,
+                }),
+              ] as const,
+              [
+                "document",
+                await api.digitalEmployeeKnowledgeDocuments(worker.id, {
+                  ...paging,
+                  query,
+                  libraryId,
+                  folderId,
+                }),
+              ] as const,
+            ];
+      return {
+        items: lists.flatMap(([kind, { items }]) => items.map((item) => ({ ...item, kind }))),
+        nextCursor: lists.some(([, { totalPages }]) => page < totalPages) ? page + 1 : undefined,
+      };
+    },
+  });
+
+  const idsOf = (kind: EntryKind, wasBound: boolean) =>
+    [...toggled.values()]
+      .filter((entry) => entry.kind === kind && entry.bound === wasBound)
+      .map(({ id }) => id);
+  const form = useWriteForm(
+    () =>
+      api.associateDigitalEmployeeKnowledgeDocuments(
+        worker.id,
+        idsOf("document", false),
+        idsOf("folder", false),
+        idsOf("folder", true),
+        idsOf("library", false),
+        idsOf("library", true),
+        undefined,
+      ),
+    { successMessage: t("digitalEmployees.knowledgeDocuments.saved"), errors: ERRORS, onClose },
+  );
+  function toggle(entry: Entry) {
+    const next = new Map(toggled);
+    if (!next.delete(entry.id)) next.set(entry.id, entry);
+    setToggled(next);
+  }
+  function open(next: readonly Entry[]) {
+    setTrail(next);
+    setQuery("");
+  }
+
+  return (
+    <FormDialog
+      {...form}
+      title={t("digitalEmployees.knowledgeDocuments.action")}
+      submitDisabled={toggled.size === 0}
+    >
+      <div className="mb-2 flex items-center gap-2">
+        {trail.length > 0 && (
+          <IconButton icon={ArrowLeft} label={t("common.back")} onClick={() => open(trail.slice(0, -1))} />
+        )}
+        <span className="mr-auto truncate font-medium">{trail.map(({ name }) => name).join(" / ")}</span>
+        <SearchField className="w-48 shrink-0" maxLength={100} value={query} onValueChange={setQuery} />
+      </div>
+      <AsyncView
+        query={entries}
+        errors={ERRORS}
+        empty={
+          <EmptyState
+            icon={Library}
+            title={t(query || libraryId ? "common.noResults" : "digitalEmployees.knowledgeLibraries.empty")}
+          />
+        }
+      >
+        {(items) =>
+          items.map((entry) => (
+            <div key={entry.id} className="flex min-h-9 items-center justify-between gap-2">
+              <Checkbox
+                disabled={entry.kind === "document" && entry.bound}
+                checked={entry.bound !== toggled.has(entry.id)}
+                onCheckedChange={() => toggle(entry)}
+              >
+                {entry.name}
+              </Checkbox>
+              {entry.kind !== "document" && (
+                <IconButton
+                  size="compact"
+                  icon={ChevronRight}
+                  label={t("common.open")}
+                  onClick={() => open([...trail, entry])}
+                />
+              )}
+            </div>
+          ))
+        }
+      </AsyncView>
+      <LoadMore query={entries} />
+    </FormDialog>
+  );
+}

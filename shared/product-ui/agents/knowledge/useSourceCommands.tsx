@@ -1,0 +1,174 @@
+import type { KnowledgeSource } from "@corvane/client-sdk/agents/knowledge.ts";
+import type { KnowledgeSourceAccess } from "@corvane/client-sdk/knowledge/sourceAccess.ts";
+import Archive from "lucide-react/icons/archive";
+import ArchiveRestore from "lucide-react/icons/archive-restore";
+import CircleStop from "lucide-react/icons/circle-stop";
+import RefreshCw from "lucide-react/icons/refresh-cw";
+import RotateCw from "lucide-react/icons/rotate-cw";
+import Trash from "lucide-react/icons/trash";
+import Users from "lucide-react/icons/users";
+import { useState } from "react";
+import type { Icon } from "../../components/icon.tsx";
+import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
+import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useConfirm } from "../../components/overlays/useConfirm.tsx";
+import { useMutation } from "../../data/useMutation.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useAgentsScreen } from "../context.ts";
+import { KNOWLEDGE_ERRORS } from "../errors.ts";
+import { useBatch } from "../writes.ts";
+import { AccessFields, isCompleteAccess } from "./AccessFields.tsx";
+
+type Sources = readonly KnowledgeSource[];
+
+interface SourceCommand {
+  readonly label: string;
+  readonly icon: Icon;
+  readonly dangerous?: boolean;
+  readonly appliesTo: (source: KnowledgeSource) => boolean;
+  readonly run: (sources: Sources) => void;
+}
+
+function AccessDialog({
+  sources,
+  onSave,
+  onClose,
+}: {
+  readonly sources: Sources;
+  readonly onSave: (access: KnowledgeSourceAccess) => Promise<boolean>;
+  readonly onClose: () => void;
+}) {
+  const t = useTranslate();
+  const [access, setAccess] = useState<KnowledgeSourceAccess>(
+    sources[0]?.access ?? { visibility: "WORKSPACE", actorIds: [] },
+  );
+  const save = useMutation(() => onSave(access), { onSuccess: (isSaved) => void (isSaved && onClose()) });
+  return (
+    <FormDialog
+      size="small"
+      title={t("agents.knowledge.access.edit")}
+      busy={save.isPending}
+      submitDisabled={!isCompleteAccess(access)}
+      onSubmit={save.mutate}
+      onClose={onClose}
+    >
+      <AccessFields access={access} onChange={setAccess} />
+    </FormDialog>
+  );
+}
+
+/** What can be done to one knowledge source, or to several at once. */
+export function useSourceCommands(listed: Sources) {
+  const t = useTranslate();
+  const confirm = useConfirm();
+  const { api } = useAgentsScreen();
+  const batch = useBatch<KnowledgeSource>(KNOWLEDGE_ERRORS, "agents.knowledge.notice.batchPartial");
+  const [restricted, setRestricted] = useState<Sources>();
+
+  const apply = (
+    items: Sources,
+    write: (id: string, version: number) => Promise<unknown>,
+    verb?: "retried" | "terminated" | "accessSaved" | "archived" | "deleted",
+  ) =>
+    batch.run({
+      items,
+      apply: (item) => write(item.id, (listed.find(({ id }) => id === item.id) ?? item).version),
+      successMessage: verb && t(`agents.knowledge.notice.${verb}Many`, { count: items.length }),
+    });
+  const afterConfirming =
+    (
+      title: "agents.deleteTitle" | "agents.knowledge.reprocessTitle",
+      description: string,
+      confirmLabel: string,
+      run: (items: Sources) => unknown,
+    ) =>
+    (items: Sources) => {
+      const name =
+        items.length === 1
+          ? (items[0]?.displayName ?? "")
+          : t("agents.controls.selection", { count: items.length });
+      void confirm({ title: t(title, { name }), description, confirmLabel, dangerous: true }).then(
+        (isConfirmed) => isConfirmed && run(items),
+      );
+    };
+
+  const commands: SourceCommand[] = [
+    { label: t("agents.knowledge.access.edit"), icon: Users, appliesTo: () => true, run: setRestricted },
+    {
+      label: t("common.retry"),
+      icon: RotateCw,
+      appliesTo: ({ status }) => status === "FAILED" || status === "TERMINATED",
+      run: (items) => void apply(items, api.retryKnowledgeSource, "retried"),
+    },
+    {
+      label: t("agents.knowledge.reprocess"),
+      icon: RefreshCw,
+      appliesTo: ({ status, archived }) => status === "READY" && !archived,
+      run: afterConfirming(
+        "agents.knowledge.reprocessTitle",
+        t("agents.knowledge.reprocessHint"),
+        t("agents.knowledge.reprocess"),
+        (items) => apply(items, (id) => api.processKnowledgeSource(id), "retried"),
+      ),
+    },
+    {
+      label: t("agents.knowledge.terminate"),
+      icon: CircleStop,
+      appliesTo: ({ status }) => status === "PROCESSING",
+      run: (items) => void apply(items, api.terminateKnowledgeSource, "terminated"),
+    },
+    {
+      label: t("agents.controls.archive"),
+      icon: Archive,
+      appliesTo: ({ archived }) => !archived,
+      run: (items) => void apply(items, api.archiveKnowledgeSource, "archived"),
+    },
+    {
+      label: t("agents.controls.restore"),
+      icon: ArchiveRestore,
+      appliesTo: ({ archived }) => archived,
+      run: (items) => void apply(items, api.restoreKnowledgeSource),
+    },
+    {
+      label: t("common.delete"),
+      icon: Trash,
+      dangerous: true,
+      appliesTo: () => true,
+      run: afterConfirming("agents.deleteTitle", t("common.irreversible"), t("common.delete"), (items) =>
+        apply(items, api.deleteKnowledgeSource, "deleted"),
+      ),
+    },
+  ];
+
+  return {
+    selection: batch.selection,
+    isPending: batch.isPending,
+    menuItems: (sources: Sources) =>
+      commands
+        .filter(({ appliesTo }) => sources.every(appliesTo))
+        .map(({ label, icon, dangerous, run }) => (
+          <DropdownMenuItem
+            key={label}
+            icon={icon}
+            dangerous={dangerous}
+            disabled={batch.isPending}
+            onSelect={() => run(sources)}
+          >
+            {label}
+          </DropdownMenuItem>
+        )),
+    dialog: restricted && (
+      <AccessDialog
+        sources={restricted}
+        onSave={({ visibility, actorIds }) =>
+          apply(
+            restricted,
+            (id, version) => api.updateKnowledgeSourceAccess(id, version, visibility, actorIds),
+            "accessSaved",
+          )
+        }
+        onClose={() => setRestricted(undefined)}
+      />
+    ),
+  };
+}

@@ -1,0 +1,64 @@
+import type { AgentTestSnapshot } from "@corvane/client-sdk/agents/pageData.ts";
+import { isTerminalExecutionState, type ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
+import { useRef, useState } from "react";
+import { Alert } from "../../components/feedback/Alert.tsx";
+import { AsyncView } from "../../components/feedback/AsyncView.tsx";
+import { Skeleton } from "../../components/feedback/Skeleton.tsx";
+import { useQuery, type AsyncState } from "../../data/useQuery.ts";
+import { ExecutionLog } from "../../executions/ExecutionLog.tsx";
+import { AGENTS, useAgentsScreen } from "../context.ts";
+
+/** In case events are lost. */
+const POLL_MS = 3000;
+
+type Progress = Pick<AgentTestSnapshot, "state" | "messages" | "failureMessage">;
+
+/** Follows one execution, reading only the messages that it does not hold yet. Key its component by the attempt. */
+export function useRunProgress(
+  attemptId: string,
+  loadAfter: (afterSeq: number) => Promise<Progress>,
+  version?: string,
+) {
+  const { onExecutionChanges } = useAgentsScreen();
+  const known = useRef<readonly ExecutionMessage[]>([]);
+  const [hasEnded, setEnded] = useState(false);
+  return useQuery({
+    key: [AGENTS, "run", attemptId, version],
+    async load() {
+      const progress = await loadAfter(known.current.at(-1)?.seq ?? 0);
+      // Another load may have added some meanwhile.
+      const lastSeq = known.current.at(-1)?.seq ?? 0;
+      known.current = [...known.current, ...progress.messages.filter(({ seq }) => seq > lastSeq)];
+      setEnded(isTerminalExecutionState(progress.state));
+      return { ...progress, messages: known.current };
+    },
+    keepPrevious: true,
+    invalidateOn: [onExecutionChanges(attemptId)],
+    pollMs: !hasEnded && POLL_MS,
+  });
+}
+
+export function RunLog({
+  workItemId,
+  progress,
+}: {
+  readonly workItemId?: string | undefined;
+  readonly progress: AsyncState<Progress>;
+}) {
+  const { renderPendingInput } = useAgentsScreen();
+  return (
+    <AsyncView
+      query={progress}
+      errors={{ fallback: "agents.test.loadFailed" }}
+      skeleton={<Skeleton className="w-1/2" />}
+    >
+      {({ state, messages, failureMessage }) => (
+        <div className="grid min-w-0 gap-3 *:min-w-0">
+          <ExecutionLog showFinalResponse messages={messages} live={state === "RUNNING"} />
+          {state.startsWith("AWAITING_") && renderPendingInput(messages, workItemId)}
+          {failureMessage && <Alert>{failureMessage}</Alert>}
+        </div>
+      )}
+    </AsyncView>
+  );
+}

@@ -1,0 +1,138 @@
+import type { OwnedSkill } from "@corvane/client-sdk/agents/ownedSkills.ts";
+import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
+import { MAX_SKILL_DESCRIPTION_LENGTH, MAX_SKILL_NAME_LENGTH } from "@corvane/client-sdk/skills/manifest.ts";
+import Download from "lucide-react/icons/download";
+import Pencil from "lucide-react/icons/pencil";
+import Trash from "lucide-react/icons/trash";
+import Upload from "lucide-react/icons/upload";
+import { useState } from "react";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import { Field } from "../../components/forms/Field.tsx";
+import { Input, Textarea } from "../../components/forms/Input.tsx";
+import { Switch } from "../../components/forms/Switch.tsx";
+import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
+import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
+import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useConfirm } from "../../components/overlays/useConfirm.tsx";
+import { useMutation } from "../../data/useMutation.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { may, useAgentsScreen } from "../context.ts";
+import { OWNED_SKILL_ERRORS } from "../errors.ts";
+import { useBaseVersion, useWrite, useWriteForm } from "../writes.ts";
+import { SkillPackageDialog } from "./SkillPackageDialog.tsx";
+
+interface OwnedSkillControlsProps {
+  readonly worker: Agent;
+  readonly skill: OwnedSkill;
+  readonly onDeleted?: () => void;
+}
+
+/** A skill's switch and menu, in the list and on its own page. */
+export function OwnedSkillControls({ worker, skill, onDeleted }: OwnedSkillControlsProps) {
+  const t = useTranslate();
+  const confirm = useConfirm();
+  const { api, kind, downloadSkill } = useAgentsScreen();
+  const [dialog, setDialog] = useState<"edit" | "replace">();
+  const close = () => setDialog(undefined);
+  const target = [worker.id, skill.id, skill.version] as const;
+  const errors = OWNED_SKILL_ERRORS;
+  const enable = useWrite((enabled: boolean) => api.setOwnedSkillEnabled(...target, enabled, kind), {
+    errors,
+    successMessage: t(skill.enabled ? "agents.skills.disabledNotice" : "agents.skills.enabledNotice"),
+  });
+  const remove = useWrite(() => api.deleteOwnedSkill(...target, kind), {
+    errors,
+    successMessage: t("agents.skills.deleted"),
+    onSuccess: onDeleted,
+  });
+  const download = useMutation(() => downloadSkill(skill), {
+    errors,
+    onSuccess: (saved) => void (saved && productToast.success(t("attachment.downloadSucceeded"))),
+  });
+  async function askToRemove() {
+    const title = t("agents.deleteTitle", { name: skill.name });
+    if (
+      await confirm({
+        title,
+        description: t("common.irreversible"),
+        confirmLabel: t("common.delete"),
+        dangerous: true,
+      })
+    )
+      remove.mutate();
+  }
+  const mayUpdate = may(worker, "UPDATE");
+  return (
+    <span className="inline-flex items-center gap-3">
+      <Switch
+        aria-label={t("agents.skills.enable", { name: skill.name })}
+        disabled={!mayUpdate}
+        checked={enable.pendingInputs[0] ?? skill.enabled}
+        onCheckedChange={enable.mutate}
+      />
+      {mayUpdate && (
+        <ActionMenu busy={remove.isPending || download.isPending}>
+          <DropdownMenuItem icon={Pencil} onSelect={() => setDialog("edit")}>
+            {t("common.edit")}
+          </DropdownMenuItem>
+          <DropdownMenuItem icon={Upload} onSelect={() => setDialog("replace")}>
+            {t("agents.skills.replace")}
+          </DropdownMenuItem>
+          {kind === "DIGITAL_EMPLOYEE" && (
+            <DropdownMenuItem icon={Download} onSelect={() => download.mutate()}>
+              {t("common.download")}
+            </DropdownMenuItem>
+          )}
+          <DropdownMenuItem dangerous icon={Trash} onSelect={() => void askToRemove()}>
+            {t("common.delete")}
+          </DropdownMenuItem>
+        </ActionMenu>
+      )}
+      {dialog === "edit" && <OwnedSkillTextsDialog worker={worker} skill={skill} onClose={close} />}
+      {dialog === "replace" && (
+        <SkillPackageDialog
+          replaces={skill}
+          successMessage={t("agents.skills.packageUpdated")}
+          onSave={({ files, name, description }) =>
+            api.replaceOwnedSkillFiles(...target, files, name, description, kind)
+          }
+          onClose={close}
+        />
+      )}
+    </span>
+  );
+}
+
+function OwnedSkillTextsDialog({
+  worker,
+  skill,
+  onClose,
+}: OwnedSkillControlsProps & { readonly onClose: () => void }) {
+  const t = useTranslate();
+  const { api, kind } = useAgentsScreen();
+  const [name, setName] = useState(skill.name);
+  const [description, setDescription] = useState(skill.description);
+  const withVersion = useBaseVersion(skill.version);
+  const form = useWriteForm(
+    () =>
+      withVersion((version) =>
+        api.updateOwnedSkill(worker.id, skill.id, version, name.trim(), description, kind),
+      ),
+    { successMessage: t("agents.skills.updated"), errors: OWNED_SKILL_ERRORS, onClose },
+  );
+  return (
+    <FormDialog {...form} title={t("skills.detail.edit")} submitDisabled={name.trim() === ""}>
+      <Field label={t("common.name")}>
+        <Input maxLength={MAX_SKILL_NAME_LENGTH} value={name} onValueChange={setName} />
+      </Field>
+      <Field label={t("common.description")} description={t("skills.descriptionHint")}>
+        <Textarea
+          rows={4}
+          maxLength={MAX_SKILL_DESCRIPTION_LENGTH}
+          value={description}
+          onValueChange={setDescription}
+        />
+      </Field>
+    </FormDialog>
+  );
+}

@@ -1,0 +1,89 @@
+import type { OwnedSkillUploadFile, SelectableSkill } from "@corvane/client-sdk/agents/ownedSkills.ts";
+import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
+import {
+  isSkillManifestPath,
+  isZipName,
+  skillFileName,
+  skillUploadFallbackName,
+} from "@corvane/client-sdk/skills/files.ts";
+import {
+  MAX_SKILL_DESCRIPTION_LENGTH,
+  MAX_SKILL_NAME_LENGTH,
+  readSkillManifest,
+  splitSkillFrontMatter,
+} from "@corvane/client-sdk/skills/manifest.ts";
+import { openZip } from "@corvane/client-sdk/zip/reader.ts";
+import { serializeSkillUploadFiles, uploadPathOf } from "../../skills/upload/serialize.ts";
+import type { AgentsApi } from "../api.ts";
+
+const MAX_MANIFEST_BYTES = 1024 * 1024;
+
+export interface SkillPackage {
+  readonly name: string;
+  readonly description: string;
+  readonly files: readonly OwnedSkillUploadFile[];
+}
+
+type Owner = Pick<Agent, "id" | "workerKind">;
+
+export const uploadSkill = (
+  api: AgentsApi,
+  { id, workerKind }: Owner,
+  { name, description, files }: SkillPackage,
+) =>
+  (workerKind === "AGENT" ? api.uploadOwnedSkill : api.uploadDigitalEmployeeSkill)(
+    id,
+    name,
+    description,
+    files,
+  );
+
+export const addLibrarySkill = (api: AgentsApi, { id, workerKind }: Owner, skill: SelectableSkill) =>
+  (workerKind === "AGENT" ? api.importAgentLibrarySkill : api.addPersonalSkillToDigitalEmployee)(
+    id,
+    skill.id,
+    skill.version,
+    skill.source,
+  );
+
+export const serializePackage = async (files: readonly File[]): Promise<OwnedSkillUploadFile[]> =>
+  (await serializeSkillUploadFiles(files)).map(({ path, mediaType, content }) => ({
+    path,
+    mediaType,
+    content,
+  }));
+
+const outermostManifest = <Entry>(entries: readonly Entry[], pathOf: (entry: Entry) => string) =>
+  entries
+    .filter((entry) => isSkillManifestPath(skillFileName(pathOf(entry))))
+    .toSorted((one, other) => pathOf(one).length - pathOf(other).length)[0];
+
+async function manifestText(files: readonly File[]): Promise<string | undefined> {
+  const only = files.length === 1 ? files[0] : undefined;
+  if (only && isZipName(only.name)) {
+    const entry = outermostManifest(
+      [...openZip(new Uint8Array(await only.arrayBuffer()))],
+      ({ name }) => name,
+    );
+    return entry && new TextDecoder().decode(await entry.read(MAX_MANIFEST_BYTES));
+  }
+  const file = only && /\.(?:md|markdown)$/i.test(only.name) ? only : outermostManifest(files, uploadPathOf);
+  return file?.slice(0, MAX_MANIFEST_BYTES).text();
+}
+
+/** What the form suggests: the front matter, else the first heading and paragraph, else the package's name. */
+export async function readSkillMetadata(files: readonly File[]) {
+  // The host says what is wrong with an unreadable package.
+  const text = (await manifestText(files).catch(() => ""))?.replace(/\r\n?/g, "\n");
+  const { name, description } = readSkillManifest(text ?? "");
+  const { body } = splitSkillFrontMatter(text ?? "");
+  const fallbackName = skillUploadFallbackName(files.map(uploadPathOf)).replace(
+    /\.(?:zip|md|markdown)$/i,
+    "",
+  );
+  return {
+    manifestPresent: text !== undefined,
+    name: (name || /^# +(.+)/m.exec(body)?.[1] || fallbackName).trim().slice(0, MAX_SKILL_NAME_LENGTH),
+    description: (description || /^[^#\s].*/m.exec(body)?.[0] || "").slice(0, MAX_SKILL_DESCRIPTION_LENGTH),
+  };
+}

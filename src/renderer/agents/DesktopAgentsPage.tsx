@@ -1,0 +1,142 @@
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import { withRouteParameters } from "@corvane/client-sdk/navigation/routes.ts";
+import {
+  AGENTS,
+  AgentsScreenContext,
+  directoryRoute,
+  useAgentsScreen,
+} from "@corvane/product-ui/agents/context.ts";
+import { ProductWorkerDetailPage } from "@corvane/product-ui/agents/detail/ProductWorkerDetailPage.tsx";
+import {
+  ProductWorkerDirectory,
+  type DirectoryFilters,
+} from "@corvane/product-ui/agents/directory/ProductWorkerDirectory.tsx";
+import { PendingPage } from "@corvane/product-ui/agents/PendingPage.tsx";
+import type { InvalidationSource } from "@corvane/product-ui/data/invalidation.ts";
+import { onWindowEvent } from "@corvane/product-ui/data/signal.ts";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { usePagedView } from "@corvane/product-ui/memberships/PagedTable.tsx";
+import { lazy, Suspense, useState } from "react";
+import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useRoute, useTabTitle } from "../shell/context.ts";
+import { readAgentsRoute } from "./routes.ts";
+import { useAgentsScreenValue } from "./useAgentsScreenValue.tsx";
+import { createWorkerLoader } from "./workerLoader.ts";
+
+const ProductAgentOwnedSkillDetailPage = lazy(async () => ({
+  default: (await import("@corvane/product-ui/agents/skills/ProductAgentOwnedSkillDetailPage.tsx"))
+    .ProductAgentOwnedSkillDetailPage,
+}));
+
+const MAX_QUERY_LENGTH = 100;
+const GONE = [
+  "WORKER_NOT_FOUND",
+  "RUDUZOROR_ACCESS_DENIED",
+  "ORGANIZATION_RESOURCE_UNAVAILABLE",
+  "DESKTOP_AGENT_ID_INVALID",
+];
+
+const onWindowActive: InvalidationSource = (invalidate) => {
+  const stops = ["focus", "online"].map((name) => onWindowEvent(name)(() => document.hidden || invalidate()));
+  return () => stops.forEach((stop) => stop());
+};
+
+function WorkerPage({
+  workerId,
+  skillId,
+}: {
+  readonly workerId: string;
+  readonly skillId: string | undefined;
+}) {
+  const t = useTranslate();
+  const { agents } = useBridge();
+  const workspace = useWorkspace();
+  const { route, query } = useRoute();
+  const { kind, navigate, onChanges } = useAgentsScreen();
+  const [loader] = useState(() =>
+    createWorkerLoader(kind, (executionRefresh) =>
+      agents.load(workspace.id, workerId, kind === "DIGITAL_EMPLOYEE", false, executionRefresh),
+    ),
+  );
+  const { data, error, refetch } = useQuery({
+    key: [AGENTS, "worker", workerId, kind, workspace.role],
+    load: loader.load,
+    keepPrevious: true,
+    invalidateOn: [
+      loader.asking(
+        "activity",
+        onChanges(["memory", "skill", "agent_release", "agent_evaluation"], workerId),
+      ),
+      // Other workers' changes reach its supervisor and its reports.
+      loader.asking("activity", onChanges(["agent"], kind === "AGENT" ? workerId : undefined)),
+      loader.asking("full", onChanges(["agent_category", "mcp_server", "organization"])),
+      loader.asking("full", onWindowActive),
+    ],
+  });
+  useTabTitle(data?.selectedAgent.name);
+
+  const isGone = GONE.includes(failureCode(error) ?? "");
+  if (!data || isGone) {
+    const message =
+      error === undefined
+        ? undefined
+        : t(isGone ? "agents.notice.unavailable" : "agents.notice.serviceUnavailable");
+    return (
+      <PendingPage
+        error={message}
+        onRetry={isGone ? undefined : refetch}
+        onBack={() => navigate(directoryRoute(kind))}
+      />
+    );
+  }
+  if (skillId)
+    return (
+      <Suspense>
+        <ProductAgentOwnedSkillDetailPage key={skillId} worker={data.selectedAgent} skillId={skillId} />
+      </Suspense>
+    );
+  return (
+    <ProductWorkerDetailPage
+      data={data}
+      onRetry={error === undefined ? undefined : refetch}
+      tab={query.get("tab") ?? "overview"}
+      onTabChange={(tab) => navigate(withRouteParameters(route, { tab }))}
+    />
+  );
+}
+
+function AgentsRoutePage() {
+  const { route, query } = useRoute();
+  const { kind, workerId, skillId } = readAgentsRoute(route);
+  const search = query.get("q")?.slice(0, MAX_QUERY_LENGTH);
+  const [view, changeView] = usePagedView<DirectoryFilters>({
+    query: search ?? "",
+    segment: "ALL",
+    sort: "NAME",
+    groupId: "",
+  });
+  const [appliedSearch, setAppliedSearch] = useState(search);
+  if (search !== appliedSearch) {
+    setAppliedSearch(search);
+    if (search !== undefined) changeView({ query: search });
+  }
+  return (
+    <AgentsScreenContext value={useAgentsScreenValue(kind)}>
+      {workerId ? (
+        <WorkerPage key={workerId} workerId={workerId} skillId={skillId} />
+      ) : (
+        <ProductWorkerDirectory
+          view={view}
+          onViewChange={changeView}
+          openCreateOnMount={query.get("create") === "1"}
+        />
+      )}
+    </AgentsScreenContext>
+  );
+}
+
+/** Agents and digital employees: the directory, a worker, or one of its skills. */
+export function DesktopAgentsPage() {
+  return <AgentsRoutePage key={readAgentsRoute(useRoute().route).kind} />;
+}

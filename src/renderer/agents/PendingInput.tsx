@@ -1,0 +1,64 @@
+import {
+  readApprovalRequestMessage,
+  readHumanRequest,
+} from "@corvane/client-sdk/executions/messageReaders.ts";
+import type { ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
+import { AsyncView } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { ExecutionApprovalCard } from "@corvane/product-ui/executions/ExecutionApprovalCard.tsx";
+import { HumanRequestReplyForm } from "@corvane/product-ui/executions/HumanRequestReplyForm.tsx";
+import { useBridge, useWorkspace } from "../data/pageContext.ts";
+
+function Question({ requestId, workItemId }: Readonly<Record<"requestId" | "workItemId", string>>) {
+  const { workItems } = useBridge();
+  const scope = [useWorkspace().id, workItemId] as const;
+  const query = useQuery({
+    key: ["execution-question", requestId],
+    load: () => workItems.loadExecutionHumanRequest(...scope, requestId),
+  });
+  return (
+    <AsyncView query={query}>
+      {(request) => (
+        <HumanRequestReplyForm
+          request={request}
+          loadDraft={(...input) => workItems.loadExecutionHumanRequestDraft(...scope, ...input)}
+          saveDraft={(...input) => workItems.saveExecutionHumanRequestDraft(...scope, ...input)}
+          resolveHumanRequest={(...input) => workItems.resolveExecutionHumanRequest(...scope, ...input)}
+        />
+      )}
+    </AsyncView>
+  );
+}
+
+/** The service returns this refusal instead of throwing it. */
+async function decided(decision: Promise<string | undefined>): Promise<void> {
+  const refusal = await decision;
+  if (refusal) throw new Error(refusal);
+}
+
+interface PendingInputProps {
+  readonly messages: readonly ExecutionMessage[];
+  /** A test belongs to no work item. */
+  readonly workItemId: string | undefined;
+}
+
+/** The latest approval or question of an execution that is waiting. */
+export function PendingInput({ messages, workItemId = "" }: PendingInputProps) {
+  const { workItems } = useBridge();
+  const { id } = useWorkspace();
+  const message = messages.findLast(({ kind }) => kind === "APPROVAL_REQUEST" || kind === "HUMAN_REQUEST");
+  const question = message && readHumanRequest(message);
+  const approval = message && readApprovalRequestMessage(message);
+  if (question) return <Question requestId={question.requestId} workItemId={workItemId} />;
+  return (
+    approval && (
+      <ExecutionApprovalCard
+        key={approval.approvalId}
+        request={approval}
+        approve={(...input) => decided(workItems.approveExecution(id, ...input))}
+        deny={(...input) => decided(workItems.denyExecution(id, ...input))}
+        reauthorizeApproval={(approvalId) => workItems.reauthorizeExecutionApproval(id, approvalId)}
+      />
+    )
+  );
+}
