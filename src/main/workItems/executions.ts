@@ -33,7 +33,7 @@ const executionReason = (reason: string) => requestText(reason, 500, "DESKTOP_WO
 export async function requireExecutionScope(
   { client }: WorkItemsCore,
   call: WorkItemContext,
-  workItemId: string,
+  workItemId: string | null,
   attemptId: string,
 ) {
   const execution = await client.getExecutionV1(call.tenantId, attemptId, call.bearer);
@@ -208,12 +208,13 @@ export const workItemApprovals = ({ client, context, executionOrigin }: WorkItem
 export function workItemHumanRequests(core: WorkItemsCore) {
   const { client, context } = core;
 
+  /** The work item's id is empty for an execution that has none, such as an agent's test. */
   async function requireRequest(workspaceId: string, workItemId: string, requestId: string) {
-    const call = await context(workspaceId, workItemId, requestId);
+    const call = await context(workspaceId, workItemId || undefined, requestId);
     const details = parseWorkItemHumanRequestDetails(
       await client.getExecutionHumanRequestV1(call.tenantId, requestId, call.bearer),
     );
-    await requireExecutionScope(core, call, workItemId, details.attemptId);
+    await requireExecutionScope(core, call, workItemId || null, details.attemptId);
     return { ...call, details };
   }
 

@@ -61,7 +61,7 @@ function WorkerPage({
   );
   const { data, error, refetch } = useQuery({
     key: [AGENTS, "worker", workerId, kind, workspace.role],
-    load: loader.load,
+    load: () => loader.load(),
     keepPrevious: true,
     invalidateOn: [
       loader.asking(

@@ -39,7 +39,7 @@ export function useSettingsDraft(worker: Agent) {
       successMessage: t("agents.notice.updated"),
       onSuccess: () => void dispatchEvent(new Event(PRODUCT_WORK_MESSAGE_AVATARS_UPDATED_EVENT)),
       onError: (error) =>
-        void (isVersionConflict(error) && setEdit((current) => current && { change: current.change })),
+        isVersionConflict(error) && setEdit((current) => current && { change: current.change }),
     },
   );
   return {
@@ -61,7 +61,7 @@ export function useSettingsDraft(worker: Agent) {
             isSaved &&
             setEdit((current) => (current === edit ? undefined : current && { change: current.change })),
         ),
-    discard() {
+    discard: () => {
       setEdit(undefined);
       save.reset();
     },

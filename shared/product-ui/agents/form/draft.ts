@@ -21,25 +21,23 @@ export const newDraft = (workerKind: WorkerKind): WorkerDraft => ({
 });
 
 /** The edit that changes nothing. An update clears these fields unless it repeats them. */
-export function draftOf(worker: Agent): WorkerDraft {
-  const {
-    workerKind,
-    name,
-    provider,
-    model,
-    thinkingLevel,
-    runtimeId,
-    organizationId,
-    categoryId,
-    roleTitle,
-  } = worker;
-  const { description, instructions, visibility, concurrencyLimit, toolServerReferences } = worker;
-  return {
-    ...{ workerKind, name, provider, model, thinkingLevel, runtimeId, organizationId, categoryId, roleTitle },
-    ...{ description, instructions, visibility, concurrencyLimit, toolServerReferences },
-    responsibilities: workerKind === "DIGITAL_EMPLOYEE" ? worker.responsibilities : undefined,
-  };
-}
+export const draftOf = (worker: Agent): WorkerDraft => ({
+  workerKind: worker.workerKind,
+  name: worker.name,
+  provider: worker.provider,
+  model: worker.model,
+  thinkingLevel: worker.thinkingLevel,
+  runtimeId: worker.runtimeId,
+  organizationId: worker.organizationId,
+  categoryId: worker.categoryId,
+  roleTitle: worker.roleTitle,
+  description: worker.description,
+  instructions: worker.instructions,
+  visibility: worker.visibility,
+  concurrencyLimit: worker.concurrencyLimit,
+  toolServerReferences: worker.toolServerReferences,
+  responsibilities: worker.workerKind === "DIGITAL_EMPLOYEE" ? worker.responsibilities : undefined,
+});
 
 /** Leaves out the rows that are blank. */
 export function recordOf(pairs: readonly Pair[]): Record<string, string> {

@@ -42,7 +42,7 @@ function AccessDialog({
   const [access, setAccess] = useState<KnowledgeSourceAccess>(
     sources[0]?.access ?? { visibility: "WORKSPACE", actorIds: [] },
   );
-  const save = useMutation(() => onSave(access), { onSuccess: (isSaved) => void (isSaved && onClose()) });
+  const save = useMutation(() => onSave(access), { onSuccess: (isSaved) => isSaved && onClose() });
   return (
     <FormDialog
       size="small"

@@ -76,7 +76,7 @@ export function TestSheet({ worker, hasUnsavedChanges, state, onChange, onClose 
     inlineError: true,
     onSuccess: (run) => onChange({ prompt: "", run: { ...run, prompt } }),
   });
-  const submit = () => void (prompt !== "" && start.mutate());
+  const submit = () => prompt !== "" && start.mutate();
   const composer = (
     <div className="grid w-full gap-2">
       {hasUnsavedChanges && <Alert tone="warning">{t("agents.test.unsaved")}</Alert>}

@@ -47,7 +47,7 @@ export function OwnedSkillControls({ worker, skill, onDeleted }: OwnedSkillContr
   });
   const download = useMutation(() => downloadSkill(skill), {
     errors,
-    onSuccess: (saved) => void (saved && productToast.success(t("attachment.downloadSucceeded"))),
+    onSuccess: (saved) => saved && productToast.success(t("attachment.downloadSucceeded")),
   });
   async function askToRemove() {
     const title = t("agents.deleteTitle", { name: skill.name });
