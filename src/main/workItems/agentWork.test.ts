@@ -12,24 +12,14 @@ import {
   type Execution,
 } from "../../../platform/control-plane/executions/store.ts";
 import { fail, finish } from "../../../platform/control-plane/executions/transitions.ts";
-import { controlPlaneModule } from "../../../platform/control-plane/module.ts";
 import { countUnread } from "../../../platform/control-plane/notifications/store.ts";
-import { provide } from "../../../platform/control-plane/services.ts";
-import {
-  workItemRecords,
-  workSquads,
-  type WorkItem,
-} from "../../../platform/control-plane/workItems/services.ts";
+import { createTestSquad } from "../../../platform/control-plane/squads/testing/squads.ts";
+import { workItemRecords, type WorkItem } from "../../../platform/control-plane/workItems/services.ts";
 import { createWorkAgent } from "../../../platform/control-plane/workItems/testing/agents.ts";
 import { startTeam } from "./testing/team.ts";
 
 async function setUp() {
-  const squadMembers: { workerId: string; role: string }[] = [];
-  const squads = controlPlaneModule({
-    name: "test-squads",
-    provides: [provide(workSquads, () => () => ({ name: "Crew", instructions: "", members: squadMembers }))],
-  });
-  const team = await startTeam([squads]);
+  const team = await startTeam();
   const { plane, owner, workspaceId } = team;
   await owner.runtime();
   const runs = (workItemId: string) => plane.service(executionQueue).list({ workspaceId, workItemId });
@@ -44,7 +34,6 @@ async function setUp() {
     ...team,
     items: owner.items,
     agent: await createWorkAgent(owner.client, owner, owner.accessToken, "Analyst"),
-    squadMembers,
     runs,
     drive,
     start: (item: WorkItem) => void plane.service(workItemRecords).start(owner.caller(), item),
@@ -199,11 +188,39 @@ test("a child that goes to an agent is a delegation, which is sent back and then
   expect((await items.get(workspaceId, child.id)).status).toBe("DONE");
 });
 
+test.each([
+  ["Translate the contracts", "Translator"],
+  ["核对报表数据", "Analyst"],
+  ["Plan the offsite", "Lead"],
+])("a squad that matches capabilities gives %j to %s", async (title, name) => {
+  const { plane, owner, items, workspaceId, agent, start, runs } = await setUp();
+  const create = (each: string) => createWorkAgent(owner.client, owner, owner.accessToken, each);
+  const settings = {
+    name: "Crew",
+    instructions: "Cite sources.",
+    routingStrategy: "CAPABILITY_MATCH",
+  } as const;
+  const parts = { [agent.id]: "数据分析", [(await create("Translator")).id]: "Contract translation" };
+  const { id } = await createTestSquad(
+    owner.client,
+    owner,
+    { ...settings, leaderId: (await create("Lead")).id },
+    parts,
+  );
+  expect((await items.loadMentionRoster(workspaceId)).squads).toEqual([{ id, name: "Crew" }]);
+  const item = owner.create(title, { assignees: [{ type: "SQUAD", id }] });
+  start(item);
+  expect(runs(item.id).map(({ workerName }) => workerName)).toEqual([name]);
+  expect(taskOf(plane, runs(item.id)[0]?.id ?? "").prompt).toContain("Cite sources.");
+});
+
 test("a squad gets a plan with one delegation for each member", async () => {
-  const { owner, items, workspaceId, agent, start, runs, squadMembers } = await setUp();
+  const { owner, items, workspaceId, agent, start, runs } = await setUp();
   const writer = await createWorkAgent(owner.client, owner, owner.accessToken, "Writer");
-  squadMembers.push({ workerId: agent.id, role: "Figures" }, { workerId: writer.id, role: "Text" });
-  const item = owner.create("Annual report", { assignees: [{ type: "SQUAD", id: crypto.randomUUID() }] });
+  const leader = await createWorkAgent(owner.client, owner, owner.accessToken, "Lead");
+  const parts = { [agent.id]: "Figures", [writer.id]: "Text" };
+  const squad = await createTestSquad(owner.client, owner, { name: "Crew", leaderId: leader.id }, parts);
+  const item = owner.create("Annual report", { assignees: [{ type: "SQUAD", id: squad.id }] });
   start(item);
   const {
     id,

@@ -42,6 +42,7 @@ export async function startWorkforce() {
     const agents = serviceWith();
     return {
       agents,
+      identity,
       serviceWith,
       scope: { tenantId, workspaceId, actorId: session.actorId, accessToken: session.accessToken },
       detail: async (id: string) => {

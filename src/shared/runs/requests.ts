@@ -1,0 +1,11 @@
+import { RUN_COMMANDS, type ExecutionDetail, type RunsView } from "@corvane/client-sdk/runs/runs.ts";
+import { oneOf, request, requestGroup, text } from "../ipc/contract.ts";
+
+const workspace = text("workspaceId");
+
+export const runsRequests = requestGroup("runs", {
+  load: request(workspace).returns<RunsView>(),
+  detail: request(workspace, text("attemptId")).returns<ExecutionDetail>(),
+  changeRunState: request(workspace, oneOf("command", RUN_COMMANDS), text("runId")).as("change-state"),
+  cancelExecution: request(workspace, text("attemptId"), text("reason")),
+});
