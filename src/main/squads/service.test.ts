@@ -125,7 +125,7 @@ test("the directory counts squads by segment and organization", async () => {
   const { accessToken } = owner.scope;
   const { id: organizationId } = await client.createOrganizationV1(
     workspaceId,
-    { name: "Sales" },
+    { name: "Sales", description: "" },
     accessToken,
   );
   const [id, other] = [await owner.create({ organizationId }), await owner.create({ name: "研发小队" })];
