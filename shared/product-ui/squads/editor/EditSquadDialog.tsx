@@ -1,0 +1,59 @@
+import type { Squad, SquadEditorOptions } from "@corvane/client-sdk/squads/records.ts";
+import { useState } from "react";
+import { Combobox } from "../../components/forms/Combobox.tsx";
+import { Field } from "../../components/forms/Field.tsx";
+import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useSquadCommand } from "../context.ts";
+import { workerChoices } from "./choices.tsx";
+import { draftOf, SquadFields, squadInput, type SquadDraft } from "./SquadFields.tsx";
+
+interface EditSquadDialogProps {
+  readonly squad: Squad;
+  readonly options: SquadEditorOptions;
+  readonly onClose: () => void;
+}
+
+export function EditSquadDialog({ squad, options, onClose }: EditSquadDialogProps) {
+  const t = useTranslate();
+  const [openedAt] = useState(squad.version);
+  const [draft, setDraft] = useState(() => draftOf(squad));
+  const update = useSquadCommand<"UPDATE">({
+    inlineError: true,
+    successMessage: t("squads.saved"),
+    onSuccess: onClose,
+  });
+  const change = (fields: Partial<SquadDraft>) => setDraft((known) => ({ ...known, ...fields }));
+  // Members that somebody else added may lead too.
+  const workers = new Map(
+    [...squad.members.map((member) => ({ ...member, id: member.workerId })), ...options.agents].map((worker) => [
+      worker.id,
+      worker,
+    ]),
+  );
+  // Whoever saves again after being told of a conflict means to replace the other change.
+  const version = update.failure ? squad.version : openedAt;
+  return (
+    <FormDialog
+      size="large"
+      title={t("squads.edit")}
+      submitDisabled={draft.name.trim() === ""}
+      busy={update.isPending}
+      error={update.errorText}
+      onSubmit={() =>
+        update.mutate({ type: "UPDATE", squadId: squad.id, version, input: squadInput(draft, squad.visibility) })
+      }
+      onClose={onClose}
+    >
+      <SquadFields squad={squad} draft={draft} organizations={options.organizations} onChange={change}>
+        <Field label={t("squads.leader")}>
+          <Combobox
+            value={draft.leaderId}
+            onValueChange={(leaderId) => change({ leaderId })}
+            choices={workerChoices([...workers.values()], t)}
+          />
+        </Field>
+      </SquadFields>
+    </FormDialog>
+  );
+}

@@ -1,0 +1,71 @@
+import { downloadContentUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { ProductExecutionDetailPage } from "@corvane/product-ui/runs/ProductExecutionDetailPage.tsx";
+import { ProductRunsPage } from "@corvane/product-ui/runs/ProductRunsPage.tsx";
+import { RUNS, type RunControl } from "@corvane/product-ui/runs/RunCommandButton.tsx";
+import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
+import { onScopeEvents } from "../realtime/invalidation.ts";
+import { useNavigation, useRoute, useTabTitle } from "../shell/context.ts";
+import { executionId, optionalReturnHref } from "./routes.ts";
+
+const RELOAD_DELAY_MS = 150;
+
+function useRunControl(): RunControl | undefined {
+  const { runs } = useBridge();
+  const { actorId } = useAccount();
+  const { id, role } = useWorkspace();
+  if (role === "VIEWER") return undefined;
+  return {
+    actorId,
+    changeRunState: (command, runId) => runs.changeRunState(id, command, runId),
+    cancelExecution: (attemptId, reason) => runs.cancelExecution(id, attemptId, reason),
+  };
+}
+
+function RunList() {
+  const { runs } = useBridge();
+  const { id } = useWorkspace();
+  const { navigate } = useNavigation();
+  const view = useQuery({
+    key: [RUNS, "list"],
+    load: () => runs.load(id),
+    invalidateOn: [
+      onScopeEvents(
+        id,
+        { type: "execution_collection", id },
+        ({ aggregateType, payload }) => aggregateType === "execution" && payload["workspaceId"] === id,
+        RELOAD_DELAY_MS,
+      ),
+    ],
+  });
+  return (
+    <ProductRunsPage view={view} control={useRunControl()} onOpen={(attemptId) => void navigate(`/runs/${attemptId}`)} />
+  );
+}
+
+function ExecutionDetail({ attemptId }: { readonly attemptId: string }) {
+  const { runs } = useBridge();
+  const { id, slug } = useWorkspace();
+  const { route } = useRoute();
+  const { navigate } = useNavigation();
+  const detail = useQuery({
+    key: [RUNS, "detail", attemptId],
+    load: () => runs.detail(id, attemptId),
+    invalidateOn: [onScopeEvents(id, { type: "execution", id: attemptId }, undefined, RELOAD_DELAY_MS)],
+  });
+  useTabTitle(detail.data?.execution.workerName);
+  return (
+    <ProductExecutionDetailPage
+      detail={detail}
+      control={useRunControl()}
+      downloadUrl={(file) => downloadContentUrl(id, file.id, file.fileName)}
+      onOpenWorkItem={(workItemId) => void navigate(`/issues/${workItemId}`)}
+      onBack={() => void navigate(optionalReturnHref(route, slug) ?? "/runs")}
+    />
+  );
+}
+
+export function DesktopRunsPage() {
+  const attemptId = executionId(useRoute().route);
+  return attemptId === undefined ? <RunList /> : <ExecutionDetail key={attemptId} attemptId={attemptId} />;
+}

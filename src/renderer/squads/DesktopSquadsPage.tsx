@@ -1,0 +1,82 @@
+import { desktopWorkspaceRoute, withRouteParameters } from "@corvane/client-sdk/navigation/routes.ts";
+import { isExecutionLifecycleEvent } from "@corvane/client-sdk/realtime/events.ts";
+import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { SQUADS, SquadsContext, type SquadsActions } from "@corvane/product-ui/squads/context.ts";
+import { ProductSquadDetailPage } from "@corvane/product-ui/squads/detail/ProductSquadDetailPage.tsx";
+import { ProductSquadsPage } from "@corvane/product-ui/squads/ProductSquadsPage.tsx";
+import { use, useCallback, useEffect, useState } from "react";
+import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { onWorkspaceEvents } from "../realtime/invalidation.ts";
+import { RegistryContext } from "../routes/registry.tsx";
+import { EmbeddedPage } from "../routes/TabPage.tsx";
+import { useNavigation, useRoute, useTabTitle } from "../shell/context.ts";
+
+/** A worker's page moves among workers in place. Its way back closes it, and other links move the tab. */
+function WorkerDetail({ start, onLeave }: { readonly start: string; readonly onLeave: () => void }) {
+  const { slug } = useWorkspace();
+  const { navigate } = useNavigation();
+  const [route, setRoute] = useState(start);
+  const onNavigate = useCallback(
+    (href: string) => {
+      const target = desktopWorkspaceRoute(href, slug);
+      const [section, worker] = /^\/(?:agents|digital-employees)(\/[^?#])?/.exec(target) ?? [];
+      if (worker) return setRoute(target);
+      onLeave();
+      if (!section) void navigate(href);
+    },
+    [slug, onLeave, navigate],
+  );
+  return <EmbeddedPage bare route={route} onNavigate={onNavigate} />;
+}
+
+function SquadDetail({ squadId }: { readonly squadId: string }) {
+  const { squads } = useBridge();
+  const { id } = useWorkspace();
+  const { navigate } = useNavigation();
+  const agentDirectory = useRoute().query.get("agentDirectory");
+  const state = useQuery({ key: [SQUADS, "detail", squadId], load: () => squads.load(id, squadId) });
+  useTabTitle(state.data?.selected?.name);
+  return (
+    <ProductSquadDetailPage
+      state={state}
+      onBack={() => void navigate(agentDirectory ? withRouteParameters("/agents", { agentDirectory }) : "/squads")}
+      onDeleted={() => void navigate("/squads")}
+    />
+  );
+}
+
+export function DesktopSquadsPage() {
+  const { squads } = useBridge();
+  const { id, role } = useWorkspace();
+  const { navigate } = useNavigation();
+  const { pages } = use(RegistryContext);
+  const [root, squadId] = useRoute().segments;
+  const invalidate = useInvalidate();
+  useEffect(
+    () =>
+      onWorkspaceEvents(
+        id,
+        (event) => ["squad", "agent"].includes(event.aggregateType) || isExecutionLifecycleEvent(event),
+      )(() => void invalidate([SQUADS])),
+    [id, invalidate],
+  );
+  const actions: SquadsActions = {
+    canCreate: role !== "VIEWER",
+    loadDirectoryPage: (query) => squads.loadDirectoryPage(id, query),
+    loadCreationOptions: () => squads.load(id),
+    loadMemberDetail: (...member) => squads.loadMemberDetail(id, ...member),
+    loadPermissions: (resourceId) => squads.loadPermissions(id, resourceId),
+    savePermissions: (...policy) => squads.savePermissions(id, ...policy),
+    execute: (command) => squads.execute(id, command),
+    openSquad: (opened) => void navigate(`/squads/${encodeURIComponent(opened)}`),
+    renderWorkerDetail: pages.has("agents")
+      ? (route, onLeave) => <WorkerDetail start={route} onLeave={onLeave} />
+      : undefined,
+  };
+  return (
+    <SquadsContext value={actions}>
+      {root === "squads" && squadId ? <SquadDetail key={squadId} squadId={squadId} /> : <ProductSquadsPage />}
+    </SquadsContext>
+  );
+}

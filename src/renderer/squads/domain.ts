@@ -1,0 +1,5 @@
+import { pageDomain } from "../routes/pageDomain.ts";
+
+export const squadsDomain = pageDomain({
+  pages: { squads: async () => (await import("./DesktopSquadsPage.tsx")).DesktopSquadsPage },
+});
