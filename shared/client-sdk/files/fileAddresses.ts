@@ -9,6 +9,13 @@ const grantedBelow =
 export const resolveUploadUrl = grantedBelow("/v1/files/uploads/");
 export const resolvePreviewContentUrl = grantedBelow("/v1/files/downloads/");
 
+const contentUrl = (workspaceId: string, fileId: string) =>
+  `cvn-file://content/${encodeURIComponent(workspaceId)}/${encodeURIComponent(fileId)}`;
+
 /** The URL from which a page loads a stored file of the workspace, such as an avatar. */
 export const inlineContentUrl = (workspaceId: string, objectId: string): string =>
-  `cvn-file://content/${encodeURIComponent(workspaceId)}/${encodeURIComponent(objectId)}?inline=1`;
+  `${contentUrl(workspaceId, objectId)}?inline=1`;
+
+/** A link to this saves the file. */
+export const downloadContentUrl = (workspaceId: string, fileId: string, name: string): string =>
+  `${contentUrl(workspaceId, fileId)}?name=${encodeURIComponent(name)}`;

@@ -147,6 +147,7 @@ export const desktopWorkbenchMessages = defineMessages({
     "런타임 {installed}이(가) 설치되어 있지만 {required}이(가) 필요합니다",
   ],
   "desktop.workbench.section.assistant": ["助理", "Assistant", "アシスタント", "어시스턴트"],
+  "desktop.workbench.digitalEmployees": ["数字员工", "Digital employees", "デジタル社員", "디지털 직원"],
   "desktop.workbench.section.intelligence": ["智能总览", "Overview", "概要", "개요"],
   "desktop.workbench.section.skills": ["技能", "Skills", "スキル", "스킬"],
   "desktop.workbench.section.mcpHub": ["连接器", "Connectors", "コネクタ", "커넥터"],

@@ -2,6 +2,9 @@ import { defineMessages } from "./define.ts";
 
 export const quickActionsMessages = defineMessages({
   "quickActions.searchTitle": ["搜索", "Search", "検索", "검색"],
+  "quickActions.agents": ["智能体", "Agents", "エージェント", "에이전트"],
+  "quickActions.squads": ["小队", "Squads", "スクワッド", "스쿼드"],
+  "quickActions.orchestrations": ["编排", "Orchestrations", "オーケストレーション", "오케스트레이션"],
   "quickActions.newTask": ["新建任务", "New task", "新しいタスク", "새 작업"],
   "quickActions.searchPlaceholder": [
     "搜索任务和项目，或跳转到页面",

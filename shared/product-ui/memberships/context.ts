@@ -10,6 +10,7 @@ import type {
   WorkspaceMember,
 } from "@corvane/client-sdk/memberships/records.ts";
 import type { PersonnelPage } from "@corvane/client-sdk/productSettings/personnel.ts";
+import type { SquadDirectoryPage } from "@corvane/client-sdk/squads/records.ts";
 import { createContext, use, useState } from "react";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { useMutation } from "../data/useMutation.ts";
@@ -18,7 +19,7 @@ import type { FormActionResult, ImportAction, MemberCommand, OrganizationCommand
 /** The first part of every query key of these screens. */
 export const MEMBERSHIPS = "memberships";
 
-export interface EmployeeQuery {
+export interface OrganizationListQuery {
   readonly organizationId: string;
   readonly includeDescendants: boolean;
   readonly query: string;
@@ -34,7 +35,8 @@ export interface OrganizationMembers {
   readonly loadAllMembers: () => Promise<readonly WorkspaceMember[]>;
   readonly loadInvitationPage: (query: InvitationPageQuery) => Promise<InvitationPage>;
   readonly loadPositionPage: (query: string) => Promise<PersonnelPage>;
-  readonly loadDigitalEmployeeDirectoryPage: (query: EmployeeQuery) => Promise<DirectoryPage>;
+  readonly loadDigitalEmployeeDirectoryPage: (query: OrganizationListQuery) => Promise<DirectoryPage>;
+  readonly loadSquadDirectoryPage: (query: OrganizationListQuery) => Promise<SquadDirectoryPage>;
   readonly loadInviteLoginPolicy: () => Promise<{ readonly loginMethods: readonly string[] }>;
   readonly accountCommand: AccountCommandRunner;
   readonly memberAction: (command: MemberCommand) => Promise<FormActionResult>;

@@ -139,18 +139,24 @@ export function ProductExecutionDetailPage(props: ProductExecutionDetailPageProp
       <PageHeader
         title={run?.workerName ?? t("nav.runs")}
         description={
-          run && [nameOf(run.requesterId), format.dateTime(run.createdAt), run.model].filter(Boolean).join(" · ")
+          run &&
+          [nameOf(run.requesterId), format.dateTime(run.createdAt), run.model].filter(Boolean).join(" · ")
         }
         leading={
           run && (
-            <AgentAvatar size="large" agent={{ id: run.workerId, name: run.workerName, workerKind: run.workerKind }} />
+            <AgentAvatar
+              size="large"
+              agent={{ id: run.workerId, name: run.workerName, workerKind: run.workerKind }}
+            />
           )
         }
         meta={run && <RunStateBadge run={run} />}
         onBack={onBack}
         actions={
           <>
-            {workItemId && <Button onClick={() => onOpenWorkItem(workItemId)}>{t("runs.openWorkItem")}</Button>}
+            {workItemId && (
+              <Button onClick={() => onOpenWorkItem(workItemId)}>{t("runs.openWorkItem")}</Button>
+            )}
             {run && control && !run.finishedAt && (
               <>
                 <RunCommandButton run={run} control={control} />

@@ -44,7 +44,12 @@ function useColumns(control: RunControl | undefined): Column<ExecutionRecord>[] 
       ),
     },
     { id: "state", header: t("common.status"), width: 130, cell: (run) => <RunStateBadge run={run} /> },
-    { id: "requester", header: t("runs.requester"), width: 100, cell: ({ requesterId }) => nameOf(requesterId) },
+    {
+      id: "requester",
+      header: t("runs.requester"),
+      width: 100,
+      cell: ({ requesterId }) => nameOf(requesterId),
+    },
     {
       id: "created",
       header: t("common.createdAt"),
@@ -109,7 +114,12 @@ export function ProductRunsPage({ view, control, onOpen }: ProductRunsPageProps)
             skeleton={<DataTable {...table} rows={undefined} />}
           >
             {() => (
-              <DataTable {...table} rows={rows} footer={rows.length === 0 && empty} onOpen={({ id }) => onOpen(id)} />
+              <DataTable
+                {...table}
+                rows={rows}
+                footer={rows.length === 0 && empty}
+                onOpen={({ id }) => onOpen(id)}
+              />
             )}
           </AsyncView>
         </PageBody>

@@ -3,7 +3,11 @@ import { Badge } from "../components/feedback/Badge.tsx";
 import { ExecutionStateBadge } from "../executions/ExecutionStateBadge.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 
-export function RunStateBadge({ run: { state, pauseRequested, finishedAt } }: { readonly run: ExecutionRecord }) {
+export function RunStateBadge({
+  run: { state, pauseRequested, finishedAt },
+}: {
+  readonly run: ExecutionRecord;
+}) {
   const t = useTranslate();
   return pauseRequested && state !== "PAUSED" && !finishedAt ? (
     <Badge dot>{t("runs.pausing")}</Badge>
@@ -16,5 +20,4 @@ export function RunStateBadge({ run: { state, pauseRequested, finishedAt } }: { 
 export const runDuration = ({ startedAt, finishedAt }: ExecutionRecord): number | undefined =>
   startedAt && finishedAt ? Date.parse(finishedAt) - Date.parse(startedAt) : undefined;
 
-export const runTitle = ({ taskBrief }: ExecutionRecord): string =>
-  /[^#\s].*/.exec(taskBrief)?.[0] ?? "";
+export const runTitle = ({ taskBrief }: ExecutionRecord): string => /[^#\s].*/.exec(taskBrief)?.[0] ?? "";

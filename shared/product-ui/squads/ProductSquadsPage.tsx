@@ -43,7 +43,12 @@ export function ProductSquadsPage() {
   );
   const empty =
     view.segment === "ALL" && view.query === "" ? (
-      <EmptyState icon={Boxes} title={t("squads.empty")} description={t("squads.intro")} action={createButton} />
+      <EmptyState
+        icon={Boxes}
+        title={t("squads.empty")}
+        description={t("squads.intro")}
+        action={createButton}
+      />
     ) : (
       <EmptyState icon={Boxes} title={t("common.noResults")} />
     );

@@ -1,6 +1,10 @@
 import type { DirectoryQuery } from "@corvane/client-sdk/agents/directory.ts";
 import type { PermissionGrant, PermissionPolicy } from "@corvane/client-sdk/agents/permissions.ts";
-import type { SquadCommand, SquadCommandResult, SquadCommandType } from "@corvane/client-sdk/squads/commands.ts";
+import type {
+  SquadCommand,
+  SquadCommandResult,
+  SquadCommandType,
+} from "@corvane/client-sdk/squads/commands.ts";
 import type {
   SquadDirectoryPage,
   SquadEditorOptions,
@@ -17,7 +21,11 @@ export interface SquadsActions {
   readonly canCreate: boolean;
   readonly loadDirectoryPage: (query: DirectoryQuery) => Promise<SquadDirectoryPage>;
   readonly loadCreationOptions: () => Promise<SquadEditorOptions>;
-  readonly loadMemberDetail: (squadId: string, workerId: string, version: number) => Promise<SquadMemberDetail>;
+  readonly loadMemberDetail: (
+    squadId: string,
+    workerId: string,
+    version: number,
+  ) => Promise<SquadMemberDetail>;
   readonly loadPermissions: (squadId: string) => Promise<PermissionPolicy>;
   readonly savePermissions: (
     squadId: string,

@@ -9,5 +9,7 @@ export function squadDate(value: string | undefined, locale: Locale, t: Translat
   if (Number.isNaN(time)) return value;
   const days = Math.max(0, Math.floor((now - time) / DAY_MS));
   if (days === 0) return t("squads.today");
-  return days <= MAX_RELATIVE_DAYS ? t("squads.daysAgo", { days }) : new Date(time).toLocaleDateString(locale);
+  return days <= MAX_RELATIVE_DAYS
+    ? t("squads.daysAgo", { days })
+    : new Date(time).toLocaleDateString(locale);
 }

@@ -124,9 +124,9 @@ export function squadCommandHandlers(
       return { agentId, skillUploadFailed: false };
     },
 
-    ARCHIVE: async (command) => void (await client.archiveSquadV1(...target(command), bearer)),
-    RESTORE: async (command) => void (await client.restoreSquadV1(...target(command), bearer)),
-    DELETE: async (command) => void (await client.deleteSquadV1(...target(command), bearer)),
+    ARCHIVE: async (command) => client.archiveSquadV1(...target(command), bearer),
+    RESTORE: async (command) => client.restoreSquadV1(...target(command), bearer),
+    DELETE: async (command) => client.deleteSquadV1(...target(command), bearer),
 
     async GENERATE_LEADER(command) {
       const request = {

@@ -38,7 +38,7 @@ export function useOrganizationSnapshot() {
 
 /** Binds the members and organizations screens to the bridge, and keeps what they show current. */
 export function OrganizationMembersScope({ children }: { readonly children: ReactNode }) {
-  const { memberships, productSettings, agents, identity } = useBridge();
+  const { memberships, productSettings, agents, squads, identity } = useBridge();
   const { actorId } = useAccount();
   const { id: workspaceId, role } = useWorkspace();
   const locale = useLocale();
@@ -81,6 +81,7 @@ export function OrganizationMembersScope({ children }: { readonly children: Reac
         availability: "ALL",
         sort: "NAME",
       }),
+    loadSquadDirectoryPage: (query) => squads.loadDirectoryPage(workspaceId, query),
     loadInviteLoginPolicy: () => identity.loadLoginPolicy(),
     accountCommand: ((command) => memberships.accountCommand(workspaceId, command)) as AccountCommandRunner,
     memberAction: (command) => memberAction(scope, command),

@@ -17,14 +17,19 @@ export const REALTIME_RELOAD_INTERVAL_MS = 120;
 export type EventFilter = readonly string[] | ((event: EventEnvelopeV1) => boolean);
 
 export const onScopeEvents =
-  (workspaceId: string, scope: RealtimeScope, filter: EventFilter = () => true) =>
+  (
+    workspaceId: string,
+    scope: RealtimeScope,
+    filter: EventFilter = () => true,
+    intervalMs = REALTIME_RELOAD_INTERVAL_MS,
+  ) =>
   (invalidate: () => void): (() => void) => {
     let timer: ReturnType<typeof setTimeout> | undefined;
     const schedule = () => {
       timer ??= setTimeout(() => {
         timer = undefined;
         invalidate();
-      }, REALTIME_RELOAD_INTERVAL_MS);
+      }, intervalMs);
     };
     const unsubscribe = subscribeDesktopRealtime({
       workspaceId,

@@ -39,7 +39,11 @@ function RunList() {
     ],
   });
   return (
-    <ProductRunsPage view={view} control={useRunControl()} onOpen={(attemptId) => void navigate(`/runs/${attemptId}`)} />
+    <ProductRunsPage
+      view={view}
+      control={useRunControl()}
+      onOpen={(attemptId) => void navigate(`/runs/${attemptId}`)}
+    />
   );
 }
 

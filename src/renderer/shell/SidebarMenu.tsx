@@ -21,7 +21,7 @@ const SECTIONS = [
   },
   {
     title: "nav.section.workspace",
-    routes: ["/knowledge", "/wiki", "/meetings", "/value-flows", "/members", "/runtimes"],
+    routes: ["/knowledge", "/wiki", "/meetings", "/value-flows", "/members", "/runs", "/runtimes"],
   },
 ] as const satisfies readonly { title: MessageKey | undefined; routes: readonly string[] }[];
 

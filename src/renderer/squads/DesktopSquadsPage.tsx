@@ -1,5 +1,6 @@
 import { desktopWorkspaceRoute, withRouteParameters } from "@corvane/client-sdk/navigation/routes.ts";
-import { isExecutionLifecycleEvent } from "@corvane/client-sdk/realtime/events.ts";
+import { isRealtimeExecutionLifecycleEvent } from "@corvane/client-sdk/realtime/events.ts";
+import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { SQUADS, SquadsContext, type SquadsActions } from "@corvane/product-ui/squads/context.ts";
@@ -11,6 +12,12 @@ import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 import { RegistryContext } from "../routes/registry.tsx";
 import { EmbeddedPage } from "../routes/TabPage.tsx";
 import { useNavigation, useRoute, useTabTitle } from "../shell/context.ts";
+
+/** Executions count too: they decide who is working. */
+const changesSquads = ({ aggregateType, eventType }: EventEnvelopeV1) =>
+  aggregateType === "execution"
+    ? isRealtimeExecutionLifecycleEvent(eventType)
+    : aggregateType === "squad" || aggregateType === "agent";
 
 /** A worker's page moves among workers in place. Its way back closes it, and other links move the tab. */
 function WorkerDetail({ start, onLeave }: { readonly start: string; readonly onLeave: () => void }) {
@@ -40,7 +47,9 @@ function SquadDetail({ squadId }: { readonly squadId: string }) {
   return (
     <ProductSquadDetailPage
       state={state}
-      onBack={() => void navigate(agentDirectory ? withRouteParameters("/agents", { agentDirectory }) : "/squads")}
+      onBack={() =>
+        void navigate(agentDirectory ? withRouteParameters("/agents", { agentDirectory }) : "/squads")
+      }
       onDeleted={() => void navigate("/squads")}
     />
   );
@@ -53,14 +62,7 @@ export function DesktopSquadsPage() {
   const { pages } = use(RegistryContext);
   const [root, squadId] = useRoute().segments;
   const invalidate = useInvalidate();
-  useEffect(
-    () =>
-      onWorkspaceEvents(
-        id,
-        (event) => ["squad", "agent"].includes(event.aggregateType) || isExecutionLifecycleEvent(event),
-      )(() => void invalidate([SQUADS])),
-    [id, invalidate],
-  );
+  useEffect(() => onWorkspaceEvents(id, changesSquads)(() => void invalidate([SQUADS])), [id, invalidate]);
   const actions: SquadsActions = {
     canCreate: role !== "VIEWER",
     loadDirectoryPage: (query) => squads.loadDirectoryPage(id, query),

@@ -12,6 +12,7 @@ import { useWorkbenchActions } from "./actions/workbenchActions.ts";
 import { renderDesktopBrowserPage } from "./DesktopBrowserWebview.tsx";
 import { useWorkbenchInitialization } from "./initialization.ts";
 import { useMemoryConsolidationNotices } from "./memoryNotices.ts";
+import { useDesktopWorkbenchMentions } from "./mentions.ts";
 import { createDesktopWorkbenchDictationController, observeDesktopWorkbenchModels } from "./models.ts";
 import { useWorkbenchSections } from "./sections.tsx";
 
@@ -62,6 +63,7 @@ export function WorkbenchPage() {
       modelOptions={useModelOptions(visible)}
       executionLocations={cloud.data ? workbenchExecutionLocations : undefined}
       sendBehavior={useDesktopSendBehavior(productSettings, workspaceId)}
+      roster={useDesktopWorkbenchMentions()}
       dictation={dictation}
       sections={useWorkbenchSections()}
       renderBrowserPage={renderDesktopBrowserPage}

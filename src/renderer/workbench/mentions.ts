@@ -30,9 +30,12 @@ async function loadDigitalEmployeeMentionCandidates(agents: DesktopBridgeApi["ag
 }
 
 /** In the roster's order, then the directory's. The directory's fields are newer. */
-function mergeDigitalEmployeeMentionCandidates(...sources: readonly (readonly WorkbenchMentionCandidate[])[]) {
+function mergeDigitalEmployeeMentionCandidates(
+  ...sources: readonly (readonly WorkbenchMentionCandidate[])[]
+) {
   const merged = new Map<string, WorkbenchMentionCandidate>();
-  for (const candidate of sources.flat()) merged.set(candidate.id, { ...merged.get(candidate.id), ...candidate });
+  for (const candidate of sources.flat())
+    merged.set(candidate.id, { ...merged.get(candidate.id), ...candidate });
   return [...merged.values()];
 }
 
@@ -60,7 +63,12 @@ export function useDesktopWorkbenchMentions(): MentionRoster {
     const candidates = (kind: Kind, entries: readonly MentionRosterEntry[] = []) =>
       entries.map(({ id, name, avatarObjectId, onlineState, roleTitle }): WorkbenchMentionCandidate => {
         const avatarUrl = avatarObjectId?.trim() ? inlineContentUrl(workspaceId, avatarObjectId) : undefined;
-        return { id, name, ...kind, ...present({ avatarUrl, onlineState, roleTitle: roleTitle || undefined }) };
+        return {
+          id,
+          name,
+          ...kind,
+          ...present({ avatarUrl, onlineState, roleTitle: roleTitle || undefined }),
+        };
       });
     const group = (label: string, kind: Kind, entries?: readonly MentionRosterEntry[]) => ({
       label,

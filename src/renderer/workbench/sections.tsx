@@ -1,7 +1,12 @@
+import {
+  INTELLIGENCE_ROUTES,
+  normalizeProductIntelligenceRoute,
+} from "@corvane/client-sdk/navigation/intelligenceRoutes.ts";
 import { desktopWorkspaceRoute } from "@corvane/client-sdk/navigation/routes.ts";
 import type { WorkbenchSection } from "@corvane/product-ui/workbench/types.ts";
 import { use, useCallback, useMemo, useState } from "react";
 import { useWorkspace } from "../data/pageContext.ts";
+import { DesktopIntelligencePage } from "../intelligence/DesktopIntelligencePage.tsx";
 import { RegistryContext } from "../routes/registry.tsx";
 import { matchRoute, type PageId } from "../routes/routeTable.ts";
 import { EmbeddedPage } from "../routes/TabPage.tsx";
@@ -37,17 +42,38 @@ function SectionPage({ name, route: start, pages }: Section) {
   return <EmbeddedPage route={route} bare={name !== "settings"} onNavigate={onNavigate} />;
 }
 
+/** Its route outlasts a visit to a conversation. */
+function useIntelligenceSection() {
+  const { slug } = useWorkspace();
+  const { navigate } = useNavigation();
+  const [route, setRoute] = useState<string>(INTELLIGENCE_ROUTES.digitalEmployees);
+  const onNavigate = useCallback(
+    (href: string) => {
+      const target = normalizeProductIntelligenceRoute(href, slug);
+      return target ? setRoute(target) : navigate(href);
+    },
+    [slug, navigate],
+  );
+  return useMemo(
+    () => <DesktopIntelligencePage route={route} onNavigate={onNavigate} />,
+    [route, onNavigate],
+  );
+}
+
 /** The other domains' pages that open inside the workbench. */
 export function useWorkbenchSections() {
   const { pages } = use(RegistryContext);
+  const intelligence = useIntelligenceSection();
   return useMemo(
-    () =>
-      Object.fromEntries(
+    () => ({
+      ...(pages.has("digitalEmployees") && { intelligence }),
+      ...Object.fromEntries(
         SECTIONS.filter((section) => pages.has(section.pages[0])).map((section) => [
           section.name,
           <SectionPage key={section.name} {...section} />,
         ]),
       ),
-    [pages],
+    }),
+    [pages, intelligence],
   );
 }

@@ -5,6 +5,7 @@ import Pencil from "lucide-react/icons/pencil";
 import { Button } from "../../components/buttons/Button.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { AsyncView, ErrorState, LoadingState } from "../../components/feedback/AsyncView.tsx";
+import { Badge } from "../../components/feedback/Badge.tsx";
 import { Switch } from "../../components/forms/Switch.tsx";
 import { ProductMemberAvatar } from "../../components/identity/ProductMemberAvatar.tsx";
 import { useMemberNames } from "../../components/identity/memberDirectory.ts";
@@ -15,6 +16,8 @@ import { ListRow } from "../../components/lists/ListRow.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { type AsyncState } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { WorkStatusIcon } from "../../workItems/fields/glyphs.tsx";
+import { workStatusLabel } from "../../workItems/fields/labels.ts";
 import { useAction, useOrganizationMembers, useOrganizationNames } from "../context.ts";
 import { RoleBadge } from "./memberColumns.tsx";
 import { MemberMenu, useMemberDialogs, type OpenMemberDialog } from "./MemberMenu.tsx";
@@ -136,7 +139,13 @@ function MemberDetail({
                   key={item.id}
                   title={item.title}
                   description={item.identifier}
-                  meta={<RelativeTime value={item.updatedAt} />}
+                  leading={<WorkStatusIcon status={item.status} />}
+                  meta={
+                    <>
+                      <Badge>{workStatusLabel(item.status, t)}</Badge>
+                      <RelativeTime value={item.updatedAt} />
+                    </>
+                  }
                   onOpen={onOpenTask && (() => onOpenTask(item))}
                 />
               ))

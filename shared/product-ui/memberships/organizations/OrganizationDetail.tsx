@@ -21,6 +21,8 @@ import { DropdownMenuItem, DropdownMenuSeparator } from "../../components/overla
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useSquadColumns } from "../../squads/columns.tsx";
+import { SQUADS } from "../../squads/context.ts";
 import { MEMBERSHIPS, useAction, useOrganizationMembers } from "../context.ts";
 import { useMemberColumns } from "../members/memberColumns.tsx";
 import { PagedTable, usePagedView } from "../PagedTable.tsx";
@@ -55,7 +57,7 @@ export function OrganizationDetail({
   const isManager = canManageWorkspace(viewer.role);
   const columns = useMemberColumns();
   const [view, change] = usePagedView({
-    tab: "members" as "members" | "employees",
+    tab: "members" as "members" | "employees" | "squads",
     query: "",
     includeDescendants: true,
   });
@@ -72,6 +74,13 @@ export function OrganizationDetail({
     enabled: tab === "employees",
     keepPrevious: true,
   });
+  const squads = useQuery({
+    key: [SQUADS, "ofOrganization", organizationId, view, headcount.squads],
+    load: () => loaders.loadSquadDirectoryPage({ ...filter, organizationId, pageSize }),
+    enabled: tab === "squads",
+    keepPrevious: true,
+  });
+  const squadColumns = useSquadColumns();
   const assignment = useAction(memberAction);
   const deletion = useAction(organizationAction);
   const assign = (actorId: string, to?: string) =>
@@ -154,6 +163,7 @@ export function OrganizationDetail({
         tabs={[
           { value: "members", label: t("nav.members"), count: headcount.members },
           { value: "employees", label: t("organizations.employees"), count: headcount.employees },
+          { value: "squads", label: t("nav.squads"), count: headcount.squads },
         ]}
       >
         <Toolbar>
@@ -168,7 +178,7 @@ export function OrganizationDetail({
           )}
         </Toolbar>
         <PageBody>
-          {tab === "members" ? (
+          {tab === "members" && (
             <PagedTable
               {...table}
               aria-label={t("nav.members")}
@@ -185,7 +195,19 @@ export function OrganizationDetail({
                 onOpenResource({ route: `/members/${actorId}`, title: t("nav.members") })
               }
             />
-          ) : (
+          )}
+          {tab === "squads" && (
+            <PagedTable
+              {...table}
+              aria-label={t("nav.squads")}
+              query={squads}
+              empty={<EmptyState icon={Users} title={t(view.query ? "common.noResults" : "squads.empty")} />}
+              columns={[squadColumns.name, squadColumns.leader, squadColumns.members]}
+              rowKey={({ id }) => id}
+              onOpen={({ id }) => onOpenResource({ route: `/squads/${id}`, title: t("nav.squads") })}
+            />
+          )}
+          {tab === "employees" && (
             <PagedTable
               {...table}
               aria-label={t("organizations.employees")}

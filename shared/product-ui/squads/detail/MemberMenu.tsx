@@ -15,7 +15,10 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useSquadCommand } from "../context.ts";
 import { isWorker, membershipCommand, type MemberCommandType, type Membership } from "./membership.ts";
 
-export function ResponsibilityField(props: { readonly value: string; readonly onValueChange: (text: string) => void }) {
+export function ResponsibilityField(props: {
+  readonly value: string;
+  readonly onValueChange: (text: string) => void;
+}) {
   const t = useTranslate();
   return (
     <Field label={t("squads.responsibility")} description={t("squads.responsibilityHint")}>
@@ -40,11 +43,16 @@ export function MemberMenu({ squad, member }: { readonly squad: Squad; readonly 
   const isPaused = member.status === "PAUSED";
   async function askToRemove() {
     const title = t("squads.removeTitle", { name });
-    if (await confirm({ title, confirmLabel: t("common.remove"), dangerous: true })) set({ status: "DISABLED" });
+    if (await confirm({ title, confirmLabel: t("common.remove"), dangerous: true }))
+      set({ status: "DISABLED" });
   }
   return (
     <>
-      <ActionMenu label={t("squads.memberActions", { name })} busy={update.isPending} disabled={leads && isGone}>
+      <ActionMenu
+        label={t("squads.memberActions", { name })}
+        busy={update.isPending}
+        disabled={leads && isGone}
+      >
         {!isGone && (
           <DropdownMenuItem icon={Pencil} onSelect={() => setResponsibility(member.responsibility)}>
             {t("squads.editResponsibility")}

@@ -30,7 +30,9 @@ export function MemberSheet({ squad, member: { workerId, workerKind, name }, onC
         <AsyncView query={detail} errors={{ ...squadErrors, fallback: "squads.route.loadFailed" }}>
           {({ member, description, roleTitle, model, skills, runCount }) => (
             <DescriptionList>
-              <DescriptionItem label={t("squads.responsibility")}>{member.responsibility || undefined}</DescriptionItem>
+              <DescriptionItem label={t("squads.responsibility")}>
+                {member.responsibility || undefined}
+              </DescriptionItem>
               <DescriptionItem label={t("common.description")}>
                 {[roleTitle, description].filter(Boolean).join(" · ") || undefined}
               </DescriptionItem>

@@ -27,7 +27,10 @@ import { SquadAvatar } from "../SquadAvatar.tsx";
 import { SquadMenu } from "../SquadMenu.tsx";
 import { SquadMembers } from "./SquadMembers.tsx";
 
-const LOAD_ERRORS = { SQUAD_NOT_FOUND: "squads.error.notFound", fallback: "squads.route.loadFailed" } as const;
+const LOAD_ERRORS = {
+  SQUAD_NOT_FOUND: "squads.error.notFound",
+  fallback: "squads.route.loadFailed",
+} as const;
 
 interface SectionProps {
   readonly squad: Squad;
@@ -66,8 +69,12 @@ function Settings({ squad, options }: SectionProps) {
         </DescriptionItem>
         <DescriptionItem label={t("squads.owner")}>{nameOf(squad.ownerId) || undefined}</DescriptionItem>
         <DescriptionItem label={t("squads.useCount")}>{format.number(squad.useCount)}</DescriptionItem>
-        <DescriptionItem label={t("squads.lastUsed")}>{squadDate(squad.lastUsedAt, locale, t)}</DescriptionItem>
-        <DescriptionItem label={t("common.updatedAt")}>{squadDate(squad.updatedAt, locale, t)}</DescriptionItem>
+        <DescriptionItem label={t("squads.lastUsed")}>
+          {squadDate(squad.lastUsedAt, locale, t)}
+        </DescriptionItem>
+        <DescriptionItem label={t("common.updatedAt")}>
+          {squadDate(squad.updatedAt, locale, t)}
+        </DescriptionItem>
       </DescriptionList>
     </Section>
   );

@@ -69,7 +69,9 @@ export function CreateSquadDialog({ onClose }: { readonly onClose: () => void })
             <SquadFields draft={draft} organizations={organizations} onChange={change}>
               <Field
                 label={t("squads.leader")}
-                aside={<TextButton onClick={() => setGenerating(true)}>{t("squads.generateLeader")}</TextButton>}
+                aside={
+                  <TextButton onClick={() => setGenerating(true)}>{t("squads.generateLeader")}</TextButton>
+                }
               >
                 <Combobox
                   value={draft.leaderId}
@@ -87,7 +89,12 @@ export function CreateSquadDialog({ onClose }: { readonly onClose: () => void })
                   />
                 </Field>
                 <Field label={t("squads.humanMembers")}>
-                  <Combobox multiple value={humanMemberIds} onValueChange={setHumanMemberIds} choices={people} />
+                  <Combobox
+                    multiple
+                    value={humanMemberIds}
+                    onValueChange={setHumanMemberIds}
+                    choices={people}
+                  />
                 </Field>
               </div>
             </SquadFields>

@@ -26,10 +26,9 @@ export function EditSquadDialog({ squad, options, onClose }: EditSquadDialogProp
   const change = (fields: Partial<SquadDraft>) => setDraft((known) => ({ ...known, ...fields }));
   // Members that somebody else added may lead too.
   const workers = new Map(
-    [...squad.members.map((member) => ({ ...member, id: member.workerId })), ...options.agents].map((worker) => [
-      worker.id,
-      worker,
-    ]),
+    [...squad.members.map((member) => ({ ...member, id: member.workerId })), ...options.agents].map(
+      (worker) => [worker.id, worker],
+    ),
   );
   // Whoever saves again after being told of a conflict means to replace the other change.
   const version = update.failure ? squad.version : openedAt;
@@ -41,7 +40,12 @@ export function EditSquadDialog({ squad, options, onClose }: EditSquadDialogProp
       busy={update.isPending}
       error={update.errorText}
       onSubmit={() =>
-        update.mutate({ type: "UPDATE", squadId: squad.id, version, input: squadInput(draft, squad.visibility) })
+        update.mutate({
+          type: "UPDATE",
+          squadId: squad.id,
+          version,
+          input: squadInput(draft, squad.visibility),
+        })
       }
       onClose={onClose}
     >

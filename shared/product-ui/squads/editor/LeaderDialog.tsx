@@ -93,11 +93,15 @@ export function LeaderDialog({ modelProviders, memberIds, onCreated, onClose }: 
       title={t("squads.generateLeader")}
       description={t("squads.generateLeaderHint")}
       submitLabel={t("squads.createLeader")}
-      submitDisabled={!proposal || generation.isPending || Object.values(proposal).some((text) => !text.trim())}
+      submitDisabled={
+        !proposal || generation.isPending || Object.values(proposal).some((text) => !text.trim())
+      }
       busy={creation.isPending}
       error={creation.errorText}
       onSubmit={() =>
-        proposal && model && creation.mutate({ type: "CREATE_GENERATED_LEADER", ...proposal, model: model.model })
+        proposal &&
+        model &&
+        creation.mutate({ type: "CREATE_GENERATED_LEADER", ...proposal, model: model.model })
       }
       onClose={onClose}
     >
@@ -109,7 +113,11 @@ export function LeaderDialog({ modelProviders, memberIds, onCreated, onClose }: 
       </Field>
       <div className="flex flex-wrap gap-2">
         {generateButton("from_requirement", t("squads.fromRequirement"), hasRequirement)}
-        {generateButton(hasRequirement ? "both" : "from_members", t("squads.fromMembers"), memberIds.length > 0)}
+        {generateButton(
+          hasRequirement ? "both" : "from_members",
+          t("squads.fromMembers"),
+          memberIds.length > 0,
+        )}
       </div>
       {proposal && (
         <div className="mt-5 border-t border-line pt-4">
@@ -121,7 +129,10 @@ export function LeaderDialog({ modelProviders, memberIds, onCreated, onClose }: 
             />
           </Field>
           {(["description", "instructions"] as const).map((field) => (
-            <Field key={field} label={t(field === "description" ? "common.description" : "squads.agentInstructions")}>
+            <Field
+              key={field}
+              label={t(field === "description" ? "common.description" : "squads.agentInstructions")}
+            >
               <Textarea
                 autoGrow
                 className="max-h-48"

@@ -1,5 +1,9 @@
 import type { SquadInput } from "@corvane/client-sdk/squads/commands.ts";
-import { SQUAD_TEXT_LIMITS, type Squad, type SquadEditorOptions } from "@corvane/client-sdk/squads/records.ts";
+import {
+  SQUAD_TEXT_LIMITS,
+  type Squad,
+  type SquadEditorOptions,
+} from "@corvane/client-sdk/squads/records.ts";
 import { squadRoutingStrategies } from "@corvane/client-sdk/workbench/squads.ts";
 import type { ReactNode } from "react";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
