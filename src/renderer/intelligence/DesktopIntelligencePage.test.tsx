@@ -8,8 +8,8 @@ import { DesktopIntelligencePage } from "./DesktopIntelligencePage.tsx";
 
 const Links = () => (
   <>
-    <a href="/design/squads/1?x=1">inside</a>
-    <a href="/design/projects">outside</a>
+    <a href="/squads/1?x=1">inside</a>
+    <a href="/projects">outside</a>
     <a href="https://example.com/agents">site</a>
     <a href="/agents/1" target="_blank" rel="noreferrer">
       window
@@ -28,5 +28,5 @@ test("keeps only plain clicks on its own links to the overview", async () => {
   for (const link of screen.getAllByRole("link")) fireEvent.click(link);
   fireEvent.click(screen.getByText("inside"), { ctrlKey: true });
   stay.abort();
-  expect(onNavigate.mock.calls).toEqual([["/design/squads/1?x=1"]]);
+  expect(onNavigate.mock.calls).toEqual([["/squads/1?x=1"]]);
 });

@@ -1,4 +1,5 @@
 import { downloadContentUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
+import { payloadString } from "@corvane/client-sdk/realtime/events.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { ProductExecutionDetailPage } from "@corvane/product-ui/runs/ProductExecutionDetailPage.tsx";
 import { ProductRunsPage } from "@corvane/product-ui/runs/ProductRunsPage.tsx";
@@ -33,7 +34,7 @@ function RunList() {
       onScopeEvents(
         id,
         { type: "execution_collection", id },
-        ({ aggregateType, payload }) => aggregateType === "execution" && payload["workspaceId"] === id,
+        (event) => event.aggregateType === "execution" && payloadString(event, "workspaceId") === id,
         RELOAD_DELAY_MS,
       ),
     ],
