@@ -8,7 +8,7 @@ import { DesktopIntelligencePage } from "./DesktopIntelligencePage.tsx";
 
 const Links = () => (
   <>
-    <a href="/squads/1?x=1">inside</a>
+    <a href="/design-slug/squads/1?x=1">inside</a>
     <a href="/projects">outside</a>
     <a href="https://example.com/agents">site</a>
     <a href="/agents/1" target="_blank" rel="noreferrer">
@@ -28,5 +28,5 @@ test("keeps only plain clicks on its own links to the overview", async () => {
   for (const link of screen.getAllByRole("link")) fireEvent.click(link);
   fireEvent.click(screen.getByText("inside"), { ctrlKey: true });
   stay.abort();
-  expect(onNavigate.mock.calls).toEqual([["/squads/1?x=1"]]);
+  expect(onNavigate.mock.calls).toEqual([["/design-slug/squads/1?x=1"]]);
 });
