@@ -7,8 +7,6 @@ export { runtimesRows } from "./runtimes/requests.ts";
 export { skillsRows } from "./skills/requests.ts";
 export { workItemAttachmentRows } from "./workItems/attachments/requests.ts";
 export { runsRows } from "./runs/requests.ts";
-export { runtimesRows } from "./runtimes/requests.ts";
-export { skillsRows } from "./skills/requests.ts";
 export { squadsRows } from "./squads/requests.ts";
 export { workItemsRows } from "./workItems/requests.ts";
 export { cloudSandboxRows } from "./workbench/cloudRequests.ts";
