@@ -7,7 +7,7 @@ journey("a user forms a squad, finds it in its organization and mentions it", as
   await createAgent(app, "Lead");
   await createAgent(app, "Writer");
   const organization = { name: "Sales", description: "" };
-  await app.client.createOrganizationV1(app.workspace.id, organization, await app.accessToken());
+  await app.client.createOrganizationV1(app.workspace.id, organization, app.accessToken());
   async function choose(field: string, option: string) {
     await page.getByRole("combobox", { name: field, exact: true }).click();
     await page.getByRole("option", { name: option }).click();

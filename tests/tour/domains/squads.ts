@@ -3,7 +3,7 @@ import { createAgent } from "../../support/agents.ts";
 import type { Tour } from "../tour.ts";
 
 const tour: Tour = async (app) => {
-  const scope = { ...app.workspace, workspaceId: app.workspace.id, accessToken: await app.accessToken() };
+  const scope = { ...app.workspace, workspaceId: app.workspace.id, accessToken: app.accessToken() };
   const leaderId = await createAgent(app, "投标负责人");
   const members = {
     [await createAgent(app, "招标文件解读")]: "提取评分标准与废标条款",
