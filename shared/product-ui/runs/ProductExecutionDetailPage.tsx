@@ -5,7 +5,7 @@ import Clock from "lucide-react/icons/clock";
 import Coins from "lucide-react/icons/coins";
 import MessageSquare from "lucide-react/icons/message-square";
 import Wrench from "lucide-react/icons/wrench";
-import { useState } from "react";
+import { useState, type ReactNode } from "react";
 import { AgentAvatar } from "../agents/AgentAvatar.tsx";
 import { Button } from "../components/buttons/Button.tsx";
 import { Alert } from "../components/feedback/Alert.tsx";
@@ -28,6 +28,8 @@ import { runDuration, RunStateBadge } from "./runFacts.tsx";
 interface ProductExecutionDetailPageProps {
   readonly detail: AsyncState<ExecutionDetail>;
   readonly control: RunControl | undefined;
+  /** The approval or question that the execution is waiting for. */
+  readonly pendingInput: ReactNode;
   readonly downloadUrl: (file: FileRecord) => string;
   readonly onOpenWorkItem: (workItemId: string) => void;
   readonly onBack: () => void;
@@ -73,7 +75,8 @@ function Content({
   messages,
   files,
   downloadUrl,
-}: ExecutionDetail & Pick<ProductExecutionDetailPageProps, "downloadUrl">) {
+  pendingInput,
+}: ExecutionDetail & Pick<ProductExecutionDetailPageProps, "downloadUrl" | "pendingInput">) {
   const t = useTranslate();
   const format = useFormat();
   const { state, usage, failureSafeMessage, cancelReason } = execution;
@@ -109,6 +112,7 @@ function Content({
           <p className="text-muted">{t("runs.noMessages")}</p>
         )}
       </Section>
+      {pendingInput}
       {files.length > 0 && (
         <Section title={t("runs.files")}>
           <div className="flex flex-wrap gap-2">
@@ -128,7 +132,7 @@ function Content({
 }
 
 export function ProductExecutionDetailPage(props: ProductExecutionDetailPageProps) {
-  const { detail, control, downloadUrl, onOpenWorkItem, onBack } = props;
+  const { detail, control, pendingInput, downloadUrl, onOpenWorkItem, onBack } = props;
   const t = useTranslate();
   const format = useFormat();
   const nameOf = useMemberNames();
@@ -168,7 +172,7 @@ export function ProductExecutionDetailPage(props: ProductExecutionDetailPageProp
       />
       <PageBody narrow>
         <AsyncView query={detail} errors={{ fallback: "runs.detail.loadFailed" }}>
-          {(loaded) => <Content {...loaded} downloadUrl={downloadUrl} />}
+          {(loaded) => <Content {...loaded} downloadUrl={downloadUrl} pendingInput={pendingInput} />}
         </AsyncView>
       </PageBody>
     </Page>

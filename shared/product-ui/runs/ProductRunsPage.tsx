@@ -61,7 +61,7 @@ function useColumns(control: RunControl | undefined): Column<ExecutionRecord>[] 
     {
       id: "duration",
       header: t("runs.duration"),
-      width: 116,
+      width: 132,
       align: "end",
       sortBy: runDuration,
       cell(run) {

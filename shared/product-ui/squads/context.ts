@@ -1,4 +1,5 @@
 import type { DirectoryQuery } from "@corvane/client-sdk/agents/directory.ts";
+import type { AgentEditorOptions } from "@corvane/client-sdk/agents/pageData.ts";
 import type { PermissionGrant, PermissionPolicy } from "@corvane/client-sdk/agents/permissions.ts";
 import type {
   SquadCommand,
@@ -21,6 +22,7 @@ export interface SquadsActions {
   readonly canCreate: boolean;
   readonly loadDirectoryPage: (query: DirectoryQuery) => Promise<SquadDirectoryPage>;
   readonly loadCreationOptions: () => Promise<SquadEditorOptions>;
+  readonly loadAgentEditorOptions: () => Promise<AgentEditorOptions>;
   readonly loadMemberDetail: (
     squadId: string,
     workerId: string,
@@ -35,7 +37,7 @@ export interface SquadsActions {
   readonly execute: (command: SquadCommand) => Promise<SquadCommandResult>;
   readonly openSquad: (squadId: string) => void;
   /** A worker's own page, shown in place. It calls `onLeave` when it has nothing to show any more. */
-  readonly renderWorkerDetail?: ((route: string, onLeave: () => void) => ReactNode) | undefined;
+  readonly renderWorkerDetail: (route: string, onLeave: () => void) => ReactNode;
 }
 
 export const SquadsContext = createContext<SquadsActions | undefined>(undefined);

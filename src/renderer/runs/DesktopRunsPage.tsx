@@ -1,9 +1,11 @@
+import { isWaitingExecutionState } from "@corvane/client-sdk/executions/status.ts";
 import { downloadContentUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
 import { payloadString } from "@corvane/client-sdk/realtime/events.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { ProductExecutionDetailPage } from "@corvane/product-ui/runs/ProductExecutionDetailPage.tsx";
 import { ProductRunsPage } from "@corvane/product-ui/runs/ProductRunsPage.tsx";
 import { RUNS, type RunControl } from "@corvane/product-ui/runs/RunCommandButton.tsx";
+import { PendingInput } from "../agents/PendingInput.tsx";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { onScopeEvents } from "../realtime/invalidation.ts";
 import { useNavigation, useRoute, useTabTitle } from "../shell/context.ts";
@@ -58,11 +60,18 @@ function ExecutionDetail({ attemptId }: { readonly attemptId: string }) {
     load: () => runs.detail(id, attemptId),
     invalidateOn: [onScopeEvents(id, { type: "execution", id: attemptId }, undefined, RELOAD_DELAY_MS)],
   });
-  useTabTitle(detail.data?.execution.workerName);
+  const { execution, messages = [] } = detail.data ?? {};
+  useTabTitle(execution?.workerName);
   return (
     <ProductExecutionDetailPage
       detail={detail}
       control={useRunControl()}
+      pendingInput={
+        execution &&
+        isWaitingExecutionState(execution.state) && (
+          <PendingInput messages={messages} workItemId={execution.workItemId ?? undefined} />
+        )
+      }
       downloadUrl={(file) => downloadContentUrl(id, file.id, file.fileName)}
       onOpenWorkItem={(workItemId) => void navigate(`/issues/${workItemId}`)}
       onBack={() => void navigate(optionalReturnHref(route, slug) ?? "/runs")}

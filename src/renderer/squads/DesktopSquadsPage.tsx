@@ -6,10 +6,9 @@ import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { SQUADS, SquadsContext, type SquadsActions } from "@corvane/product-ui/squads/context.ts";
 import { ProductSquadDetailPage } from "@corvane/product-ui/squads/detail/ProductSquadDetailPage.tsx";
 import { ProductSquadsPage } from "@corvane/product-ui/squads/ProductSquadsPage.tsx";
-import { use, useCallback, useEffect, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
-import { RegistryContext } from "../routes/registry.tsx";
 import { EmbeddedPage } from "../routes/TabPage.tsx";
 import { useNavigation, useRoute, useTabTitle } from "../shell/context.ts";
 
@@ -56,10 +55,9 @@ function SquadDetail({ squadId }: { readonly squadId: string }) {
 }
 
 export function DesktopSquadsPage() {
-  const { squads } = useBridge();
+  const { squads, agents } = useBridge();
   const { id, role } = useWorkspace();
   const { navigate } = useNavigation();
-  const { pages } = use(RegistryContext);
   const [root, squadId] = useRoute().segments;
   const invalidate = useInvalidate();
   useEffect(() => onWorkspaceEvents(id, changesSquads)(() => void invalidate([SQUADS])), [id, invalidate]);
@@ -67,14 +65,13 @@ export function DesktopSquadsPage() {
     canCreate: role !== "VIEWER",
     loadDirectoryPage: (query) => squads.loadDirectoryPage(id, query),
     loadCreationOptions: () => squads.load(id),
+    loadAgentEditorOptions: () => agents.loadEditorOptions(id, "agents"),
     loadMemberDetail: (...member) => squads.loadMemberDetail(id, ...member),
     loadPermissions: (resourceId) => squads.loadPermissions(id, resourceId),
     savePermissions: (...policy) => squads.savePermissions(id, ...policy),
     execute: (command) => squads.execute(id, command),
     openSquad: (opened) => void navigate(`/squads/${encodeURIComponent(opened)}`),
-    renderWorkerDetail: pages.has("agents")
-      ? (route, onLeave) => <WorkerDetail start={route} onLeave={onLeave} />
-      : undefined,
+    renderWorkerDetail: (route, onLeave) => <WorkerDetail start={route} onLeave={onLeave} />,
   };
   return (
     <SquadsContext value={actions}>

@@ -66,7 +66,7 @@ export function useWorkbenchSections() {
   const intelligence = useIntelligenceSection();
   return useMemo(
     () => ({
-      ...(pages.has("digitalEmployees") && { intelligence }),
+      intelligence,
       ...Object.fromEntries(
         SECTIONS.filter((section) => pages.has(section.pages[0])).map((section) => [
           section.name,

@@ -33,6 +33,23 @@ const tour: Tour = async (app) => {
         await page.getByRole("dialog").getByRole("combobox").first().waitFor();
       },
     },
+    {
+      name: "member",
+      route: `/squads/${id}`,
+      async prepare(page) {
+        await page.getByText("Pricing analyst").click();
+        await page.getByRole("dialog").getByRole("tablist").waitFor();
+      },
+    },
+    {
+      name: "overview",
+      route: "/work",
+      async prepare(page) {
+        await page.getByRole("button", { name: /^(智能总览|Overview)$/ }).click();
+        await page.getByRole("tab", { name: /^(小队|Squads)$/ }).click();
+        await page.locator("[data-slot=desktop-intelligence-page]").getByText("Release review").waitFor();
+      },
+    },
   ];
 };
 

@@ -1,4 +1,5 @@
 import type { AgentMutation } from "@corvane/client-sdk/agents/inputs.ts";
+import { DEFAULT_AGENT_CONCURRENCY_LIMIT } from "@corvane/client-sdk/agents/limits.ts";
 import type { Agent, WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
 import type { AgentsApi } from "../api.ts";
 
@@ -17,7 +18,7 @@ export const newDraft = (workerKind: WorkerKind): WorkerDraft => ({
   description: "",
   instructions: "",
   visibility: "WORKSPACE",
-  concurrencyLimit: 4,
+  concurrencyLimit: DEFAULT_AGENT_CONCURRENCY_LIMIT,
 });
 
 /** The edit that changes nothing. An update clears these fields unless it repeats them. */

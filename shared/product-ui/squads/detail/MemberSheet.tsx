@@ -1,4 +1,5 @@
 import type { Squad, SquadMember } from "@corvane/client-sdk/squads/records.ts";
+import { workerRoute } from "../../agents/context.ts";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { DescriptionItem, DescriptionList } from "../../components/layout/DescriptionList.tsx";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
@@ -22,8 +23,9 @@ export function MemberSheet({ squad, member: { workerId, workerKind, name }, onC
     load: () => loadMemberDetail(squad.id, workerId, squad.version),
     keepPrevious: true,
   });
-  const route = `/${workerKind === "AGENT" ? "agents" : "digital-employees"}/${workerId}`;
-  const page = detail.data?.canView ? renderWorkerDetail?.(route, onClose) : undefined;
+  const page = detail.data?.canView
+    ? renderWorkerDetail(workerRoute({ workerKind, id: workerId }), onClose)
+    : undefined;
   return (
     <Sheet size="wide" title={page ? squad.name : name} bodyClassName={page ? "p-0" : ""} onClose={onClose}>
       {page ?? (

@@ -1,68 +1,127 @@
-import type { AgentMutation } from "@corvane/client-sdk/agents/inputs.ts";
-import { DEFAULT_AGENT_CONCURRENCY_LIMIT } from "@corvane/client-sdk/agents/limits.ts";
-import {
-  SQUAD_TEXT_LIMITS,
-  type Squad,
-  type SquadEditorOptions,
-} from "@corvane/client-sdk/squads/records.ts";
+import { MAX_SKILL_DRAFTS, type SquadSkillDraft } from "@corvane/client-sdk/squads/commands.ts";
+import type { Squad } from "@corvane/client-sdk/squads/records.ts";
+import ChevronDown from "lucide-react/icons/chevron-down";
+import ChevronRight from "lucide-react/icons/chevron-right";
+import Upload from "lucide-react/icons/upload";
 import { useState } from "react";
+import { WORKER_ERRORS } from "../../agents/errors.ts";
+import { mutationOf, newDraft, type WorkerDraft } from "../../agents/form/draft.ts";
+import {
+  AvatarField,
+  bindText,
+  DescriptionFields,
+  GroupField,
+  InstructionsField,
+  ModelFields,
+} from "../../agents/form/fields.tsx";
+import { SkillPackageDialog } from "../../agents/skills/SkillPackageDialog.tsx";
+import { Button } from "../../components/buttons/Button.tsx";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import { RemovableChip } from "../../components/feedback/RemovableChip.tsx";
 import { Field } from "../../components/forms/Field.tsx";
-import { Input, Textarea } from "../../components/forms/Input.tsx";
+import { Input } from "../../components/forms/Input.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { useSquadCommand } from "../context.ts";
+import { squadErrors, SQUADS, useSquadCommand, useSquads } from "../context.ts";
 import { ResponsibilityField } from "./MemberMenu.tsx";
 
-interface NewAgentDialogProps {
-  readonly squad: Squad;
-  readonly options: SquadEditorOptions;
-  readonly onClose: () => void;
-}
-
-export function NewAgentDialog({ squad, onClose }: NewAgentDialogProps) {
+/** Creates an agent straight into the squad. It is shared with the workspace if the squad is. */
+export function NewAgentDialog({ squad, onClose }: { readonly squad: Squad; readonly onClose: () => void }) {
   const t = useTranslate();
-  const [input, setInput] = useState<AgentMutation>({
-    name: "",
-    provider: "CV_AGENT",
-    description: "",
-    instructions: "",
-    visibility: squad.visibility,
-    concurrencyLimit: DEFAULT_AGENT_CONCURRENCY_LIMIT,
-  });
+  const { loadAgentEditorOptions } = useSquads();
+  const [draft, setDraft] = useState<WorkerDraft>({ ...newDraft("AGENT"), visibility: squad.visibility });
   const [responsibility, setResponsibility] = useState("");
+  const [skillDrafts, setSkillDrafts] = useState<readonly SquadSkillDraft[]>([]);
+  const [showsMore, setShowsMore] = useState(false);
+  const [isUploading, setUploading] = useState(false);
+  const options = useQuery({ key: [SQUADS, "agentOptions"], load: loadAgentEditorOptions }).data;
   const creation = useSquadCommand<"CREATE_AGENT">({
     inlineError: true,
-    successMessage: t("squads.agentCreated"),
-    onSuccess: onClose,
+    errors: { ...WORKER_ERRORS, ...squadErrors },
+    onSuccess({ skillUploadFailed }) {
+      if (skillUploadFailed) productToast.warning(t("agents.notice.createdWithSkillWarning"));
+      else productToast.success(t("squads.agentCreated"));
+      onClose();
+    },
   });
-  const { id: squadId, version } = squad;
+  const fields = {
+    draft,
+    onChange: (change: Partial<WorkerDraft>) => setDraft((current) => ({ ...current, ...change })),
+  };
+  function submit() {
+    const { id: squadId, version } = squad;
+    creation.mutate({
+      type: "CREATE_AGENT",
+      squadId,
+      version,
+      input: mutationOf(draft),
+      responsibility,
+      skillDrafts,
+    });
+  }
   return (
     <FormDialog
+      size="large"
       title={t("squads.createAgent")}
       submitLabel={t("common.create")}
-      submitDisabled={input.name.trim() === ""}
+      submitDisabled={draft.name.trim() === ""}
       busy={creation.isPending}
       error={creation.errorText}
-      onSubmit={() =>
-        creation.mutate({ type: "CREATE_AGENT", squadId, version, input, responsibility, skillDrafts: [] })
-      }
+      onSubmit={submit}
       onClose={onClose}
     >
-      <Field label={t("common.name")}>
-        <Input
-          maxLength={SQUAD_TEXT_LIMITS.name}
-          value={input.name}
-          onValueChange={(name) => setInput({ ...input, name })}
+      <div className="grid grid-cols-2 items-start gap-x-4">
+        <Field label={t("common.name")}>
+          <Input maxLength={100} {...bindText(fields, "name")} />
+        </Field>
+        <ResponsibilityField value={responsibility} onValueChange={setResponsibility} />
+      </div>
+      <InstructionsField {...fields} />
+      <Button
+        tone="ghost"
+        icon={showsMore ? ChevronDown : ChevronRight}
+        aria-expanded={showsMore}
+        className="-ml-3 text-muted aria-expanded:bg-transparent"
+        onClick={() => setShowsMore(!showsMore)}
+      >
+        {t("agents.create.more")}
+      </Button>
+      {showsMore && (
+        <div className="mt-3">
+          <AvatarField {...fields} />
+          <DescriptionFields {...fields} />
+          <div className="grid grid-cols-2 items-start gap-x-4">
+            <ModelFields {...fields} providers={options?.modelProviders} />
+            <GroupField {...fields} options={options} />
+          </div>
+          <div className="flex flex-wrap gap-2">
+            {skillDrafts.map((skill, index) => (
+              <RemovableChip
+                key={index}
+                removeLabel={t("permissions.remove", { name: skill.name })}
+                onRemove={() => setSkillDrafts(skillDrafts.toSpliced(index, 1))}
+              >
+                <span className="truncate">{skill.name}</span>
+              </RemovableChip>
+            ))}
+            <Button
+              size="compact"
+              icon={Upload}
+              disabled={skillDrafts.length >= MAX_SKILL_DRAFTS}
+              onClick={() => setUploading(true)}
+            >
+              {t("agents.skills.upload")}
+            </Button>
+          </div>
+        </div>
+      )}
+      {isUploading && (
+        <SkillPackageDialog
+          onSave={async (skill) => setSkillDrafts([...skillDrafts, skill])}
+          onClose={() => setUploading(false)}
         />
-      </Field>
-      <ResponsibilityField value={responsibility} onValueChange={setResponsibility} />
-      <Field label={t("squads.agentInstructions")}>
-        <Textarea
-          maxLength={SQUAD_TEXT_LIMITS.instructions}
-          value={input.instructions}
-          onValueChange={(instructions) => setInput({ ...input, instructions })}
-        />
-      </Field>
+      )}
     </FormDialog>
   );
 }

@@ -109,7 +109,7 @@ export function SquadMembers({ squad, options }: SquadMembersProps) {
         ))}
       </ul>
       {shown && <MemberSheet squad={squad} member={shown} onClose={() => setShown(undefined)} />}
-      {isCreating && <NewAgentDialog squad={squad} options={options} onClose={() => setCreating(false)} />}
+      {isCreating && <NewAgentDialog squad={squad} onClose={() => setCreating(false)} />}
     </Section>
   );
 }

@@ -1,10 +1,12 @@
 import type { Squad, SquadEditorOptions } from "@corvane/client-sdk/squads/records.ts";
 import { useState } from "react";
+import { useBaseVersion } from "../../agents/writes.ts";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { useSquadCommand } from "../context.ts";
+import { squadErrors, SQUADS, useSquads } from "../context.ts";
 import { workerChoices } from "./choices.tsx";
 import { draftOf, SquadFields, squadInput, type SquadDraft } from "./SquadFields.tsx";
 
@@ -16,9 +18,14 @@ interface EditSquadDialogProps {
 
 export function EditSquadDialog({ squad, options, onClose }: EditSquadDialogProps) {
   const t = useTranslate();
-  const [openedAt] = useState(squad.version);
+  const { execute } = useSquads();
+  const atBaseVersion = useBaseVersion(squad.version);
   const [draft, setDraft] = useState(() => draftOf(squad));
-  const update = useSquadCommand<"UPDATE">({
+  const save = (version: number) =>
+    execute({ type: "UPDATE", squadId: squad.id, version, input: squadInput(draft, squad.visibility) });
+  const update = useMutation(() => atBaseVersion(save), {
+    invalidates: [[SQUADS]],
+    errors: squadErrors,
     inlineError: true,
     successMessage: t("squads.saved"),
     onSuccess: onClose,
@@ -30,8 +37,6 @@ export function EditSquadDialog({ squad, options, onClose }: EditSquadDialogProp
       (worker) => [worker.id, worker],
     ),
   );
-  // Whoever saves again after being told of a conflict means to replace the other change.
-  const version = update.failure ? squad.version : openedAt;
   return (
     <FormDialog
       size="large"
@@ -39,14 +44,7 @@ export function EditSquadDialog({ squad, options, onClose }: EditSquadDialogProp
       submitDisabled={draft.name.trim() === ""}
       busy={update.isPending}
       error={update.errorText}
-      onSubmit={() =>
-        update.mutate({
-          type: "UPDATE",
-          squadId: squad.id,
-          version,
-          input: squadInput(draft, squad.visibility),
-        })
-      }
+      onSubmit={update.mutate}
       onClose={onClose}
     >
       <SquadFields squad={squad} draft={draft} organizations={options.organizations} onChange={change}>

@@ -6,6 +6,7 @@ import {
 } from "@corvane/client-sdk/squads/records.ts";
 import { squadRoutingStrategies } from "@corvane/client-sdk/workbench/squads.ts";
 import type { ReactNode } from "react";
+import { treeChoices } from "../../agents/choices.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
@@ -96,10 +97,7 @@ export function SquadFields({ squad, draft, organizations, onChange, children }:
           <Combobox
             value={draft.organizationId}
             onValueChange={(organizationId) => onChange({ organizationId })}
-            choices={[
-              { value: "", label: t("common.none") },
-              ...organizations.map(({ id, name }) => ({ value: id, label: name })),
-            ]}
+            choices={[{ value: "", label: t("common.none") }, ...treeChoices(organizations)]}
           />
         </Field>
       </div>
