@@ -1,6 +1,6 @@
 // Every domain that adds pages or fills slots of the main window. Sorted, one entry a line.
 export { agentsDomain } from "./agents/domain.ts";
-export { attachmentDownloadsDomain } from "./attachments/domain.ts";
+export { attachmentsDomain } from "./attachments/domain.ts";
 export { feedbackDomain } from "./feedback/domain.ts";
 export { guideDomain } from "./guide/domain.ts";
 export { inboxDomain } from "./inbox/domain.ts";
@@ -10,6 +10,7 @@ export { navigationDomain } from "./navigation/domain.ts";
 export { productSettingsDomain } from "./productSettings/domain.ts";
 export { projectsDomain } from "./projects/domain.ts";
 export { runsDomain } from "./runs/domain.ts";
+export { quickCreateDomain } from "./quickCreate/domain.ts";
 export { runtimesDomain } from "./runtimes/domain.ts";
 export { skillsDomain } from "./skills/domain.ts";
 export { squadsDomain } from "./squads/domain.ts";

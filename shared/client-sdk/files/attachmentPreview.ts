@@ -3,7 +3,7 @@ export const MAX_IMAGE_PREVIEW_BYTES = 16 * 1024 * 1024;
 export const MAX_DOCUMENT_PREVIEW_BYTES = 32 * 1024 * 1024;
 
 export function previewContentLimit(kind: string): number {
-  if (kind === "IMAGE") return MAX_IMAGE_PREVIEW_BYTES;
+  if (kind === "IMAGE" || kind === "HTML_SANDBOX") return MAX_IMAGE_PREVIEW_BYTES;
   return kind === "PDF" || kind === "DOCUMENT" ? MAX_DOCUMENT_PREVIEW_BYTES : MAX_INLINE_PREVIEW_BYTES;
 }
 

@@ -18,4 +18,30 @@ export const inlineContentUrl = (workspaceId: string, objectId: string): string 
 
 /** A link to this saves the file. */
 export const downloadContentUrl = (workspaceId: string, fileId: string, name: string): string =>
-  `${contentUrl(workspaceId, fileId)}?name=${encodeURIComponent(name)}`;
+  attachmentContentUrl(workspaceId, { id: fileId, fileName: name });
+
+export interface StoredFileReference {
+  readonly id: string;
+  readonly fileName: string;
+  /** The comment through which the file is reached. */
+  readonly commentId?: string | undefined;
+}
+
+function namedFileUrl(host: string, workspaceId: string, { id, fileName }: StoredFileReference): string {
+  const [workspace, file, name] = [workspaceId, id, fileName].map(encodeURIComponent);
+  return `cvn-file://${host}/${workspace}/${file}?name=${name}`;
+}
+
+/** A click on a link to it saves the file; the inline form is for images and players. */
+export const attachmentContentUrl = (
+  workspaceId: string,
+  file: StoredFileReference,
+  inline = false,
+): string =>
+  namedFileUrl("content", workspaceId, file) +
+  (inline ? "&inline=1" : "") +
+  (file.commentId ? `&commentId=${encodeURIComponent(file.commentId)}` : "");
+
+/** An HTML file as a sandboxed page. */
+export const attachmentWebPreviewUrl = (workspaceId: string, file: StoredFileReference): string =>
+  namedFileUrl("web-preview", workspaceId, file);

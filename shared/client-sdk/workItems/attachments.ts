@@ -3,6 +3,8 @@ import type { TextPreviewChunk } from "../files/textPreview.ts";
 
 export const MAX_WORK_ATTACHMENT_BYTES = 100 * 1024 * 1024;
 
+export const isAttachableSize = (bytes: number): boolean => bytes > 0 && bytes <= MAX_WORK_ATTACHMENT_BYTES;
+
 export interface AttachmentSource {
   readonly fileName: string;
   readonly mediaType: string;

@@ -3,7 +3,7 @@ import { act, useRef, useState } from "react";
 import { expect, test, vi } from "vitest";
 import { button, press, screen, show, user, waitFor } from "../../../src/renderer/testing/page.tsx";
 import { KeyedStoreContext, useVisibleStoreValue } from "../data/useVisibleStoreValue.ts";
-import { ProductSearchRouteBridge } from "../quickActions/ProductSearchRouteBridge.tsx";
+import { ProductSearchRouteBridge } from "../quickActions/RouteBridge.tsx";
 import { subscribeProductSearch } from "../quickActions/searchRequests.ts";
 import { Combobox } from "./forms/Combobox.tsx";
 import { Input } from "./forms/Input.tsx";

@@ -1,5 +1,8 @@
 import { pageDomain } from "../routes/pageDomain.ts";
 
-export const attachmentDownloadsDomain = pageDomain({
+export const attachmentsDomain = pageDomain({
+  pages: {
+    attachment: async () => (await import("./DesktopAttachmentPreviewPage.tsx")).DesktopAttachmentPreviewPage,
+  },
   slots: { services: async () => (await import("./AttachmentDownloads.ts")).AttachmentDownloads },
 });

@@ -1,4 +1,4 @@
-import { ProductSearchRouteBridge } from "@corvane/product-ui/quickActions/ProductSearchRouteBridge.tsx";
+import { ProductSearchRouteBridge } from "@corvane/product-ui/quickActions/RouteBridge.tsx";
 import { useWorkspace } from "../data/pageContext.ts";
 import { useNavigation } from "../shell/context.ts";
 

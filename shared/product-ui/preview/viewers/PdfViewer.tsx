@@ -1,3 +1,4 @@
+import { locatePdfEvidencePage, type AttachmentEvidenceTarget } from "@corvane/client-sdk/files/evidence.ts";
 import ZoomIn from "lucide-react/icons/zoom-in";
 import ZoomOut from "lucide-react/icons/zoom-out";
 import { getDocument, GlobalWorkerOptions, TextLayer, type PDFDocumentProxy } from "pdfjs-dist";
@@ -18,6 +19,7 @@ const ZOOM_STEP = 0.25;
 const MIN_ZOOM = 0.5;
 const MAX_ZOOM = 3;
 const MAX_CANVAS_PIXELS = 16_000_000;
+const EVIDENCE_MARGIN = 80;
 const A4_RATIO = 210 / 297;
 
 const limitZoom = (zoom: number) => Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, zoom));
@@ -92,7 +94,17 @@ function PdfPage({ pdf, number }: { readonly pdf: PDFDocumentProxy; readonly num
   );
 }
 
-export default function PdfViewer({ file, preview: { content } }: ViewerProps) {
+async function showEvidence(pdf: PDFDocumentProxy, target: AttachmentEvidenceTarget, pages: HTMLElement) {
+  const { pageNumber, y } = await locatePdfEvidencePage(pdf, target);
+  const { height } = (await pdf.getPage(pageNumber)).getViewport({ scale: 1 });
+  const page = pages.children[pageNumber - 1];
+  page?.scrollIntoView();
+  // A PDF counts from the foot of the page.
+  if (page && y !== undefined)
+    pages.parentElement?.scrollBy(0, page.clientHeight * (1 - y / height) - EVIDENCE_MARGIN);
+}
+
+export default function PdfViewer({ file, evidence, preview: { content } }: ViewerProps) {
   const [t, format] = [useTranslate(), useFormat()];
   const [loaded, setLoaded] = useState<{ readonly content: unknown; readonly pdf?: PDFDocumentProxy }>();
   const [zoom, setZoom] = useState(1);
@@ -121,6 +133,12 @@ export default function PdfViewer({ file, preview: { content } }: ViewerProps) {
       loading.then((task) => task.destroy()).catch(() => undefined);
     };
   }, [content]);
+  const revealEvidence = useCallback(
+    (pages: HTMLElement | null) => {
+      if (pages && evidence && loaded?.pdf) showEvidence(loaded.pdf, evidence, pages).catch(() => undefined);
+    },
+    [evidence, loaded],
+  );
 
   if (loaded?.content !== content) return <LoadingState />;
   const { pdf } = loaded;
@@ -151,7 +169,7 @@ export default function PdfViewer({ file, preview: { content } }: ViewerProps) {
         tabIndex={0}
         className="min-h-0 grow overflow-auto bg-canvas -outline-offset-2 [scrollbar-gutter:stable]"
       >
-        <div className="mx-auto grid gap-3 p-3" style={{ width: `${zoom * 100}%` }}>
+        <div ref={revealEvidence} className="mx-auto grid gap-3 p-3" style={{ width: `${zoom * 100}%` }}>
           {Array.from({ length: pdf.numPages }, (_, index) => (
             <PdfPage key={index} pdf={pdf} number={index + 1} />
           ))}

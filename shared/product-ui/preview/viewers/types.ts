@@ -1,7 +1,10 @@
+import type { AttachmentEvidenceTarget } from "@corvane/client-sdk/files/evidence.ts";
 import type { FileTarget, ReadyResourcePreview } from "../types.ts";
 
 export interface ViewerProps {
   readonly file: FileTarget;
   readonly name: string;
   readonly preview: ReadyResourcePreview;
+  /** A cited passage to open at. */
+  readonly evidence?: AttachmentEvidenceTarget | undefined;
 }

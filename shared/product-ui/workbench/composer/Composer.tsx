@@ -7,7 +7,7 @@ import Plus from "lucide-react/icons/plus";
 import Square from "lucide-react/icons/square";
 import { useEffect, useRef } from "react";
 import { ComposerAttachmentList } from "../../attachments/ComposerAttachmentList.tsx";
-import { pickFolderFiles } from "../../attachments/pickFolderFiles.ts";
+import { pickFolderFiles } from "../../attachments/pickFiles.ts";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { cn } from "../../components/cn.ts";
 import {

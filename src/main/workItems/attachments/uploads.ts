@@ -4,7 +4,7 @@ import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { attachmentUploadMediaType, UNKNOWN_MEDIA_TYPE } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { isFilledText, isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import {
-  MAX_WORK_ATTACHMENT_BYTES,
+  isAttachableSize,
   type AttachmentSource,
   type AttachmentUpload,
   type StagedAttachment,
@@ -30,7 +30,7 @@ const AUTH_FAILURES = [
 const UNCONFIRMED = "DESENSITIZATION_TRANSFER_UNCONFIRMED";
 
 function requireSize({ bytes: { length } }: AttachmentSource): void {
-  if (length === 0 || length > MAX_WORK_ATTACHMENT_BYTES) throw new Error("DESKTOP_WORK_FILE_SIZE_INVALID");
+  if (!isAttachableSize(length)) throw new Error("DESKTOP_WORK_FILE_SIZE_INVALID");
 }
 
 /** What a failed response says about itself. */

@@ -11,6 +11,7 @@ import {
   resourceUnavailable,
   type PlatformAttachments,
 } from "../attachments/platformCopies.ts";
+import { loadDesktopAttachmentPreview } from "../../attachments/loadPreview.ts";
 import { bytesPart } from "../attachments/previews.ts";
 import {
   canStageDesktopWorkbenchImagesDirectly,
@@ -28,8 +29,17 @@ export function createFileActions({
   continuations,
   previews,
 }: ActionContext) {
-  const { workbench, directories } = bridge;
-  const platform: PlatformAttachments = {};
+  const { workbench, directories, workItems } = bridge;
+  const platform: PlatformAttachments = {
+    async loadPreview(...values) {
+      const result = await loadDesktopAttachmentPreview(workItems, ...values);
+      if (result.status === "pending") return result;
+      const { textPreview: _chunks, ...preview } = result;
+      return preview;
+    },
+    saveAttachment: (...values) => workItems.saveAttachment(...values),
+    openHtmlAttachment: (...values) => workItems.openHtmlAttachment(...values),
+  };
   const resource = (directory: WorkbenchDirectory, path: string) => ({
     ...directoryRequest(workspaceId, directory),
     path,

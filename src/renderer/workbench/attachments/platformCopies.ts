@@ -1,4 +1,5 @@
 /** Attachments that the platform serves: those of cloud sessions, orchestration runs and other devices. */
+import { attachmentContentUrl, attachmentWebPreviewUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
 import { attachmentUploadMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { hasControlCharacter, isUuid } from "@corvane/client-sdk/validation/values.ts";
 import {
@@ -59,19 +60,16 @@ export function desktopRemoteWorkbenchAttachment(
   return reference;
 }
 
-const fileUrl = (host: string, workspaceId: string, { id, name }: WorkbenchAttachmentReference) =>
-  `cvn-file://${host}/${encodeURIComponent(workspaceId)}/${encodeURIComponent(id)}?${new URLSearchParams({ name }).toString()}`;
-
 export const desktopRemoteWorkbenchAttachmentUrl = (
   workspaceId: string,
   attachment: WorkbenchAttachmentReference,
   inline = false,
-): string => fileUrl("content", workspaceId, attachment) + (inline ? "&inline=1" : "");
+): string => attachmentContentUrl(workspaceId, { id: attachment.id, fileName: attachment.name }, inline);
 
 export const desktopRemoteWorkbenchWebPreviewUrl = (
   workspaceId: string,
   attachment: WorkbenchAttachmentReference,
-): string => fileUrl("web-preview", workspaceId, attachment);
+): string => attachmentWebPreviewUrl(workspaceId, { id: attachment.id, fileName: attachment.name });
 
 export async function previewDesktopRemoteWorkbenchAttachment(
   platform: PlatformAttachments,
@@ -90,6 +88,7 @@ export async function previewDesktopRemoteWorkbenchAttachment(
   const preview = await (platform.loadPreview ?? resourceUnavailable)(workspaceId, attachment.id, signal, t);
   if (preview?.status !== "ready") return preview;
   const url = desktopRemoteWorkbenchAttachmentUrl(workspaceId, attachment, true);
+  if (preview.kind === "VIDEO") return { ...preview, content: url };
   if (preview.kind === "AUDIO") {
     const response = await fetch(url, { cache: "no-store", signal });
     if (response.status === 404) throw new Error("FILE_NOT_FOUND");

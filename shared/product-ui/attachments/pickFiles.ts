@@ -1,9 +1,9 @@
-/** Opens the system's folder chooser. Resolves with the folder's files, or null when cancelled. */
-export function pickFolderFiles(): Promise<File[] | null> {
+/** Opens the system's file chooser. Resolves to null when cancelled. */
+export function pickFiles({ multiple = true, webkitdirectory = false } = {}): Promise<File[] | null> {
   const input = Object.assign(document.createElement("input"), {
     type: "file",
-    multiple: true,
-    webkitdirectory: true,
+    multiple,
+    webkitdirectory,
     hidden: true,
   });
   document.body.append(input);
@@ -13,3 +13,5 @@ export function pickFolderFiles(): Promise<File[] | null> {
     input.click();
   }).finally(() => input.remove());
 }
+
+export const pickFolderFiles = (): Promise<File[] | null> => pickFiles({ webkitdirectory: true });

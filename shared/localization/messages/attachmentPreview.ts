@@ -1,0 +1,107 @@
+import { defineMessages } from "./define.ts";
+
+export const attachmentPreviewMessages = defineMessages({
+  "attachment.downloadOriginal": [
+    "下载原文件",
+    "Download the original",
+    "元のファイルをダウンロード",
+    "원본 다운로드",
+  ],
+  "attachment.openInBrowser": [
+    "保存并在浏览器中打开",
+    "Save and open in the browser",
+    "保存してブラウザーで開く",
+    "저장 후 브라우저에서 열기",
+  ],
+  "attachment.converting": [
+    "正在生成预览…",
+    "Preparing the preview…",
+    "プレビューを準備しています…",
+    "미리보기를 준비하는 중…",
+  ],
+  "attachment.partShown": [
+    "已显示 {shown}，共 {total}",
+    "Showing {shown} of {total}",
+    "{total} 中 {shown} を表示",
+    "{total} 중 {shown} 표시",
+  ],
+  "attachment.invalidType": [
+    "无法识别该文件的内容。",
+    "The file's content couldn't be recognised.",
+    "ファイルの内容を認識できません。",
+    "파일 내용을 인식할 수 없습니다.",
+  ],
+  "attachment.previewTooLarge": [
+    "文件过大，无法预览，请下载后查看。",
+    "The file is too large to preview. Download it instead.",
+    "ファイルが大きすぎてプレビューできません。ダウンロードしてください。",
+    "파일이 너무 커서 미리 볼 수 없습니다. 다운로드하세요.",
+  ],
+  "attachment.previewEncodingInvalid": [
+    "无法识别文本编码，请下载后查看。",
+    "The text's encoding isn't supported. Download the file instead.",
+    "文字コードを認識できません。ダウンロードしてください。",
+    "텍스트 인코딩을 인식할 수 없습니다. 다운로드하세요.",
+  ],
+  "attachment.previewChanged": [
+    "文件已变更，请重新打开。",
+    "The file has changed. Open it again.",
+    "ファイルが変更されました。開き直してください。",
+    "파일이 변경되었습니다. 다시 여세요.",
+  ],
+  "attachment.previewAccessDenied": [
+    "文件已删除，或你无权查看。",
+    "The file was deleted, or you don't have access to it.",
+    "ファイルが削除されたか、アクセス権がありません。",
+    "파일이 삭제되었거나 접근 권한이 없습니다.",
+  ],
+  "attachment.previewReadFailed": [
+    "无法读取文件。",
+    "The file couldn't be read.",
+    "ファイルを読み込めませんでした。",
+    "파일을 읽지 못했습니다.",
+  ],
+  "attachment.previewServiceUnavailable": [
+    "预览服务暂不可用，请下载后查看。",
+    "Previews are unavailable right now. Download the file instead.",
+    "現在プレビューを利用できません。ダウンロードしてください。",
+    "지금은 미리보기를 사용할 수 없습니다. 다운로드하세요.",
+  ],
+  "attachment.editorUnavailable": [
+    "当前部署没有在线文档编辑器。请下载修改后上传新版本。",
+    "This deployment has no office editor. Download the file, edit it and upload a new version.",
+    "この環境にはオフィスエディターがありません。ダウンロードして編集し、新しいバージョンをアップロードしてください。",
+    "이 환경에는 오피스 편집기가 없습니다. 다운로드해 편집한 뒤 새 버전을 업로드하세요.",
+  ],
+  "attachment.finishEditing": ["完成编辑", "Finish editing", "編集を終了", "편집 완료"],
+  "attachment.compare.title": ["对比版本", "Compare versions", "バージョンを比較", "버전 비교"],
+  "attachment.compare.before": ["原版本", "Before", "変更前", "변경 전"],
+  "attachment.compare.after": ["新版本", "After", "変更後", "변경 후"],
+  "attachment.compare.changes": ["差异", "Changes", "差分", "변경 내용"],
+  "attachment.compare.sideBySide": ["并排", "Side by side", "並べて表示", "나란히"],
+  "attachment.compare.identical": ["内容相同", "No differences", "差分なし", "차이 없음"],
+  "attachment.compare.version": [
+    "版本 {version} · {time}",
+    "Version {version} · {time}",
+    "バージョン {version} · {time}",
+    "버전 {version} · {time}",
+  ],
+  "attachment.compare.agentVersion": [
+    "版本 {version}（智能体）· {time}",
+    "Version {version} (agent) · {time}",
+    "バージョン {version}（エージェント）· {time}",
+    "버전 {version} (에이전트) · {time}",
+  ],
+  "attachment.compare.empty": [
+    "该文件只有一个版本",
+    "This file has only one version",
+    "このファイルのバージョンは 1 つだけです",
+    "이 파일은 버전이 하나뿐입니다",
+  ],
+  "attachment.compare.emptyHint": [
+    "在任务中上传新版本，或把另一个文件加入对比。",
+    "Upload a new version on the task, or add another file to the comparison.",
+    "タスクで新しいバージョンをアップロードするか、別のファイルを比較に追加してください。",
+    "작업에서 새 버전을 업로드하거나 다른 파일을 비교에 추가하세요.",
+  ],
+});

@@ -1,0 +1,361 @@
+import type { ActorOption } from "@corvane/client-sdk/quickCreate/actorPage.ts";
+import type {
+  QuickCreateCandidates,
+  QuickCreateCategory,
+} from "@corvane/client-sdk/quickCreate/candidates.ts";
+import { QUICK_CREATE_MODES } from "@corvane/client-sdk/quickCreate/records.ts";
+import { acceptanceCriteriaOf, isWithinAcceptanceLimit } from "@corvane/client-sdk/quickCreate/request.ts";
+import { isAttachableSize } from "@corvane/client-sdk/workItems/attachments.ts";
+import { MAX_WORK_TITLE } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import CircleDashed from "lucide-react/icons/circle-dashed";
+import Paperclip from "lucide-react/icons/paperclip";
+import SlidersHorizontal from "lucide-react/icons/sliders-horizontal";
+import { useRef, useState, type ComponentProps } from "react";
+import { flushSync } from "react-dom";
+import { ActorAvatar } from "../actors/ActorAvatar.tsx";
+import { ActorPicker } from "../actors/ActorPicker.tsx";
+import type { ActorSource } from "../actors/selection.ts";
+import { pickFiles } from "../attachments/pickFiles.ts";
+import { Button } from "../components/buttons/Button.tsx";
+import { IconButton } from "../components/buttons/IconButton.tsx";
+import { Alert } from "../components/feedback/Alert.tsx";
+import { Checkbox } from "../components/forms/Checkbox.tsx";
+import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
+import {
+  Dialog,
+  DialogContent,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from "../components/overlays/Dialog.tsx";
+import { FileDropZone } from "../composer/FileDropZone.tsx";
+import { MessageEditor, type MessageEditorHandle } from "../composer/MessageEditor.tsx";
+import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
+import type { QuickCreatePreset } from "../quickActions/quickCreateRequests.ts";
+import { EntryAttachments, entryFileKey } from "../workAttachments/EntryAttachments.tsx";
+import {
+  FieldButton,
+  WorkPriorityPicker,
+  WorkProjectPicker,
+  WorkStatusPicker,
+} from "../workItems/fields/pickers.tsx";
+import { newDraft, planCreation, type QuickCreateDraft, type QuickCreatePlan } from "./draft.ts";
+import { ACCEPTANCE_FIELD_ID, QuickCreateOptions } from "./QuickCreateOptions.tsx";
+import { useSubmission, type CreatedItem, type QuickCreatePort } from "./useSubmission.ts";
+
+const WORKER_TYPES = ["AGENT", "DIGITAL_EMPLOYEE", "SQUAD"] as const;
+
+/** Whether this computer can run an agent now. */
+export interface LocalExecution {
+  readonly state: "checking" | "available" | "unavailable";
+  readonly busy: boolean;
+  readonly message: string;
+  readonly repair?: (() => void) | undefined;
+}
+
+interface ProductQuickCreateDialogProps {
+  readonly draft: QuickCreateDraft;
+  readonly onDraftChange: (change: Partial<QuickCreateDraft>) => void;
+  /** Until the user chooses. */
+  readonly defaultAssignees: readonly ActorOption[];
+  readonly parent: QuickCreatePreset["parent"];
+  readonly candidates: QuickCreateCandidates;
+  readonly onRetryCandidates: (category: QuickCreateCategory) => void;
+  readonly actors: ActorSource;
+  readonly port: QuickCreatePort;
+  readonly localExecution: LocalExecution;
+  readonly cloudAvailable: boolean;
+  readonly sendBehavior: ComponentProps<typeof MessageEditor>["sendBehavior"];
+  /** The item has all that it was given. */
+  readonly onCompleted: (item: CreatedItem, plan: QuickCreatePlan) => void;
+  readonly onOpenWorkItem: (workItemId: string) => void;
+  readonly onClose: () => void;
+}
+
+export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
+  const { draft, onDraftChange: change, parent, candidates, actors, localExecution, onClose } = props;
+  const [t, format] = [useTranslate(), useFormat()];
+  const [showsOptions, setShowsOptions] = useState(false);
+  const [keepsOpen, setKeepsOpen] = useState(false);
+  const editor = useRef<MessageEditorHandle>(null);
+  const titleField = useRef<HTMLInputElement>(null);
+  const assignees = draft.assignees ?? props.defaultAssignees;
+  const plan = planCreation(draft, assignees, parent?.id);
+  const isManual = draft.mode === "manual";
+  const focusFirstField = () => (titleField.current ?? editor.current)?.focus();
+
+  const { submit, isPending, progress, problem, setProblem } = useSubmission(props.port, {
+    onKeyUsed: () => change({ creationKey: crypto.randomUUID() }),
+    onDone(item, done) {
+      props.onCompleted(item, done);
+      if (done.waitsForRepository) return props.onOpenWorkItem(item.id);
+      if (!keepsOpen) return onClose();
+      const { creationKey, title, text, acceptanceCriteria, files } = newDraft(draft.mode);
+      change({ creationKey, title, text, acceptanceCriteria, files });
+      // The fields are locked until the submission has ended.
+      requestAnimationFrame(focusFirstField);
+    },
+  });
+  const isBlocked =
+    plan.startsAgent &&
+    !plan.waitsForRepository &&
+    !plan.input.executionLocationOverride &&
+    localExecution.state !== "available";
+
+  function trySubmit(): void {
+    if (isPending || isBlocked) return;
+    if (!isWithinAcceptanceLimit(acceptanceCriteriaOf(plan.input.acceptanceCriteria ?? []))) {
+      setProblem({ message: t("work.notice.acceptanceLimitExceeded") });
+      flushSync(() => setShowsOptions(true));
+      document.getElementById(ACCEPTANCE_FIELD_ID)?.focus();
+    } else if ((isManual ? draft.title : draft.text).trim() === "") {
+      setProblem({ message: t("quickActions.requirementRequired") });
+      focusFirstField();
+    } else submit(plan);
+  }
+
+  function addFiles(picked: readonly File[] | null): void {
+    const accepted = picked?.filter(({ size }) => isAttachableSize(size)) ?? [];
+    setProblem(
+      accepted.length < (picked?.length ?? 0) ? { message: t("work.attachments.sizeInvalid") } : undefined,
+    );
+    change({
+      files: [...new Map([...draft.files, ...accepted].map((file) => [entryFileKey(file), file])).values()],
+    });
+  }
+
+  const isLocked = isPending || progress !== undefined;
+  const [firstAssignee] = assignees;
+  const assigneeNames = format.list(assignees.map(({ name }) => name)) || t("workItems.field.unassigned");
+  const { workItemId: problemItemId } = problem ?? {};
+
+  return (
+    <Dialog open onOpenChange={() => isPending || onClose()}>
+      <DialogContent
+        size="large"
+        aria-describedby={undefined}
+        className="mt-[10vh] max-h-[84vh]"
+        onInteractOutside={(event) => event.preventDefault()}
+        onOpenAutoFocus={(event) => {
+          event.preventDefault();
+          focusFirstField();
+        }}
+      >
+        <FileDropZone
+          className="flex min-h-0 flex-col"
+          onFiles={
+            isLocked
+              ? undefined
+              : (dropped) =>
+                  void dropped.then(addFiles, () =>
+                    setProblem({ message: t("work.attachments.uploadFailed") }),
+                  )
+          }
+        >
+          <form
+            className="flex min-h-0 flex-col"
+            onSubmit={(event) => {
+              event.preventDefault();
+              trySubmit();
+            }}
+            onKeyDown={(event) => {
+              const isOwn = event.currentTarget.contains(event.target as Node) && !event.defaultPrevented;
+              if (!isOwn || event.key !== "Enter" || !(event.metaKey || event.ctrlKey)) return;
+              event.preventDefault();
+              trySubmit();
+            }}
+          >
+            <DialogHeader className="flex items-center gap-3 pt-4">
+              <DialogTitle className="shrink-0">{t("quickActions.createTitle")}</DialogTitle>
+              <span className="min-w-0 grow truncate text-sm text-muted">
+                {parent &&
+                  t("quickActions.childOf", {
+                    name: [parent.identifier, parent.title].filter(Boolean).join(" "),
+                  })}
+              </span>
+              <SegmentedControl
+                aria-label={t("quickActions.mode.label")}
+                choices={QUICK_CREATE_MODES.map((value) => ({
+                  value,
+                  label: t(`quickActions.mode.${value}`),
+                }))}
+                value={draft.mode}
+                disabled={isLocked}
+                onValueChange={(mode) => change({ mode })}
+              />
+            </DialogHeader>
+
+            <div
+              inert={isLocked}
+              className="grid min-h-0 grid-cols-1 gap-3 overflow-y-auto px-6 py-1 inert:opacity-60"
+            >
+              <div data-guide="create-prompt" className="grid grid-cols-1 gap-1">
+                {isManual && (
+                  <input
+                    ref={titleField}
+                    aria-label={t("workItems.field.title")}
+                    placeholder={t("workItems.field.title")}
+                    maxLength={MAX_WORK_TITLE}
+                    className="bg-transparent text-lg font-medium outline-none placeholder:text-muted"
+                    value={draft.title}
+                    onChange={({ target }) => change({ title: target.value })}
+                  />
+                )}
+                <MessageEditor
+                  ref={editor}
+                  label={t(isManual ? "common.description" : "quickActions.prompt")}
+                  placeholder={t(
+                    isManual ? "quickActions.descriptionPlaceholder" : "quickActions.promptPlaceholder",
+                  )}
+                  className={isManual ? "min-h-20" : "min-h-28"}
+                  value={draft.text}
+                  onValueChange={(text) => change({ text })}
+                  onPasteFiles={addFiles}
+                  {...(!isManual && { sendBehavior: props.sendBehavior, onSubmit: trySubmit })}
+                />
+              </div>
+              <EntryAttachments
+                files={draft.files}
+                onRemove={(file) => change({ files: draft.files.filter((each) => each !== file) })}
+              />
+              <div className="flex flex-wrap items-center gap-1.5">
+                <ActorPicker
+                  {...actors}
+                  // One agent replaces another; a task for people often has several.
+                  multiple={isManual}
+                  keepOpenOnMoreConfirm={isManual}
+                  label={t("workItems.field.assignee")}
+                  clearLabel={t("workItems.field.unassigned")}
+                  categories={isManual ? ["MEMBER", ...WORKER_TYPES] : [...WORKER_TYPES, "MEMBER"]}
+                  selected={assignees}
+                  onChange={(chosen) => change({ assignees: chosen })}
+                  trigger={
+                    <FieldButton
+                      variant="pill"
+                      data-guide="create-assignee"
+                      aria-label={`${t("workItems.field.assignee")}: ${assigneeNames}`}
+                      className="max-w-64"
+                    >
+                      {firstAssignee ? (
+                        <ActorAvatar actor={firstAssignee} />
+                      ) : (
+                        <CircleDashed aria-hidden="true" className="size-4 text-muted" />
+                      )}
+                      <span className="truncate">{assigneeNames}</span>
+                    </FieldButton>
+                  }
+                />
+                <WorkStatusPicker
+                  variant="pill"
+                  value={draft.status}
+                  onValueChange={(status) => change({ status })}
+                />
+                <WorkPriorityPicker
+                  variant="pill"
+                  value={draft.priority}
+                  onValueChange={(priority) => change({ priority })}
+                />
+                <WorkProjectPicker
+                  variant="pill"
+                  projects={candidates.projects}
+                  currentName={draft.projectId ? t("workItems.field.project") : undefined}
+                  value={draft.projectId}
+                  onValueChange={(projectId) => change({ projectId })}
+                  buttonProps={{ className: "max-w-56" }}
+                />
+                <Button
+                  size="compact"
+                  tone="ghost"
+                  icon={SlidersHorizontal}
+                  aria-expanded={showsOptions}
+                  className="font-normal aria-expanded:bg-fill"
+                  onClick={() => setShowsOptions(!showsOptions)}
+                >
+                  {t("quickActions.moreOptions")}
+                </Button>
+              </div>
+              {showsOptions && (
+                <QuickCreateOptions
+                  draft={draft}
+                  assignees={assignees}
+                  actors={actors}
+                  startsAgent={plan.startsAgent}
+                  cloudAvailable={props.cloudAvailable}
+                  onChange={change}
+                />
+              )}
+            </div>
+
+            <div className="grid shrink-0 gap-2 px-6 pt-2 text-sm empty:hidden">
+              {candidates.categoryStates.projects?.status === "error" && (
+                <Alert
+                  tone="warning"
+                  action={
+                    <Button size="compact" onClick={() => props.onRetryCandidates("projects")}>
+                      {t("common.retry")}
+                    </Button>
+                  }
+                >
+                  {t("quickActions.projectsFailed")}
+                </Alert>
+              )}
+              {isBlocked && localExecution.state === "unavailable" && (
+                <Alert
+                  tone="warning"
+                  action={
+                    localExecution.repair && (
+                      <Button size="compact" busy={localExecution.busy} onClick={localExecution.repair}>
+                        {t("work.execution.identity.repair")}
+                      </Button>
+                    )
+                  }
+                >
+                  {localExecution.message}
+                </Alert>
+              )}
+              {problem && (
+                <Alert
+                  action={
+                    problemItemId && (
+                      <Button size="compact" onClick={() => props.onOpenWorkItem(problemItemId)}>
+                        {t("quickActions.openTask")}
+                      </Button>
+                    )
+                  }
+                >
+                  {problem.message}
+                </Alert>
+              )}
+            </div>
+
+            <DialogFooter className="mt-3 flex-nowrap gap-3 border-t border-line py-3 pl-4">
+              <IconButton
+                icon={Paperclip}
+                label={t("work.attachments.add")}
+                disabled={isLocked}
+                onClick={() => void pickFiles().then(addFiles)}
+              />
+              <span role="status" className="min-w-0 grow truncate text-sm text-muted">
+                {isPending && progress?.remainingFiles[0]
+                  ? t("quickActions.uploading", { name: progress.remainingFiles[0].name })
+                  : isBlocked && localExecution.state === "checking" && t("work.execution.identity.checking")}
+              </span>
+              <Checkbox checked={keepsOpen} onCheckedChange={setKeepsOpen} className="shrink-0 text-sm">
+                {t("quickActions.continueCreating")}
+              </Checkbox>
+              <Button type="submit" tone="primary" busy={isPending} disabled={isBlocked}>
+                {t(
+                  progress && !isPending
+                    ? "common.retry"
+                    : plan.startsAgent && !plan.waitsForRepository
+                      ? "quickActions.createAndStart"
+                      : "common.create",
+                )}
+              </Button>
+            </DialogFooter>
+          </form>
+        </FileDropZone>
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,115 @@
+import type { ActorOption } from "@corvane/client-sdk/quickCreate/actorPage.ts";
+import type {
+  QuickCreateAssignee,
+  QuickCreateInput,
+  QuickCreateMode,
+} from "@corvane/client-sdk/quickCreate/records.ts";
+import { deferredAssigneeOf } from "@corvane/client-sdk/quickCreate/request.ts";
+import { isInactiveWorkStatus } from "@corvane/client-sdk/workItems/vocabulary.ts";
+
+export interface QuickCreateDraft {
+  /** Stays the same until the item exists, so that sending the draft again can't create a second one. */
+  readonly creationKey: string;
+  readonly mode: QuickCreateMode;
+  readonly title: string;
+  /** The prompt, or in manual mode the description. */
+  readonly text: string;
+  /** Absent until the user has chosen; the default applies so long. */
+  readonly assignees?: readonly ActorOption[] | undefined;
+  readonly status: string;
+  readonly priority: string;
+  readonly projectId: string;
+  readonly startDate: string;
+  readonly dueDate: string;
+  readonly acceptanceCriteria: string;
+  readonly files: readonly File[];
+  readonly collaborators: readonly ActorOption[];
+  readonly startsCollaborators: boolean;
+  readonly isConversation: boolean;
+  /** The agent waits until the user starts it on the item's page. */
+  readonly waitsForRepository: boolean;
+  readonly inCloud: boolean;
+}
+
+export const newDraft = (mode: QuickCreateMode): QuickCreateDraft => ({
+  creationKey: crypto.randomUUID(),
+  mode,
+  title: "",
+  text: "",
+  status: "TODO",
+  priority: "NONE",
+  projectId: "",
+  startDate: "",
+  dueDate: "",
+  acceptanceCriteria: "",
+  files: [],
+  collaborators: [],
+  startsCollaborators: false,
+  isConversation: false,
+  waitsForRepository: false,
+  inCloud: false,
+});
+
+export interface QuickCreatePlan {
+  readonly input: QuickCreateInput;
+  readonly files: readonly File[];
+  /** Whom a finalisation starts once the files are there. */
+  readonly deferred: QuickCreateAssignee | undefined;
+  readonly startsAgent: boolean;
+  readonly waitsForRepository: boolean;
+}
+
+/** A conversation has exactly one agent. */
+export function canConverse(assignees: readonly QuickCreateAssignee[]): boolean {
+  const [worker, ...others] = assignees.filter(({ type }) => type !== "MEMBER");
+  return others.length === 0 && (worker?.type === "AGENT" || worker?.type === "DIGITAL_EMPLOYEE");
+}
+
+/** Options that don't apply to the chosen assignees are hidden in the dialog, and ignored here. */
+export function planCreation(
+  draft: QuickCreateDraft,
+  chosen: readonly QuickCreateAssignee[],
+  parentId = "",
+): QuickCreatePlan {
+  const { mode, title, text, status, priority, projectId, startDate, dueDate, files } = draft;
+  const assignees = chosen.map(({ type, id }) => ({ type, id }));
+  const worker = deferredAssigneeOf(assignees);
+  const collaborators = worker ? [] : draft.collaborators.map(({ type, id }) => ({ type, id }));
+  const starter = isInactiveWorkStatus(status)
+    ? undefined
+    : (worker ?? (draft.startsCollaborators ? collaborators[0] : undefined));
+  const waitsForRepository = starter !== undefined && draft.waitsForRepository;
+  const deferred = files.length > 0 || waitsForRepository ? starter : undefined;
+  const isConversation = draft.isConversation && canConverse(assignees);
+  const input: QuickCreateInput = {
+    mode,
+    title,
+    prompt: mode === "agent" ? text : "",
+    description: mode === "agent" ? "" : text,
+    workerId: assignees[0]?.id ?? "",
+    workerType: assignees[0]?.type ?? "",
+    assignees,
+    status,
+    priority,
+    projectId,
+    parentId,
+    startDate,
+    dueDate,
+    acceptanceCriteria: draft.acceptanceCriteria.split(/\r?\n/).filter((line) => line.trim() !== ""),
+    idempotencyKey: draft.creationKey,
+    ...(worker && deferred && { deferAssignee: true }),
+    ...(isConversation && {
+      conversationExecution: true,
+      deferConversationExecution: deferred !== undefined,
+    }),
+    ...(starter && draft.inCloud && { executionLocationOverride: "CLOUD_SANDBOX" }),
+    ...(collaborators.length > 0 && {
+      taskCollaboration: {
+        workerIds: collaborators.map(({ id }) => id),
+        immediateExecution: draft.startsCollaborators,
+        attachmentsPending: deferred !== undefined,
+      },
+    }),
+  };
+  return { input, files, deferred, startsAgent: starter !== undefined, waitsForRepository };
+}

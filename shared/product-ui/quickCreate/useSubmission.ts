@@ -1,0 +1,126 @@
+import { desensitizationErrorMessage } from "@corvane/client-sdk/desensitization/errorMessage.ts";
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import { uploadFilesWithRecovery } from "@corvane/client-sdk/files/uploadRecovery.ts";
+import { quickCreateErrorKey } from "@corvane/client-sdk/quickCreate/errorKeys.ts";
+import type {
+  QuickCreateAssignee,
+  QuickCreateInput,
+  QuickCreateResult,
+} from "@corvane/client-sdk/quickCreate/records.ts";
+import { executionOriginErrorKey } from "@corvane/client-sdk/workItems/errorKeys.ts";
+import type { Translate } from "@corvane/localization";
+import { useState } from "react";
+import { useMutation } from "../data/useMutation.ts";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import type { WorkAttachmentPort } from "../workAttachments/types.ts";
+import type { QuickCreatePlan } from "./draft.ts";
+
+export type CreatedItem = Extract<QuickCreateResult, { kind: "created" }>;
+
+export interface QuickCreatePort {
+  readonly create: (input: QuickCreateInput) => Promise<QuickCreateResult>;
+  readonly attachments: Pick<WorkAttachmentPort, "upload" | "batch">;
+  readonly finalizeAssignment: (
+    item: CreatedItem,
+    assignee: QuickCreateAssignee,
+    input: QuickCreateInput,
+  ) => Promise<void>;
+  /** As soon as the item exists, whatever becomes of its files. */
+  readonly onCreated: (item: CreatedItem) => void;
+}
+
+/** What is left to do for an item that exists. */
+interface Progress {
+  readonly item: CreatedItem;
+  readonly plan: QuickCreatePlan;
+  readonly remainingFiles: readonly File[];
+  readonly batchId?: string | undefined;
+}
+
+export interface SubmissionProblem {
+  readonly message: string;
+  /** The item that it is about. */
+  readonly workItemId?: string;
+}
+
+export function quickCreateFollowUpFailureMessage(
+  failure: unknown,
+  t: Translate,
+  phase: "attachments" | "assignment" | "execution" = "attachments",
+): string {
+  const key = executionOriginErrorKey(failure);
+  if (key) return t(key);
+  if (phase === "execution") return t("quickActions.createdConversationFailed");
+  if (phase === "assignment") return t("quickActions.createdAssignmentFailed");
+  const reason = desensitizationErrorMessage(failure, t);
+  if (reason) return t("quickActions.createdDesensitizationFailed", { reason });
+  return t(
+    failureCode(failure) === "DESENSITIZATION_TRANSFER_UNCONFIRMED"
+      ? "work.attachments.unconfirmed"
+      : "quickActions.createdAttachmentFailed",
+  );
+}
+
+interface SubmissionCallbacks {
+  readonly onDone: (item: CreatedItem, plan: QuickCreatePlan) => void;
+  /** An earlier try with other contents has created an item after all. */
+  readonly onKeyUsed: () => void;
+}
+
+/** Creates the item, uploads its files and starts its agent. After a failure it goes on where it stopped. */
+export function useSubmission(port: QuickCreatePort, { onDone, onKeyUsed }: SubmissionCallbacks) {
+  const t = useTranslate();
+  const [progress, setProgress] = useState<Progress>();
+  const [problem, setProblem] = useState<SubmissionProblem>();
+
+  async function begin(plan: QuickCreatePlan): Promise<Progress | void> {
+    try {
+      const item = await port.create(plan.input);
+      if (item.kind === "duplicate")
+        return setProblem({
+          message: t("quickActions.duplicateActive", { identifier: item.identifier }),
+          workItemId: item.id,
+        });
+      port.onCreated(item);
+      return { item, plan, remainingFiles: plan.files };
+    } catch (failure) {
+      if (failureCode(failure) === "IDEMPOTENCY_KEY_CONFLICT") onKeyUsed();
+      setProblem({ message: t(quickCreateErrorKey(failure)) });
+    }
+  }
+
+  async function complete(started: Progress): Promise<void> {
+    const { item, plan } = started;
+    const fail = (failure: unknown, phase?: "assignment" | "execution") =>
+      setProblem({ message: quickCreateFollowUpFailureMessage(failure, t, phase), workItemId: item.id });
+    setProgress(started);
+    const outcome = await uploadFilesWithRecovery(
+      started.remainingFiles,
+      async (file, batchId) => {
+        await port.attachments.upload(item.id, file, batchId);
+        setProgress((now) => now && { ...now, remainingFiles: now.remainingFiles.slice(1) });
+      },
+      port.attachments.batch,
+      started.batchId,
+    );
+    if (!outcome.completed) {
+      setProgress({ item, plan, remainingFiles: outcome.remainingFiles, batchId: outcome.retryBatchId });
+      return fail(outcome.error);
+    }
+    try {
+      if (plan.deferred && !plan.waitsForRepository)
+        await port.finalizeAssignment(item, plan.deferred, plan.input);
+    } catch (failure) {
+      return fail(failure, plan.input.conversationExecution ? "execution" : "assignment");
+    }
+    setProgress(undefined);
+    onDone(item, plan);
+  }
+
+  const { mutate: submit, isPending } = useMutation(async (plan: QuickCreatePlan) => {
+    setProblem(undefined);
+    const started = progress ?? (await begin(plan));
+    if (started) await complete(started);
+  });
+  return { submit, isPending, progress, problem, setProblem };
+}

@@ -1,0 +1,142 @@
+import type { AttachmentEvidenceTarget } from "@corvane/client-sdk/files/evidence.ts";
+import Download from "lucide-react/icons/download";
+import ExternalLink from "lucide-react/icons/external-link";
+import History from "lucide-react/icons/history";
+import Pencil from "lucide-react/icons/pencil";
+import { useState } from "react";
+import { Button } from "../components/buttons/Button.tsx";
+import { IconButton } from "../components/buttons/IconButton.tsx";
+import { ErrorState } from "../components/feedback/AsyncView.tsx";
+import { ProductFileTypeIcon } from "../components/files/ProductFileTypeIcon.tsx";
+import { Page, PageHeader } from "../components/layout/Page.tsx";
+import { useMutation } from "../data/useMutation.ts";
+import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
+import { CompareAddButton } from "../preview/documents/CompareAddButton.tsx";
+import { OfficeFrame } from "../preview/documents/OfficeFrame.tsx";
+import { AttachmentContent } from "./AttachmentContent.tsx";
+import { ATTACHMENT_ERRORS } from "./errors.ts";
+import type { LoadPreview } from "./types.ts";
+import { useAttachmentPreview } from "./useAttachmentPreview.ts";
+import { isOfficeFileName, VersionComparison, type AttachmentComparison } from "./VersionComparison.tsx";
+
+interface ProductAttachmentPreviewPageProps {
+  readonly filename: string;
+  readonly loadPreview: LoadPreview;
+  readonly inlineUrl: string;
+  readonly webPreviewUrl: string;
+  readonly onDownload: () => Promise<unknown>;
+  /** Saves an HTML file and opens it in the browser. */
+  readonly onOpenHtml: () => Promise<unknown>;
+  readonly onBack: () => void;
+  readonly comparison?: AttachmentComparison | undefined;
+  /** Resolves to the URL of the office editor's frame. */
+  readonly onEdit?: (() => Promise<string>) | undefined;
+  readonly evidenceTarget?: AttachmentEvidenceTarget | undefined;
+}
+
+/** One attachment in a tab of its own. Key it by the attachment. */
+export function ProductAttachmentPreviewPage(props: ProductAttachmentPreviewPageProps) {
+  const { filename, comparison, onEdit } = props;
+  const [t, format] = [useTranslate(), useFormat()];
+  const [edits, setEdits] = useState(0);
+  const state = useAttachmentPreview(String(edits), props.loadPreview);
+  const [isComparing, setComparing] = useState(false);
+  const [editorUrl, setEditorUrl] = useState<string>();
+  const download = useMutation(props.onDownload);
+  const openHtml = useMutation(props.onOpenHtml, { errors: { fallback: "attachment.downloadFailed" } });
+  const edit = useMutation(async () => setEditorUrl(await onEdit?.()), { errors: ATTACHMENT_ERRORS });
+  const downloadLabel = t("attachment.downloadOriginal");
+
+  function closeEditor(): void {
+    setEditorUrl(undefined);
+    setEdits(edits + 1);
+  }
+
+  const actions = editorUrl ? (
+    <Button tone="primary" onClick={closeEditor}>
+      {t("attachment.finishEditing")}
+    </Button>
+  ) : (
+    <>
+      {comparison && (
+        <>
+          <CompareAddButton
+            candidate={{
+              scope: comparison.scope,
+              workItemId: comparison.workItemId,
+              fileId: comparison.file.id,
+              fileName: filename,
+            }}
+          />
+          <Button
+            icon={History}
+            aria-pressed={isComparing}
+            className="aria-pressed:bg-fill-strong"
+            onClick={() => setComparing(!isComparing)}
+          >
+            {t("attachment.compare.title")}
+          </Button>
+        </>
+      )}
+      {onEdit && isOfficeFileName(filename) && (
+        <Button icon={Pencil} busy={edit.isPending} onClick={() => edit.mutate()}>
+          {t("common.edit")}
+        </Button>
+      )}
+      {state.preview?.kind === "HTML_SANDBOX" && (
+        <IconButton
+          icon={ExternalLink}
+          label={t("attachment.openInBrowser")}
+          busy={openHtml.isPending}
+          onClick={() => openHtml.mutate()}
+        />
+      )}
+      <IconButton
+        icon={Download}
+        label={downloadLabel}
+        busy={download.isPending}
+        onClick={() => download.mutate()}
+      />
+    </>
+  );
+
+  return (
+    <Page>
+      <PageHeader
+        title={filename}
+        leading={<ProductFileTypeIcon filename={filename} size={20} />}
+        meta={
+          comparison && (
+            <span className="shrink-0 text-sm text-muted">{format.bytes(comparison.file.length)}</span>
+          )
+        }
+        onBack={props.onBack}
+        actions={actions}
+      />
+      <div className="flex min-h-0 grow flex-col border-t border-line">
+        {editorUrl ? (
+          <OfficeFrame
+            url={editorUrl}
+            title={filename}
+            fallback={<ErrorState message={t("attachment.editorUnavailable")} />}
+          />
+        ) : isComparing && comparison ? (
+          <VersionComparison {...comparison} />
+        ) : (
+          <AttachmentContent
+            name={filename}
+            state={state}
+            inlineUrl={props.inlineUrl}
+            webPreviewUrl={props.webPreviewUrl}
+            evidence={props.evidenceTarget}
+            download={
+              <Button icon={Download} busy={download.isPending} onClick={() => download.mutate()}>
+                {downloadLabel}
+              </Button>
+            }
+          />
+        )}
+      </div>
+    </Page>
+  );
+}

@@ -1,0 +1,14 @@
+import type { ErrorTable } from "../data/errorMessage.ts";
+
+export const ATTACHMENT_ERRORS: ErrorTable = {
+  DESENSITIZATION_TRANSFER_AUTH_REQUIRED: "desktop.shell.sessionExpired",
+  DESENSITIZATION_TRANSFER_DENIED: "work.notice.forbidden",
+  DESENSITIZATION_TRANSFER_UNCONFIRMED: "work.attachments.unconfirmed",
+  DESKTOP_WORK_FILE_SCOPE_DENIED: "common.error.versionConflict",
+  DESKTOP_WORK_FILE_SIZE_INVALID: "work.attachments.sizeInvalid",
+  DESKTOP_WORK_FILE_UPLOAD_FAILED: "work.attachments.uploadFailed",
+  FILE_ATTACHMENT_IN_USE_CONFLICT: "work.attachments.inUse",
+  OFFICE_EDITOR_UNAVAILABLE: "attachment.editorUnavailable",
+  REQUEST_INVALID: "work.attachments.nameInvalid",
+  WORK_PROJECT_ARCHIVED: "work.errors.projectArchived",
+};

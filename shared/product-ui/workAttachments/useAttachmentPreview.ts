@@ -1,0 +1,49 @@
+import { useEffect, useEffectEvent, useState } from "react";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import type { LoadPreview, ReadyAttachmentPreview } from "./types.ts";
+
+export interface PreviewState {
+  readonly preview?: ReadyAttachmentPreview;
+  readonly errorText?: string;
+  readonly isConverting?: boolean;
+  readonly retry: () => void;
+}
+
+/** Loads once for each key, also when its tab was hidden in between, and asks again while the file is converted. */
+export function useAttachmentPreview(key: string, loadPreview: LoadPreview): PreviewState {
+  const t = useTranslate();
+  const [state, setState] = useState<Omit<PreviewState, "retry"> & { readonly key: string }>();
+  const current = state?.key === key ? state : undefined;
+  const isSettled = Boolean(current?.preview ?? current?.errorText);
+  const load = useEffectEvent(loadPreview);
+  useEffect(() => {
+    if (isSettled) return;
+    const controller = new AbortController();
+    const { signal } = controller;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    async function attempt(): Promise<void> {
+      try {
+        const result = await load(signal);
+        if (result.status === "ready")
+          return signal.aborted ? result.localHtml?.release() : setState({ key, preview: result });
+        signal.throwIfAborted();
+        setState({ key, isConverting: true });
+        timer = setTimeout(() => void attempt(), result.retryAfterMs);
+      } catch (failure) {
+        if (!signal.aborted)
+          setState({
+            key,
+            errorText: (failure instanceof Error && failure.message) || t("attachment.loadFailed"),
+          });
+      }
+    }
+    void attempt();
+    return () => {
+      controller.abort();
+      clearTimeout(timer);
+    };
+  }, [key, isSettled, t]);
+  const release = current?.preview?.localHtml?.release;
+  useEffect(() => release, [release]);
+  return { ...current, retry: () => setState(undefined) };
+}

@@ -1,0 +1,78 @@
+import { sanitizeAttachmentName } from "@corvane/client-sdk/files/attachmentNames.ts";
+import {
+  attachmentEvidenceTargetFromQuery,
+  takeAttachmentEvidenceTarget,
+} from "@corvane/client-sdk/files/evidence.ts";
+import {
+  isAttachmentPreviewRoute,
+  sanitizeAttachmentReturnPath,
+} from "@corvane/client-sdk/navigation/returnRoutes.ts";
+import { workspaceHref } from "@corvane/client-sdk/navigation/routes.ts";
+import { isUuid } from "@corvane/client-sdk/validation/values.ts";
+import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { ProductAttachmentPreviewPage } from "@corvane/product-ui/workAttachments/ProductAttachmentPreviewPage.tsx";
+import { useState } from "react";
+import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useNavigation, useRoute, useTabTitle } from "../shell/context.ts";
+import { attachmentDownloadFailureMessage } from "./downloads.ts";
+import { useWorkAttachmentPort } from "./workAttachmentPort.ts";
+
+function AttachmentPage() {
+  const t = useTranslate();
+  const { workItems } = useBridge();
+  const { id: workspaceId, tenantId, slug } = useWorkspace();
+  const { actorId } = useAccount();
+  const { route, segments, query, tabId } = useRoute();
+  const { returnFromAttachment } = useNavigation();
+  const port = useWorkAttachmentPort();
+  const identifier = (value: string | null | undefined) => (isUuid(value) ? value : undefined);
+  const id = identifier(isAttachmentPreviewRoute(route) ? segments[1] : undefined) ?? "";
+  const [workItemId, commentId] = [identifier(query.get("workItemId")), identifier(query.get("commentId"))];
+  const fileName = sanitizeAttachmentName(query.get("name"));
+  const file = { id, fileName, commentIds: commentId === undefined ? [] : [commentId] };
+  useTabTitle(fileName);
+
+  const [evidenceTarget] = useState(() => {
+    const cited = attachmentEvidenceTargetFromQuery(query);
+    return cited && (takeAttachmentEvidenceTarget(sessionStorage, slug, id, cited.chunkId) ?? cited);
+  });
+  // Without the listing the page only offers less.
+  const listed = useQuery({
+    key: ["attachments", "files", workItemId],
+    enabled: workItemId !== undefined,
+    load: () => port.refresh(workItemId ?? ""),
+  }).data?.find((each) => each.id === id && each.ownerId === workItemId && each.ownerType === "WORK_ITEM");
+  const backHref = sanitizeAttachmentReturnPath(query.get("returnTo"), slug, workspaceHref(slug, "/issues"));
+
+  const save = () =>
+    workItems.saveAttachment(workspaceId, id, fileName, commentId).then(
+      (saved) => saved && productToast.success(t("attachment.downloadSucceeded")),
+      (failure: unknown) => productToast.error(attachmentDownloadFailureMessage(failure, t)),
+    );
+
+  return (
+    <ProductAttachmentPreviewPage
+      filename={fileName}
+      loadPreview={(signal) => port.loadPreview(file, signal)}
+      inlineUrl={port.inlineHref(file)}
+      webPreviewUrl={port.webPreviewHref(file)}
+      onDownload={save}
+      onOpenHtml={() => workItems.openHtmlAttachment(workspaceId, id, fileName)}
+      onBack={() => void returnFromAttachment(tabId, backHref)}
+      comparison={
+        listed && {
+          scope: JSON.stringify([tenantId, workspaceId, actorId]),
+          workItemId: listed.ownerId,
+          file: listed,
+          port,
+        }
+      }
+      onEdit={listed?.canManage ? () => port.openEditor(listed.ownerId, file) : undefined}
+      evidenceTarget={evidenceTarget}
+    />
+  );
+}
+
+export const DesktopAttachmentPreviewPage = () => <AttachmentPage key={useRoute().route} />;

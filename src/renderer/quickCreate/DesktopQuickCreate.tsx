@@ -1,0 +1,54 @@
+import {
+  subscribeProductQuickCreate,
+  type QuickCreatePreset,
+} from "@corvane/product-ui/quickActions/quickCreateRequests.ts";
+import type { QuickCreateDraft } from "@corvane/product-ui/quickCreate/draft.ts";
+import { lazy, Suspense, useEffect, useState } from "react";
+import { useWorkspace } from "../data/pageContext.ts";
+import { useShellState } from "../shell/context.ts";
+
+const loadDialog = () => import("./DesktopQuickCreateDialog.tsx");
+const Dialog = lazy(loadDialog);
+
+/** The steps of the first-run guide that explain the dialog. */
+const GUIDE_STEPS = [11, 12];
+
+/** Opens the dialog for whoever asks: the "c" key, the create buttons, the palette and the guide. */
+export function DesktopQuickCreate() {
+  const { role } = useWorkspace();
+  const canCreate = role !== "VIEWER" && role !== "SERVICE";
+  const isGuided = GUIDE_STEPS.includes(useShellState().firstRunGuideStep ?? 0);
+  const [preset, setPreset] = useState<QuickCreatePreset>();
+  const [unsent, setUnsent] = useState<QuickCreateDraft>();
+  const [wasGuided, setWasGuided] = useState(false);
+  if (isGuided !== wasGuided) {
+    setWasGuided(isGuided);
+    setPreset(isGuided ? {} : undefined);
+  }
+
+  useEffect(() => {
+    if (!canCreate) return;
+    // What is typed right after "c" must reach the dialog, so its code is there beforehand.
+    const timer = setTimeout(() => void loadDialog().catch(() => undefined), 2000);
+    const unsubscribe = subscribeProductQuickCreate((asked) => setPreset((open) => open ?? asked ?? {}));
+    return () => {
+      clearTimeout(timer);
+      unsubscribe();
+    };
+  }, [canCreate]);
+
+  if (!canCreate || !preset) return null;
+  const isBlank = Object.keys(preset).length === 0;
+  return (
+    <Suspense>
+      <Dialog
+        preset={preset}
+        unsent={isBlank ? unsent : undefined}
+        onClose={(draft) => {
+          if (isBlank) setUnsent(draft);
+          setPreset(undefined);
+        }}
+      />
+    </Suspense>
+  );
+}

@@ -1,0 +1,161 @@
+import type { ActorOption } from "@corvane/client-sdk/quickCreate/actorPage.ts";
+import {
+  EMPTY_QUICK_CREATE_DATA,
+  mergeQuickCreateCandidates,
+  type QuickCreateCategory,
+} from "@corvane/client-sdk/quickCreate/candidates.ts";
+import { createdWorkItemNotice } from "@corvane/client-sdk/workItems/createdNotice.ts";
+import { productMyWorkHref } from "@corvane/client-sdk/workItems/myWorkHref.ts";
+import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { useMemberNames } from "@corvane/product-ui/components/identity/memberDirectory.ts";
+import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import type { QuickCreatePreset } from "@corvane/product-ui/quickActions/quickCreateRequests.ts";
+import {
+  newDraft,
+  type QuickCreateDraft,
+  type QuickCreatePlan,
+} from "@corvane/product-ui/quickCreate/draft.ts";
+import { ProductQuickCreateDialog } from "@corvane/product-ui/quickCreate/ProductQuickCreateDialog.tsx";
+import type { CreatedItem, QuickCreatePort } from "@corvane/product-ui/quickCreate/useSubmission.ts";
+import { useRef, useState } from "react";
+import { DesktopEntryAttachmentPreviewProvider } from "../attachments/DesktopEntryAttachmentPreviewProvider.tsx";
+import { useWorkAttachmentPort } from "../attachments/workAttachmentPort.ts";
+import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
+import { useNavigation } from "../shell/context.ts";
+import { notifyDesktopWorkItemsChanged } from "../workItems/changedEvent.ts";
+import {
+  readRememberedSelection,
+  rememberSelection,
+  type RememberedSelection,
+} from "./rememberedSelection.ts";
+import { useActorSource } from "./useActorSource.ts";
+import { useLocalExecution } from "./useLocalExecution.ts";
+
+interface DesktopQuickCreateDialogProps {
+  readonly preset: QuickCreatePreset;
+  /** What the user had written when they last closed the dialog. */
+  readonly unsent: QuickCreateDraft | undefined;
+  readonly onClose: (unsent: QuickCreateDraft | undefined) => void;
+}
+
+function draftOf(preset: QuickCreatePreset, remembered: RememberedSelection): QuickCreateDraft {
+  const implied =
+    preset.worker || preset.prompt ? "agent" : preset.title || preset.memberId ? "manual" : remembered.mode;
+  const draft = newDraft(preset.mode ?? implied);
+  const { title = "", prompt, description = "", status = draft.status, projectId = "" } = preset;
+  return { ...draft, title, text: prompt ?? description, status, projectId };
+}
+
+export default function DesktopQuickCreateDialog({ preset, unsent, onClose }: DesktopQuickCreateDialogProps) {
+  const t = useTranslate();
+  const { quickCreate, workItems, workbench, productSettings } = useBridge();
+  const { id: workspaceId, slug } = useWorkspace();
+  const scope = `${useAccount().actorId}:${workspaceId}`;
+  const { navigate } = useNavigation();
+  const memberName = useMemberNames();
+  const [remembered] = useState(() => readRememberedSelection(scope));
+  const [draft, setDraft] = useState(() => unsent ?? draftOf(preset, remembered));
+  const sentKey = useRef<string>(undefined);
+
+  const loaded = useQuery({
+    key: ["quickCreate", "candidates"],
+    staleMs: 0,
+    load: () => quickCreate.load(workspaceId),
+  });
+  const candidates = loaded.data ?? EMPTY_QUICK_CREATE_DATA;
+  const retry = useMutation(async (category: QuickCreateCategory) =>
+    loaded.setData(mergeQuickCreateCandidates(candidates, await quickCreate.load(workspaceId, category))),
+  );
+  const cloud = useQuery({
+    key: ["workbench", "cloudSandboxAvailable"],
+    load: () => workbench.cloudSandboxAvailable(workspaceId),
+  });
+
+  function defaultAssignees(): ActorOption[] {
+    const { worker, memberId } = preset;
+    if (worker) return [worker];
+    if (memberId)
+      return [{ type: "MEMBER", id: memberId, name: memberName(memberId, t("actorPicker.type.MEMBER")) }];
+    const workers = draft.mode === "agent" ? [...candidates.agents, ...candidates.squads] : [];
+    const chosen = workers.find(({ id }) => id === remembered.workerId) ?? workers[0];
+    return chosen ? [chosen] : [];
+  }
+
+  const port: QuickCreatePort = {
+    create: (input) => quickCreate.create(workspaceId, input),
+    attachments: useWorkAttachmentPort(),
+    finalizeAssignment: (
+      { id, version },
+      assignee,
+      { conversationExecution, executionLocationOverride, idempotencyKey = "" },
+    ) =>
+      quickCreate.finalizeAssignment(
+        workspaceId,
+        id,
+        version,
+        assignee,
+        undefined,
+        conversationExecution,
+        executionLocationOverride,
+        idempotencyKey,
+      ),
+    onCreated({ id }) {
+      sentKey.current = draft.creationKey;
+      preset.onCreated?.(id);
+      notifyDesktopWorkItemsChanged({
+        workspaceSlug: slug,
+        createdWorkItemId: id,
+        parentId: preset.parent?.id,
+      });
+    },
+  };
+
+  const openItem = (id: string) => void navigate(productMyWorkHref(slug, "all", id));
+  function close(): void {
+    const hasContent = draft.title !== "" || draft.text !== "" || draft.files.length > 0;
+    onClose(hasContent && sentKey.current !== draft.creationKey ? draft : undefined);
+  }
+  async function announce(
+    { id, identifier }: CreatedItem,
+    { input, startsAgent }: QuickCreatePlan,
+  ): Promise<void> {
+    rememberSelection(scope, {
+      mode: input.mode,
+      workerId: startsAgent ? input.workerId : remembered.workerId,
+    });
+    const { message, tone } = await createdWorkItemNotice(
+      id,
+      identifier,
+      () => workItems.loadExecutionActivity(workspaceId, id),
+      t,
+    );
+    productToast[tone](message, { action: { label: t("common.open"), onClick: () => openItem(id) } });
+  }
+
+  return (
+    <DesktopEntryAttachmentPreviewProvider>
+      <ProductQuickCreateDialog
+        draft={draft}
+        onDraftChange={(change) => setDraft((current) => ({ ...current, ...change }))}
+        defaultAssignees={defaultAssignees()}
+        parent={preset.parent}
+        candidates={candidates}
+        onRetryCandidates={retry.mutate}
+        actors={useActorSource()}
+        port={port}
+        localExecution={useLocalExecution()}
+        cloudAvailable={cloud.data === true}
+        sendBehavior={useDesktopSendBehavior(productSettings, workspaceId)}
+        onCompleted={(item, plan) => void announce(item, plan)}
+        onOpenWorkItem={(id) => {
+          close();
+          openItem(id);
+        }}
+        onClose={close}
+      />
+    </DesktopEntryAttachmentPreviewProvider>
+  );
+}
