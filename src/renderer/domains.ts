@@ -14,5 +14,6 @@ export { quickCreateDomain } from "./quickCreate/domain.ts";
 export { runtimesDomain } from "./runtimes/domain.ts";
 export { skillsDomain } from "./skills/domain.ts";
 export { squadsDomain } from "./squads/domain.ts";
+export { workItemDetailDomain } from "./workItems/detail/domain.ts";
 export { workListsDomain } from "./workItems/lists/domain.ts";
 export { workbenchDomain } from "./workbench/domain.ts";

@@ -1,3 +1,5 @@
+import { isString, parseJson, valueAt } from "../validation/values.ts";
+import { readHumanRequest, readHumanResolution } from "./messageReaders.ts";
 import type { ExecutionMessage } from "./records.ts";
 
 export type ExecutionTimelineEntry =
@@ -39,4 +41,16 @@ export function toolResultsByCall(messages: readonly ExecutionMessage[]): Map<nu
     if (call) results.set(call.seq, message);
   }
   return results;
+}
+
+/** The questions that are no longer open. One that lapsed has no response. */
+export function answeredQuestions(messages: readonly ExecutionMessage[]) {
+  const requests = messages.flatMap((message) => readHumanRequest(message) ?? []);
+  return messages.flatMap((message) => {
+    const resolution = readHumanResolution(message);
+    const request = resolution && requests.find(({ requestId }) => requestId === resolution.requestId);
+    if (!request) return [];
+    const response = valueAt(parseJson(message.content), "response");
+    return { ...request, response: isString(response) ? response : undefined };
+  });
 }

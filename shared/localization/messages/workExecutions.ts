@@ -71,7 +71,6 @@ export const workExecutionMessages = defineMessages({
   "work.execution.metric.toolCalls": ["工具调用", "Tool calls", "ツール呼び出し", "도구 호출"],
   "work.execution.metric.tokens": ["Token", "Tokens", "トークン", "토큰"],
   "work.execution.run": ["{name} 的运行", "Run of {name}", "{name} の実行", "{name}의 실행"],
-  "work.execution.retried": ["重试", "Retry", "再試行", "재시도"],
   "work.execution.showLog": ["查看过程", "Show steps", "経過を表示", "과정 보기"],
   "work.execution.hideLog": ["收起过程", "Hide steps", "経過を隠す", "과정 숨기기"],
   "work.execution.stop": ["停止", "Stop", "停止", "중지"],
@@ -123,12 +122,6 @@ export const workExecutionMessages = defineMessages({
     "The run couldn't be retried.",
     "実行を再試行できませんでした。",
     "실행을 재시도하지 못했습니다.",
-  ],
-  "work.execution.retryNotReady": [
-    "这台电脑还没有准备好运行智能体，请稍后重试。",
-    "This computer isn't ready to run agents yet. Try again in a moment.",
-    "このコンピューターはまだエージェントを実行できません。しばらくしてからお試しください。",
-    "이 컴퓨터는 아직 에이전트를 실행할 수 없습니다. 잠시 후 다시 시도하세요.",
   ],
   "work.execution.retryHint.artifact": [
     "文件没有交付完整，重试会重新生成。",

@@ -61,4 +61,5 @@ export const workItemNoticeMessages = defineMessages({
     "{name} から質問があります：{item}",
     "{name}이(가) 질문했습니다: {item}",
   ],
+  "workItems.assignee.agent": ["智能体", "Agent", "エージェント", "에이전트"],
 });

@@ -4,15 +4,15 @@ import {
   readDocumentRuntimeProgress,
 } from "@corvane/client-sdk/executions/messageReaders.ts";
 import type { ApprovalStatus, ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
-import { buildExecutionTimeline, toolResultsByCall } from "@corvane/client-sdk/executions/timeline.ts";
+import { answeredQuestions, buildExecutionTimeline, toolResultsByCall } from "@corvane/client-sdk/executions/timeline.ts";
 import {
   displayedExecutionMessages,
   mergeConsecutiveExecutionMessages,
 } from "@corvane/client-sdk/executions/transcript.ts";
 import { resultTextWithoutFiles } from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
-import { visibleExecutionReply } from "@corvane/client-sdk/workItems/executionReply.ts";
 import Info from "lucide-react/icons/info";
 import Layers from "lucide-react/icons/layers";
+import MessageCircleQuestionMark from "lucide-react/icons/message-circle-question-mark";
 import ShieldCheck from "lucide-react/icons/shield-check";
 import { memo, useMemo, useState } from "react";
 import { TextButton } from "../components/buttons/TextButton.tsx";
@@ -45,7 +45,7 @@ const MessageRow = memo(function MessageRow({ kind, content, occurredAt, active 
     return (
       <AgentMarkdown
         readOnly
-        text={visibleExecutionReply(content)}
+        text={content}
         streaming={active}
         className="py-1 text-sm"
       />
@@ -95,13 +95,14 @@ interface ExecutionLogProps {
 export function ExecutionLog({ messages, live, showFinalResponse = false }: ExecutionLogProps) {
   const t = useTranslate();
   const [limit, setLimit] = useState(ENTRIES_PER_PAGE);
-  const { plans, entries, results, decisions, final } = useMemo(() => {
+  const { plans, entries, results, decisions, answered, final } = useMemo(() => {
     const shown = displayedExecutionMessages(mergeConsecutiveExecutionMessages(messages), true);
     return {
       plans: messages.filter(({ kind }) => kind === "PLAN"),
       entries: buildExecutionTimeline(shown.filter(({ kind }) => kind !== "PLAN")),
       results: toolResultsByCall(messages),
       decisions: messages.flatMap((message) => readApprovalResolvedMessage(message) ?? []),
+      answered: answeredQuestions(messages),
       final: shown.findLast(({ kind }) => kind === "FINAL_RESPONSE"),
     };
   }, [messages]);
@@ -134,6 +135,10 @@ export function ExecutionLog({ messages, live, showFinalResponse = false }: Exec
   return (
     <div data-slot="execution-log" className="flex min-w-0 flex-col">
       {plans.length > 0 && <ExecutionPlanSection items={plans} live={live} />}
+      {answered.map(({ requestId, prompt, response }) => (
+        <ActivityRow key={requestId} slot="execution-answer" icon={MessageCircleQuestionMark} label={prompt}
+          note={<p className="whitespace-pre-wrap">{response ?? t("work.humanRequest.unanswered")}</p>} />
+      ))}
       {first > 0 && (
         <TextButton className="py-1 text-sm" onClick={() => setLimit(limit + ENTRIES_PER_PAGE)}>
           {t("work.execution.messages.earlier", { count: Math.min(first, ENTRIES_PER_PAGE) })}
@@ -150,7 +155,7 @@ export function ExecutionLog({ messages, live, showFinalResponse = false }: Exec
       })}
       {showFinalResponse && final && (
         <div className="mt-2">
-          <ResultValueView value={resultTextWithoutFiles(visibleExecutionReply(final.content), [])} />
+          <ResultValueView value={resultTextWithoutFiles(final.content, [])} />
         </div>
       )}
     </div>

@@ -22,18 +22,14 @@ import { Textarea } from "../components/forms/Input.tsx";
 import { OptionList } from "../components/forms/OptionList.tsx";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { AgentMarkdown } from "../transcript/AgentMarkdown.tsx";
+import type { HumanReplyAttachmentPort } from "../workItems/humanInputPorts.ts";
 import { useReplyDraft, type ReplyDraftPort } from "./useReplyDraft.ts";
-
-export interface HumanReplyAttachments {
-  readonly upload: (requestId: string, file: File) => Promise<WorkItemFile>;
-  readonly remove: (requestId: string, file: WorkItemFile) => Promise<unknown>;
-}
 
 interface HumanRequestReplyFormProps extends ReplyDraftPort {
   readonly request: WorkItemHumanRequest;
   /** Stands in for the prompt of a request that has no questions. */
   readonly intervention?: InterventionPrompt | undefined;
-  readonly attachments?: HumanReplyAttachments | undefined;
+  readonly attachments?: HumanReplyAttachmentPort | undefined;
   readonly resolveHumanRequest: (requestId: string, response: string) => Promise<unknown>;
 }
 
@@ -90,7 +86,7 @@ function ReplyForm({
   }
   const proceed = () => (isLast ? submit() : go(step + 1));
 
-  async function upload(port: HumanReplyAttachments, picked: readonly File[]) {
+  async function upload(port: HumanReplyAttachmentPort, picked: readonly File[]) {
     for (const file of picked) {
       await port.upload(requestId, file).then(
         (stored) => setFiles((shown) => [...shown.filter(({ id }) => id !== stored.id), stored]),
@@ -99,7 +95,7 @@ function ReplyForm({
     }
   }
 
-  function remove(port: HumanReplyAttachments, file: WorkItemFile) {
+  function remove(port: HumanReplyAttachmentPort, file: WorkItemFile) {
     const operation = () =>
       port.remove(requestId, file).then(() => setFiles((shown) => shown.filter(({ id }) => id !== file.id)));
     void perform("files", operation, t("work.humanRequest.attachments.removeFailed"));

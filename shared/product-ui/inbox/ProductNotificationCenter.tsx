@@ -87,7 +87,7 @@ export function ProductNotificationCenter({
   else if (listed && listed !== selection.item) setSelection({ ...selection, item: listed });
   const { item } = selection;
 
-  const unreadId = item && !item.read ? item.id : undefined;
+  const unreadId = item && !item.read && !item.archived ? item.id : undefined;
   const markRead = useEffectEvent((id: string) => void center.change("markRead", id));
   useEffect(() => {
     if (unreadId) markRead(unreadId);
@@ -181,7 +181,7 @@ export function ProductNotificationPanel({
       <NotificationList
         center={center}
         onOpen={(item) => {
-          if (!item.read) void center.change("markRead", item.id);
+          if (!item.read && !item.archived) void center.change("markRead", item.id);
           onOpen(item);
         }}
       />

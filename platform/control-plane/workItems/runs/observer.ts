@@ -4,11 +4,8 @@ import {
   type ExecutionState,
 } from "@corvane/client-sdk/executions/records.ts";
 import { isOneOf, toPlainText } from "@corvane/client-sdk/validation/values.ts";
-import {
-  MAX_COMMENT_BLOCK_LENGTH,
-  MAX_COMMENT_LENGTH,
-  type CommentBlock,
-} from "@corvane/client-sdk/workItems/comments.ts";
+import { toParagraphBlocks } from "@corvane/client-sdk/workItems/commentBlocks.ts";
+import { MAX_COMMENT_LENGTH } from "@corvane/client-sdk/workItems/comments.ts";
 import { executionQueue } from "../../executions/services.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import { notifier } from "../../notifications/services.ts";
@@ -66,17 +63,7 @@ function followStatus(plane: ControlPlane, item: WorkItem, execution: ExecutionR
   }
 }
 
-function toBlocks(response: string): CommentBlock[] {
-  const blocks: CommentBlock[] = [];
-  for (let rest = toPlainText(response).slice(0, MAX_COMMENT_LENGTH); rest !== "";) {
-    const lineEnd =
-      rest.length > MAX_COMMENT_BLOCK_LENGTH ? rest.lastIndexOf("\n", MAX_COMMENT_BLOCK_LENGTH) : -1;
-    const end = lineEnd > MAX_COMMENT_BLOCK_LENGTH / 2 ? lineEnd : MAX_COMMENT_BLOCK_LENGTH;
-    blocks.push({ kind: "PARAGRAPH", text: rest.slice(0, end).toWellFormed() });
-    rest = rest.slice(end);
-  }
-  return blocks;
-}
+const toBlocks = (response: string) => toParagraphBlocks(toPlainText(response).slice(0, MAX_COMMENT_LENGTH));
 
 /** As a comment, which addresses nobody: what a model writes must not start further agents. */
 function publishResult(plane: ControlPlane, item: WorkItem, execution: ExecutionRecord): void {

@@ -1,0 +1,41 @@
+/** A work item with 1,000 comments in the real window: the page's longest task while it opens, and while all of them load. */
+import { createComment } from "../platform/control-plane/workItems/collaboration/comments.ts";
+import { startSignedInApplication } from "../tests/support/signedInApplication.ts";
+import { openWorkItems } from "../tests/support/workItems.ts";
+import { report } from "./report.ts";
+
+const COMMENTS = 1000;
+const PAGE_SIZE = 50;
+
+await using app = await startSignedInApplication();
+const { page, plane } = app;
+const { create, callerOf } = openWorkItems(app);
+const { id } = create({ title: "A long discussion" });
+let previous: string | undefined;
+for (let number = 1; number <= COMMENTS; number += 1) {
+  const text = `Comment ${number}: revenue grew by **${number}%**, see the [ledger](https://example.com/${number}).\n\n- 南区的增长来自新客户\n- \`north\` stayed flat`;
+  const body = { blocks: [{ kind: "PARAGRAPH" as const, text }], mentions: [], attachmentIds: [] };
+  previous = createComment(plane, callerOf(), id, number % 5 === 0 ? previous : undefined, body).comment.id;
+}
+
+// Only tasks of more than 50 ms are reported.
+await page.evaluate(
+  `globalThis.longTasks = [], new PerformanceObserver((list) => longTasks.push(...list.getEntries().map((task) => task.duration))).observe({ type: "longtask" })`,
+);
+const longestTask = () =>
+  page.evaluate<number>(`new Promise((resolve) => requestIdleCallback(() => resolve(Math.max(50, ...longTasks.splice(0)))))`);
+// Playwright's own selectors would be the longest tasks.
+const untilShown = (count: number) =>
+  page.evaluate(`new Promise(function check(resolve) {
+    document.querySelectorAll("article[data-reference]").length >= ${count} ? resolve() : setTimeout(check, 20, resolve) })`);
+
+await app.open(`/issues/${id}`);
+await untilShown(PAGE_SIZE);
+const opening = await longestTask();
+for (let shown = PAGE_SIZE; shown < COMMENTS; shown += PAGE_SIZE) {
+  await page.evaluate(`document.querySelector('[data-slot="earlier-activity"]').click()`);
+  await untilShown(shown + PAGE_SIZE);
+}
+const loading = await longestTask();
+report("longest task while an item with 1,000 comments opens (50 means none)", opening, "ms", 100);
+console.log(`       longest task while all its comments are loaded: ${loading.toFixed(0)} ms`);

@@ -1,0 +1,61 @@
+import { hasFields, isOneOf, isString, parseJson } from "../validation/values.ts";
+import {
+  COMMENT_BLOCK_KINDS,
+  MAX_COMMENT_BLOCK_LENGTH,
+  withinCommentBlockLimits,
+  type CommentBlock,
+} from "./comments.ts";
+
+const blockFields = {
+  kind: (kind: unknown) => isOneOf(kind, COMMENT_BLOCK_KINDS),
+  text: (text: unknown) => isString(text) && text.length <= MAX_COMMENT_BLOCK_LENGTH,
+};
+
+export function parseCommentBlocks(json: unknown, hasAttachments: boolean): CommentBlock[] {
+  const value = isString(json) ? parseJson(json) : undefined;
+  if (Array.isArray(value) && value.length > 0 && value.every((block) => hasFields(block, blockFields))) {
+    const blocks = value as unknown as CommentBlock[];
+    if (withinCommentBlockLimits(blocks) && (hasAttachments || blocks.some(({ text }) => text.trim() !== "")))
+      return blocks;
+  }
+  throw new Error("DESKTOP_WORK_COLLABORATION_BLOCKS_INVALID");
+}
+
+/** Cuts at line ends where it can. */
+export function toParagraphBlocks(text: string, kind: CommentBlock["kind"] = "PARAGRAPH"): CommentBlock[] {
+  const blocks: CommentBlock[] = [];
+  for (let rest = text; rest !== ""; ) {
+    const lineEnd = rest.length > MAX_COMMENT_BLOCK_LENGTH ? rest.lastIndexOf("\n", MAX_COMMENT_BLOCK_LENGTH) : -1;
+    const end = lineEnd > MAX_COMMENT_BLOCK_LENGTH / 2 ? lineEnd : MAX_COMMENT_BLOCK_LENGTH;
+    blocks.push({ kind, text: rest.slice(0, end).toWellFormed() });
+    rest = rest.slice(end);
+  }
+  return blocks;
+}
+
+const CODE_OR_QUOTE = /(^```[^]*?^```[^\S\n]*$|(?:^>.*(?:\n|$))+)/m;
+
+/** Code and quotes get blocks of their own, so that a mention in them addresses nobody. */
+export function toCommentBlocks(markdown: string): CommentBlock[] {
+  const blocks = markdown.split(CODE_OR_QUOTE).flatMap((part, index) => {
+    const kind = index % 2 === 0 ? "PARAGRAPH" : part.startsWith(">") ? "QUOTE" : "CODE";
+    return toParagraphBlocks(part.replace(/^\s*\n/, "").trimEnd(), kind);
+  });
+  // A comment of files alone still needs a block.
+  return blocks.length > 0 ? blocks : [{ kind: "PARAGRAPH", text: "" }];
+}
+
+/** Other clients leave the marks to the block's kind. */
+function blockMarkdown({ kind, text }: CommentBlock): string {
+  if (kind === "CODE" && !text.startsWith("```")) return `\`\`\`\n${text}\n\`\`\``;
+  if (kind === "QUOTE" && !text.startsWith(">")) return text.replace(/^/gm, "> ");
+  return kind === "LIST_ITEM" && !/^(?:[-*]|\d+\.) /.test(text) ? `- ${text}` : text;
+}
+
+export const isKnowledgeReference = ({ kind }: CommentBlock): boolean => kind === "KNOWLEDGE_REFERENCE";
+
+export const commentMarkdown = (blocks: readonly CommentBlock[]): string =>
+  blocks
+    .filter((block) => !isKnowledgeReference(block))
+    .map(blockMarkdown)
+    .join("\n\n");

@@ -1,0 +1,56 @@
+import { expect, test } from "vitest";
+import { conversationMentionGroups } from "../messages/conversationMentions.ts";
+import { mentionToken } from "../messages/mentionTokens.ts";
+import { hideWrappedUserMessageEchoes } from "../transcript/userEchoes.ts";
+import { commentMarkdown, parseCommentBlocks, toCommentBlocks } from "./commentBlocks.ts";
+import { extractCommentMentions } from "./comments.ts";
+import { parseDelegationArtifacts, resultTextWithoutFiles } from "./delegationArtifacts.ts";
+import { productMyWorkAfterDeletionHref } from "./myWorkHref.ts";
+
+const ID = "0198c0de-0000-7000-8000-00000000000a";
+
+test("a mention in code or in a quote addresses nobody, and the text survives an edit", () => {
+  const agent = mentionToken({ type: "AGENT", id: ID, name: "Analyst" });
+  const text = `Look:\n\n\`\`\`\n${agent}\n\n  x\n\`\`\`\n\n> ${agent} said\n> so\n\nThanks`;
+  const blocks = toCommentBlocks(text);
+  expect(blocks.map(({ kind }) => kind)).toEqual(["PARAGRAPH", "CODE", "QUOTE", "PARAGRAPH"]);
+  expect(extractCommentMentions(blocks)).toEqual([]);
+  expect(commentMarkdown(blocks)).toBe(text);
+});
+
+test("an empty comment needs a file", () => {
+  const json = JSON.stringify(toCommentBlocks(" "));
+  expect(parseCommentBlocks(json, true)).toHaveLength(1);
+  expect(() => parseCommentBlocks(json, false)).toThrow("BLOCKS_INVALID");
+});
+
+test("a delivery yields its usable files, and its text loses the lines that only announce them", () => {
+  const files = [{ fileId: ID.toUpperCase(), fileName: "Q4 (v1.2).xlsx" }, { fileId: "x", fileName: "a" }, null];
+  const delivery = (deliveryProtocol: string) => parseDelegationArtifacts(JSON.stringify({ deliveryProtocol, files }));
+  expect(delivery("WORK_DELEGATION_ARTIFACTS_V2")).toEqual([]);
+  const artifacts = delivery("WORK_DELEGATION_ARTIFACTS_V1");
+  expect(artifacts).toEqual([{ id: ID, fileName: "Q4 (v1.2).xlsx" }]);
+  const text = `Done.\n\n下載 excel ： q4 (V1.2).xlsx\n- [Q4 (v1.2).xlsx](attachment://${ID})\n\ndownload Q4 (v1.2).xlsx`;
+  expect(resultTextWithoutFiles(text, artifacts)).toBe("Done.\n\ndownload Q4 (v1.2).xlsx");
+});
+
+test.each([
+  [undefined, "/team/inbox"],
+  [`/team/inbox?scope=created&workItem=${ID}`, "/team/inbox?scope=created"],
+  [`/team/issues/${ID}`, "/team/inbox"],
+])("after a deletion, %s leads to %s", (returnHref, expected) => {
+  expect(productMyWorkAfterDeletionHref("team", ID, returnHref)).toBe(expected);
+});
+
+test("a conversation offers its available participants and the assistant", () => {
+  const values = ["e", "gone", "other"].map((id) => ({ type: "AGENT", id, name: id }) as const);
+  const participants = [{ type: "DIGITAL_EMPLOYEE", id: "e" }, { type: "AGENT", id: "gone" }];
+  const [group] = conversationMentionGroups({ id: "a" }, { participants, unavailableParticipantIds: ["gone"] }, [{ type: "AGENT", label: "", values }]);
+  expect(group?.values.map(({ name }) => name)).toEqual(["Corvane", "e"]);
+});
+
+test("a message that was sent again is hidden only after its original", () => {
+  const original = { kind: "user-message", text: "Go" };
+  const echo = { kind: "user-message", messageId: "workbench:resend:1", text: "<context>x</context>\n\nGo" };
+  expect(hideWrappedUserMessageEchoes([echo, original, echo])).toEqual([echo, original]);
+});

@@ -1,0 +1,125 @@
+import Pencil from "lucide-react/icons/pencil";
+import { useRef, useState, type KeyboardEvent, type MouseEvent, type ReactNode } from "react";
+import { flushSync } from "react-dom";
+import { Button } from "../../components/buttons/Button.tsx";
+import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { cn } from "../../components/cn.ts";
+import { FieldMessage } from "../../components/forms/Field.tsx";
+import { Textarea } from "../../components/forms/Input.tsx";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { ChangedMeanwhile } from "./ChangedMeanwhile.tsx";
+import { useDiscardGuard } from "./useDiscardGuard.ts";
+import type { ItemCommand } from "./useItemCommand.ts";
+
+interface EditableTextProps {
+  /** The field's name in the update form. */
+  readonly name: string;
+  readonly label: string;
+  readonly value: string;
+  readonly version: number;
+  readonly maxLength: number;
+  readonly editable: boolean;
+  readonly command: ItemCommand;
+  /** One required line, which Enter or leaving it saves. */
+  readonly isTitle?: boolean;
+  readonly placeholder?: string;
+  readonly children: ReactNode;
+}
+
+interface Edit {
+  readonly text: string;
+  /** What the edit started from. */
+  readonly base: { readonly value: string; readonly version: number };
+}
+
+/** A text that is edited where it stands. A failed save keeps what was typed. */
+export function EditableText(props: EditableTextProps) {
+  const { name, label, value, version, editable, command, isTitle = false, placeholder } = props;
+  const t = useTranslate();
+  const editButton = useRef<HTMLButtonElement>(null);
+  const [edit, setEdit] = useState<Edit>();
+  const [saving, setSaving] = useState(false);
+  const [error, setError] = useState<string>();
+  useDiscardGuard(edit !== undefined && edit.text !== edit.base.value && !saving);
+  const start = () => setEdit({ text: value, base: { value, version } });
+
+  if (!edit) {
+    const onClick = ({ target }: MouseEvent) =>
+      !(target as Element).closest("a, button") && getSelection()?.isCollapsed !== false && start();
+    if (!editable) return value !== "" && props.children;
+    return (
+      <div data-shortcut={isTitle ? "e" : undefined} className="group/text relative -mx-2 cursor-text rounded-md py-1 pr-9 pl-2 transition-colors hover:bg-canvas" onClick={onClick}>
+        {value === "" ? <p className="text-muted">{placeholder}</p> : props.children}
+        <IconButton
+          ref={editButton}
+          icon={Pencil}
+          size="compact"
+          label={t("work.detail.editField", { field: label })}
+          className="absolute top-0.5 right-0.5 opacity-0 group-hover/text:opacity-100 focus-visible:opacity-100"
+          onClick={start}
+        />
+      </div>
+    );
+  }
+
+  const { text, base } = edit;
+  const hasChangedMeanwhile = value !== base.value;
+  function close() {
+    const hadFocus = document.activeElement?.closest("[data-editing]");
+    flushSync(() => setEdit(undefined));
+    setError(undefined);
+    if (hadFocus) editButton.current?.focus();
+  }
+  async function save(overwrite = false) {
+    if (saving) return;
+    if (text.trim() === base.value || (isTitle && text.trim() === "")) return close();
+    setSaving(true);
+    // Changes to other fields are no conflict; one to this field is, until the user has seen it.
+    const stale = hasChangedMeanwhile && !overwrite && { expectedVersion: base.version };
+    const result = await command({ command: "update", [name]: text, ...stale }, { inlineError: true });
+    setSaving(false);
+    if (result.kind === "success") close();
+    else setError(result.message);
+  }
+  function onKeyDown(event: KeyboardEvent) {
+    const saves = event.key === "Enter" && (isTitle || event.ctrlKey || event.metaKey);
+    if (!saves && event.key !== "Escape") return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (saves) void save();
+    else close();
+  }
+  const isPlain = isTitle && !error && !hasChangedMeanwhile;
+  return (
+    <div data-editing className="-mx-2 flex flex-col gap-2">
+      <Textarea
+        autoFocus
+        autoGrow
+        aria-label={label}
+        maxLength={props.maxLength}
+        placeholder={placeholder}
+        readOnly={saving}
+        className={cn("px-1.75 py-0.75", isTitle ? "text-xl font-semibold tracking-tight" : "max-h-120 min-h-24")}
+        value={text}
+        onValueChange={(next) => setEdit({ base, text: isTitle ? next.replaceAll("\n", " ") : next })}
+        onFocus={({ currentTarget, relatedTarget }) => relatedTarget?.closest("[data-editing]") || currentTarget.setSelectionRange(text.length, text.length)}
+        onKeyDown={onKeyDown}
+        onBlur={({ currentTarget }) => isPlain && currentTarget.isConnected && void save()}
+      />
+      {hasChangedMeanwhile && !saving && <ChangedMeanwhile text={value} onOverwrite={() => void save(true)} />}
+      {!isPlain && (
+        <div className="flex items-center gap-2">
+          <FieldMessage invalid className="grow">
+            {error}
+          </FieldMessage>
+          <Button size="compact" onClick={close}>
+            {t("common.cancel")}
+          </Button>
+          <Button size="compact" tone="primary" busy={saving} onClick={() => void save()}>
+            {t("common.save")}
+          </Button>
+        </div>
+      )}
+    </div>
+  );
+}

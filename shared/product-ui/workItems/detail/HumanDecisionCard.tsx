@@ -1,0 +1,45 @@
+import type { WorkItemHumanDecision } from "@corvane/client-sdk/workItems/records.ts";
+import type { HumanDecision } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import { useState } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { Alert } from "../../components/feedback/Alert.tsx";
+import { Textarea } from "../../components/forms/Input.tsx";
+import { useMutation } from "../../data/useMutation.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import type { ItemCommand } from "./useItemCommand.ts";
+
+interface HumanDecisionCardProps {
+  readonly decision: WorkItemHumanDecision;
+  readonly canDecide: boolean;
+  readonly command: ItemCommand;
+}
+
+export function HumanDecisionCard({ decision: { status, prompt, comment }, canDecide, command }: HumanDecisionCardProps) {
+  const t = useTranslate();
+  const [text, setText] = useState("");
+  const decide = useMutation((decision: HumanDecision) => command({ command: "decideHumanTask", decision, comment: text }));
+  if (status !== "PENDING") {
+    const approved = status === "APPROVED";
+    return (
+      <Alert tone={approved ? "success" : "warning"} title={t(`work.approval.${approved ? "approved" : "denied"}`)}>
+        {comment}
+      </Alert>
+    );
+  }
+  return (
+    <Alert tone="info" title={t("work.task.decision.title")}>
+      <p className="whitespace-pre-wrap">{prompt}</p>
+      {canDecide && (
+        <div className="mt-2 flex items-end gap-2">
+          <Textarea autoGrow maxLength={4000} aria-label={t("work.task.decision.comment")} placeholder={t("work.task.decision.comment")} value={text} onValueChange={setText} />
+          <Button busy={decide.pendingInputs.includes("REJECTED")} onClick={() => decide.mutate("REJECTED")}>
+            {t("work.approval.deny")}
+          </Button>
+          <Button tone="primary" busy={decide.pendingInputs.includes("APPROVED")} onClick={() => decide.mutate("APPROVED")}>
+            {t("work.approval.once")}
+          </Button>
+        </div>
+      )}
+    </Alert>
+  );
+}

@@ -1,0 +1,233 @@
+import type { WorkbenchMentionGroup } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import type { ActorOption } from "@corvane/client-sdk/quickCreate/actorPage.ts";
+import type { WorkItemDetail } from "@corvane/client-sdk/workItems/records.ts";
+import type { WorkItemResources } from "@corvane/client-sdk/workItems/relations.ts";
+import type { WorkActorType } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import Bot from "lucide-react/icons/bot";
+import CalendarDays from "lucide-react/icons/calendar-days";
+import PenLine from "lucide-react/icons/pen-line";
+import { startTransition, useOptimistic, useState, type ReactNode } from "react";
+import { ActorAvatar } from "../../actors/ActorAvatar.tsx";
+import { ActorPicker } from "../../actors/ActorPicker.tsx";
+import { Button } from "../../components/buttons/Button.tsx";
+import { Input } from "../../components/forms/Input.tsx";
+import { useMemberNames } from "../../components/identity/memberDirectory.ts";
+import { Popover, PopoverContent, PopoverTrigger } from "../../components/overlays/Popover.tsx";
+import { Tooltip } from "../../components/overlays/Tooltip.tsx";
+import { RelativeTime } from "../../components/text/RelativeTime.tsx";
+import { useQuery } from "../../data/useQuery.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { WorkAssignees } from "../fields/chips.tsx";
+import { FieldButton, WorkLabelPicker, WorkPriorityPicker, WorkProjectPicker, WorkStatusPicker } from "../fields/pickers.tsx";
+import { LocationPicker } from "./LocationPicker.tsx";
+import { useWorkItemPorts, type FormFields } from "./ports.ts";
+import { findMentionable } from "./scope.ts";
+import type { ItemCommand } from "./useItemCommand.ts";
+
+const MEMBERS = ["MEMBER"] as const;
+const WORKERS = ["AGENT", "DIGITAL_EMPLOYEE"] as const;
+
+export function CreatorBadge({ plain = false }: { readonly plain?: boolean }) {
+  const t = useTranslate();
+  const badge = (
+    <span
+      role="img"
+      aria-label={t("work.task.creator")}
+      tabIndex={plain ? undefined : 0}
+      className="absolute -right-1 -bottom-1 z-1 grid size-3 place-items-center rounded-full bg-accent text-on-accent ring-1 ring-surface"
+    >
+      <PenLine aria-hidden="true" className="size-2" />
+    </span>
+  );
+  return plain ? badge : <Tooltip content={t("work.task.creator")}>{badge}</Tooltip>;
+}
+
+interface PropertyProps {
+  readonly label: string;
+  /** The key that opens it. */
+  readonly shortcut?: string;
+  readonly children: ReactNode;
+}
+
+const Property = ({ label, shortcut, children }: PropertyProps) => (
+  <div data-shortcut={shortcut} className="grid min-h-8 grid-cols-[5.25rem_minmax(0,1fr)] items-center">
+    <dt title={shortcut && `${label} (${shortcut.toUpperCase()})`} className="truncate text-muted">
+      {label}
+    </dt>
+    <dd className="flex min-w-0 items-center">{children}</dd>
+  </div>
+);
+
+interface DateFieldProps {
+  readonly label: string;
+  readonly value: string | undefined;
+  readonly disabled: boolean;
+  /** A day, or the empty string for none. */
+  readonly onChange: (day: string) => void;
+}
+
+/** Saves on request only: a date field reports every half-typed year. */
+function DateField({ label, value, disabled, onChange }: DateFieldProps) {
+  const [t, format] = [useTranslate(), useFormat()];
+  const [day, setDay] = useState<string>();
+  const current = value?.slice(0, 10) ?? "";
+  const text = value ? format.date(new Date(`${current}T00:00`)) : t("work.detail.noDate");
+  function save(next = "") {
+    setDay(undefined);
+    if (next !== current) onChange(next);
+  }
+  return (
+    <Popover modal open={day !== undefined} onOpenChange={(open) => setDay(open ? current : undefined)}>
+      <PopoverTrigger disabled={disabled}>
+        <FieldButton aria-label={`${label}: ${text}`} className={value ? undefined : "text-muted"}>
+          <CalendarDays aria-hidden="true" className="size-4 shrink-0 text-muted" />
+          <span className="truncate">{text}</span>
+        </FieldButton>
+      </PopoverTrigger>
+      <PopoverContent aria-label={label} className="grid w-56 gap-2">
+        <Input type="date" max="9999-12-31" aria-label={label} value={day ?? ""} onValueChange={setDay} onEnter={() => day && save(day)} />
+        <div className="flex justify-end gap-2">
+          <Button size="compact" tone="ghost" disabled={!value} onClick={() => save()}>
+            {t("common.clear")}
+          </Button>
+          <Button size="compact" tone="primary" disabled={!day} onClick={() => save(day)}>
+            {t("common.save")}
+          </Button>
+        </div>
+      </PopoverContent>
+    </Popover>
+  );
+}
+
+interface PropertiesProps {
+  readonly item: WorkItemDetail;
+  readonly resources: Pick<WorkItemResources, "labels" | "availableLabels">;
+  readonly mentionGroups: readonly WorkbenchMentionGroup[];
+  readonly lastActivityAt: string;
+  readonly command: ItemCommand;
+}
+
+export function Properties({ item, resources, mentionGroups, lastActivityAt, command }: PropertiesProps) {
+  const t = useTranslate();
+  const nameOf = useMemberNames();
+  const { actors, loadProjects, isCloudAvailable } = useWorkItemPorts();
+  const disabled = !item.allowedActions.includes("UPDATE");
+  const projects = useQuery({ key: ["projects", "choices"], load: loadProjects, enabled: !disabled, staleMs: 30_000 });
+
+  const saved = { ...item, labels: resources.labels };
+  const [shown, showAtOnce] = useOptimistic(saved, (state, change: Partial<typeof saved>) => ({ ...state, ...change }));
+  const change = (expected: Partial<typeof saved>, fields: FormFields) =>
+    startTransition(async () => {
+      showAtOnce(expected);
+      await command({ command: "update", ...fields });
+    });
+  const set = (name: keyof WorkItemDetail) => (value: string) => change({ [name]: value }, { [name]: value });
+
+  const assignees = shown.assignees?.length ? shown.assignees : shown.assignee ? [shown.assignee] : [];
+  const toAssignee = ({ id, type, name }: ActorOption) => ({ id, type, displayName: name });
+  const assign = (chosen: ActorOption[]) =>
+    change(
+      { assignee: undefined, assignees: chosen.map(toAssignee) },
+      chosen.length > 0 ? { assigneeIds: chosen.map(({ id }) => id) } : { clearAssignee: "true" },
+    );
+
+  const workers = (shown.taskCollaboration?.workerIds ?? []).map((id): ActorOption => {
+    const known = findMentionable(mentionGroups, id);
+    return { id, type: known?.category ?? "AGENT", name: known?.name ?? t("workItems.assignee.agent") };
+  });
+  function collaborateWith(chosen: ActorOption[]) {
+    const taskCollaboration = { workerIds: chosen.map(({ id }) => id), immediateExecution: false };
+    change({ taskCollaboration }, { command: "configureTask", taskCollaboration: JSON.stringify(taskCollaboration) });
+  }
+
+  function toggleLabel(labelId: string, attached: boolean) {
+    const others = shown.labels.filter(({ id }) => id !== labelId);
+    const added = resources.availableLabels.filter(({ id }) => attached && id === labelId);
+    change({ labels: [...others, ...added] }, { command: attached ? "attachLabel" : "detachLabel", labelId });
+  }
+
+  const creator = nameOf(item.createdBy, item.creatorLabel);
+  return (
+    <dl className="grid gap-x-6 text-sm @lg:grid-cols-2 @4xl:grid-cols-1">
+      <Property label={t("workItems.field.status")} shortcut="s">
+        <WorkStatusPicker value={shown.status} disabled={disabled} onValueChange={set("status")} />
+      </Property>
+      <Property label={t("workItems.field.priority")} shortcut="p">
+        <WorkPriorityPicker value={shown.priority} disabled={disabled} onValueChange={set("priority")} />
+      </Property>
+      <Property label={t("workItems.field.assignee")} shortcut="a">
+        <ActorPicker
+          {...actors}
+          multiple
+          label={t("workItems.field.assignee")}
+          clearLabel={t("workItems.field.unassigned")}
+          categories={MEMBERS}
+          disabled={disabled}
+          selected={assignees.map(({ id, type, displayName }) => ({ id, type: type as WorkActorType, name: nameOf(id, displayName) }))}
+          onChange={assign}
+          trigger={
+            <FieldButton>
+              <WorkAssignees showNames assignees={assignees} />
+            </FieldButton>
+          }
+        />
+      </Property>
+      <Property label={t("work.task.collaborators")}>
+        <ActorPicker
+          {...actors}
+          multiple
+          label={t("work.task.collaborators")}
+          clearLabel={t("common.none")}
+          categories={WORKERS}
+          disabled={disabled}
+          selected={workers}
+          onChange={collaborateWith}
+          trigger={
+            workers.length > 0 ? (
+              <FieldButton>
+                <WorkAssignees showNames assignees={workers.map(toAssignee)} />
+              </FieldButton>
+            ) : (
+              <FieldButton icon={Bot} aria-label={t("work.task.collaborators")} className="text-muted">
+                {t(disabled ? "common.none" : "common.add")}
+              </FieldButton>
+            )
+          }
+        />
+      </Property>
+      <Property label={t("workItems.field.labels")} shortcut="l">
+        <WorkLabelPicker labels={shown.labels} available={resources.availableLabels} disabled={disabled} onToggle={toggleLabel} />
+      </Property>
+      <Property label={t("workItems.field.project")}>
+        <WorkProjectPicker
+          clearable={false}
+          value={shown.projectId ?? ""}
+          currentName={shown.projectName}
+          projects={projects.data ?? []}
+          disabled={disabled}
+          onValueChange={set("projectId")}
+        />
+      </Property>
+      {(["startDate", "dueDate"] as const).map((name) => (
+        <Property key={name} label={t(`workItems.field.${name}`)} shortcut={name === "dueDate" ? "d" : undefined}>
+          <DateField label={t(`workItems.field.${name}`)} value={shown[name]} disabled={disabled} onChange={set(name)} />
+        </Property>
+      ))}
+      {(isCloudAvailable || item.executionLocationPreference === "CLOUD_SANDBOX") && <Property label={t("work.execution.location.label")}>
+        <LocationPicker value={shown.executionLocationPreference} disabled={disabled} onValueChange={set("executionLocationPreference")} />
+      </Property>}
+      {item.createdBy && (
+        <Property label={t("workItems.field.creator")}>
+          <span className="relative mx-2 flex">
+            <ActorAvatar actor={{ id: item.createdBy, type: "MEMBER", name: creator }} />
+            <CreatorBadge plain />
+          </span>
+          <span className="truncate">{creator}</span>
+        </Property>
+      )}
+        <Property label={t("work.detail.lastActivity")}>
+          <RelativeTime value={lastActivityAt} className="px-2" />
+        </Property>
+    </dl>
+  );
+}

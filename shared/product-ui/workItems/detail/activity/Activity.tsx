@@ -1,0 +1,97 @@
+import type { WorkItemResources } from "@corvane/client-sdk/workItems/relations.ts";
+import ChevronsUp from "lucide-react/icons/chevrons-up";
+import { memo, useDeferredValue, useEffect, useMemo, useRef } from "react";
+import { Button } from "../../../components/buttons/Button.tsx";
+import { Alert } from "../../../components/feedback/Alert.tsx";
+import { LoadingState } from "../../../components/feedback/AsyncView.tsx";
+import { productToast } from "../../../components/feedback/ProductToaster.tsx";
+import { SkeletonRows } from "../../../components/feedback/Skeleton.tsx";
+import { useStore } from "../../../data/store.ts";
+import { useMutation } from "../../../data/useMutation.ts";
+import { useQuery } from "../../../data/useQuery.ts";
+import { useTranslate } from "../../../i18n/useTranslate.ts";
+import { DetailSection } from "../DetailSection.tsx";
+import { useWorkItemPorts } from "../ports.ts";
+import { useDetailScope } from "../scope.ts";
+import { Changes } from "./Changes.tsx";
+import { OrchestrationRuns } from "./OrchestrationRuns.tsx";
+import { buildActivityRows, type ActivityRow } from "./rows.ts";
+import { HumanRequestsContext, RunCard } from "./RunCard.tsx";
+import { Thread } from "./Thread.tsx";
+
+const contentOf = (row: ActivityRow): readonly object[] =>
+  row.kind === "run" ? [row.run] : row.kind === "thread" ? [row.root, ...row.entries] : row.entries;
+
+const Row = memo(
+  function Row({ row }: { readonly row: ActivityRow }) {
+    if (row.kind === "changes") return <Changes entries={row.entries} />;
+    return row.kind === "run" ? <RunCard run={row.run} /> : <Thread root={row.root} entries={row.entries} />;
+  },
+  (before, after) => {
+    const [old, next] = [contentOf(before.row), contentOf(after.row)];
+    return old.length === next.length && old.every((each, index) => each === next[index]);
+  },
+);
+
+interface ActivityProps extends Pick<WorkItemResources, "humanRequests"> {
+  readonly error: string | undefined;
+  readonly highlightCommentId: string | undefined;
+}
+
+/** Comments, runs and changes in the order in which they happened. */
+export const Activity = memo(function Activity({ error, highlightCommentId, humanRequests }: ActivityProps) {
+  const t = useTranslate();
+  const { reload } = useWorkItemPorts();
+  const { collaboration, runs, references } = useDetailScope();
+  const { comments, timeline, orchestrationRuns, isLoaded } = useStore(collaboration.store, (state) => state);
+  const executions = useStore(runs.store, (state) => state.executions);
+  const latestRows = useMemo(() => buildActivityRows({ comments, timeline }, executions), [comments, timeline, executions]);
+  // A page of Markdown is rendered in slices, between which the window stays responsive.
+  const rows = useDeferredValue(latestRows);
+  const earlier = useMutation(collaboration.loadEarlier, { errors: { fallback: "work.collaboration.notice.loadFailed" } });
+  useEffect(() => references.onMissing(() => productToast.warning(t("work.task.referenceUnavailable"))), [references, t]);
+
+  const jumpedTo = useRef<string>(undefined);
+  const lookup = useQuery({
+    key: ["workItems", "commentLookup", highlightCommentId],
+    load: () => collaboration.loadUntil(highlightCommentId ?? ""),
+    enabled: isLoaded && highlightCommentId !== undefined,
+  });
+  const canJump = isLoaded && !lookup.isPending && !lookup.isFetching && rows === latestRows;
+  useEffect(() => {
+    if (!canJump || jumpedTo.current === highlightCommentId) return;
+    jumpedTo.current = highlightCommentId;
+    references.scrollToReference(highlightCommentId);
+  }, [canJump, highlightCommentId, references]);
+
+  const retry = (
+    <Button size="compact" onClick={reload}>
+      {t("common.retry")}
+    </Button>
+  );
+  return (
+    <div className="border-t border-line pt-3">
+      <DetailSection title={t("work.collaboration.title")}>
+        <div className="mt-1 flex flex-col gap-2.5">
+          {error && <Alert action={retry}>{error}</Alert>}
+          {!isLoaded && !error && (
+            <LoadingState>
+              <SkeletonRows count={3} />
+            </LoadingState>
+          )}
+          {(comments.hasMore || timeline.hasMore) && (
+            <Button data-slot="earlier-activity" size="compact" icon={ChevronsUp} busy={earlier.isPending} className="self-center" onClick={() => earlier.mutate()}>
+              {t("work.collaboration.earlier")}
+            </Button>
+          )}
+          <HumanRequestsContext value={humanRequests}>
+            {rows.map((row) => (
+              <Row key={row.id} row={row} />
+            ))}
+          </HumanRequestsContext>
+          <OrchestrationRuns runs={orchestrationRuns} />
+        </div>
+      </DetailSection>
+    </div>
+  );
+});

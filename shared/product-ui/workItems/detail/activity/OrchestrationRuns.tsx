@@ -1,0 +1,42 @@
+import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
+import Workflow from "lucide-react/icons/workflow";
+import { useEffect } from "react";
+import { ExecutionStateBadge } from "../../../executions/ExecutionStateBadge.tsx";
+import { ResultValueView } from "../../../executions/ResultValueView.tsx";
+import { useTranslate } from "../../../i18n/useTranslate.ts";
+import { useWorkItemPorts } from "../ports.ts";
+import { useDetailScope } from "../scope.ts";
+
+const AS_EXECUTION_STATE: Readonly<Record<string, string>> = {
+  COMPLETED: "SUCCEEDED",
+  TIMED_OUT: "EXPIRED",
+  WAITING: "AWAITING_INPUT",
+};
+
+function OrchestrationRun({ run, commentId }: { readonly run: WorkOrchestrationRun; readonly commentId: string | undefined }) {
+  const t = useTranslate();
+  const { subscribeOrchestrationEvents } = useWorkItemPorts();
+  const { collaboration } = useDetailScope();
+  const { runId, status, completedNodeCount: done, nodeCount: total } = run;
+  const followedId = isFinishedRunStatus(status) ? undefined : runId;
+  useEffect(() => {
+    if (!followedId) return;
+    return subscribeOrchestrationEvents({ type: "orchestration_run", id: followedId }, () => collaboration.refreshComment(commentId));
+  }, [followedId, commentId, subscribeOrchestrationEvents, collaboration]);
+  const result = run.outputPayload ?? run.resultSummary;
+  return (
+    <div className="grid grid-cols-1 gap-2 rounded-lg border border-line px-3 py-2">
+      <p className="flex items-center gap-2 text-sm">
+        <Workflow aria-hidden="true" className="size-4 text-muted" />
+        <span className="grow">{t("work.collaboration.orchestrationRun", { done, total })}</span>
+        <ExecutionStateBadge state={run.executionState ?? AS_EXECUTION_STATE[status] ?? status} />
+      </p>
+      {run.errorMessage && <p className="text-sm text-danger-ink">{run.errorMessage}</p>}
+      {result && <ResultValueView value={result} />}
+    </div>
+  );
+}
+
+export const OrchestrationRuns = ({ runs = [], commentId }: { readonly runs: readonly WorkOrchestrationRun[] | undefined; readonly commentId?: string }) =>
+  runs.map((run) => <OrchestrationRun key={run.runId ?? run.orchestrationId} run={run} commentId={commentId} />);

@@ -1,0 +1,79 @@
+import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import type { WorkComment } from "@corvane/client-sdk/workItems/collaboration.ts";
+import { extractCommentMentions, MAX_COMMENT_ATTACHMENTS, type CommentBlock } from "@corvane/client-sdk/workItems/comments.ts";
+import { useEffect, useRef, useState } from "react";
+import { productToast } from "../../../components/feedback/ProductToaster.tsx";
+import { useQuery } from "../../../data/useQuery.ts";
+import { useTranslate } from "../../../i18n/useTranslate.ts";
+import { toForm, useWorkItemPorts, type AttachedFile } from "../ports.ts";
+import { useDetailScope } from "../scope.ts";
+
+const HEARTBEAT_MS = 30_000;
+
+/** Files go up as they are picked, so that sending doesn't wait for them. */
+export function useCommentFiles(initial: readonly AttachedFile[]) {
+  const t = useTranslate();
+  const { uploadCommentFile } = useWorkItemPorts();
+  const [files, setFiles] = useState(initial);
+  const [uploading, setUploading] = useState(0);
+  async function add(picked: readonly File[]) {
+    if (files.length + uploading + picked.length > MAX_COMMENT_ATTACHMENTS)
+      return void productToast.warning(t("work.collaboration.tooManyFiles", { limit: MAX_COMMENT_ATTACHMENTS }));
+    setUploading((count) => count + picked.length);
+    for (const file of picked) {
+      await uploadCommentFile(file).then(
+        (stored) => setFiles((shown) => [...shown.filter(({ id }) => id !== stored.id), stored]),
+        () => productToast.error(t("work.humanRequest.attachments.uploadFailed", { name: file.name })),
+      );
+      setUploading((count) => count - 1);
+    }
+  }
+  return { files, setFiles, isUploading: uploading > 0, add: (picked: readonly File[]) => void add(picked) };
+}
+
+/** The agents that sending the draft would start, so that nobody starts one unawares. */
+export function useAddressedAgents(blocks: readonly CommentBlock[], parent: WorkComment | undefined, enabled: boolean) {
+  const { collaborationAction } = useWorkItemPorts();
+  const { workItemId } = useDetailScope();
+  const mentionedIds = extractCommentMentions(blocks).map(({ targetId }) => targetId);
+  const followsParent = parent !== undefined && mentionedIds.length === 0;
+  const preview = useQuery({
+    // Under the item's key: its status and assignees decide too.
+    key: ["workItems", "detail", workItemId, "addressed", mentionedIds],
+    enabled: enabled && !followsParent,
+    async load() {
+      const tokens = blocks.flatMap(({ kind, text }) => (kind === "PARAGRAPH" && text.match(MENTION_TOKEN)) || []);
+      const blocksJson = JSON.stringify([{ kind: "PARAGRAPH", text: `${tokens.join(" ")}.` }]);
+      const result = await collaborationAction(undefined, toForm({ command: "preview", blocksJson }));
+      return result.preview?.authorizedAgentTriggers ?? [];
+    },
+  });
+  const implied = parent && (parent.authorType ?? "MEMBER") !== "MEMBER" ? [parent.authorId] : [];
+  return { agentIds: enabled ? (followsParent ? implied : (preview.data ?? [])) : [], isImplied: mentionedIds.length === 0 };
+}
+
+/** Has a sandbox made ready while `active`. One that was handed over with a comment is not released. */
+export function useCloudPreparation(active: boolean) {
+  const { cloudPreparation } = useWorkItemPorts();
+  const current = useRef<{ readonly id: string; isReady: boolean; isUsed: boolean }>(undefined);
+  useEffect(() => {
+    if (!active || !cloudPreparation) return;
+    const preparation = { id: crypto.randomUUID(), isReady: false, isUsed: false };
+    current.current = preparation;
+    // The run starts without it too, only more slowly.
+    const fail = () => void (preparation.isReady = false);
+    const prepared = cloudPreparation.prepare(preparation.id).then(() => (preparation.isReady = true), fail);
+    const timer = setInterval(() => void cloudPreparation.heartbeat(preparation.id).catch(fail), HEARTBEAT_MS);
+    return () => {
+      clearInterval(timer);
+      current.current = undefined;
+      if (!preparation.isUsed) void prepared.then(() => cloudPreparation.release(preparation.id)).catch(fail);
+    };
+  }, [active, cloudPreparation]);
+  return {
+    readyId: () => (current.current?.isReady ? current.current.id : undefined),
+    markUsed() {
+      if (current.current?.isReady) current.current.isUsed = true;
+    },
+  };
+}

@@ -1,0 +1,182 @@
+import { desktopWorkspaceRoute, parseRoute } from "@corvane/client-sdk/navigation/routes.ts";
+import { isUuid } from "@corvane/client-sdk/validation/values.ts";
+import { isWorkItemUnavailable } from "@corvane/client-sdk/workItems/errorCodes.ts";
+import { defaultWorkMonitorQuery } from "@corvane/client-sdk/workItems/monitorQuery.ts";
+import { productMyWorkHref } from "@corvane/client-sdk/workItems/myWorkHref.ts";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { ProductWorkItemDetailDrawer, ProductWorkItemDetailError, ProductWorkItemDetailLoading } from "@corvane/product-ui/workItems/detail/DetailStates.tsx";
+import { ProductWorkItemProvider, type WorkItemPorts } from "@corvane/product-ui/workItems/detail/ports.ts";
+import { ProductWorkItemDetailPage } from "@corvane/product-ui/workItems/detail/ProductWorkItemDetailPage.tsx";
+import { useMemo, useState } from "react";
+import { CommentAttachments } from "../../attachments/CommentAttachments.tsx";
+import { DesktopWorkItemAttachments } from "../../attachments/DesktopWorkItemAttachments.tsx";
+import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
+import { desktopOrchestrationEvents } from "../../orchestrations/runEvents.ts";
+import { useDesktopSendBehavior } from "../../productSettings/sendBehavior.ts";
+import { DesktopExecutionPreparation } from "../../quickCreate/DesktopExecutionPreparation.tsx";
+import { useNavigation, useRoute, useTabTitle } from "../../shell/context.ts";
+import { desktopWorkItemErrorMessage, readableCollaborationError } from "../errorMessages.ts";
+import type { ActionContext } from "./actionContext.ts";
+import { collaborationAction } from "./collaborationAction.ts";
+import { collaborationPort, delegationPort, executionPort } from "./ports.ts";
+import { useDetailData } from "./useDetailData.ts";
+import { workItemAction } from "./workItemAction.ts";
+
+const MAX_PROJECT_CHOICES = 100;
+
+export interface DesktopWorkItemDetailPageProps {
+  /** "/issues/", the item's id and an optional query. */
+  readonly route: string;
+  readonly embedded?: boolean;
+  /** The list that it was opened from. */
+  readonly returnHref?: string | undefined;
+  /** Without it, related items open in a drawer. */
+  readonly onOpenWorkItemDetail?: ((workItemId: string) => void) | undefined;
+  readonly onWorkItemsChanged?: (() => unknown) | undefined;
+  readonly onExecutionAttentionChange?: (() => unknown) | undefined;
+  /** Gives the bar a close button. */
+  readonly onClose?: (() => void) | undefined;
+}
+
+const itemRoute = (workItemId: string) => `/issues/${encodeURIComponent(workItemId)}`;
+
+function readWorkItemId(pathname: string): string | undefined {
+  try {
+    return decodeURIComponent(/^\/issues\/([^/]+)/.exec(pathname)?.[1] ?? "") || undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: string }) {
+  const { workItemId, embedded = false, onClose, onWorkItemsChanged } = props;
+  const t = useTranslate();
+  const bridge = useBridge();
+  const { actorId } = useAccount();
+  const { id: workspaceId, slug: workspaceSlug, role } = useWorkspace();
+  const { navigate, openNewTab } = useNavigation();
+  const query = parseRoute(props.route).searchParams;
+  const returnHref = props.returnHref ?? (query.get("from") === "inbox" ? productMyWorkHref(workspaceSlug) : undefined);
+  const [drawerId, setDrawerId] = useState<string>();
+  const target = useMemo(() => ({ controller: bridge.workItems, workspaceId, workItemId }), [bridge, workspaceId, workItemId]);
+  const data = useDetailData(target);
+  const { item, resources, collaboration, reload, reloadResources } = data;
+  useTabTitle(embedded || !item ? undefined : `${item.identifier} ${item.title}`);
+
+  const actionContext = useStableCallback((): ActionContext => ({
+    ...target,
+    workspaceSlug,
+    t,
+    item,
+    resources,
+    returnHref,
+    showItem: data.showItem,
+    showResources: data.showResources,
+    showCollaboration: collaboration.setData,
+    onWorkItemsChanged,
+    onExecutionAttentionChange: props.onExecutionAttentionChange,
+  }));
+  const onOpenWorkItemDetail = useStableCallback((id: string) => (props.onOpenWorkItemDetail ?? setDrawerId)(id));
+  const onNavigate = useStableCallback((href: string) => {
+    // A deleted item leaves its pane; the list around it stays where it is.
+    if (onClose && !desktopWorkspaceRoute(href, workspaceSlug).startsWith("/issues/")) onClose();
+    else void navigate(href);
+  });
+  const sendBehavior = useDesktopSendBehavior(bridge.productSettings, workspaceId);
+  const isCloudAvailable = useQuery({ key: ["workbench", "cloudSandboxAvailable"], load: () => bridge.workbench.cloudSandboxAvailable(workspaceId), staleMs: 60_000 }).data === true;
+  const ports = useMemo((): WorkItemPorts => {
+    const { workItems, quickCreate, memberships, projects } = bridge;
+    const page = { ...target, reload, reloadResources, onExecutionAttentionChange: () => actionContext().onExecutionAttentionChange?.() };
+    return {
+      workItemAction: (_previous, form) => workItemAction(actionContext(), form),
+      collaborationAction: (_previous, form) => collaborationAction(actionContext(), form),
+      executions: executionPort(page),
+      collaboration: collaborationPort(page),
+      delegations: delegationPort(page),
+      actors: {
+        loadPage: (request) => quickCreate.loadActorPage(workspaceId, request),
+        loadOrganizations: async () => (await memberships.loadOrganizationSnapshot(workspaceId)).organizations,
+      },
+      subscribeOrchestrationEvents: desktopOrchestrationEvents(workspaceId),
+      loadProjects: async () => (await projects.listPage(workspaceId, { pageSize: MAX_PROJECT_CHOICES })).items,
+      loadRelationCandidates: async (q) => (await workItems.search(workspaceId, { ...defaultWorkMonitorQuery, relationFor: workItemId, q })).items,
+      uploadCommentFile: async (file) =>
+        workItems.uploadAttachment(workspaceId, workItemId, {
+          fileName: file.name,
+          mediaType: file.type || "application/octet-stream",
+          bytes: new Uint8Array(await file.arrayBuffer()),
+          purpose: "COMMENT",
+        }),
+      FileCards: CommentAttachments,
+      reload,
+      onNavigate,
+      onOpenWorkItemDetail,
+      sendBehavior,
+      isCloudAvailable,
+    };
+  }, [bridge, target, workspaceId, workItemId, reload, reloadResources, actionContext, onNavigate, onOpenWorkItemDetail, sendBehavior, isCloudAvailable]);
+
+  const frame = {
+    onBack: returnHref && !embedded ? () => void navigate(returnHref) : undefined,
+    onOpenPage: embedded ? () => void openNewTab(itemRoute(workItemId), item?.title) : undefined,
+    onClose,
+  };
+  if (!item) {
+    if (data.error === undefined) return <ProductWorkItemDetailLoading {...frame} />;
+    return <ProductWorkItemDetailError {...frame} message={desktopWorkItemErrorMessage(data.error, t)} unavailable={isWorkItemUnavailable(data.error)} onRetry={reload} />;
+  }
+  const commentId = query.get("commentId");
+  const editable = item.allowedActions.includes("UPDATE");
+  const closeDrawer = () => {
+    setDrawerId(undefined);
+    // No event tells this item that a relative of it was edited.
+    reloadResources();
+  };
+  return (
+    <ProductWorkItemProvider value={ports}>
+      <ProductWorkItemDetailPage
+        {...frame}
+        item={item}
+        resources={resources}
+        resourcesLoading={data.resourcesLoading}
+        collaboration={collaboration.data}
+        collaborationError={collaboration.error === undefined ? undefined : readableCollaborationError(collaboration.error, t, "load")}
+        mentionGroups={data.mentionGroups}
+        workspaceId={workspaceId}
+        viewerId={actorId}
+        canModerate={role === "OWNER" || role === "ADMIN"}
+        duplicated={query.get("duplicated") ?? undefined}
+        highlightCommentId={isUuid(commentId) ? commentId.toLowerCase() : undefined}
+        autoFocus={!embedded}
+        preparation={editable && <DesktopExecutionPreparation workItemId={workItemId} version={item.version} onChanged={reload} />}
+        files={<DesktopWorkItemAttachments workItemId={workItemId} files={resources.files} editable={editable} onChanged={reloadResources} />}
+      />
+      {drawerId && (
+        <ProductWorkItemDetailDrawer onClose={closeDrawer}>
+          <DesktopWorkItemDetailPage
+            embedded
+            route={itemRoute(drawerId)}
+            onOpenWorkItemDetail={(id) => (id === workItemId ? closeDrawer() : setDrawerId(id))}
+            onWorkItemsChanged={onWorkItemsChanged}
+            onClose={closeDrawer}
+          />
+        </ProductWorkItemDetailDrawer>
+      )}
+    </ProductWorkItemProvider>
+  );
+}
+
+/** One work item, as a page or inside another one. */
+export function DesktopWorkItemDetailPage(props: DesktopWorkItemDetailPageProps) {
+  const t = useTranslate();
+  const workItemId = readWorkItemId(parseRoute(props.route).pathname);
+  if (workItemId) return <Detail key={workItemId} {...props} workItemId={workItemId} />;
+  return <ProductWorkItemDetailError unavailable message={t("work.detail.loadFailed")} onClose={props.onClose} />;
+}
+
+export function WorkItemPage() {
+  const { route, query, embedded } = useRoute();
+  return <DesktopWorkItemDetailPage route={route} embedded={embedded} returnHref={query.get("returnHref") ?? undefined} />;
+}

@@ -1,0 +1,112 @@
+import type { WorkItemHumanRequest } from "@corvane/client-sdk/workItems/executions.ts";
+import type { WorkItemDetail } from "@corvane/client-sdk/workItems/records.ts";
+import { ExecutionApprovalCard } from "@corvane/product-ui/executions/ExecutionApprovalCard.tsx";
+import { HumanRequestReplyForm } from "@corvane/product-ui/executions/HumanRequestReplyForm.tsx";
+import { beforeEach, expect, test, vi } from "vitest";
+import { fakeBridge } from "../../testing/fakeBridge.ts";
+import { screen, show, user, waitFor } from "../../testing/page.tsx";
+import { fakeShell } from "../../testing/route.tsx";
+import { WorkItemPage } from "./DesktopWorkItemDetailPage.tsx";
+import { EMPTY_RESOURCES } from "./useDetailData.ts";
+
+const ITEM = {
+  id: "item",
+  identifier: "T-1",
+  title: "Budget",
+  description: "First",
+  status: "TODO",
+  priority: "LOW",
+  executionLocationPreference: "LOCAL_RUNTIME",
+  version: 1,
+  updatedAt: "2027-01-01T00:00:00Z",
+  acceptanceCriteria: [],
+  allowedActions: ["UPDATE", "COMMENT"],
+} as unknown as WorkItemDetail;
+const NO_PAGE = { items: [], hasMore: false };
+
+beforeEach(() => void vi.spyOn(console, "warn").mockImplementation(() => {}));
+
+const click = async (name: string | RegExp) => user.click(await screen.findByRole("button", { name }));
+
+async function open({ route = "/issues/item", failures = [] as string[] } = {}) {
+  const server = { item: ITEM };
+  const { bridge } = fakeBridge({
+    workItems: {
+      get: async () => (failures.length > 0 ? Promise.reject(new Error(failures.shift())) : server.item),
+      async update(_workspaceId, _id, version, patch) {
+        if (version !== server.item.version) throw new Error("WORK_VERSION_CONFLICT");
+        return (server.item = { ...server.item, ...(patch as Partial<WorkItemDetail>), version: version + 1 });
+      },
+      loadResources: async () => EMPTY_RESOURCES,
+      loadCollaboration: async () => ({ comments: NO_PAGE, timeline: NO_PAGE, subscribers: [], orchestrationRuns: [], currentActorId: "" }),
+      collaborate: async (_workspaceId, _id, { command }) => (command === "preview" ? { kind: "success" } : Promise.reject(new Error("DOWN"))),
+    },
+  });
+  await show(fakeShell().at(route, <WorkItemPage />), { bridge, toasts: true });
+  return { server, bridge };
+}
+
+test.each([
+  ["/issues/item", ["NETWORK"], "Budget", 2],
+  ["/issues/item", ["WORK_ITEM_NOT_FOUND"], /deleted|available/, 1],
+  ["/issues/%E0", [], "The work item couldn't be loaded.", 0],
+])("%s after %j", async (route, failures, text, reads) => {
+  const { bridge } = await open({ route, failures });
+  await screen.findByText(text);
+  expect(bridge.workItems.get).toHaveBeenCalledTimes(reads);
+});
+
+test("a stale save keeps the text, and overwrites the colleague's only on request", async () => {
+  const { server } = await open();
+  await click("Edit: Description");
+  await user.keyboard(" and mine");
+  server.item = { ...ITEM, description: "Theirs", version: 2 };
+  await click("Save");
+  await screen.findByText("Theirs");
+  await click("Save");
+  expect(screen.getByRole("textbox", { name: "Description" })).toHaveProperty("value", "First and mine");
+  expect(server.item.description).toBe("Theirs");
+  await click("Replace it with mine");
+  await waitFor(() => expect(server.item).toMatchObject({ description: "First and mine", version: 3 }));
+});
+
+test("a comment that failed stays, and goes again as the same submission", async () => {
+  const { bridge } = await open();
+  await user.click(await screen.findByRole("textbox", { name: "Comment" }));
+  await user.paste("Hello");
+  await click("Send");
+  await click("Send");
+  const sent = vi.mocked(bridge.workItems.collaborate).mock.calls.map(([, , input]) => input).filter(({ command }) => command === "create");
+  expect(sent).toMatchObject([{ blocks: [{ text: "Hello" }], submissionId: expect.any(String) }, sent[0]]);
+});
+
+test("an approval is locked until it is authorized again, and sending it back needs a reason", async () => {
+  const approve = vi.fn(() => Promise.reject(new Error("LOCAL_CAPABILITY_AUTHORIZATION_REQUIRED")));
+  const [deny, reauthorizeApproval] = [vi.fn(async () => {}), vi.fn(async () => {})];
+  await show(<ExecutionApprovalCard request={{ approvalId: "a", action: "run_command", target: "ls" }} {...{ approve, deny, reauthorizeApproval }} />);
+  await click("Approve for this run");
+  expect(approve).toHaveBeenCalledWith("a", "TASK");
+  expect(screen.queryByRole("button", { name: "Approve" })).toBeNull();
+  await click("Authorize again");
+  await screen.findByRole("button", { name: "Approve" });
+  await click("Ask for changes");
+  await user.keyboard(" n{Enter}o {Enter}");
+  expect(deny.mock.calls).toEqual([["a", "no", "REVISION"]]);
+  await screen.findByText("Sent back for changes");
+});
+
+test("a reply resumes its draft, returns to an unanswered question and survives a failure", async () => {
+  const questions = ["Year?", "Region?"].map((question) => ({ id: question, question, options: [], allowCustom: true, multiple: false }));
+  const request = { requestId: "r", status: "PENDING", viewerCanRespond: true, prompt: "", questions, attachments: [] } as unknown as WorkItemHumanRequest;
+  const draft = async () => ({ answers: { "Region?": { custom: "South" } }, activeQuestionId: "Region?", version: 1 });
+  const resolve = vi.fn(async () => {}).mockRejectedValueOnce(new Error("DOWN"));
+  await show(<HumanRequestReplyForm request={request} loadDraft={draft} saveDraft={draft} resolveHumanRequest={resolve} />);
+  await click("Send answer");
+  await screen.findByText("Year?");
+  expect(resolve).not.toHaveBeenCalled();
+  await user.type(screen.getByRole("textbox"), "2026{Enter}");
+  await click("Send answer");
+  await click("Send answer");
+  expect(resolve.mock.calls).toEqual(Array(2).fill(["r", "Year?\n2026\n\nRegion?\nSouth"]));
+  expect(screen.queryByRole("textbox")).toBeNull();
+});
