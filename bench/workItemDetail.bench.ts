@@ -23,7 +23,9 @@ await page.evaluate(
   `globalThis.longTasks = [], new PerformanceObserver((list) => longTasks.push(...list.getEntries().map((task) => task.duration))).observe({ type: "longtask" })`,
 );
 const longestTask = () =>
-  page.evaluate<number>(`new Promise((resolve) => requestIdleCallback(() => resolve(Math.max(50, ...longTasks.splice(0)))))`);
+  page.evaluate<number>(
+    `new Promise((resolve) => requestIdleCallback(() => resolve(Math.max(50, ...longTasks.splice(0)))))`,
+  );
 // Playwright's own selectors would be the longest tasks.
 const untilShown = (count: number) =>
   page.evaluate(`new Promise(function check(resolve) {

@@ -10,12 +10,28 @@ import { buildExecutionTimeline, toolResultsByCall } from "./timeline.ts";
 const t = createTranslator("en-US");
 
 test("adjacent calls form a group, and each gets the result of its own tool", () => {
-  const messages = ["TOOL_CALL a", "TOOL_CALL b", "TOOL_RESULT b", "TOOL_RESULT a", "TOOL_CALL a", "TEXT", "TOOL_CALL b", "FINAL_RESPONSE"].map((line, index) => {
+  const messages = [
+    "TOOL_CALL a",
+    "TOOL_CALL b",
+    "TOOL_RESULT b",
+    "TOOL_RESULT a",
+    "TOOL_CALL a",
+    "TEXT",
+    "TOOL_CALL b",
+    "FINAL_RESPONSE",
+  ].map((line, index) => {
     const [kind, tool] = line.split(" ");
     return { seq: index + 1, kind, tool, content: "", occurredAt: "" } as ExecutionMessage;
   });
-  expect(buildExecutionTimeline(messages).map((entry) => (entry.type === "MESSAGE" ? entry.item.seq : entry.calls.map(({ seq }) => seq)))).toEqual([[1, 2, 5], 6, [7]]);
-  expect([...toolResultsByCall(messages)].map(([call, { seq }]) => [call, seq])).toEqual([[2, 3], [1, 4]]);
+  expect(
+    buildExecutionTimeline(messages).map((entry) =>
+      entry.type === "MESSAGE" ? entry.item.seq : entry.calls.map(({ seq }) => seq),
+    ),
+  ).toEqual([[1, 2, 5], 6, [7]]);
+  expect([...toolResultsByCall(messages)].map(([call, { seq }]) => [call, seq])).toEqual([
+    [2, 3],
+    [1, 4],
+  ]);
 });
 
 test.each([
@@ -24,7 +40,12 @@ test.each([
   [undefined, 60, -5, 1],
 ])("queued for %s, idle for %i s, expiring in %i s: %s minutes", (queueReason, idle, left, minutes) => {
   const at = (seconds: number) => new Date(seconds * 1000).toISOString();
-  expect(queueWaitMinutes({ state: "queued", queueReason, lastActivityAt: at(-idle), queueExpiresAt: at(left) }, 0)).toBe(minutes);
+  expect(
+    queueWaitMinutes(
+      { state: "queued", queueReason, lastActivityAt: at(-idle), queueExpiresAt: at(left) },
+      0,
+    ),
+  ).toBe(minutes);
 });
 
 test("states are counted and named in any letter case", () => {
@@ -56,8 +77,16 @@ test.each([
 
 test.each([
   ['Stuck.\n```JSON\n{"question":"Which?","options":["A",{"label":"B"},7,"A"]}\n```', "Which?", ["A", "B"]],
-  ["The key is missing.\r\nOptions:\n1. Add it\n- **Skip** it\nTell me.", "The key is missing.\nTell me.", ["Add it", "Skip it"]],
-  ["```json\n{broken\n```\nOptions already ruled out:\n- A", "```json\n{broken\n```\nOptions already ruled out:\n- A", []],
+  [
+    "The key is missing.\r\nOptions:\n1. Add it\n- **Skip** it\nTell me.",
+    "The key is missing.\nTell me.",
+    ["Add it", "Skip it"],
+  ],
+  [
+    "```json\n{broken\n```\nOptions already ruled out:\n- A",
+    "```json\n{broken\n```\nOptions already ruled out:\n- A",
+    [],
+  ],
 ])("an intervention offers its answers: %#", (resultSummary, prompt, suggestions) => {
   const run = { failureSafeMessage: "short", resultSummary };
   expect(interventionPrompt({ ...run, state: "AWAITING_INTERVENTION" })).toEqual({ prompt, suggestions });
@@ -65,7 +94,10 @@ test.each([
 });
 
 test("an approval is worded by its action and its tool call", () => {
-  expect(["file_change", "constructor"].map((action) => approvalActionLabel(action, t))).toEqual(["Change files", "constructor"]);
+  expect(["file_change", "constructor"].map((action) => approvalActionLabel(action, t))).toEqual([
+    "Change files",
+    "constructor",
+  ]);
   const target = JSON.stringify({ name: "attach_files", arguments: { paths: ["a", 1, " ", "b", "c"] } });
   expect(summarizeApprovalToolTarget(target, "en-US")).toBe("a, b, and c");
   expect(summarizeApprovalToolTarget("rm -rf x", "en-US")).toBeUndefined();

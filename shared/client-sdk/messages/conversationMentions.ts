@@ -22,7 +22,10 @@ export function conversationMentionGroups(
   const agents = groups.find(({ type }) => type === "AGENT");
   const narrowed = groups.map((group) => ({
     ...group,
-    values: [...(group === agents ? [value] : []), ...group.values.filter(({ type, id }) => keys.has(`${type}:${id}`))],
+    values: [
+      ...(group === agents ? [value] : []),
+      ...group.values.filter(({ type, id }) => keys.has(`${type}:${id}`)),
+    ],
   }));
   return agents ? narrowed : [...narrowed, { type: "AGENT", label: ASSISTANT_NAME, values: [value] }];
 }

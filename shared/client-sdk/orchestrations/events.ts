@@ -25,13 +25,16 @@ interface ScopeCallbacks {
 }
 
 export const createOrchestrationEventSubscriber =
-  (open: (scope: OrchestrationScope, callbacks: ScopeCallbacks) => () => void): OrchestrationEventSubscriber =>
+  (
+    open: (scope: OrchestrationScope, callbacks: ScopeCallbacks) => () => void,
+  ): OrchestrationEventSubscriber =>
   (scope, changed, unavailable, sessionId) =>
     open(scope, {
       onEvent(event) {
         if (event.aggregateType !== scope.type || event.aggregateId !== scope.id) return;
         const origin = payloadString(event, "workbenchSessionId");
-        if (sessionId === undefined || (sessionId === null ? origin !== undefined : origin === sessionId)) changed(false, origin);
+        if (sessionId === undefined || (sessionId === null ? origin !== undefined : origin === sessionId))
+          changed(false, origin);
       },
       onGap: () => changed(true),
       onState: ({ kind }) => kind === "degraded" && unavailable?.(),

@@ -1,6 +1,7 @@
 import { isFilledText, isOneOf, isString, isUuid, valueAt } from "../validation/values.ts";
 
-export const isFinishedRunStatus = (status: string): boolean => isOneOf(status, ["COMPLETED", "FAILED", "CANCELLED", "TIMED_OUT"]);
+export const isFinishedRunStatus = (status: string): boolean =>
+  isOneOf(status, ["COMPLETED", "FAILED", "CANCELLED", "TIMED_OUT"]);
 
 interface RunNode {
   readonly status: string;
@@ -12,7 +13,10 @@ export function pendingRunInputNodes<Node extends RunNode>(
   view: { readonly run: { readonly status: string }; readonly nodes: readonly Node[] } | undefined,
 ): Node[] {
   if (!view || isFinishedRunStatus(view.run.status) || view.run.status === "CANCELLING") return [];
-  return view.nodes.filter(({ status, outputs }) => isOneOf(status, ["WAITING", "PAUSED", "RUNNING"]) && isString(outputs["pending_input_request_id"]));
+  return view.nodes.filter(
+    ({ status, outputs }) =>
+      isOneOf(status, ["WAITING", "PAUSED", "RUNNING"]) && isString(outputs["pending_input_request_id"]),
+  );
 }
 
 interface RunInput {
@@ -29,12 +33,18 @@ export function collectRunInputAttachmentIds(runs: readonly RunInput[]): Set<str
   return new Set(
     runs.flatMap(({ runId, inputSummary, messageAttachments = {} }) => {
       if (!runId) return [];
-      const fields = listed(valueAt(inputSummary, "fields")).filter((field) => valueAt(field, "type") === "attachment");
-      const ids = [valueAt(inputSummary, "files"), ...fields.map((field) => valueAt(field, "value"))].flatMap(listed).flatMap((file) => {
-        const id = valueAt(file, "id");
-        return isFilledText(valueAt(file, "name")) && isUuid(id) ? id.toLowerCase() : [];
-      });
-      const keys = Object.entries(messageAttachments).flatMap(([key, id]) => (ids.includes(id.toLowerCase()) ? key.toLowerCase() : []));
+      const fields = listed(valueAt(inputSummary, "fields")).filter(
+        (field) => valueAt(field, "type") === "attachment",
+      );
+      const ids = [valueAt(inputSummary, "files"), ...fields.map((field) => valueAt(field, "value"))]
+        .flatMap(listed)
+        .flatMap((file) => {
+          const id = valueAt(file, "id");
+          return isFilledText(valueAt(file, "name")) && isUuid(id) ? id.toLowerCase() : [];
+        });
+      const keys = Object.entries(messageAttachments).flatMap(([key, id]) =>
+        ids.includes(id.toLowerCase()) ? key.toLowerCase() : [],
+      );
       return [...ids, ...keys];
     }),
   );

@@ -16,7 +16,8 @@ export function collectSchemaPaths(
       if (path === selected) walk(node["items"], "", depth + 1, true);
     } else if (isRecord(node["properties"])) {
       for (const [name, property] of Object.entries(node["properties"]))
-        if (/^[A-Za-z_$][\w$]*$/.test(name) && !isUnsafeKey(name)) walk(property, path ? `${path}.${name}` : name, depth + 1, isSelected);
+        if (/^[A-Za-z_$][\w$]*$/.test(name) && !isUnsafeKey(name))
+          walk(property, path ? `${path}.${name}` : name, depth + 1, isSelected);
     } else if (path && isSelected) fields.add(path);
   }
   for (const { name, schema } of sources) walk(schema, name, 0, !selected);

@@ -20,7 +20,9 @@ function isEchoOf(plain: string | undefined, text: string): boolean {
   if (at < 0 || text.slice(at + SEPARATOR.length) !== plain) return false;
   const lead = text.slice(0, at);
   return LEAD_INS.some(({ start, end }) =>
-    end === undefined ? lead === start : lead.startsWith(start) && lead.endsWith(end) && lead.length > start.length + end.length,
+    end === undefined
+      ? lead === start
+      : lead.startsWith(start) && lead.endsWith(end) && lead.length > start.length + end.length,
   );
 }
 

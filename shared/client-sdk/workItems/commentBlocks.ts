@@ -24,8 +24,9 @@ export function parseCommentBlocks(json: unknown, hasAttachments: boolean): Comm
 /** Cuts at line ends where it can. */
 export function toParagraphBlocks(text: string, kind: CommentBlock["kind"] = "PARAGRAPH"): CommentBlock[] {
   const blocks: CommentBlock[] = [];
-  for (let rest = text; rest !== ""; ) {
-    const lineEnd = rest.length > MAX_COMMENT_BLOCK_LENGTH ? rest.lastIndexOf("\n", MAX_COMMENT_BLOCK_LENGTH) : -1;
+  for (let rest = text; rest !== "";) {
+    const lineEnd =
+      rest.length > MAX_COMMENT_BLOCK_LENGTH ? rest.lastIndexOf("\n", MAX_COMMENT_BLOCK_LENGTH) : -1;
     const end = lineEnd > MAX_COMMENT_BLOCK_LENGTH / 2 ? lineEnd : MAX_COMMENT_BLOCK_LENGTH;
     blocks.push({ kind, text: rest.slice(0, end).toWellFormed() });
     rest = rest.slice(end);

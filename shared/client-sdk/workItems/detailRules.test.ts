@@ -25,8 +25,13 @@ test("an empty comment needs a file", () => {
 });
 
 test("a delivery yields its usable files, and its text loses the lines that only announce them", () => {
-  const files = [{ fileId: ID.toUpperCase(), fileName: "Q4 (v1.2).xlsx" }, { fileId: "x", fileName: "a" }, null];
-  const delivery = (deliveryProtocol: string) => parseDelegationArtifacts(JSON.stringify({ deliveryProtocol, files }));
+  const files = [
+    { fileId: ID.toUpperCase(), fileName: "Q4 (v1.2).xlsx" },
+    { fileId: "x", fileName: "a" },
+    null,
+  ];
+  const delivery = (deliveryProtocol: string) =>
+    parseDelegationArtifacts(JSON.stringify({ deliveryProtocol, files }));
   expect(delivery("WORK_DELEGATION_ARTIFACTS_V2")).toEqual([]);
   const artifacts = delivery("WORK_DELEGATION_ARTIFACTS_V1");
   expect(artifacts).toEqual([{ id: ID, fileName: "Q4 (v1.2).xlsx" }]);
@@ -44,8 +49,15 @@ test.each([
 
 test("a conversation offers its available participants and the assistant", () => {
   const values = ["e", "gone", "other"].map((id) => ({ type: "AGENT", id, name: id }) as const);
-  const participants = [{ type: "DIGITAL_EMPLOYEE", id: "e" }, { type: "AGENT", id: "gone" }];
-  const [group] = conversationMentionGroups({ id: "a" }, { participants, unavailableParticipantIds: ["gone"] }, [{ type: "AGENT", label: "", values }]);
+  const participants = [
+    { type: "DIGITAL_EMPLOYEE", id: "e" },
+    { type: "AGENT", id: "gone" },
+  ];
+  const [group] = conversationMentionGroups(
+    { id: "a" },
+    { participants, unavailableParticipantIds: ["gone"] },
+    [{ type: "AGENT", label: "", values }],
+  );
   expect(group?.values.map(({ name }) => name)).toEqual(["Corvane", "e"]);
 });
 

@@ -10,9 +10,15 @@ export function productMyWorkHref(workspaceSlug: string, scope?: string, workIte
 }
 
 /** The list that a deleted item was opened from, which must not select it again. */
-export function productMyWorkAfterDeletionHref(workspaceSlug: string, workItemId: string, returnHref?: string): string {
+export function productMyWorkAfterDeletionHref(
+  workspaceSlug: string,
+  workItemId: string,
+  returnHref?: string,
+): string {
   const url = parseRoute(returnHref ?? productMyWorkHref(workspaceSlug));
   if (url.pathname.includes(workItemId)) return productMyWorkHref(workspaceSlug);
-  url.search = new URLSearchParams([...url.searchParams].filter(([, value]) => value !== workItemId)).toString();
+  url.search = new URLSearchParams(
+    [...url.searchParams].filter(([, value]) => value !== workItemId),
+  ).toString();
   return formatRoute(url);
 }

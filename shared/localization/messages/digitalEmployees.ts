@@ -366,4 +366,5 @@ export const digitalEmployeesMessages = defineMessages({
     "スキルを追加できませんでした。",
     "스킬을 추가하지 못했습니다.",
   ],
+  "digitalEmployees.title": ["数字员工", "Digital employees", "デジタル社員", "디지털 직원"],
 });

@@ -20,23 +20,41 @@ const NO_RESULTS: ResultPage = { items: [], total: 0 };
 
 interface ResultSource {
   readonly controller: {
-    readonly fileResults?: (workspaceId: string, jobId: string, query: DesensitizationResultQuery) => Promise<ResultPage>;
+    readonly fileResults?: (
+      workspaceId: string,
+      jobId: string,
+      query: DesensitizationResultQuery,
+    ) => Promise<ResultPage>;
   };
   readonly workspaceId: string;
   readonly job: { readonly id: string };
 }
 
-export function useDesensitizationResults({ controller, workspaceId, job }: ResultSource, query: DesensitizationResultQuery, enabled = true) {
+export function useDesensitizationResults(
+  { controller, workspaceId, job }: ResultSource,
+  query: DesensitizationResultQuery,
+  enabled = true,
+) {
   const asks = enabled && controller.fileResults !== undefined;
   const { data, error, isFetching, refetch } = useQuery({
     key: ["desensitization", "results", job.id, query],
     load: async () => controller.fileResults?.(workspaceId, job.id, query),
     enabled: asks,
   });
-  return { data: asks ? data : NO_RESULTS, failed: asks && error !== undefined && !isFetching, retry: refetch };
+  return {
+    data: asks ? data : NO_RESULTS,
+    failed: asks && error !== undefined && !isFetching,
+    retry: refetch,
+  };
 }
 
-export function DesensitizationResultStatus({ failed, retry }: { readonly failed: boolean; readonly retry: () => void }) {
+export function DesensitizationResultStatus({
+  failed,
+  retry,
+}: {
+  readonly failed: boolean;
+  readonly retry: () => void;
+}) {
   const t = useTranslate();
   return (
     <p role="status" className="flex items-center gap-2 text-sm text-muted">

@@ -4,7 +4,11 @@ import {
   readDocumentRuntimeProgress,
 } from "@corvane/client-sdk/executions/messageReaders.ts";
 import type { ApprovalStatus, ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
-import { answeredQuestions, buildExecutionTimeline, toolResultsByCall } from "@corvane/client-sdk/executions/timeline.ts";
+import {
+  answeredQuestions,
+  buildExecutionTimeline,
+  toolResultsByCall,
+} from "@corvane/client-sdk/executions/timeline.ts";
 import {
   displayedExecutionMessages,
   mergeConsecutiveExecutionMessages,
@@ -42,14 +46,7 @@ const MessageRow = memo(function MessageRow({ kind, content, occurredAt, active 
   if (kind === "ERROR")
     return <ExecutionDetailBlock danger body={content || t("work.execution.messages.unreadable")} />;
   if (kind !== "PROGRESS")
-    return (
-      <AgentMarkdown
-        readOnly
-        text={content}
-        streaming={active}
-        className="py-1 text-sm"
-      />
-    );
+    return <AgentMarkdown readOnly text={content} streaming={active} className="py-1 text-sm" />;
   const runtime = readDocumentRuntimeProgress(content);
   return (
     <ActivityRow
@@ -136,8 +133,13 @@ export function ExecutionLog({ messages, live, showFinalResponse = false }: Exec
     <div data-slot="execution-log" className="flex min-w-0 flex-col">
       {plans.length > 0 && <ExecutionPlanSection items={plans} live={live} />}
       {answered.map(({ requestId, prompt, response }) => (
-        <ActivityRow key={requestId} slot="execution-answer" icon={MessageCircleQuestionMark} label={prompt}
-          note={<p className="whitespace-pre-wrap">{response ?? t("work.humanRequest.unanswered")}</p>} />
+        <ActivityRow
+          key={requestId}
+          slot="execution-answer"
+          icon={MessageCircleQuestionMark}
+          label={prompt}
+          note={<p className="whitespace-pre-wrap">{response ?? t("work.humanRequest.unanswered")}</p>}
+        />
       ))}
       {first > 0 && (
         <TextButton className="py-1 text-sm" onClick={() => setLimit(limit + ENTRIES_PER_PAGE)}>

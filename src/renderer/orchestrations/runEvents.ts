@@ -1,4 +1,7 @@
-import { createOrchestrationEventSubscriber, type OrchestrationEventSubscriber } from "@corvane/client-sdk/orchestrations/events.ts";
+import {
+  createOrchestrationEventSubscriber,
+  type OrchestrationEventSubscriber,
+} from "@corvane/client-sdk/orchestrations/events.ts";
 import { subscribeDesktopRealtime } from "../realtime/subscriptions.ts";
 
 export const desktopOrchestrationEvents = (workspaceId: string): OrchestrationEventSubscriber =>

@@ -1,6 +1,9 @@
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type { WorkItemResources } from "@corvane/client-sdk/workItems/relations.ts";
-import { startScriptedProvider, type Reply } from "../../../platform/agent-runtime/testing/scriptedProvider.ts";
+import {
+  startScriptedProvider,
+  type Reply,
+} from "../../../platform/agent-runtime/testing/scriptedProvider.ts";
 import { workItemRecords } from "../../../platform/control-plane/workItems/services.ts";
 import { openExecutions } from "../../support/executions.ts";
 import { connectProvider } from "../../support/workbench.ts";
@@ -10,7 +13,12 @@ import type { Tour } from "../tour.ts";
 
 const plan = (...statuses: string[]) => ({
   tool: "update_plan",
-  input: { steps: ["核对去年的实际支出", "按区域汇总", "写出差异说明"].map((content, index) => ({ content, status: statuses[index] })) },
+  input: {
+    steps: ["核对去年的实际支出", "按区域汇总", "写出差异说明"].map((content, index) => ({
+      content,
+      status: statuses[index],
+    })),
+  },
 });
 
 const REPLIES: Reply[] = [
@@ -21,7 +29,14 @@ const REPLIES: Reply[] = [
   { tool: "run_command", input: { command: "python3 summarize.py --by region --year 2026" } },
   {
     tool: "request_user_input",
-    input: { questions: [{ question: "差旅费按哪个口径统计？", options: [{ label: "按报销日期" }, { label: "按出行日期", description: "与去年的报告一致" }] }] },
+    input: {
+      questions: [
+        {
+          question: "差旅费按哪个口径统计？",
+          options: [{ label: "按报销日期" }, { label: "按出行日期", description: "与去年的报告一致" }],
+        },
+      ],
+    },
   },
 ];
 
@@ -32,12 +47,25 @@ const tour: Tour = async (app) => {
   await connectProvider(app, provider);
   const { untilState } = await openExecutions(app);
   const { create, createAgent, callerOf, invoke } = openWorkItems(app);
-  const runs = create({ title: "分析 2026 年各区域的费用差异", description: "找出超支的区域，并说明原因。", status: "IN_PROGRESS" });
-  const latest = async (id: string) => (await invoke<WorkItemResources>("loadResources", id)).executions[0]?.id ?? "";
+  const runs = create({
+    title: "分析 2026 年各区域的费用差异",
+    description: "找出超支的区域，并说明原因。",
+    status: "IN_PROGRESS",
+  });
+  const latest = async (id: string) =>
+    (await invoke<WorkItemResources>("loadResources", id)).executions[0]?.id ?? "";
   const ask = (worker: typeof agent, text: string) =>
-    invoke("collaborate", runs.id, { command: "create", blocks: [{ kind: "PARAGRAPH", text: `${mentionToken(worker)} ${text}` }] });
+    invoke("collaborate", runs.id, {
+      command: "create",
+      blocks: [{ kind: "PARAGRAPH", text: `${mentionToken(worker)} ${text}` }],
+    });
 
-  const child = create({ title: "按区域汇总实际支出", status: "TODO", parentId: runs.id, assignees: [agent] });
+  const child = create({
+    title: "按区域汇总实际支出",
+    status: "TODO",
+    parentId: runs.id,
+    assignees: [agent],
+  });
   app.plane.service(workItemRecords).start(callerOf(), child, {});
   await untilState(await latest(child.id), "SUCCEEDED");
   await ask(agent, "请写一份差异说明。");
@@ -47,9 +75,17 @@ const tour: Tour = async (app) => {
 
   return [
     { name: "item", route: `/issues/${item.id}` },
-    { name: "comments", route: `/issues/${item.id}`, prepare: (page) => page.locator("article[data-reference]:visible").last().hover() },
+    {
+      name: "comments",
+      route: `/issues/${item.id}`,
+      prepare: (page) => page.locator("article[data-reference]:visible").last().hover(),
+    },
     { name: "delegation", route: `/issues/${runs.id}` },
-    { name: "runs", route: `/issues/${runs.id}`, prepare: (page) => page.locator('[data-slot="human-request"]').scrollIntoViewIfNeeded() },
+    {
+      name: "runs",
+      route: `/issues/${runs.id}`,
+      prepare: (page) => page.locator('[data-slot="human-request"]').scrollIntoViewIfNeeded(),
+    },
     {
       name: "structure",
       route: `/issues/${item.id}`,
@@ -63,7 +99,10 @@ const tour: Tour = async (app) => {
       route: `/issues/${runs.id}`,
       async prepare(page) {
         await page.getByRole("button", { name: child.identifier }).first().click();
-        await page.getByRole("dialog").getByRole("button", { name: /查看过程|Show steps/ }).click();
+        await page
+          .getByRole("dialog")
+          .getByRole("button", { name: /查看过程|Show steps/ })
+          .click();
         await page.getByRole("dialog").locator('[data-slot="execution-log"]').waitFor();
       },
     },

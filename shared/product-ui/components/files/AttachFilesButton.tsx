@@ -1,27 +1,15 @@
 import Paperclip from "lucide-react/icons/paperclip";
-import { useRef } from "react";
+import { pickFiles } from "../../attachments/pickFiles.ts";
 import { IconButton, type IconButtonProps } from "../buttons/IconButton.tsx";
 
 interface AttachFilesButtonProps extends Omit<IconButtonProps, "icon" | "onClick"> {
   readonly onFiles: (files: File[]) => void;
 }
 
-export function AttachFilesButton({ onFiles, ...button }: AttachFilesButtonProps) {
-  const input = useRef<HTMLInputElement>(null);
-  return (
-    <>
-      <IconButton icon={Paperclip} onClick={() => input.current?.click()} {...button} />
-      <input
-        ref={input}
-        type="file"
-        multiple
-        hidden
-        onChange={({ currentTarget }) => {
-          onFiles([...(currentTarget.files ?? [])]);
-          // Or picking the same file again would not count as a change.
-          currentTarget.value = "";
-        }}
-      />
-    </>
-  );
-}
+export const AttachFilesButton = ({ onFiles, ...button }: AttachFilesButtonProps) => (
+  <IconButton
+    icon={Paperclip}
+    onClick={() => void pickFiles().then((files) => files && onFiles(files))}
+    {...button}
+  />
+);

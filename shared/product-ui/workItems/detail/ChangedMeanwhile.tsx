@@ -3,7 +3,13 @@ import { Alert } from "../../components/feedback/Alert.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 
 /** What somebody else saved during an edit. Only this button overwrites it. */
-export function ChangedMeanwhile({ text, onOverwrite }: { readonly text: string; readonly onOverwrite: () => void }) {
+export function ChangedMeanwhile({
+  text,
+  onOverwrite,
+}: {
+  readonly text: string;
+  readonly onOverwrite: () => void;
+}) {
   const t = useTranslate();
   return (
     <Alert tone="warning" title={t("work.detail.changedMeanwhile")} className="text-sm">

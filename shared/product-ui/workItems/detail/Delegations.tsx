@@ -1,5 +1,8 @@
 import { workCollaborationErrorKey } from "@corvane/client-sdk/workItems/errorKeys.ts";
-import { parseDelegationArtifacts, resultTextWithoutFiles } from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
+import {
+  parseDelegationArtifacts,
+  resultTextWithoutFiles,
+} from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
 import type { WorkDelegation } from "@corvane/client-sdk/workItems/delegations.ts";
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { useState } from "react";
@@ -35,10 +38,28 @@ type Action = WorkDelegation["allowedActions"][number];
 
 const delegationsKey = (workItemId: string) => ["workItems", "delegations", workItemId] as const;
 
-function DelegationCard({ delegation, onOpenPlan }: { readonly delegation: WorkDelegation; readonly onOpenPlan?: (planId: string) => void }) {
+function DelegationCard({
+  delegation,
+  onOpenPlan,
+}: {
+  readonly delegation: WorkDelegation;
+  readonly onOpenPlan?: (planId: string) => void;
+}) {
   const t = useTranslate();
   const { delegations, FileCards, onOpenWorkItemDetail } = useWorkItemPorts();
-  const { id, workItemId, childWorkItemId, planId, delegateId, delegateName, delegateType, status, task, reason, reworkCount } = delegation;
+  const {
+    id,
+    workItemId,
+    childWorkItemId,
+    planId,
+    delegateId,
+    delegateName,
+    delegateType,
+    status,
+    task,
+    reason,
+    reworkCount,
+  } = delegation;
   const [asked, setAsked] = useState<Exclude<Action, "ACCEPT">>();
   const [text, setText] = useState("");
   const close = () => {
@@ -52,7 +73,8 @@ function DelegationCard({ delegation, onOpenPlan }: { readonly delegation: WorkD
         : delegations[action === "REWORK" ? "rework" : "cancel"](id, delegation.version, text),
     { invalidates: [delegationsKey(workItemId)], inlineError: true, onSuccess: close },
   );
-  const error = decide.failure && t(workCollaborationErrorKey(decide.failure.error) ?? "work.notice.operationFailed");
+  const error =
+    decide.failure && t(workCollaborationErrorKey(decide.failure.error) ?? "work.notice.operationFailed");
   const artifacts = parseDelegationArtifacts(delegation.delivery ?? "");
   const showsResult = status === "SUBMITTED" || status === "FAILED";
   return (
@@ -61,7 +83,13 @@ function DelegationCard({ delegation, onOpenPlan }: { readonly delegation: WorkD
         <ActorAvatar actor={{ id: delegateId, type: delegateType, name: delegateName }} />
         <span className="shrink-0 font-medium">{delegateName}</span>
         <span title={task} className="grow truncate text-sm text-muted">
-          {childWorkItemId ? <TextButton className="font-normal" onClick={() => onOpenWorkItemDetail(childWorkItemId)}>{task}</TextButton> : task}
+          {childWorkItemId ? (
+            <TextButton className="font-normal" onClick={() => onOpenWorkItemDetail(childWorkItemId)}>
+              {task}
+            </TextButton>
+          ) : (
+            task
+          )}
         </span>
         {planId && onOpenPlan && (
           <TextButton className="shrink-0 text-sm" onClick={() => onOpenPlan(planId)}>
@@ -78,11 +106,16 @@ function DelegationCard({ delegation, onOpenPlan }: { readonly delegation: WorkD
           {reason}
         </p>
       )}
-      {showsResult && <ResultValueView value={resultTextWithoutFiles(delegation.resultSummary ?? "", artifacts)} />}
+      {showsResult && (
+        <ResultValueView value={resultTextWithoutFiles(delegation.resultSummary ?? "", artifacts)} />
+      )}
       {(status === "SUBMITTED" || status === "ACCEPTED") && artifacts.length > 0 && (
         <FileCards
           workItemId={childWorkItemId ?? workItemId}
-          files={artifacts.map((file) => ({ ...file, mediaType: workbenchAttachmentMediaType(file.fileName) }))}
+          files={artifacts.map((file) => ({
+            ...file,
+            mediaType: workbenchAttachmentMediaType(file.fileName),
+          }))}
         />
       )}
       {delegation.allowedActions.length > 0 && (
@@ -136,7 +169,12 @@ function PlanSheet({ planId, onClose }: { readonly planId: string; readonly onCl
     invalidateOn: [collaboration.onDelegationsChanged],
   });
   return (
-    <Sheet size="large" title={t("work.delegation.plan")} description={plan.data?.squadName} onClose={onClose}>
+    <Sheet
+      size="large"
+      title={t("work.delegation.plan")}
+      description={plan.data?.squadName}
+      onClose={onClose}
+    >
       <AsyncView query={plan}>
         {(loaded) => (
           <ul className="grid grid-cols-1 gap-2">

@@ -38,7 +38,12 @@ export interface FrameActions {
 }
 
 /** The bar that the detail has in every state. */
-export function HeaderBar({ onBack, onOpenPage, onClose, children }: FrameActions & { readonly children?: ReactNode }) {
+export function HeaderBar({
+  onBack,
+  onOpenPage,
+  onClose,
+  children,
+}: FrameActions & { readonly children?: ReactNode }) {
   const t = useTranslate();
   return (
     <div className="flex h-12 shrink-0 items-center gap-1 border-b border-line px-3">
@@ -62,7 +67,9 @@ function FollowButton() {
   return (
     <IconButton
       icon={follows ? BellOff : Bell}
-      label={[t(`work.collaboration.${action}`), names && t("work.collaboration.subscribers", { names })].filter(Boolean).join(" · ")}
+      label={[t(`work.collaboration.${action}`), names && t("work.collaboration.subscribers", { names })]
+        .filter(Boolean)
+        .join(" · ")}
       busy={toggle.isPending}
       onClick={() => toggle.mutate()}
     />
@@ -82,7 +89,9 @@ export function DetailHeader({ item, parent, command, ...frame }: DetailHeaderPr
   const { id, identifier, title, status, allowedActions } = item;
   const canUpdate = allowedActions.includes("UPDATE");
   const isOffline = useStore(runs.store, ({ connection }) => connection === "reconnecting");
-  const active = useStore(runs.store, (state) => state.executions).filter(({ state }) => !isTerminalExecutionState(state));
+  const active = useStore(runs.store, (state) => state.executions).filter(
+    ({ state }) => !isTerminalExecutionState(state),
+  );
   const waiting = active.find(({ state }) => isWaitingExecutionState(state));
   const summary = executionCountSummary(active, locale, t);
   const act = useMutation(command);
@@ -92,11 +101,18 @@ export function DetailHeader({ item, parent, command, ...frame }: DetailHeaderPr
   });
 
   async function confirmStop() {
-    const texts = { title: t("work.execution.stopAllTitle"), description: t("work.execution.stopAllDescription") };
-    if (await confirm({ ...texts, confirmLabel: t("work.execution.stopAll"), dangerous: true })) stopAll.mutate();
+    const texts = {
+      title: t("work.execution.stopAllTitle"),
+      description: t("work.execution.stopAllDescription"),
+    };
+    if (await confirm({ ...texts, confirmLabel: t("work.execution.stopAll"), dangerous: true }))
+      stopAll.mutate();
   }
   async function confirmDelete() {
-    const texts = { title: t("work.detail.deleteTitle", { id: identifier, title }), description: t("work.detail.deleteDescription") };
+    const texts = {
+      title: t("work.detail.deleteTitle", { id: identifier, title }),
+      description: t("work.detail.deleteDescription"),
+    };
     if (!(await confirm({ ...texts, confirmLabel: t("common.delete"), dangerous: true }))) return;
     const { kind, message } = await command({ command: "delete", deleteConfirmed: "yes" });
     if (kind === "success") productToast.success(message);
@@ -112,7 +128,13 @@ export function DetailHeader({ item, parent, command, ...frame }: DetailHeaderPr
       <div className="flex min-w-0 grow items-center gap-1 text-sm">
         {parent && (
           <>
-            <Button tone="ghost" size="compact" title={parent.title} className="min-w-0 shrink px-2 font-normal text-muted" onClick={() => onOpenWorkItemDetail(parent.id)}>
+            <Button
+              tone="ghost"
+              size="compact"
+              title={parent.title}
+              className="min-w-0 shrink px-2 font-normal text-muted"
+              onClick={() => onOpenWorkItemDetail(parent.id)}
+            >
               <span className="max-w-48 truncate">{parent.title}</span>
             </Button>
             <ChevronRight aria-hidden="true" className="size-3.5 shrink-0 text-muted" />
@@ -121,7 +143,11 @@ export function DetailHeader({ item, parent, command, ...frame }: DetailHeaderPr
         <span className="shrink-0 px-2 font-medium">{identifier}</span>
         {item.desensitizationEnabled && <DesensitizationBadge scope="task" />}
         {summary && (
-          <button type="button" className="flex min-w-0 rounded-full" onClick={() => references.scrollToReference((waiting ?? active[0])?.id)}>
+          <button
+            type="button"
+            className="flex min-w-0 rounded-full"
+            onClick={() => references.scrollToReference((waiting ?? active[0])?.id)}
+          >
             <Badge dot tone={waiting ? "warning" : "accent"}>
               {summary}
             </Badge>
@@ -136,7 +162,10 @@ export function DetailHeader({ item, parent, command, ...frame }: DetailHeaderPr
           {t("work.detail.copyIdentifier")}
         </DropdownMenuItem>
         {canUpdate && (
-          <DropdownMenuItem icon={Copy} onSelect={() => act.mutate({ command: "duplicate", titleSuffix: "" })}>
+          <DropdownMenuItem
+            icon={Copy}
+            onSelect={() => act.mutate({ command: "duplicate", titleSuffix: "" })}
+          >
             {t("work.detail.duplicate")}
           </DropdownMenuItem>
         )}

@@ -12,7 +12,8 @@ import { useReturnFocus } from "../../components/overlays/useReturnFocus.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { HeaderBar, type FrameActions } from "./DetailHeader.tsx";
 
-export const DETAIL_GRID = "mx-auto grid w-full max-w-276 grid-cols-1 gap-x-10 px-5 @4xl:grid-cols-[minmax(0,1fr)_16rem] @4xl:px-8";
+export const DETAIL_GRID =
+  "mx-auto grid w-full max-w-276 grid-cols-1 gap-x-10 px-5 @4xl:grid-cols-[minmax(0,1fr)_16rem] @4xl:px-8";
 
 export const ProductWorkItemDetailLoading = (frame: FrameActions) => (
   <Page className="@container">
@@ -42,12 +43,22 @@ interface DetailErrorProps extends FrameActions {
 export const ProductWorkItemDetailError = ({ message, unavailable, onRetry, ...frame }: DetailErrorProps) => (
   <Page>
     <HeaderBar {...frame} onOpenPage={undefined} />
-    {unavailable ? <EmptyState role="alert" icon={SearchX} title={message} /> : <ErrorState message={message} onRetry={onRetry} />}
+    {unavailable ? (
+      <EmptyState role="alert" icon={SearchX} title={message} />
+    ) : (
+      <ErrorState message={message} onRetry={onRetry} />
+    )}
   </Page>
 );
 
 /** A related item over the page. Its detail brings its own bar and close button. */
-export function ProductWorkItemDetailDrawer({ onClose, children }: { readonly onClose: () => void; readonly children: ReactNode }) {
+export function ProductWorkItemDetailDrawer({
+  onClose,
+  children,
+}: {
+  readonly onClose: () => void;
+  readonly children: ReactNode;
+}) {
   const t = useTranslate();
   return (
     <Dialog open onOpenChange={onClose}>
@@ -55,7 +66,10 @@ export function ProductWorkItemDetailDrawer({ onClose, children }: { readonly on
         <DialogPrimitive.Overlay className={dialogOverlayClass} />
         <DialogPrimitive.Content
           aria-describedby={undefined}
-          className={cn(dialogSurfaceClass, "mr-0 h-full max-h-none max-w-180 rounded-none border-y-0 border-r-0 bg-surface animate-slide-in")}
+          className={cn(
+            dialogSurfaceClass,
+            "mr-0 h-full max-h-none max-w-180 rounded-none border-y-0 border-r-0 bg-surface animate-slide-in",
+          )}
           onCloseAutoFocus={useReturnFocus()}
           onEscapeKeyDown={(event) => {
             keepOpenWhileComposing(event);

@@ -8,7 +8,7 @@ import { FieldMessage } from "../../components/forms/Field.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { ChangedMeanwhile } from "./ChangedMeanwhile.tsx";
-import { useDiscardGuard } from "./useDiscardGuard.ts";
+import { useLeaveGuard } from "../../shell/tabs/useLeaveGuard.ts";
 import type { ItemCommand } from "./useItemCommand.ts";
 
 interface EditableTextProps {
@@ -40,7 +40,7 @@ export function EditableText(props: EditableTextProps) {
   const [edit, setEdit] = useState<Edit>();
   const [saving, setSaving] = useState(false);
   const [error, setError] = useState<string>();
-  useDiscardGuard(edit !== undefined && edit.text !== edit.base.value && !saving);
+  useLeaveGuard(edit !== undefined && edit.text !== edit.base.value && !saving);
   const start = () => setEdit({ text: value, base: { value, version } });
 
   if (!edit) {
@@ -48,7 +48,11 @@ export function EditableText(props: EditableTextProps) {
       !(target as Element).closest("a, button") && getSelection()?.isCollapsed !== false && start();
     if (!editable) return value !== "" && props.children;
     return (
-      <div data-shortcut={isTitle ? "e" : undefined} className="group/text relative -mx-2 cursor-text rounded-md py-1 pr-9 pl-2 transition-colors hover:bg-canvas" onClick={onClick}>
+      <div
+        data-shortcut={isTitle ? "e" : undefined}
+        className="group/text relative -mx-2 cursor-text rounded-md py-1 pr-9 pl-2 transition-colors hover:bg-canvas"
+        onClick={onClick}
+      >
         {value === "" ? <p className="text-muted">{placeholder}</p> : props.children}
         <IconButton
           ref={editButton}
@@ -99,14 +103,22 @@ export function EditableText(props: EditableTextProps) {
         maxLength={props.maxLength}
         placeholder={placeholder}
         readOnly={saving}
-        className={cn("px-1.75 py-0.75", isTitle ? "text-xl font-semibold tracking-tight" : "max-h-120 min-h-24")}
+        className={cn(
+          "px-1.75 py-0.75",
+          isTitle ? "text-xl font-semibold tracking-tight" : "max-h-120 min-h-24",
+        )}
         value={text}
         onValueChange={(next) => setEdit({ base, text: isTitle ? next.replaceAll("\n", " ") : next })}
-        onFocus={({ currentTarget, relatedTarget }) => relatedTarget?.closest("[data-editing]") || currentTarget.setSelectionRange(text.length, text.length)}
+        onFocus={({ currentTarget, relatedTarget }) =>
+          relatedTarget?.closest("[data-editing]") ||
+          currentTarget.setSelectionRange(text.length, text.length)
+        }
         onKeyDown={onKeyDown}
         onBlur={({ currentTarget }) => isPlain && currentTarget.isConnected && void save()}
       />
-      {hasChangedMeanwhile && !saving && <ChangedMeanwhile text={value} onOverwrite={() => void save(true)} />}
+      {hasChangedMeanwhile && !saving && (
+        <ChangedMeanwhile text={value} onOverwrite={() => void save(true)} />
+      )}
       {!isPlain && (
         <div className="flex items-center gap-2">
           <FieldMessage invalid className="grow">

@@ -14,14 +14,23 @@ interface HumanDecisionCardProps {
   readonly command: ItemCommand;
 }
 
-export function HumanDecisionCard({ decision: { status, prompt, comment }, canDecide, command }: HumanDecisionCardProps) {
+export function HumanDecisionCard({
+  decision: { status, prompt, comment },
+  canDecide,
+  command,
+}: HumanDecisionCardProps) {
   const t = useTranslate();
   const [text, setText] = useState("");
-  const decide = useMutation((decision: HumanDecision) => command({ command: "decideHumanTask", decision, comment: text }));
+  const decide = useMutation((decision: HumanDecision) =>
+    command({ command: "decideHumanTask", decision, comment: text }),
+  );
   if (status !== "PENDING") {
     const approved = status === "APPROVED";
     return (
-      <Alert tone={approved ? "success" : "warning"} title={t(`work.approval.${approved ? "approved" : "denied"}`)}>
+      <Alert
+        tone={approved ? "success" : "warning"}
+        title={t(`work.approval.${approved ? "approved" : "denied"}`)}
+      >
         {comment}
       </Alert>
     );
@@ -31,11 +40,22 @@ export function HumanDecisionCard({ decision: { status, prompt, comment }, canDe
       <p className="whitespace-pre-wrap">{prompt}</p>
       {canDecide && (
         <div className="mt-2 flex items-end gap-2">
-          <Textarea autoGrow maxLength={4000} aria-label={t("work.task.decision.comment")} placeholder={t("work.task.decision.comment")} value={text} onValueChange={setText} />
+          <Textarea
+            autoGrow
+            maxLength={4000}
+            aria-label={t("work.task.decision.comment")}
+            placeholder={t("work.task.decision.comment")}
+            value={text}
+            onValueChange={setText}
+          />
           <Button busy={decide.pendingInputs.includes("REJECTED")} onClick={() => decide.mutate("REJECTED")}>
             {t("work.approval.deny")}
           </Button>
-          <Button tone="primary" busy={decide.pendingInputs.includes("APPROVED")} onClick={() => decide.mutate("APPROVED")}>
+          <Button
+            tone="primary"
+            busy={decide.pendingInputs.includes("APPROVED")}
+            onClick={() => decide.mutate("APPROVED")}
+          >
             {t("work.approval.once")}
           </Button>
         </div>

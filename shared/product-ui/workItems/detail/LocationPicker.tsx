@@ -1,4 +1,7 @@
-import { WORK_EXECUTION_LOCATIONS, type WorkExecutionLocation } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import {
+  WORK_EXECUTION_LOCATIONS,
+  type WorkExecutionLocation,
+} from "@corvane/client-sdk/workItems/vocabulary.ts";
 import Cloud from "lucide-react/icons/cloud";
 import Monitor from "lucide-react/icons/monitor";
 import { decorativeIcon } from "../../components/icon.tsx";

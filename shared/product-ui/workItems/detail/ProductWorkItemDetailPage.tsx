@@ -58,7 +58,9 @@ function runShortcut(event: KeyboardEvent<HTMLElement>) {
   // Popovers pass their keys on through their portals.
   const isFree = currentTarget.contains(target) && !target.closest("input, textarea, [contenteditable]");
   if (!isFree || ctrlKey || metaKey || altKey || !/^[a-z]$/.test(key)) return;
-  const control = currentTarget.querySelector<HTMLElement>(`[data-shortcut="${key}"] :is(button, [role="textbox"])`);
+  const control = currentTarget.querySelector<HTMLElement>(
+    `[data-shortcut="${key}"] :is(button, [role="textbox"])`,
+  );
   if (!control) return;
   event.preventDefault();
   event.stopPropagation();
@@ -106,7 +108,14 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
         className="@container outline-none"
         onKeyDown={runShortcut}
       >
-        <DetailHeader item={item} parent={resources.parent} command={command} onBack={props.onBack} onOpenPage={props.onOpenPage} onClose={props.onClose} />
+        <DetailHeader
+          item={item}
+          parent={resources.parent}
+          command={command}
+          onBack={props.onBack}
+          onOpenPage={props.onOpenPage}
+          onClose={props.onClose}
+        />
         <div
           ref={live.references.attach}
           data-slot="work-item-detail-content-scroll"
@@ -115,29 +124,66 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
         >
           <div className={cn(DETAIL_GRID, "min-h-full grid-rows-[auto_auto_1fr] @4xl:grid-rows-[auto_1fr]")}>
             <div className="grid gap-3 pt-5 pb-2">
-              {props.duplicated && <Alert tone="success">{t("work.detail.copyCreated", { id: props.duplicated })}</Alert>}
-              <EditableText {...text} isTitle name="title" label={t("workItems.field.title")} value={item.title} maxLength={MAX_WORK_TITLE}>
+              {props.duplicated && (
+                <Alert tone="success">{t("work.detail.copyCreated", { id: props.duplicated })}</Alert>
+              )}
+              <EditableText
+                {...text}
+                isTitle
+                name="title"
+                label={t("workItems.field.title")}
+                value={item.title}
+                maxLength={MAX_WORK_TITLE}
+              >
                 <h1 className="text-xl font-semibold tracking-tight text-wrap wrap-anywhere">{item.title}</h1>
               </EditableText>
             </div>
-            <div role="group" aria-label={t("work.detail.properties")} className="mb-3 self-start border-line pb-3 @max-4xl:border-b @4xl:sticky @4xl:top-0 @4xl:row-span-2 @4xl:pt-6">
+            <div
+              role="group"
+              aria-label={t("work.detail.properties")}
+              className="mb-3 self-start border-line pb-3 @max-4xl:border-b @4xl:sticky @4xl:top-0 @4xl:row-span-2 @4xl:pt-6"
+            >
               <Properties
                 item={item}
                 resources={resources}
                 mentionGroups={mentionGroups}
-                lastActivityAt={collaboration ? workItemLastActivityAt(item, collaboration, resources.executions) : item.updatedAt}
+                lastActivityAt={
+                  collaboration
+                    ? workItemLastActivityAt(item, collaboration, resources.executions)
+                    : item.updatedAt
+                }
                 command={command}
               />
             </div>
             <div className="flex min-w-0 flex-col gap-4">
-              {item.humanDecision && <HumanDecisionCard decision={item.humanDecision} canDecide={allowedActions.includes("DECIDE")} command={command} />}
+              {item.humanDecision && (
+                <HumanDecisionCard
+                  decision={item.humanDecision}
+                  canDecide={allowedActions.includes("DECIDE")}
+                  command={command}
+                />
+              )}
               {props.preparation}
-              <EditableText {...text} name="description" label={t("common.description")} placeholder={t("work.detail.addDescription")} value={description} maxLength={MAX_WORK_DESCRIPTION}>
+              <EditableText
+                {...text}
+                name="description"
+                label={t("common.description")}
+                placeholder={t("work.detail.addDescription")}
+                value={description}
+                maxLength={MAX_WORK_DESCRIPTION}
+              >
                 <AgentMarkdown readOnly text={description} className="[&_p]:whitespace-pre-line" />
               </EditableText>
               {(text.editable || acceptanceCriteria.length > 0) && (
                 <DetailSection title={t("work.detail.acceptance")}>
-                  <EditableText {...text} name="acceptanceCriteria" label={t("work.detail.acceptance")} placeholder={t("work.detail.addAcceptance")} value={acceptanceCriteria.join("\n")} maxLength={MAX_WORK_DESCRIPTION}>
+                  <EditableText
+                    {...text}
+                    name="acceptanceCriteria"
+                    label={t("work.detail.acceptance")}
+                    placeholder={t("work.detail.addAcceptance")}
+                    value={acceptanceCriteria.join("\n")}
+                    maxLength={MAX_WORK_DESCRIPTION}
+                  >
                     <ul className="grid gap-1">
                       {acceptanceCriteria.map((criterion, index) => (
                         <li key={index} className="flex gap-2 wrap-anywhere">
@@ -149,10 +195,19 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
                   </EditableText>
                 </DetailSection>
               )}
-              <Relations item={item} resources={resources} loading={props.resourcesLoading} command={command} />
+              <Relations
+                item={item}
+                resources={resources}
+                loading={props.resourcesLoading}
+                command={command}
+              />
               {props.files}
               <Delegations />
-              <Activity error={props.collaborationError} highlightCommentId={props.highlightCommentId} humanRequests={resources.humanRequests} />
+              <Activity
+                error={props.collaborationError}
+                highlightCommentId={props.highlightCommentId}
+                humanRequests={resources.humanRequests}
+              />
               <div data-shortcut="m" className="sticky bottom-0 z-10 -mx-1 mt-auto bg-surface px-1 pt-1 pb-4">
                 {canComment && <CommentComposer onDone={live.references.scrollToEnd} />}
               </div>

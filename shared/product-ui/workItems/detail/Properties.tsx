@@ -18,7 +18,13 @@ import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { WorkAssignees } from "../fields/chips.tsx";
-import { FieldButton, WorkLabelPicker, WorkPriorityPicker, WorkProjectPicker, WorkStatusPicker } from "../fields/pickers.tsx";
+import {
+  FieldButton,
+  WorkLabelPicker,
+  WorkPriorityPicker,
+  WorkProjectPicker,
+  WorkStatusPicker,
+} from "../fields/pickers.tsx";
 import { LocationPicker } from "./LocationPicker.tsx";
 import { useWorkItemPorts, type FormFields } from "./ports.ts";
 import { findMentionable } from "./scope.ts";
@@ -85,7 +91,14 @@ function DateField({ label, value, disabled, onChange }: DateFieldProps) {
         </FieldButton>
       </PopoverTrigger>
       <PopoverContent aria-label={label} className="grid w-56 gap-2">
-        <Input type="date" max="9999-12-31" aria-label={label} value={day ?? ""} onValueChange={setDay} onEnter={() => day && save(day)} />
+        <Input
+          type="date"
+          max="9999-12-31"
+          aria-label={label}
+          value={day ?? ""}
+          onValueChange={setDay}
+          onEnter={() => day && save(day)}
+        />
         <div className="flex justify-end gap-2">
           <Button size="compact" tone="ghost" disabled={!value} onClick={() => save()}>
             {t("common.clear")}
@@ -112,10 +125,18 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
   const nameOf = useMemberNames();
   const { actors, loadProjects, isCloudAvailable } = useWorkItemPorts();
   const disabled = !item.allowedActions.includes("UPDATE");
-  const projects = useQuery({ key: ["projects", "choices"], load: loadProjects, enabled: !disabled, staleMs: 30_000 });
+  const projects = useQuery({
+    key: ["projects", "choices"],
+    load: loadProjects,
+    enabled: !disabled,
+    staleMs: 30_000,
+  });
 
   const saved = { ...item, labels: resources.labels };
-  const [shown, showAtOnce] = useOptimistic(saved, (state, change: Partial<typeof saved>) => ({ ...state, ...change }));
+  const [shown, showAtOnce] = useOptimistic(saved, (state, change: Partial<typeof saved>) => ({
+    ...state,
+    ...change,
+  }));
   const change = (expected: Partial<typeof saved>, fields: FormFields) =>
     startTransition(async () => {
       showAtOnce(expected);
@@ -137,7 +158,10 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
   });
   function collaborateWith(chosen: ActorOption[]) {
     const taskCollaboration = { workerIds: chosen.map(({ id }) => id), immediateExecution: false };
-    change({ taskCollaboration }, { command: "configureTask", taskCollaboration: JSON.stringify(taskCollaboration) });
+    change(
+      { taskCollaboration },
+      { command: "configureTask", taskCollaboration: JSON.stringify(taskCollaboration) },
+    );
   }
 
   function toggleLabel(labelId: string, attached: boolean) {
@@ -163,7 +187,11 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
           clearLabel={t("workItems.field.unassigned")}
           categories={MEMBERS}
           disabled={disabled}
-          selected={assignees.map(({ id, type, displayName }) => ({ id, type: type as WorkActorType, name: nameOf(id, displayName) }))}
+          selected={assignees.map(({ id, type, displayName }) => ({
+            id,
+            type: type as WorkActorType,
+            name: nameOf(id, displayName),
+          }))}
           onChange={assign}
           trigger={
             <FieldButton>
@@ -188,7 +216,8 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
                 <WorkAssignees showNames assignees={workers.map(toAssignee)} />
               </FieldButton>
             ) : (
-              <FieldButton icon={Bot} aria-label={t("work.task.collaborators")} className="text-muted">
+              <FieldButton icon={Bot} className="text-muted">
+                <span className="sr-only">{t("work.task.collaborators")}</span>
                 {t(disabled ? "common.none" : "common.add")}
               </FieldButton>
             )
@@ -196,7 +225,12 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
         />
       </Property>
       <Property label={t("workItems.field.labels")} shortcut="l">
-        <WorkLabelPicker labels={shown.labels} available={resources.availableLabels} disabled={disabled} onToggle={toggleLabel} />
+        <WorkLabelPicker
+          labels={shown.labels}
+          available={resources.availableLabels}
+          disabled={disabled}
+          onToggle={toggleLabel}
+        />
       </Property>
       <Property label={t("workItems.field.project")}>
         <WorkProjectPicker
@@ -209,13 +243,28 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
         />
       </Property>
       {(["startDate", "dueDate"] as const).map((name) => (
-        <Property key={name} label={t(`workItems.field.${name}`)} shortcut={name === "dueDate" ? "d" : undefined}>
-          <DateField label={t(`workItems.field.${name}`)} value={shown[name]} disabled={disabled} onChange={set(name)} />
+        <Property
+          key={name}
+          label={t(`workItems.field.${name}`)}
+          shortcut={name === "dueDate" ? "d" : undefined}
+        >
+          <DateField
+            label={t(`workItems.field.${name}`)}
+            value={shown[name]}
+            disabled={disabled}
+            onChange={set(name)}
+          />
         </Property>
       ))}
-      {(isCloudAvailable || item.executionLocationPreference === "CLOUD_SANDBOX") && <Property label={t("work.execution.location.label")}>
-        <LocationPicker value={shown.executionLocationPreference} disabled={disabled} onValueChange={set("executionLocationPreference")} />
-      </Property>}
+      {(isCloudAvailable || item.executionLocationPreference === "CLOUD_SANDBOX") && (
+        <Property label={t("work.execution.location.label")}>
+          <LocationPicker
+            value={shown.executionLocationPreference}
+            disabled={disabled}
+            onValueChange={set("executionLocationPreference")}
+          />
+        </Property>
+      )}
       {item.createdBy && (
         <Property label={t("workItems.field.creator")}>
           <span className="relative mx-2 flex">
@@ -225,9 +274,9 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
           <span className="truncate">{creator}</span>
         </Property>
       )}
-        <Property label={t("work.detail.lastActivity")}>
-          <RelativeTime value={lastActivityAt} className="px-2" />
-        </Property>
+      <Property label={t("work.detail.lastActivity")}>
+        <RelativeTime value={lastActivityAt} className="px-2" />
+      </Property>
     </dl>
   );
 }

@@ -2,8 +2,16 @@ import type { ExecutionMessagePage } from "@corvane/client-sdk/executions/record
 import type { OrchestrationEventSubscriber } from "@corvane/client-sdk/orchestrations/events.ts";
 import type { routeWorkItemExecutionEvent } from "@corvane/client-sdk/realtime/events.ts";
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
-import type { AgentTrigger, CommentPreview, WorkCollaborationSnapshot } from "@corvane/client-sdk/workItems/collaboration.ts";
-import type { DelegationPlan, WorkDelegation, WorkDelegationPage } from "@corvane/client-sdk/workItems/delegations.ts";
+import type {
+  AgentTrigger,
+  CommentPreview,
+  WorkCollaborationSnapshot,
+} from "@corvane/client-sdk/workItems/collaboration.ts";
+import type {
+  DelegationPlan,
+  WorkDelegation,
+  WorkDelegationPage,
+} from "@corvane/client-sdk/workItems/delegations.ts";
 import type {
   LogVersions,
   WorkItemApprovalDetails,
@@ -11,7 +19,11 @@ import type {
   WorkItemHumanRequest,
   WorkItemRetryResult,
 } from "@corvane/client-sdk/workItems/executions.ts";
-import type { WorkItemDetail, WorkItemFile, WorkItemParentRelation } from "@corvane/client-sdk/workItems/records.ts";
+import type {
+  WorkItemDetail,
+  WorkItemFile,
+  WorkItemParentRelation,
+} from "@corvane/client-sdk/workItems/records.ts";
 import type { WorkItemResources } from "@corvane/client-sdk/workItems/relations.ts";
 import type { WorkExecutionLocationOverride } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { createContext, use, type ComponentType } from "react";
@@ -23,7 +35,8 @@ import type { HumanReplyAttachmentPort } from "../humanInputPorts.ts";
 /** All that the detail screen can do. Each port is bound to the one work item. */
 
 export interface WorkActionResult
-  extends Partial<Pick<WorkItemResources, "labels" | "children" | "dependencies">>,
+  extends
+    Partial<Pick<WorkItemResources, "labels" | "children" | "dependencies">>,
     Partial<Pick<WorkItemDetail, "version" | "taskCollaboration">> {
   readonly kind: "success" | "error";
   readonly message: string;
@@ -36,7 +49,10 @@ export interface WorkActionResult
 }
 
 /** Never rejects. */
-export type WorkFormAction = (previous: WorkActionResult | undefined, form: FormData) => Promise<WorkActionResult>;
+export type WorkFormAction = (
+  previous: WorkActionResult | undefined,
+  form: FormData,
+) => Promise<WorkActionResult>;
 
 export type FormFields = Readonly<Record<string, string | number | readonly string[] | undefined>>;
 
@@ -73,7 +89,10 @@ export interface ExecutionPort extends ReplyDraftPort {
   readonly resolveHumanRequest: (requestId: string, response: string) => Promise<void>;
   readonly humanReplyAttachments: HumanReplyAttachmentPort;
   /** Without a notice, anything may have changed. */
-  readonly subscribe: (notify: (notice?: ExecutionNotice) => void, onState?: (kind: ConnectionKind) => void) => () => void;
+  readonly subscribe: (
+    notify: (notice?: ExecutionNotice) => void,
+    onState?: (kind: ConnectionKind) => void,
+  ) => () => void;
 }
 
 export interface CollaborationPort {
@@ -81,7 +100,11 @@ export interface CollaborationPort {
   readonly subscribe: (notify: (event: EventEnvelopeV1) => void, onGap: () => void) => () => void;
 }
 
-type DelegationDecision = (delegationId: string, expectedVersion: number, text: string) => Promise<WorkDelegation>;
+type DelegationDecision = (
+  delegationId: string,
+  expectedVersion: number,
+  text: string,
+) => Promise<WorkDelegation>;
 
 export interface DelegationPort extends Readonly<Record<"accept" | "cancel" | "rework", DelegationDecision>> {
   readonly page: (page: number, pageSize: number) => Promise<WorkDelegationPage>;
@@ -89,7 +112,9 @@ export interface DelegationPort extends Readonly<Record<"accept" | "cancel" | "r
 }
 
 /** Warms a sandbox up while a comment for it is being written. */
-export type CloudPreparationPort = Readonly<Record<"prepare" | "heartbeat" | "release", (id: string) => Promise<unknown>>>;
+export type CloudPreparationPort = Readonly<
+  Record<"prepare" | "heartbeat" | "release", (id: string) => Promise<unknown>>
+>;
 
 export type AttachedFile = Pick<WorkItemFile, "id" | "fileName" | "mediaType">;
 

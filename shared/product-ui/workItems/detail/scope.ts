@@ -27,4 +27,7 @@ export function useDetailScope(): DetailScope {
 }
 
 export const findMentionable = (groups: readonly WorkbenchMentionGroup[], id: string) =>
-  groups.values().flatMap(({ values }) => values).find((value) => value.id === id);
+  groups
+    .values()
+    .flatMap(({ values }) => values)
+    .find((value) => value.id === id);

@@ -5,7 +5,10 @@ import { useStableCallback } from "../../data/useStableCallback.ts";
 import { toForm, useWorkItemPorts, type FormFields, type WorkActionResult } from "./ports.ts";
 
 /** A failure is shown as a toast, unless the caller shows it itself. */
-export type ItemCommand = (fields: FormFields, options?: { readonly inlineError: boolean }) => Promise<WorkActionResult>;
+export type ItemCommand = (
+  fields: FormFields,
+  options?: { readonly inlineError: boolean },
+) => Promise<WorkActionResult>;
 
 /** Commands run in turn, each on the version that the one before it left, so that quick edits never conflict. */
 export function useItemCommand(item: WorkItemDetail): ItemCommand {

@@ -6,16 +6,22 @@ import { productMyWorkHref } from "@corvane/client-sdk/workItems/myWorkHref.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
-import { ProductWorkItemDetailDrawer, ProductWorkItemDetailError, ProductWorkItemDetailLoading } from "@corvane/product-ui/workItems/detail/DetailStates.tsx";
+import {
+  ProductWorkItemDetailDrawer,
+  ProductWorkItemDetailError,
+  ProductWorkItemDetailLoading,
+} from "@corvane/product-ui/workItems/detail/DetailStates.tsx";
 import { ProductWorkItemProvider, type WorkItemPorts } from "@corvane/product-ui/workItems/detail/ports.ts";
 import { ProductWorkItemDetailPage } from "@corvane/product-ui/workItems/detail/ProductWorkItemDetailPage.tsx";
 import { useMemo, useState } from "react";
 import { CommentAttachments } from "../../attachments/CommentAttachments.tsx";
 import { DesktopWorkItemAttachments } from "../../attachments/DesktopWorkItemAttachments.tsx";
+import { readAttachmentSource } from "../../attachments/workAttachmentPort.ts";
 import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
 import { desktopOrchestrationEvents } from "../../orchestrations/runEvents.ts";
 import { useDesktopSendBehavior } from "../../productSettings/sendBehavior.ts";
 import { DesktopExecutionPreparation } from "../../quickCreate/DesktopExecutionPreparation.tsx";
+import { useActorSource } from "../../quickCreate/useActorSource.ts";
 import { useNavigation, useRoute, useTabTitle } from "../../shell/context.ts";
 import { desktopWorkItemErrorMessage, readableCollaborationError } from "../errorMessages.ts";
 import type { ActionContext } from "./actionContext.ts";
@@ -58,9 +64,13 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
   const { id: workspaceId, slug: workspaceSlug, role } = useWorkspace();
   const { navigate, openNewTab } = useNavigation();
   const query = parseRoute(props.route).searchParams;
-  const returnHref = props.returnHref ?? (query.get("from") === "inbox" ? productMyWorkHref(workspaceSlug) : undefined);
+  const returnHref =
+    props.returnHref ?? (query.get("from") === "inbox" ? productMyWorkHref(workspaceSlug) : undefined);
   const [drawerId, setDrawerId] = useState<string>();
-  const target = useMemo(() => ({ controller: bridge.workItems, workspaceId, workItemId }), [bridge, workspaceId, workItemId]);
+  const target = useMemo(
+    () => ({ controller: bridge.workItems, workspaceId, workItemId }),
+    [bridge, workspaceId, workItemId],
+  );
   const data = useDetailData(target);
   const { item, resources, collaboration, reload, reloadResources } = data;
   useTabTitle(embedded || !item ? undefined : `${item.identifier} ${item.title}`);
@@ -78,35 +88,48 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
     onWorkItemsChanged,
     onExecutionAttentionChange: props.onExecutionAttentionChange,
   }));
-  const onOpenWorkItemDetail = useStableCallback((id: string) => (props.onOpenWorkItemDetail ?? setDrawerId)(id));
+  const onOpenWorkItemDetail = useStableCallback((id: string) =>
+    (props.onOpenWorkItemDetail ?? setDrawerId)(id),
+  );
   const onNavigate = useStableCallback((href: string) => {
     // A deleted item leaves its pane; the list around it stays where it is.
     if (onClose && !desktopWorkspaceRoute(href, workspaceSlug).startsWith("/issues/")) onClose();
     else void navigate(href);
   });
   const sendBehavior = useDesktopSendBehavior(bridge.productSettings, workspaceId);
-  const isCloudAvailable = useQuery({ key: ["workbench", "cloudSandboxAvailable"], load: () => bridge.workbench.cloudSandboxAvailable(workspaceId), staleMs: 60_000 }).data === true;
+  const isCloudAvailable =
+    useQuery({
+      key: ["workbench", "cloudSandboxAvailable"],
+      load: () => bridge.workbench.cloudSandboxAvailable(workspaceId),
+      staleMs: 60_000,
+    }).data === true;
+  const actors = useActorSource();
+  const loadPage = useStableCallback(actors.loadPage);
+  const loadOrganizations = useStableCallback(async () => (await actors.loadOrganizations?.()) ?? []);
   const ports = useMemo((): WorkItemPorts => {
-    const { workItems, quickCreate, memberships, projects } = bridge;
-    const page = { ...target, reload, reloadResources, onExecutionAttentionChange: () => actionContext().onExecutionAttentionChange?.() };
+    const { workItems, projects } = bridge;
+    const page = {
+      ...target,
+      reload,
+      reloadResources,
+      onExecutionAttentionChange: () => actionContext().onExecutionAttentionChange?.(),
+    };
     return {
       workItemAction: (_previous, form) => workItemAction(actionContext(), form),
       collaborationAction: (_previous, form) => collaborationAction(actionContext(), form),
       executions: executionPort(page),
       collaboration: collaborationPort(page),
       delegations: delegationPort(page),
-      actors: {
-        loadPage: (request) => quickCreate.loadActorPage(workspaceId, request),
-        loadOrganizations: async () => (await memberships.loadOrganizationSnapshot(workspaceId)).organizations,
-      },
+      actors: { loadPage, loadOrganizations },
       subscribeOrchestrationEvents: desktopOrchestrationEvents(workspaceId),
-      loadProjects: async () => (await projects.listPage(workspaceId, { pageSize: MAX_PROJECT_CHOICES })).items,
-      loadRelationCandidates: async (q) => (await workItems.search(workspaceId, { ...defaultWorkMonitorQuery, relationFor: workItemId, q })).items,
+      loadProjects: async () =>
+        (await projects.listPage(workspaceId, { pageSize: MAX_PROJECT_CHOICES })).items,
+      loadRelationCandidates: async (q) =>
+        (await workItems.search(workspaceId, { ...defaultWorkMonitorQuery, relationFor: workItemId, q }))
+          .items,
       uploadCommentFile: async (file) =>
         workItems.uploadAttachment(workspaceId, workItemId, {
-          fileName: file.name,
-          mediaType: file.type || "application/octet-stream",
-          bytes: new Uint8Array(await file.arrayBuffer()),
+          ...(await readAttachmentSource(file)),
           purpose: "COMMENT",
         }),
       FileCards: CommentAttachments,
@@ -116,7 +139,21 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
       sendBehavior,
       isCloudAvailable,
     };
-  }, [bridge, target, workspaceId, workItemId, reload, reloadResources, actionContext, onNavigate, onOpenWorkItemDetail, sendBehavior, isCloudAvailable]);
+  }, [
+    bridge,
+    target,
+    workspaceId,
+    workItemId,
+    reload,
+    reloadResources,
+    actionContext,
+    onNavigate,
+    onOpenWorkItemDetail,
+    sendBehavior,
+    isCloudAvailable,
+    loadPage,
+    loadOrganizations,
+  ]);
 
   const frame = {
     onBack: returnHref && !embedded ? () => void navigate(returnHref) : undefined,
@@ -125,7 +162,14 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
   };
   if (!item) {
     if (data.error === undefined) return <ProductWorkItemDetailLoading {...frame} />;
-    return <ProductWorkItemDetailError {...frame} message={desktopWorkItemErrorMessage(data.error, t)} unavailable={isWorkItemUnavailable(data.error)} onRetry={reload} />;
+    return (
+      <ProductWorkItemDetailError
+        {...frame}
+        message={desktopWorkItemErrorMessage(data.error, t)}
+        unavailable={isWorkItemUnavailable(data.error)}
+        onRetry={reload}
+      />
+    );
   }
   const commentId = query.get("commentId");
   const editable = item.allowedActions.includes("UPDATE");
@@ -142,7 +186,11 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
         resources={resources}
         resourcesLoading={data.resourcesLoading}
         collaboration={collaboration.data}
-        collaborationError={collaboration.error === undefined ? undefined : readableCollaborationError(collaboration.error, t, "load")}
+        collaborationError={
+          collaboration.error === undefined
+            ? undefined
+            : readableCollaborationError(collaboration.error, t, "load")
+        }
         mentionGroups={data.mentionGroups}
         workspaceId={workspaceId}
         viewerId={actorId}
@@ -150,8 +198,19 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
         duplicated={query.get("duplicated") ?? undefined}
         highlightCommentId={isUuid(commentId) ? commentId.toLowerCase() : undefined}
         autoFocus={!embedded}
-        preparation={editable && <DesktopExecutionPreparation workItemId={workItemId} version={item.version} onChanged={reload} />}
-        files={<DesktopWorkItemAttachments workItemId={workItemId} files={resources.files} editable={editable} onChanged={reloadResources} />}
+        preparation={
+          editable && (
+            <DesktopExecutionPreparation workItemId={workItemId} version={item.version} onChanged={reload} />
+          )
+        }
+        files={
+          <DesktopWorkItemAttachments
+            workItemId={workItemId}
+            files={resources.files}
+            editable={editable}
+            onChanged={reloadResources}
+          />
+        }
       />
       {drawerId && (
         <ProductWorkItemDetailDrawer onClose={closeDrawer}>
@@ -173,10 +232,18 @@ export function DesktopWorkItemDetailPage(props: DesktopWorkItemDetailPageProps)
   const t = useTranslate();
   const workItemId = readWorkItemId(parseRoute(props.route).pathname);
   if (workItemId) return <Detail key={workItemId} {...props} workItemId={workItemId} />;
-  return <ProductWorkItemDetailError unavailable message={t("work.detail.loadFailed")} onClose={props.onClose} />;
+  return (
+    <ProductWorkItemDetailError unavailable message={t("work.detail.loadFailed")} onClose={props.onClose} />
+  );
 }
 
 export function WorkItemPage() {
   const { route, query, embedded } = useRoute();
-  return <DesktopWorkItemDetailPage route={route} embedded={embedded} returnHref={query.get("returnHref") ?? undefined} />;
+  return (
+    <DesktopWorkItemDetailPage
+      route={route}
+      embedded={embedded}
+      returnHref={query.get("returnHref") ?? undefined}
+    />
+  );
 }

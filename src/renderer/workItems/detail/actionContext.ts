@@ -25,6 +25,11 @@ export interface ActionContext extends DetailTarget {
   readonly onExecutionAttentionChange?: (() => unknown) | undefined;
 }
 
-export function reportFailure(code: string, failure: unknown, { workspaceId, workItemId }: DetailTarget, details?: object): void {
+export function reportFailure(
+  code: string,
+  failure: unknown,
+  { workspaceId, workItemId }: DetailTarget,
+  details?: object,
+): void {
   console.warn(`[desktop] ${code}`, { failure: failureCode(failure), workItemId, workspaceId, ...details });
 }

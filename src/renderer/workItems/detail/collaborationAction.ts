@@ -1,5 +1,8 @@
 import { isOneOf, present } from "@corvane/client-sdk/validation/values.ts";
-import { COLLABORATION_COMMANDS, type WorkCollaborationInput } from "@corvane/client-sdk/workItems/collaboration.ts";
+import {
+  COLLABORATION_COMMANDS,
+  type WorkCollaborationInput,
+} from "@corvane/client-sdk/workItems/collaboration.ts";
 import { parseCommentBlocks } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { parseCommentAttachmentIds } from "@corvane/client-sdk/workItems/comments.ts";
 import { parseWorkExecutionLocationOverride } from "@corvane/client-sdk/workItems/vocabulary.ts";
@@ -30,16 +33,29 @@ function collaborationInput(form: FormData): WorkCollaborationInput {
   const command = field(form, "command");
   if (!isOneOf(command, COLLABORATION_COMMANDS)) return fail("WORK_COLLABORATION_COMMAND_INVALID");
   const isNew = command === "create" || command === "reply";
-  const attachmentIds = isNew || command === "preview" || command === "update" ? parseCommentAttachmentIds(form.get("attachmentIdsJson")) : undefined;
+  const attachmentIds =
+    isNew || command === "preview" || command === "update"
+      ? parseCommentAttachmentIds(form.get("attachmentIdsJson"))
+      : undefined;
   return present({
     command,
     decisionEventId: command === "retryDecision" ? field(form, "decisionEventId") : undefined,
     ...(isNew && {
-      executionIntent: ifPresent(form, "executionIntentJson", jsonField) as WorkCollaborationInput["executionIntent"],
+      executionIntent: ifPresent(
+        form,
+        "executionIntentJson",
+        jsonField,
+      ) as WorkCollaborationInput["executionIntent"],
       submissionId: ifPresent(form, "submissionId", field),
       cloudPreparationId: ifPresent(form, "cloudPreparationId", field),
-      executionLocationOverride: ifPresent(form, "executionLocationOverride", (_, name) => parseWorkExecutionLocationOverride(form.get(name))),
-      orchestrationInputs: ifPresent(form, "orchestrationInputsJson", jsonField) as WorkCollaborationInput["orchestrationInputs"],
+      executionLocationOverride: ifPresent(form, "executionLocationOverride", (_, name) =>
+        parseWorkExecutionLocationOverride(form.get(name)),
+      ),
+      orchestrationInputs: ifPresent(
+        form,
+        "orchestrationInputsJson",
+        jsonField,
+      ) as WorkCollaborationInput["orchestrationInputs"],
     }),
     commentId: ifPresent(form, "commentId", field),
     expectedVersion: ifPresent(form, "expectedVersion", version),
@@ -53,7 +69,10 @@ function collaborationInput(form: FormData): WorkCollaborationInput {
 export async function collaborationAction(page: ActionContext, form: FormData): Promise<WorkActionResult> {
   const { controller, workspaceId, workItemId, t } = page;
   async function refresh() {
-    const [snapshot, item] = await Promise.all([controller.loadCollaboration(workspaceId, workItemId), controller.get(workspaceId, workItemId)]);
+    const [snapshot, item] = await Promise.all([
+      controller.loadCollaboration(workspaceId, workItemId),
+      controller.get(workspaceId, workItemId),
+    ]);
     page.showCollaboration(snapshot);
     page.showItem(item);
   }
@@ -62,7 +81,9 @@ export async function collaborationAction(page: ActionContext, form: FormData): 
     const send = () => controller.collaborate(workspaceId, workItemId, input);
     const result = await (input.command === "preview"
       ? send()
-      : runDesktopCollaborationMutation(send, refresh, (failure) => reportFailure("DESKTOP_COLLABORATION_REFRESH_FAILED", failure, page)));
+      : runDesktopCollaborationMutation(send, refresh, (failure) =>
+          reportFailure("DESKTOP_COLLABORATION_REFRESH_FAILED", failure, page),
+        ));
     return { ...result, message: t(MESSAGES[input.command]) };
   } catch (failure) {
     reportFailure("DESKTOP_COLLABORATION_SUBMIT_FAILED", failure, page);

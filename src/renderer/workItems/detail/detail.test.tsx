@@ -1,3 +1,4 @@
+import type { WorkCollaborationInput } from "@corvane/client-sdk/workItems/collaboration.ts";
 import type { WorkItemHumanRequest } from "@corvane/client-sdk/workItems/executions.ts";
 import type { WorkItemDetail } from "@corvane/client-sdk/workItems/records.ts";
 import { ExecutionApprovalCard } from "@corvane/product-ui/executions/ExecutionApprovalCard.tsx";
@@ -29,35 +30,52 @@ beforeEach(() => void vi.spyOn(console, "warn").mockImplementation(() => {}));
 const click = async (name: string | RegExp) => user.click(await screen.findByRole("button", { name }));
 
 async function open({ route = "/issues/item", failures = [] as string[] } = {}) {
-  const server = { item: ITEM };
+  const server = { item: ITEM, reads: 0, inputs: [] as WorkCollaborationInput[] };
   const { bridge } = fakeBridge({
     workItems: {
-      get: async () => (failures.length > 0 ? Promise.reject(new Error(failures.shift())) : server.item),
+      async get() {
+        const failure = failures[server.reads++];
+        if (failure) throw new Error(failure);
+        return server.item;
+      },
       async update(_workspaceId, _id, version, patch) {
         if (version !== server.item.version) throw new Error("WORK_VERSION_CONFLICT");
-        return (server.item = { ...server.item, ...(patch as Partial<WorkItemDetail>), version: version + 1 });
+        return (server.item = {
+          ...server.item,
+          ...(patch as Partial<WorkItemDetail>),
+          version: version + 1,
+        });
       },
       loadResources: async () => EMPTY_RESOURCES,
-      loadCollaboration: async () => ({ comments: NO_PAGE, timeline: NO_PAGE, subscribers: [], orchestrationRuns: [], currentActorId: "" }),
-      collaborate: async (_workspaceId, _id, { command }) => (command === "preview" ? { kind: "success" } : Promise.reject(new Error("DOWN"))),
+      loadCollaboration: async () => ({
+        comments: NO_PAGE,
+        timeline: NO_PAGE,
+        subscribers: [],
+        orchestrationRuns: [],
+        currentActorId: "",
+      }),
+      async collaborate(_workspaceId, _id, input) {
+        server.inputs.push(input);
+        throw new Error("DOWN");
+      },
     },
   });
   await show(fakeShell().at(route, <WorkItemPage />), { bridge, toasts: true });
-  return { server, bridge };
+  return server;
 }
 
 test.each([
   ["/issues/item", ["NETWORK"], "Budget", 2],
-  ["/issues/item", ["WORK_ITEM_NOT_FOUND"], /deleted|available/, 1],
+  ["/issues/item", ["WORK_ITEM_NOT_FOUND"], /doesn't exist/, 1],
   ["/issues/%E0", [], "The work item couldn't be loaded.", 0],
 ])("%s after %j", async (route, failures, text, reads) => {
-  const { bridge } = await open({ route, failures });
+  const server = await open({ route, failures });
   await screen.findByText(text);
-  expect(bridge.workItems.get).toHaveBeenCalledTimes(reads);
+  expect(server.reads).toBe(reads);
 });
 
 test("a stale save keeps the text, and overwrites the colleague's only on request", async () => {
-  const { server } = await open();
+  const server = await open();
   await click("Edit: Description");
   await user.keyboard(" and mine");
   server.item = { ...ITEM, description: "Theirs", version: 2 };
@@ -71,19 +89,24 @@ test("a stale save keeps the text, and overwrites the colleague's only on reques
 });
 
 test("a comment that failed stays, and goes again as the same submission", async () => {
-  const { bridge } = await open();
+  const server = await open();
   await user.click(await screen.findByRole("textbox", { name: "Comment" }));
   await user.paste("Hello");
   await click("Send");
   await click("Send");
-  const sent = vi.mocked(bridge.workItems.collaborate).mock.calls.map(([, , input]) => input).filter(({ command }) => command === "create");
+  const sent = server.inputs.filter(({ command }) => command === "create");
   expect(sent).toMatchObject([{ blocks: [{ text: "Hello" }], submissionId: expect.any(String) }, sent[0]]);
 });
 
 test("an approval is locked until it is authorized again, and sending it back needs a reason", async () => {
   const approve = vi.fn(() => Promise.reject(new Error("LOCAL_CAPABILITY_AUTHORIZATION_REQUIRED")));
   const [deny, reauthorizeApproval] = [vi.fn(async () => {}), vi.fn(async () => {})];
-  await show(<ExecutionApprovalCard request={{ approvalId: "a", action: "run_command", target: "ls" }} {...{ approve, deny, reauthorizeApproval }} />);
+  await show(
+    <ExecutionApprovalCard
+      request={{ approvalId: "a", action: "run_command", target: "ls" }}
+      {...{ approve, deny, reauthorizeApproval }}
+    />,
+  );
   await click("Approve for this run");
   expect(approve).toHaveBeenCalledWith("a", "TASK");
   expect(screen.queryByRole("button", { name: "Approve" })).toBeNull();
@@ -96,11 +119,35 @@ test("an approval is locked until it is authorized again, and sending it back ne
 });
 
 test("a reply resumes its draft, returns to an unanswered question and survives a failure", async () => {
-  const questions = ["Year?", "Region?"].map((question) => ({ id: question, question, options: [], allowCustom: true, multiple: false }));
-  const request = { requestId: "r", status: "PENDING", viewerCanRespond: true, prompt: "", questions, attachments: [] } as unknown as WorkItemHumanRequest;
-  const draft = async () => ({ answers: { "Region?": { custom: "South" } }, activeQuestionId: "Region?", version: 1 });
+  const questions = ["Year?", "Region?"].map((question) => ({
+    id: question,
+    question,
+    options: [],
+    allowCustom: true,
+    multiple: false,
+  }));
+  const request = {
+    requestId: "r",
+    status: "PENDING",
+    viewerCanRespond: true,
+    prompt: "",
+    questions,
+    attachments: [],
+  } as unknown as WorkItemHumanRequest;
+  const draft = async () => ({
+    answers: { "Region?": { custom: "South" } },
+    activeQuestionId: "Region?",
+    version: 1,
+  });
   const resolve = vi.fn(async () => {}).mockRejectedValueOnce(new Error("DOWN"));
-  await show(<HumanRequestReplyForm request={request} loadDraft={draft} saveDraft={draft} resolveHumanRequest={resolve} />);
+  await show(
+    <HumanRequestReplyForm
+      request={request}
+      loadDraft={draft}
+      saveDraft={draft}
+      resolveHumanRequest={resolve}
+    />,
+  );
   await click("Send answer");
   await screen.findByText("Year?");
   expect(resolve).not.toHaveBeenCalled();

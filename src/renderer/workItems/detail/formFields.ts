@@ -1,7 +1,11 @@
 import { parseRoute, workspaceHref } from "@corvane/client-sdk/navigation/routes.ts";
 import { isCount, isFilledText, isString } from "@corvane/client-sdk/validation/values.ts";
 import { normalizeWorkItemSchedule } from "@corvane/client-sdk/workItems/schedule.ts";
-import { MAX_ACCEPTANCE_CRITERIA, MAX_ACCEPTANCE_CRITERION, MAX_WORK_DESCRIPTION } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import {
+  MAX_ACCEPTANCE_CRITERIA,
+  MAX_ACCEPTANCE_CRITERION,
+  MAX_WORK_DESCRIPTION,
+} from "@corvane/client-sdk/workItems/vocabulary.ts";
 
 const FIELD_INVALID = "WORK_ITEM_FIELD_INVALID";
 const MAX_REPEATS = 1000;
@@ -29,7 +33,9 @@ export function fields(form: FormData, name: string): string[] {
 
 export function optionalDate(form: FormData, name: "startDate" | "dueDate"): string | undefined {
   const value = form.get(name) ?? "";
-  return isString(value) ? normalizeWorkItemSchedule(value, name === "dueDate") : fail("WORK_ITEM_DATE_INVALID");
+  return isString(value)
+    ? normalizeWorkItemSchedule(value, name === "dueDate")
+    : fail("WORK_ITEM_DATE_INVALID");
 }
 
 export function version(form: FormData): number {
@@ -42,7 +48,9 @@ export function lines(form: FormData, name: string): string[] {
     .split("\n")
     .map((line) => line.trim())
     .filter(Boolean);
-  const fits = found.length <= MAX_ACCEPTANCE_CRITERIA && found.every(({ length }) => length <= MAX_ACCEPTANCE_CRITERION);
+  const fits =
+    found.length <= MAX_ACCEPTANCE_CRITERIA &&
+    found.every(({ length }) => length <= MAX_ACCEPTANCE_CRITERION);
   return fits ? found : fail("WORK_ACCEPTANCE_CRITERIA_LIMIT_EXCEEDED");
 }
 
@@ -50,13 +58,19 @@ export function optionalReturnHref(form: FormData, workspaceSlug: string): strin
   const value = form.get("returnHref");
   if (!isFilledText(value)) return undefined;
   const { origin, pathname, search } = parseRoute(value.trim());
-  const isInside = origin === parseRoute("/").origin && pathname.startsWith(workspaceHref(workspaceSlug, "/"));
-  return isInside && value.length <= MAX_RETURN_HREF_LENGTH ? pathname + search : fail("WORK_ITEM_RETURN_HREF_INVALID");
+  const isInside =
+    origin === parseRoute("/").origin && pathname.startsWith(workspaceHref(workspaceSlug, "/"));
+  return isInside && value.length <= MAX_RETURN_HREF_LENGTH
+    ? pathname + search
+    : fail("WORK_ITEM_RETURN_HREF_INVALID");
 }
 
 /** Reads a field only if the form has it. */
-export const ifPresent = <Value>(form: FormData, name: string, read: (form: FormData, name: string) => Value) =>
-  form.has(name) ? read(form, name) : undefined;
+export const ifPresent = <Value>(
+  form: FormData,
+  name: string,
+  read: (form: FormData, name: string) => Value,
+) => (form.has(name) ? read(form, name) : undefined);
 
 export function jsonField(form: FormData, name: string): unknown {
   const value = form.get(name);

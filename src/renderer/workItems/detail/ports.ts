@@ -1,5 +1,13 @@
-import { payloadString, routeWorkItemExecutionEvent, WORK_ITEM_AGGREGATE } from "@corvane/client-sdk/realtime/events.ts";
-import type { CollaborationPort, DelegationPort, ExecutionPort } from "@corvane/product-ui/workItems/detail/ports.ts";
+import {
+  payloadString,
+  routeWorkItemExecutionEvent,
+  WORK_ITEM_AGGREGATE,
+} from "@corvane/client-sdk/realtime/events.ts";
+import type {
+  CollaborationPort,
+  DelegationPort,
+  ExecutionPort,
+} from "@corvane/product-ui/workItems/detail/ports.ts";
 import { desktopExecutionRealtimeState, subscribeDesktopWorkItem } from "../../realtime/subscriptions.ts";
 import { desktopHumanReplyAttachments } from "../humanInputPorts.ts";
 import { runDesktopExecutionDecision } from "../mutationRunners.ts";
@@ -24,7 +32,8 @@ export function executionPort(page: PortContext): ExecutionPort {
         if (typeof code === "string" && code !== "") fail(code);
       },
       page.onExecutionAttentionChange,
-      (failure) => reportFailure("DESKTOP_WORK_EXECUTION_ATTENTION_REFRESH_FAILED", failure, page, { id, decision }),
+      (failure) =>
+        reportFailure("DESKTOP_WORK_EXECUTION_ATTENTION_REFRESH_FAILED", failure, page, { id, decision }),
     );
   return {
     refresh: (logVersions) => controller.loadExecutionActivity(...item, logVersions),
@@ -35,11 +44,13 @@ export function executionPort(page: PortContext): ExecutionPort {
     approval: (id) => controller.loadExecutionApproval(workspaceId, id),
     reauthorizeApproval: (id) => controller.reauthorizeExecutionApproval(workspaceId, id),
     approve: (id, scope) => decide("approve", id, () => controller.approveExecution(workspaceId, id, scope)),
-    deny: (id, reason, mode) => decide("deny", id, () => controller.denyExecution(workspaceId, id, reason, mode)),
+    deny: (id, reason, mode) =>
+      decide("deny", id, () => controller.denyExecution(workspaceId, id, reason, mode)),
     humanRequest: (id) => controller.loadExecutionHumanRequest(...item, id),
     loadDraft: (id) => controller.loadExecutionHumanRequestDraft(...item, id),
     saveDraft: (...values) => controller.saveExecutionHumanRequestDraft(...item, ...values),
-    resolveHumanRequest: (id, response) => decide("human-request", id, () => controller.resolveExecutionHumanRequest(...item, id, response)),
+    resolveHumanRequest: (id, response) =>
+      decide("human-request", id, () => controller.resolveExecutionHumanRequest(...item, id, response)),
     humanReplyAttachments: desktopHumanReplyAttachments(controller, ...item),
     subscribe(notify, onState) {
       const reloadAll = () => {
@@ -53,7 +64,12 @@ export function executionPort(page: PortContext): ExecutionPort {
           const { aggregateType, aggregateId, eventType, occurredAt, payload } = event;
           if (aggregateType === WORK_ITEM_AGGREGATE && aggregateId === workItemId) reloadAll();
           else if (aggregateType === "execution" && payloadString(event, "workItemId") === workItemId)
-            notify({ route: routeWorkItemExecutionEvent(eventType), attemptId: aggregateId, occurredAt, payload });
+            notify({
+              route: routeWorkItemExecutionEvent(eventType),
+              attemptId: aggregateId,
+              occurredAt,
+              payload,
+            });
         },
         onSnapshotBarrier: () => notify(),
         onGap: reloadAll,
@@ -66,7 +82,13 @@ export function executionPort(page: PortContext): ExecutionPort {
 /** These change the item's files, its labels or the state of its children. */
 const CHANGES_RESOURCES = /^(?:ATTACHMENT_|LABEL_|DELEGATION_|COMMENT_(?:CREATED|REPLIED|UPDATED|DELETED)$)/;
 
-export const collaborationPort = ({ controller, workspaceId, workItemId, reload, reloadResources }: PortContext): CollaborationPort => ({
+export const collaborationPort = ({
+  controller,
+  workspaceId,
+  workItemId,
+  reload,
+  reloadResources,
+}: PortContext): CollaborationPort => ({
   refresh: (...cursors) => controller.loadCollaboration(workspaceId, workItemId, ...cursors),
   subscribe: (notify, onGap) =>
     subscribeDesktopWorkItem({

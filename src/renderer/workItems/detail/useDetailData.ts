@@ -35,7 +35,11 @@ export const EMPTY_RESOURCES: WorkItemResources = {
   humanRequests: [],
 };
 
-export async function loadDesktopWorkItemCore({ controller, workspaceId, workItemId }: DetailTarget): Promise<WorkItemDetail> {
+export async function loadDesktopWorkItemCore({
+  controller,
+  workspaceId,
+  workItemId,
+}: DetailTarget): Promise<WorkItemDetail> {
   try {
     return await controller.get(workspaceId, workItemId);
   } catch (failure) {
@@ -54,13 +58,20 @@ const ROSTER_GROUPS = [
 ] as const;
 
 const toMentionGroups = (roster: MentionRoster, workspaceId: string, t: Translate): WorkbenchMentionGroup[] =>
-  ROSTER_GROUPS.filter(([list]) => list !== "orchestrations" || roster[list].length > 0).map(([list, label, kind]) => ({
-    ...kind,
-    label: t(label),
-    values: roster[list].map(({ avatarObjectId, ...entry }) =>
-      present({ ...entry, ...kind, avatarUrl: avatarObjectId && list !== "members" ? inlineContentUrl(workspaceId, avatarObjectId) : undefined }),
-    ),
-  }));
+  ROSTER_GROUPS.filter(([list]) => list !== "orchestrations" || roster[list].length > 0).map(
+    ([list, label, kind]) => ({
+      ...kind,
+      label: t(label),
+      values: roster[list].map(({ avatarObjectId, ...entry }) =>
+        present({
+          ...entry,
+          ...kind,
+          avatarUrl:
+            avatarObjectId && list !== "members" ? inlineContentUrl(workspaceId, avatarObjectId) : undefined,
+        }),
+      ),
+    }),
+  );
 
 function onBecameVisible(listener: () => void): () => void {
   const onChange = () => document.visibilityState === "visible" && listener();
@@ -96,7 +107,10 @@ export function useDetailData(target: DetailTarget) {
   });
   const collaboration = useQuery({
     key: ["workItems", "detail", workItemId, "collaboration"],
-    load: () => controller.loadCollaboration(workspaceId, workItemId).catch(reported("DESKTOP_WORK_COLLABORATION_LOAD_FAILED")),
+    load: () =>
+      controller
+        .loadCollaboration(workspaceId, workItemId)
+        .catch(reported("DESKTOP_WORK_COLLABORATION_LOAD_FAILED")),
     enabled: shown !== undefined,
     staleMs: RESUME_MS,
   });
@@ -108,7 +122,8 @@ export function useDetailData(target: DetailTarget) {
   });
 
   const reloads = useMemo(() => {
-    const reloading = (...part: string[]) => coalesce(() => invalidate(["workItems", "detail", workItemId, ...part]), REALTIME_RELOAD_INTERVAL_MS);
+    const reloading = (...part: string[]) =>
+      coalesce(() => invalidate(["workItems", "detail", workItemId, ...part]), REALTIME_RELOAD_INTERVAL_MS);
     return { reload: reloading(), reloadResources: reloading("resources") };
   }, [invalidate, workItemId]);
 
@@ -130,9 +145,13 @@ export function useDetailData(target: DetailTarget) {
     resources: resources.data ?? EMPTY_RESOURCES,
     resourcesLoading: resources.isPending,
     collaboration,
-    mentionGroups: useMemo(() => (roster.data ? toMentionGroups(roster.data, workspaceId, t) : []), [roster.data, workspaceId, t]),
+    mentionGroups: useMemo(
+      () => (roster.data ? toMentionGroups(roster.data, workspaceId, t) : []),
+      [roster.data, workspaceId, t],
+    ),
     /** A read that began before a save may answer after it. */
-    showItem: (next: WorkItemDetail) => item.updateData((held) => (held && held.version > next.version ? held : next)),
+    showItem: (next: WorkItemDetail) =>
+      item.updateData((held) => (held && held.version > next.version ? held : next)),
     showResources: (change: Partial<WorkItemResources>) => {
       if (resources.data) resources.updateData((held = EMPTY_RESOURCES) => ({ ...held, ...change }));
       // That dropped any read in flight, and the structure and the ancestors follow from what changed.

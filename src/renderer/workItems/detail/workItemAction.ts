@@ -4,11 +4,26 @@ import { workItemDeleteErrorKey } from "@corvane/client-sdk/workItems/errorKeys.
 import { productMyWorkAfterDeletionHref } from "@corvane/client-sdk/workItems/myWorkHref.ts";
 import type { WorkItemDetail, WorkItemUpdateInput } from "@corvane/client-sdk/workItems/records.ts";
 import type { TaskCollaborationOptions } from "@corvane/client-sdk/workItems/taskCollaboration.ts";
-import { HUMAN_DECISIONS, MAX_WORK_DESCRIPTION, parseWorkExecutionLocation } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import {
+  HUMAN_DECISIONS,
+  MAX_WORK_DESCRIPTION,
+  parseWorkExecutionLocation,
+} from "@corvane/client-sdk/workItems/vocabulary.ts";
 import type { WorkActionResult } from "@corvane/product-ui/workItems/detail/ports.ts";
 import { desktopWorkItemMutationErrorMessage } from "../errorMessages.ts";
 import { reportFailure, type ActionContext } from "./actionContext.ts";
-import { fail, field, fields, ifPresent, jsonField, lines, optionalDate, optionalField, optionalReturnHref, version } from "./formFields.ts";
+import {
+  fail,
+  field,
+  fields,
+  ifPresent,
+  jsonField,
+  lines,
+  optionalDate,
+  optionalField,
+  optionalReturnHref,
+  version,
+} from "./formFields.ts";
 
 const COMMAND_INVALID = "WORK_ITEM_COMMAND_INVALID";
 const ID_LENGTH = 36;
@@ -17,7 +32,11 @@ type Outcome = Omit<WorkActionResult, "kind"> & Partial<Pick<WorkActionResult, "
 type Command = (page: ActionContext, form: FormData, expectedVersion: number) => Promise<Outcome>;
 
 /** A refresh that fails must not turn the write before it into a failure. */
-async function refresh(page: ActionContext, callback: (() => unknown) | undefined, diagnostic: string): Promise<void> {
+async function refresh(
+  page: ActionContext,
+  callback: (() => unknown) | undefined,
+  diagnostic: string,
+): Promise<void> {
   try {
     await callback?.();
   } catch (failure) {
@@ -25,7 +44,8 @@ async function refresh(page: ActionContext, callback: (() => unknown) | undefine
   }
 }
 
-const changed = (page: ActionContext) => refresh(page, page.onWorkItemsChanged, "DESKTOP_WORK_ITEM_LIST_REFRESH_FAILED");
+const changed = (page: ActionContext) =>
+  refresh(page, page.onWorkItemsChanged, "DESKTOP_WORK_ITEM_LIST_REFRESH_FAILED");
 
 /**
  * Only the fields that the form has. A run moves the status without raising the version, so a form that
@@ -36,12 +56,22 @@ function readPatch(form: FormData, item: WorkItemDetail): WorkItemUpdateInput {
   const member = (id: string) => ({ type: "MEMBER", id }) as const;
   const assignee = ifPresent(form, "assigneeId", (_, name) => member(optionalField(form, name, ID_LENGTH)));
   const assignees = ifPresent(form, "assigneeIds", (_, name) =>
-    [...new Set(form.getAll(name).filter(isString).map((id) => id.trim()))].filter(Boolean).map(member),
+    [
+      ...new Set(
+        form
+          .getAll(name)
+          .filter(isString)
+          .map((id) => id.trim()),
+      ),
+    ]
+      .filter(Boolean)
+      .map(member),
   );
   const clearAssignee = form.get("clearAssignee") === "true";
   if (clearAssignee && (assignee ?? assignees)) fail("WORK_ITEM_ASSIGNEE_PATCH_INVALID");
   if (startDate && dueDate && startDate > dueDate) fail("WORK_ITEM_DATE_RANGE_INVALID");
-  const clears = (name: "startDate" | "dueDate", date: string | undefined) => (form.has(name) && !date && Boolean(item[name])) || undefined;
+  const clears = (name: "startDate" | "dueDate", date: string | undefined) =>
+    (form.has(name) && !date && Boolean(item[name])) || undefined;
   return present({
     acceptanceCriteria: ifPresent(form, "acceptanceCriteria", lines),
     projectId: ifPresent(form, "projectId", field),
@@ -49,7 +79,9 @@ function readPatch(form: FormData, item: WorkItemDetail): WorkItemUpdateInput {
     description: ifPresent(form, "description", (_, name) => optionalField(form, name, MAX_WORK_DESCRIPTION)),
     status: ifPresent(form, "status", field),
     priority: ifPresent(form, "priority", field),
-    executionLocationPreference: ifPresent(form, "executionLocationPreference", (_, name) => parseWorkExecutionLocation(form.get(name))),
+    executionLocationPreference: ifPresent(form, "executionLocationPreference", (_, name) =>
+      parseWorkExecutionLocation(form.get(name)),
+    ),
     assignee,
     assignees,
     clearAssignee: clearAssignee || undefined,
@@ -60,7 +92,11 @@ function readPatch(form: FormData, item: WorkItemDetail): WorkItemUpdateInput {
   });
 }
 
-async function update(page: ActionContext, expectedVersion: number, patch: (item: WorkItemDetail) => WorkItemUpdateInput) {
+async function update(
+  page: ActionContext,
+  expectedVersion: number,
+  patch: (item: WorkItemDetail) => WorkItemUpdateInput,
+) {
   const { controller, workspaceId, workItemId, item = fail("DESKTOP_WORK_ITEM_RESPONSE_INVALID") } = page;
   const updated = await controller.update(workspaceId, workItemId, expectedVersion, patch(item));
   page.showItem(updated);
@@ -68,7 +104,11 @@ async function update(page: ActionContext, expectedVersion: number, patch: (item
   return updated;
 }
 
-async function showChildren(page: ActionContext, children: readonly WorkItemDetail[], parent = page.resources.parent) {
+async function showChildren(
+  page: ActionContext,
+  children: readonly WorkItemDetail[],
+  parent = page.resources.parent,
+) {
   page.showResources({ children, parent });
   await changed(page);
   return present({ children, parent });
@@ -85,21 +125,41 @@ const setLabel =
 const setDependency =
   (linked: boolean): Command =>
   async ({ controller, workspaceId, workItemId, showResources, t }, form, expectedVersion) => {
-    const dependencies = await controller.setDependency(workspaceId, workItemId, field(form, "blockerId"), expectedVersion, linked);
+    const dependencies = await controller.setDependency(
+      workspaceId,
+      workItemId,
+      field(form, "blockerId"),
+      expectedVersion,
+      linked,
+    );
     showResources({ dependencies });
-    return { message: t(`work.dependencies.${linked ? "linked" : "unlinked"}`), version: expectedVersion + 1, dependencies };
+    return {
+      message: t(`work.dependencies.${linked ? "linked" : "unlinked"}`),
+      version: expectedVersion + 1,
+      dependencies,
+    };
   };
 
 const setParent =
   (sets: boolean): Command =>
   async (page, form, expectedVersion) => {
     const { controller, workspaceId, workItemId, resources, t } = page;
-    const updated = await controller.setParent(workspaceId, workItemId, expectedVersion, sets ? field(form, "parentId") : undefined);
+    const updated = await controller.setParent(
+      workspaceId,
+      workItemId,
+      expectedVersion,
+      sets ? field(form, "parentId") : undefined,
+    );
     const parent = updated.parentId ? await controller.get(workspaceId, updated.parentId) : undefined;
     page.showItem(updated);
     page.showResources({ parent });
     await changed(page);
-    return { message: t(`work.parent.${sets ? "updated" : "cleared"}`), version: updated.version, children: resources.children, parent: parent ?? null };
+    return {
+      message: t(`work.parent.${sets ? "updated" : "cleared"}`),
+      version: updated.version,
+      children: resources.children,
+      parent: parent ?? null,
+    };
   };
 
 const linkRelatives =
@@ -114,14 +174,19 @@ const linkRelatives =
 
     const patches = [
       ...(parentId ? [{ id: workItemId, expectedVersion, parentId }] : []),
-      ...selected.filter((child) => !child.parentId).map(({ id, version: childVersion }) => ({ id, expectedVersion: childVersion })),
+      ...selected
+        .filter((child) => !child.parentId)
+        .map(({ id, version: childVersion }) => ({ id, expectedVersion: childVersion })),
     ];
     const updated = patches.length > 0 ? await controller.setParents(workspaceId, patches, workItemId) : [];
     const find = (id: string) => updated.find((each) => each.id === id);
     const item = find(workItemId);
     const parent = parentId ? await controller.get(workspaceId, parentId) : undefined;
     if (item) page.showItem(item);
-    const children = [...resources.children.filter(({ id }) => !childIds.includes(id)), ...selected.map((child) => find(child.id) ?? child)];
+    const children = [
+      ...resources.children.filter(({ id }) => !childIds.includes(id)),
+      ...selected.map((child) => find(child.id) ?? child),
+    ];
     return {
       message: t(withParent ? "work.notice.saved" : "work.children.attached"),
       ...(item && { version: item.version }),
@@ -144,7 +209,10 @@ const COMMANDS = new Map(
       const { controller, workspaceId, workItemId, resources, t } = page;
       const [title, projectId] = [field(form, "childTitle"), optionalField(form, "projectId", ID_LENGTH)];
       const child = await controller.createChild(workspaceId, workItemId, title, projectId || undefined);
-      return { message: t("work.children.created"), ...(await showChildren(page, [...resources.children, child])) };
+      return {
+        message: t("work.children.created"),
+        ...(await showChildren(page, [...resources.children, child])),
+      };
     },
 
     async removeChild(page, form) {
@@ -160,10 +228,20 @@ const COMMANDS = new Map(
       const { controller, workspaceId, workItemId, t } = page;
       const decision = field(form, "decision");
       if (!isOneOf(decision, HUMAN_DECISIONS)) return fail(COMMAND_INVALID);
-      const updated = await controller.decideHumanDecision(workspaceId, workItemId, expectedVersion, decision, optionalField(form, "comment", 4000));
+      const updated = await controller.decideHumanDecision(
+        workspaceId,
+        workItemId,
+        expectedVersion,
+        decision,
+        optionalField(form, "comment", 4000),
+      );
       page.showItem(updated);
       await changed(page);
-      await refresh(page, page.onExecutionAttentionChange, "DESKTOP_WORK_HUMAN_DECISION_ATTENTION_REFRESH_FAILED");
+      await refresh(
+        page,
+        page.onExecutionAttentionChange,
+        "DESKTOP_WORK_HUMAN_DECISION_ATTENTION_REFRESH_FAILED",
+      );
       return { message: t("work.notice.humanDecisionSaved"), version: updated.version };
     },
 
@@ -173,8 +251,14 @@ const COMMANDS = new Map(
     },
 
     async configureTask(page, form, expectedVersion) {
-      const updated = await update(page, expectedVersion, () => ({ taskCollaboration: jsonField(form, "taskCollaboration") as TaskCollaborationOptions }));
-      return { message: page.t("work.notice.saved"), version: updated.version, taskCollaboration: updated.taskCollaboration };
+      const updated = await update(page, expectedVersion, () => ({
+        taskCollaboration: jsonField(form, "taskCollaboration") as TaskCollaborationOptions,
+      }));
+      return {
+        message: page.t("work.notice.saved"),
+        version: updated.version,
+        taskCollaboration: updated.taskCollaboration,
+      };
     },
 
     async update(page, form, expectedVersion) {
@@ -187,7 +271,10 @@ const COMMANDS = new Map(
       const { id, identifier } = await controller.duplicate(workspaceId, workItemId, suffix);
       return {
         message: t("work.detail.copyCreated", { id: identifier }),
-        destination: workspaceHref(workspaceSlug, `/issues/${id}?duplicated=${encodeURIComponent(identifier)}`),
+        destination: workspaceHref(
+          workspaceSlug,
+          `/issues/${id}?duplicated=${encodeURIComponent(identifier)}`,
+        ),
       };
     },
 
@@ -197,7 +284,10 @@ const COMMANDS = new Map(
       const returnHref = optionalReturnHref(form, workspaceSlug) ?? page.returnHref;
       await controller.delete(workspaceId, workItemId, expectedVersion);
       await refresh(page, page.onExecutionAttentionChange, "DESKTOP_WORK_ITEM_AFTER_DELETE_REFRESH_FAILED");
-      return { message: t("work.notice.deleted"), destination: productMyWorkAfterDeletionHref(workspaceSlug, workItemId, returnHref) };
+      return {
+        message: t("work.notice.deleted"),
+        destination: productMyWorkAfterDeletionHref(workspaceSlug, workItemId, returnHref),
+      };
     },
   }),
 );
@@ -210,6 +300,11 @@ export async function workItemAction(page: ActionContext, form: FormData): Promi
     return { kind: "success", ...(await command(page, form, expectedVersion)) };
   } catch (failure) {
     const isDelete = form.get("command") === "delete";
-    return { kind: "error", message: isDelete ? page.t(workItemDeleteErrorKey(failure)) : desktopWorkItemMutationErrorMessage(failure, page.t) };
+    return {
+      kind: "error",
+      message: isDelete
+        ? page.t(workItemDeleteErrorKey(failure))
+        : desktopWorkItemMutationErrorMessage(failure, page.t),
+    };
   }
 }

@@ -45,11 +45,19 @@ export const Activity = memo(function Activity({ error, highlightCommentId, huma
   const { collaboration, runs, references } = useDetailScope();
   const { comments, timeline, orchestrationRuns, isLoaded } = useStore(collaboration.store, (state) => state);
   const executions = useStore(runs.store, (state) => state.executions);
-  const latestRows = useMemo(() => buildActivityRows({ comments, timeline }, executions), [comments, timeline, executions]);
+  const latestRows = useMemo(
+    () => buildActivityRows({ comments, timeline }, executions),
+    [comments, timeline, executions],
+  );
   // A page of Markdown is rendered in slices, between which the window stays responsive.
   const rows = useDeferredValue(latestRows);
-  const earlier = useMutation(collaboration.loadEarlier, { errors: { fallback: "work.collaboration.notice.loadFailed" } });
-  useEffect(() => references.onMissing(() => productToast.warning(t("work.task.referenceUnavailable"))), [references, t]);
+  const earlier = useMutation(collaboration.loadEarlier, {
+    errors: { fallback: "work.collaboration.notice.loadFailed" },
+  });
+  useEffect(
+    () => references.onMissing(() => productToast.warning(t("work.task.referenceUnavailable"))),
+    [references, t],
+  );
 
   const jumpedTo = useRef<string>(undefined);
   const lookup = useQuery({
@@ -80,7 +88,14 @@ export const Activity = memo(function Activity({ error, highlightCommentId, huma
             </LoadingState>
           )}
           {(comments.hasMore || timeline.hasMore) && (
-            <Button data-slot="earlier-activity" size="compact" icon={ChevronsUp} busy={earlier.isPending} className="self-center" onClick={() => earlier.mutate()}>
+            <Button
+              data-slot="earlier-activity"
+              size="compact"
+              icon={ChevronsUp}
+              busy={earlier.isPending}
+              className="self-center"
+              onClick={() => earlier.mutate()}
+            >
               {t("work.collaboration.earlier")}
             </Button>
           )}

@@ -32,7 +32,8 @@ function useDescription({ type, summary }: WorkTimelineEntry): string {
   if (type === "STATUS_CHANGED") value = workStatusLabel(summary, t);
   else if (type === "PRIORITY_CHANGED") value = workPriorityLabel(summary, t);
   else if (type.endsWith("_DATE_CHANGED")) value = format.date(new Date(summary));
-  else if (type === "HUMAN_DECISION_RECORDED") value = t(`work.approval.${summary === "APPROVED" ? "approved" : "denied"}`);
+  else if (type === "HUMAN_DECISION_RECORDED")
+    value = t(`work.approval.${summary === "APPROVED" ? "approved" : "denied"}`);
   return t(key as "work.timeline.TITLE_CHANGED", { value });
 }
 
@@ -49,13 +50,20 @@ function RetryDecision({ decisionEventId }: { readonly decisionEventId: string }
 
 function Change({ entry }: { readonly entry: WorkTimelineEntry }) {
   const { canComment } = useDetailScope();
-  const actor = useActors()({ authorId: entry.actorId, authorName: entry.actorName, authorType: entry.actorKind });
+  const actor = useActors()({
+    authorId: entry.actorId,
+    authorName: entry.actorName,
+    authorType: entry.actorKind,
+  });
   return (
     <li className="flex gap-2">
       <ActorAvatar actor={actor} />
       <p className="min-w-0 wrap-anywhere">
-        <span className="font-medium text-ink">{actor.name}</span> {useDescription(entry)} · <RelativeTime value={entry.occurredAt} />
-        {canComment && entry.type === "COLLABORATION_DECISION_FAILED" && <RetryDecision decisionEventId={entry.eventId} />}
+        <span className="font-medium text-ink">{actor.name}</span> {useDescription(entry)} ·{" "}
+        <RelativeTime value={entry.occurredAt} />
+        {canComment && entry.type === "COLLABORATION_DECISION_FAILED" && (
+          <RetryDecision decisionEventId={entry.eventId} />
+        )}
       </p>
     </li>
   );

@@ -31,7 +31,9 @@ function CommentResolveButton({ item: { comment, resolution } }: { readonly item
   const t = useTranslate();
   const command = useCollaborationCommand();
   const isResolved = resolution?.active === true;
-  const toggle = useMutation(() => command({ command: isResolved ? "unresolve" : "resolve", commentId: comment.id }));
+  const toggle = useMutation(() =>
+    command({ command: isResolved ? "unresolve" : "resolve", commentId: comment.id }),
+  );
   return (
     <IconButton
       size="compact"
@@ -80,7 +82,11 @@ function CommentBody({ comment }: { readonly comment: WorkComment }) {
         </Badge>
       ))}
       {attachments.length > 0 && (
-        <FileCards workItemId={workItemId} commentId={id} files={attachments.map(({ fileId, ...file }) => ({ ...file, id: fileId }))} />
+        <FileCards
+          workItemId={workItemId}
+          commentId={id}
+          files={attachments.map(({ fileId, ...file }) => ({ ...file, id: fileId }))}
+        />
       )}
     </>
   );
@@ -105,13 +111,18 @@ export const Comment = memo(function Comment({ item, isRoot = false, parent, onR
   const [hasTools, setHasTools] = useState(false);
   const isTarget = useStore(references.store, ({ targetId }) => targetId === id);
   const author = actorOf(comment);
-  const repliesTo = parent ? t("work.collaboration.replyTo", { name: actorOf(parent).name }) : isRoot && parentId && t("work.collaboration.earlierComment");
+  const repliesTo = parent
+    ? t("work.collaboration.replyTo", { name: actorOf(parent).name })
+    : isRoot && parentId && t("work.collaboration.earlierComment");
   return (
     <article
       tabIndex={0}
       data-reference={id}
       aria-label={author.name}
-      className={cn("group/comment rounded-[inherit] px-3 pt-1.5 pb-2.5 -outline-offset-2 transition-colors not-first:rounded-t-none not-last:rounded-b-none", isTarget && "bg-accent-soft")}
+      className={cn(
+        "group/comment rounded-[inherit] px-3 pt-1.5 pb-2.5 -outline-offset-2 transition-colors not-first:rounded-t-none not-last:rounded-b-none",
+        isTarget && "bg-accent-soft",
+      )}
       onPointerEnter={() => setHasTools(true)}
       onFocus={() => setHasTools(true)}
     >
@@ -119,23 +130,38 @@ export const Comment = memo(function Comment({ item, isRoot = false, parent, onR
         <ActorAvatar actor={author} />
         <span className="truncate font-medium text-ink">{author.name}</span>
         <RelativeTime value={comment.createdAt} className="shrink-0" />
-        {comment.version > 0 && !deleted && <span className="shrink-0">· {t("work.collaboration.edited")}</span>}
+        {comment.version > 0 && !deleted && (
+          <span className="shrink-0">· {t("work.collaboration.edited")}</span>
+        )}
         {repliesTo && (
-          <button type="button" className="truncate rounded-sm hover:text-ink" onClick={() => references.scrollToReference(parentId)}>
+          <button
+            type="button"
+            className="truncate rounded-sm hover:text-ink"
+            onClick={() => references.scrollToReference(parentId)}
+          >
             · {repliesTo}
           </button>
         )}
         {hasTools && canComment && !deleted && !editing && (
           <div className="-mr-1.5 ml-auto flex opacity-0 group-focus-within/comment:opacity-100 group-hover/comment:opacity-100 has-aria-expanded:opacity-100">
             <ReactionPicker item={item} />
-            <IconButton size="compact" icon={Reply} label={t("work.collaboration.reply")} onClick={() => onReply(comment)} />
+            <IconButton
+              size="compact"
+              icon={Reply}
+              label={t("work.collaboration.reply")}
+              onClick={() => onReply(comment)}
+            />
             {isRoot && !parentId && <CommentResolveButton item={item} />}
             <AuthorTools comment={comment} onEdit={() => setEditing(true)} />
           </div>
         )}
       </div>
       <div className="grid grid-cols-1 gap-2 pl-7">
-        {editing ? <CommentComposer edited={comment} onDone={() => setEditing(false)} /> : <CommentBody comment={comment} />}
+        {editing ? (
+          <CommentComposer edited={comment} onDone={() => setEditing(false)} />
+        ) : (
+          <CommentBody comment={comment} />
+        )}
         <OrchestrationRuns runs={item.orchestrationRuns} commentId={id} />
         {item.reactions.length > 0 && !deleted && <Reactions item={item} />}
       </div>

@@ -1,5 +1,9 @@
 import type { WorkComment } from "@corvane/client-sdk/workItems/collaboration.ts";
-import { commentMarkdown, isKnowledgeReference, toCommentBlocks } from "@corvane/client-sdk/workItems/commentBlocks.ts";
+import {
+  commentMarkdown,
+  isKnowledgeReference,
+  toCommentBlocks,
+} from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { commentPlainText, MAX_COMMENT_LENGTH } from "@corvane/client-sdk/workItems/comments.ts";
 import type { WorkExecutionLocation } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import ArrowUp from "lucide-react/icons/arrow-up";
@@ -17,7 +21,7 @@ import { ChangedMeanwhile } from "../ChangedMeanwhile.tsx";
 import { LocationPicker } from "../LocationPicker.tsx";
 import { useWorkItemPorts, type FormFields } from "../ports.ts";
 import { useDetailScope } from "../scope.ts";
-import { useDiscardGuard } from "../useDiscardGuard.ts";
+import { useLeaveGuard } from "../../../shell/tabs/useLeaveGuard.ts";
 import { useActors } from "./authors.ts";
 import { useAddressedAgents, useCloudPreparation, useCommentFiles } from "./composerHooks.ts";
 import { useCollaborationCommand } from "./useCollaborationCommand.ts";
@@ -36,7 +40,9 @@ export function CommentComposer({ parent, edited, onDone }: CommentComposerProps
   const { workItemId, mentionGroups, location: preferred } = useDetailScope();
   const [base] = useState(() => ({ text: commentMarkdown(edited?.blocks ?? []), version: edited?.version }));
   const [text, setText] = useState(base.text);
-  const { files, setFiles, isUploading, add } = useCommentFiles((edited?.attachments ?? []).map(({ fileId, ...file }) => ({ ...file, id: fileId })));
+  const { files, setFiles, isUploading, add } = useCommentFiles(
+    (edited?.attachments ?? []).map(({ fileId, ...file }) => ({ ...file, id: fileId })),
+  );
   const [commentOnly, setCommentOnly] = useState(false);
   const [chosenLocation, setLocation] = useState<WorkExecutionLocation>();
   const [sending, setSending] = useState(false);
@@ -50,7 +56,7 @@ export function CommentComposer({ parent, edited, onDone }: CommentComposerProps
   const location = chosenLocation ?? preferred;
   const cloud = useCloudPreparation(startsAgents && location === "CLOUD_SANDBOX");
   const agentName = (authorId: string) => actorOf({ authorId, authorType: "AGENT" }).name;
-  useDiscardGuard(text.trim() !== base.text.trim() && !sending);
+  useLeaveGuard(text.trim() !== base.text.trim() && !sending);
 
   function newCommentFields(content: string): FormFields {
     // The same draft sent again, after a lost response, must not become a second comment.
@@ -67,13 +73,16 @@ export function CommentComposer({ parent, edited, onDone }: CommentComposerProps
 
   async function send(expectedVersion = base.version) {
     if (!hasContent || sending || isUploading) return;
-    if (text.length > MAX_COMMENT_LENGTH) return setError(t("work.collaboration.tooLong", { limit: format.number(MAX_COMMENT_LENGTH) }));
+    if (text.length > MAX_COMMENT_LENGTH)
+      return setError(t("work.collaboration.tooLong", { limit: format.number(MAX_COMMENT_LENGTH) }));
     const content = {
       commentId: (edited ?? parent)?.id,
       blocksJson: JSON.stringify(blocks),
       attachmentIdsJson: JSON.stringify(files.map(({ id }) => id)),
     };
-    const fields = edited ? { command: "update", expectedVersion } : newCommentFields(JSON.stringify(content));
+    const fields = edited
+      ? { command: "update", expectedVersion }
+      : newCommentFields(JSON.stringify(content));
     setSending(true);
     const result = await command({ ...fields, ...content }, { inlineError: true });
     setSending(false);
@@ -81,7 +90,10 @@ export function CommentComposer({ parent, edited, onDone }: CommentComposerProps
     if (result.kind === "error") return;
     for (const { agentId, outcome } of result.agentTriggers ?? []) {
       if (outcome === "DISPATCHED") cloud.markUsed();
-      else productToast[outcome === "ALREADY_RUNNING" ? "info" : "warning"](t(`work.collaboration.trigger.${outcome}`, { name: agentName(agentId) }));
+      else
+        productToast[outcome === "ALREADY_RUNNING" ? "info" : "warning"](
+          t(`work.collaboration.trigger.${outcome}`, { name: agentName(agentId) }),
+        );
     }
     submission.current = undefined;
     // Typing may have gone on meanwhile.
@@ -98,7 +110,9 @@ export function CommentComposer({ parent, edited, onDone }: CommentComposerProps
     if (isInline && text === base.text) onDone();
   }
 
-  const label = parent ? t("work.collaboration.replyTo", { name: actorOf(parent).name }) : t("work.collaboration.comment");
+  const label = parent
+    ? t("work.collaboration.replyTo", { name: actorOf(parent).name })
+    : t("work.collaboration.comment");
   return (
     <FileDropZone
       data-editing={isInline || hasContent || undefined}
@@ -119,8 +133,19 @@ export function CommentComposer({ parent, edited, onDone }: CommentComposerProps
         onKeyDown={onKeyDown}
       />
       <div className="grid grid-cols-1 gap-2 px-3 not-empty:pt-2">
-        {files.length > 0 && <FileCards workItemId={workItemId} files={files} onRemove={(file) => setFiles(files.filter(({ id }) => id !== file.id))} />}
-        {edited && edited.version !== base.version && !sending && <ChangedMeanwhile text={commentPlainText(edited.blocks)} onOverwrite={() => void send(edited.version)} />}
+        {files.length > 0 && (
+          <FileCards
+            workItemId={workItemId}
+            files={files}
+            onRemove={(file) => setFiles(files.filter(({ id }) => id !== file.id))}
+          />
+        )}
+        {edited && edited.version !== base.version && !sending && (
+          <ChangedMeanwhile
+            text={commentPlainText(edited.blocks)}
+            onOverwrite={() => void send(edited.version)}
+          />
+        )}
         {error && (
           <FieldMessage invalid role="alert">
             {error}
@@ -128,13 +153,25 @@ export function CommentComposer({ parent, edited, onDone }: CommentComposerProps
         )}
       </div>
       <div className="flex flex-wrap items-center gap-x-2 p-1.5">
-        <AttachFilesButton size="compact" label={t("work.humanRequest.attachments.add")} busy={isUploading} onFiles={add} />
+        <AttachFilesButton
+          size="compact"
+          label={t("work.humanRequest.attachments.add")}
+          busy={isUploading}
+          onFiles={add}
+        />
         {agentIds.length > 0 && (
-          <Checkbox checked={startsAgents} disabled={!isImplied} className="items-center gap-1.5 text-sm text-muted has-disabled:opacity-100" onCheckedChange={(checked) => setCommentOnly(!checked)}>
+          <Checkbox
+            checked={startsAgents}
+            disabled={!isImplied}
+            className="items-center gap-1.5 text-sm text-muted has-disabled:opacity-100"
+            onCheckedChange={(checked) => setCommentOnly(!checked)}
+          >
             {t("work.collaboration.startsAgents", { names: format.list(agentIds.map(agentName)) })}
           </Checkbox>
         )}
-        {startsAgents && (isCloudAvailable || preferred === "CLOUD_SANDBOX") && <LocationPicker value={location} onValueChange={setLocation} />}
+        {startsAgents && (isCloudAvailable || preferred === "CLOUD_SANDBOX") && (
+          <LocationPicker value={location} onValueChange={setLocation} />
+        )}
         <span className="grow" />
         {isInline && (
           <Button size="compact" tone="ghost" onClick={onDone}>

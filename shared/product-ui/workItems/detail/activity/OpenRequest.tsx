@@ -1,5 +1,8 @@
 import { interventionPrompt } from "@corvane/client-sdk/executions/intervention.ts";
-import { readApprovalRequestMessage, readHumanRequest } from "@corvane/client-sdk/executions/messageReaders.ts";
+import {
+  readApprovalRequestMessage,
+  readHumanRequest,
+} from "@corvane/client-sdk/executions/messageReaders.ts";
 import type { ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
 import { AsyncView } from "../../../components/feedback/AsyncView.tsx";
 import { SkeletonRows } from "../../../components/feedback/Skeleton.tsx";
@@ -16,13 +19,23 @@ function Approval({ run, request }: { readonly run: Run; readonly request: Appro
   const { approval, approve, deny, reauthorizeApproval } = useWorkItemPorts().executions;
   const { viewerId, runs } = useDetailScope();
   // A message that came as an event is the same for everybody, so it doesn't say who may decide.
-  const { data } = useQuery({ key: ["executionApprovals", request.approvalId], load: () => approval(request.approvalId) });
+  const { data } = useQuery({
+    key: ["executionApprovals", request.approvalId],
+    load: () => approval(request.approvalId),
+  });
   const viewerCanRespond = data?.viewerCanRespond ?? run.requesterId === viewerId;
-  return <ExecutionApprovalCard request={{ ...request, viewerCanRespond }} {...{ approve, deny, reauthorizeApproval }} onResolved={runs.refresh} />;
+  return (
+    <ExecutionApprovalCard
+      request={{ ...request, viewerCanRespond }}
+      {...{ approve, deny, reauthorizeApproval }}
+      onResolved={runs.refresh}
+    />
+  );
 }
 
 function Question({ run, requestId }: { readonly run: Run; readonly requestId: string }) {
-  const { humanRequest, humanReplyAttachments, loadDraft, saveDraft, resolveHumanRequest } = useWorkItemPorts().executions;
+  const { humanRequest, humanReplyAttachments, loadDraft, saveDraft, resolveHumanRequest } =
+    useWorkItemPorts().executions;
   const { runs } = useDetailScope();
   const query = useQuery({ key: ["executionHumanRequests", requestId], load: () => humanRequest(requestId) });
   return (

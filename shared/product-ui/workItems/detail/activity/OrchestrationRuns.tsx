@@ -14,7 +14,13 @@ const AS_EXECUTION_STATE: Readonly<Record<string, string>> = {
   WAITING: "AWAITING_INPUT",
 };
 
-function OrchestrationRun({ run, commentId }: { readonly run: WorkOrchestrationRun; readonly commentId: string | undefined }) {
+function OrchestrationRun({
+  run,
+  commentId,
+}: {
+  readonly run: WorkOrchestrationRun;
+  readonly commentId: string | undefined;
+}) {
   const t = useTranslate();
   const { subscribeOrchestrationEvents } = useWorkItemPorts();
   const { collaboration } = useDetailScope();
@@ -22,7 +28,9 @@ function OrchestrationRun({ run, commentId }: { readonly run: WorkOrchestrationR
   const followedId = isFinishedRunStatus(status) ? undefined : runId;
   useEffect(() => {
     if (!followedId) return;
-    return subscribeOrchestrationEvents({ type: "orchestration_run", id: followedId }, () => collaboration.refreshComment(commentId));
+    return subscribeOrchestrationEvents({ type: "orchestration_run", id: followedId }, () =>
+      collaboration.refreshComment(commentId),
+    );
   }, [followedId, commentId, subscribeOrchestrationEvents, collaboration]);
   const result = run.outputPayload ?? run.resultSummary;
   return (
@@ -38,5 +46,13 @@ function OrchestrationRun({ run, commentId }: { readonly run: WorkOrchestrationR
   );
 }
 
-export const OrchestrationRuns = ({ runs = [], commentId }: { readonly runs: readonly WorkOrchestrationRun[] | undefined; readonly commentId?: string }) =>
-  runs.map((run) => <OrchestrationRun key={run.runId ?? run.orchestrationId} run={run} commentId={commentId} />);
+export const OrchestrationRuns = ({
+  runs = [],
+  commentId,
+}: {
+  readonly runs: readonly WorkOrchestrationRun[] | undefined;
+  readonly commentId?: string;
+}) =>
+  runs.map((run) => (
+    <OrchestrationRun key={run.runId ?? run.orchestrationId} run={run} commentId={commentId} />
+  ));

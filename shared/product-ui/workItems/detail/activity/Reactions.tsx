@@ -37,7 +37,13 @@ export function ReactionPicker({ item }: ReactionProps) {
       <PopoverTrigger>
         <IconButton size="compact" icon={SmilePlus} label={t("work.collaboration.react")} />
       </PopoverTrigger>
-      <PopoverContent side="top" align="end" aria-label={t("work.collaboration.react")} className="flex w-auto p-1" onClick={() => setOpen(false)}>
+      <PopoverContent
+        side="top"
+        align="end"
+        aria-label={t("work.collaboration.react")}
+        className="flex w-auto p-1"
+        onClick={() => setOpen(false)}
+      >
         {OFFERED.map((code) => (
           <Button key={code} iconOnly tone="ghost" aria-label={code} onClick={() => toggle(code)}>
             <WorkMessageEmojiText value={code} />

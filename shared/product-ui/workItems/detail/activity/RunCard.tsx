@@ -39,7 +39,9 @@ interface RunProps {
   readonly run: Run;
 }
 
-const Elapsed = ({ since }: { readonly since: string }) => <span className="shrink-0 tabular-nums">{useElapsed(Date.parse(since))}</span>;
+const Elapsed = ({ since }: { readonly since: string }) => (
+  <span className="shrink-0 tabular-nums">{useElapsed(Date.parse(since))}</span>
+);
 
 function QueueNote({ run }: RunProps) {
   const t = useTranslate();
@@ -47,7 +49,8 @@ function QueueNote({ run }: RunProps) {
   if (count === undefined) return undefined;
   return (
     <p className="text-sm text-muted">
-      {run.queueReason && t(`work.execution.queue.${run.queueReason}`)} {t("work.execution.queue.minutes", { count })}
+      {run.queueReason && t(`work.execution.queue.${run.queueReason}`)}{" "}
+      {t("work.execution.queue.minutes", { count })}
     </p>
   );
 }
@@ -55,12 +58,16 @@ function QueueNote({ run }: RunProps) {
 function FailureNote({ run }: RunProps) {
   const t = useTranslate();
   const { failureSafeMessage, failureCode } = run;
-  const wasAnswered = use(HumanRequestsContext).some(({ attemptId, status }) => attemptId === run.id && status === "RESOLVED");
+  const wasAnswered = use(HumanRequestsContext).some(
+    ({ attemptId, status }) => attemptId === run.id && status === "RESOLVED",
+  );
   const retryKind = executionRetryKind(run);
   return (
     <div className="text-sm empty:hidden">
       {failureSafeMessage && <p className="whitespace-pre-wrap text-danger-ink">{failureSafeMessage}</p>}
-      {wasAnswered && runsInCloud(run) && <p className="text-muted">{humanRequestFailureCause(`${failureCode} ${failureSafeMessage}`, t)}</p>}
+      {wasAnswered && runsInCloud(run) && (
+        <p className="text-muted">{humanRequestFailureCause(`${failureCode} ${failureSafeMessage}`, t)}</p>
+      )}
       {retryKind && <p className="text-muted">{t(`work.execution.retryHint.${retryKind}`)}</p>}
     </div>
   );
@@ -71,33 +78,70 @@ function FinishedLog({ run, log }: RunProps & { readonly log: readonly Execution
   const { runs } = useDetailScope();
   const { id, startedAt, finishedAt, usage } = run;
   const isComplete = log.length >= run.logVersion;
-  const loading = useQuery({ key: ["executionLogs", id], load: () => runs.loadLog(id), enabled: !isComplete });
+  const loading = useQuery({
+    key: ["executionLogs", id],
+    load: () => runs.loadLog(id),
+    enabled: !isComplete,
+  });
   const seconds = startedAt && finishedAt ? (Date.parse(finishedAt) - Date.parse(startedAt)) / 1000 : 0;
   return (
     <>
-      {isComplete ? <ExecutionLog messages={log} live={false} /> : <AsyncView query={loading} skeleton={<SkeletonRows count={2} />}>{() => undefined}</AsyncView>}
+      {isComplete ? (
+        <ExecutionLog messages={log} live={false} />
+      ) : (
+        <AsyncView query={loading} skeleton={<SkeletonRows count={2} />}>
+          {() => undefined}
+        </AsyncView>
+      )}
       {run.logVersion === 0 && <p className="text-sm text-muted">{t("work.execution.messages.empty")}</p>}
       <div className="grid grid-cols-[repeat(auto-fit,minmax(9rem,1fr))] gap-2">
-        <ExecutionMetricTile icon={Timer} label={t("work.execution.metric.duration")} value={formatAnalysisDuration(locale, seconds, t)} danger={run.state === "EXPIRED"} />
-        <ExecutionMetricTile icon={Wrench} label={t("work.execution.metric.toolCalls")} value={format.number(usage.toolCalls)} />
-        <ExecutionMetricTile icon={Coins} label={t("work.execution.metric.tokens")} value={format.compactNumber(usage.inputTokens + usage.outputTokens)} />
+        <ExecutionMetricTile
+          icon={Timer}
+          label={t("work.execution.metric.duration")}
+          value={formatAnalysisDuration(locale, seconds, t)}
+          danger={run.state === "EXPIRED"}
+        />
+        <ExecutionMetricTile
+          icon={Wrench}
+          label={t("work.execution.metric.toolCalls")}
+          value={format.number(usage.toolCalls)}
+        />
+        <ExecutionMetricTile
+          icon={Coins}
+          label={t("work.execution.metric.tokens")}
+          value={format.compactNumber(usage.inputTokens + usage.outputTokens)}
+        />
       </div>
     </>
   );
 }
 
 /** One execution: live while it runs, one line once it has ended. Its result follows as a comment. */
-export const RunCard = memo(function RunCard({ run, nested = false }: RunProps & { readonly nested?: boolean }) {
+export const RunCard = memo(function RunCard({
+  run,
+  nested = false,
+}: RunProps & { readonly nested?: boolean }) {
   const t = useTranslate();
   const { runs, canComment } = useDetailScope();
   const { id, state } = run;
-  const worker = useActors()({ authorId: run.workerId, authorName: run.workerName, authorType: run.workerKind });
+  const worker = useActors()({
+    authorId: run.workerId,
+    authorName: run.workerName,
+    authorType: run.workerKind,
+  });
   const log = useStore(runs.store, ({ logs }) => logs[id] ?? NO_MESSAGES);
   const isFinished = isTerminalExecutionState(state);
   const [chosen, setChosen] = useState<boolean>();
   const isOpen = chosen ?? !isFinished;
   return (
-    <div role="group" data-slot="execution" data-state={state} data-reference={id} aria-label={t("work.execution.run", { name: worker.name })} className={cn("px-3 py-1.5", !nested && "rounded-lg border border-line")}>
+    <div
+      role="group"
+      data-slot="execution"
+      data-state={state}
+      data-reference={id}
+      aria-label={t("work.execution.run", { name: worker.name })}
+      className={cn("px-3 py-1.5", !nested && "rounded-lg border border-line")}
+    >
       <div className="-mr-1.5 flex min-h-7 items-center gap-2 text-sm text-muted">
         <ActorAvatar actor={worker} />
         <span className="truncate font-medium text-ink">{worker.name}</span>
@@ -105,7 +149,11 @@ export const RunCard = memo(function RunCard({ run, nested = false }: RunProps &
           <ExecutionStateBadge state={state} />
         </span>
         {runsInCloud(run) && <Badge icon={Cloud}>{t("work.execution.location.CLOUD_SANDBOX")}</Badge>}
-        {state === "RUNNING" && run.startedAt ? <Elapsed since={run.startedAt} /> : <RelativeTime value={run.finishedAt ?? run.lastActivityAt} className="truncate" />}
+        {state === "RUNNING" && run.startedAt ? (
+          <Elapsed since={run.startedAt} />
+        ) : (
+          <RelativeTime value={run.finishedAt ?? run.lastActivityAt} className="truncate" />
+        )}
         <span className="ml-auto flex shrink-0 items-center gap-1">
           {canComment && <RunControls run={run} />}
           <IconButton
@@ -123,11 +171,18 @@ export const RunCard = memo(function RunCard({ run, nested = false }: RunProps &
         {isOpen && isFinished && <FinishedLog run={run} log={log} />}
         {isOpen && !isFinished && log.length > 0 && (
           // Reversed, so that it stays at its end while the log grows.
-          <div role="group" aria-label={t("work.execution.messages.label")} tabIndex={0} className="flex max-h-80 flex-col-reverse overflow-y-auto">
+          <div
+            role="group"
+            aria-label={t("work.execution.messages.label")}
+            tabIndex={0}
+            className="flex max-h-80 flex-col-reverse overflow-y-auto"
+          >
             <ExecutionLog messages={log} live={state === "RUNNING"} />
           </div>
         )}
-        {!isOpen && state === "RUNNING" && <p className="truncate text-sm text-muted">{run.progressSummary}</p>}
+        {!isOpen && state === "RUNNING" && (
+          <p className="truncate text-sm text-muted">{run.progressSummary}</p>
+        )}
         {isWaitingExecutionState(state) && <OpenRequest run={run} log={log} />}
       </div>
     </div>

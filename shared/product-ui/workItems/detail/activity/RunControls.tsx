@@ -1,5 +1,8 @@
 import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
-import type { WorkExecutionLocation, WorkExecutionLocationOverride } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import type {
+  WorkExecutionLocation,
+  WorkExecutionLocationOverride,
+} from "@corvane/client-sdk/workItems/vocabulary.ts";
 import RotateCcw from "lucide-react/icons/rotate-ccw";
 import Square from "lucide-react/icons/square";
 import { Button } from "../../../components/buttons/Button.tsx";
@@ -25,7 +28,8 @@ const RETRY_ERRORS: ErrorTable = {
   fallback: "work.execution.retryFailed",
 };
 
-export const runsInCloud = ({ executionBackend }: Run): boolean => (executionBackend as string) === "CLOUD_SANDBOX";
+export const runsInCloud = ({ executionBackend }: Run): boolean =>
+  (executionBackend as string) === "CLOUD_SANDBOX";
 
 export function RunControls({ run }: { readonly run: Run }) {
   const [t, confirm] = [useTranslate(), useConfirm()];
@@ -38,7 +42,10 @@ export function RunControls({ run }: { readonly run: Run }) {
   const retry = useMutation(
     async (override: WorkExecutionLocationOverride) => {
       const needsReview = run.failureOperatorAction === "REVIEW_RESULTS";
-      const question = { title: t("work.execution.reviewTitle"), description: t("work.execution.reviewDescription") };
+      const question = {
+        title: t("work.execution.reviewTitle"),
+        description: t("work.execution.reviewDescription"),
+      };
       if (needsReview && !(await confirm({ ...question, confirmLabel: t("common.retry") }))) return;
       const result = await executions.retry(run.id, t("work.execution.retryReason"), override, needsReview);
       if (!result.ok) throw new Error(result.code);
@@ -48,7 +55,13 @@ export function RunControls({ run }: { readonly run: Run }) {
 
   if (!isTerminalExecutionState(run.state)) {
     return (
-      <Button size="compact" icon={Square} busy={stop.isPending} className="[&_svg]:size-3" onClick={() => stop.mutate()}>
+      <Button
+        size="compact"
+        icon={Square}
+        busy={stop.isPending}
+        className="[&_svg]:size-3"
+        onClick={() => stop.mutate()}
+      >
         {t("work.execution.stop")}
       </Button>
     );
@@ -57,14 +70,22 @@ export function RunControls({ run }: { readonly run: Run }) {
   const elsewhere: WorkExecutionLocation = runsInCloud(run) ? "LOCAL_RUNTIME" : "CLOUD_SANDBOX";
   return (
     <>
-      <Button size="compact" icon={RotateCcw} busy={retry.isPending} className="[&_svg]:size-3.5" onClick={() => retry.mutate("INHERIT")}>
+      <Button
+        size="compact"
+        icon={RotateCcw}
+        busy={retry.isPending}
+        className="[&_svg]:size-3.5"
+        onClick={() => retry.mutate("INHERIT")}
+      >
         {t("common.retry")}
       </Button>
-      {(isCloudAvailable || runsInCloud(run)) && <ActionMenu label={t("work.execution.retryElsewhere")}>
-        <DropdownMenuItem icon={LOCATION_ICONS[elsewhere]} onSelect={() => retry.mutate(elsewhere)}>
-          {t("work.execution.retryAt", { location: t(`work.execution.location.${elsewhere}`) })}
-        </DropdownMenuItem>
-      </ActionMenu>}
+      {(isCloudAvailable || runsInCloud(run)) && (
+        <ActionMenu label={t("work.execution.retryElsewhere")}>
+          <DropdownMenuItem icon={LOCATION_ICONS[elsewhere]} onSelect={() => retry.mutate(elsewhere)}>
+            {t("work.execution.retryAt", { location: t(`work.execution.location.${elsewhere}`) })}
+          </DropdownMenuItem>
+        </ActionMenu>
+      )}
     </>
   );
 }

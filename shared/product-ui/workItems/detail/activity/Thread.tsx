@@ -10,7 +10,13 @@ import type { ThreadEntry } from "./rows.ts";
 import { RunCard } from "./RunCard.tsx";
 
 /** A comment with its replies and the runs that they started. */
-export function Thread({ root, entries }: { readonly root: WorkCommentItem; readonly entries: readonly ThreadEntry[] }) {
+export function Thread({
+  root,
+  entries,
+}: {
+  readonly root: WorkCommentItem;
+  readonly entries: readonly ThreadEntry[];
+}) {
   const t = useTranslate();
   const [replyingTo, setReplyingTo] = useState<WorkComment>();
   const [unfolded, setUnfolded] = useState(false);
@@ -24,10 +30,18 @@ export function Thread({ root, entries }: { readonly root: WorkCommentItem; read
       {isResolved && (
         <div className="relative flex items-center gap-2 px-3 py-1.5 text-sm">
           <CircleCheck aria-hidden="true" className="mx-0.5 size-4 text-success-ink" />
-          <TextButton aria-expanded={!isFolded} disabled={entries.length === 0} className="font-normal" onClick={() => setUnfolded(isFolded)}>
+          <TextButton
+            aria-expanded={!isFolded}
+            disabled={entries.length === 0}
+            className="font-normal"
+            onClick={() => setUnfolded(isFolded)}
+          >
             {t("work.collaboration.resolvedThread", { count: comments.length })}
           </TextButton>
-          {isFolded && comments.slice(1).map(({ comment: { id } }) => <span key={id} data-reference={id} className="absolute" />)}
+          {isFolded &&
+            comments
+              .slice(1)
+              .map(({ comment: { id } }) => <span key={id} data-reference={id} className="absolute" />)}
         </div>
       )}
       {!isFolded &&
@@ -36,7 +50,11 @@ export function Thread({ root, entries }: { readonly root: WorkCommentItem; read
             <Comment
               key={entry.comment.id}
               item={entry}
-              parent={entry.comment.parentId === root.comment.id ? undefined : comments.find(({ comment }) => comment.id === entry.comment.parentId)?.comment}
+              parent={
+                entry.comment.parentId === root.comment.id
+                  ? undefined
+                  : comments.find(({ comment }) => comment.id === entry.comment.parentId)?.comment
+              }
               onReply={setReplyingTo}
             />
           ) : (

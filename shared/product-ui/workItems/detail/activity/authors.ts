@@ -27,7 +27,11 @@ export function useActors() {
   return (author: Author) => {
     const { authorId: id, authorType: type = "MEMBER" } = author;
     const listed = type === "MEMBER" ? undefined : findMentionable(mentionGroups, id);
-    const name = commentAuthorLabel({ ...author, authorName: author.authorName ?? listed?.name }, memberName, t);
+    const name = commentAuthorLabel(
+      { ...author, authorName: author.authorName ?? listed?.name },
+      memberName,
+      t,
+    );
     return { id, type: listed?.category ?? type, name, avatarUrl: listed?.avatarUrl };
   };
 }

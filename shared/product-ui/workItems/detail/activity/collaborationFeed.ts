@@ -15,8 +15,10 @@ export const FEED_REFRESH_DELAY_MS = 120;
 
 const EMPTY = { items: [], hasMore: false };
 
-const idOf = (item: WorkCommentItem | WorkTimelineEntry) => ("comment" in item ? item.comment.id : item.eventId);
-const cursorOf = ({ hasMore, nextCursor }: CollaborationPage<unknown>) => (hasMore && nextCursor) || COLLABORATION_DONE_CURSOR;
+const idOf = (item: WorkCommentItem | WorkTimelineEntry) =>
+  "comment" in item ? item.comment.id : item.eventId;
+const cursorOf = ({ hasMore, nextCursor }: CollaborationPage<unknown>) =>
+  (hasMore && nextCursor) || COLLABORATION_DONE_CURSOR;
 
 /** Keeps the old object if nothing differs, so that its row doesn't render again. */
 export const keepIfEqual = <Value>(old: Value | undefined, next: Value): Value =>
@@ -32,7 +34,8 @@ function mergePage<Item extends WorkCommentItem | WorkTimelineEntry>(
   const updated = known.items.map((item) => {
     const next = fresh.get(idOf(item));
     fresh.delete(idOf(item));
-    const isOlder = next && "comment" in next && "comment" in item && next.comment.version < item.comment.version;
+    const isOlder =
+      next && "comment" in next && "comment" in item && next.comment.version < item.comment.version;
     return next && !isOlder ? keepIfEqual(item, next) : item;
   });
   if (end === "none") return { ...known, items: updated };
@@ -44,7 +47,9 @@ function mergePage<Item extends WorkCommentItem | WorkTimelineEntry>(
 
 /** The comments and changes that have been read, kept current while `follow` runs. */
 export function createCollaborationFeed(port: CollaborationPort) {
-  const store = createStore<Omit<WorkCollaborationSnapshot, "currentActorId"> & { readonly isLoaded: boolean }>({
+  const store = createStore<
+    Omit<WorkCollaborationSnapshot, "currentActorId"> & { readonly isLoaded: boolean }
+  >({
     comments: EMPTY,
     timeline: EMPTY,
     subscribers: [],
@@ -72,7 +77,7 @@ export function createCollaborationFeed(port: CollaborationPort) {
     changedIds.clear();
     const latest = await port.refresh();
     merge(latest);
-    for (let page = latest.comments; ; ) {
+    for (let page = latest.comments; ;) {
       for (const item of page.items) wanted.delete(idOf(item));
       if (wanted.size === 0 || !page.hasMore) return;
       page = (await port.refresh(cursorOf(page), COLLABORATION_DONE_CURSOR)).comments;
@@ -89,7 +94,8 @@ export function createCollaborationFeed(port: CollaborationPort) {
     const before = store.get();
     const page = await port.refresh(cursorOf(before.comments), cursorOf(before.timeline));
     const { comments, timeline } = store.get();
-    if (cursorOf(comments) !== cursorOf(before.comments) || cursorOf(timeline) !== cursorOf(before.timeline)) return;
+    if (cursorOf(comments) !== cursorOf(before.comments) || cursorOf(timeline) !== cursorOf(before.timeline))
+      return;
     store.set({
       comments: mergePage(comments, page.comments, "earlier"),
       timeline: mergePage(timeline, page.timeline, "earlier"),
@@ -103,12 +109,15 @@ export function createCollaborationFeed(port: CollaborationPort) {
     loadEarlier,
     onDelegationsChanged: delegationsChanged.subscribe,
     async loadUntil(commentId: string): Promise<void> {
-      while (!has(commentId) && cursorOf(store.get().comments) !== COLLABORATION_DONE_CURSOR) await loadEarlier();
+      while (!has(commentId) && cursorOf(store.get().comments) !== COLLABORATION_DONE_CURSOR)
+        await loadEarlier();
     },
     follow: () =>
       port.subscribe(
         (event) =>
-          payloadString(event, "delegationId") ? delegationsChanged.emit() : refreshComment(payloadString(event, "commentId")),
+          payloadString(event, "delegationId")
+            ? delegationsChanged.emit()
+            : refreshComment(payloadString(event, "commentId")),
         () => {
           refreshComment(store.get().comments.items[0]?.comment.id);
           delegationsChanged.emit();

@@ -1,10 +1,16 @@
 import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type { WorkComment } from "@corvane/client-sdk/workItems/collaboration.ts";
-import { extractCommentMentions, MAX_COMMENT_ATTACHMENTS, type CommentBlock } from "@corvane/client-sdk/workItems/comments.ts";
+import {
+  extractCommentMentions,
+  MAX_COMMENT_ATTACHMENTS,
+  type CommentBlock,
+} from "@corvane/client-sdk/workItems/comments.ts";
 import { useEffect, useRef, useState } from "react";
 import { productToast } from "../../../components/feedback/ProductToaster.tsx";
+import { errorMessage } from "../../../data/errorMessage.ts";
 import { useQuery } from "../../../data/useQuery.ts";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
+import { ATTACHMENT_ERRORS } from "../../../workAttachments/errors.ts";
 import { toForm, useWorkItemPorts, type AttachedFile } from "../ports.ts";
 import { useDetailScope } from "../scope.ts";
 
@@ -18,12 +24,17 @@ export function useCommentFiles(initial: readonly AttachedFile[]) {
   const [uploading, setUploading] = useState(0);
   async function add(picked: readonly File[]) {
     if (files.length + uploading + picked.length > MAX_COMMENT_ATTACHMENTS)
-      return void productToast.warning(t("work.collaboration.tooManyFiles", { limit: MAX_COMMENT_ATTACHMENTS }));
+      return void productToast.warning(
+        t("work.collaboration.tooManyFiles", { limit: MAX_COMMENT_ATTACHMENTS }),
+      );
     setUploading((count) => count + picked.length);
     for (const file of picked) {
       await uploadCommentFile(file).then(
         (stored) => setFiles((shown) => [...shown.filter(({ id }) => id !== stored.id), stored]),
-        () => productToast.error(t("work.humanRequest.attachments.uploadFailed", { name: file.name })),
+        (failure: unknown) =>
+          productToast.error(t("work.humanRequest.attachments.uploadFailed", { name: file.name }), {
+            description: errorMessage(failure, ATTACHMENT_ERRORS, t),
+          }),
       );
       setUploading((count) => count - 1);
     }
@@ -32,7 +43,11 @@ export function useCommentFiles(initial: readonly AttachedFile[]) {
 }
 
 /** The agents that sending the draft would start, so that nobody starts one unawares. */
-export function useAddressedAgents(blocks: readonly CommentBlock[], parent: WorkComment | undefined, enabled: boolean) {
+export function useAddressedAgents(
+  blocks: readonly CommentBlock[],
+  parent: WorkComment | undefined,
+  enabled: boolean,
+) {
   const { collaborationAction } = useWorkItemPorts();
   const { workItemId } = useDetailScope();
   const mentionedIds = extractCommentMentions(blocks).map(({ targetId }) => targetId);
@@ -42,14 +57,19 @@ export function useAddressedAgents(blocks: readonly CommentBlock[], parent: Work
     key: ["workItems", "detail", workItemId, "addressed", mentionedIds],
     enabled: enabled && !followsParent,
     async load() {
-      const tokens = blocks.flatMap(({ kind, text }) => (kind === "PARAGRAPH" && text.match(MENTION_TOKEN)) || []);
+      const tokens = blocks.flatMap(
+        ({ kind, text }) => (kind === "PARAGRAPH" && text.match(MENTION_TOKEN)) || [],
+      );
       const blocksJson = JSON.stringify([{ kind: "PARAGRAPH", text: `${tokens.join(" ")}.` }]);
       const result = await collaborationAction(undefined, toForm({ command: "preview", blocksJson }));
       return result.preview?.authorizedAgentTriggers ?? [];
     },
   });
   const implied = parent && (parent.authorType ?? "MEMBER") !== "MEMBER" ? [parent.authorId] : [];
-  return { agentIds: enabled ? (followsParent ? implied : (preview.data ?? [])) : [], isImplied: mentionedIds.length === 0 };
+  return {
+    agentIds: enabled ? (followsParent ? implied : (preview.data ?? [])) : [],
+    isImplied: mentionedIds.length === 0,
+  };
 }
 
 /** Has a sandbox made ready while `active`. One that was handed over with a comment is not released. */
@@ -63,7 +83,10 @@ export function useCloudPreparation(active: boolean) {
     // The run starts without it too, only more slowly.
     const fail = () => void (preparation.isReady = false);
     const prepared = cloudPreparation.prepare(preparation.id).then(() => (preparation.isReady = true), fail);
-    const timer = setInterval(() => void cloudPreparation.heartbeat(preparation.id).catch(fail), HEARTBEAT_MS);
+    const timer = setInterval(
+      () => void cloudPreparation.heartbeat(preparation.id).catch(fail),
+      HEARTBEAT_MS,
+    );
     return () => {
       clearInterval(timer);
       current.current = undefined;

@@ -65,7 +65,7 @@ export function createExecutionFeed(port: ExecutionPort) {
     refresh,
     /** The log of a finished execution is read only when somebody opens it. */
     async loadLog(attemptId: string): Promise<void> {
-      for (let hasMore = true; hasMore; ) {
+      for (let hasMore = true; hasMore;) {
         const page = await port.messages(attemptId, logOf(attemptId).length);
         hasMore = append(attemptId, page.messages) && page.hasMore && page.messages.length > 0;
       }

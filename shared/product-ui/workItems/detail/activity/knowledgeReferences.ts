@@ -1,5 +1,8 @@
 import { isKnowledgeReference } from "@corvane/client-sdk/workItems/commentBlocks.ts";
-import { MAX_COMMENT_KNOWLEDGE_REFERENCES, type CommentBlock } from "@corvane/client-sdk/workItems/comments.ts";
+import {
+  MAX_COMMENT_KNOWLEDGE_REFERENCES,
+  type CommentBlock,
+} from "@corvane/client-sdk/workItems/comments.ts";
 import type { Translate } from "@corvane/localization";
 import { productToast } from "../../../components/feedback/ProductToaster.tsx";
 
@@ -19,7 +22,9 @@ export function addKnowledgeReferences(
   const existing = blocks.filter(isKnowledgeReference).map(({ text }) => text);
   const added = [...picked.keys()].filter((text) => !existing.includes(text));
   if (existing.length + added.length > MAX_COMMENT_KNOWLEDGE_REFERENCES) {
-    productToast.warning(t("work.attachments.knowledgeCommentLimit", { limit: MAX_COMMENT_KNOWLEDGE_REFERENCES }));
+    productToast.warning(
+      t("work.attachments.knowledgeCommentLimit", { limit: MAX_COMMENT_KNOWLEDGE_REFERENCES }),
+    );
     return false;
   }
   return {

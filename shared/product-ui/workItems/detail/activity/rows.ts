@@ -1,5 +1,9 @@
 import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
-import type { WorkCollaborationSnapshot, WorkCommentItem, WorkTimelineEntry } from "@corvane/client-sdk/workItems/collaboration.ts";
+import type {
+  WorkCollaborationSnapshot,
+  WorkCommentItem,
+  WorkTimelineEntry,
+} from "@corvane/client-sdk/workItems/collaboration.ts";
 import type { Run } from "./executionFeed.ts";
 
 export type ThreadEntry = WorkCommentItem | Run;
@@ -10,7 +14,8 @@ export type ActivityRow = { readonly id: string; readonly at: string } & (
   | { readonly kind: "changes"; readonly entries: WorkTimelineEntry[] }
 );
 
-const timeOf = (entry: ThreadEntry) => Date.parse("comment" in entry ? entry.comment.createdAt : entry.createdAt);
+const timeOf = (entry: ThreadEntry) =>
+  Date.parse("comment" in entry ? entry.comment.createdAt : entry.createdAt);
 
 /**
  * One timeline, oldest first. A run stands in the thread of the comment that started it. What is older
@@ -42,10 +47,17 @@ export function buildActivityRows(
   }
   const changes = timeline.items
     .filter(({ occurredAt }) => Date.parse(occurredAt) >= horizon)
-    .map((entry): ActivityRow => ({ kind: "changes", id: entry.eventId, at: entry.occurredAt, entries: [entry] }));
+    .map((entry): ActivityRow => ({
+      kind: "changes",
+      id: entry.eventId,
+      at: entry.occurredAt,
+      entries: [entry],
+    }));
 
   const merged: ActivityRow[] = [];
-  for (const row of [...changes, ...rows].toSorted((one, other) => Date.parse(one.at) - Date.parse(other.at))) {
+  for (const row of [...changes, ...rows].toSorted(
+    (one, other) => Date.parse(one.at) - Date.parse(other.at),
+  )) {
     const last = merged.at(-1);
     if (row.kind === "changes" && last?.kind === "changes") last.entries.push(...row.entries);
     // A deleted comment stays only to hold its replies.

@@ -12,7 +12,10 @@ interface CommandOptions {
 export function useCollaborationCommand() {
   const { collaborationAction } = useWorkItemPorts();
   const { collaboration } = useDetailScope();
-  return async (fields: FormFields & { readonly commentId?: string | undefined }, options: CommandOptions = {}) => {
+  return async (
+    fields: FormFields & { readonly commentId?: string | undefined },
+    options: CommandOptions = {},
+  ) => {
     const result = await collaborationAction(undefined, toForm(fields));
     // Also after a failure: it takes back a reaction that was shown at once, and reveals a conflicting edit.
     if (fields.commentId) collaboration.refreshComment(fields.commentId);

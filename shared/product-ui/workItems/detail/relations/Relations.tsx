@@ -38,7 +38,11 @@ function RelatedList({ items, onUnlink }: RelatedListProps) {
     <ul className="-mx-2">
       {items.map((item) => (
         <li key={item.id} className="group/row flex items-center rounded-md hover:bg-canvas">
-          <button type="button" className="flex h-8 min-w-0 grow items-center gap-2 rounded-md px-2 text-left" onClick={() => onOpenWorkItemDetail(item.id)}>
+          <button
+            type="button"
+            className="flex h-8 min-w-0 grow items-center gap-2 rounded-md px-2 text-left"
+            onClick={() => onOpenWorkItemDetail(item.id)}
+          >
             <WorkStatusIcon status={item.status} />
             <span className="sr-only">{workStatusLabel(item.status, t)}</span>
             <span className="shrink-0 text-sm text-muted tabular-nums">{item.identifier}</span>
@@ -47,7 +51,14 @@ function RelatedList({ items, onUnlink }: RelatedListProps) {
             {item.assignees && <WorkAssignees assignees={item.assignees} />}
           </button>
           <span className="flex w-7 shrink-0 opacity-0 group-hover/row:opacity-100 focus-within:opacity-100">
-            {onUnlink && <IconButton icon={X} size="compact" label={t("work.relationships.unlink", { id: item.identifier })} onClick={() => onUnlink(item.id)} />}
+            {onUnlink && (
+              <IconButton
+                icon={X}
+                size="compact"
+                label={t("work.relationships.unlink", { id: item.identifier })}
+                onClick={() => onUnlink(item.id)}
+              />
+            )}
           </span>
         </li>
       ))}
@@ -66,11 +77,19 @@ function NewChild({ item, command, onClose }: NewChildProps) {
   const t = useTranslate();
   const { id, identifier, projectId = "" } = item;
   const [title, setTitle] = useState("");
-  const create = useMutation((childTitle: string) => command({ command: "createChild", childTitle, projectId }), {
-    onSuccess: ({ kind }) => kind === "success" && setTitle(""),
-  });
+  const create = useMutation(
+    (childTitle: string) => command({ command: "createChild", childTitle, projectId }),
+    {
+      onSuccess: ({ kind }) => kind === "success" && setTitle(""),
+    },
+  );
   function delegate() {
-    requestProductQuickCreate({ mode: "agent", prompt: title, projectId: item.projectId, parent: { id, identifier, title: item.title } });
+    requestProductQuickCreate({
+      mode: "agent",
+      prompt: title,
+      projectId: item.projectId,
+      parent: { id, identifier, title: item.title },
+    });
     onClose();
   }
   return (
@@ -112,10 +131,19 @@ export function Relations({ item, resources, loading, command }: RelationsProps)
   const [adding, setAdding] = useState(false);
   const [showsStructure, setShowsStructure] = useState(false);
   const change = useMutation(command);
-  const unlink = (fields: (id: string) => FormFields) => (editable ? (id: string) => change.mutate(fields(id)) : undefined);
+  const unlink = (fields: (id: string) => FormFields) =>
+    editable ? (id: string) => change.mutate(fields(id)) : undefined;
   const groups = [
-    { title: t("work.detail.parent"), items: parent ? [parent] : [], onUnlink: unlink(() => ({ command: "clearParent" })) },
-    { title: t("work.dependencies.blockers"), items: dependencies.blockers, onUnlink: unlink((blockerId) => ({ command: "unlinkDependency", blockerId })) },
+    {
+      title: t("work.detail.parent"),
+      items: parent ? [parent] : [],
+      onUnlink: unlink(() => ({ command: "clearParent" })),
+    },
+    {
+      title: t("work.dependencies.blockers"),
+      items: dependencies.blockers,
+      onUnlink: unlink((blockerId) => ({ command: "unlinkDependency", blockerId })),
+    },
     { title: t("work.dependencies.blocked"), items: dependencies.blocked },
   ];
   return (
@@ -126,13 +154,32 @@ export function Relations({ item, resources, loading, command }: RelationsProps)
           meta={children.length > 0 && `${children.filter(isClosed).length}/${children.length}`}
           actions={
             <>
-              {editable && <RelationshipLinkButton pending={loading} resources={resources} command={command} />}
-              {(parent ?? children[0]) && <IconButton icon={Network} size="compact" label={t("work.structure.title")} onClick={() => setShowsStructure(true)} />}
-              {editable && <IconButton icon={Plus} size="compact" label={t("work.children.add")} onClick={() => setAdding(true)} />}
+              {editable && (
+                <RelationshipLinkButton pending={loading} resources={resources} command={command} />
+              )}
+              {(parent ?? children[0]) && (
+                <IconButton
+                  icon={Network}
+                  size="compact"
+                  label={t("work.structure.title")}
+                  onClick={() => setShowsStructure(true)}
+                />
+              )}
+              {editable && (
+                <IconButton
+                  icon={Plus}
+                  size="compact"
+                  label={t("work.children.add")}
+                  onClick={() => setAdding(true)}
+                />
+              )}
             </>
           }
         >
-          <RelatedList items={children} onUnlink={unlink((childId) => ({ command: "removeChild", childId }))} />
+          <RelatedList
+            items={children}
+            onUnlink={unlink((childId) => ({ command: "removeChild", childId }))}
+          />
           {adding && <NewChild item={item} command={command} onClose={() => setAdding(false)} />}
         </DetailSection>
       )}

@@ -39,7 +39,9 @@ function LinkForm({ resources: { children, parent, dependencies }, busy, error, 
     load: () => loadRelationCandidates(query),
     keepPrevious: true,
   });
-  const linked = new Set((relation === "blocker" ? dependencies.blockers : [...children, parent]).map((each) => each?.id));
+  const linked = new Set(
+    (relation === "blocker" ? dependencies.blockers : [...children, parent]).map((each) => each?.id),
+  );
   const { command, field } = RELATIONS[relation];
   const problem = error ?? (found.error !== undefined && t("workItems.errors.loadFailed"));
   return (
@@ -50,7 +52,11 @@ function LinkForm({ resources: { children, parent, dependencies }, busy, error, 
         loading={found.isFetching || busy}
         choices={(found.data ?? [])
           .filter(({ id }) => !linked.has(id))
-          .map(({ id, identifier, title, status }) => ({ value: id, label: `${identifier} ${title}`, icon: <WorkStatusIcon status={status} /> }))}
+          .map(({ id, identifier, title, status }) => ({
+            value: id,
+            label: `${identifier} ${title}`,
+            icon: <WorkStatusIcon status={status} />,
+          }))}
         onSearch={setText}
         onPick={(id) => onLink({ command, [field]: id })}
       />
@@ -58,7 +64,10 @@ function LinkForm({ resources: { children, parent, dependencies }, busy, error, 
         <SegmentedControl
           aria-label={t("work.relationships.as")}
           value={relation}
-          choices={(["child", "parent", "blocker"] as const).map((value) => ({ value, label: t(RELATIONS[value].label) }))}
+          choices={(["child", "parent", "blocker"] as const).map((value) => ({
+            value,
+            label: t(RELATIONS[value].label),
+          }))}
           onValueChange={setRelation}
         />
       </div>
@@ -93,7 +102,11 @@ export function RelationshipLinkButton({ pending, resources, command }: Relation
           {t("work.relationships.link")}
         </Button>
       </PopoverTrigger>
-      <PopoverContent align="end" aria-label={t("work.relationships.link")} className="flex w-96 flex-col p-0">
+      <PopoverContent
+        align="end"
+        aria-label={t("work.relationships.link")}
+        className="flex w-96 flex-col p-0"
+      >
         <LinkForm resources={resources} busy={link.isPending} error={error} onLink={link.mutate} />
       </PopoverContent>
     </Popover>

@@ -26,7 +26,10 @@ function ItemCard({ data: { placed, onOpen } }: NodeProps<ItemNode>) {
       <button
         type="button"
         aria-current={current}
-        className={cn("pointer-events-auto flex size-full flex-col gap-1 rounded-lg border bg-surface px-3 py-2 text-left shadow-raised", current ? "border-accent-ink" : "border-line hover:border-edge")}
+        className={cn(
+          "pointer-events-auto flex size-full flex-col gap-1 rounded-lg border bg-surface px-3 py-2 text-left shadow-raised",
+          current ? "border-accent-ink" : "border-line hover:border-edge",
+        )}
         onClick={() => onOpen(item.id)}
       >
         <span className="flex justify-between text-xs text-muted">
@@ -46,7 +49,13 @@ function ItemCard({ data: { placed, onOpen } }: NodeProps<ItemNode>) {
 
 const nodeTypes = { item: ItemCard };
 
-function StructureFitView({ containerRef, nodeCount }: { readonly containerRef: RefObject<HTMLElement | null>; readonly nodeCount: number }) {
+function StructureFitView({
+  containerRef,
+  nodeCount,
+}: {
+  readonly containerRef: RefObject<HTMLElement | null>;
+  readonly nodeCount: number;
+}) {
   const { fitView } = useReactFlow();
   useEffect(() => {
     let frame = 0;
@@ -70,7 +79,11 @@ interface StructureDialogProps {
   readonly onClose: () => void;
 }
 
-export default function StructureDialog({ item, resources: { ancestors, descendants }, onClose }: StructureDialogProps) {
+export default function StructureDialog({
+  item,
+  resources: { ancestors, descendants },
+  onClose,
+}: StructureDialogProps) {
   const t = useTranslate();
   const { onOpenWorkItemDetail } = useWorkItemPorts();
   const container = useRef<HTMLDivElement>(null);

@@ -19,20 +19,40 @@ export interface StructureNode {
 }
 
 /** `ancestors` run from the direct parent upwards. */
-export function layoutWorkItemStructure(current: Item, ancestors: readonly Item[], descendants: readonly Item[], t: Translate): StructureNode[] {
+export function layoutWorkItemStructure(
+  current: Item,
+  ancestors: readonly Item[],
+  descendants: readonly Item[],
+  t: Translate,
+): StructureNode[] {
   const plain = { x: 0, current: false, ancestor: false };
   const nodes: StructureNode[] = ancestors
     .toReversed()
-    .map((item, index) => ({ ...plain, item, y: TOP + ANCESTOR_STEP * index, caption: t("work.detail.parent"), ancestor: true }));
+    .map((item, index) => ({
+      ...plain,
+      item,
+      y: TOP + ANCESTOR_STEP * index,
+      caption: t("work.detail.parent"),
+      ancestor: true,
+    }));
   let y = ancestors.length === 0 ? TOP_WITHOUT_ANCESTORS : TOP + ANCESTOR_STEP * ancestors.length;
   nodes.push({ ...plain, item: current, y, caption: t("work.structure.current"), current: true });
 
-  const byParent = Map.groupBy(descendants.filter(({ id }) => id !== current.id), ({ parentId }) => parentId);
+  const byParent = Map.groupBy(
+    descendants.filter(({ id }) => id !== current.id),
+    ({ parentId }) => parentId,
+  );
   const below = (level: readonly Item[]) => level.flatMap(({ id }) => byParent.get(id) ?? []);
   for (let level = below([current]); level.length > 0; level = below(level)) {
     y += LEVEL_STEP;
     for (const [index, item] of level.entries())
-      nodes.push({ ...plain, item, y, x: SIBLING_STEP * (index - (level.length - 1) / 2), caption: t("work.children.title") });
+      nodes.push({
+        ...plain,
+        item,
+        y,
+        x: SIBLING_STEP * (index - (level.length - 1) / 2),
+        caption: t("work.children.title"),
+      });
   }
   return nodes;
 }
