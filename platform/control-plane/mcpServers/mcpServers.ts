@@ -1,47 +1,50 @@
 import { mcpServerSchema } from "@corvane/client-sdk/agents/schemas.ts";
 import { MASKED_SECRET_REFERENCE, type McpServerRecord } from "@corvane/client-sdk/agents/workers.ts";
+import { TRAIN_CATALOG_ID, TRAIN_COMMAND } from "@corvane/client-sdk/connectors/catalog.ts";
 import { mcpServerOperations } from "@corvane/client-sdk/controlPlane/operations/mcpServers.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
-import { isRecord } from "@corvane/client-sdk/validation/values.ts";
-import { ownsOrAdministers } from "../agents/permissions.ts";
+import { isRecord, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { Member } from "../agents/services.ts";
-import { ApiError, controlPlaneModule, type ControlPlane } from "../module.ts";
-import { recordTable, type StoredRecord } from "../storage/records.ts";
+import { controlPlaneModule } from "../module.ts";
+import { archiveServer } from "./bindings.ts";
+import { createConnector } from "./connectorEdits.ts";
+import {
+  isVisibleTo,
+  mayEdit,
+  mcpServerRecords,
+  serverInvalid,
+  updateServer,
+  type Server,
+  type Values,
+} from "./store.ts";
 
-/** The tool servers that a workspace's agents may be bound to. They are only recorded here, never started. */
+/** The servers that a member may bind agents to: the workspace's, and the member's own connectors. */
 
-type ServerFields = Omit<McpServerRecord, "id" | "version" | "canManage">;
-
-export const mcpServerRecords = recordTable<ServerFields>({
-  name: "mcp_servers",
-  aggregateType: "mcp_server",
-  notFoundCode: "MCP_SERVER_NOT_FOUND",
-  conflictCode: "RUDUZOROR_MCP_VERSION_CONFLICT",
-});
-
-const invalid = () => new ApiError(400, "RUDUZOROR_MCP_INVALID");
-
-export function requireBindableServer(plane: ControlPlane, member: Member, id: string): void {
-  if (mcpServerRecords.find(plane, member, id)?.lifecycle !== "ACTIVE")
-    throw new ApiError(404, "MCP_SERVER_NOT_FOUND");
-}
-
-const viewOf = (member: Member, server: StoredRecord<ServerFields>): McpServerRecord => ({
-  ...server,
+const viewOf = (member: Member, server: Server): McpServerRecord => ({
+  id: server.id,
+  version: server.version,
+  name: server.name,
+  catalogId: server.catalogId,
+  transport: server.transport,
+  command: server.command,
+  arguments: server.arguments,
   environmentReferences: Object.fromEntries(
     Object.keys(server.environmentReferences).map((key) => [key, MASKED_SECRET_REFERENCE]),
   ),
-  canManage: ownsOrAdministers(member, server.ownerActorId),
+  timeoutMs: server.timeoutMs,
+  ownerActorId: server.ownerActorId,
+  lifecycle: server.lifecycle,
+  canManage: mayEdit(member, server),
 });
 
 /** A masked reference keeps the stored one. */
-function parseServer(body: unknown, stored: ServerFields["environmentReferences"] = {}) {
+function parseServer(body: unknown, stored: Values = {}) {
   const transport = isRecord(body) ? (body["transport"] as string | undefined) : undefined;
   const server = tryParse(mcpServerSchema(transport, true), body);
-  if (!server) throw invalid();
+  if (!server) throw serverInvalid();
   const references = Object.entries(server.environmentReferences).map(([key, value]) => {
     const reference = value === MASKED_SECRET_REFERENCE ? stored[key] : value;
-    if (reference === undefined) throw invalid();
+    if (reference === undefined) throw serverInvalid();
     return [key, reference] as const;
   });
   return { ...server, environmentReferences: Object.fromEntries(references) };
@@ -51,41 +54,27 @@ export const mcpServers = controlPlaneModule({
   name: "mcpServers",
   operations: mcpServerOperations,
   migrations: { "create-mcp-servers": mcpServerRecords.createTable() },
-  handlers: (plane) => {
-    const change = (
-      member: Member,
-      id: string,
-      tag: string,
-      eventType: string,
-      fieldsOf: (current: ServerFields) => Partial<ServerFields>,
-    ) => {
-      const current = mcpServerRecords.get(plane, member, id.toLowerCase());
-      if (!ownsOrAdministers(member, current.ownerActorId))
-        throw new ApiError(403, "RUDUZOROR_MCP_ACCESS_DENIED");
-      return viewOf(
-        member,
-        mcpServerRecords.update(plane, member, { id: current.id, tag, eventType }, fieldsOf),
-      );
-    };
-    return {
-      listMcpServersV1: (caller, _tenant, _workspace, includeArchived) =>
-        mcpServerRecords
-          .list(plane, caller, { where: { lifecycle: includeArchived === "true" ? undefined : "ACTIVE" } })
-          .map((server) => viewOf(caller, server)),
-      registerMcpServerV1(caller, _tenant, _workspace, body) {
-        const fields: ServerFields = {
-          ...parseServer(body),
-          ownerActorId: caller.actorId,
-          lifecycle: "ACTIVE",
-        };
-        return viewOf(caller, mcpServerRecords.create(plane, caller, "McpServerRegistered", fields));
-      },
-      updateMcpServerV1: (caller, _tenant, _workspace, id, tag, body) =>
-        change(caller, id, tag, "McpServerUpdated", (current) =>
+  handlers: (plane) => ({
+    listMcpServersV1: (caller, _tenant, _workspace, includeArchived) =>
+      mcpServerRecords
+        .list(plane, caller, { where: { lifecycle: includeArchived === "true" ? undefined : "ACTIVE" } })
+        .filter((server) => isVisibleTo(caller, server))
+        .map((server) => viewOf(caller, server)),
+    registerMcpServerV1(caller, _tenant, _workspace, body) {
+      // It is installed on one member's desktop, and so is no server of the workspace.
+      if (valueAt(body, "catalogId") === TRAIN_CATALOG_ID && valueAt(body, "command") === TRAIN_COMMAND)
+        return viewOf(caller, createConnector(plane, caller, body));
+      const fields = { ...parseServer(body), ownerActorId: caller.actorId, lifecycle: "ACTIVE" } as const;
+      return viewOf(caller, mcpServerRecords.create(plane, caller, "McpServerRegistered", fields));
+    },
+    updateMcpServerV1: (caller, _tenant, _workspace, id, tag, body) =>
+      viewOf(
+        caller,
+        updateServer(plane, caller, { id, tag, eventType: "McpServerUpdated" }, (current) =>
           parseServer(body, current.environmentReferences),
         ),
-      archiveMcpServerV1: (caller, _tenant, _workspace, id, tag) =>
-        change(caller, id, tag, "McpServerArchived", () => ({ lifecycle: "ARCHIVED" })),
-    };
-  },
+      ),
+    archiveMcpServerV1: (caller, _tenant, _workspace, id, tag) =>
+      viewOf(caller, archiveServer(plane, caller, id, tag)),
+  }),
 });

@@ -1,0 +1,46 @@
+import * as z from "zod/mini";
+import { count, list, optional } from "../../tools/input.ts";
+import { pathField, readInRoot, writeInRoot } from "./root.ts";
+import { servedTool } from "./servedTool.ts";
+
+const DEFAULT_ROWS = 200;
+
+function parseCsv(text: string): string[][] {
+  const rows: string[][] = [];
+  let row: string[] = [];
+  for (const [whole, quoted, plain = "", end] of text.matchAll(/(?:"((?:[^"]|"")*)"|([^,\r\n]*))(,|\r\n?|\n|$)/g)) {
+    if (!whole && !row.length) break;
+    row.push(quoted?.replaceAll('""', '"') ?? plain);
+    if (end === ",") continue;
+    rows.push(row);
+    row = [];
+  }
+  return rows;
+}
+
+const cellOf = (value: string) => (/[",\r\n]/.test(value) ? `"${value.replaceAll('"', '""')}"` : value);
+
+export const rowsField = list(z.array(z.string()), "The rows, the header first.");
+
+export const csvTools = [
+  servedTool({
+    name: "read_csv",
+    description: "Reads the header and a range of rows of a comma-separated file.",
+    fields: {
+      path: pathField,
+      from: optional(count("The first row after the header, from 1.")),
+      limit: optional(count(`How many rows; ${DEFAULT_ROWS} by default.`)),
+    },
+    async run({ path, from = 1, limit = DEFAULT_ROWS }) {
+      const [header = [], ...rows] = parseCsv(new TextDecoder().decode(await readInRoot(path)));
+      return { header, rowCount: rows.length, rows: rows.slice(from - 1, from - 1 + limit) };
+    },
+  }),
+  servedTool({
+    name: "write_csv",
+    description: "Creates or replaces a comma-separated file.",
+    writes: true,
+    fields: { path: pathField, rows: rowsField },
+    run: ({ path, rows }) => writeInRoot(path, rows.map((row) => `${row.map(cellOf).join(",")}\r\n`).join("")),
+  }),
+];

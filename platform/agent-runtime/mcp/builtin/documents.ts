@@ -1,0 +1,41 @@
+import { extname } from "node:path";
+import { writeTextWorkbook } from "@corvane/client-sdk/documents/spreadsheet/writer.ts";
+import { runOfficeJob } from "@corvane/office/officeJobs.ts";
+import { rowsField } from "./csv.ts";
+import { pathField, readInRoot, writeInRoot } from "./root.ts";
+import { pageField, pageOf, servedTool } from "./servedTool.ts";
+
+const COLUMN_WIDTH = 18;
+
+const readTool = (name: string, extensions: readonly string[]) =>
+  servedTool({
+    name,
+    description: `Reads the text of a ${extensions.join(", ")} file.`,
+    fields: { path: pathField, page: pageField },
+    async run({ path, page }, signal) {
+      const extension = extname(path).toLowerCase();
+      if (!extensions.includes(extension)) throw new Error(`This tool reads only ${extensions.join(", ")}.`);
+      const text = await runOfficeJob("text", [await readInRoot(path), extension], signal).catch(() => {
+        throw new Error(`${path} is damaged, encrypted or too large.`);
+      });
+      return pageOf(text, page) || "The document has no text.";
+    },
+  });
+
+export const pdfTools = [readTool("read_pdf", [".pdf"])];
+export const powerpointTools = [readTool("read_presentation", [".pptx"])];
+export const officeTools = [readTool("read_document", [".docx", ".xlsx", ".pptx", ".pdf"])];
+
+export const excelTools = [
+  readTool("read_workbook", [".xlsx"]),
+  servedTool({
+    name: "write_workbook",
+    description: "Creates or replaces an .xlsx workbook with one sheet. Its cells are text.",
+    writes: true,
+    fields: { path: pathField, rows: rowsField },
+    async run({ path, rows: [headers = [], ...rows] }) {
+      const columns = headers.map((header) => ({ header, width: COLUMN_WIDTH }));
+      return writeInRoot(path, await writeTextWorkbook([{ name: "Sheet1", columns, rows }]));
+    },
+  }),
+];

@@ -1,0 +1,88 @@
+import { readdir } from "node:fs/promises";
+import path from "node:path";
+import { optional, text } from "../../tools/input.ts";
+import { pathField, readInRoot, resolveInRoot, rootFolder, writeInRoot } from "./root.ts";
+import { pageField, pageOf, servedTool } from "./servedTool.ts";
+
+const MAX_TEXT_BYTES = 10 * 1024 * 1024;
+const MAX_LISTED = 1_000;
+const MAX_MATCHES = 200;
+const ANY_FILE = /./;
+const MARKDOWN = /\.(?:md|markdown|mdx)$/i;
+
+const readText = async (name: string) => (await readInRoot(name, MAX_TEXT_BYTES)).toString();
+
+const listOf = (lines: readonly string[], max: number): string =>
+  [...lines.slice(0, max), ...(lines.length > max ? ["[There are more.]"] : [])].join("\n") || "Nothing found.";
+
+/** Follows no link, and leaves out hidden and dependency folders. */
+async function* filesBelow(root: string, kind: RegExp, folder = ""): AsyncGenerator<string> {
+  for (const entry of await readdir(path.join(root, folder), { withFileTypes: true })) {
+    const name = path.posix.join(folder, entry.name);
+    if (entry.isFile() && kind.test(entry.name)) yield name;
+    else if (entry.isDirectory() && !/^\.|^node_modules$/.test(entry.name)) yield* filesBelow(root, kind, name);
+  }
+}
+
+const searchTool = (name: string, kind: RegExp) =>
+  servedTool({
+    name,
+    description: "Finds the lines that contain a text, in any letter case.",
+    fields: { query: text("The text to find.") },
+    async run({ query }, signal) {
+      const wanted = query.toLowerCase();
+      const matches: string[] = [];
+      for await (const file of filesBelow(await rootFolder(), kind)) {
+        if (matches.length > MAX_MATCHES || signal.aborted) break;
+        const content = await readText(file).catch(() => "");
+        if (content.includes("\0")) continue;
+        content.split("\n").forEach((line, index) => {
+          if (line.toLowerCase().includes(wanted)) matches.push(`${file}:${index + 1}: ${line.slice(0, 240)}`);
+        });
+      }
+      return listOf(matches, MAX_MATCHES);
+    },
+  });
+
+const readTool = (name: string, kind: RegExp) =>
+  servedTool({
+    name,
+    description: "Reads a text file.",
+    fields: { path: pathField, page: pageField },
+    async run({ path: file, page }) {
+      if (!kind.test(await resolveInRoot(file))) throw new Error(`${file} is not a Markdown document.`);
+      return pageOf(await readText(file), page);
+    },
+  });
+
+export const filesystemTools = [
+  servedTool({
+    name: "list_directory",
+    description: "Lists a folder. The names of folders end with a slash.",
+    fields: { path: optional(pathField) },
+    async run({ path: folder = "." }) {
+      const entries = await readdir(await resolveInRoot(folder), { withFileTypes: true });
+      return listOf(entries.map((entry) => entry.name + (entry.isDirectory() ? "/" : "")), MAX_LISTED);
+    },
+  }),
+  readTool("read_file", ANY_FILE),
+  searchTool("search_files", ANY_FILE),
+  servedTool({
+    name: "write_file",
+    description: "Creates or replaces a text file.",
+    writes: true,
+    fields: { path: pathField, content: text("The whole content.") },
+    run: ({ path: file, content }) => writeInRoot(file, content),
+  }),
+];
+
+export const markdownTools = [
+  servedTool({
+    name: "list_documents",
+    description: "Lists the Markdown documents.",
+    fields: {},
+    run: async () => listOf(await Array.fromAsync(filesBelow(await rootFolder(), MARKDOWN)), MAX_LISTED),
+  }),
+  readTool("read_document", MARKDOWN),
+  searchTool("search_documents", MARKDOWN),
+];

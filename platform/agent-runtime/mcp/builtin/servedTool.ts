@@ -1,0 +1,39 @@
+import * as z from "zod/mini";
+import type { ServedTool } from "@corvane/mcp/server.ts";
+import { count, jsonSchemaOf, optional, parseInput, type Fields, type InputOf } from "../../tools/input.ts";
+
+const WINDOW_LENGTH = 40_000;
+
+interface Definition<Shape extends Fields> {
+  readonly name: string;
+  readonly description: string;
+  readonly writes?: true;
+  readonly fields: Shape;
+  /** Anything but a text is sent as JSON. */
+  run(input: InputOf<Shape>, signal: AbortSignal): unknown;
+}
+
+export function servedTool<Shape extends Fields>(definition: Definition<Shape>): ServedTool {
+  const { name, description, writes, fields } = definition;
+  const schema = z.object(fields);
+  return {
+    name,
+    description,
+    inputSchema: jsonSchemaOf(schema),
+    annotations: { readOnlyHint: !writes },
+    async call(value, signal) {
+      const parsed = parseInput(schema, value);
+      if ("error" in parsed) throw new Error(parsed.error);
+      const result = await definition.run(parsed.input as InputOf<Shape>, signal);
+      return typeof result === "string" ? result : JSON.stringify(result);
+    },
+  };
+}
+
+export const pageField = optional(count("Which part of a long text, from 1."));
+
+export function pageOf(text: string, page = 1): string {
+  const pages = Math.ceil(text.length / WINDOW_LENGTH);
+  const part = text.slice((page - 1) * WINDOW_LENGTH, page * WINDOW_LENGTH).toWellFormed();
+  return pages > 1 ? `${part}\n[Page ${page} of ${pages}]` : part;
+}

@@ -1,0 +1,172 @@
+import type { InvocationContext, WorkerAction } from "@corvane/client-sdk/agents/workers.ts";
+import { MCP_MANAGED_PROVIDERS, MCP_PROVIDER_NOT_CONFIGURED } from "@corvane/client-sdk/connectors/managed.ts";
+import {
+  STORED_VALUE_REFERENCE,
+  type McpConnectorRecord,
+  type McpToolSnapshot,
+} from "@corvane/client-sdk/connectors/records.ts";
+import { mcpConnectorOperations } from "@corvane/client-sdk/controlPlane/operations/mcpConnectors.ts";
+import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
+import { entityTagVersion } from "@corvane/client-sdk/validation/schemas.ts";
+import { requireInvokable, requireWorker } from "../agents/access.ts";
+import type { Member } from "../agents/services.ts";
+import type { Worker } from "../agents/store.ts";
+import { executionResources } from "../executions/services.ts";
+import { ApiError, controlPlaneModule, requireVersion, type ControlPlane } from "../module.ts";
+import { provide } from "../services.ts";
+import { allRows, fragment, runStatement } from "../storage/fragments.ts";
+import { archiveServer, isBound, serversOf, setBound, workersWithServers } from "./bindings.ts";
+import { createConnector, updateConnector } from "./connectorEdits.ts";
+import { executeEmployeeMcp, memberKeysMigration } from "./memberKeys.ts";
+import { executionServers, runtimeRecordOf } from "./runtimeRecords.ts";
+import {
+  findActiveServer,
+  mayEdit,
+  mcpServerRecords,
+  serverDenied,
+  serverInvalid,
+  serverNotFound,
+  settingsOf,
+  targetOf,
+  type Server,
+} from "./store.ts";
+
+/** MCP servers as a member's or an agent's connectors. They are only recorded here, never started. */
+
+const MAX_BINDINGS = 128;
+
+const snapshotsMigration = `
+  CREATE TABLE mcp_tool_snapshots (
+    server_id TEXT PRIMARY KEY,
+    workspace_id TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE,
+    target TEXT NOT NULL,
+    snapshot TEXT NOT NULL
+  ) STRICT`;
+
+function viewsOf(plane: ControlPlane, member: Member): (server: Server) => McpConnectorRecord {
+  const workers = workersWithServers(plane, member).filter(({ lifecycle }) => lifecycle === "ACTIVE");
+  return (server) => {
+    const isEditor = mayEdit(member, server);
+    const references = Object.keys(server.environmentReferences).map((key) => [key, STORED_VALUE_REFERENCE]);
+    return {
+      id: server.id,
+      version: server.version,
+      name: server.name,
+      catalogId: server.catalogId,
+      transport: server.transport,
+      // Some services take their key in the address.
+      command: isEditor || server.transport === "STDIO" ? server.command : server.command.replace(/[?#].*/, ""),
+      arguments: isEditor ? server.arguments : [],
+      environmentReferences: isEditor ? server.environmentReferences : Object.fromEntries(references),
+      settings: settingsOf(plane, server),
+      timeoutMs: server.timeoutMs,
+      disabled: server.disabled,
+      disabledTools: server.disabledTools,
+      autoApprove: server.autoApprove,
+      literalHeaders: server.literalHeaders,
+      lifecycle: server.lifecycle,
+      boundAgentCount: workers.filter((worker) => isBound(worker, server.id)).length,
+      allowedActions: isEditor ? ["READ", "USE", "UPDATE"] : ["READ", "USE"],
+    };
+  };
+}
+
+function invocationOf(
+  { squadId, rootWorkerId }: { readonly squadId?: string; readonly rootWorkerId?: string },
+  tag: string,
+): InvocationContext | undefined {
+  const id = (squadId || rootWorkerId)?.toLowerCase();
+  if (!id) return undefined;
+  const version = tryParse(entityTagVersion, tag);
+  if (version === undefined) throw serverInvalid();
+  return squadId ? { squadId: id, squadVersion: version } : { rootWorkerId: id, rootVersion: version };
+}
+
+export const mcpConnectors = controlPlaneModule({
+  name: "mcpConnectors",
+  dependsOn: ["mcpServers"],
+  operations: mcpConnectorOperations,
+  migrations: { "create-tool-snapshots": snapshotsMigration, "create-member-keys": memberKeysMigration },
+  provides: [
+    provide(executionResources, (plane) => (execution, worker) => ({
+      mcpServers: executionServers(plane, execution, worker),
+    })),
+  ],
+  handlers(plane) {
+    const agentOf = (member: Member, agentId: string, action: WorkerAction) =>
+      agentId ? requireWorker(plane, member, agentId, action) : undefined;
+
+    /** One of the worker's servers, or without a worker one of the member's own. */
+    function reach(member: Member, id: string, worker: Worker | undefined): Server {
+      const server = findActiveServer(plane, member, id);
+      if (!server) throw serverNotFound();
+      if (worker ? !isBound(worker, id) : server.ownerActorId !== member.actorId) throw serverDenied();
+      return server;
+    }
+
+    return {
+      listMcpConnectorsV1(caller, _tenant, _workspace, agentId) {
+        const worker = agentOf(caller, agentId, "VIEW");
+        const where = { ownerActorId: caller.actorId, lifecycle: "ACTIVE" };
+        const servers = worker ? serversOf(plane, worker) : mcpServerRecords.list(plane, caller, { where });
+        return servers.map(viewsOf(plane, caller));
+      },
+      createMcpConnectorV1: (caller, _tenant, _workspace, agentId, body) =>
+        plane.transaction(() => {
+          const worker = agentOf(caller, agentId, "UPDATE");
+          if (worker && worker.configuration.toolServerReferences.length >= MAX_BINDINGS) throw serverInvalid();
+          const server = createConnector(plane, caller, body);
+          if (worker) setBound(plane, worker, server.id, true);
+          return viewsOf(plane, caller)(server);
+        }),
+      updateMcpConnectorV1(caller, _tenant, _workspace, id, agentId, tag, body) {
+        reach(caller, id, agentOf(caller, agentId, "VIEW"));
+        return viewsOf(plane, caller)(updateConnector(plane, caller, id, tag, body));
+      },
+      unbindMcpConnectorV1(caller, _tenant, _workspace, id, agentId, tag) {
+        const worker = agentOf(caller, agentId, "UPDATE");
+        const server = reach(caller, id, worker);
+        requireVersion(tag, server.version, "RUDUZOROR_MCP_VERSION_CONFLICT");
+        if (worker) setBound(plane, worker, server.id, false);
+        else archiveServer(plane, caller, id, tag);
+      },
+      getMcpToolSnapshotV1(caller, _tenant, _workspace, id, agentId) {
+        const server = reach(caller, id, agentOf(caller, agentId, "VIEW"));
+        const [row] = allRows(
+          plane,
+          fragment`SELECT snapshot FROM mcp_tool_snapshots
+            WHERE server_id = ${server.id} AND target = ${targetOf(plane, server)}`,
+        );
+        return row ? (JSON.parse(String(row["snapshot"])) as McpToolSnapshot) : { status: "empty" };
+      },
+      saveMcpToolSnapshotV1(caller, _tenant, _workspace, id, agentId, { tools }) {
+        const server = reach(caller, id, agentOf(caller, agentId, "VIEW"));
+        if (!mayEdit(caller, server)) throw serverDenied();
+        const discoveredAt = new Date(plane.now()).toISOString();
+        const snapshot = JSON.stringify({ status: "ready", tools, discoveredAt } satisfies McpToolSnapshot);
+        runStatement(
+          plane,
+          fragment`INSERT OR REPLACE INTO mcp_tool_snapshots (server_id, workspace_id, target, snapshot)
+            VALUES (${server.id}, ${caller.workspaceId}, ${targetOf(plane, server)}, ${snapshot})`,
+        );
+      },
+      resolveMcpRuntimeConfigV1(caller, _tenant, _workspace, id, { agentId, ...through }, tag) {
+        const worker = agentId ? requireInvokable(plane, caller, agentId, invocationOf(through, tag)) : undefined;
+        return runtimeRecordOf(plane, reach(caller, id, worker), caller.actorId);
+      },
+      executeEmployeeMcpV1: (caller, _tenant, _workspace, employeeId, request) =>
+        executeEmployeeMcp(plane, caller, employeeId, request),
+
+      // This control plane has an account with no outside service.
+      listMcpConnectionsV1: () =>
+        MCP_MANAGED_PROVIDERS.filter(({ authentication }) => authentication === "oauth").map(({ id }) => ({
+          providerId: id,
+          state: "not_connected",
+          errorCode: MCP_PROVIDER_NOT_CONFIGURED,
+        })),
+      operateMcpConnectionV1(_caller, _tenant, _workspace, _id, operation) {
+        throw operation === "start" ? new ApiError(409, MCP_PROVIDER_NOT_CONFIGURED) : serverDenied();
+      },
+    };
+  },
+});

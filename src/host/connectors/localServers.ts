@@ -1,0 +1,22 @@
+import { spawn, type ChildProcess } from "node:child_process";
+import type { McpChannel } from "@corvane/mcp/channel.ts";
+import { stdioChannel, type Launch } from "@corvane/mcp/stdioChannel.ts";
+import { killLeftovers, stopProcessTree } from "../processes/stopTree.ts";
+
+const STOP_WAIT_MS = 1_000;
+
+const running = new Set<ChildProcess>();
+// Each leads a process group of its own, and would outlive a quit.
+process.once("exit", () => running.forEach(killLeftovers));
+
+/** A server as a child of the host. No shell reads its command. */
+export function localServerChannel({ command, args, env }: Launch, cwd: string): McpChannel {
+  return stdioChannel(
+    () => {
+      const child = spawn(command, args, { cwd, env, windowsHide: true, detached: process.platform !== "win32" });
+      running.add(child);
+      return child;
+    },
+    (child) => stopProcessTree(child, STOP_WAIT_MS).finally(() => running.delete(child)),
+  );
+}

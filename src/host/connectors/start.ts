@@ -1,0 +1,26 @@
+import type { McpResolver } from "../../main/connectors/ports.ts";
+import { lazy } from "../../shared/async/lazy.ts";
+import type { StartStep } from "../lifecycle/host.ts";
+import { connectedSkills } from "../skills/tokens.ts";
+import { workbenchPorts } from "../workbench/ports.ts";
+import { connectorsService, localConnections } from "./tokens.ts";
+
+export const connectors: StartStep = {
+  name: "connectors",
+  run(host) {
+    const service = lazy(async () => (await import("./createService.ts")).createConnectorsService(host));
+    host.services.connectors = service;
+    host.provide(connectorsService, service);
+    // Most conversations select no connector, and never load the service.
+    host.provide(
+      workbenchPorts.mcpResolver,
+      lazy<McpResolver>(async () => ({
+        resolveMcpServers: async (...selection) => (await service.load()).resolveMcpServers(...selection),
+      })),
+    );
+    host.provide(connectedSkills, async (scope) => {
+      const local = await host.find(localConnections)?.load();
+      return (await local?.connectedSkills(scope)) ?? [];
+    });
+  },
+};
