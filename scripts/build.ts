@@ -64,6 +64,7 @@ async function buildAgentRuntime(): Promise<void> {
     {
       input: {
         index: inRoot("platform/agent-runtime/main.ts"),
+        "mcp/builtin-server": inRoot("platform/agent-runtime/mcp/builtin/main.ts"),
         ...threadsOf("platform/agent-runtime"),
         ...threadsOf("shared/office"),
       },

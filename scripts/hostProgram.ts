@@ -84,7 +84,7 @@ export async function installHostProgram(resources: string, code: string): Promi
 
 export async function writeAgentRuntimeManifest(folder: string): Promise<void> {
   const entrypoint = "dist/index.js";
-  const digests = globSync("dist/*.js", { cwd: folder })
+  const digests = globSync(["dist/*.js", "dist/mcp/*.js"], { cwd: folder })
     .toSorted()
     .map(
       async (file) =>

@@ -10,6 +10,7 @@ export { cloudSessions } from "./cloud/sessions/cloudSessions.ts";
 export { conversationShares } from "./conversationShares/conversationShares.ts";
 export { memberAccounts } from "./account/memberAccounts.ts";
 export { feedback } from "./feedback/feedback.ts";
+export { mcpConnectors } from "./mcpServers/mcpConnectors.ts";
 export { mcpServers } from "./mcpServers/mcpServers.ts";
 export { firstRunGuide } from "./onboarding/firstRunGuide.ts";
 export { navigation } from "./navigation/navigation.ts";

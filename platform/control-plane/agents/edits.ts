@@ -2,7 +2,7 @@ import type { AgentConfiguration, WorkerKind } from "@corvane/client-sdk/agents/
 import type { WorkerChange, WorkerCreation } from "@corvane/client-sdk/controlPlane/operations/agents.ts";
 import { findFile } from "../files/fileStore.ts";
 import { requireOwnPicture } from "../files/pictures.ts";
-import { requireBindableServer } from "../mcpServers/mcpServers.ts";
+import { isBindableServer, requireBindableServer } from "../mcpServers/store.ts";
 import { RULES_MODEL } from "../models/rulesChat.ts";
 import { ApiError, requireVersion, type ControlPlane } from "../module.ts";
 import { allowedActions, mayManage, requireWorker } from "./access.ts";
@@ -180,6 +180,13 @@ export function copyAgent(
   } while (isNameTaken(plane, member, "AGENT", name));
   const fields: WorkerFields = {
     ...source,
+    // Somebody else's own connectors stay with the original.
+    configuration: {
+      ...source.configuration,
+      toolServerReferences: source.configuration.toolServerReferences.filter((serverId) =>
+        isBindableServer(plane, member, serverId),
+      ),
+    },
     name,
     lifecycle: "ACTIVE",
     ownerId: member.actorId,

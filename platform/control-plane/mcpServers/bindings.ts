@@ -19,10 +19,17 @@ export const serversOf = (plane: ControlPlane, worker: Worker): Server[] =>
   worker.configuration.toolServerReferences.flatMap((id) => findActiveServer(plane, worker, id) ?? []);
 
 export function setBound(plane: ControlPlane, worker: Worker, serverId: string, bound: boolean): void {
-  workers.update(plane, worker, { id: worker.id, tag: null, eventType: "AgentUpdated" }, ({ configuration }) => {
-    const others = configuration.toolServerReferences.filter((id) => id.toLowerCase() !== serverId);
-    return { configuration: { ...configuration, toolServerReferences: bound ? [...others, serverId] : others } };
-  });
+  workers.update(
+    plane,
+    worker,
+    { id: worker.id, tag: null, eventType: "AgentUpdated" },
+    ({ configuration }) => {
+      const others = configuration.toolServerReferences.filter((id) => id.toLowerCase() !== serverId);
+      return {
+        configuration: { ...configuration, toolServerReferences: bound ? [...others, serverId] : others },
+      };
+    },
+  );
 }
 
 /** Its secrets go with it, and so do its bindings: a missing server would fail every run of its agents. */

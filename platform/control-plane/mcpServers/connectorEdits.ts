@@ -1,4 +1,8 @@
-import { builtinMcpId, findMcpCatalogDefinition, TRAIN_COMMAND } from "@corvane/client-sdk/connectors/catalog.ts";
+import {
+  builtinMcpId,
+  findMcpCatalogDefinition,
+  TRAIN_COMMAND,
+} from "@corvane/client-sdk/connectors/catalog.ts";
 import { validateMcpConnectorInput } from "@corvane/client-sdk/connectors/input.ts";
 import { STORED_VALUE_REFERENCE, type McpConnectorInput } from "@corvane/client-sdk/connectors/records.ts";
 import type { Member } from "../agents/services.ts";
@@ -42,7 +46,8 @@ function fieldsOf(plane: ControlPlane, id: string, input: McpConnectorInput, sto
   };
   const known = new Map(Object.entries({ ...stored, ...given }));
   const values = storedKeys(fields).map((key) => [key, known.get(key)] as const);
-  if (values.some(([, value]) => value === undefined)) throw new ApiError(400, "RUDUZOROR_MCP_VALUE_REQUIRED");
+  if (values.some(([, value]) => value === undefined))
+    throw new ApiError(400, "RUDUZOROR_MCP_VALUE_REQUIRED");
   const json = JSON.stringify(Object.fromEntries(values));
   return { ...fields, sealedValues: values.length ? sealSecret(plane, valuesContext(id), json) : "" };
 }
@@ -54,7 +59,13 @@ export function createConnector(plane: ControlPlane, member: Member, body: unkno
   return mcpServerRecords.create(plane, member, "McpServerRegistered", { ...fields, ...ownership }, id);
 }
 
-export const updateConnector = (plane: ControlPlane, member: Member, id: string, tag: string, body: unknown) =>
+export const updateConnector = (
+  plane: ControlPlane,
+  member: Member,
+  id: string,
+  tag: string,
+  body: unknown,
+) =>
   updateServer(plane, member, { id, tag, eventType: "McpServerUpdated" }, (current) => {
     const input = parseInput(body);
     if (input.catalogId !== current.catalogId) throw serverInvalid();

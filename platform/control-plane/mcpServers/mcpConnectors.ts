@@ -1,5 +1,8 @@
 import type { InvocationContext, WorkerAction } from "@corvane/client-sdk/agents/workers.ts";
-import { MCP_MANAGED_PROVIDERS, MCP_PROVIDER_NOT_CONFIGURED } from "@corvane/client-sdk/connectors/managed.ts";
+import {
+  MCP_MANAGED_PROVIDERS,
+  MCP_PROVIDER_NOT_CONFIGURED,
+} from "@corvane/client-sdk/connectors/managed.ts";
 import {
   STORED_VALUE_REFERENCE,
   type McpConnectorRecord,
@@ -55,7 +58,8 @@ function viewsOf(plane: ControlPlane, member: Member): (server: Server) => McpCo
       catalogId: server.catalogId,
       transport: server.transport,
       // Some services take their key in the address.
-      command: isEditor || server.transport === "STDIO" ? server.command : server.command.replace(/[?#].*/, ""),
+      command:
+        isEditor || server.transport === "STDIO" ? server.command : server.command.replace(/[?#].*/, ""),
       arguments: isEditor ? server.arguments : [],
       environmentReferences: isEditor ? server.environmentReferences : Object.fromEntries(references),
       settings: settingsOf(plane, server),
@@ -114,7 +118,8 @@ export const mcpConnectors = controlPlaneModule({
       createMcpConnectorV1: (caller, _tenant, _workspace, agentId, body) =>
         plane.transaction(() => {
           const worker = agentOf(caller, agentId, "UPDATE");
-          if (worker && worker.configuration.toolServerReferences.length >= MAX_BINDINGS) throw serverInvalid();
+          if (worker && worker.configuration.toolServerReferences.length >= MAX_BINDINGS)
+            throw serverInvalid();
           const server = createConnector(plane, caller, body);
           if (worker) setBound(plane, worker, server.id, true);
           return viewsOf(plane, caller)(server);
@@ -151,7 +156,9 @@ export const mcpConnectors = controlPlaneModule({
         );
       },
       resolveMcpRuntimeConfigV1(caller, _tenant, _workspace, id, { agentId, ...through }, tag) {
-        const worker = agentId ? requireInvokable(plane, caller, agentId, invocationOf(through, tag)) : undefined;
+        const worker = agentId
+          ? requireInvokable(plane, caller, agentId, invocationOf(through, tag))
+          : undefined;
         return runtimeRecordOf(plane, reach(caller, id, worker), caller.actorId);
       },
       executeEmployeeMcpV1: (caller, _tenant, _workspace, employeeId, request) =>

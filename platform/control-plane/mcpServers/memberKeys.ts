@@ -41,7 +41,12 @@ export function memberKeys(plane: ControlPlane, server: Server, actorId: string)
   return row && (JSON.parse(openSecret(plane, contextOf(server, actorId), String(row["sealed"]))) as Values);
 }
 
-function saveKeys(plane: ControlPlane, { actorId, workspaceId }: Member, server: Server, given: Values): void {
+function saveKeys(
+  plane: ControlPlane,
+  { actorId, workspaceId }: Member,
+  server: Server,
+  given: Values,
+): void {
   if (!hasExactKeys(given, secretKeys(server))) throw new ApiError(400, "RUDUZOROR_MCP_VALUE_REQUIRED");
   const fields = findMcpCatalogDefinition(server.catalogId)?.fields;
   const values = Object.entries(given).map(([key, value]) => {
@@ -83,7 +88,8 @@ export function executeEmployeeMcp(
     catalogId: server.catalogId,
     credentialMode: server.credentialMode ?? "SHARED",
     keys: secretKeys(server),
-    hasOwnKeys: server.ownerActorId === member.actorId || memberKeys(plane, server, member.actorId) !== undefined,
+    hasOwnKeys:
+      server.ownerActorId === member.actorId || memberKeys(plane, server, member.actorId) !== undefined,
     canManage: mayEdit(member, server),
   }));
 }

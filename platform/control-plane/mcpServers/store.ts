@@ -58,7 +58,9 @@ export function requireBindableServer(plane: ControlPlane, member: Member, id: s
 
 export const valuesContext = (serverId: string) => `mcp-server:${serverId}`;
 
-export const storedKeys = ({ environmentReferences }: Pick<ServerFields, "environmentReferences">): string[] =>
+export const storedKeys = ({
+  environmentReferences,
+}: Pick<ServerFields, "environmentReferences">): string[] =>
   Object.keys(environmentReferences).filter((key) => environmentReferences[key] === STORED_VALUE_REFERENCE);
 
 export function storedValues(plane: ControlPlane, server: Server): Values {

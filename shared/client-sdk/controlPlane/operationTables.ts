@@ -16,6 +16,7 @@ export { feedbackOperations } from "./operations/feedback.ts";
 export { fileOperations } from "./operations/files.ts";
 export { firstRunGuideOperations } from "./operations/firstRunGuide.ts";
 export { loginOperations } from "./operations/login.ts";
+export { mcpConnectorOperations } from "./operations/mcpConnectors.ts";
 export { mcpServerOperations } from "./operations/mcpServers.ts";
 export { mediaOperations } from "./operations/media.ts";
 export { memberAccountOperations } from "./operations/memberAccounts.ts";

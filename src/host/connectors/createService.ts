@@ -1,5 +1,8 @@
 import path from "node:path";
-import { createDesktopConnectorsService, type DesktopConnectorsService } from "../../main/connectors/service.ts";
+import {
+  createDesktopConnectorsService,
+  type DesktopConnectorsService,
+} from "../../main/connectors/service.ts";
 import { hostProgramResources } from "../hostProgram/tokens.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost } from "../lifecycle/host.ts";
@@ -19,7 +22,10 @@ export function createConnectorsService(host: DesktopHost): DesktopConnectorsSer
     async localDiscovery() {
       const { resourcesRoot, requesterV2AgenticNode: node } = await host.use(hostProgramResources).load();
       const builtinServerEntry = path.join(resourcesRoot, "agentic-cli/dist/mcp/builtin-server.js");
-      return node && new DesktopLocalMcpToolDiscovery({ nodeExecutable: node.path, builtinServerEntry, workDirectory });
+      return (
+        node &&
+        new DesktopLocalMcpToolDiscovery({ nodeExecutable: node.path, builtinServerEntry, workDirectory })
+      );
     },
   });
 }

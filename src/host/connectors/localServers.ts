@@ -13,7 +13,12 @@ process.once("exit", () => running.forEach(killLeftovers));
 export function localServerChannel({ command, args, env }: Launch, cwd: string): McpChannel {
   return stdioChannel(
     () => {
-      const child = spawn(command, args, { cwd, env, windowsHide: true, detached: process.platform !== "win32" });
+      const child = spawn(command, args, {
+        cwd,
+        env,
+        windowsHide: true,
+        detached: process.platform !== "win32",
+      });
       running.add(child);
       return child;
     },

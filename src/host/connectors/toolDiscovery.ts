@@ -71,7 +71,8 @@ export class DesktopLocalMcpToolDiscovery implements LocalMcpToolDiscovery {
   }
 
   async discoverBuiltin(record: unknown, environment: Environment, paging?: McpToolPaging) {
-    if (!isRecord(record) || !isRecord(record["resolvedEnvironment"])) throw discoveryFailure("CONFIGURATION");
+    if (!isRecord(record) || !isRecord(record["resolvedEnvironment"]))
+      throw discoveryFailure("CONFIGURATION");
     const input = validateRuntimeRecord(record);
     const id = builtinMcpId(input.command);
     const { nodeExecutable, builtinServerEntry, workDirectory } = this.#options;
@@ -91,7 +92,8 @@ export class DesktopLocalMcpToolDiscovery implements LocalMcpToolDiscovery {
   }
 
   async discoverTrustedStdio(server: McpServerRuntimeConfig, timeoutMs: number, paging?: McpToolPaging) {
-    const isTimeout = Number.isInteger(timeoutMs) && timeoutMs >= MIN_MCP_TIMEOUT_MS && timeoutMs <= MAX_MCP_TIMEOUT_MS;
+    const isTimeout =
+      Number.isInteger(timeoutMs) && timeoutMs >= MIN_MCP_TIMEOUT_MS && timeoutMs <= MAX_MCP_TIMEOUT_MS;
     if (!isStdioMcpServer(server) || !server.command || !server.args.length || !isTimeout)
       throw discoveryFailure("CONFIGURATION");
     const launch = { ...server, env: serverEnvironment({}, server.env) };

@@ -18,7 +18,7 @@ export type SessionStoreDecorator = (
 /**
  * What other domains plug into the workbench runtime. Each provides its own in its start step, in any order:
  *
- *     host.provide(workbenchPorts.mcpResolver, lazy(async () => (await skills.load()).mcp));
+ *     host.provide(workbenchPorts.mcpResolver, lazy(async () => (await import("./resolver.ts")).resolver));
  *
  * All are optional, and are loaded when the runtime is built, on its first use. A loader must therefore not
  * await `workbenchRuntime`; the port's methods may.

@@ -1,6 +1,9 @@
 import { builtinMcpId, TRAIN_COMMAND } from "@corvane/client-sdk/connectors/catalog.ts";
 import type { McpToolDiscovery, McpToolPaging } from "@corvane/client-sdk/connectors/records.ts";
-import { createMcpRepository, discoverAndSaveMcpToolSnapshot } from "@corvane/client-sdk/connectors/repository.ts";
+import {
+  createMcpRepository,
+  discoverAndSaveMcpToolSnapshot,
+} from "@corvane/client-sdk/connectors/repository.ts";
 import { workbenchMcpRuntimeConfig } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import type { SkillServiceScope } from "../skills/scope.ts";
 import { ownerOf, type ConnectorsContext } from "./context.ts";

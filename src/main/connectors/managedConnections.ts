@@ -17,9 +17,9 @@ import { ACCESS_DENIED, ownerOf, type ConnectorsContext } from "./context.ts";
 
 type Views = readonly ManagedConnectionView[];
 
-const PLACEHOLDERS: Views = MCP_MANAGED_PROVIDERS.filter(({ authentication }) => authentication === "oauth").map(
-  ({ id }) => ({ providerId: id, state: "failed", errorCode: MCP_STATUS_UNAVAILABLE }),
-);
+const PLACEHOLDERS: Views = MCP_MANAGED_PROVIDERS.filter(
+  ({ authentication }) => authentication === "oauth",
+).map(({ id }) => ({ providerId: id, state: "failed", errorCode: MCP_STATUS_UNAVAILABLE }));
 
 const normalized = (response: unknown): Views => [response].flat().map(normalizeMcpManagedConnection);
 
@@ -39,7 +39,9 @@ export function managedConnections({ client, scope: scopeOf, localConnections }:
       (await localConnections())?.list(ownerOf(scope)),
       client
         .listMcpConnectionsV1(scope.tenantId, scope.workspaceId, scope.bearer)
-        .then(normalized, (failure: unknown) => (isStatusUnavailable(failure) ? PLACEHOLDERS : fail(failure))),
+        .then(normalized, (failure: unknown) =>
+          isStatusUnavailable(failure) ? PLACEHOLDERS : fail(failure),
+        ),
     ]);
     return [...remote.filter((entry) => local.every((own) => own.providerId !== entry.providerId)), ...local];
   }

@@ -80,7 +80,12 @@ export async function trainServer(
 export function serverResolution(context: ConnectorsContext) {
   const { scope: scopeOf, environment, localConnections } = context;
 
-  async function resolve(scope: SkillServiceScope, id: string, agentId?: string, invocation?: InvocationContext) {
+  async function resolve(
+    scope: SkillServiceScope,
+    id: string,
+    agentId?: string,
+    invocation?: InvocationContext,
+  ) {
     const [local, owner] = [agentId === undefined ? await localConnections() : undefined, ownerOf(scope)];
     const connected = (await local?.resolveZsxq(owner, id)) ?? (await local?.resolveWecom(owner, id));
     if (connected) return connected;

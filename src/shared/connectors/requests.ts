@@ -46,11 +46,16 @@ export const connectorsRequests = requestGroup("skills", {
   >(),
   listMcpConnectors: request(workspace, agent).as("mcp-list").returns<readonly McpConnectorRecord[]>(),
   discoverMcpTools: request(workspace, text("id"), agent).as("mcp-discover").returns<McpToolDiscovery>(),
-  loadMcpToolSnapshot: request(workspace, text("id"), agent).as("mcp-tool-snapshot").returns<McpToolSnapshot>(),
+  loadMcpToolSnapshot: request(workspace, text("id"), agent)
+    .as("mcp-tool-snapshot")
+    .returns<McpToolSnapshot>(),
   saveMcpConnector: request(
     workspace,
     uncheckedRecord<McpConnectorInput>("connector"),
-    sentAs((given: McpConnectorVersion | null | undefined) => (given ? versionOf(given) : undefined), optional(current)),
+    sentAs(
+      (given: McpConnectorVersion | null | undefined) => (given ? versionOf(given) : undefined),
+      optional(current),
+    ),
     agent,
   )
     .as("mcp-save")

@@ -1,5 +1,6 @@
 // Every request group that pages may call; the host denies all other channels. Sorted, one entry a line.
 export { agentsRequests } from "../agents/requests.ts";
+export { connectorsRequests } from "../connectors/requests.ts";
 export { conversationShareRequests } from "../conversationShares/requests.ts";
 export { projectsRequests } from "../projects/requests.ts";
 export { quickCreateRequests } from "../quickCreate/requests.ts";

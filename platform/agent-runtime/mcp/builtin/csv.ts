@@ -8,7 +8,9 @@ const DEFAULT_ROWS = 200;
 function parseCsv(text: string): string[][] {
   const rows: string[][] = [];
   let row: string[] = [];
-  for (const [whole, quoted, plain = "", end] of text.matchAll(/(?:"((?:[^"]|"")*)"|([^,\r\n]*))(,|\r\n?|\n|$)/g)) {
+  for (const [whole, quoted, plain = "", end] of text.matchAll(
+    /(?:"((?:[^"]|"")*)"|([^,\r\n]*))(,|\r\n?|\n|$)/g,
+  )) {
     if (!whole && !row.length) break;
     row.push(quoted?.replaceAll('""', '"') ?? plain);
     if (end === ",") continue;
@@ -41,6 +43,7 @@ export const csvTools = [
     description: "Creates or replaces a comma-separated file.",
     writes: true,
     fields: { path: pathField, rows: rowsField },
-    run: ({ path, rows }) => writeInRoot(path, rows.map((row) => `${row.map(cellOf).join(",")}\r\n`).join("")),
+    run: ({ path, rows }) =>
+      writeInRoot(path, rows.map((row) => `${row.map(cellOf).join(",")}\r\n`).join("")),
   }),
 ];

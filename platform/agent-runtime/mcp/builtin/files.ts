@@ -13,14 +13,16 @@ const MARKDOWN = /\.(?:md|markdown|mdx)$/i;
 const readText = async (name: string) => (await readInRoot(name, MAX_TEXT_BYTES)).toString();
 
 const listOf = (lines: readonly string[], max: number): string =>
-  [...lines.slice(0, max), ...(lines.length > max ? ["[There are more.]"] : [])].join("\n") || "Nothing found.";
+  [...lines.slice(0, max), ...(lines.length > max ? ["[There are more.]"] : [])].join("\n") ||
+  "Nothing found.";
 
 /** Follows no link, and leaves out hidden and dependency folders. */
 async function* filesBelow(root: string, kind: RegExp, folder = ""): AsyncGenerator<string> {
   for (const entry of await readdir(path.join(root, folder), { withFileTypes: true })) {
     const name = path.posix.join(folder, entry.name);
     if (entry.isFile() && kind.test(entry.name)) yield name;
-    else if (entry.isDirectory() && !/^\.|^node_modules$/.test(entry.name)) yield* filesBelow(root, kind, name);
+    else if (entry.isDirectory() && !/^\.|^node_modules$/.test(entry.name))
+      yield* filesBelow(root, kind, name);
   }
 }
 
@@ -37,7 +39,8 @@ const searchTool = (name: string, kind: RegExp) =>
         const content = await readText(file).catch(() => "");
         if (content.includes("\0")) continue;
         content.split("\n").forEach((line, index) => {
-          if (line.toLowerCase().includes(wanted)) matches.push(`${file}:${index + 1}: ${line.slice(0, 240)}`);
+          if (line.toLowerCase().includes(wanted))
+            matches.push(`${file}:${index + 1}: ${line.slice(0, 240)}`);
         });
       }
       return listOf(matches, MAX_MATCHES);
@@ -62,7 +65,10 @@ export const filesystemTools = [
     fields: { path: optional(pathField) },
     async run({ path: folder = "." }) {
       const entries = await readdir(await resolveInRoot(folder), { withFileTypes: true });
-      return listOf(entries.map((entry) => entry.name + (entry.isDirectory() ? "/" : "")), MAX_LISTED);
+      return listOf(
+        entries.map((entry) => entry.name + (entry.isDirectory() ? "/" : "")),
+        MAX_LISTED,
+      );
     },
   }),
   readTool("read_file", ANY_FILE),
@@ -81,7 +87,12 @@ export const markdownTools = [
     name: "list_documents",
     description: "Lists the Markdown documents.",
     fields: {},
-    run: async () => listOf(await Array.fromAsync(filesBelow(await rootFolder(), MARKDOWN)), MAX_LISTED),
+    async run() {
+      const names: string[] = [];
+      for await (const name of filesBelow(await rootFolder(), MARKDOWN))
+        if (names.push(name) > MAX_LISTED) break;
+      return listOf(names, MAX_LISTED);
+    },
   }),
   readTool("read_document", MARKDOWN),
   searchTool("search_documents", MARKDOWN),

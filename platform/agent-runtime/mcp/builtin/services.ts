@@ -14,12 +14,17 @@ function service(baseUrl: string, headers: Readonly<Record<string, string>> = {}
     const request = {
       url,
       method: body ? "POST" : "GET",
-      headers: { ...headers, Authorization: `Bearer ${process.env.ACCESS_TOKEN}`, "Content-Type": "application/json" },
+      headers: {
+        ...headers,
+        Authorization: `Bearer ${process.env.ACCESS_TOKEN}`,
+        "Content-Type": "application/json",
+      },
       body: body && JSON.stringify(body),
     };
     const response = await webRequest(request, signal);
     const content = response.body.toString();
-    if (response.status >= 300) throw new Error(`The service answered ${response.status}: ${content.slice(0, 500)}`);
+    if (response.status >= 300)
+      throw new Error(`The service answered ${response.status}: ${content.slice(0, 500)}`);
     return content;
   };
 }
@@ -50,7 +55,12 @@ export const gitlabTools = [
   servedTool({
     name: "read_file",
     description: "Reads a file of a project's repository.",
-    fields: { project, path: text("The file's path."), ref: optional(text("A branch, tag or commit.")), page: pageField },
+    fields: {
+      project,
+      path: text("The file's path."),
+      ref: optional(text("A branch, tag or commit.")),
+      page: pageField,
+    },
     async run({ ref = "HEAD", ...input }, signal) {
       const file = `/projects/${segment(input.project)}/repository/files/${segment(input.path)}`;
       return pageOf(await gitlab(`${file}/raw?ref=${encodeURIComponent(ref)}`, signal), input.page);
@@ -77,8 +87,14 @@ export const notionTools = [
   servedTool({
     name: "read_blocks",
     description: "Reads the blocks of a page, or the children of a block.",
-    fields: { id: text("The page's or block's id."), cursor: optional(text("The last result's next_cursor.")) },
+    fields: {
+      id: text("The page's or block's id."),
+      cursor: optional(text("The last result's next_cursor.")),
+    },
     run: ({ id, cursor }, signal) =>
-      notion(`/blocks/${segment(id)}/children?page_size=40${cursor ? `&start_cursor=${segment(cursor)}` : ""}`, signal),
+      notion(
+        `/blocks/${segment(id)}/children?page_size=40${cursor ? `&start_cursor=${segment(cursor)}` : ""}`,
+        signal,
+      ),
   }),
 ];

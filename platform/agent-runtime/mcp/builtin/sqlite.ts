@@ -9,7 +9,9 @@ function open(readOnly: boolean): DatabaseSync {
   if (!file) throw new Error("The connector names no database.");
   const database = new DatabaseSync(file, { readOnly, readBigInts: true, timeout: 5_000 });
   // ATTACH and VACUUM INTO would reach other files.
-  database.setAuthorizer((action) => (action === constants.SQLITE_ATTACH ? constants.SQLITE_DENY : constants.SQLITE_OK));
+  database.setAuthorizer((action) =>
+    action === constants.SQLITE_ATTACH ? constants.SQLITE_DENY : constants.SQLITE_OK,
+  );
   return database;
 }
 
