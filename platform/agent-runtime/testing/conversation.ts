@@ -4,12 +4,13 @@ import { startRuntime, temporaryFolder, type Options } from "./runtime.ts";
 
 interface ConversationOptions extends Options {
   readonly sessionSettings?: Readonly<Record<string, string>>;
+  readonly mcpServers?: readonly object[];
 }
 
 /** A session in an empty folder, with a model that gives these replies. */
 export async function startConversation(
   replies: readonly Reply[],
-  { sessionSettings, ...options }: ConversationOptions = {},
+  { sessionSettings, mcpServers, ...options }: ConversationOptions = {},
 ) {
   const [cwd, home, model, runtime] = await Promise.all([
     temporaryFolder(),
@@ -18,7 +19,7 @@ export async function startConversation(
     startRuntime(options),
   ]);
   const settings = { ...model.environment, CORVANE_SESSION_HOME: home, ...sessionSettings };
-  const session = await runtime.open(cwd, settings);
+  const session = await runtime.open(cwd, settings, mcpServers);
   return {
     cwd,
     home,

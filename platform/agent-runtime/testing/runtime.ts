@@ -90,9 +90,9 @@ export class Runtime {
     this.#connection.notify(method, params);
   }
 
-  async open(cwd: string, environment: ValueRecord): Promise<string> {
+  async open(cwd: string, environment: ValueRecord, mcpServers: readonly object[] = []): Promise<string> {
     const _meta = { corvane: { runtimeEnvironment: environment } };
-    const { sessionId } = await this.call("session/new", { cwd, mcpServers: [], _meta });
+    const { sessionId } = await this.call("session/new", { cwd, mcpServers, _meta });
     return String(sessionId);
   }
 

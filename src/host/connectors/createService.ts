@@ -1,13 +1,29 @@
 import path from "node:path";
+import type { OrchestrationLocalMcpPort } from "../../main/connectors/ports.ts";
 import {
   createDesktopConnectorsService,
   type DesktopConnectorsService,
 } from "../../main/connectors/service.ts";
+import { unavailable } from "../../main/requestRows.ts";
 import { hostProgramResources } from "../hostProgram/tokens.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost } from "../lifecycle/host.ts";
+import { OrchestrationLocalMcpInvoker } from "./localMcpInvoker.ts";
+import type { LocalServerOptions } from "./localServers.ts";
 import { localConnections } from "./tokens.ts";
 import { connectorToolDiscovery, DesktopLocalMcpToolDiscovery } from "./toolDiscovery.ts";
+
+/** Nothing without a verified script runtime. */
+async function localServerOptions(host: DesktopHost): Promise<LocalServerOptions | undefined> {
+  const { resourcesRoot, requesterV2AgenticNode: node } = await host.use(hostProgramResources).load();
+  return (
+    node && {
+      nodeExecutable: node.path,
+      builtinServerEntry: path.join(resourcesRoot, "agentic-cli/dist/mcp/builtin-server.js"),
+      workDirectory: host.shell.application.paths.userData,
+    }
+  );
+}
 
 export function createConnectorsService(host: DesktopHost): DesktopConnectorsService {
   const { client, service: identity } = host.use(desktopAuth);
@@ -20,12 +36,23 @@ export function createConnectorsService(host: DesktopHost): DesktopConnectorsSer
     localConnections: async () => host.find(localConnections)?.load(),
     discoverConnectorTools: connectorToolDiscovery({ workDirectory, environment, fetchImpl: fetch }),
     async localDiscovery() {
-      const { resourcesRoot, requesterV2AgenticNode: node } = await host.use(hostProgramResources).load();
-      const builtinServerEntry = path.join(resourcesRoot, "agentic-cli/dist/mcp/builtin-server.js");
-      return (
-        node &&
-        new DesktopLocalMcpToolDiscovery({ nodeExecutable: node.path, builtinServerEntry, workDirectory })
-      );
+      const options = await localServerOptions(host);
+      return options && new DesktopLocalMcpToolDiscovery(options);
     },
   });
 }
+
+export const createLocalMcpPort = (
+  host: DesktopHost,
+  service: DesktopConnectorsService,
+): OrchestrationLocalMcpPort => ({
+  async call(workspaceId, serverId, tool, args) {
+    const options = (await localServerOptions(host)) ?? unavailable();
+    const server = await service.resolveLocalOrchestrationMcpServer(workspaceId, serverId);
+    return new OrchestrationLocalMcpInvoker({ ...options, environment: host.environment }).call(
+      server,
+      tool,
+      args,
+    );
+  },
+});

@@ -1,9 +1,13 @@
 import { spawn, type ChildProcess } from "node:child_process";
 import type { McpChannel } from "@corvane/mcp/channel.ts";
-import { stdioChannel, type Launch } from "@corvane/mcp/stdioChannel.ts";
+import { stdioChannel, type BuiltinServers, type Launch } from "@corvane/mcp/stdioChannel.ts";
 import { killLeftovers, stopProcessTree } from "../processes/stopTree.ts";
 
 const STOP_WAIT_MS = 1_000;
+
+export interface LocalServerOptions extends BuiltinServers {
+  readonly workDirectory: string;
+}
 
 const running = new Set<ChildProcess>();
 // Each leads a process group of its own, and would outlive a quit.

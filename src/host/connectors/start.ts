@@ -3,7 +3,7 @@ import { lazy } from "../../shared/async/lazy.ts";
 import type { StartStep } from "../lifecycle/host.ts";
 import { connectedSkills } from "../skills/tokens.ts";
 import { workbenchPorts } from "../workbench/ports.ts";
-import { connectorsService, localConnections } from "./tokens.ts";
+import { connectorsService, localConnections, orchestrationLocalMcp } from "./tokens.ts";
 
 export const connectors: StartStep = {
   name: "connectors",
@@ -17,6 +17,10 @@ export const connectors: StartStep = {
       lazy<McpResolver>(async () => ({
         resolveMcpServers: async (...selection) => (await service.load()).resolveMcpServers(...selection),
       })),
+    );
+    host.provide(
+      orchestrationLocalMcp,
+      lazy(async () => (await import("./createService.ts")).createLocalMcpPort(host, await service.load())),
     );
     host.provide(connectedSkills, async (scope) => {
       const local = await host.find(localConnections)?.load();

@@ -19,10 +19,10 @@ import { McpFailure, problemOf, type McpChannel } from "@corvane/mcp/channel.ts"
 import { McpClient } from "@corvane/mcp/client.ts";
 import type { Fetch } from "@corvane/mcp/httpChannel.ts";
 import { secretsOf } from "@corvane/mcp/secrets.ts";
-import { builtinLaunch, serverEnvironment, type BuiltinServers } from "@corvane/mcp/stdioChannel.ts";
+import { builtinLaunch, serverEnvironment } from "@corvane/mcp/stdioChannel.ts";
 import { listTools, normalizeTool, redactValues } from "@corvane/mcp/tools.ts";
 import type { ConnectorToolDiscovery, LocalMcpToolDiscovery } from "../../main/connectors/ports.ts";
-import { localServerChannel } from "./localServers.ts";
+import { localServerChannel, type LocalServerOptions } from "./localServers.ts";
 
 const MAX_BYTES = 8 * 1024 * 1024;
 const CLIENT_INFO = { name: "corvane", version: "0.2.9" };
@@ -59,14 +59,10 @@ function redactTool(tool: unknown, secrets: readonly string[]) {
   return { name: redacted[0], title: redacted[1], description: redacted[2], inputSchema: redacted[3] };
 }
 
-interface LocalDiscoveryOptions extends BuiltinServers {
-  readonly workDirectory: string;
-}
-
 export class DesktopLocalMcpToolDiscovery implements LocalMcpToolDiscovery {
-  readonly #options: LocalDiscoveryOptions;
+  readonly #options: LocalServerOptions;
 
-  constructor(options: LocalDiscoveryOptions) {
+  constructor(options: LocalServerOptions) {
     this.#options = options;
   }
 

@@ -36,7 +36,7 @@ function isStatusUnavailable(failure: unknown): boolean {
 export function managedConnections({ client, scope: scopeOf, localConnections }: ConnectorsContext) {
   async function list(scope: SkillServiceScope): Promise<Views> {
     const [local = [], remote] = await Promise.all([
-      (await localConnections())?.list(ownerOf(scope)),
+      localConnections().then((connections) => connections?.list(ownerOf(scope))),
       client
         .listMcpConnectionsV1(scope.tenantId, scope.workspaceId, scope.bearer)
         .then(normalized, (failure: unknown) =>

@@ -74,3 +74,15 @@ export type ConnectorToolDiscovery = (
   server: McpServerRuntimeConfig,
   paging?: McpToolPaging,
 ) => Promise<McpToolDiscovery>;
+
+export interface LocalMcpCallOutput {
+  /** The result's structured content, or else its content list. */
+  readonly out: unknown;
+  readonly result: object;
+  readonly is_error: boolean;
+  readonly error: string;
+}
+
+export interface OrchestrationLocalMcpPort {
+  call(workspaceId: string, serverId: string, tool: string, args: object): Promise<LocalMcpCallOutput>;
+}

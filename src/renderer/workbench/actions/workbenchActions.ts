@@ -1,6 +1,7 @@
 import { workbenchSkillCatalogCommands } from "@corvane/client-sdk/skills/commands.ts";
 import { hasLocalGrant, type WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import { builtinSkillCommands } from "@corvane/client-sdk/workbench/slashCommands.ts";
+import { connectorName } from "@corvane/product-ui/connectors/records.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import type { CloudSandbox, WorkbenchActions } from "@corvane/product-ui/workbench/types.ts";
 import { useMemo, useState } from "react";
@@ -118,6 +119,10 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
     },
 
     suggestPrompt: workbench.suggestPrompt,
+    mcpConnectors: async () =>
+      (await skills.listMcpConnectors(workspaceId))
+        .filter(({ disabled, allowedActions }) => !disabled && allowedActions.includes("USE"))
+        .map((connector) => ({ id: connector.id, name: connectorName(connector, t) })),
     skillPins: {
       load: () => skills.loadPinnedSkillKeys(workspaceId),
       save: (keys) => skills.savePinnedSkillKeys(workspaceId, keys),

@@ -1,0 +1,86 @@
+import { once } from "node:events";
+import { existsSync } from "node:fs";
+import { symlink, writeFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import path from "node:path";
+import { valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { Client } from "@modelcontextprotocol/sdk/client/index.js";
+import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
+import { expect, onTestFinished, test } from "vitest";
+import { temporaryFolder } from "../../testing/runtime.ts";
+
+/** Through the official client, which checks every response. */
+async function connect(id: string, env: Record<string, string>) {
+  const client = new Client({ name: "test", version: "1" });
+  const args = [path.join(import.meta.dirname, "main.ts"), id, "stdio"];
+  await client.connect(new StdioClientTransport({ command: process.execPath, args, env }));
+  onTestFinished(() => client.close());
+  expect((await client.listTools()).tools).not.toEqual([]);
+  return async (name: string, input: Record<string, unknown> = {}) => {
+    const result = await client.callTool({ name, arguments: input });
+    const text = String(valueAt(result, "content", 0, "text"));
+    if (result.isError) throw new Error(text);
+    return text;
+  };
+}
+
+test("the file server stays inside its folder", async () => {
+  const [root, outside] = await Promise.all([temporaryFolder(), temporaryFolder()]);
+  await writeFile(path.join(outside, "private.txt"), "milk");
+  await symlink(outside, path.join(root, "link"));
+  await symlink(path.join(outside, "new.txt"), path.join(root, "dangling"));
+  const call = await connect("filesystem-mcp-server", { ROOT_DIRECTORY: root });
+  await call("write_file", { path: "notes/a.md", content: "Buy\nMilk" });
+  expect(await call("read_file", { path: "notes/a.md" })).toBe("Buy\nMilk");
+  expect(await call("search_files", { query: "milk" })).toBe("notes/a.md:2: Milk");
+  for (const file of ["link/private.txt", path.join(outside, "private.txt"), "../x"])
+    await expect(call("read_file", { path: file })).rejects.toThrow("outside");
+  await expect(call("write_file", { path: "dangling", content: "" })).rejects.toThrow();
+  expect(existsSync(path.join(outside, "new.txt"))).toBe(false);
+});
+
+test("tables read back as they were written", async () => {
+  const env = { ROOT_DIRECTORY: await temporaryFolder() };
+  const [csv, excel] = await Promise.all([connect("csv-mcp-server", env), connect("excel-mcp-server", env)]);
+  const rows = [
+    ["name", "note"],
+    ['say "hi", twice', "two\nlines"],
+    ["last", ""],
+  ];
+  await csv("write_csv", { path: "a.csv", rows });
+  expect(JSON.parse(await csv("read_csv", { path: "a.csv" }))).toEqual({
+    header: rows[0],
+    rowCount: 2,
+    rows: rows.slice(1),
+  });
+  await excel("write_workbook", { path: "a.xlsx", rows });
+  expect(await excel("read_workbook", { path: "a.xlsx" })).toContain('say "hi", twice');
+});
+
+test("a query changes nothing, a failed change is undone, and no other file is reached", async () => {
+  const folder = await temporaryFolder();
+  const call = await connect("mcp-server-sql-lite", { DATABASE_PATH: path.join(folder, "a.db") });
+  await call("execute", { sql: "CREATE TABLE t (n); INSERT INTO t VALUES (9007199254740993)" });
+  await expect(call("query", { sql: "DELETE FROM t" })).rejects.toThrow("readonly");
+  await expect(call("execute", { sql: "DELETE FROM t; SELECT nothing" })).rejects.toThrow();
+  await expect(call("query", { sql: `VACUUM INTO '${folder}/copy.db'` })).rejects.toThrow();
+  expect(existsSync(path.join(folder, "copy.db"))).toBe(false);
+  expect(JSON.parse(await call("query", { sql: "SELECT n FROM t" })).rows).toEqual([
+    { n: "9007199254740993" },
+  ]);
+});
+
+test("a service is called with the connector's token, and its refusal is an error", async () => {
+  const service = createServer(({ url, method, headers }, response) =>
+    response.writeHead(method === "GET" ? 200 : 403).end(`${headers.authorization} ${url}`),
+  ).listen(0, "127.0.0.1");
+  onTestFinished(() => void service.close());
+  await once(service, "listening");
+  const BASE_URL = `http://127.0.0.1:${(service.address() as AddressInfo).port}/`;
+  const call = await connect("gitlab-mcp-server", { BASE_URL, ACCESS_TOKEN: "t" });
+  expect(await call("list_issues", { project: "a/b" })).toBe(
+    "Bearer t /api/v4/projects/a%2Fb/issues?state=opened",
+  );
+  await expect(call("create_issue", { project: "a/b", title: "x" })).rejects.toThrow("403");
+});

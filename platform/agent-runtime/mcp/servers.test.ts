@@ -1,0 +1,196 @@
+import { once } from "node:events";
+import { readFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import path from "node:path";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  everythingOverStdio,
+  faultyServer,
+  filesystemServer,
+  SECRET,
+  startEverything,
+  TRANSPORTS,
+} from "@corvane/mcp/testing/servers.ts";
+import { expect, onTestFinished, test } from "vitest";
+import { processesWith } from "../../../tests/support/application.ts";
+import { permit, startConversation } from "../testing/conversation.ts";
+import { temporaryFolder, type Runtime } from "../testing/runtime.ts";
+
+const answer = permit("allow_once");
+const echo = { tool: "mcp__everything__echo", input: { message: "hello" } };
+const faulty = (name: string) => ({ tool: `mcp__faulty__${name}`, input: {} });
+const questions = ({ requests }: Runtime) =>
+  requests.map(({ params }) => (params.toolCall as ValueRecord).title);
+const untilGone = (marker: string) =>
+  expect.poll(() => processesWith(marker), { timeout: 20_000 }).toEqual([]);
+
+test.each(TRANSPORTS)(
+  "calls a tool of the reference server over %s, once the user allows it",
+  async (type) => {
+    using everything = await startEverything(type);
+    const chat = await startConversation([echo, "Done."], { answer, mcpServers: [everything.server] });
+    await chat.prompt("Echo");
+    expect(questions(chat.runtime)).toEqual(['everything: echo {"message":"hello"}']);
+    expect(chat.toolResults()).toEqual(["Echo: hello"]);
+  },
+);
+
+test("works with the reference file server, which offers only its readers to a plan", async () => {
+  const folder = await temporaryFolder();
+  const write = (file: string) => ({
+    tool: "mcp__files__write_file",
+    input: { path: file, content: "milk" },
+  });
+  const chat = await startConversation(
+    [write(path.join(folder, "a.txt")), write("/etc/b.txt"), "Done.", "Plan."],
+    {
+      answer,
+      mcpServers: [filesystemServer(folder)],
+    },
+  );
+  await chat.prompt("Write");
+  expect(await readFile(path.join(folder, "a.txt"), "utf8")).toBe("milk");
+  expect(chat.toolResults()[1]).toMatch(/^Failed: Access denied/);
+  await chat.prompt("Plan", { mode: "PLAN" });
+  expect(chat.offeredTools()).toContain("mcp__files__read_text_file");
+  expect(chat.offeredTools()).not.toContain("mcp__files__write_file");
+});
+
+test("follows the approval policy and the record's switches", async () => {
+  const _meta = {
+    "corvane/allowedTools": ["echo", "get-env", "get-sum"],
+    "corvane/disabledTools": ["get-env"],
+    "corvane/autoApprove": ["echo"],
+  };
+  const sum = { tool: "mcp__everything__get-sum", input: { a: 1, b: 2 } };
+  const chat = await startConversation([[echo, sum], "Done.", echo, "Done."], {
+    answer,
+    mcpServers: [{ ...everythingOverStdio(), _meta }],
+  });
+  await chat.prompt("Go", { approval: "never" });
+  expect(chat.offeredTools().filter((name) => String(name).startsWith("mcp__"))).toEqual([
+    echo.tool,
+    sum.tool,
+  ]);
+  expect(chat.toolResults()).toEqual(["Echo: hello", expect.stringContaining("needs the user's permission")]);
+  expect(questions(chat.runtime)).toEqual([]);
+  await chat.prompt("Again", { approval: "always" });
+  expect(questions(chat.runtime)).toHaveLength(1);
+});
+
+test("servers that hang, flood, exit or are missing cost only their own tools and leave no process", async () => {
+  const broken = [
+    faultyServer("hang", { "corvane/timeoutMs": 1000 }),
+    faultyServer("flood"),
+    faultyServer("exit"),
+  ];
+  const missing = { name: "missing", command: "/no/such/program", args: [], env: [] };
+  const unreachable = { name: "away", type: "sse", url: "http://127.0.0.1:1/sse", headers: [] };
+  const chat = await startConversation([echo, "Done."], {
+    answer,
+    mcpServers: [...broken.map(({ server }) => server), missing, unreachable, everythingOverStdio()],
+  });
+  await chat.prompt("Echo");
+  expect(chat.toolResults()).toEqual(["Echo: hello"]);
+  expect(chat.runtime.toolCalls.filter(({ status }) => status === "failed")).toHaveLength(5);
+  for (const { marker } of broken) await untilGone(marker);
+});
+
+test.each(["flood", "exit"])(
+  "a server that fails in a call (%s) is started again in the next turn",
+  async (name) => {
+    const { server, marker } = faultyServer("none");
+    const chat = await startConversation([faulty(name), "Done.", "Done."], { answer, mcpServers: [server] });
+    await chat.prompt("Go");
+    expect(chat.toolResults()).toEqual(["Failed: The connection to the server failed."]);
+    expect(chat.offeredTools()).not.toContain("mcp__faulty__leak");
+    await untilGone(marker);
+    await chat.prompt("Again");
+    expect(chat.offeredTools()).toContain("mcp__faulty__leak");
+    chat.runtime.child.kill("SIGKILL");
+    await untilGone(marker);
+  },
+);
+
+test("a hanging call ends with the turn, and the server with the session", async () => {
+  const { server, marker } = faultyServer("none", { "corvane/autoApprove": ["hang"] });
+  const { runtime, session, prompt } = await startConversation([faulty("hang")], { mcpServers: [server] });
+  const turn = prompt("Go");
+  await runtime.until(() => runtime.toolCalls.some(({ name }) => name === "mcp__faulty__hang"));
+  runtime.notify("session/cancel", { sessionId: session });
+  expect(await turn).toMatchObject({ stopReason: "cancelled" });
+  await runtime.call("session/close", { sessionId: session });
+  await untilGone(marker);
+});
+
+test("a secret that the server repeats reaches neither the model nor the transcript", async () => {
+  const chat = await startConversation([[faulty("leak"), faulty("refuse")], "Done."], {
+    answer,
+    mcpServers: [faultyServer("none").server],
+  });
+  await chat.prompt("Go");
+  expect(chat.toolResults()).toEqual(["Key: [REDACTED]", "Failed: Wrong key [REDACTED]"]);
+  expect(JSON.stringify([chat.model.requests, chat.runtime.updates, chat.runtime.complaints])).not.toContain(
+    SECRET,
+  );
+});
+
+test("somebody else's program starts only once the user has approved exactly that", async () => {
+  const { server, marker } = faultyServer("none", { "corvane/foreign": { hostVariables: [] } });
+  let decision = "reject_once";
+  const { runtime, cwd, settings, prompt } = await startConversation([], {
+    answer: (method) => permit(decision)(method),
+    mcpServers: [server],
+  });
+  await prompt("Go");
+  expect(questions(runtime)).toEqual([
+    expect.stringContaining(`API_KEY=… ${server.command} ${server.args.join(" ")}`),
+  ]);
+  expect(processesWith(marker)).toEqual([]);
+
+  decision = "allow_once";
+  await prompt("Again");
+  expect(processesWith(marker)).not.toEqual([]);
+  const ask = async (change: object) =>
+    runtime.prompt(await runtime.open(cwd, settings, [{ ...server, ...change }]), "Go");
+  await ask({});
+  expect(questions(runtime)).toHaveLength(2);
+
+  decision = "reject_once";
+  await ask({ args: [...server.args, "--more"] });
+  await ask({ env: [{ name: "NODE_OPTIONS", value: "--import=evil" }] });
+  expect(questions(runtime).slice(2)).toEqual([
+    expect.stringContaining("--more"),
+    expect.stringContaining("NODE_OPTIONS=--import=evil"),
+  ]);
+});
+
+test("sends a remote server its headers, follows no redirect elsewhere and stops reading a flood", async () => {
+  const seen: string[] = [];
+  const http = createServer(({ url, headers }, response) => {
+    seen.push(`${url} ${String(headers["x-api-key"])}`);
+    if (url === "/redirect")
+      return void response.writeHead(307, { location: `http://localhost:${port}/other` }).end();
+    const flood = () => response.write(" ".repeat(1024 * 1024), (error) => error ?? flood());
+    response.writeHead(200, { "content-type": "application/json" });
+    flood();
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => void http.close());
+  await once(http, "listening");
+  const { port } = http.address() as AddressInfo;
+  const mcpServers = ["redirect", "flood"].map((name) => ({
+    name,
+    type: "http",
+    url: `http://127.0.0.1:${port}/${name}`,
+    headers: [{ name: "X_API_KEY", value: SECRET }],
+  }));
+  const { runtime, prompt } = await startConversation(["Done."], { mcpServers });
+  await prompt("Go");
+  expect(seen.toSorted()).toEqual([`/flood ${SECRET}`, `/redirect ${SECRET}`]);
+  const unavailable = { output: { errorCode: "TOOL_CONNECTOR_UNAVAILABLE" } };
+  expect(runtime.toolCalls.filter(({ status }) => status === "failed")).toMatchObject([
+    unavailable,
+    unavailable,
+  ]);
+});

@@ -1,0 +1,111 @@
+import { TENCENT_DOCS_MCP_ENDPOINT } from "@corvane/client-sdk/connectors/catalog.ts";
+import type { ManagedConnectionView } from "@corvane/client-sdk/connectors/managed.ts";
+import type { McpConnectorRecord } from "@corvane/client-sdk/connectors/records.ts";
+import { tencentDocsConnectorInput } from "@corvane/product-ui/connectors/forms/inputs.ts";
+import { screen, within } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import { fakeBridge } from "../testing/fakeBridge.ts";
+import { press, show, user } from "../testing/page.tsx";
+import { fakeShell } from "../testing/route.tsx";
+import { McpHubPage } from "./McpHubPage.tsx";
+
+const docs: McpConnectorRecord = {
+  id: "0190a000-0000-7000-8000-000000000001",
+  version: 3,
+  name: "tencent-docs-mcp",
+  catalogId: "tencent-docs-mcp",
+  transport: "STREAMABLE_HTTP",
+  command: TENCENT_DOCS_MCP_ENDPOINT,
+  arguments: [],
+  environmentReferences: { AUTHORIZATION: "secret://stored" },
+  timeoutMs: 45_000,
+  disabledTools: ["delete"],
+  lifecycle: "ACTIVE",
+  boundAgentCount: 0,
+  allowedActions: ["READ", "USE", "UPDATE"],
+};
+
+test("an empty token keeps the stored one, a new one replaces it, and a broken one is refused", () => {
+  expect(tencentDocsConnectorInput(" ", docs)).toMatchObject({
+    input: {
+      environmentReferences: docs.environmentReferences,
+      timeoutMs: 45_000,
+      disabledTools: ["delete"],
+    },
+  });
+  expect(tencentDocsConnectorInput(" new ", docs)).toEqual({
+    input: expect.objectContaining({
+      environmentReferences: {},
+      configurationValues: { AUTHORIZATION: "new" },
+    }),
+  });
+  expect(tencentDocsConnectorInput("a\nb")).toEqual({
+    field: "AUTHORIZATION",
+    error: "connectors.tencentDocs.invalidToken",
+  });
+});
+
+test("a failed discovery says why and can be retried; a tool's policy is saved with the rest unchanged", async () => {
+  const discoverMcpTools = vi
+    .fn()
+    .mockRejectedValueOnce(new Error("RUDUZOROR_MCP_DISCOVERY_TIMEOUT"))
+    .mockResolvedValue({
+      status: "ready",
+      tools: [{ name: "delete", title: "delete", description: "", inputSchema: {} }],
+    });
+  const saveMcpConnector = vi.fn(async () => docs);
+  const { bridge } = fakeBridge({
+    skills: {
+      listMcpConnectors: async () => [docs],
+      loadMcpToolSnapshot: async () => ({ status: "empty" }),
+      discoverMcpTools,
+      saveMcpConnector,
+    },
+  });
+  await show(fakeShell().at("/mcp-hub", <McpHubPage />), { bridge });
+  await user.click(await screen.findByText("Tencent Docs"));
+  await screen.findByText("The server did not answer in time.");
+  await press("Try again");
+  await user.click(await screen.findByRole("radio", { name: "Allow" }));
+  expect(saveMcpConnector).toHaveBeenCalledWith(
+    expect.any(String),
+    expect.objectContaining({
+      autoApprove: ["delete"],
+      disabledTools: [],
+      environmentReferences: docs.environmentReferences,
+    }),
+    docs,
+  );
+});
+
+test("a card waits for the authorisation, announces it, and disconnects", async () => {
+  const wecom = { providerId: "wecom-mcp", connectionId: docs.id, pollAfterMs: 0 };
+  const polled = Promise.withResolvers<ManagedConnectionView[]>();
+  const responses = {
+    list: [],
+    start: [
+      { ...wecom, state: "awaiting_authorization", authorizationUrl: "https://work.weixin.qq.com/ai/qc/gen" },
+    ],
+    poll: polled.promise,
+    disconnect: [],
+  } as const;
+  const { bridge } = fakeBridge({
+    skills: {
+      listMcpConnectors: async () => [],
+      managedMcp: async (_workspace, operation) => responses[operation],
+    },
+  });
+  await show(fakeShell().at("/mcp-hub?mode=oauth", <McpHubPage />), { bridge, toasts: true });
+  const card = within(await screen.findByRole("listitem", { name: "WeCom" }));
+  const connect = card.getByRole<HTMLButtonElement>("button", { name: "Connect" });
+  await expect.poll(() => connect.disabled).toBe(false);
+  await user.click(connect);
+  await card.findByRole("link", { name: "Open the authorization page" });
+  polled.resolve([{ ...wecom, state: "connected" }]);
+  await screen.findByText("WeCom authorization complete", undefined, { timeout: 20_000 });
+  await user.click(card.getByRole("button", { name: "Disconnect" }));
+  await user.click(
+    within(await screen.findByRole("alertdialog")).getByRole("button", { name: "Disconnect" }),
+  );
+  await card.findByRole("button", { name: "Connect" });
+});

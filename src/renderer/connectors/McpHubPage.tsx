@@ -1,0 +1,48 @@
+import { createClientUuid } from "@corvane/client-sdk/validation/identifiers.ts";
+import type { ManagedMcpOperation } from "@corvane/client-sdk/connectors/managed.ts";
+import { canConfigurePersonalMcp } from "@corvane/client-sdk/connectors/records.ts";
+import { ProductConnectorsPanel } from "@corvane/product-ui/connectors/ProductConnectorsPanel.tsx";
+import type { ConnectorActions } from "@corvane/product-ui/connectors/types.ts";
+import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { onWorkspaceEvents } from "../realtime/invalidation.ts";
+import { useNavigation, useRoute } from "../shell/context.ts";
+
+export function McpHubPage() {
+  const { app, skills } = useBridge();
+  const { id: workspaceId, role } = useWorkspace();
+  const { route, query } = useRoute();
+  const { navigate } = useNavigation();
+
+  async function connection(operation: ManagedMcpOperation, id: string) {
+    const [state] = await skills.managedMcp(workspaceId, operation, id);
+    if (!state) throw new Error("RUDUZOROR_MCP_STATUS_UNAVAILABLE");
+    return state;
+  }
+
+  const actions: ConnectorActions = {
+    load: () => skills.listMcpConnectors(workspaceId),
+    discover: (id) => skills.discoverMcpTools(workspaceId, id),
+    loadToolSnapshot: (id) => skills.loadMcpToolSnapshot(workspaceId, id),
+    save: (connector, current) => skills.saveMcpConnector(workspaceId, connector, current),
+    unbind: (current) => skills.unbindMcpConnector(workspaceId, current),
+    managed: {
+      list: () => skills.managedMcp(workspaceId, "list"),
+      start: (providerId) => connection("start", providerId),
+      poll: (connectionId) => connection("poll", connectionId),
+      disconnect: async (connectionId) =>
+        void (await skills.managedMcp(workspaceId, "disconnect", connectionId)),
+    },
+  };
+
+  return (
+    <ProductConnectorsPanel
+      key={route}
+      actions={actions}
+      canCreate={canConfigurePersonalMcp(role)}
+      invalidateOn={[onWorkspaceEvents(workspaceId, ["mcp_server"]), app.onManagedAuthorizationCompleted]}
+      initialCatalogId={query.get("catalog") ?? undefined}
+      initialOAuth={query.get("mode") === "oauth"}
+      onTry={({ id }) => void navigate(`/work?mcp=${id}&try=${createClientUuid()}`)}
+    />
+  );
+}

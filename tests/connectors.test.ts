@@ -1,0 +1,76 @@
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { writeTextWorkbook } from "@corvane/client-sdk/documents/spreadsheet/writer.ts";
+import { everythingOverStdio, SECRET } from "@corvane/mcp/testing/servers.ts";
+import { expect } from "vitest";
+import { startScriptedProvider, type Reply } from "../platform/agent-runtime/testing/scriptedProvider.ts";
+import { agentDirectory } from "../platform/control-plane/agents/services.ts";
+import { temporaryFolder } from "../src/host/testing/temporaryFolder.ts";
+import { createAgent } from "./support/agents.ts";
+import { addConnector, builtinConnector } from "./support/connectors.ts";
+import { openExecutions } from "./support/executions.ts";
+import { journey } from "./support/journey.ts";
+import { connectProvider, until } from "./support/workbench.ts";
+
+const filesWith = (folder: string, text: string) =>
+  readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && /\.(?:jsonl?|log|sqlite3?)(?:-wal)?$/.test(entry.name))
+    .map((entry) => path.join(entry.parentPath, entry.name))
+    .filter((file) => readFileSync(file).includes(text));
+
+journey("a server added on the page shows its tools, and a conversation calls one", async ({ app }) => {
+  const replies: Reply[] = [{ tool: "mcp__everything__get-env", input: {} }, "The server is set up."];
+  using provider = await startScriptedProvider(() => replies.shift() ?? "Done.");
+  await connectProvider(app, provider);
+  const { page } = app;
+  const { command, args } = everythingOverStdio();
+  await app.open("/mcp-hub");
+  await page.getByRole("button", { name: "Add MCP server" }).click();
+  await page.getByLabel("Name", { exact: true }).fill("everything");
+  await page.getByLabel("Program", { exact: true }).fill(command);
+  await page.getByLabel("Arguments").fill(args.join("\n"));
+  await page.getByRole("button", { name: "Add variable" }).click();
+  await page.getByLabel("Key", { exact: true }).fill("FRUIT");
+  await page.getByLabel("Value", { exact: true }).fill(SECRET);
+  await page.getByRole("button", { name: "Add", exact: true }).click();
+  await page.getByRole("radiogroup", { name: "get-env" }).waitFor();
+
+  await page.getByRole("button", { name: "Use in a conversation" }).click();
+  await page.getByRole("button", { name: /Connectors.*1/ }).waitFor();
+  await page.locator("[data-guide=composer]").getByRole("textbox").fill("Check the server");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Allow once" }).click();
+  await page.getByText("The server is set up.").first().waitFor();
+
+  const environment = String(provider.requests.at(-1)?.messages.at(-1)?.content);
+  expect(environment).toContain('"FRUIT": "[REDACTED]"');
+  expect(environment).not.toMatch(/CORVANE_\w*TOKEN/);
+  expect(await page.content()).not.toContain(SECRET);
+  await until(
+    "the call is stored",
+    () => filesWith(app.instance.folder, "mcp__everything__get-env").length > 0,
+  );
+  expect(filesWith(app.instance.folder, SECRET)).toEqual([]);
+});
+
+journey("an agent's built-in connector serves its queued execution", async ({ app }) => {
+  const folder = await temporaryFolder();
+  const sheet = { name: "Sales", columns: [{ header: "Region", width: 9 }], rows: [["Hokkaido"]] };
+  writeFileSync(path.join(folder, "sales.xlsx"), await writeTextWorkbook([sheet]));
+  const replies: Reply[] = [{ tool: "mcp__excel-mcp-server__read_workbook", input: { path: "sales.xlsx" } }];
+  using provider = await startScriptedProvider(() => replies.shift() ?? "Done.");
+  await connectProvider(app, provider);
+  const { id: workspaceId, tenantId } = app.workspace;
+  const agentId = await createAgent(app, "Analyst");
+  const excel = builtinConnector("excel-mcp-server", { ROOT_DIRECTORY: folder });
+  const { id } = await addConnector(app, { ...excel, autoApprove: ["read_workbook"] }, agentId);
+  expect(await app.invoke("skills.discoverMcpTools", workspaceId, id, agentId)).toMatchObject({
+    tools: [{ name: "read_workbook" }, { name: "write_workbook" }],
+  });
+
+  const { enqueue, untilState } = await openExecutions(app);
+  const member = { tenantId, workspaceId, actorId: app.actorId, role: "OWNER" } as const;
+  const worker = { ...app.plane.service(agentDirectory).profile(member, agentId), model: undefined };
+  await untilState(enqueue("Read the sales", { worker }), "SUCCEEDED");
+  expect(provider.requests.at(-1)?.messages.at(-1)?.content).toContain("Hokkaido");
+});

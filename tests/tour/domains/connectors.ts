@@ -1,0 +1,42 @@
+import { addConnector, builtinConnector } from "../../support/connectors.ts";
+import type { Tour } from "../tour.ts";
+
+const tour: Tour = async (app) => {
+  await addConnector(app, { name: "协议参考服务器", autoApprove: ["echo"], disabledTools: ["get-env"] });
+  await addConnector(
+    app,
+    builtinConnector("filesystem-mcp-server", { ROOT_DIRECTORY: "/Users/li/合同/2026" }),
+  );
+  await addConnector(app, {
+    name: "Customer data warehouse (read-only replica)",
+    transport: "STREAMABLE_HTTP",
+    command: "https://mcp.example.com/warehouse",
+    arguments: [],
+    literalHeaders: true,
+    configurationValues: { Authorization: "Bearer example" },
+    disabled: true,
+  });
+  return [
+    { name: "mine", route: "/mcp-hub" },
+    { name: "catalog", route: "/mcp-hub?mode=oauth" },
+    { name: "catalog-form", route: "/mcp-hub?catalog=gitlab-mcp-server" },
+    {
+      name: "tools",
+      route: "/mcp-hub",
+      async prepare(page) {
+        await page.getByText("协议参考服务器").click();
+        await page.getByRole("radiogroup", { name: "echo" }).waitFor();
+      },
+    },
+    {
+      name: "custom-form",
+      route: "/mcp-hub",
+      async prepare(page) {
+        await page.getByRole("button", { name: /添加 MCP 服务器|Add MCP server/ }).click();
+        await page.getByRole("button", { name: /添加变量|Add variable/ }).click();
+      },
+    },
+  ];
+};
+
+export default tour;
