@@ -25,21 +25,21 @@ journey("a server added on the page shows its tools, and a conversation calls on
   const { page } = app;
   const { command, args } = everythingOverStdio();
   await app.open("/mcp-hub");
-  await page.getByRole("button", { name: "Add MCP server" }).click();
-  await page.getByLabel("Name", { exact: true }).fill("everything");
-  await page.getByLabel("Program", { exact: true }).fill(command);
-  await page.getByLabel("Arguments").fill(args.join("\n"));
-  await page.getByRole("button", { name: "Add variable" }).click();
-  await page.getByLabel("Key", { exact: true }).fill("FRUIT");
-  await page.getByLabel("Value", { exact: true }).fill(SECRET);
-  await page.getByRole("button", { name: "Add", exact: true }).click();
+  await page.getByRole("button", { name: "添加 MCP 服务器" }).click();
+  await page.getByLabel("名称", { exact: true }).fill("everything");
+  await page.getByLabel("程序", { exact: true }).fill(command);
+  await page.getByLabel("参数", { exact: true }).fill(args.join("\n"));
+  await page.getByRole("button", { name: "添加变量" }).click();
+  await page.getByLabel("键", { exact: true }).fill("FRUIT");
+  await page.getByLabel("值", { exact: true }).fill(SECRET);
+  await page.getByRole("button", { name: "添加", exact: true }).click();
   await page.getByRole("radiogroup", { name: "get-env" }).waitFor();
 
-  await page.getByRole("button", { name: "Use in a conversation" }).click();
-  await page.getByRole("button", { name: /Connectors.*1/ }).waitFor();
+  await page.getByRole("button", { name: "在对话中使用" }).click();
+  await page.getByRole("button", { name: /连接器.*1/ }).waitFor();
   await page.locator("[data-guide=composer]").getByRole("textbox").fill("Check the server");
   await page.keyboard.press("Enter");
-  await page.getByRole("button", { name: "Allow once" }).click();
+  await page.getByRole("button", { name: "允许本次" }).click();
   await page.getByText("The server is set up.").first().waitFor();
 
   const environment = String(provider.requests.at(-1)?.messages.at(-1)?.content);

@@ -34,7 +34,8 @@ const viewOf = (member: Member, server: Server): McpServerRecord => ({
   timeoutMs: server.timeoutMs,
   ownerActorId: server.ownerActorId,
   lifecycle: server.lifecycle,
-  canManage: mayEdit(member, server),
+  // A member's own connector is edited as a connector.
+  canManage: !server.isPrivate && mayEdit(member, server),
 });
 
 /** A masked reference keeps the stored one. */
@@ -70,9 +71,10 @@ export const mcpServers = controlPlaneModule({
     updateMcpServerV1: (caller, _tenant, _workspace, id, tag, body) =>
       viewOf(
         caller,
-        updateServer(plane, caller, { id, tag, eventType: "McpServerUpdated" }, (current) =>
-          parseServer(body, current.environmentReferences),
-        ),
+        updateServer(plane, caller, { id, tag, eventType: "McpServerUpdated" }, (current) => {
+          if (current.isPrivate) throw serverInvalid();
+          return parseServer(body, current.environmentReferences);
+        }),
       ),
     archiveMcpServerV1: (caller, _tenant, _workspace, id, tag) =>
       viewOf(caller, archiveServer(plane, caller, id, tag)),

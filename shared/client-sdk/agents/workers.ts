@@ -211,8 +211,6 @@ export const MCP_TRANSPORTS = ["STDIO", "SSE", "STREAMABLE_HTTP"] as const;
 
 export interface McpServerInput {
   readonly name: string;
-  /** The catalog entry that a member's own connector was made from. */
-  readonly catalogId?: string | undefined;
   readonly transport?: (typeof MCP_TRANSPORTS)[number] | undefined;
   /** A program's absolute path, or the server's URL. */
   readonly command: string;
@@ -223,6 +221,8 @@ export interface McpServerInput {
 
 /** Its references are masked. */
 export interface McpServerRecord extends McpServerInput, WorkerVersion {
+  /** The catalog entry that a member's own connector was made from. */
+  readonly catalogId?: string | undefined;
   readonly transport: (typeof MCP_TRANSPORTS)[number];
   readonly ownerActorId: string;
   readonly lifecycle: "ACTIVE" | "ARCHIVED";
