@@ -330,7 +330,12 @@ export const agentsMessages = defineMessages({
     "カテゴリが変更されました。再試行してください。",
     "카테고리가 방금 변경되었습니다. 다시 시도하세요.",
   ],
-  "agents.mcp.title": ["MCP 服务", "MCP servers", "MCP サーバー", "MCP 서버"],
+  "agents.mcp.title": [
+    "可用的 MCP 服务",
+    "Available MCP servers",
+    "利用できる MCP サーバー",
+    "사용 가능한 MCP 서버",
+  ],
   "agents.mcp.hint": [
     "开启后，它可以调用该服务的工具。",
     "It can call the tools of the servers that are switched on.",

@@ -2,8 +2,10 @@ import type { KnowledgeSource } from "@corvane/client-sdk/agents/knowledge.ts";
 import type { OwnedSkill } from "@corvane/client-sdk/agents/ownedSkills.ts";
 import type { AgentsData, AgentSurface } from "@corvane/client-sdk/agents/pageData.ts";
 import type { Agent, WorkerAction, WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
+import type { EmployeeMcpActions } from "@corvane/client-sdk/connectors/employeeMcp.ts";
 import type { ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
 import { createContext, use, type ReactNode } from "react";
+import type { ConnectorActions } from "../connectors/types.ts";
 import type { InvalidationSource } from "../data/invalidation.ts";
 import { useQuery } from "../data/useQuery.ts";
 import type { AgentsApi } from "./api.ts";
@@ -23,6 +25,8 @@ export interface AgentsScreen {
   readonly onExecutionChanges: (attemptId: string) => InvalidationSource;
   /** Resolves to false when the user cancels the save dialog. */
   readonly downloadSkill: (skill: OwnedSkill) => Promise<boolean>;
+  readonly mcpConnectors: (agentId: string) => ConnectorActions;
+  readonly employeeMcp: (employeeId: string) => EmployeeMcpActions;
   readonly downloadSource: (source: KnowledgeSource) => void;
   readonly renderSourceFile: (source: KnowledgeSource) => ReactNode;
   /** The approval or question that an execution waits on. */

@@ -1,4 +1,5 @@
 import type { WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
+import { employeeMcpActions } from "@corvane/client-sdk/connectors/employeeMcp.ts";
 import { withRouteParameters, workspaceHref } from "@corvane/client-sdk/navigation/routes.ts";
 import { isRealtimeExecutionLifecycleEvent, payloadString } from "@corvane/client-sdk/realtime/events.ts";
 import type { AgentsScreen } from "@corvane/product-ui/agents/context.ts";
@@ -7,6 +8,7 @@ import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { lazy, Suspense } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import { attachmentDownloadFailureMessage } from "../attachments/downloads.ts";
+import { connectorActions } from "../connectors/actions.ts";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
 import { onScopeEvents, onWorkspaceEvents } from "../realtime/invalidation.ts";
 import { useNavigation, useRoute } from "../shell/context.ts";
@@ -58,6 +60,8 @@ export function useAgentsScreenValue(kind: WorkerKind): AgentsScreen {
       ),
     onExecutionChanges: (attemptId) => onScopeEvents(id, { type: "execution", id: attemptId }),
     downloadSkill: (skill) => skills.downloadDigitalEmployee(id, skill.agentId, skill.id, skill.version),
+    mcpConnectors: (agentId) => connectorActions(skills, id, agentId),
+    employeeMcp: (employeeId) => employeeMcpActions((request) => skills.employeeMcp(id, employeeId, request)),
     downloadSource: ({ fileId, displayName }) =>
       void workItems.saveAttachment(id, fileId, displayName).then(
         (isSaved) => isSaved && productToast.success(t("attachment.downloadSucceeded")),

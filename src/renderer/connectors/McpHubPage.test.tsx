@@ -75,6 +75,7 @@ test("a failed discovery says why and can be retried; a tool's policy is saved w
       environmentReferences: docs.environmentReferences,
     }),
     docs,
+    undefined,
   );
 });
 

@@ -6,6 +6,7 @@ import type { ConnectorActions } from "@corvane/product-ui/connectors/types.ts";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 import { useNavigation, useRoute } from "../shell/context.ts";
+import { connectorActions } from "./actions.ts";
 
 export function McpHubPage() {
   const { app, skills } = useBridge();
@@ -20,11 +21,7 @@ export function McpHubPage() {
   }
 
   const actions: ConnectorActions = {
-    load: () => skills.listMcpConnectors(workspaceId),
-    discover: (id) => skills.discoverMcpTools(workspaceId, id),
-    loadToolSnapshot: (id) => skills.loadMcpToolSnapshot(workspaceId, id),
-    save: (connector, current) => skills.saveMcpConnector(workspaceId, connector, current),
-    unbind: (current) => skills.unbindMcpConnector(workspaceId, current),
+    ...connectorActions(skills, workspaceId),
     managed: {
       list: () => skills.managedMcp(workspaceId, "list"),
       start: (providerId) => connection("start", providerId),

@@ -1,3 +1,4 @@
+import { createAgent } from "../../support/agents.ts";
 import { addConnector, builtinConnector } from "../../support/connectors.ts";
 import type { Tour } from "../tour.ts";
 
@@ -16,7 +17,13 @@ const tour: Tour = async (app) => {
     configurationValues: { Authorization: "Bearer example" },
     disabled: true,
   });
+  const employeeId = await createAgent(app, "研发助理", {
+    workerKind: "DIGITAL_EMPLOYEE",
+    roleTitle: "工程师",
+  });
+  await addConnector(app, builtinConnector("gitlab-mcp-server", { ACCESS_TOKEN: "example" }), employeeId);
   return [
+    { name: "employee", route: `/digital-employees/${employeeId}?tab=mcp` },
     { name: "mine", route: "/mcp-hub" },
     { name: "catalog", route: "/mcp-hub?mode=oauth" },
     { name: "catalog-form", route: "/mcp-hub?catalog=gitlab-mcp-server" },

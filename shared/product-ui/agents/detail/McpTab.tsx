@@ -14,6 +14,9 @@ import { Switch } from "../../components/forms/Switch.tsx";
 import { PageBody } from "../../components/layout/Page.tsx";
 import { Section } from "../../components/layout/Section.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { EmployeeConnectorKeys } from "../../connectors/EmployeeConnectorKeys.tsx";
+import { ProductConnectorsPanel } from "../../connectors/ProductConnectorsPanel.tsx";
+import { connectorName } from "../../connectors/records.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { activeOnly } from "../choices.tsx";
 import { may, useAgentsScreen, type WorkerTabProps } from "../context.ts";
@@ -107,7 +110,8 @@ function McpServerDialog({
 
 export function McpTab({ worker, data }: WorkerTabProps) {
   const t = useTranslate();
-  const { api } = useAgentsScreen();
+  const { api, mcpConnectors, employeeMcp, onChanges } = useAgentsScreen();
+  const changes = [onChanges(["mcp_server", "agent"])];
   /** The empty string stands for a new server. */
   const [editedId, setEditedId] = useState<string>();
   const mayUpdate = may(worker, "UPDATE");
@@ -122,6 +126,15 @@ export function McpTab({ worker, data }: WorkerTabProps) {
   );
   return (
     <PageBody narrow>
+      <ProductConnectorsPanel
+        embedded
+        actions={mcpConnectors(worker.id)}
+        canCreate={mayUpdate}
+        invalidateOn={changes}
+      />
+      {worker.workerKind === "DIGITAL_EMPLOYEE" && (
+        <EmployeeConnectorKeys actions={employeeMcp(worker.id)} invalidateOn={changes} />
+      )}
       <Section
         title={t("agents.mcp.title")}
         description={t("agents.mcp.hint")}
@@ -137,11 +150,11 @@ export function McpTab({ worker, data }: WorkerTabProps) {
           <EmptyState icon={Plug} title={t("agents.mcp.empty")} />
         ) : (
           <ul className="divide-y divide-line rounded-lg border border-line">
-            {servers.map(({ id, name, transport, command, canManage }) => (
+            {servers.map(({ id, name, catalogId, transport, command, canManage }) => (
               <li key={id} className="flex items-center gap-3 px-4 py-2.5">
                 <div className="min-w-0 grow">
                   <p className="flex items-center gap-2">
-                    <span className="truncate font-medium">{name}</span>
+                    <span className="truncate font-medium">{connectorName({ name, catalogId }, t)}</span>
                     <Badge>{TRANSPORT_NAMES[transport]}</Badge>
                   </p>
                   <p className="truncate text-sm text-muted">{command}</p>
@@ -155,7 +168,7 @@ export function McpTab({ worker, data }: WorkerTabProps) {
                   />
                 )}
                 <Switch
-                  aria-label={name}
+                  aria-label={connectorName({ name, catalogId }, t)}
                   disabled={!mayUpdate || toggle.isPending}
                   checked={bound.includes(id)}
                   onCheckedChange={() => toggle.mutate(id)}
