@@ -10,7 +10,7 @@ export interface ManagedConnectorActions {
   list(): Promise<readonly ManagedConnectionView[]>;
   start(providerId: string): Promise<ManagedConnectionView>;
   poll(connectionId: string): Promise<ManagedConnectionView>;
-  disconnect(connectionId: string): Promise<void>;
+  disconnect(connectionId: string): Promise<unknown>;
 }
 
 /** On the user's own connectors, or on one agent's. */

@@ -26,8 +26,7 @@ export function McpHubPage() {
       list: () => skills.managedMcp(workspaceId, "list"),
       start: (providerId) => connection("start", providerId),
       poll: (connectionId) => connection("poll", connectionId),
-      disconnect: async (connectionId) =>
-        void (await skills.managedMcp(workspaceId, "disconnect", connectionId)),
+      disconnect: async (connectionId) => skills.managedMcp(workspaceId, "disconnect", connectionId),
     },
   };
 
