@@ -8,6 +8,7 @@ import { createAccount } from "../platform/control-plane/login/accounts.ts";
 import { openLoginSession } from "../platform/control-plane/login/sessions.ts";
 import { createDesktopAuthSessionStore } from "../src/host/identity/sessionStore.ts";
 import { createInstance } from "./support/application.ts";
+import { openWorkItems } from "./support/workItems.ts";
 
 journey(
   "an invited person joins from a second desktop, and their new name shows without a reload",
@@ -111,4 +112,12 @@ journey("an owner imports organizations after mending the rows that the preview 
   const { organizations } = await app.invoke<MembershipSnapshot>("memberships.load", app.workspace.id);
   const named = (wanted: string) => organizations.find(({ name }) => name === wanted);
   expect(named("平台")).toMatchObject({ parentId: named("研发")?.id });
+});
+
+journey("a member's work shows its status and opens", async ({ app }) => {
+  const assignees = [{ type: "MEMBER", id: app.actorId } as const];
+  openWorkItems(app).create({ title: "Renew the lease", description: "Before March", status: "IN_PROGRESS", assignees });
+  await app.open(`/members/${app.actorId}`);
+  await app.page.getByRole("button", { name: /Renew the lease.*进行中/ }).click();
+  await app.page.getByText("Before March").waitFor();
 });
