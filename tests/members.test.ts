@@ -116,7 +116,12 @@ journey("an owner imports organizations after mending the rows that the preview 
 
 journey("a member's work shows its status and opens", async ({ app }) => {
   const assignees = [{ type: "MEMBER", id: app.actorId } as const];
-  openWorkItems(app).create({ title: "Renew the lease", description: "Before March", status: "IN_PROGRESS", assignees });
+  openWorkItems(app).create({
+    title: "Renew the lease",
+    description: "Before March",
+    status: "IN_PROGRESS",
+    assignees,
+  });
   await app.open(`/members/${app.actorId}`);
   await app.page.getByRole("button", { name: /Renew the lease.*进行中/ }).click();
   await app.page.getByText("Before March").waitFor();

@@ -5,8 +5,6 @@ import {
 } from "@corvane/client-sdk/agents/automaticOrganization.ts";
 import type { SelectableSkill } from "@corvane/client-sdk/agents/ownedSkills.ts";
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
-import ChevronDown from "lucide-react/icons/chevron-down";
-import ChevronRight from "lucide-react/icons/chevron-right";
 import Library from "lucide-react/icons/library";
 import Upload from "lucide-react/icons/upload";
 import { useState } from "react";
@@ -39,6 +37,7 @@ import {
   InstructionsField,
   ModelFields,
 } from "./fields.tsx";
+import { MoreSettings } from "./MoreSettings.tsx";
 
 const MAX_SKILL_DRAFTS = 20;
 
@@ -132,7 +131,6 @@ export function CreateWorkerDialog({ onClose }: { readonly onClose: () => void }
     grants: [{ subjectType: "WORKSPACE", level: "USE" }],
   });
   const [skills, setSkills] = useState<NewSkills>({ packages: [], library: [] });
-  const [showsMore, setShowsMore] = useState(false);
   const [checkedName, setCheckedName] = useState("");
   const nameCheck = useQuery({
     key: ["employee-name", checkedName],
@@ -193,45 +191,34 @@ export function CreateWorkerDialog({ onClose }: { readonly onClose: () => void }
         )}
       </div>
       <InstructionsField {...fields} />
-      <Button
-        tone="ghost"
-        icon={showsMore ? ChevronDown : ChevronRight}
-        aria-expanded={showsMore}
-        className="-ml-3 text-muted aria-expanded:bg-transparent"
-        onClick={() => setShowsMore(!showsMore)}
-      >
-        {t("agents.create.more")}
-      </Button>
-      {showsMore && (
-        <div className="mt-3">
-          <AvatarField {...fields} />
-          <DescriptionFields {...fields} />
-          <div className="grid grid-cols-2 items-start gap-x-4">
-            <ModelFields {...fields} providers={options?.modelProviders} />
-            <GroupField {...fields} options={options} />
-            {isEmployee && (
-              <Field label={t("digitalEmployees.team.supervisor")}>
-                <Combobox
-                  value={draft.supervisorWorkerId ?? ""}
-                  choices={[
-                    { value: "", label: t("digitalEmployees.team.noSupervisor") },
-                    ...supervisorChoices(options?.workers),
-                  ]}
-                  onValueChange={(id) => onChange({ supervisorWorkerId: id || undefined })}
-                />
-              </Field>
-            )}
-          </div>
-          <SkillsField skills={skills} onChange={setSkills} />
-          <Section title={t("permissions.title")}>
-            <GrantEditor
-              grants={permissions.grants}
-              organizations={options?.organizations}
-              onChange={(grants) => setPermissions(carryAutomaticOrganization(permissions, grants))}
-            />
-          </Section>
+      <MoreSettings>
+        <AvatarField {...fields} />
+        <DescriptionFields {...fields} />
+        <div className="grid grid-cols-2 items-start gap-x-4">
+          <ModelFields {...fields} providers={options?.modelProviders} />
+          <GroupField {...fields} options={options} />
+          {isEmployee && (
+            <Field label={t("digitalEmployees.team.supervisor")}>
+              <Combobox
+                value={draft.supervisorWorkerId ?? ""}
+                choices={[
+                  { value: "", label: t("digitalEmployees.team.noSupervisor") },
+                  ...supervisorChoices(options?.workers),
+                ]}
+                onValueChange={(id) => onChange({ supervisorWorkerId: id || undefined })}
+              />
+            </Field>
+          )}
         </div>
-      )}
+        <SkillsField skills={skills} onChange={setSkills} />
+        <Section title={t("permissions.title")}>
+          <GrantEditor
+            grants={permissions.grants}
+            organizations={options?.organizations}
+            onChange={(grants) => setPermissions(carryAutomaticOrganization(permissions, grants))}
+          />
+        </Section>
+      </MoreSettings>
     </FormDialog>
   );
 }

@@ -1,7 +1,5 @@
 import { MAX_SKILL_DRAFTS, type SquadSkillDraft } from "@corvane/client-sdk/squads/commands.ts";
 import type { Squad } from "@corvane/client-sdk/squads/records.ts";
-import ChevronDown from "lucide-react/icons/chevron-down";
-import ChevronRight from "lucide-react/icons/chevron-right";
 import Upload from "lucide-react/icons/upload";
 import { useState } from "react";
 import { WORKER_ERRORS } from "../../agents/errors.ts";
@@ -14,6 +12,7 @@ import {
   InstructionsField,
   ModelFields,
 } from "../../agents/form/fields.tsx";
+import { MoreSettings } from "../../agents/form/MoreSettings.tsx";
 import { SkillPackageDialog } from "../../agents/skills/SkillPackageDialog.tsx";
 import { Button } from "../../components/buttons/Button.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
@@ -33,7 +32,6 @@ export function NewAgentDialog({ squad, onClose }: { readonly squad: Squad; read
   const [draft, setDraft] = useState<WorkerDraft>({ ...newDraft("AGENT"), visibility: squad.visibility });
   const [responsibility, setResponsibility] = useState("");
   const [skillDrafts, setSkillDrafts] = useState<readonly SquadSkillDraft[]>([]);
-  const [showsMore, setShowsMore] = useState(false);
   const [isUploading, setUploading] = useState(false);
   const options = useQuery({ key: [SQUADS, "agentOptions"], load: loadAgentEditorOptions }).data;
   const creation = useSquadCommand<"CREATE_AGENT">({
@@ -78,44 +76,33 @@ export function NewAgentDialog({ squad, onClose }: { readonly squad: Squad; read
         <ResponsibilityField value={responsibility} onValueChange={setResponsibility} />
       </div>
       <InstructionsField {...fields} />
-      <Button
-        tone="ghost"
-        icon={showsMore ? ChevronDown : ChevronRight}
-        aria-expanded={showsMore}
-        className="-ml-3 text-muted aria-expanded:bg-transparent"
-        onClick={() => setShowsMore(!showsMore)}
-      >
-        {t("agents.create.more")}
-      </Button>
-      {showsMore && (
-        <div className="mt-3">
-          <AvatarField {...fields} />
-          <DescriptionFields {...fields} />
-          <div className="grid grid-cols-2 items-start gap-x-4">
-            <ModelFields {...fields} providers={options?.modelProviders} />
-            <GroupField {...fields} options={options} />
-          </div>
-          <div className="flex flex-wrap gap-2">
-            {skillDrafts.map((skill, index) => (
-              <RemovableChip
-                key={index}
-                removeLabel={t("permissions.remove", { name: skill.name })}
-                onRemove={() => setSkillDrafts(skillDrafts.toSpliced(index, 1))}
-              >
-                <span className="truncate">{skill.name}</span>
-              </RemovableChip>
-            ))}
-            <Button
-              size="compact"
-              icon={Upload}
-              disabled={skillDrafts.length >= MAX_SKILL_DRAFTS}
-              onClick={() => setUploading(true)}
-            >
-              {t("agents.skills.upload")}
-            </Button>
-          </div>
+      <MoreSettings>
+        <AvatarField {...fields} />
+        <DescriptionFields {...fields} />
+        <div className="grid grid-cols-2 items-start gap-x-4">
+          <ModelFields {...fields} providers={options?.modelProviders} />
+          <GroupField {...fields} options={options} />
         </div>
-      )}
+        <div className="flex flex-wrap gap-2">
+          {skillDrafts.map((skill, index) => (
+            <RemovableChip
+              key={index}
+              removeLabel={t("permissions.remove", { name: skill.name })}
+              onRemove={() => setSkillDrafts(skillDrafts.toSpliced(index, 1))}
+            >
+              <span className="truncate">{skill.name}</span>
+            </RemovableChip>
+          ))}
+          <Button
+            size="compact"
+            icon={Upload}
+            disabled={skillDrafts.length >= MAX_SKILL_DRAFTS}
+            onClick={() => setUploading(true)}
+          >
+            {t("agents.skills.upload")}
+          </Button>
+        </div>
+      </MoreSettings>
       {isUploading && (
         <SkillPackageDialog
           onSave={async (skill) => setSkillDrafts([...skillDrafts, skill])}

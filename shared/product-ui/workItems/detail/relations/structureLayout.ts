@@ -26,15 +26,13 @@ export function layoutWorkItemStructure(
   t: Translate,
 ): StructureNode[] {
   const plain = { x: 0, current: false, ancestor: false };
-  const nodes: StructureNode[] = ancestors
-    .toReversed()
-    .map((item, index) => ({
-      ...plain,
-      item,
-      y: TOP + ANCESTOR_STEP * index,
-      caption: t("work.detail.parent"),
-      ancestor: true,
-    }));
+  const nodes: StructureNode[] = ancestors.toReversed().map((item, index) => ({
+    ...plain,
+    item,
+    y: TOP + ANCESTOR_STEP * index,
+    caption: t("work.detail.parent"),
+    ancestor: true,
+  }));
   let y = ancestors.length === 0 ? TOP_WITHOUT_ANCESTORS : TOP + ANCESTOR_STEP * ancestors.length;
   nodes.push({ ...plain, item: current, y, caption: t("work.structure.current"), current: true });
 
