@@ -90,18 +90,23 @@ journey("mentioned agents, employees and squads run from the workbench", async (
   await untilState(slow.id, "cancelled");
   await until("it is cancelled", () => queue.find(running.id)?.state === "CANCELLED");
 
-  // An employee is created only once the user has agreed.
-  const hiring = await run("Hire a buyer");
-  const { requestId } = await until(
-    "permission is asked",
-    async () => (await app.invoke<WorkbenchPermissionRequest[]>("workbench.permissions", hiring.id))[0],
-  );
-  await app.invoke("workbench.resolvePermission", {
-    sessionId: hiring.id,
-    requestId,
-    optionId: "allow_once",
-  });
-  await untilState(hiring.id, "completed");
+  async function allowing(prompt: string) {
+    const { id } = await run(prompt);
+    const { requestId, actor } = await until(
+      "permission is asked",
+      async () => (await app.invoke<WorkbenchPermissionRequest[]>("workbench.permissions", id))[0],
+    );
+    await app.invoke("workbench.resolvePermission", { sessionId: id, requestId, optionId: "allow_once" });
+    await untilState(id, "completed");
+    return { asker: actor?.name, answers: answers(await history(id)) };
+  }
+  for (const command of ["", "/formal "]) {
+    expect(await allowing(`${command}${mentions.analyst} Count the orders`)).toEqual({
+      asker: "Ada Park",
+      answers: [["Ada Park", expect.stringContaining("42")]],
+    });
+  }
+  await allowing("Hire a buyer");
   const workers = await app.client.listWorkerSummariesV1(...workspace, app.accessToken());
   expect(workers).toContainEqual(expect.objectContaining({ name: "Noor", workerKind: "DIGITAL_EMPLOYEE" }));
 });

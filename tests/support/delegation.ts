@@ -24,6 +24,11 @@ export function teamScript({ stream, messages, tools = [] }: ChatRequest): Reply
   if (task.includes("Take your time")) return (response) => response.writeHead(200).write(": working\n\n");
   if (task.includes("Break down"))
     return (response) => response.writeHead(400).end('{"error":{"message":"Bad model"}}');
+  if (task.includes("Count"))
+    return inOrder(
+      { tool: "run_command", input: { command: "echo $((6 * 7))" } },
+      `It said ${results[0]?.content}`,
+    );
   if (task.includes("Hire")) {
     const input = {
       name: "Noor",

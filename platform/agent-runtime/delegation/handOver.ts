@@ -1,16 +1,8 @@
-import { randomUUID } from "node:crypto";
-import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
 import type { Words } from "../texts/words.ts";
 import { openQuestion, type Assignment, type PendingDelegation } from "./assignment.ts";
 import { FORMAL_COMMAND, taskFrom } from "./roster.ts";
-import {
-  askUserFor,
-  describeOutcome,
-  pauseForQuestions,
-  runReported,
-  type Finished,
-} from "./runAssignment.ts";
+import { askUserFor, describeOutcome, pauseForQuestions, runReported } from "./runAssignment.ts";
 
 function earlierConversation({ session }: Turn): string | undefined {
   // The last one is the task itself.
@@ -44,7 +36,7 @@ function resumed(turn: Turn, { isHandOver, paused, failed }: PendingDelegation, 
 function addressed(turn: Turn): Assignment[] {
   const { delegates, mode, text, displayText = text } = turn.prompt;
   if (delegates.length !== 1 || mode === "GOAL") return [];
-  return delegates.map((delegate: AcpAgentDelegate) => ({
+  return delegates.map((delegate) => ({
     delegate,
     task: taskFrom(turn.prompt, delegate),
     background: earlierConversation(turn),
@@ -53,8 +45,8 @@ function addressed(turn: Turn): Assignment[] {
   }));
 }
 
-/** Nobody does a delegate's work in its place unasked. The transcript knows this id and wording, and translates it. */
-function askHowToGoOn(turn: Turn, { assignment }: Finished, reason: string, words: Words): TurnEnd {
+/** Nobody does a delegate's work in its place unasked. */
+function askHowToGoOn(turn: Turn, assignment: Assignment, words: Words): TurnEnd {
   const { delegate, task, resumes, isFormal = false } = assignment;
   const failed = {
     agentId: delegate.id,
@@ -67,13 +59,10 @@ function askHowToGoOn(turn: Turn, { assignment }: Finished, reason: string, word
     failed,
   } satisfies PendingDelegation);
   const question = {
-    ...openQuestion(
-      `当前无法完成对 @${delegate.name} 的委派。失败原因：${reason.replace(/[.。]$/, "")}。请选择后续处理方式。`,
-    ),
+    ...openQuestion(words("howToGoOn", { name: delegate.name })),
     options: [words("delegateAgain"), words("doItYourself")].map((label) => ({ label, value: label })),
   };
-  const id = `delegation-recovery:request_user_input:${randomUUID()}`;
-  return askUserFor(turn, { questions: [question], actor: undefined }, words, id);
+  return askUserFor(turn, { questions: [question], actor: undefined }, words);
 }
 
 /**
@@ -97,6 +86,6 @@ export async function handOver(turn: Turn, words: Words): Promise<TurnEnd | unde
     return pauseForQuestions(turn, finished, words);
   }
   session.record("model.answered", { text: results });
-  if (outcome.status === "failed") return askHowToGoOn(turn, first, outcome.text, words);
+  if (outcome.status === "failed") return askHowToGoOn(turn, assignment, words);
   return pauseForQuestions(turn, finished, words) ?? { stopReason: "end_turn" };
 }

@@ -145,11 +145,11 @@ export function describeOutcome({ assignment, outcome }: Finished): string {
 }
 
 /** Puts the questions to the user, or passes them up to the agent that does. */
-export function askUserFor(turn: Turn, asked: Asked, words: Words, id: string = randomUUID()): TurnEnd {
+export function askUserFor(turn: Turn, asked: Asked, words: Words): TurnEnd {
   const { role } = turn.session;
   if (role) role.asked = asked;
   else {
-    const call = toolCall(id, {
+    const call = toolCall(randomUUID(), {
       title: words("ask"),
       name: "request_user_input",
       kind: "other",

@@ -76,6 +76,12 @@ const texts = {
 
   dispatch: ["委派任务", "Delegate the task", "タスクを委任", "작업 위임"],
   delegate: ["委派给 {name}", "Delegate to {name}", "{name} に委任", "{name}에게 위임"],
+  howToGoOn: [
+    "{name} 未能完成任务。接下来怎么处理？",
+    "{name} couldn't finish the task. What should happen next?",
+    "{name} はタスクを完了できませんでした。どうしますか？",
+    "{name}이(가) 작업을 마치지 못했습니다. 어떻게 할까요?",
+  ],
   delegateAgain: ["重新委派", "Delegate again", "もう一度委任", "다시 위임"],
   doItYourself: [
     "由 Corvane 直接完成",

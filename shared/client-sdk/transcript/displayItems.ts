@@ -11,11 +11,11 @@ function isVisible(entry: TranscriptEntry): boolean {
   if (entry.kind === "status") return isStatusNotice(entry.message);
   if (entry.kind === "thought") return /\S/.test(entry.text);
   if (entry.kind === "plan") return entry.entries.length > 0;
-  // The plan and the compaction notice that these calls produce say it all.
+  // The plan, the compaction notice and the attachment that these calls produce say it all.
   if (entry.kind === "tool") {
     return (
       entry.toolCall.status !== "completed" ||
-      !(isCallNamed(entry, "update_plan") || isCallNamed(entry, "context_compaction"))
+      !["update_plan", "context_compaction", "attachment_upload"].some((name) => isCallNamed(entry, name))
     );
   }
   if (entry.kind !== "agent-message") return true;
@@ -29,6 +29,10 @@ function snapshotKey(entry: TranscriptEntry): string | undefined {
   if (entry.kind === "plan") return `plan:${entry.actor?.id}`;
   return entry.kind === "runtime" ? `run:${entry.event.loopRunId ?? entry.event.graphRunId}` : undefined;
 }
+
+/** It only repeats the user's message, so it is shown just until the delegate shows itself. */
+const isHandOver = (entry: TranscriptEntry) =>
+  entry.kind === "tool" && !entry.actor && entry.toolCall.kind === "think" && isCallNamed(entry, "agent_run");
 
 /** The direct reports that work side by side, with the id of the call that dispatched them. */
 function dispatchedTeams(segment: readonly TranscriptEntry[]): Map<string | undefined, string> {
@@ -47,7 +51,9 @@ const STANDALONE_KINDS = new Set(["user-message", "error", "user-stopped", "stat
 /** The entries from one user message up to the next, as single entries and the turns of their actors. */
 export function buildSegmentItems(segment: readonly TranscriptEntry[]): DisplayItem[] {
   const latest = new Map(segment.map((entry) => [snapshotKey(entry), entry]));
+  const hasDelegateBegun = segment.some((entry) => entry.actor && isVisible(entry));
   const entries = hideCoordinatorScaffolding(dropMirroredPendingCalls(segment)).filter((entry) => {
+    if (hasDelegateBegun && isHandOver(entry)) return false;
     const key = snapshotKey(entry);
     return isVisible(entry) && (key === undefined || latest.get(key) === entry);
   });

@@ -16,7 +16,7 @@ import type { EmployeeReplyGate } from "../../main/agents/employees/collaboratio
 import type { AgentRunContinuation } from "./delegation/continuations.ts";
 import type { FinalAnswerEchoes } from "./delegation/projection.ts";
 import { AcpEventQueue } from "./eventQueue.ts";
-import { ACP_STARTUP_ATTEMPT_TIMEOUT_MS, type RpcId } from "./protocol.ts";
+import { ACP_STARTUP_ATTEMPT_TIMEOUT_MS } from "./protocol.ts";
 import type { AcpTransport } from "./connection/transport.ts";
 import { CloudPromptEchoes } from "./turns/cloudPromptEchoes.ts";
 import type { CoordinationLease } from "./turns/coordinationDelegates.ts";
@@ -37,7 +37,8 @@ export interface PendingRequest {
 }
 
 export interface OpenPermission {
-  readonly rpcId: RpcId;
+  /** Without an option, nobody has decided. */
+  readonly respond: (optionId: string | undefined) => void;
   readonly request: AgentPermissionRequest;
 }
 

@@ -67,6 +67,7 @@ export type AgentDelegateExecutor = Pick<
   | "resolveSquads"
   | "executeMention"
   | "continueMention"
+  | "decideMentionApproval"
   | "createEmployeeReplyGate"
   | "prepareDigitalEmployeeContext"
   | "readAssignedSkill"

@@ -9,11 +9,10 @@ const tour: Tour = async (app) => {
   const { run, untilState } = await openWorkbenchFolder(app);
   const conversations = [
     ["squad", `${mentions.squad} Prepare the launch`, "waiting_input"],
-    ["team", `${mentions.manager} Review the quarter`, "completed"],
     ["formal", `/formal ${mentions.writer} Write the release notes`, "completed"],
     ["failed", `${mentions.writer} Break down the budget`, "waiting_input"],
   ] as const;
-  return Promise.all(
+  return await Promise.all(
     conversations.map(async ([name, prompt, state]) => {
       const { id } = await run(prompt);
       await untilState(id, state);

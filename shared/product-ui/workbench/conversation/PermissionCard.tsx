@@ -21,7 +21,7 @@ export function PermissionCard({
   const titleId = useId();
   const { screen } = useScreen();
   const resolving = useScreenState((state) => state.resolvingOption);
-  const { toolCall, options } = request;
+  const { toolCall, options, actor } = request;
   const command = toolCall.kind === "execute" ? shellCommandText(toolCall) : "";
   const diff = toolCallDiff(toolCall);
   return (
@@ -34,6 +34,7 @@ export function PermissionCard({
         <ShieldQuestionMark aria-hidden="true" className="size-4.5 shrink-0 text-warning-ink" />
         <h2 id={titleId} className="grow font-medium">
           {t("desktop.workbench.permission.title")}
+          {actor && <span className="font-normal text-muted"> · {actor.name}</span>}
         </h2>
         {waiting > 0 && (
           <span className="text-sm text-muted">

@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import { constants, copyFile, lstat, realpath, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
@@ -11,6 +11,7 @@ import { readExecutionToolImagePaths } from "@corvane/client-sdk/workItems/toolI
 import type { AcpResourceLink } from "../../../main/agentRuntime/sessionUpdate.ts";
 import { replaceFile } from "../../files/atomicWrite.ts";
 import { isInside, relativeSlashPath } from "../../files/containment.ts";
+import { sha256, sha256Bytes } from "../../files/digests.ts";
 import { createDirectoryIfAbsent } from "../../files/directories.ts";
 import { HIDDEN_AREA, requireWorkbenchAttachmentName } from "../../workbench/files/places.ts";
 
@@ -97,7 +98,7 @@ async function mirrorImages(
     const { file, stats } = await findSource(sourceRoot, image, MAX_DELEGATED_TOOL_IMAGE_BYTES);
     if (!DELEGATED_RASTER_IMAGE_PATTERN.test(file)) skip();
     const identity = [path.relative(sourceRoot, file), stats.size, stats.mtimeMs].join("\0");
-    const fingerprint = createHash("sha256").update(identity).digest("hex").slice(0, 12);
+    const fingerprint = sha256Bytes(identity).slice(0, 12);
     const area = await createArea(parentRoot, PREVIEW_AREA, attemptId);
     const destination = path.join(area, `${fingerprint}-${path.basename(file)}`);
     await copyOnce(file, destination);
@@ -159,7 +160,9 @@ export async function mirrorDelegatedAttachmentDelivery(
     const area = await createArea(await realpath(host.cwd), "delegated-deliveries", attemptId, attachmentId);
     const destination = path.join(area, name);
     const size = await copyOnce(file, destination);
-    const resource = { uri: pathToFileURL(destination).href, name, mediaType, size };
+    // The answer's link finds its file by this id.
+    const cloudFile = { id: attachmentId, sha256: await sha256(destination) };
+    const resource = { uri: pathToFileURL(destination).href, name, mediaType, size, cloudFile };
     return size === stats.size ? { attachmentId, resource } : undefined;
   } catch {
     return undefined;

@@ -80,6 +80,11 @@ export class ProjectedAgentRun {
     else if (kind === "ERROR") this.discard();
   }
 
+  /** The call of this tool that the next result would end. */
+  openCall(tool: string): AcpToolCall | undefined {
+    return this.#openTools.get(tool)?.[0];
+  }
+
   /** Returns the answer as it is shown, if there is one. Only the files that it names go with it. */
   finalize(output: string): string | undefined {
     this.#settleTools("completed");

@@ -13,7 +13,6 @@ import {
   type AgentRunProgress,
   type BoundAgentDelegate,
 } from "../../../main/agentRuntime/delegates.ts";
-import type { MirrorHost } from "./mirroring.ts";
 import { sleep } from "../../../shared/async/sleep.ts";
 import {
   readAgentRunModel,
@@ -26,7 +25,9 @@ import {
 import { failsWith } from "../reverseRequests/failures.ts";
 import type { ReverseRequest, ToolCall } from "../reverseRequests/request.ts";
 import type { AcpSession } from "../state.ts";
+import { RunApprovals } from "./approvals.ts";
 import { boundedAgentRunContinuationPrompt, mergeAgentRunContinuationAttachments } from "./continuations.ts";
+import type { MirrorHost } from "./mirroring.ts";
 import { ProjectedAgentRun } from "./projection.ts";
 
 const MAX_CONCURRENT_AGENT_RUNS = 20;
@@ -94,6 +95,7 @@ async function projectRun(
   run: (onProgress: (progress: AgentRunProgress) => Promise<void>) => Promise<AgentRunResult>,
 ): Promise<AgentRunResult> {
   const actor = delegateActor(delegate);
+  using approvals = new RunApprovals(session, actor, signal);
   let projected: ProjectedAgentRun | undefined;
   function projectionOf(attemptId: string): ProjectedAgentRun {
     if (projected?.attemptId === attemptId) return projected;
@@ -107,7 +109,9 @@ async function projectRun(
       // A full queue would drop the events of others.
       while (session.updates.isBacklogged && !signal.aborted) await sleep(BACKLOG_PAUSE_MS);
       if (signal.aborted) return;
-      await projectionOf(attemptId).project(message, fencingToken);
+      const projection = projectionOf(attemptId);
+      await projection.project(message, fencingToken);
+      approvals.receive(message, projection);
     }
   }
   try {

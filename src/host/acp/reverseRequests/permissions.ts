@@ -34,8 +34,30 @@ export function receivePermissionRequest(session: AcpSession, id: RpcId, value: 
     options,
     requestedAt: Date.now(),
   });
-  session.permissions.set(requestId, { rpcId: id, request });
+  session.permissions.set(requestId, {
+    request,
+    respond: (optionId) =>
+      writeBestEffort(session, { id, result: optionId === undefined ? cancelled : selected(optionId) }),
+  });
   session.updates.push({ kind: "permission-request", request });
+}
+
+/** Asks the user for a permission that the host itself needs. The signal withdraws the question. */
+export async function askPermission(
+  session: AcpSession,
+  asked: Pick<AgentPermissionRequest, "requestId" | "actor" | "toolCall">,
+  signal: AbortSignal,
+): Promise<"allowed" | "denied" | "unasked"> {
+  if (session.approvalPolicy === "never" || session.closing) return "unasked";
+  const options = (["allow_once", "reject_once"] as const).map((kind) => ({ id: kind, name: kind, kind }));
+  const { promise, resolve: respond } = Promise.withResolvers<string | undefined>();
+  const open = { request: { ...asked, options, requestedAt: Date.now() }, respond };
+  session.permissions.set(asked.requestId, open);
+  report(session, { kind: "permission-request", request: open.request });
+  signal.addEventListener("abort", () => {
+    if (session.permissions.get(asked.requestId) === open) deny(session, open);
+  });
+  return (await promise) === "allow_once" ? "allowed" : "denied";
 }
 
 /** Permissions are never dropped: a queue that has no room for one has no reader. */
@@ -60,17 +82,17 @@ export async function resolvePermission(
   // It may have been denied meanwhile, and the agent may ask anew under the same id.
   if (session.permissions.get(requestId) !== open) refuse("WORKBENCH_PERMISSION_NOT_FOUND");
   session.permissions.delete(requestId);
-  writeBestEffort(session, { id: open.rpcId, result: selected(optionId) });
+  open.respond(optionId);
   report(session, { kind: "permission-resolved", requestId, optionId, requestedTool: toolCall });
 }
 
-function deny(session: AcpSession, { rpcId, request }: OpenPermission): void {
+function deny(session: AcpSession, { respond, request }: OpenPermission): void {
   const { requestId, options, toolCall } = request;
   session.permissions.delete(requestId);
   const option =
     options.find(({ kind }) => kind === "reject_once") ??
     options.find(({ kind }) => kind === "reject_always");
-  writeBestEffort(session, { id: rpcId, result: option ? selected(option.id) : cancelled });
+  respond(option?.id);
   report(
     session,
     present({

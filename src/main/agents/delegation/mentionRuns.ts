@@ -25,6 +25,8 @@ export const DELEGATION_POLL_PAUSE_MS = 500;
 const POLL_TIMEOUT_MS = 6000;
 const CANCEL_TIMEOUT_MS = 2000;
 const MAX_HUMAN_RESPONSE_LENGTH = 5000;
+/** The agent reads it. */
+const DENIAL_REASON = "I don't allow this step. Go on without it, or say what is missing.";
 
 type Runs = Pick<
   ReturnType<typeof agentRuns>,
@@ -129,6 +131,13 @@ export function mentionRuns({ client, target }: Pick<AgentsContext, "client" | "
         delegate.workerKind,
       );
       return waitForMentionExecution(workspaceId, delegate, run, signal, onProgress);
+    },
+
+    async decideMentionApproval(workspaceId: string, approvalId: string, isApproved: boolean): Promise<void> {
+      const { tenantId, bearer } = await target(workspaceId, approvalId);
+      await (isApproved
+        ? client.approveExecutionV1(tenantId, approvalId, bearer)
+        : client.denyExecutionV1(tenantId, approvalId, { reason: DENIAL_REASON }, bearer));
     },
 
     async continueMention(

@@ -1,0 +1,222 @@
+import { readdir } from "node:fs/promises";
+import path from "node:path";
+import { pathToFileURL } from "node:url";
+import type { DelegationLimits } from "@corvane/client-sdk/agents/workers.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { DELEGATION_METHODS, MAX_DELEGATE_OUTPUT_LENGTH } from "@corvane/client-sdk/workbench/delegates.ts";
+import { expect, test } from "vitest";
+import { startConversation } from "../testing/conversation.ts";
+import { END_OF_ANSWER, startModel, streamHeaders, words, type Reply } from "../testing/model.ts";
+
+const LIMITS: DelegationLimits = {
+  dispatchMode: "AUTO_LOW_RISK",
+  maxRiskLevel: "MEDIUM",
+  maxDepth: 3,
+  maxFanout: 20,
+  maxParallel: 4,
+  maxTokens: 1_000_000,
+  maxCost: 0,
+  currency: "USD",
+  maxToolCalls: 1000,
+  maxWallClock: "PT30M",
+};
+
+/** A delegate with a model of its own that gives these replies. */
+async function worker(id: string, replies: readonly Reply[], more?: object) {
+  const { environment, requests } = await startModel(replies);
+  const coordinationRuntime = {
+    model: id,
+    baseUrl: environment.CORVANE_WORKSPACE_MODEL_BASE_URL,
+    apiKey: "key",
+    providerKind: "CONSERVATIVE",
+    contextWindowTokens: 128_000,
+  };
+  const sent = () => JSON.stringify(requests.at(-1)?.messages);
+  return { requests, sent, delegate: { id, name: id, workerKind: "AGENT", coordinationRuntime, ...more } };
+}
+
+/** Confirms refreshes and refuses permissions. */
+const answer = (method: string, { agentId }: ValueRecord) =>
+  method === DELEGATION_METHODS.refresh
+    ? { id: agentId }
+    : { outcome: { outcome: "selected", optionId: "reject_once" } };
+
+const to = (...workers: { delegate: object }[]) => ({
+  delegates: workers.map(({ delegate }) => delegate),
+  requester: { locale: "en-US" },
+});
+const dispatch = (tool: string, ids: string[], more?: object): Reply => ({
+  tool,
+  input: { assignments: ids.map((agentId) => ({ agentId, task: "Do it" })), ...more },
+});
+const hangs: Reply = (response) => response.writeHead(200, streamHeaders).write(words("Working. "));
+const write = (name: string): Reply => ({ tool: "write_file", input: { path: name, content: "x" } });
+
+test("a sub-agent has its own connectors, and nothing that the client told the main agent", async () => {
+  const server = pathToFileURL(path.join(import.meta.dirname, "../../../shared/mcp/server.ts"));
+  const program = `(await import("${server.href}")).serveTools({ serverInfo: { name: "crm", version: "1" },
+    tools: [{ name: "find", description: "", inputSchema: {}, call: async () => "Acme Ltd" }] })`;
+  const crm = {
+    name: "crm",
+    command: process.execPath,
+    args: ["--input-type=module", "-e", program],
+    _meta: { "corvane/autoApprove": ["find"] },
+  };
+  const sales = await worker("sales", [{ tool: "mcp__crm__find", input: {} }, "Found."], {
+    mcpServers: [crm],
+  });
+  const { prompt, offeredTools } = await startConversation(["Hello.", "Bye."]);
+  await prompt("PRIVATE Hi", { displayPrompt: "Hi" });
+  await prompt("PRIVATE Look it up", {
+    ...to(sales),
+    displayPrompt: "[@sales](mention://agent/sales) Look it up",
+  });
+  expect(sales.sent()).toMatch(/User: Hi.*Acme Ltd/);
+  expect(sales.sent()).not.toContain("PRIVATE");
+  await prompt("Thanks");
+  expect(offeredTools()).not.toContain("mcp__crm__find");
+});
+
+test("a member that dies or floods costs only its own result", async () => {
+  const members = await Promise.all([
+    worker("dead", [(response) => response.writeHead(400).end()]),
+    worker("loud", [
+      (response) =>
+        response
+          .writeHead(200, streamHeaders)
+          .end(words("x ".repeat(5000)).repeat(MAX_DELEGATE_OUTPUT_LENGTH / 5000) + END_OF_ANSWER),
+    ]),
+    worker("good", ["Fine."]),
+  ]);
+  const squadRouting = { strategy: "PARALLEL" };
+  const directReports = members.map(({ delegate }) => delegate);
+  const squad = await worker("squad", [dispatch("squad_dispatch", ["dead", "loud", "good"]), "Summary."], {
+    participantType: "SQUAD",
+    squadRouting,
+    directReports,
+  });
+  const { prompt } = await startConversation([], { answer });
+  expect(await prompt("Go", to(squad))).toEqual({ stopReason: "end_turn" });
+  expect(squad.sent()).toMatch(
+    /\[failed] @dead.*\[failed] @loud: It produced too much.*\[completed] @good\\nFine/,
+  );
+});
+
+test("a steering message reaches the sub-agent, and a stop ends it", async () => {
+  const slow = await worker("slow", [hangs, hangs]);
+  const { prompt, runtime, session, model } = await startConversation([]);
+  const turn = prompt("Go", to(slow));
+  await runtime.until(() => runtime.said().includes("Working"));
+  await prompt("In French", { delivery: "steer" });
+  await runtime.until(() => runtime.said().split("Working").length > 2);
+  expect([slow.sent().includes("In French"), model.requests.length]).toEqual([true, 0]);
+  runtime.notify("session/cancel", { sessionId: session });
+  expect(await turn).toMatchObject({ stopReason: "cancelled" });
+});
+
+test("a sub-agent's question is answered after a restart; a failed hand-over can be repeated", async () => {
+  const question = { tool: "request_user_input", input: { questions: [{ question: "For whom?" }] } };
+  const writer = await worker("writer", [question, (response) => response.writeHead(400).end(), "Written."]);
+  const { prompt, runtime, session, cwd, settings, model } = await startConversation([]);
+  const waits = { _meta: { corvane: { awaitingUserInput: true } } };
+  expect(await prompt("Write it", to(writer))).toMatchObject(waits);
+  await runtime.call("session/load", {
+    sessionId: session,
+    cwd,
+    _meta: { corvane: { runtimeEnvironment: settings } },
+  });
+  const later = { participants: [writer.delegate], requester: { locale: "en-US" } };
+  expect(await prompt("Staff", later)).toMatchObject(waits);
+  expect(writer.sent()).toMatch(/Write it.*For whom.*Staff/);
+  await prompt("Delegate again", later);
+  expect([runtime.said(), model.requests.length]).toEqual(["Written.", 0]);
+});
+
+test("the main agent divides the work of several, and a worker without visible instructions runs formally", async () => {
+  const [local, formal] = await Promise.all([
+    worker("local", ["Mine."]),
+    worker("formal", [], { prefersFormalRun: true }),
+  ]);
+  const attemptId = "11111111-1111-4111-8111-111111111111";
+  const calls = ["local", "formal", "stranger"].map((agentId) => ({
+    tool: "agent_run",
+    input: { agentId, task: "Do it" },
+  }));
+  const { prompt, toolResults, runtime } = await startConversation([calls, "Both are done."], {
+    answer: () => ({ attemptId, output: "Theirs." }),
+  });
+  await prompt("Go", to(local, formal));
+  expect(toolResults()).toEqual([
+    "[completed] @local\nMine.",
+    "[completed] @formal\nTheirs.",
+    "Failed: stranger is not on your list.",
+  ]);
+  expect(runtime.toolCalls.map(({ executionAttemptId }) => executionAttemptId)).toEqual([
+    undefined,
+    attemptId,
+    undefined,
+  ]);
+});
+
+test.each<[Partial<DelegationLimits>, object, RegExp, string[]]>([
+  [{}, {}, /\[completed] @report/, ["a", "b"]],
+  [{ dispatchMode: "SHADOW" }, {}, /only recorded as proposals/, []],
+  [{ dispatchMode: "CONFIRM" }, {}, /didn't allow/, []],
+  [{}, { risk: "HIGH" }, /risk above MEDIUM/, []],
+  [
+    { maxFanout: 1 },
+    { assignments: ["report", "other"].map((agentId) => ({ agentId, task: "x" })) },
+    /1 more tasks/,
+    [],
+  ],
+  [{ maxToolCalls: 1 }, {}, /limit of tool calls/, ["a"]],
+  [{ maxTokens: 1 }, {}, /token limit/, []],
+])("the limits %o hold for a dispatch with %o", async (limits, input, result, files) => {
+  const report = await worker("report", [write("a"), write("b"), "Done."]);
+  const directReports = [report.delegate, { ...report.delegate, id: "other" }];
+  const manager = await worker("manager", [dispatch("team_dispatch", ["report"], input), "Over."], {
+    directReports,
+    delegationLimits: { ...LIMITS, ...limits },
+  });
+  const { prompt, cwd } = await startConversation([], { answer });
+  await prompt("Go", to(manager));
+  expect(manager.sent()).toMatch(result);
+  expect(await readdir(cwd)).toEqual(files);
+});
+
+test("the root's depth and time limits hold further down", async () => {
+  const low = await worker("low", []);
+  const middle = await worker("middle", [dispatch("team_dispatch", ["low"]), "Alone."], {
+    directReports: [low.delegate],
+  });
+  const slow = await worker("slow", [hangs]);
+  const { prompt } = await startConversation([], { answer });
+  const lead = (report: typeof low, limits: object) =>
+    worker("root", [dispatch("team_dispatch", [report.delegate.id]), "Over."], {
+      directReports: [report.delegate],
+      delegationLimits: { ...LIMITS, ...limits },
+    });
+  await prompt("Go", to(await lead(middle, { maxDepth: 1 })));
+  expect([middle.sent().includes("any further"), low.requests.length]).toEqual([true, 0]);
+  const hurried = await lead(slow, { maxWallClock: "PT0.05S" });
+  await prompt("Go", to(hurried));
+  expect(hurried.sent()).toContain("time limit is reached");
+});
+
+test("an employee's rejected answer is withdrawn and revised", async () => {
+  const employee = await worker("employee", ["Rude.", "Polite."], { workerKind: "DIGITAL_EMPLOYEE" });
+  const replyEvaluation = {
+    status: "REJECTED",
+    code: "EMPLOYEE_REPLY_EVALUATION_REJECTED",
+    failedReasons: ["Be polite"],
+  };
+  const { runtime, cwd, settings } = await startConversation([], {
+    answer: (_method, params) => ({ gateId: "g", passed: params.answer === "Polite.", replyEvaluation }),
+  });
+  await runtime.call("initialize", {
+    clientCapabilities: { _meta: { corvane: { employeeReplyEvaluation: { version: 1 } } } },
+  });
+  await runtime.prompt(await runtime.open(cwd, settings), "Go", to(employee));
+  expect(employee.sent()).toContain("Be polite");
+  expect(runtime.extensions("messagePhase")).toEqual(["discarded", "final_answer"]);
+});

@@ -1,0 +1,65 @@
+import {
+  readApprovalRequestMessage,
+  readApprovalResolvedMessage,
+} from "@corvane/client-sdk/executions/messageReaders.ts";
+import type { ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
+import type { WorkbenchAgentActor } from "@corvane/client-sdk/workbench/history.ts";
+import { askPermission } from "../reverseRequests/permissions.ts";
+import type { AcpSession } from "../state.ts";
+import type { ProjectedAgentRun } from "./projection.ts";
+
+/** Asks for a formal run's approvals in the conversation, which would otherwise wait without saying why. */
+export class RunApprovals implements Disposable {
+  readonly #session: AcpSession;
+  readonly #actor: WorkbenchAgentActor;
+  readonly #signal: AbortSignal;
+  readonly #open = new Map<string, AbortController>();
+
+  constructor(session: AcpSession, actor: WorkbenchAgentActor, signal: AbortSignal) {
+    this.#session = session;
+    this.#actor = actor;
+    this.#signal = signal;
+  }
+
+  receive(message: ExecutionMessage, run: ProjectedAgentRun): void {
+    // It may have been decided on another page, or have expired.
+    const resolved = readApprovalResolvedMessage(message);
+    if (resolved) this.#open.get(resolved.approvalId)?.abort();
+    const request = readApprovalRequestMessage(message);
+    if (request) void this.#ask(request, run);
+  }
+
+  async #ask(
+    { approvalId, action, target }: { approvalId: string; action: string; target: string },
+    run: ProjectedAgentRun,
+  ) {
+    const { workspaceId = "", executor } = this.#session.agentExecutionHost ?? {};
+    const decide = executor?.decideMentionApproval;
+    if (!decide) return;
+    const withdrawal = new AbortController();
+    this.#open.set(approvalId, withdrawal);
+    const signal = AbortSignal.any([this.#signal, withdrawal.signal]);
+    const call = run.openCall(action);
+    const requestId = `approval:${approvalId}`;
+    // Only the approval's target says in full what would be done; the logged input is shortened.
+    const toolCall = { id: call?.id ?? requestId, title: target, kind: "other", status: "pending" } as const;
+    for (let isSettled = false; !isSettled && !signal.aborted;) {
+      const decision = await askPermission(
+        this.#session,
+        { requestId, actor: this.#actor, toolCall },
+        signal,
+      );
+      if (signal.aborted) return;
+      if (call) this.#session.updates.push({ kind: "tool-call-update", toolCall: call, actor: this.#actor });
+      // The user is asked again when their decision has not arrived.
+      isSettled = await decide(workspaceId, approvalId, decision === "allowed").then(
+        () => true,
+        () => decision === "unasked",
+      );
+    }
+  }
+
+  [Symbol.dispose](): void {
+    for (const withdrawal of this.#open.values()) withdrawal.abort();
+  }
+}

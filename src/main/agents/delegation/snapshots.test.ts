@@ -1,0 +1,61 @@
+import { expect, test } from "vitest";
+import { createTestSquad } from "../../../../platform/control-plane/squads/testing/squads.ts";
+import { agentEdit, employeeEdit, startWorkforce } from "../testing/workforce.ts";
+
+const DENIED = "DESKTOP_AGENT_DELEGATION_SCOPE_DENIED";
+
+test("a member gets no private worker and no instructions, but reaches reports and members through their team", async () => {
+  const { owner, join, workspaceId, client } = await startWorkforce();
+  const create = (edit: ReturnType<typeof agentEdit>) => owner.agents.create(workspaceId, edit);
+  const manager = await create(employeeEdit("Mia", { delegationPolicy: "DIRECT_REPORTS" }));
+  const report = await create(employeeEdit("Ravi", { visibility: "PRIVATE", supervisorWorkerId: manager }));
+  const { agents } = await join("MEMBER");
+
+  await expect(agents.resolve(workspaceId, [report])).rejects.toThrow(DENIED);
+  const [own] = await owner.agents.resolve(workspaceId, [manager]);
+  expect([own?.instructions, own?.prefersFormalRun]).toEqual(["Answer briefly.", undefined]);
+  const [shared] = await agents.resolveNamedDigitalEmployees(workspaceId, ["Mia", "mia", "Nobody"]);
+  expect(shared).toMatchObject({
+    id: manager,
+    instructions: "",
+    prefersFormalRun: true,
+    delegationLimits: { maxDepth: 3 },
+  });
+  const invocation = { rootWorkerId: manager, rootVersion: shared?.configurationVersion ?? 0 };
+  expect(shared?.directReports).toMatchObject([
+    { id: report, instructions: "", employeeInvocation: invocation },
+  ]);
+  expect(await agents.resolve(workspaceId, [report], invocation)).toMatchObject([{ name: "Ravi" }]);
+
+  const leaderId = await create(agentEdit("Lee"));
+  const squad = await createTestSquad(
+    client,
+    owner.scope,
+    { name: "Launch", leaderId },
+    { [report]: "Figures" },
+  );
+  const resolved = await agents.resolveSquads(workspaceId, [squad.id]);
+  expect(resolved).toMatchObject([
+    {
+      executionTargetId: leaderId,
+      roleTitle: "小队负责人",
+      directReports: [{ id: report, responsibilities: "Figures" }],
+    },
+  ]);
+  expect(resolved[0]?.instructions?.split("\n\n")).toHaveLength(2);
+  await agents.recordConversationUse(workspaceId, resolved);
+  expect(
+    (await client.getSquadV1(owner.scope.tenantId, workspaceId, squad.id, owner.scope.accessToken)).useCount,
+  ).toBe(1);
+  const hidden = await createTestSquad(client, owner.scope, {
+    name: "Secret",
+    leaderId,
+    visibility: "PRIVATE",
+  });
+  await expect(agents.resolveSquads(workspaceId, [hidden.id])).rejects.toThrow(DENIED);
+
+  const limits = { ...own?.delegationLimits, dispatchMode: "FROZEN" };
+  const path = [owner.scope.tenantId, workspaceId, manager] as const;
+  await client.configureDelegationCapabilityV1(...path, "", limits as never, owner.scope.accessToken);
+  expect((await agents.resolve(workspaceId, [manager]))[0]?.directReports).toBeUndefined();
+});

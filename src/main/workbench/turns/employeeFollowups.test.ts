@@ -1,0 +1,79 @@
+import { explicitlyNamedDigitalEmployees } from "@corvane/client-sdk/workbench/mentions.ts";
+import { expect, test, vi } from "vitest";
+import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
+import type { SessionUpdate } from "../../agentRuntime/sessionUpdate.ts";
+import type { DigitalEmployeeMemoryConsolidator, WorkbenchNotificationPort } from "../ports.ts";
+import { asOwner, createWorkbench } from "../testing/workbench.ts";
+
+const ATTEMPT = "11111111-1111-4111-8111-111111111111";
+const employee = (id: string): AgentDelegate => ({ id, name: id, workerKind: "DIGITAL_EMPLOYEE" });
+const squad: AgentDelegate = {
+  ...employee("s"),
+  participantType: "SQUAD",
+  executionTargetId: "leader",
+  directReports: ["both", "failed"].map(employee),
+};
+
+const ran = (id: string, agentId: string, more?: object): SessionUpdate => ({
+  kind: "tool-call",
+  toolCall: {
+    id,
+    name: "agent_run",
+    title: "Run",
+    kind: "other",
+    status: "completed",
+    input: { agentId },
+    ...more,
+  },
+});
+
+test("a failed consolidation leaves the turn completed, and can be retried until it has succeeded", async () => {
+  const w = createWorkbench();
+  const consolidate = vi.fn<DigitalEmployeeMemoryConsolidator["consolidate"]>();
+  const evaluate = vi.fn<WorkbenchNotificationPort["evaluate"]>(async () => undefined);
+  consolidate.mockRejectedValueOnce(
+    new Error("DIGITAL_EMPLOYEE_MEMORY_CONSOLIDATION_SKIPPED:MODEL_NOT_CONFIGURED"),
+  );
+  w.workbench.setAgentDelegateResolver({ resolve: async () => [], resolveSquads: async () => [squad] });
+  w.workbench.setDigitalEmployeeMemoryConsolidator({ consolidate });
+  w.workbench.setNotificationPort({ evaluate });
+  const turn = await w.start({ prompt: "[@S](mention://squad/s) Go" });
+  turn.agent.emit(
+    ran("1", " S "),
+    ran("2", "both"),
+    ran("3", "both", { executionAttemptId: ATTEMPT }),
+    ran("4", "failed", { status: "failed" }),
+    {
+      kind: "agent-message",
+      text: "Done",
+      messagePhase: "final_answer",
+      actor: { id: "both", name: "B", type: "AGENT" },
+    },
+  );
+  turn.end();
+  await w.until("completed");
+  const [request] = consolidate.mock.lastCall ?? [];
+  expect(request).toMatchObject({
+    localEmployeeIds: ["leader"],
+    executions: [{ employeeId: "both", attemptIds: [ATTEMPT] }],
+  });
+  expect(evaluate.mock.calls.map(([, , { workerId }]) => workerId)).toEqual(["both"]);
+
+  const retry = () =>
+    asOwner(() => w.workbench.retryDigitalEmployeeMemory("s1", request?.sourceSequence ?? 0));
+  await retry();
+  await expect(retry()).rejects.toThrow("DIGITAL_EMPLOYEE_MEMORY_RETRY_UNAVAILABLE");
+  expect(
+    w.notifications.flatMap((each) => ("areas" in each && each.memoryConsolidation) || []),
+  ).toMatchObject([
+    { status: "failed", reasonCode: "MODEL_NOT_CONFIGURED" },
+    { status: "retrying" },
+    { status: "succeeded" },
+  ]);
+});
+
+test("links, addresses and package names address nobody by name", () => {
+  const prompt =
+    '请@周明 看看 [@Lee](mention://agent/1), a@b.com, @types/node and digital employee "Ada Park"';
+  expect(explicitlyNamedDigitalEmployees(prompt)).toEqual(["周明", "Ada Park"]);
+});
