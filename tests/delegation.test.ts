@@ -4,6 +4,7 @@ import type { WorkbenchPermissionRequest } from "@corvane/client-sdk/workbench/a
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { expect } from "vitest";
 import { startScriptedProvider } from "../platform/agent-runtime/testing/scriptedProvider.ts";
+import { addConnector, builtinConnector } from "./support/connectors.ts";
 import { seedTeam, teamScript, WRITER_MODEL } from "./support/delegation.ts";
 import { journey } from "./support/journey.ts";
 import { openWorkbenchFolder, until } from "./support/workbench.ts";
@@ -33,12 +34,18 @@ journey("mentioned agents, employees and squads run from the workbench", async (
     return { id, entries: await history(id) };
   }
 
-  // As sub-agents: in the conversation's folder, each with its own model, skills, knowledge and team.
+  // As sub-agents: in the conversation's folder, each with its own model, skills, connectors, knowledge and team.
+  await addConnector(
+    app,
+    builtinConnector("excel-mcp-server", { ROOT_DIRECTORY: folder.directory }),
+    ids.writer,
+  );
   const written = await say(`${mentions.writer} Write the notes`, "completed");
   expect(answers(written.entries)).toEqual([["Notes writer", "The release notes are in `notes.md`."]]);
   expect(await readFile(path.join(folder.directory, "notes.md"), "utf8")).toContain("Write the notes");
   expect(new Set(provider.requests.map(({ model }) => model))).toEqual(new Set([WRITER_MODEL]));
   expect(JSON.stringify(provider.requests.at(-1))).toContain("Use short sentences.");
+  expect(JSON.stringify(provider.requests.at(-1)?.tools)).toContain("mcp__excel-mcp-server__read_workbook");
 
   const managed = await say(`${mentions.manager} Remember that suppliers are paid on Fridays.`, "completed");
   expect(answers(managed.entries).map(([name]) => name)).toEqual(["Ada Park", "周明"]);

@@ -1,4 +1,5 @@
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { DELEGATION_BACKGROUND_MARKER } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { ChatRequest, Reply } from "../../platform/agent-runtime/testing/scriptedProvider.ts";
 import { connectTestModel } from "../../platform/control-plane/models/testing/connectTestModel.ts";
 import { createTestSquad } from "../../platform/control-plane/squads/testing/squads.ts";
@@ -15,7 +16,7 @@ export function teamScript({ stream, messages, tools = [] }: ChatRequest): Reply
   if (stream === false) return (response) => response.writeHead(503).end();
   const system = messages[0]?.content ?? "";
   const asked = messages.findLastIndex(({ role }) => role === "user");
-  const task = messages[asked]?.content.split("Earlier in this conversation")[0] ?? "";
+  const task = messages[asked]?.content.split(DELEGATION_BACKGROUND_MARKER)[0] ?? "";
   const results = messages.slice(asked).filter(({ role }) => role === "tool");
   const inOrder = (...replies: Reply[]) => replies[results.length] ?? "(no more)";
   const offers = (name: string) => JSON.stringify(tools).includes(`"name":"${name}"`);

@@ -1,7 +1,11 @@
 import * as z from "zod/mini";
 import { MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
-import { delegateActor, DELEGATION_METHODS } from "@corvane/client-sdk/workbench/delegates.ts";
+import {
+  delegateActor,
+  DELEGATION_BACKGROUND_MARKER,
+  DELEGATION_METHODS,
+} from "@corvane/client-sdk/workbench/delegates.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { callHost } from "../tools/callHost.ts";
 import { ToolFailure } from "../tools/tool.ts";
@@ -23,7 +27,8 @@ function promptOf({ delegate, task, background, resumes }: Assignment): string {
   const squad =
     delegate.participantType === "SQUAD" &&
     `${delegate.instructions}\n\nIn this run you cannot pass work on to members: do it yourself.`;
-  return [work, background, squad].filter(Boolean).join("\n\n");
+  const context = [background, squad].filter(Boolean).join("\n\n");
+  return context ? work + DELEGATION_BACKGROUND_MARKER + context : work;
 }
 
 /** Runs as an execution of the local host program. The host shows its work and its answer. */

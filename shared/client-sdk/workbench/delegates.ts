@@ -15,6 +15,9 @@ export const DELEGATION_METHODS = {
 /** The most text of one delegated run that reaches the conversation while it works. */
 export const MAX_DELEGATE_OUTPUT_LENGTH = 2_000_000;
 
+/** In a formal run's prompt, what follows this line is not the task. */
+export const DELEGATION_BACKGROUND_MARKER = "\n\n--- Background ---\n";
+
 export interface DelegateModel {
   readonly provider: string;
   readonly model: string;

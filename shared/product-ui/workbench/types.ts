@@ -61,6 +61,8 @@ export interface WorkbenchPermission {
   readonly requestId: string;
   readonly options: readonly WorkbenchPermissionOption[];
   readonly requestedAt: number;
+  /** The delegate that asks. */
+  readonly actor?: { readonly name: string };
   readonly toolCall: Pick<WorkbenchToolCall, "id" | "title" | "kind" | "name" | "input">;
 }
 

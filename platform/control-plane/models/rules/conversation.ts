@@ -1,5 +1,6 @@
 import { fileURLToPath } from "node:url";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { DELEGATION_BACKGROUND_MARKER } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { languageOf } from "./understand.ts";
 
@@ -42,7 +43,8 @@ function wordsOf(text: string): { message: string; attached: string | undefined 
   const own = text.split(BEFORE_MESSAGE).at(-1)?.split(AFTER_MESSAGE, 1)[0] ?? "";
   const [, list = ""] = ATTACHMENTS.exec(own) ?? [];
   const [, address] = /: (\S+)\s*$/.exec(list) ?? [];
-  return { message: own.replace(ATTACHMENTS, "").trim(), attached: address && pathOf(address) };
+  const [task = ""] = own.replace(ATTACHMENTS, "").split(DELEGATION_BACKGROUND_MARKER, 1);
+  return { message: task.trim(), attached: address && pathOf(address) };
 }
 
 /** The file that a tool was called for. */
