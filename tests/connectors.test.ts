@@ -39,7 +39,7 @@ journey("a server added on the page shows its tools, and a conversation calls on
   await page.getByRole("button", { name: /连接器.*1/ }).waitFor();
   await page.locator("[data-guide=composer]").getByRole("textbox").fill("Check the server");
   await page.keyboard.press("Enter");
-  await page.getByRole("button", { name: "允许本次" }).click();
+  await page.getByRole("button", { name: "允许", exact: true }).click();
   await page.getByText("The server is set up.").first().waitFor();
 
   const environment = String(provider.requests.at(-1)?.messages.at(-1)?.content);

@@ -89,7 +89,7 @@ function connectorTool(connection: McpConnection, prefix: string, tool: ServerTo
           const isApproved = _meta?.["corvane/autoApprove"]?.includes(tool.name);
           await context.permits.require(
             isApproved ? "change" : "connector",
-            `${title} ${JSON.stringify(input)}`,
+            Object.keys(input).length ? `${title} ${JSON.stringify(input)}` : title,
           );
           const result = await connection.call(tool.name, input, context.signal).catch((failure: unknown) => {
             throw connectorFailure(failure);

@@ -348,7 +348,12 @@ export const agentsMessages = defineMessages({
     "MCP サーバーはまだありません",
     "아직 MCP 서버가 없습니다",
   ],
-  "agents.mcp.register": ["添加服务", "Add server", "サーバーを追加", "서버 추가"],
+  "agents.mcp.register": [
+    "登记到工作区",
+    "Register for the workspace",
+    "ワークスペースに登録",
+    "워크스페이스에 등록",
+  ],
   "agents.mcp.edit": ["编辑服务", "Edit server", "サーバーを編集", "서버 편집"],
   "agents.mcp.transport": ["连接方式", "Transport", "接続方式", "연결 방식"],
   "agents.mcp.command": ["程序路径", "Program", "プログラム", "프로그램"],

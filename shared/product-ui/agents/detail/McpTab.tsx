@@ -157,7 +157,7 @@ export function McpTab({ worker, data }: WorkerTabProps) {
                     <span className="truncate font-medium">{connectorName({ name, catalogId }, t)}</span>
                     <Badge>{TRANSPORT_NAMES[transport]}</Badge>
                   </p>
-                  <p className="truncate text-sm text-muted">{command}</p>
+                  {!catalogId && <p className="truncate text-sm text-muted">{command}</p>}
                 </div>
                 {canManage && (
                   <IconButton
