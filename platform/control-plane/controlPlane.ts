@@ -42,10 +42,12 @@ export function createControlPlane(options: ControlPlaneOptions = {}): RunningCo
   ]);
   const dataRoot = options.dataRoot ?? mkdtempSync(path.join(tmpdir(), "corvane-control-plane-"));
   const providers = modules.flatMap(({ provides = [] }) => provides);
+  const port = Promise.withResolvers<number>();
   const plane: ControlPlane = {
     ...openDatabase(options.dataRoot),
     ...createServiceLookup(providers, () => plane),
     dataRoot,
+    origin: port.promise.then((number) => `http://127.0.0.1:${number}`),
     now,
     passwordHashCost,
   };
@@ -91,12 +93,16 @@ export function createControlPlane(options: ControlPlaneOptions = {}): RunningCo
   return {
     ...plane,
     baseUrl: () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    serve: (connection) => void server.emit("connection", connection),
+    serve: (connection) => {
+      if (connection.localPort) port.resolve(connection.localPort);
+      server.emit("connection", connection);
+    },
     startModules,
     listen: async (target) => {
       if (typeof target === "number") server.listen(target, "127.0.0.1");
       else server.listen(target);
       await once(server, "listening");
+      port.resolve((server.address() as AddressInfo).port);
       startModules();
     },
     close: () => (closing ??= close()),

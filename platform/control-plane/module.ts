@@ -99,6 +99,8 @@ export interface ControlPlane extends Transactions, ServiceLookup {
   readonly sql: SQLTagStore;
   /** For data that is too large for the database. */
   readonly dataRoot: string;
+  /** Where clients reach it, once it listens or has been handed a connection. */
+  readonly origin: Promise<string>;
   readonly now: () => number;
   readonly passwordHashCost: number;
 }

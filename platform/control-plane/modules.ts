@@ -6,6 +6,8 @@ export { agentManagement } from "./agents/management.ts";
 export { employeeMemory } from "./agents/memory/memory.ts";
 export { ownedSkills } from "./agents/ownedSkills.ts";
 export { agentRuns } from "./agents/runs/runs.ts";
+export { sandboxExecutions } from "./cloud/executions/sandboxExecutions.ts";
+export { cloudSandbox } from "./cloud/sandbox/cloudSandbox.ts";
 export { cloudSessions } from "./cloud/sessions/cloudSessions.ts";
 export { conversationShares } from "./conversationShares/conversationShares.ts";
 export { memberAccounts } from "./account/memberAccounts.ts";

@@ -12,8 +12,8 @@ export interface ServedTool {
   readonly description: string;
   readonly inputSchema: object;
   readonly annotations?: object;
-  /** Returns the result's text. A failure's message goes to the client as an error result. */
-  call(input: ValueRecord, signal: AbortSignal): Promise<string>;
+  /** Returns the result, or just its text. A failure's message goes to the client as an error result. */
+  call(input: ValueRecord, signal: AbortSignal): Promise<string | object>;
 }
 
 export interface ToolServer {
@@ -21,12 +21,10 @@ export interface ToolServer {
   readonly tools: readonly ServedTool[];
 }
 
-/** Serves tools over standard streams until the input ends; that cancels the calls under way. */
-export async function serveTools(
-  { serverInfo, tools }: ToolServer,
-  input: Readable = process.stdin,
-  output: Writable = process.stdout,
-): Promise<void> {
+const textResult = (text: string, isError: boolean) => ({ content: [{ type: "text", text }], isError });
+
+/** Answers one client's messages, whatever carries them. A notification and a cancelled call get no response. */
+export function toolResponder({ serverInfo, tools }: ToolServer) {
   const calls = new Map<unknown, AbortController>();
 
   async function call(id: unknown, params: ValueRecord): Promise<object | undefined> {
@@ -34,14 +32,14 @@ export async function serveTools(
     if (!tool) return { error: { code: INVALID_PARAMS, message: "Unknown tool" } };
     const controller = new AbortController();
     calls.set(id, controller);
-    const { text, isError } = await tool
+    const result = await tool
       .call(isRecord(params["arguments"]) ? params["arguments"] : {}, controller.signal)
       .then(
-        (result) => ({ text: result, isError: false }),
-        (failure: Error) => ({ text: failure.message, isError: true }),
+        (outcome) => (isString(outcome) ? textResult(outcome, false) : outcome),
+        (failure: Error) => textResult(failure.message, true),
       );
     calls.delete(id);
-    return controller.signal.aborted ? undefined : { result: { content: [{ type: "text", text }], isError } };
+    return controller.signal.aborted ? undefined : { result };
   }
 
   async function respond({ id, method, params: given }: ValueRecord): Promise<object | undefined> {
@@ -67,6 +65,16 @@ export async function serveTools(
     }
   }
 
+  return { respond, cancelAll: () => calls.forEach((controller) => controller.abort()) };
+}
+
+/** Serves tools over standard streams until the input ends; that cancels the calls under way. */
+export async function serveTools(
+  server: ToolServer,
+  input: Readable = process.stdin,
+  output: Writable = process.stdout,
+): Promise<void> {
+  const { respond, cancelAll } = toolResponder(server);
   const write = (id: unknown, response: object | undefined) =>
     response && output.write(`${JSON.stringify({ jsonrpc: "2.0", id, ...response })}\n`);
 
@@ -75,5 +83,5 @@ export async function serveTools(
     if (isRecord(message)) void respond(message).then((response) => write(message["id"], response));
     else if (line.trim()) write(null, { error: { code: PARSE_ERROR, message: "Parse error" } });
   }
-  for (const controller of calls.values()) controller.abort();
+  cancelAll();
 }

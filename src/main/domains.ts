@@ -1,6 +1,7 @@
 // The request rows of every domain. Sorted, one entry a line.
 export { agentsRows } from "./agents/requests.ts";
 export { connectorsRows } from "./connectors/requests.ts";
+export { cloudSandboxRows } from "./cloud/requests.ts";
 export { conversationShareRows } from "./conversationShares/requests.ts";
 export { projectsRows } from "./projects/requests.ts";
 export { quickCreateRows } from "./quickCreate/requests.ts";
@@ -10,7 +11,6 @@ export { workItemAttachmentRows } from "./workItems/attachments/requests.ts";
 export { runsRows } from "./runs/requests.ts";
 export { squadsRows } from "./squads/requests.ts";
 export { workItemsRows } from "./workItems/requests.ts";
-export { cloudSandboxRows } from "./workbench/cloudRequests.ts";
 export { desensitizationRows } from "./desensitization/requests.ts";
 export { directoriesRows } from "./directories/requests.ts";
 export { feedbackRows } from "./feedback/requests.ts";

@@ -7,9 +7,9 @@
  *     await app.screenshot("settings.png", { colorScheme: "dark" });
  */
 import { once } from "node:events";
-import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import { createControlPlaneClient, type ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
-import { startControlPlane } from "../../platform/control-plane/controlPlane.ts";
+import { startControlPlane, type RunningControlPlane } from "../../platform/control-plane/controlPlane.ts";
 import { createAccount } from "../../platform/control-plane/login/accounts.ts";
 import { openLoginSession } from "../../platform/control-plane/login/sessions.ts";
 import { createDesktopAuthSessionStore } from "../../src/host/identity/sessionStore.ts";
@@ -28,6 +28,8 @@ interface Options {
   readonly firstRunGuide?: boolean;
   /** Keeps the control plane's data on disk, in this folder. */
   readonly dataRoot?: string;
+  /** Makes this a second desktop of that application's account, in its workspace. */
+  readonly sameAccountAs?: { readonly plane: RunningControlPlane; readonly actorId: string; readonly workspace: Awaited<ReturnType<ControlPlaneClient["createWorkspaceV1"]>> };
 }
 
 interface ScreenshotOptions {
@@ -43,16 +45,17 @@ export async function startSignedInApplication({
   environment,
   firstRunGuide = false,
   dataRoot,
+  sameAccountAs,
 }: Options = {}) {
   await using resources = new AsyncDisposableStack();
-  const plane = await startControlPlane({
+  const plane = sameAccountAs?.plane ?? await startControlPlane({
     passwordHashCost: 16,
     ...(dataRoot !== undefined && { dataRoot }),
   });
-  resources.defer(plane.close);
+  if (!sameAccountAs) resources.defer(plane.close);
   const baseUrl = plane.baseUrl();
   const client = createControlPlaneClient({ baseUrl, surface: "test", languages: () => [locale] });
-  const actorId = createAccount(plane, email).id;
+  const actorId = sameAccountAs?.actorId ?? createAccount(plane, email).id;
   /** From a login of the test's own, since the application rotates the tokens of its login. */
   const accessToken = () => openLoginSession(plane, actorId).accessToken;
 
@@ -84,7 +87,7 @@ export async function startSignedInApplication({
     ...environment,
   });
   resources.defer(() => instance.dispose());
-  const workspace = await createWorkspace(workspaceName);
+  const workspace = sameAccountAs?.workspace ?? await createWorkspace(workspaceName);
   await createDesktopAuthSessionStore(instance.userData).save(openLoginSession(plane, actorId));
   let hostProcess = instance.start();
   async function workspaceShown(): Promise<void> {

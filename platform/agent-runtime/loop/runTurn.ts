@@ -39,6 +39,7 @@ export const runTurn: RunTurn = async (turn) => {
     const handedOver = await handOver(turn, words);
     const isOver = handedOver && turn.closeSteering();
     const end = withGoalDisposition(turn, isOver ? handedOver : await new Work(turn, model, words).run());
+    if (session.settings.cloud) await (await import("../cloud/delivery.ts")).attachResults(turn);
     report({ status: "completed" });
     endGoalCycle(turn, end.goalDisposition ?? "failed");
     return end;

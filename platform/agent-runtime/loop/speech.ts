@@ -17,7 +17,8 @@ const LONGEST_DELAY_MS = 60_000;
 
 /** Says something of this program's own as an answer, which the model remembers as its. */
 export function say(turn: Turn, text: string): void {
-  turn.update(agentText(randomUUID(), text, "final_answer"));
+  turn.answerId = randomUUID();
+  turn.update(agentText(turn.answerId, text, "final_answer"));
   turn.session.record("model.answered", { text });
 }
 
@@ -106,6 +107,7 @@ export class Speech {
       endAnalysis();
       text.flush();
       if (said) turn.update(agentText(id, "", phase));
+      if (said && phase === "final_answer") turn.answerId = id;
     };
     const { steered, signal } = turn;
     try {

@@ -117,10 +117,9 @@ export class Agent implements Peer {
     openLog: (home: string, cwd: string, id: string, conversation: Conversation) => Promise<SessionLog>,
   ): Promise<unknown> {
     const cwd = await readFolder(params);
-    const settings = readSettings(extensionOf(params));
-    // Its tools would work on this computer, and not where the user wants them to.
-    if (settings.cloud) throw new Error("WORKBENCH_CLOUD_SANDBOX_UNAVAILABLE");
-    const mcpServers = readMcpServers(params.mcpServers);
+    const servers = readMcpServers(params.mcpServers);
+    const settings = readSettings(extensionOf(params), servers);
+    const mcpServers = servers.filter((server) => server !== settings.cloud?.server);
     const conversation = new Conversation();
     const log = await openLog(settings.home, cwd, id, conversation);
     const connection = this.#connection();

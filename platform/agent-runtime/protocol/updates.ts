@@ -104,6 +104,16 @@ export const agentText = (messageId: string, text: string, messagePhase?: Messag
   _meta: extend({ messagePhase }),
 });
 
+export const agentFile = (
+  messageId: string,
+  { mediaType, ...file }: Readonly<{ uri: string; name: string; mediaType: string; size: number }>,
+): object => ({
+  sessionUpdate: "agent_message_chunk",
+  messageId,
+  content: { type: "resource_link", ...file, mimeType: mediaType },
+  _meta: extend({ messagePhase: "final_answer" }),
+});
+
 export const agentThought = (messageId: string, text: string): object => ({
   sessionUpdate: "agent_thought_chunk",
   messageId,

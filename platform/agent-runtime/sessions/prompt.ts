@@ -1,5 +1,6 @@
 import { isOneOf, isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
+import { sandboxAttachmentPath } from "../cloud/attachments.ts";
 import { RUN_MODES, type RunMode } from "../protocol/capabilities.ts";
 import { invokedSkills } from "../tools/skills/builtinSkills.ts";
 import type { Settings } from "./settings.ts";
@@ -114,7 +115,9 @@ const READ_CHOSEN_SKILLS =
 
 /** The fields of a log's event that a message becomes. */
 export function taskOf({ text, displayText, attachments }: Prompt, settings: Settings): object {
-  const files = attachments.map(({ name, uri }) => `- ${name}: ${uri}`);
+  const files = attachments.map(
+    (file) => `- ${file.name}: ${settings.cloud ? sandboxAttachmentPath(file) : file.uri}`,
+  );
   const skills = invokedSkills(settings, displayText ?? text).map(
     ({ name, instructions }) => `The user chose the skill ${name}. Follow it:\n${instructions}`,
   );

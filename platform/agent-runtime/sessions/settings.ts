@@ -1,5 +1,10 @@
 import { homedir } from "node:os";
 import path from "node:path";
+import { CLOUD_SANDBOX_SERVER_NAME } from "@corvane/client-sdk/cloud/sandbox.ts";
+import type {
+  McpServerRuntimeConfig,
+  RemoteMcpServer,
+} from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import {
   WEB_SEARCH_PROTOCOLS,
   WEB_SEARCH_PROVIDERS,
@@ -36,10 +41,16 @@ export interface ModelSettings {
   readonly compactPercent: number;
 }
 
+export interface CloudSettings {
+  readonly directory: string;
+  readonly server: RemoteMcpServer;
+}
+
 /** What a client sets for one session. Several sessions share this process, so its environment can't say it. */
 export interface Settings {
   readonly home: string;
-  readonly cloud: boolean;
+  /** Set when the tools work on a cloud computer. */
+  readonly cloud: CloudSettings | undefined;
   /** The workspace whose document preview renders pages. */
   readonly documentWorkspaceId: string | undefined;
   readonly model: ModelSettings | undefined;
@@ -124,8 +135,20 @@ function readSearchServices(read: Read): WebSearchService[] {
   );
 }
 
+/** Without its sandbox a cloud session fails: its tools must not work on this computer instead. */
+function readCloud(read: Read, mcpServers: readonly McpServerRuntimeConfig[]): CloudSettings | undefined {
+  if (read("CORVANE_WORKBENCH_EXECUTION_LOCATION") !== "cloud") return undefined;
+  const directory = read("CORVANE_WORKBENCH_CLOUD_DIRECTORY");
+  const server = mcpServers.findLast(({ name }) => name === CLOUD_SANDBOX_SERVER_NAME);
+  if (!directory || !server || !("url" in server)) throw new Error("WORKBENCH_CLOUD_SANDBOX_UNAVAILABLE");
+  return { directory, server };
+}
+
 /** Reads the settings that come with a session; a runtime that serves one alone has them as its environment. */
-export function readSettings(extension: ValueRecord): Settings {
+export function readSettings(
+  extension: ValueRecord,
+  mcpServers: readonly McpServerRuntimeConfig[] = [],
+): Settings {
   const given = isRecord(extension.runtimeEnvironment) ? extension.runtimeEnvironment : process.env;
   const read: Read = (name) => {
     const value = given[name];
@@ -133,7 +156,7 @@ export function readSettings(extension: ValueRecord): Settings {
   };
   return {
     home: read("CORVANE_SESSION_HOME") ?? path.join(homedir(), ".corvane-agentic-cli"),
-    cloud: read("CORVANE_WORKBENCH_EXECUTION_LOCATION") === "cloud",
+    cloud: readCloud(read, mcpServers),
     documentWorkspaceId: read("CORVANE_DOCUMENT_PAGE_WORKSPACE_ID"),
     model: readModel(read),
     maxSteps: readMaxSteps(read),

@@ -2,7 +2,7 @@ import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { localeOf } from "../texts/words.ts";
-import { taskOf, type Prompt } from "./prompt.ts";
+import { taskOf, type Attachment, type Prompt } from "./prompt.ts";
 import type { Session } from "./session.ts";
 
 export type GoalDisposition = "waiting" | "paused" | "blocked" | "usage_limited" | "complete";
@@ -40,6 +40,10 @@ export class Turn {
   #ended = false;
   /** How often in a row the user has refused something. */
   refusals = 0;
+  /** Of the prompt and of the further messages. */
+  readonly attachments: Attachment[];
+  /** The message that holds the final answer, once there is one. */
+  answerId: string | undefined;
   /** Whom the agent may pass work on to; further messages add theirs. */
   roster: readonly AcpAgentDelegate[] = [];
   /** A delegate that works in the agent's place. It says whether it has taken a further message. */
@@ -48,6 +52,7 @@ export class Turn {
   constructor(session: Session, prompt: Prompt) {
     this.session = session;
     this.prompt = prompt;
+    this.attachments = [...prompt.attachments];
     this.locale = localeOf(prompt.requester.locale);
     this.#enlist(prompt);
   }
@@ -80,6 +85,7 @@ export class Turn {
     }
     this.#enlist(prompt);
     this.#steering.push(prompt);
+    this.attachments.push(...prompt.attachments);
     this.#steered.abort();
     return true;
   }

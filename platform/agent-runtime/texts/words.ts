@@ -11,6 +11,7 @@ const texts = {
   edit: ["修改 {name}", "Edit {name}", "{name} を編集", "{name} 편집"],
   delete: ["删除 {name}", "Delete {name}", "{name} を削除", "{name} 삭제"],
   run: ["运行 {name}", "Run {name}", "{name} を実行", "{name} 실행"],
+  deliver: ["交付 {name}", "Deliver {name}", "{name} を届ける", "{name} 전달"],
   ask: ["等待您的回答", "Waiting for your answer", "回答をお待ちしています", "답변을 기다리는 중"],
   plan: ["更新计划", "Update the plan", "計画を更新", "계획 업데이트"],
   finish: ["结束目标", "Finish the goal", "目標を終了", "목표 종료"],

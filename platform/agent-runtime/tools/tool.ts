@@ -100,6 +100,9 @@ export interface Tool extends ToolHeader {
   prepare(input: unknown, words: Words): PreparedTool;
 }
 
+/** All of a tool but its work, for one that is carried out in more than one place. */
+export const describeTool = <Shape extends Fields>(header: Omit<ToolDefinition<Shape>, "run">) => header;
+
 export function defineTool<Shape extends Fields>(definition: ToolDefinition<Shape>): Tool {
   const { name, kind, isReadOnly, description, fields } = definition;
   const schema = z.object(fields);

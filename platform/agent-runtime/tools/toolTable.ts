@@ -30,6 +30,8 @@ interface ToolRow {
   readonly when?: (turn: Turn) => boolean;
 }
 
+const sandboxTools = async (turn: Turn) => (await import("../cloud/tools.ts")).sandboxTools(turn);
+
 const isLocal = ({ session }: Turn): boolean => !session.settings.cloud;
 
 async function connectorTools(turn: Turn): Promise<readonly Tool[]> {
@@ -43,6 +45,7 @@ async function connectorTools(turn: Turn): Promise<readonly Tool[]> {
 /** Every tool that the model may be offered, and when. */
 const TOOL_TABLE: readonly ToolRow[] = [
   { tools: [listFiles, readFile, searchFiles, writeFile, editFile, deleteFile, runCommand], when: isLocal },
+  { tools: sandboxTools, when: (turn) => !isLocal(turn) },
   { tools: [viewPages], when: isLocal },
   { tools: [exportPdf], when: (turn) => isLocal(turn) && canPrint() },
   { tools: [updatePlan, askUser] },

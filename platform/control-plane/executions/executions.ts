@@ -1,9 +1,9 @@
-import { executionOperations } from "@corvane/client-sdk/controlPlane/operations/executions.ts";
+import { executionOperations, type RetryRequest } from "@corvane/client-sdk/controlPlane/operations/executions.ts";
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { MAX_OUTPUT_FILE_BYTES } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { executionRetryIntent } from "@corvane/client-sdk/workItems/intents.ts";
 import { fileOwnerKinds, fileReferences } from "../files/owners.ts";
-import { ApiError, controlPlaneModule, type ControlPlane } from "../module.ts";
+import { ApiError, controlPlaneModule, type Caller, type ControlPlane } from "../module.ts";
 import { runPeriodically } from "../periodic.ts";
 import { requestIntentDigest } from "../runtimeIdentity/digests.ts";
 import { originAssertions, runtimeRegistry } from "../runtimeIdentity/services.ts";
@@ -15,6 +15,7 @@ import { enqueueDirect } from "./directExecution.ts";
 import { listMessages } from "./messages.ts";
 import { executionMigrations } from "./migrations.ts";
 import { createExecutionQueue } from "./queue.ts";
+import { SANDBOX_RUNTIME_ID } from "./sandboxRuntime.ts";
 import { executionQueue } from "./services.ts";
 import {
   filterCondition,
@@ -23,7 +24,6 @@ import {
   OUTPUT_OWNER,
   recordOf,
   requireExecution,
-  sandboxUnavailable,
   selectExecutions,
 } from "./store.ts";
 import { extendLeases, timeOutOverdue } from "./transitions.ts";
@@ -45,12 +45,31 @@ function startSweeping(plane: ControlPlane) {
 function withQueueStatus(plane: ControlPlane, row: Row): ExecutionRecord {
   const record = recordOf(row);
   if (record.state !== "QUEUED") return record;
+  const queueExpiresAt = isoTime(row["due_at"] as number);
+  if (record.executionBackend === "CLOUD_SANDBOX") return { ...record, queueExpiresAt };
   const { readiness = "OFFLINE", availableSlots } =
     plane.service(runtimeRegistry).latest(record.runtimeId) ?? {};
   const whenReady = availableSlots === 0 ? "RUNNER_CAPACITY_FULL" : undefined;
   const queueReason =
     readiness === "READY" ? whenReady : readiness === "REGISTERING" ? "TARGET_NOT_READY" : "TARGET_OFFLINE";
-  return { ...record, queueExpiresAt: isoTime(row["due_at"] as number), queueReason };
+  return { ...record, queueExpiresAt, queueReason };
+}
+
+/** A retry stays where its source ran; a re-execution moves between a desktop and the sandbox. */
+function runAgain(plane: ControlPlane, caller: Caller, tenantId: string, attemptId: string, kind: "EXECUTION_RETRY" | "EXECUTION_REEXECUTE", body: RetryRequest): ExecutionRecord {
+  return plane.transaction(() => {
+    const { resultsReviewed, executionLocationOverride: override = "INHERIT", originAssertion } = body;
+    const { record } = requireVisible(plane, caller, tenantId, attemptId, "MEMBER");
+    const location = override === "INHERIT" ? record.executionBackend : override;
+    if ((location === record.executionBackend) !== (kind === "EXECUTION_RETRY")) throw new ApiError(400, "REQUEST_INVALID", { field: "executionLocationOverride" });
+    if (record.failureOperatorAction === "REVIEW_RESULTS" && !resultsReviewed) {
+      throw new ApiError(409, "EXECUTION_RESULTS_REVIEW_REQUIRED");
+    }
+    const digest = executionRetryIntent(requestIntentDigest, tenantId, kind, attemptId, body);
+    const requester = { ...caller, tenantId, workspaceId: record.workspaceId };
+    const runtimeId = location === "CLOUD_SANDBOX" ? SANDBOX_RUNTIME_ID : plane.service(originAssertions).consume(requester, originAssertion, digest).logicalRuntimeId;
+    return plane.service(executionQueue).retry(requester, attemptId, runtimeId);
+  });
 }
 
 export const executions = controlPlaneModule({
@@ -125,31 +144,9 @@ export const executions = controlPlaneModule({
         return queue().resume(attemptId);
       },
 
-      retryExecutionV1: (caller, tenantId, attemptId, body) =>
-        plane.transaction(() => {
-          const { resultsReviewed, executionLocationOverride, originAssertion } = body;
-          if (executionLocationOverride === "CLOUD_SANDBOX") throw sandboxUnavailable();
-          const { record } = requireVisible(plane, caller, tenantId, attemptId, "MEMBER");
-          if (record.failureOperatorAction === "REVIEW_RESULTS" && !resultsReviewed) {
-            throw new ApiError(409, "EXECUTION_RESULTS_REVIEW_REQUIRED");
-          }
-          const digest = executionRetryIntent(
-            requestIntentDigest,
-            tenantId,
-            "EXECUTION_RETRY",
-            attemptId,
-            body,
-          );
-          const requester = { ...caller, tenantId, workspaceId: record.workspaceId };
-          const desktop = plane.service(originAssertions).consume(requester, originAssertion, digest);
-          return queue().retry(requester, attemptId, desktop.logicalRuntimeId);
-        }),
+      retryExecutionV1: (caller, tenantId, attemptId, body) => runAgain(plane, caller, tenantId, attemptId, "EXECUTION_RETRY", body),
 
-      // Every execution here is local, so the other location is the sandbox.
-      reexecuteExecutionV1: (caller, tenantId, attemptId) => {
-        requireVisible(plane, caller, tenantId, attemptId, "MEMBER");
-        throw sandboxUnavailable();
-      },
+      reexecuteExecutionV1: (caller, tenantId, attemptId, body) => runAgain(plane, caller, tenantId, attemptId, "EXECUTION_REEXECUTE", body),
 
       stopWorkItemExecutionsV1: (caller, tenantId, workItemId, { reason }) =>
         plane.transaction(() => ({

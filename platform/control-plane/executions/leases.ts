@@ -14,12 +14,12 @@ import { findFile } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
 import { hashOf, newToken } from "../login/secrets.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
-import type { RuntimeRegistration } from "../runtimeIdentity/services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { displayNameOf } from "./access.ts";
 import { requestApproval } from "./approvals.ts";
 import { askHuman, listHumanRequests } from "./humanRequests.ts";
 import { appendMessages } from "./messages.ts";
+import type { ExecutionHolder } from "./sandboxRuntime.ts";
 import { executionResources } from "./services.ts";
 import {
   enterState,
@@ -51,7 +51,7 @@ export interface LeaseReference {
 /** The fence: only the holder of the current lease and token gets any further. */
 export function requireLease(
   plane: ControlPlane,
-  { registrationId }: RuntimeRegistration,
+  { registrationId }: ExecutionHolder,
   { leaseId, fencingToken, attemptId }: LeaseReference,
 ): Execution & { readonly lease: Lease } {
   const [execution] = selectExecutions(plane, fragment`lease_id = ${leaseId}`);
@@ -64,7 +64,7 @@ export function requireLease(
 
 export function recoverUnheldLeases(
   plane: ControlPlane,
-  { registrationId }: RuntimeRegistration,
+  { registrationId }: ExecutionHolder,
   heldLeaseIds: readonly string[],
 ): void {
   const unheld = fragment`registration_id = ${registrationId}
@@ -113,7 +113,7 @@ const WORKER_HAS_CAPACITY = fragment`NOT EXISTS (SELECT 1 FROM execution_tasks W
 
 export function claimNext(
   plane: ControlPlane,
-  { registrationId, logicalRuntimeId, readiness, totalSlots }: RuntimeRegistration,
+  { registrationId, logicalRuntimeId, readiness, totalSlots }: ExecutionHolder,
 ): ExecutionAssignment | undefined {
   if (readiness !== "READY" || countLeases(plane, registrationId) >= totalSlots) return undefined;
   const next = fragment`runtime_id = ${logicalRuntimeId} AND state = 'QUEUED' AND ${WORKER_HAS_CAPACITY}

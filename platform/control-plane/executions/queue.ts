@@ -7,6 +7,7 @@ import { runtimeRegistry } from "../runtimeIdentity/services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { requireMembership } from "../workspaces/membership.ts";
 import { finalResponseOf } from "./messages.ts";
+import { SANDBOX_RUNTIME_ID } from "./sandboxRuntime.ts";
 import { executionObservers, type ExecutionQueue, type ExecutionTask, type Requester } from "./services.ts";
 import {
   direct,
@@ -43,8 +44,9 @@ export function actAs(plane: ControlPlane, { actorId, workspaceId, locale }: Req
   };
 }
 
-/** Work runs only on its requester's own computers. */
+/** Work runs only on its requester's own computers, or in the sandbox. */
 function chooseRuntime(plane: ControlPlane, { workspaceId, actorId }: Requester, runtimeId?: string): string {
+  if (runtimeId === SANDBOX_RUNTIME_ID) return runtimeId;
   const registry = plane.service(runtimeRegistry);
   const runtime = runtimeId ? registry.latest(runtimeId) : registry.defaultOf(workspaceId, actorId);
   if (runtime?.workspaceId === workspaceId && runtime.actorId === actorId) return runtime.logicalRuntimeId;
@@ -78,7 +80,7 @@ function enqueue(
     orchestrationChild: task.orchestrationChild ?? false,
     visibility: task.visibility ?? (workItemId ? "WORKSPACE" : "PRIVATE"),
     taskBrief: task.prompt.slice(0, TASK_BRIEF_LENGTH).toWellFormed(),
-    executionBackend: "LOCAL_RUNTIME",
+    executionBackend: task.runtimeId === SANDBOX_RUNTIME_ID ? "CLOUD_SANDBOX" : "LOCAL_RUNTIME",
     runtimeId: chooseRuntime(plane, caller, task.runtimeId),
     provider: "CV_AGENT",
     modelProvider: worker.model?.provider,

@@ -19,6 +19,7 @@ import { provide } from "../services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { applyReport, claimNext, countLeases, recoverUnheldLeases, requireLease, start } from "./leases.ts";
 import { actAs } from "./queue.ts";
+import { isSandboxRuntime, SANDBOX_RUNTIME } from "./sandboxRuntime.ts";
 import { taskTokenOperations } from "./services.ts";
 import { OUTPUT_OWNER, selectExecutions, write, type Execution } from "./store.ts";
 
@@ -50,7 +51,7 @@ export const runners = controlPlaneModule({
     /** A registration has one worker, so an earlier claim that still waits has nobody behind it. */
     const waitingClaims = new Map<string, AbortController>();
 
-    const authenticate = (credentials: RunnerCredentials) => authenticateRunner(plane, credentials);
+    const authenticate = (credentials: RunnerCredentials) => isSandboxRuntime(credentials[2], credentials[3]) ? SANDBOX_RUNTIME : authenticateRunner(plane, credentials);
 
     const requesterOf = ({ record, control }: Execution) =>
       actAs(plane, { actorId: record.requesterId, workspaceId: record.workspaceId, locale: control.locale });

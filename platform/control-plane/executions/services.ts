@@ -52,7 +52,7 @@ export interface ExecutionTask {
   readonly orchestrationChild?: boolean;
   /** By default "WORKSPACE" with a work item, else "PRIVATE". */
   readonly visibility?: ExecutionRecord["visibility"];
-  /** One of the requester's logical runtimes; by default the one that they last used. */
+  /** One of the requester's logical runtimes, or `SANDBOX_RUNTIME_ID`; by default the one that they last used. */
   readonly runtimeId?: string | undefined;
   /** Files that the requester can read. They are put into the execution's folder. */
   readonly inputFileIds?: readonly string[];

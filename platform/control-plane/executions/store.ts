@@ -66,8 +66,6 @@ export const findExecution = (plane: ControlPlane, attemptId: string): Execution
 
 export const executionNotFound = () => new ApiError(404, "EXECUTION_NOT_FOUND");
 
-export const sandboxUnavailable = () => new ApiError(422, "WORK_CLOUD_SANDBOX_UNAVAILABLE");
-
 export function requireExecution(plane: ControlPlane, attemptId: string): Execution {
   const execution = findExecution(plane, attemptId);
   if (!execution) throw executionNotFound();

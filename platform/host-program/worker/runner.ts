@@ -12,7 +12,7 @@ const FIRST_RETRY_DELAY_MS = 100;
 const MAX_RETRY_DELAY_MS = 5000;
 
 /** The worker's access to the control plane, through the desktop's bridge. */
-export function createRunner(registration: RuntimeHandoffRegistration) {
+export function createRunner(registration: Pick<RuntimeHandoffRegistration, "tenantId" | "workspaceId" | "logicalRuntimeId" | "registrationId" | "credential" | "serverUrl" | "totalSlots">, fetchImpl?: typeof fetch) {
   const { tenantId, workspaceId, logicalRuntimeId, registrationId, credential, serverUrl } = registration;
   return {
     tenantId,
@@ -23,7 +23,7 @@ export function createRunner(registration: RuntimeHandoffRegistration) {
     identity: [tenantId, logicalRuntimeId, registrationId, credential] as const,
     client: createOperationClient(
       { ...runnerOperations, ...runnerDeviceOperations, ...modelOperations },
-      { baseUrl: serverUrl, surface: "host-program", clientVersion: HOST_PROGRAM_VERSION },
+      { baseUrl: serverUrl, surface: "host-program", clientVersion: HOST_PROGRAM_VERSION, fetch: fetchImpl },
     ),
   };
 }

@@ -1,6 +1,7 @@
 // The tables that make up the control-plane client: one line each, sorted.
 export { accountOperations } from "./operations/account.ts";
 export { agentRunOperations } from "./operations/agentRuns.ts";
+export { cloudSandboxOperations } from "./operations/cloudSandbox.ts";
 export { workItemCreationOperations } from "./operations/workItemCreation.ts";
 export { workItemFileOperations } from "./operations/workItemFiles.ts";
 export { workerManagementOperations, workerOperations } from "./operations/agents.ts";

@@ -101,7 +101,7 @@ export interface ExecutionRecord {
   readonly visibility: "WORKSPACE" | "PRIVATE";
   /** The beginning of the prompt. */
   readonly taskBrief: string;
-  readonly executionBackend: "LOCAL_RUNTIME";
+  readonly executionBackend: "LOCAL_RUNTIME" | "CLOUD_SANDBOX";
   /** The logical runtime. */
   readonly runtimeId: string;
   readonly provider: "CV_AGENT";

@@ -12,6 +12,7 @@ export * from "./attachmentLoading.ts";
 export * from "./attachmentPreview.ts";
 export * from "./builtinSkills.ts";
 export * from "./chart.ts";
+export * from "./cloudSandbox.ts";
 export * from "./common.ts";
 export * from "./connectors.ts";
 export * from "./connectorsCatalog.ts";

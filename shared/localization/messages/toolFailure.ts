@@ -134,6 +134,12 @@ export const toolFailureMessages = defineMessages({
     "この操作は許可されませんでした。",
     "이 작업은 허용되지 않았습니다.",
   ],
+  "toolFailure.TOOL_SANDBOX_UNAVAILABLE": [
+    "无法连接云端沙箱。",
+    "The cloud sandbox can't be reached.",
+    "クラウドサンドボックスに接続できません。",
+    "클라우드 샌드박스에 연결할 수 없습니다.",
+  ],
   "toolFailure.TOOL_SCREEN_UNAVAILABLE": [
     "当前界面无法执行此操作。",
     "The screen cannot do this right now.",

@@ -1,7 +1,9 @@
+import path from "node:path";
 import { lazy } from "../../shared/async/lazy.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost, StartStep } from "../lifecycle/host.ts";
+import { trustedDesktopUrls } from "../window/configureWindow.ts";
 import { workbenchPorts, type SessionStoreDecorator } from "../workbench/ports.ts";
 
 async function loadControlPlane(host: DesktopHost) {
@@ -34,9 +36,26 @@ function provideSessions(host: DesktopHost): void {
   host.provide(workbenchPorts.cloudSessionStore, decorator);
 }
 
+function provideSandbox(host: DesktopHost): void {
+  const gateway = lazy(async () => {
+    const [{ ShellCloudSandboxGateway }, controlPlane] = await Promise.all([
+      import("./gateway.ts"),
+      loadControlPlane(host),
+    ]);
+    const root = path.join(host.shell.application.paths.userData, "workbench", "cloud-sandbox");
+    return new ShellCloudSandboxGateway(controlPlane, root);
+  });
+  host.services.cloudSandbox = gateway;
+  host.provide(workbenchPorts.cloudSandbox, gateway);
+  host.provide(trustedDesktopUrls, (url) => gateway.current?.isDesktopFrameUrl(url) ?? false);
+  // The quit doesn't wait: a lease that isn't released in time expires.
+  host.quit.atOnce.push(() => void gateway.current?.close());
+}
+
 export const cloud: StartStep = {
   name: "cloud",
   run(host) {
     provideSessions(host);
+    provideSandbox(host);
   },
 };

@@ -7,23 +7,43 @@ import type { WorkspaceModelRequest } from "../modelProviders/gatewayResolver.ts
 import type { DesktopSkillsService } from "../skills/service.ts";
 import type { WorkbenchSkillPort } from "../skills/workbenchPort.ts";
 import type { AgentDelegate } from "./delegates.ts";
+import type { CloudFile } from "./sessionUpdate.ts";
 
 /** An operation that a session only looks for here; the tool that calls it tells its values. */
 type Operation = (...values: never[]) => unknown;
 
 type Offers<Name extends string> = { readonly [Each in Name]?: Operation };
 
+export interface CloudSkillMaterializationRequest {
+  readonly skillId: string;
+  readonly expectedVersion: number;
+  readonly layer: "PERSONAL" | "WORKSPACE" | "ASSIGNED";
+  readonly workerId?: string;
+  readonly workerKind?: AgentDelegate["workerKind"];
+  readonly squadInvocation?: object;
+}
+
+export interface DeliveredCloudAttachment {
+  /** Of the local copy. */
+  readonly uri: string;
+  readonly name: string;
+  readonly mediaType: string;
+  readonly size: number;
+  readonly cloudFile?: CloudFile;
+}
+
 /** The cloud computer that an agent's tools work on. */
-export interface CloudSandboxConnection extends Offers<"deliverAttachments"> {
+export interface CloudSandboxConnection {
+  /** Copies files of the sandbox into the session's local directory. */
+  deliverAttachments?(
+    cwd: string,
+    paths: readonly string[],
+    signal?: AbortSignal,
+  ): Promise<readonly DeliveredCloudAttachment[]>;
   /** Copies a skill's files into the sandbox. */
-  materializeSkill?(request: {
-    readonly skillId: string;
-    readonly expectedVersion: number;
-    readonly layer: "PERSONAL" | "WORKSPACE" | "ASSIGNED";
-    readonly workerId?: string;
-    readonly workerKind?: AgentDelegate["workerKind"];
-    readonly squadInvocation?: object;
-  }): Promise<{ readonly cloudSkillDirectory: string; readonly runtimePreparation?: string }>;
+  materializeSkill?(
+    request: CloudSkillMaterializationRequest,
+  ): Promise<{ readonly cloudSkillDirectory: string; readonly runtimePreparation?: string }>;
   readonly workingDirectory: string;
   ensureReady(): Promise<void>;
 }

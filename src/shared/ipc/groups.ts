@@ -1,6 +1,7 @@
 // Every request group that pages may call; the host denies all other channels. Sorted, one entry a line.
 export { agentsRequests } from "../agents/requests.ts";
 export { connectorsRequests } from "../connectors/requests.ts";
+export { cloudSandboxRequests } from "../cloud/requests.ts";
 export { conversationShareRequests } from "../conversationShares/requests.ts";
 export { projectsRequests } from "../projects/requests.ts";
 export { quickCreateRequests } from "../quickCreate/requests.ts";
@@ -11,7 +12,6 @@ export { skillsRequests } from "../skills/requests.ts";
 export { workItemAttachmentRequests } from "../workItems/attachmentRequests.ts";
 export { squadsRequests } from "../squads/requests.ts";
 export { workItemsRequests } from "../workItems/requests.ts";
-export { cloudSandboxRequests } from "../workbench/requests.ts";
 export { deepLinksRequests } from "../shell/deepLinkRequests.ts";
 export { desensitizationRequests } from "../desensitization/requests.ts";
 export { directoriesRequests } from "../directories/requests.ts";

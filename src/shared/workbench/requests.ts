@@ -154,7 +154,3 @@ export const workbenchUiRequests = notDerived(
     "ui-",
   ),
 );
-
-export const cloudSandboxRequests = requestGroup("workbench", {
-  cloudSandboxAvailable: request(workspaceId).as("cloud-sandbox-capability").returns<boolean>(),
-});

@@ -2,7 +2,7 @@ import { lstat, opendir } from "node:fs/promises";
 import path from "node:path";
 import { optional, text } from "../input.ts";
 import { authorizePath } from "./places.ts";
-import { defineTool, fileFailure } from "../tool.ts";
+import { defineTool, describeTool, fileFailure } from "../tool.ts";
 import { visibleName } from "./visibleName.ts";
 
 const MAX_ENTRIES = 1_000;
@@ -14,7 +14,7 @@ async function describe(folder: string, name: string): Promise<string> {
   return `${visibleName(name)}${found?.isFile() ? `  ${found.size} bytes` : ""}`;
 }
 
-export const listFiles = defineTool({
+export const listFilesHeader = describeTool({
   name: "list_files",
   kind: "read",
   isReadOnly: true,
@@ -23,6 +23,10 @@ export const listFiles = defineTool({
     path: optional(text("The folder, from the working folder; without it the working folder itself.")),
   },
   title: ({ path: name }, words) => (name ? words("list", { name }) : words("listHere")),
+});
+
+export const listFiles = defineTool({
+  ...listFilesHeader,
   async run({ path: given = "." }, context) {
     const place = await authorizePath(context, given, "read", "list");
     const names: string[] = [];

@@ -8,7 +8,7 @@ import { count, optional, text } from "../input.ts";
 import { openedFile, previewOf, authorizePath } from "./places.ts";
 import { lookAt, PICTURE_TYPES } from "./pictures.ts";
 import { versionOf } from "./replaceFile.ts";
-import { defineTool, ToolFailure } from "../tool.ts";
+import { defineTool, describeTool, ToolFailure } from "../tool.ts";
 
 const CHUNK_BYTES = 1 << 18;
 const MAX_LINES = 2_000;
@@ -101,7 +101,7 @@ async function readLines(
   }
 }
 
-export const readFile = defineTool({
+export const readFileHeader = describeTool({
   name: "read_file",
   kind: "read",
   isReadOnly: true,
@@ -113,6 +113,10 @@ export const readFile = defineTool({
     lines: optional(count(`How many lines to read, at most ${MAX_LINES}.`)),
   },
   title: ({ path: name }, words) => words("read", { name }),
+});
+
+export const readFile = defineTool({
+  ...readFileHeader,
   async run({ path: given, from = 1, lines = MAX_LINES }, context) {
     const place = await authorizePath(context, given, "read", "read");
     const file = await openFile(place.path, place.name);

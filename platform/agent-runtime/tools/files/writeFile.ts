@@ -1,9 +1,9 @@
 import { text } from "../input.ts";
 import { changedFile, previewOf, authorizePath } from "./places.ts";
 import { replaceFile } from "./replaceFile.ts";
-import { defineTool } from "../tool.ts";
+import { defineTool, describeTool } from "../tool.ts";
 
-export const writeFile = defineTool({
+export const writeFileHeader = describeTool({
   name: "write_file",
   kind: "edit",
   isReadOnly: false,
@@ -14,6 +14,10 @@ export const writeFile = defineTool({
     content: text("All that is to stand in the file."),
   },
   title: ({ path: name }, words) => words("write", { name }),
+});
+
+export const writeFile = defineTool({
+  ...writeFileHeader,
   async run({ path: given, content }, context) {
     const { session } = context.turn;
     const place = await authorizePath(context, given, "change", "write");

@@ -7,7 +7,7 @@ import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { callHost } from "../callHost.ts";
 import { authorizePath, changedFile, previewOf, type Place } from "../files/places.ts";
 import { choice, flag, optional, text } from "../input.ts";
-import { defineTool, ToolFailure, type ToolContext } from "../tool.ts";
+import { defineTool, describeTool, ToolFailure, type ToolContext } from "../tool.ts";
 
 const FIRST_POLL_MS = 100;
 const MAX_POLL_MS = 2000;
@@ -76,12 +76,14 @@ export const analyzeMedia = defineTool({
   }),
 });
 
+export const imageName = (name: string, copy: number, extension: string): string =>
+  `${name.replace(/\.(?:png|jpe?g|webp)$/i, "")}${copy > 1 ? `-${copy}` : ""}${extension}`;
+
 /** Saves under the image's real extension, and beside a file of that name instead of over it. */
 async function saveImage(source: string, place: Place, extension: string): Promise<Place> {
   await mkdir(path.dirname(place.path), { recursive: true });
   for (let copy = 1; ; copy += 1) {
-    const rename = (name: string) =>
-      `${name.replace(/\.(?:png|jpe?g|webp)$/i, "")}${copy > 1 ? `-${copy}` : ""}${extension}`;
+    const rename = (name: string) => imageName(name, copy, extension);
     try {
       await copyFile(source, rename(place.path), constants.COPYFILE_EXCL);
       return { ...place, path: rename(place.path), name: rename(place.name) };
@@ -91,7 +93,32 @@ async function saveImage(source: string, place: Place, extension: string): Promi
   }
 }
 
-export const generateImage = defineTool({
+export function requireImagePath(given: string): string {
+  if (!/[^/\\]\.(?:png|jpe?g|webp)$/i.test(given))
+    throw new ToolFailure("TOOL_INPUT_INVALID", "The path must end in .png, .jpg or .webp.");
+  return given;
+}
+
+/** Runs a generation job to its end. The image lies in the host's cache. */
+export async function makeImage(context: ToolContext, request: object) {
+  const call = <Result>(operation: object, schema: Schema<Result>) =>
+    callMedia(context, "generate_media", { operation }, schema);
+  let job = await call({ action: "start", request }, jobResult);
+  for (
+    let wait = FIRST_POLL_MS;
+    job.status === "QUEUED" || job.status === "RUNNING";
+    wait = Math.min(wait * 2, MAX_POLL_MS)
+  ) {
+    await delay(wait, undefined, { signal: context.signal });
+    job = await call({ action: "read", jobId: job.id }, jobResult);
+  }
+  if (job.status !== "SUCCEEDED")
+    throw new ToolFailure("TOOL_FAILED", `No image was made: ${job.errorCode}`, job.errorCode);
+  const content = await call({ action: "content", jobId: job.id }, contentResult);
+  return { path: content.path, extension: EXTENSIONS[job.mediaType ?? ""] ?? ".png" };
+}
+
+export const generateImageHeader = describeTool({
   name: "generate_image",
   kind: "edit",
   isReadOnly: false,
@@ -103,25 +130,14 @@ export const generateImage = defineTool({
     aspectRatio: optional(choice(["1:1", "3:2", "2:3"], "Width to height.")),
   },
   title: ({ path: name }, words) => words("generateImage", { name }),
+});
+
+export const generateImage = defineTool({
+  ...generateImageHeader,
   async run({ path: given, ...request }, context) {
-    if (!/[^/\\]\.(?:png|jpe?g|webp)$/i.test(given))
-      throw new ToolFailure("TOOL_INPUT_INVALID", "The path must end in .png, .jpg or .webp.");
-    const place = await authorizePath(context, given, "change", "generateImage");
-    const call = <Result>(operation: object, schema: Schema<Result>) =>
-      callMedia(context, "generate_media", { operation }, schema);
-    let job = await call({ action: "start", request }, jobResult);
-    for (
-      let wait = FIRST_POLL_MS;
-      job.status === "QUEUED" || job.status === "RUNNING";
-      wait = Math.min(wait * 2, MAX_POLL_MS)
-    ) {
-      await delay(wait, undefined, { signal: context.signal });
-      job = await call({ action: "read", jobId: job.id }, jobResult);
-    }
-    if (job.status !== "SUCCEEDED")
-      throw new ToolFailure("TOOL_FAILED", `No image was made: ${job.errorCode}`, job.errorCode);
-    const content = await call({ action: "content", jobId: job.id }, contentResult);
-    const saved = await saveImage(content.path, place, EXTENSIONS[job.mediaType ?? ""] ?? ".png");
+    const place = await authorizePath(context, requireImagePath(given), "change", "generateImage");
+    const image = await makeImage(context, request);
+    const saved = await saveImage(image.path, place, image.extension);
     return {
       text: `The image is saved as ${saved.name}.`,
       shown: "",

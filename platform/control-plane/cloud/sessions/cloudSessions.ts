@@ -1,6 +1,7 @@
 import { cloudSessionOperations } from "@corvane/client-sdk/controlPlane/operations/cloudSessions.ts";
 import { controlPlaneModule } from "../../module.ts";
 import { runPeriodically } from "../../periodic.ts";
+import { removeTaskFolder } from "../sandbox/leases.ts";
 import { cloudSessionMigrations } from "./migrations.ts";
 import { deleteSession, listSessions, requireSession, writeSession } from "./records.ts";
 import { dropAbandonedUploads, readBatch, readHistoryPage, stageEntries, stagingKey } from "./transcripts.ts";
@@ -28,6 +29,9 @@ export const cloudSessions = controlPlaneModule({
       stageEntries(plane, stagingKey(caller, id) + uploadId, entries),
     putCloudWorkbenchSessionV1: (caller, _tenantId, _workspaceId, id, write) =>
       writeSession(plane, caller, id, write),
-    deleteCloudWorkbenchSessionV1: (caller, _tenantId, _workspaceId, id) => deleteSession(plane, caller, id),
+    async deleteCloudWorkbenchSessionV1(caller, _tenantId, _workspaceId, id) {
+      deleteSession(plane, caller, id);
+      await removeTaskFolder(plane, { ...caller, reference: id });
+    },
   }),
 });

@@ -19,7 +19,7 @@ import { idempotent } from "../../storage/idempotency.ts";
 import { findAppearance, hasRole } from "../../workspaces/membership.ts";
 import { callerActor, notify, subscribeAutomatically, subscriberIds } from "../activity.ts";
 import { presenter } from "../presenter.ts";
-import { requireLocal } from "../runs/start.ts";
+import { sandboxRuntimeFor } from "../runs/start.ts";
 import { addressedWorkers, triggerWorker } from "../runs/triggers.ts";
 import type { WorkItem } from "../services.ts";
 import { currentTime, findItem, isHiddenFrom, requireWritable } from "../store.ts";
@@ -125,9 +125,9 @@ function create(
   if (parentId !== undefined && parent?.workItemId !== item.id) throw commentNotFound();
   const content = readContent(plane, caller, item, body);
   const workers = addressedWorkers(plane, caller, item, content.mentions, parent, body.executionIntent);
-  if (workers.length > 0) requireLocal(item, body.executionLocationOverride);
+  const sandbox = sandboxRuntimeFor(item, body.executionLocationOverride);
   const desktop =
-    workers.length > 0 || body.originAssertion
+    (workers.length > 0 && !sandbox) || body.originAssertion
       ? plane
           .service(originAssertions)
           .consume(
@@ -155,7 +155,7 @@ function create(
   const request = {
     commentId: comment.id,
     requester: { actorId, locale },
-    runtimeId: desktop?.logicalRuntimeId,
+    runtimeId: sandbox ?? desktop?.logicalRuntimeId,
   };
   return {
     comment: toComment(plane, presenter(plane, caller), comment),

@@ -11,7 +11,7 @@ import type { WorkItem } from "../services.ts";
 import { requireItem, requireWritable } from "../store.ts";
 import { requireSquad, updateItem } from "../writes.ts";
 import { delegationTable, type Delegation } from "./delegationStore.ts";
-import { enqueueWork, requireLocal } from "./start.ts";
+import { enqueueWork, sandboxRuntimeFor } from "./start.ts";
 
 type Action = WorkDelegation["allowedActions"][number];
 
@@ -187,7 +187,6 @@ export const workDelegations = controlPlaneModule({
               expectedVersion,
               "REWORK",
               ({ delegateId, squadId, reworkCount }, item) => {
-                requireLocal(item);
                 if (squadId) requireSquad(plane, caller, squadId);
                 const worker = { id: delegateId, viaSquad: squadId !== undefined };
                 const execution = enqueueWork(
@@ -196,7 +195,7 @@ export const workDelegations = controlPlaneModule({
                   item,
                   worker,
                   { type: "WORK_DELEGATION", id },
-                  { instruction },
+                  { instruction, runtimeId: sandboxRuntimeFor(item) },
                 );
                 return {
                   status: "RUNNING",

@@ -1,8 +1,8 @@
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import type { WorkExecutionLocationOverride } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { agentDirectory } from "../../agents/services.ts";
+import { SANDBOX_RUNTIME_ID } from "../../executions/sandboxRuntime.ts";
 import { executionQueue } from "../../executions/services.ts";
-import { sandboxUnavailable } from "../../executions/store.ts";
 import { newId } from "../../ids.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { listItemFiles } from "../collaboration/commentStore.ts";
@@ -21,10 +21,9 @@ export interface WorkerReference {
   readonly viaSquad?: boolean;
 }
 
-export function requireLocal(item: WorkItem, override: WorkExecutionLocationOverride = "INHERIT"): void {
-  if ((override === "INHERIT" ? item.executionLocationPreference : override) !== "LOCAL_RUNTIME")
-    throw sandboxUnavailable();
-}
+/** The sandbox's runtime, if that is where work on the item runs. */
+export const sandboxRuntimeFor = (item: WorkItem, override: WorkExecutionLocationOverride = "INHERIT") =>
+  (override === "INHERIT" ? item.executionLocationPreference : override) === "CLOUD_SANDBOX" ? SANDBOX_RUNTIME_ID : undefined;
 
 export const isAtWork = (plane: ControlPlane, item: WorkItem, workerId: string): boolean =>
   unfinishedExecutions(plane, item, workerId).length > 0;
@@ -71,11 +70,11 @@ export function startItem(
     instruction = options.instruction,
   ) {
     if (isAtWork(plane, item, worker.id)) return;
-    requireLocal(item, options.location);
     const id = newId();
     const source = delegation ? { type: "WORK_DELEGATION", id } : { type: "WORK_ITEM", id: item.id };
     const execution = enqueueWork(plane, caller, item, worker, source, {
       ...options,
+      runtimeId: sandboxRuntimeFor(item, options.location) ?? options.runtimeId,
       ...(instruction && { instruction }),
     });
     started.push(execution);

@@ -65,6 +65,8 @@ export const retryRequestSchema = z.lazy(() =>
   }),
 );
 
+export type RetryRequest = z.infer<typeof retryRequestSchema>;
+
 export interface ExecutionPageQuery {
   readonly workItemId?: string;
   readonly workerId?: string;

@@ -6,8 +6,11 @@ import { TranscriptHistory, type HistorySnapshot } from "./transcriptHistory.ts"
 export function useTranscriptHistory(
   actions: HistoryActions,
   sessionId: string | undefined,
+  isRemote = false,
 ): TranscriptHistory {
-  const history = useMemo(() => new TranscriptHistory(sessionId), [sessionId]);
+  // After a hand-off the same sequences may stand for other entries, so nothing that was read is kept.
+  // oxlint-disable-next-line react/exhaustive-deps
+  const history = useMemo(() => new TranscriptHistory(sessionId), [sessionId, isRemote]);
   useEffect(() => history.connect(actions), [history, actions]);
   return history;
 }

@@ -25,7 +25,7 @@ import type { ResourceProps } from "../../preview/types.ts";
 import { NEW_TASK_DRAFT } from "../state/memory.ts";
 import { draftKeyOf, selectedSession, useDraft, useScreen, useScreenState } from "../state/screen.ts";
 import { answerOverrides, submitDraft } from "../state/sending.ts";
-import { isActive } from "../state/sessions.ts";
+import { isActiveHere } from "../state/sessions.ts";
 import { stopTask } from "../state/turnControl.ts";
 import { attachFiles } from "../state/workingDirectory.ts";
 import { PlaceMenus } from "./PlaceMenus.tsx";
@@ -89,7 +89,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
   const { text, attachments } = useDraft(key, (draft) => draft);
   const running = useScreenState(
     (state) =>
-      isActive(selectedSession(state)) || (state.pendingRun !== undefined && !state.pendingRun.accepted),
+      isActiveHere(selectedSession(state)) || (state.pendingRun !== undefined && !state.pendingRun.accepted),
   );
   const stopping = useScreenState((state) => selectedSession(state)?.state === "stopping");
   const attaching = useScreenState((state) => state.attaching === key);

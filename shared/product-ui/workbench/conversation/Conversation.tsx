@@ -15,7 +15,7 @@ import { Composer } from "../composer/Composer.tsx";
 import { useCommandMenu } from "../composer/useCommandMenu.ts";
 import { requestArtifactEdits } from "../state/artifactEdits.ts";
 import { selectedSession, useScreen, useScreenState, workingDirectory } from "../state/screen.ts";
-import { isActive } from "../state/sessions.ts";
+import { isActive, isHeldElsewhere } from "../state/sessions.ts";
 import { retryTask } from "../state/turnControl.ts";
 import { attachFiles } from "../state/workingDirectory.ts";
 import { ConversationHeader } from "./ConversationHeader.tsx";
@@ -53,7 +53,8 @@ export function Conversation() {
   const outputsOpen = useScreenState((state) => state.outputsOpen && state.selectedId !== undefined);
   const preview = useScreenState((state) => (state.previewOpen ? state.previewTarget : undefined));
 
-  const history = useTranscriptHistory(actions, sessionId);
+  const isRemote = useScreenState((state) => isHeldElsewhere(selectedSession(state)));
+  const history = useTranscriptHistory(actions, sessionId, isRemote);
   const question = useHistorySelector(history, (snapshot) =>
     sessionState === "waiting_input" ? openQuestion(snapshot) : undefined,
   );
@@ -95,7 +96,6 @@ export function Conversation() {
         >
           <ConversationHeader
             fileCount={outputs?.files.filter(({ change }) => change !== "deleted").length ?? 0}
-            onPreview={onPreview}
           />
           {isWelcome && <SkillGuidanceCard />}
           {isWelcome ? (

@@ -1,6 +1,5 @@
-import { isDesktopRemoteWorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
+import Cloud from "lucide-react/icons/cloud";
 import Files from "lucide-react/icons/files";
-import Monitor from "lucide-react/icons/monitor";
 import PanelLeftOpen from "lucide-react/icons/panel-left-open";
 import Share2 from "lucide-react/icons/share-2";
 import { createPortal } from "react-dom";
@@ -9,13 +8,13 @@ import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import type { PreviewTarget } from "../../preview/types.ts";
 import { ShareDialog } from "../../sharing/ShareDialog.tsx";
 import { selectedSession, useScreen, useScreenState } from "../state/screen.ts";
-import { folderName, projectPathOf, sessionTitle } from "../state/sessions.ts";
+import { folderName, isHeldElsewhere, projectPathOf, sessionTitle } from "../state/sessions.ts";
 import { TaskMenuItems } from "../tasks/TaskMenuItems.tsx";
 import { useTaskStatus } from "../tasks/taskStatus.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
+import { CloudDesktopButton } from "./CloudDesktopButton.tsx";
 
 export function SidebarToggle() {
   const t = useTranslate();
@@ -32,6 +31,7 @@ export function SidebarToggle() {
 }
 
 function Title({ session }: { readonly session: LocalWorkbenchSession }) {
+  const t = useTranslate();
   const status = useTaskStatus(session);
   const project = projectPathOf(session);
   return (
@@ -42,6 +42,7 @@ function Title({ session }: { readonly session: LocalWorkbenchSession }) {
           {folderName(project)}
         </span>
       )}
+      {session.executionLocation === "cloud" && <Badge icon={Cloud}>{t("desktop.workbench.execution.cloud")}</Badge>}
       {status && (
         <Badge dot tone={status.tone}>
           {status.label}
@@ -53,30 +54,21 @@ function Title({ session }: { readonly session: LocalWorkbenchSession }) {
 
 interface HeaderProps {
   readonly fileCount: number;
-  readonly onPreview: (target: PreviewTarget) => void;
 }
 
 function TaskButtons({
   session,
   fileCount,
-  onPreview,
 }: HeaderProps & { readonly session: LocalWorkbenchSession }) {
   const t = useTranslate();
   const { screen, props } = useScreen();
   const { actions } = props;
   const outputsOpen = useScreenState((state) => state.outputsOpen && !state.previewOpen);
   const shareOpen = useScreenState((state) => state.shareOpen);
-  const desktopUrl = useScreenState((state) => state.cloudDesktopUrl);
   const sharing = props.sharingDisabled ? undefined : actions.sharing;
   return (
     <>
-      {session.executionLocation === "cloud" && desktopUrl && (
-        <IconButton
-          icon={Monitor}
-          label={t("desktop.workbench.execution.cloudDesktop")}
-          onClick={() => onPreview({ url: desktopUrl })}
-        />
-      )}
+      {session.executionLocation === "cloud" && actions.cloudSandbox && <CloudDesktopButton />}
       {actions.outputs && (
         <Button
           data-toggle="outputs"
@@ -109,7 +101,7 @@ function TaskButtons({
           session={{
             id: session.id,
             title: sessionTitle(session),
-            remote: isDesktopRemoteWorkbenchDirectory(session.directory),
+            remote: isHeldElsewhere(session),
           }}
           onClose={() => screen.store.set({ shareOpen: false })}
         />

@@ -1,10 +1,12 @@
 import { isWorkbenchClarification } from "@corvane/client-sdk/workbench/clarifications.ts";
 import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { isWorkbenchFollowupMessage } from "@corvane/client-sdk/workbench/messageIds.ts";
+import { Alert } from "../../components/feedback/Alert.tsx";
+import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { HistorySnapshot } from "../../transcript/history/transcriptHistory.ts";
 import { selectedSession, useScreen, useScreenState } from "../state/screen.ts";
 import { answerOverrides, send } from "../state/sending.ts";
-import { isActive } from "../state/sessions.ts";
+import { isActive, isHeldElsewhere } from "../state/sessions.ts";
 import { GoalBar, PlanBar } from "./GoalBar.tsx";
 import { MessageQueue } from "./MessageQueue.tsx";
 import { PermissionCard } from "./PermissionCard.tsx";
@@ -22,6 +24,7 @@ export function openQuestion({ entries, hasMoreAfter }: HistorySnapshot): ToolEn
 
 /** What the task wants from the user, and what waits for it, above the composer. */
 export function TurnControls({ question }: { readonly question: ToolEntry | undefined }) {
+  const t = useTranslate();
   const { screen, props } = useScreen();
   const session = useScreenState(selectedSession);
   const submitting = useScreenState(({ pendingRun }) => pendingRun !== undefined);
@@ -30,6 +33,7 @@ export function TurnControls({ question }: { readonly question: ToolEntry | unde
   const hasOpenGoal = session?.mode === "GOAL" && (isActive(session) || session.state === "paused");
   return (
     <>
+      {isHeldElsewhere(session) && !submitting && (<Alert tone="info">{t(isActive(session) ? "cloudSandbox.runningElsewhere" : "cloudSandbox.heldElsewhere")}</Alert>)}
       {request && props.actions.resolvePermission && (
         <PermissionCard key={request.requestId} request={request} waiting={(requests?.length ?? 1) - 1} />
       )}

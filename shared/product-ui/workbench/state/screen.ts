@@ -48,7 +48,6 @@ export interface ScreenState extends ComposerSettings {
   readonly pendingRun?: PendingRun;
   /** Where a new task will work. */
   readonly directory: WorkbenchDirectory | undefined;
-  readonly cloudDesktopUrl?: string;
 
   readonly view: "task" | "archived" | WorkbenchSection;
   readonly sidebarOpen: boolean;

@@ -9,7 +9,7 @@ import type { LocalWorkbenchSession, RecoverySettings, WorkbenchRunRequest } fro
 import { NEW_TASK_DRAFT, without, type Message } from "./memory.ts";
 import { rememberProject } from "./projects.ts";
 import { draftKeyOf, selectedSession, settingsOf, type ComposerSettings, type Screen } from "./screen.ts";
-import { isActive, projectPathOf } from "./sessions.ts";
+import { isActive, isActiveHere, projectPathOf } from "./sessions.ts";
 import { newTaskDirectory } from "./workingDirectory.ts";
 
 type Overrides = Partial<Pick<WorkbenchRunRequest, "mode" | "delivery" | "expectedClarificationId">>;
@@ -78,7 +78,7 @@ export async function send(
   const sensitive = containsCredentialLikeText(prompt);
   const pendingRun = { sessionId, prompt, attachments: message.attachments, at: Date.now() };
   // A running turn keeps its mode and connectors.
-  const { mode, mcpServerIds } = session && isActive(session) ? session : settings;
+  const { mode, mcpServerIds } = session && isActiveHere(session) ? session : settings;
   const isCurrent = () => isShown && generation === screen.generation;
 
   screen.sending.add(sessionId);
@@ -156,7 +156,7 @@ export async function submitDraft(screen: Screen, overrides?: Overrides): Promis
   const session = selectedSession(state);
   const message = { text, attachments };
   screen.changeDraft(key, { text: "", attachments: [] });
-  if (isActive(session) || screen.sending.has(key)) {
+  if (isActiveHere(session) || screen.sending.has(key)) {
     const staged = [...steering, { ...message, id: crypto.randomUUID() }];
     screen.changeDraft(key, { steering: staged, autoSteering: autoSteering || steering.length === 0 });
   } else if (!(await send(screen, session, message, overrides))) restoreMessage(screen, key, message);
@@ -172,7 +172,7 @@ export async function sendStagedMessage(screen: Screen, sessionId: string, id: s
   const message = screen.draft(sessionId).steering[index];
   if (!session || !message || screen.sending.has(sessionId)) return;
   takeStagedMessage(screen, sessionId, id);
-  if (await send(screen, session, message, isActive(session) ? { delivery: "steer" } : {})) return;
+  if (await send(screen, session, message, isActiveHere(session) ? { delivery: "steer" } : {})) return;
   screen.changeDraft(sessionId, {
     steering: screen.draft(sessionId).steering.toSpliced(index, 0, message),
     autoSteering: false,

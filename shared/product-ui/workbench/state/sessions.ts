@@ -1,4 +1,4 @@
-import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
+import { isDesktopRemoteWorkbenchDirectory, type WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import { TRANSIENT_WORKBENCH_SESSION_STATES } from "@corvane/client-sdk/workbench/sessions.ts";
 import { workbenchSessionDisplayTitle } from "@corvane/client-sdk/workbench/titles.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
@@ -8,6 +8,12 @@ const MAX_TITLE_LENGTH = 80;
 
 export const isActive = (session: LocalWorkbenchSession | undefined): boolean =>
   session !== undefined && TRANSIENT_WORKBENCH_SESSION_STATES.has(session.state);
+
+/** Another device has the conversation, until a message from here takes it over. */
+export const isHeldElsewhere = (session: LocalWorkbenchSession | undefined): boolean =>
+  session !== undefined && isDesktopRemoteWorkbenchDirectory(session.directory);
+
+export const isActiveHere = (session: LocalWorkbenchSession | undefined): boolean => isActive(session) && !isHeldElsewhere(session);
 
 export const sessionTitle: (session: LocalWorkbenchSession) => string = workbenchSessionDisplayTitle;
 

@@ -1,7 +1,9 @@
 /** Keeps the task list and the open permission requests current. */
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import type { LocalWorkbenchSession } from "../types.ts";
 import { sendNextStagedMessages } from "./sending.ts";
 import { reuseUnchanged, selectedSession, type Screen } from "./screen.ts";
-import { isActive } from "./sessions.ts";
+import { isActive, isHeldElsewhere, sessionTitle } from "./sessions.ts";
 import { select } from "./tasks.ts";
 import { answerUiCommands } from "./uiCommands.ts";
 
@@ -20,6 +22,13 @@ export async function refreshPermissions(screen: Screen, sessionId: string): Pro
   screen.store.set({ permissions: { ...screen.state.permissions, [sessionId]: requests } });
 }
 
+function announceTakeover(screen: Screen, session: LocalWorkbenchSession): void {
+  // A staged message must not take the conversation back by itself.
+  if (screen.draft(session.id).autoSteering) screen.changeDraft(session.id, { autoSteering: false });
+  const key = isActive(session) ? "cloudSandbox.takenOverWhileRunning" : "cloudSandbox.takenOver";
+  productToast.info(screen.t(key, { title: sessionTitle(session) }));
+}
+
 export async function refreshSessions(screen: Screen): Promise<void> {
   const version = (screen.listVersion += 1);
   try {
@@ -31,6 +40,8 @@ export async function refreshSessions(screen: Screen): Promise<void> {
     if (screen.state.selectedId !== undefined && !selectedSession(screen.state))
       select(screen, undefined, screen.defaultSettings());
     for (const session of sessions) {
+      const before = known.get(session.id);
+      if (before && !isHeldElsewhere(before) && isHeldElsewhere(session)) announceTakeover(screen, before);
       if (isActive(session) && !known.has(session.id))
         refreshPermissions(screen, session.id).catch(() => undefined);
     }

@@ -5,7 +5,7 @@ import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import type { GoalControl, WorkbenchPermission } from "../types.ts";
 import { selectedSession, type Screen } from "./screen.ts";
 import { modelSettings } from "./sending.ts";
-import { isActive } from "./sessions.ts";
+import { isActive, isHeldElsewhere } from "./sessions.ts";
 import { refreshPermissions, refreshSessions } from "./sync.ts";
 
 /** One id, so that a run of decisions does not pile up over the conversation. */
@@ -52,7 +52,9 @@ export async function changeApprovalPolicy(
   const { selectedId, approvalPolicy: previous } = screen.state;
   screen.store.set({ approvalPolicy });
   try {
-    if (selectedId !== undefined && screen.actions.updateApprovalPolicy)
+    // A write from here would take the conversation from the device that holds it.
+    const isOwn = selectedId !== undefined && !isHeldElsewhere(screen.session(selectedId));
+    if (isOwn && screen.actions.updateApprovalPolicy)
       screen.storeSession(await screen.actions.updateApprovalPolicy(selectedId, approvalPolicy));
     screen.memory.preferences.set({ approvalPolicy });
   } catch (error) {

@@ -13,17 +13,18 @@ interface Place {
   readonly directory: WorkbenchDirectory | undefined;
 }
 
+export async function connectCloudSandbox({ actions }: Screen) {
+  const sandbox = await actions.cloudSandbox?.();
+  if (sandbox?.state !== "ready") throw new Error("WORKBENCH_CLOUD_SANDBOX_UNAVAILABLE");
+  return sandbox;
+}
+
 async function resolvePlace(
   screen: Screen,
   { executionLocation, directory }: Place,
 ): Promise<WorkbenchDirectory> {
   if (directory) return authorizeProject(screen, directory);
-  if (executionLocation === "cloud") {
-    const sandbox = await screen.actions.cloudSandbox?.();
-    if (sandbox?.state !== "ready") throw new Error("WORKBENCH_CLOUD_SANDBOX_UNAVAILABLE");
-    screen.store.set({ cloudDesktopUrl: sandbox.desktopUrl });
-    return sandbox.directory;
-  }
+  if (executionLocation === "cloud") return (await connectCloudSandbox(screen)).directory;
   const created = await screen.actions.createConversationDirectory?.();
   if (!created) throw new Error("DIRECTORY_MANAGED_CREATE_UNAVAILABLE");
   return created;

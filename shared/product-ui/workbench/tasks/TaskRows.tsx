@@ -9,6 +9,7 @@ import {
 import { SortableContext, useSortable, verticalListSortingStrategy } from "@dnd-kit/sortable";
 import ArrowDown from "lucide-react/icons/arrow-down";
 import ArrowUp from "lucide-react/icons/arrow-up";
+import Cloud from "lucide-react/icons/cloud";
 import { memo, useState } from "react";
 import { cn } from "../../components/cn.ts";
 import { Badge } from "../../components/feedback/Badge.tsx";
@@ -70,6 +71,7 @@ const TaskRow = memo(function TaskRow({ session, previousId, nextId, indented }:
         {...listeners}
       >
         <span className={cn("grow truncate", selected && "font-medium")}>{title}</span>
+        {session.executionLocation === "cloud" && <Cloud role="img" aria-label={t("desktop.workbench.execution.cloud")} className="size-3.5 shrink-0 text-muted" />}
         {status?.tone === "accent" && (
           <span role="img" aria-label={status.label} className="flex">
             <Spinner className="size-3.5 text-accent-ink" />

@@ -2,6 +2,7 @@ import { employeeTools } from "../delegation/employeeTools.ts";
 import { refreshDelegate } from "../delegation/refreshDelegate.ts";
 import { runAgent } from "../delegation/runAgent.ts";
 import { analyzeMedia } from "./analyzeMedia.ts";
+import { deliverCloudAttachments } from "./deliverCloudAttachments.ts";
 import { generateMedia } from "./generateMedia.ts";
 import type { ReverseRequest } from "./request.ts";
 import { skillTools } from "./skills.ts";
@@ -16,6 +17,7 @@ export const reverseRequests: ReadonlyMap<string, ReverseRequest> = new Map(
     transcribeAudio,
     analyzeMedia,
     generateMedia,
+    deliverCloudAttachments,
     runAgent,
     refreshDelegate,
     ...employeeTools,

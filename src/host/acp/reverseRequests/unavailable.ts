@@ -2,7 +2,6 @@ import { refuse } from "../readers.ts";
 import { errorAnswer, failsWith, type FailureAnswer } from "./failures.ts";
 import type { ReverseRequest } from "./request.ts";
 
-const DELIVERY = "WORKBENCH_CLOUD_ATTACHMENT_DELIVERY";
 const WIKI = "WORKBENCH_PERSONAL_WIKI_WRITE_UNAVAILABLE";
 const AUTOMATION = "WORKBENCH_AUTOMATION_CONTROL_UNAVAILABLE";
 const MEMORY = "DIGITAL_COMPANION_MEMORY_UNAVAILABLE";
@@ -13,7 +12,6 @@ const MEMORY_IMPORT = "DIGITAL_COMPANION_MEMORY_IMPORT_UNAVAILABLE";
  * of the tool's failures where that isn't the code itself.
  */
 const tools: readonly (readonly [method: string, code: string, message?: string])[] = [
-  ["corvane/session/deliver_cloud_attachments", `${DELIVERY}_UNAVAILABLE`, `${DELIVERY}_FAILED`],
   [
     "corvane/session/send_work_message",
     "WORKBENCH_WORK_MESSAGE_UNAVAILABLE",

@@ -21,6 +21,7 @@ import {
   CLOUD_WORKBENCH_BOOKMARK_PREFIX,
   cloudWorkbenchSessionDirectory,
 } from "@corvane/client-sdk/workbench/cloudSessions.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchHistoryPage } from "@corvane/client-sdk/workbench/historyPages.ts";
 import {
   SESSION_SCHEMA_VERSION,
@@ -125,6 +126,15 @@ export const withTranscript = async (
   ...(isDedicatedWorkbenchOrchestrationTranscript(transcript) && { orchestrationRecord: true }),
   history: await toHistory(transcript),
 });
+
+/** Delivered files stay in the folder of the desktop that got them; any other reads their registered copies. */
+export function withPlatformCopies(entry: StructuredHistoryEntry): StructuredHistoryEntry {
+  if (entry.kind !== "agent-message" || !entry.attachments) return entry;
+  const attachments = entry.attachments.map((file) =>
+    file.sourceSha256 ? { ...file, path: `.corvane-orchestration/attachments/${file.id}/${file.name}` } : file,
+  );
+  return { ...entry, attachments };
+}
 
 export async function projectHistoryPage(page: CloudHistoryPage): Promise<WorkbenchHistoryPage> {
   const entries = attachWorkbenchClarificationContexts(await toHistory(page.entries));

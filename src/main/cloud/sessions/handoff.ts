@@ -10,6 +10,7 @@ import {
   projectSummary,
   sessionTranscript,
   withoutOrchestrationEntries,
+  withPlatformCopies,
   withTranscript,
 } from "./conversion.ts";
 import { cancelUpload, DESKTOP_ORIGIN } from "./ownership.ts";
@@ -108,6 +109,7 @@ export async function claimRemoteSession(context: SyncContext, session: Session,
         directoryBookmark: claim.bookmark,
         directoryBinding: claim.binding,
         state: "starting",
+        history: remote.history.map(withPlatformCopies),
       }),
     );
     // A listing may have met the old holder's record meanwhile.

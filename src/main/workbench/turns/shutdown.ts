@@ -57,7 +57,9 @@ export async function detachCloudSession(engine: WorkbenchEngine, sessionId: str
     requestStop(resident);
     releaseResident(engine, resident);
   }
+  const head = engine.records.cached(sessionId)?.head;
   engine.records.forget(sessionId);
+  if (head) engine.changes.publishChange(head, ["session", "permissions"]);
   if (!resident) return;
   await cancelTurn(engine, resident);
   await closeHandle(engine, resident);

@@ -3,7 +3,7 @@ import { hasLocalGrant, type WorkbenchDirectory } from "@corvane/client-sdk/work
 import { builtinSkillCommands } from "@corvane/client-sdk/workbench/slashCommands.ts";
 import { connectorName } from "@corvane/product-ui/connectors/records.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
-import type { CloudSandbox, WorkbenchActions } from "@corvane/product-ui/workbench/types.ts";
+import type { WorkbenchActions } from "@corvane/product-ui/workbench/types.ts";
 import { useMemo, useState } from "react";
 import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
 import { useNavigation, useShell } from "../../shell/context.ts";
@@ -28,17 +28,9 @@ import {
 } from "./run.ts";
 import { createSubscriptions } from "./subscriptions.ts";
 
-/** Offered by hosts that can run a task in a cloud sandbox. */
-interface CloudSandboxRequest {
-  readonly cloudSandbox?: (
-    workspaceId: string,
-  ) => Promise<CloudSandbox<{ readonly directory: string; readonly directoryBookmark: string }>>;
-}
-
 export function createWorkbenchActions(context: ActionContext): WorkbenchActions {
   const { bridge, workspaceId, initialization, continuations, remoteSessionVersions, t } = context;
-  const { directories, skills } = bridge;
-  const workbench: typeof bridge.workbench & CloudSandboxRequest = bridge.workbench;
+  const { directories, skills, workbench } = bridge;
   const inDirectory = (directory: WorkbenchDirectory) => directoryRequest(workspaceId, directory);
   // The built-in skills are there even when the catalog cannot be read.
   async function catalogCommands() {
@@ -112,8 +104,8 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
       configureModel: (directory) => workbench.configureModel(inDirectory(directory)),
     }),
     async cloudSandbox() {
-      const sandbox = await workbench.cloudSandbox?.(workspaceId);
-      if (sandbox?.state !== "ready") return { state: "unavailable" };
+      const sandbox = await workbench.cloudSandbox(workspaceId);
+      if (sandbox.state !== "ready") return { state: "unavailable" };
       const { directory: path, directoryBookmark: bookmark, ...desktop } = sandbox;
       return { ...desktop, directory: toDirectory({ path, bookmark }, "conversation") };
     },

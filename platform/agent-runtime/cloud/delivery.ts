@@ -1,0 +1,66 @@
+import { randomUUID } from "node:crypto";
+import * as z from "zod/mini";
+import { CLOUD_DELIVERY_METHOD, MAX_CLOUD_DELIVERY_PATHS } from "@corvane/client-sdk/cloud/sandbox.ts";
+import { agentFile } from "../protocol/updates.ts";
+import type { Turn } from "../sessions/turn.ts";
+import { callHost } from "../tools/callHost.ts";
+import { list } from "../tools/input.ts";
+import { defineTool } from "../tools/tool.ts";
+import { Sandbox } from "./sandbox.ts";
+
+const deliverySchema = z.lazy(() =>
+  z.object({
+    deliveredFiles: z.array(
+      z.object({ uri: z.string(), name: z.string(), mediaType: z.string(), size: z.int() }),
+    ),
+  }),
+);
+type DeliveredFile = z.infer<typeof deliverySchema>["deliveredFiles"][number];
+
+/** By their path in the sandbox, so that a file delivered twice is attached in its last version. */
+const deliveries = new WeakMap<Turn, Map<string, DeliveredFile>>();
+
+async function deliver(turn: Turn, names: readonly string[]): Promise<void> {
+  const { deliveredFiles } = await callHost(
+    { turn },
+    CLOUD_DELIVERY_METHOD,
+    { paths: names },
+    deliverySchema,
+  );
+  const delivered = deliveries.get(turn) ?? new Map<string, DeliveredFile>();
+  deliveries.set(turn, delivered);
+  deliveredFiles.forEach((file, index) => delivered.set(names[index] ?? file.uri, file));
+}
+
+export const deliverFiles = defineTool({
+  name: "deliver_files",
+  kind: "other",
+  isReadOnly: true,
+  description:
+    "Hands finished files to the user, as attachments of your answer. The user can't open files in the working folder.",
+  fields: {
+    paths: list(
+      z.string(),
+      "The files, from the working folder.",
+      z.minLength(1),
+      z.maxLength(MAX_CLOUD_DELIVERY_PATHS),
+    ),
+  },
+  title: ({ paths }, words) => words("deliver", { name: paths.join(", ") }),
+  async run({ paths }, { turn }) {
+    const names = [...new Set(paths.map((path) => Sandbox.of(turn).nameOf(path.trim())))];
+    await deliver(turn, names);
+    return { text: `Attached to your answer: ${names.join(", ")}`, shown: "" };
+  },
+});
+
+/** Attaches the turn's results to its answer: what the agent has handed over, or else what it has written. */
+export async function attachResults(turn: Turn): Promise<void> {
+  if (!deliveries.has(turn) && turn.session.hasCapability("cloudAttachmentDelivery")) {
+    // One by one: a later command may have removed some of them.
+    for (const name of [...Sandbox.of(turn).changed].slice(-MAX_CLOUD_DELIVERY_PATHS))
+      await deliver(turn, [name]).catch(() => turn.signal.throwIfAborted());
+  }
+  const messageId = turn.answerId ?? randomUUID();
+  for (const file of deliveries.get(turn)?.values() ?? []) turn.update(agentFile(messageId, file));
+}

@@ -1,0 +1,144 @@
+import { openAsBlob } from "node:fs";
+import { fileURLToPath } from "node:url";
+import { SANDBOX_TOOLS, sandboxPathSegments, sandboxUploadForm } from "@corvane/client-sdk/cloud/sandbox.ts";
+import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import type { ToolFailureCode } from "@corvane/client-sdk/workbench/toolFailures.ts";
+import type { ToolCallResult } from "@corvane/mcp/tools.ts";
+import { channelTo } from "../mcp/connect.ts";
+import { McpConnection } from "../mcp/connection.ts";
+import type { CloudSettings } from "../sessions/settings.ts";
+import type { Turn } from "../sessions/turn.ts";
+import { ToolFailure } from "../tools/tool.ts";
+import { sandboxAttachmentPath } from "./attachments.ts";
+
+const UPLOAD_TIMEOUT_MS = 120_000;
+
+const FAILURES: Readonly<Record<string, readonly [ToolFailureCode, string]>> = {
+  SANDBOX_FILE_NOT_FOUND: ["TOOL_FILE_NOT_FOUND", "There is no such file or folder."],
+  SANDBOX_NOT_A_FILE: ["TOOL_NOT_A_FILE", "This is no file."],
+  SANDBOX_FILE_TOO_LARGE: ["TOOL_FILE_TOO_LARGE", "The file is too large to read whole. Use a command."],
+  SANDBOX_PATH_INVALID: ["TOOL_PATH_PROTECTED", "The path must lie inside the working folder."],
+};
+
+export function sandboxFailure(code: string): ToolFailure {
+  const [toolCode, message] = FAILURES[code] ?? ["TOOL_FAILED", code];
+  return new ToolFailure(toolCode, message);
+}
+
+const unavailable = () =>
+  new ToolFailure(
+    "TOOL_SANDBOX_UNAVAILABLE",
+    "The cloud sandbox can't be reached. It may have acted anyway.",
+  );
+
+export const textOf = ({ content }: ToolCallResult): string =>
+  content
+    .map((item) => valueAt(item, "text"))
+    .filter(isString)
+    .join("\n");
+
+const sandboxes = new WeakMap<Turn, Sandbox>();
+
+/** The cloud computer as one turn uses it. The connection opens with the first call and ends with the turn. */
+export class Sandbox {
+  /** The files that this turn has written, from the working folder. */
+  readonly changed = new Set<string>();
+  readonly #turn: Turn;
+  readonly #settings: CloudSettings;
+  readonly #uploaded = new Set<string>();
+  #connection: Promise<McpConnection> | undefined;
+
+  static of(turn: Turn): Sandbox {
+    const sandbox = sandboxes.get(turn) ?? new Sandbox(turn);
+    sandboxes.set(turn, sandbox);
+    return sandbox;
+  }
+
+  constructor(turn: Turn) {
+    const { cloud } = turn.session.settings;
+    if (!cloud) throw unavailable();
+    this.#turn = turn;
+    this.#settings = cloud;
+    turn.atEnd(() => this.#disconnect());
+  }
+
+  /** The path from the working folder. */
+  nameOf(given: string): string {
+    const segments = sandboxPathSegments(this.#settings.directory, given);
+    if (!segments) throw sandboxFailure("SANDBOX_PATH_INVALID");
+    return segments.join("/") || ".";
+  }
+
+  async call(tool: string, input: object): Promise<ToolCallResult> {
+    try {
+      return await (await (this.#connection ??= this.#connect())).call(tool, input, this.#turn.signal);
+    } catch {
+      // Hanging up also ends a command that is still running.
+      await this.#disconnect();
+      throw unavailable();
+    }
+  }
+
+  async require(tool: string, input: object): Promise<ToolCallResult> {
+    const result = await this.call(tool, input);
+    if (result.isError === true) throw sandboxFailure(textOf(result));
+    return result;
+  }
+
+  async read(name: string): Promise<Buffer> {
+    const result = await this.require(SANDBOX_TOOLS.read, { path: name });
+    const blob = valueAt(result.content, 0, "resource", "blob");
+    return isString(blob) ? Buffer.from(blob, "base64") : Buffer.from(textOf(result));
+  }
+
+  async write(name: string, content: string): Promise<void> {
+    await this.require(SANDBOX_TOOLS.write, { path: name, content });
+    this.changed.add(name);
+  }
+
+  /** Copies a file of this computer into the sandbox, through the proxy beside that of its tools. */
+  async upload(name: string, file: string): Promise<void> {
+    const { directory, server } = this.#settings;
+    const { serverFetch } = await import("../mcp/serverFetch.ts");
+    // Encoded here, because the HTTP client takes no form of the platform's own class.
+    const form = new Response(sandboxUploadForm(`${directory}/${name}`, await openAsBlob(file)));
+    const response = await serverFetch(server.url.replace(/\/mcp\/(?=[^/]+$)/, "/file-upload/"), {
+      method: "POST",
+      headers: [
+        ...form.headers,
+        ...server.headers.map(({ name: header, value }): [string, string] => [header, value]),
+      ],
+      body: form.body,
+      duplex: "half",
+      redirect: "error",
+      signal: AbortSignal.any([this.#turn.signal, AbortSignal.timeout(UPLOAD_TIMEOUT_MS)]),
+    } as RequestInit).catch(() => Promise.reject(unavailable()));
+    const body: unknown = await response.json().catch(() => undefined);
+    if (valueAt(body, "success") !== true) throw sandboxFailure(String(valueAt(body, "code")));
+  }
+
+  /** Before each step, since a steering message may bring more. */
+  async uploadAttachments(): Promise<void> {
+    for (const attachment of this.#turn.attachments) {
+      if (this.#uploaded.has(attachment.uri)) continue;
+      await this.upload(sandboxAttachmentPath(attachment), fileURLToPath(attachment.uri));
+      this.#uploaded.add(attachment.uri);
+    }
+  }
+
+  async #connect(): Promise<McpConnection> {
+    const { server } = this.#settings;
+    const connection = new McpConnection(server, await channelTo(server, this.#turn.session.cwd));
+    await connection.open().catch(async (failure: unknown) => {
+      await connection.close();
+      throw failure;
+    });
+    return connection;
+  }
+
+  async #disconnect(): Promise<void> {
+    const connection = this.#connection;
+    this.#connection = undefined;
+    await connection?.then((open) => open.close()).catch(() => undefined);
+  }
+}

@@ -1,0 +1,138 @@
+import { randomUUID } from "node:crypto";
+import { mkdir, rm, writeFile as writeLocalFile } from "node:fs/promises";
+import path from "node:path";
+import { SANDBOX_TOOLS } from "@corvane/client-sdk/cloud/sandbox.ts";
+import { isTextList, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import type { Turn } from "../sessions/turn.ts";
+import { decodeForEditing, editFileHeader, replacePassage } from "../tools/files/editFile.ts";
+import { listFilesHeader } from "../tools/files/listFiles.ts";
+import { readFile, readFileHeader } from "../tools/files/readFile.ts";
+import { writeFileHeader } from "../tools/files/writeFile.ts";
+import { text } from "../tools/input.ts";
+import { generateImageHeader, imageName, makeImage, requireImagePath } from "../tools/media/mediaTools.ts";
+import { defineTool, toToolFailure, ToolFailure, type Tool } from "../tools/tool.ts";
+import { deliverFiles } from "./delivery.ts";
+import { Sandbox, sandboxFailure, textOf } from "./sandbox.ts";
+
+/** The tools for files and commands under their usual names, carried out by the sandbox's MCP server. */
+
+const listFiles = defineTool({
+  ...listFilesHeader,
+  async run({ path: given = "." }, { turn }) {
+    const sandbox = Sandbox.of(turn);
+    const name = sandbox.nameOf(given);
+    const listing = textOf(await sandbox.require(SANDBOX_TOOLS.list, { path: name }));
+    if (!listing) return { text: "(The folder is empty.)", shown: "empty directory" };
+    const paths = listing
+      .split("\n")
+      .map((line) => path.posix.join(name, line.replace(/ {2}\d+ bytes$/, "")));
+    return { text: listing, shown: paths.join("\n") };
+  },
+});
+
+/** Reads a copy, so that documents and pictures are understood as they are on this computer. */
+const readCopy = defineTool({
+  ...readFileHeader,
+  async run(input, context) {
+    const sandbox = Sandbox.of(context.turn);
+    const name = sandbox.nameOf(input.path);
+    const content = await sandbox.read(name);
+    const { outputFolder } = context.turn.session;
+    const copyName = randomUUID() + (/\.\w{1,12}$/.exec(name)?.[0] ?? "");
+    const copy = path.join(outputFolder, copyName);
+    const renamed = (message: string) => message.replace(new RegExp(`\\S*${copyName}`, "g"), () => name);
+    try {
+      await mkdir(outputFolder, { recursive: true, mode: 0o700 });
+      await writeLocalFile(copy, content);
+      const { text: read, images } = await readFile
+        .prepare({ ...input, path: copy }, context.words)
+        .run(context);
+      return { text: images ? renamed(read) : read, images };
+    } catch (failure) {
+      const { code, message } = toToolFailure(failure);
+      throw new ToolFailure(code, renamed(message));
+    } finally {
+      await rm(copy, { force: true });
+    }
+  },
+});
+
+const writeFile = defineTool({
+  ...writeFileHeader,
+  async run({ path: given, content }, { turn, permits }) {
+    const name = Sandbox.of(turn).nameOf(given);
+    await permits.require("change");
+    await Sandbox.of(turn).write(name, content);
+    return { text: `${name} is written.`, shown: "", output: { previewPaths: [] } };
+  },
+});
+
+const editFile = defineTool({
+  ...editFileHeader,
+  async run(input, { turn, permits }) {
+    const sandbox = Sandbox.of(turn);
+    const name = sandbox.nameOf(input.path);
+    await permits.require("change");
+    const { content, text: outcome } = replacePassage(
+      decodeForEditing(await sandbox.read(name), name),
+      input,
+      name,
+    );
+    await sandbox.write(name, content);
+    return { text: outcome, shown: "", output: { previewPaths: [] } };
+  },
+});
+
+const runCommand = defineTool({
+  name: "run_command",
+  kind: "execute",
+  isReadOnly: false,
+  description:
+    "Runs a shell command on the cloud computer, each time anew in the working folder, for less than two minutes. The user is asked first. It gets no input. In scripts, name files from the working folder.",
+  fields: { command: text("The command.") },
+  title: ({ command: name }, words) => words("run", { name }),
+  async run({ command }, { turn, permits }) {
+    // A sandbox may be no more than a folder on somebody's computer.
+    await permits.require("command");
+    const sandbox = Sandbox.of(turn);
+    const result = await sandbox.call(SANDBOX_TOOLS.execute, { cmd: command });
+    const exitCode = valueAt(result, "structuredContent", "exitCode");
+    if (result.isError === true && exitCode === undefined) throw sandboxFailure(textOf(result));
+    const changed = valueAt(result, "structuredContent", "changedFiles");
+    for (const name of isTextList(changed) ? changed : []) sandbox.changed.add(name);
+    const ending =
+      result.isError === true && `(It ended with ${typeof exitCode === "number" ? exitCode : "a signal"}.)`;
+    return { text: [textOf(result), ending].filter(Boolean).join("\n") || "(No output.)" };
+  },
+});
+
+const generateImage = defineTool({
+  ...generateImageHeader,
+  async run({ path: given, ...request }, context) {
+    const sandbox = Sandbox.of(context.turn);
+    const wanted = sandbox.nameOf(requireImagePath(given));
+    await context.permits.require("change");
+    const image = await makeImage(context, request);
+    const listing = await sandbox.call(SANDBOX_TOOLS.list, { path: path.posix.dirname(wanted) });
+    const isTaken = (name: string) => `\n${textOf(listing)}`.includes(`\n${path.posix.basename(name)}  `);
+    let name = imageName(wanted, 1, image.extension);
+    for (let copy = 2; isTaken(name); copy += 1) name = imageName(wanted, copy, image.extension);
+    await sandbox.upload(name, image.path);
+    sandbox.changed.add(name);
+    return { text: `The image is saved as ${name}.`, shown: "", output: { previewPaths: [] } };
+  },
+});
+
+export async function sandboxTools(turn: Turn): Promise<Tool[]> {
+  await Sandbox.of(turn).uploadAttachments();
+  const { session } = turn;
+  return [
+    listFiles,
+    readCopy,
+    writeFile,
+    editFile,
+    runCommand,
+    ...(session.hasCapability("cloudAttachmentDelivery") ? [deliverFiles] : []),
+    ...(session.hasCapability("mediaTools") ? [generateImage] : []),
+  ];
+}

@@ -1,0 +1,36 @@
+import { rm } from "node:fs/promises";
+import path from "node:path";
+import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
+import type { ExecutionAssignment } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { execute } from "../../../host-program/execution/execute.ts";
+import { createRunner } from "../../../host-program/worker/runner.ts";
+import { SANDBOX_RUNTIME, SANDBOX_RUNTIME_CREDENTIAL } from "../../executions/sandboxRuntime.ts";
+import { findExecution, requireExecution } from "../../executions/store.ts";
+import type { ControlPlane } from "../../module.ts";
+
+/** In a checkout, or beside the control plane in the build. */
+const agentRuntime = {
+  node: process.execPath,
+  entry: path.join(
+    import.meta.dirname,
+    import.meta.filename.endsWith(".ts") ? "../../../agent-runtime/main.ts" : "../agentic-cli/dist/index.js",
+  ),
+};
+
+/** Runs an execution as a desktop's worker does, over the same protocol, in a folder of the control plane. */
+export async function executeInSandbox(plane: ControlPlane, assignment: ExecutionAssignment, shutdown: AbortSignal) {
+  const { attemptId } = assignment;
+  const { tenantId, workspaceId } = requireExecution(plane, attemptId).record;
+  const serverUrl = await plane.origin;
+  const runner = createRunner(
+    { ...SANDBOX_RUNTIME, tenantId, workspaceId, serverUrl, credential: SANDBOX_RUNTIME_CREDENTIAL },
+    // A worker waits out an outage, but this one ends with the server.
+    async (...request) => (shutdown.aborted ? new Response(null, { status: 410 }) : fetch(...request)),
+  );
+  const workspacesRoot = path.join(plane.dataRoot, "sandbox", "executions");
+  await execute({ runner, agentRuntime, workspacesRoot, log: () => undefined, shutdown }, assignment);
+  // Its results are in the file store. One that waits for a person goes on in this folder.
+  const state = findExecution(plane, attemptId)?.record.state;
+  if (!state || isTerminalExecutionState(state))
+    await rm(path.join(workspacesRoot, attemptId), { recursive: true, force: true });
+}
