@@ -7,7 +7,10 @@
  *     await app.screenshot("settings.png", { colorScheme: "dark" });
  */
 import { once } from "node:events";
-import { createControlPlaneClient, type ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import {
+  createControlPlaneClient,
+  type ControlPlaneClient,
+} from "@corvane/client-sdk/controlPlane/client.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { startControlPlane, type RunningControlPlane } from "../../platform/control-plane/controlPlane.ts";
 import { createAccount } from "../../platform/control-plane/login/accounts.ts";
@@ -29,7 +32,11 @@ interface Options {
   /** Keeps the control plane's data on disk, in this folder. */
   readonly dataRoot?: string;
   /** Makes this a second desktop of that application's account, in its workspace. */
-  readonly sameAccountAs?: { readonly plane: RunningControlPlane; readonly actorId: string; readonly workspace: Awaited<ReturnType<ControlPlaneClient["createWorkspaceV1"]>> };
+  readonly sameAccountAs?: {
+    readonly plane: RunningControlPlane;
+    readonly actorId: string;
+    readonly workspace: Awaited<ReturnType<ControlPlaneClient["createWorkspaceV1"]>>;
+  };
 }
 
 interface ScreenshotOptions {
@@ -48,10 +55,12 @@ export async function startSignedInApplication({
   sameAccountAs,
 }: Options = {}) {
   await using resources = new AsyncDisposableStack();
-  const plane = sameAccountAs?.plane ?? await startControlPlane({
-    passwordHashCost: 16,
-    ...(dataRoot !== undefined && { dataRoot }),
-  });
+  const plane =
+    sameAccountAs?.plane ??
+    (await startControlPlane({
+      passwordHashCost: 16,
+      ...(dataRoot !== undefined && { dataRoot }),
+    }));
   if (!sameAccountAs) resources.defer(plane.close);
   const baseUrl = plane.baseUrl();
   const client = createControlPlaneClient({ baseUrl, surface: "test", languages: () => [locale] });
@@ -87,7 +96,7 @@ export async function startSignedInApplication({
     ...environment,
   });
   resources.defer(() => instance.dispose());
-  const workspace = sameAccountAs?.workspace ?? await createWorkspace(workspaceName);
+  const workspace = sameAccountAs?.workspace ?? (await createWorkspace(workspaceName));
   await createDesktopAuthSessionStore(instance.userData).save(openLoginSession(plane, actorId));
   let hostProcess = instance.start();
   async function workspaceShown(): Promise<void> {

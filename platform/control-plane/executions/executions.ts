@@ -1,4 +1,7 @@
-import { executionOperations, type RetryRequest } from "@corvane/client-sdk/controlPlane/operations/executions.ts";
+import {
+  executionOperations,
+  type RetryRequest,
+} from "@corvane/client-sdk/controlPlane/operations/executions.ts";
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { MAX_OUTPUT_FILE_BYTES } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { executionRetryIntent } from "@corvane/client-sdk/workItems/intents.ts";
@@ -56,18 +59,29 @@ function withQueueStatus(plane: ControlPlane, row: Row): ExecutionRecord {
 }
 
 /** A retry stays where its source ran; a re-execution moves between a desktop and the sandbox. */
-function runAgain(plane: ControlPlane, caller: Caller, tenantId: string, attemptId: string, kind: "EXECUTION_RETRY" | "EXECUTION_REEXECUTE", body: RetryRequest): ExecutionRecord {
+function runAgain(
+  plane: ControlPlane,
+  caller: Caller,
+  tenantId: string,
+  attemptId: string,
+  kind: "EXECUTION_RETRY" | "EXECUTION_REEXECUTE",
+  body: RetryRequest,
+): ExecutionRecord {
   return plane.transaction(() => {
     const { resultsReviewed, executionLocationOverride: override = "INHERIT", originAssertion } = body;
     const { record } = requireVisible(plane, caller, tenantId, attemptId, "MEMBER");
     const location = override === "INHERIT" ? record.executionBackend : override;
-    if ((location === record.executionBackend) !== (kind === "EXECUTION_RETRY")) throw new ApiError(400, "REQUEST_INVALID", { field: "executionLocationOverride" });
+    if ((location === record.executionBackend) !== (kind === "EXECUTION_RETRY"))
+      throw new ApiError(400, "REQUEST_INVALID", { field: "executionLocationOverride" });
     if (record.failureOperatorAction === "REVIEW_RESULTS" && !resultsReviewed) {
       throw new ApiError(409, "EXECUTION_RESULTS_REVIEW_REQUIRED");
     }
     const digest = executionRetryIntent(requestIntentDigest, tenantId, kind, attemptId, body);
     const requester = { ...caller, tenantId, workspaceId: record.workspaceId };
-    const runtimeId = location === "CLOUD_SANDBOX" ? SANDBOX_RUNTIME_ID : plane.service(originAssertions).consume(requester, originAssertion, digest).logicalRuntimeId;
+    const runtimeId =
+      location === "CLOUD_SANDBOX"
+        ? SANDBOX_RUNTIME_ID
+        : plane.service(originAssertions).consume(requester, originAssertion, digest).logicalRuntimeId;
     return plane.service(executionQueue).retry(requester, attemptId, runtimeId);
   });
 }
@@ -144,9 +158,11 @@ export const executions = controlPlaneModule({
         return queue().resume(attemptId);
       },
 
-      retryExecutionV1: (caller, tenantId, attemptId, body) => runAgain(plane, caller, tenantId, attemptId, "EXECUTION_RETRY", body),
+      retryExecutionV1: (caller, tenantId, attemptId, body) =>
+        runAgain(plane, caller, tenantId, attemptId, "EXECUTION_RETRY", body),
 
-      reexecuteExecutionV1: (caller, tenantId, attemptId, body) => runAgain(plane, caller, tenantId, attemptId, "EXECUTION_REEXECUTE", body),
+      reexecuteExecutionV1: (caller, tenantId, attemptId, body) =>
+        runAgain(plane, caller, tenantId, attemptId, "EXECUTION_REEXECUTE", body),
 
       stopWorkItemExecutionsV1: (caller, tenantId, workItemId, { reason }) =>
         plane.transaction(() => ({

@@ -51,7 +51,10 @@ export const runners = controlPlaneModule({
     /** A registration has one worker, so an earlier claim that still waits has nobody behind it. */
     const waitingClaims = new Map<string, AbortController>();
 
-    const authenticate = (credentials: RunnerCredentials) => isSandboxRuntime(credentials[2], credentials[3]) ? SANDBOX_RUNTIME : authenticateRunner(plane, credentials);
+    const authenticate = (credentials: RunnerCredentials) =>
+      isSandboxRuntime(credentials[2], credentials[3])
+        ? SANDBOX_RUNTIME
+        : authenticateRunner(plane, credentials);
 
     const requesterOf = ({ record, control }: Execution) =>
       actAs(plane, { actorId: record.requesterId, workspaceId: record.workspaceId, locale: control.locale });

@@ -12,7 +12,19 @@ const FIRST_RETRY_DELAY_MS = 100;
 const MAX_RETRY_DELAY_MS = 5000;
 
 /** The worker's access to the control plane, through the desktop's bridge. */
-export function createRunner(registration: Pick<RuntimeHandoffRegistration, "tenantId" | "workspaceId" | "logicalRuntimeId" | "registrationId" | "credential" | "serverUrl" | "totalSlots">, fetchImpl?: typeof fetch) {
+export function createRunner(
+  registration: Pick<
+    RuntimeHandoffRegistration,
+    | "tenantId"
+    | "workspaceId"
+    | "logicalRuntimeId"
+    | "registrationId"
+    | "credential"
+    | "serverUrl"
+    | "totalSlots"
+  >,
+  fetchImpl?: typeof fetch,
+) {
   const { tenantId, workspaceId, logicalRuntimeId, registrationId, credential, serverUrl } = registration;
   return {
     tenantId,

@@ -3,7 +3,7 @@ import { boundedString, count, integer, list, uuid } from "../validation/schemas
 import { workbenchSessionStates } from "../workbench/sessions.ts";
 
 /** Entries travel in batches of about this many characters, so that no request holds up either side. */
-export const CLOUD_TRANSCRIPT_BATCH_LENGTH = 512 * 1024;
+export const CLOUD_TRANSCRIPT_BATCH_LENGTH = 192 * 1024;
 export const MAX_CLOUD_TRANSCRIPT_BATCH_ENTRIES = 1000;
 
 const origin = z.lazy(() => z.string().check(z.regex(/^[A-Z]{1,32}$/)));

@@ -70,7 +70,13 @@ const SECRET_NAME = new RegExp(`(?:${names.join("|")})$`, "i");
 export const isSecretName = (name: string): boolean => SECRET_NAME.test(name);
 
 const schemes = ["bearer", "basic"];
-const prefixes = [REFRESH_TOKEN_PREFIX, CLIENT_TOKEN_PREFIX, PERSONAL_TOKEN_PREFIX, TASK_TOKEN_PREFIX, SANDBOX_TOKEN_PREFIX];
+const prefixes = [
+  REFRESH_TOKEN_PREFIX,
+  CLIENT_TOKEN_PREFIX,
+  PERSONAL_TOKEN_PREFIX,
+  TASK_TOKEN_PREFIX,
+  SANDBOX_TOKEN_PREFIX,
+];
 /** What hangs on a mask came later than the part that was masked. */
 const masks = [transcriptRedaction.mask, logRedaction.mask].map((mask) => `\\${mask}`);
 

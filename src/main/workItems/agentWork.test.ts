@@ -152,10 +152,8 @@ test("a run asks for approval, fails and is retried once, unseen outside its pri
 
   drive(id, (execution) => fail(plane, execution, "EXECUTION_AGENT_FAILED"));
   expect((await items.get(workspaceId, id)).status).toBe("BLOCKED");
-  const retry = (location: "INHERIT" | "CLOUD_SANDBOX") =>
-    items.retryExecution(workspaceId, id, attemptId, " Again ", location, true);
-  expect([await retry("CLOUD_SANDBOX"), await retry("INHERIT"), await retry("INHERIT")]).toEqual([
-    { ok: false, code: "WORK_CLOUD_SANDBOX_UNAVAILABLE" },
+  const retry = () => items.retryExecution(workspaceId, id, attemptId, " Again ", "INHERIT", true);
+  expect([await retry(), await retry()]).toEqual([
     { ok: true },
     { ok: false, code: "WORK_ACTIVE_EXECUTION" },
   ]);

@@ -4,7 +4,8 @@ import { claimNext, recoverUnheldLeases } from "../../executions/leases.ts";
 import { SANDBOX_RUNTIME } from "../../executions/sandboxRuntime.ts";
 import { controlPlaneModule } from "../../module.ts";
 
-const report = (failure: unknown) => console.error("[control-plane] An execution in the sandbox failed.", failure);
+const report = (failure: unknown) =>
+  console.error("[control-plane] An execution in the sandbox failed.", failure);
 
 /** Claims the executions that are meant for the sandbox. They go on while no desktop is running. */
 export const sandboxExecutions = controlPlaneModule({
@@ -26,7 +27,7 @@ export const sandboxExecutions = controlPlaneModule({
     function claim(): void {
       scheduled = undefined;
       try {
-        for (let next; (next = plane.transaction(() => claimNext(plane, SANDBOX_RUNTIME))); ) run(next);
+        for (let next; (next = plane.transaction(() => claimNext(plane, SANDBOX_RUNTIME)));) run(next);
       } catch (failure) {
         report(failure);
       }
@@ -36,7 +37,8 @@ export const sandboxExecutions = controlPlaneModule({
     claim();
     // An execution that ends anywhere may leave room under its agent's concurrency limit.
     const unsubscribe = subscribeToEvents(plane, ({ envelope: { aggregateType, payload } }) => {
-      if (aggregateType === "execution" && payload?.["state"] !== "RUNNING") scheduled ??= setImmediate(claim);
+      if (aggregateType === "execution" && payload?.["state"] !== "RUNNING")
+        scheduled ??= setImmediate(claim);
     });
     return async () => {
       unsubscribe();

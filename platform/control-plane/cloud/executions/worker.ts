@@ -18,7 +18,11 @@ const agentRuntime = {
 };
 
 /** Runs an execution as a desktop's worker does, over the same protocol, in a folder of the control plane. */
-export async function executeInSandbox(plane: ControlPlane, assignment: ExecutionAssignment, shutdown: AbortSignal) {
+export async function executeInSandbox(
+  plane: ControlPlane,
+  assignment: ExecutionAssignment,
+  shutdown: AbortSignal,
+) {
   const { attemptId } = assignment;
   const { tenantId, workspaceId } = requireExecution(plane, attemptId).record;
   const serverUrl = await plane.origin;

@@ -23,7 +23,9 @@ export interface WorkerReference {
 
 /** The sandbox's runtime, if that is where work on the item runs. */
 export const sandboxRuntimeFor = (item: WorkItem, override: WorkExecutionLocationOverride = "INHERIT") =>
-  (override === "INHERIT" ? item.executionLocationPreference : override) === "CLOUD_SANDBOX" ? SANDBOX_RUNTIME_ID : undefined;
+  (override === "INHERIT" ? item.executionLocationPreference : override) === "CLOUD_SANDBOX"
+    ? SANDBOX_RUNTIME_ID
+    : undefined;
 
 export const isAtWork = (plane: ControlPlane, item: WorkItem, workerId: string): boolean =>
   unfinishedExecutions(plane, item, workerId).length > 0;

@@ -42,7 +42,9 @@ function Title({ session }: { readonly session: LocalWorkbenchSession }) {
           {folderName(project)}
         </span>
       )}
-      {session.executionLocation === "cloud" && <Badge icon={Cloud}>{t("desktop.workbench.execution.cloud")}</Badge>}
+      {session.executionLocation === "cloud" && (
+        <Badge icon={Cloud}>{t("desktop.workbench.execution.cloud")}</Badge>
+      )}
       {status && (
         <Badge dot tone={status.tone}>
           {status.label}
@@ -56,10 +58,7 @@ interface HeaderProps {
   readonly fileCount: number;
 }
 
-function TaskButtons({
-  session,
-  fileCount,
-}: HeaderProps & { readonly session: LocalWorkbenchSession }) {
+function TaskButtons({ session, fileCount }: HeaderProps & { readonly session: LocalWorkbenchSession }) {
   const t = useTranslate();
   const { screen, props } = useScreen();
   const { actions } = props;

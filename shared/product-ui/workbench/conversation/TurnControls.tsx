@@ -33,7 +33,11 @@ export function TurnControls({ question }: { readonly question: ToolEntry | unde
   const hasOpenGoal = session?.mode === "GOAL" && (isActive(session) || session.state === "paused");
   return (
     <>
-      {isHeldElsewhere(session) && !submitting && (<Alert tone="info">{t(isActive(session) ? "cloudSandbox.runningElsewhere" : "cloudSandbox.heldElsewhere")}</Alert>)}
+      {isHeldElsewhere(session) && !submitting && (
+        <Alert tone="info">
+          {t(isActive(session) ? "cloudSandbox.runningElsewhere" : "cloudSandbox.heldElsewhere")}
+        </Alert>
+      )}
       {request && props.actions.resolvePermission && (
         <PermissionCard key={request.requestId} request={request} waiting={(requests?.length ?? 1) - 1} />
       )}

@@ -1,4 +1,7 @@
-import { isDesktopRemoteWorkbenchDirectory, type WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
+import {
+  isDesktopRemoteWorkbenchDirectory,
+  type WorkbenchDirectory,
+} from "@corvane/client-sdk/workbench/directory.ts";
 import { TRANSIENT_WORKBENCH_SESSION_STATES } from "@corvane/client-sdk/workbench/sessions.ts";
 import { workbenchSessionDisplayTitle } from "@corvane/client-sdk/workbench/titles.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
@@ -13,7 +16,8 @@ export const isActive = (session: LocalWorkbenchSession | undefined): boolean =>
 export const isHeldElsewhere = (session: LocalWorkbenchSession | undefined): boolean =>
   session !== undefined && isDesktopRemoteWorkbenchDirectory(session.directory);
 
-export const isActiveHere = (session: LocalWorkbenchSession | undefined): boolean => isActive(session) && !isHeldElsewhere(session);
+export const isActiveHere = (session: LocalWorkbenchSession | undefined): boolean =>
+  isActive(session) && !isHeldElsewhere(session);
 
 export const sessionTitle: (session: LocalWorkbenchSession) => string = workbenchSessionDisplayTitle;
 

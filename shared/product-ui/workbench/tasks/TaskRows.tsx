@@ -71,7 +71,13 @@ const TaskRow = memo(function TaskRow({ session, previousId, nextId, indented }:
         {...listeners}
       >
         <span className={cn("grow truncate", selected && "font-medium")}>{title}</span>
-        {session.executionLocation === "cloud" && <Cloud role="img" aria-label={t("desktop.workbench.execution.cloud")} className="size-3.5 shrink-0 text-muted" />}
+        {session.executionLocation === "cloud" && (
+          <Cloud
+            role="img"
+            aria-label={t("desktop.workbench.execution.cloud")}
+            className="size-3.5 shrink-0 text-muted"
+          />
+        )}
         {status?.tone === "accent" && (
           <span role="img" aria-label={status.label} className="flex">
             <Spinner className="size-3.5 text-accent-ink" />

@@ -131,7 +131,9 @@ export const withTranscript = async (
 export function withPlatformCopies(entry: StructuredHistoryEntry): StructuredHistoryEntry {
   if (entry.kind !== "agent-message" || !entry.attachments) return entry;
   const attachments = entry.attachments.map((file) =>
-    file.sourceSha256 ? { ...file, path: `.corvane-orchestration/attachments/${file.id}/${file.name}` } : file,
+    file.sourceSha256
+      ? { ...file, path: `.corvane-orchestration/attachments/${file.id}/${file.name}` }
+      : file,
   );
   return { ...entry, attachments };
 }

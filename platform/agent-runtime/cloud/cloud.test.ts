@@ -1,0 +1,109 @@
+import { readdir, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { pathToFileURL } from "node:url";
+import { CLOUD_DELIVERY_METHOD } from "@corvane/client-sdk/cloud/sandbox.ts";
+import { valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { expect, test } from "vitest";
+import { startSandbox } from "../../../src/host/cloud/testing/sandbox.ts";
+import { startModel, type Reply } from "../testing/model.ts";
+import { startRuntime, temporaryFolder } from "../testing/runtime.ts";
+import { sandboxAttachmentPath } from "./attachments.ts";
+
+async function startCloudConversation(replies: readonly Reply[]) {
+  const [{ openTask, folder }, model, cwd, home] = await Promise.all([
+    startSandbox(),
+    startModel(replies),
+    temporaryFolder(),
+    temporaryFolder(),
+  ]);
+  const handle = await openTask();
+  const asked: unknown[] = [];
+  const image = path.join(folder, "generated");
+  await writeFile(image, Uint8Array.of(0x89, 0, 0xff));
+  const runtime = await startRuntime({
+    async answer(method, params) {
+      if (method === CLOUD_DELIVERY_METHOD)
+        return { deliveredFiles: await handle.deliverAttachments(folder, params.paths as string[]) };
+      if (method.endsWith("generate_media")) return { id: "job", status: "SUCCEEDED", path: image };
+      asked.push(valueAt(params, "toolCall", "title"));
+      return { outcome: { outcome: "selected", optionId: "reject_once" } };
+    },
+  });
+  const corvane = { cloudAttachmentDelivery: { version: 1 }, mediaTools: { version: 1 } };
+  await runtime.call("initialize", { protocolVersion: 1, clientCapabilities: { _meta: { corvane } } });
+  const runtimeEnvironment = {
+    ...model.environment,
+    CORVANE_SESSION_HOME: home,
+    CORVANE_WORKBENCH_EXECUTION_LOCATION: "cloud",
+    CORVANE_WORKBENCH_CLOUD_DIRECTORY: handle.workingDirectory,
+  };
+  const open = (mcpServers: object[]) =>
+    runtime.call("session/new", { cwd, mcpServers, _meta: { corvane: { runtimeEnvironment } } });
+  await expect(open([])).rejects.toThrow();
+  const { sessionId } = await open([handle.server]);
+  return {
+    handle,
+    cwd,
+    asked,
+    prompt: (...links: object[]) =>
+      runtime.call("session/prompt", { sessionId, prompt: [{ type: "text", text: "Go" }, ...links] }),
+    results: () =>
+      model.requests
+        .at(-1)
+        ?.messages.filter(({ role }) => role === "tool")
+        .map(({ content }) => content),
+    attached: () =>
+      runtime.updates.flatMap((update) =>
+        valueAt(update, "content", "type") === "resource_link" ? [update.content] : [],
+      ),
+  };
+}
+
+test("tools work in the sandbox only, commands need permission, and what was written comes home", async () => {
+  const source = path.join(await temporaryFolder(), "notes.txt");
+  await writeFile(source, "buy milk\n");
+  const attachment = { name: "notes.txt", uri: pathToFileURL(source).href };
+  const notes = sandboxAttachmentPath(attachment);
+  const { prompt, results, attached, asked, cwd } = await startCloudConversation([
+    { tool: "edit_file", input: { path: notes, old: "milk", new: "tea" } },
+    { tool: "read_file", input: { path: notes } },
+    { tool: "read_file", input: { path: source } },
+    { tool: "run_command", input: { command: "touch refused" } },
+    { tool: "generate_image", input: { prompt: "A cat", path: "cat.png" } },
+    { tool: "generate_image", input: { prompt: "A cat", path: "cat.png" } },
+    { tool: "list_files", input: {} },
+    "Done.",
+  ]);
+  await prompt({ type: "resource_link", ...attachment });
+  expect(results()?.slice(1)).toEqual([
+    "1\tbuy tea",
+    "Failed: The path must lie inside the working folder.",
+    expect.stringContaining("didn't allow"),
+    "The image is saved as cat.png.",
+    "The image is saved as cat-2.png.",
+    "attachments/\ncat-2.png  3 bytes\ncat.png  3 bytes",
+  ]);
+  expect(asked).toEqual([expect.stringContaining("touch refused")]);
+  expect(attached()).toMatchObject([
+    { name: "notes.txt" },
+    { name: "cat.png", size: 3 },
+    { name: "cat-2.png" },
+  ]);
+  expect(await readdir(cwd)).toEqual([]);
+});
+
+test("an agent that hands files over chooses which, and is told when its lease has ended", async () => {
+  const { prompt, results, attached, handle } = await startCloudConversation([
+    { tool: "write_file", input: { path: "draft.md", content: "draft" } },
+    { tool: "write_file", input: { path: "final.md", content: "final" } },
+    { tool: "deliver_files", input: { paths: ["final.md"] } },
+    "Done.",
+    { tool: "list_files", input: {} },
+    "It is gone.",
+  ]);
+  await prompt();
+  expect(attached()).toMatchObject([{ name: "final.md" }]);
+  await handle.close();
+  await prompt();
+  expect(results()?.at(-1)).toContain("The cloud sandbox can't be reached");
+});
