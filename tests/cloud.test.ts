@@ -87,6 +87,8 @@ test(
     await until("the second desktop finds the conversation", async () => (await search()).length > 0);
     await second.page.locator(`[data-session-id="${id}"] button`).first().click();
     await second.page.getByText("running on another device").waitFor();
+    await second.page.getByText("sorted.txt", { exact: true }).click();
+    await second.page.getByText(/pears\s+apples/).waitFor();
     await shoot(second, "elsewhere");
     replies.push({ tool: "read_file", input: { path: "sorted.txt" } }, "There is one line of pears.");
     await send(second, "Go on here");

@@ -1,11 +1,14 @@
 import { randomUUID } from "node:crypto";
 import * as z from "zod/mini";
 import { CLOUD_DELIVERY_METHOD, MAX_CLOUD_DELIVERY_PATHS } from "@corvane/client-sdk/cloud/sandbox.ts";
-import { agentFile } from "../protocol/updates.ts";
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { failureReport } from "../loop/callTool.ts";
+import { agentFile, toolCall } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
+import { createWords } from "../texts/words.ts";
 import { callHost } from "../tools/callHost.ts";
 import { list } from "../tools/input.ts";
-import { defineTool } from "../tools/tool.ts";
+import { defineTool, toToolFailure } from "../tools/tool.ts";
 import { Sandbox } from "./sandbox.ts";
 
 const deliverySchema = z.lazy(() =>
@@ -54,12 +57,25 @@ export const deliverFiles = defineTool({
   },
 });
 
+function reportUndelivered(turn: Turn, name: string, failure: unknown): void {
+  turn.signal.throwIfAborted();
+  // A later command has removed it, so it was no result.
+  if (failureText(failure).endsWith("_READ_FAILED:404")) return;
+  const title = createWords(turn.locale)("deliver", { name });
+  turn.update(
+    toolCall(randomUUID(), {
+      title,
+      name: deliverFiles.name,
+      ...failureReport(turn, toToolFailure(failure)),
+    }),
+  );
+}
+
 /** Attaches the turn's results to its answer: what the agent has handed over, or else what it has written. */
 export async function attachResults(turn: Turn): Promise<void> {
   if (!deliveries.has(turn) && turn.session.hasCapability("cloudAttachmentDelivery")) {
-    // One by one: a later command may have removed some of them.
     for (const name of [...Sandbox.of(turn).changed].slice(-MAX_CLOUD_DELIVERY_PATHS))
-      await deliver(turn, [name]).catch(() => turn.signal.throwIfAborted());
+      await deliver(turn, [name]).catch((failure: unknown) => reportUndelivered(turn, name, failure));
   }
   const messageId = turn.answerId ?? randomUUID();
   for (const file of deliveries.get(turn)?.values() ?? []) turn.update(agentFile(messageId, file));

@@ -38,7 +38,6 @@ const createTables = `
     actor_id TEXT NOT NULL,
     purpose TEXT NOT NULL,
     reference TEXT NOT NULL COLLATE NOCASE,
-    locale TEXT NOT NULL,
     tokens TEXT NOT NULL,
     expires_at INTEGER NOT NULL
   ) STRICT;

@@ -5,7 +5,6 @@ import { CLOUD_SANDBOX_LEASE_NOT_FOUND, type CloudSandboxLease } from "@corvane/
 import type { LeaseRequest, QueuedLease } from "@corvane/client-sdk/controlPlane/operations/cloudSandbox.ts";
 import { SANDBOX_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
 import { cloudWorkbenchSessionDirectory } from "@corvane/client-sdk/workbench/cloudSessions.ts";
-import type { Locale } from "@corvane/localization/locales.ts";
 import { newId } from "../../ids.ts";
 import { hashOf, newToken } from "../../login/secrets.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
@@ -28,7 +27,6 @@ export interface Lease {
   readonly actorId: string;
   readonly purpose: LeaseRequest["purpose"];
   readonly reference: string;
-  readonly locale: Locale;
   /** Sealed: a heartbeat returns them again. */
   readonly tokens: string;
   readonly expiresAt: number;
@@ -57,7 +55,7 @@ export async function openFolder(plane: ControlPlane, lease: Lease): Promise<San
 const leaseNotFound = () => new ApiError(404, CLOUD_SANDBOX_LEASE_NOT_FOUND);
 
 const findLease = ({ sql, now }: ControlPlane, id: string) =>
-  sql.get`SELECT id, workspace_id AS workspaceId, actor_id AS actorId, purpose, reference, locale, tokens,
+  sql.get`SELECT id, workspace_id AS workspaceId, actor_id AS actorId, purpose, reference, tokens,
       expires_at AS expiresAt
     FROM sandbox_leases WHERE id = ${id} AND expires_at > ${now()}` as Lease | undefined;
 
@@ -120,7 +118,7 @@ function endTaskLeases(plane: ControlPlane, { workspaceId, actorId, reference }:
 
 export async function acquireLease(
   plane: ControlPlane,
-  { workspaceId, actorId, locale }: WorkspaceCaller,
+  { workspaceId, actorId }: WorkspaceCaller,
   { purpose, taskReference: reference }: LeaseRequest,
 ): Promise<CloudSandboxLease | QueuedLease> {
   const baseUrl = await plane.origin;
@@ -139,13 +137,9 @@ export async function acquireLease(
   const tokens = sealSecret(plane, `sandbox/${id}`, secrets);
   const expiresAt = now + LEASE_LIFETIME_MS;
   sql.run`INSERT INTO sandbox_leases
-    VALUES (${id}, ${workspaceId}, ${actorId}, ${purpose}, ${reference}, ${locale}, ${tokens}, ${expiresAt})`;
+    VALUES (${id}, ${workspaceId}, ${actorId}, ${purpose}, ${reference}, ${tokens}, ${expiresAt})`;
   await superseded;
-  return describeLease(
-    plane,
-    { id, workspaceId, actorId, purpose, reference, locale, tokens, expiresAt },
-    baseUrl,
-  );
+  return describeLease(plane, { id, workspaceId, actorId, purpose, reference, tokens, expiresAt }, baseUrl);
 }
 
 export async function renewLease(plane: ControlPlane, caller: WorkspaceCaller, id: string) {

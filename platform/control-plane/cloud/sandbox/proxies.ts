@@ -4,15 +4,17 @@ import { pipeline } from "node:stream/promises";
 import { MAX_SANDBOX_FILE_BYTES } from "@corvane/client-sdk/cloud/sandbox.ts";
 import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
 import { isRecord, isString, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { cloudSandboxMessages } from "@corvane/localization/messages/cloudSandbox.ts";
 import { toolResponder } from "@corvane/mcp/server.ts";
 import { ApiError, type ControlPlane, type RawRoutes } from "../../module.ts";
 import { bearerToken } from "../../server/access.ts";
 import { readContent } from "../../server/readContent.ts";
+import { requestLocale } from "../../server/requestLocale.ts";
 import { disconnectSignal, sendResult } from "../../server/responses.ts";
 import { locateFile, putFile } from "./files.ts";
-import { authenticateLease, openFolder, sandboxCommands, type Lease } from "./leases.ts";
+import { authenticateLease, openFolder, sandboxCommands } from "./leases.ts";
 import { sandboxToolServer } from "./tools.ts";
 
 const MAX_MESSAGE_BYTES = 16 * 1024 * 1024;
@@ -20,7 +22,7 @@ const FORM_OVERHEAD_BYTES = 64 * 1024;
 
 const invalid = () => new ApiError(400, "REQUEST_INVALID");
 
-function desktopPage({ locale }: Lease): string {
+function desktopPage(locale: Locale): string {
   const text = (key: keyof typeof cloudSandboxMessages) =>
     escapeHtml(formatMessage(cloudSandboxMessages[key], locale));
   return `<!doctype html>
@@ -79,16 +81,16 @@ export function sandboxProxies(plane: ControlPlane): RawRoutes {
       await pipeline(createReadStream(file), response);
     },
 
-    async "GET /v1/cloud-sandbox/desktop/"(url, _request, response) {
+    async "GET /v1/cloud-sandbox/desktop/"(url, request, response) {
       const [id = "", token = ""] = segmentsOf(url);
-      const page = desktopPage(authenticateLease(plane, id, "desktop", token));
+      authenticateLease(plane, id, "desktop", token);
       response.writeHead(200, {
         "Content-Type": "text/html; charset=utf-8",
         "Cache-Control": "no-store",
         "Content-Security-Policy": "default-src 'none'; style-src 'unsafe-inline'",
         "X-Frame-Options": "SAMEORIGIN",
       });
-      response.end(page);
+      response.end(desktopPage(requestLocale(request.headers)));
     },
   };
 }

@@ -27,7 +27,9 @@ export const deliverCloudAttachments: ReverseRequest = {
     const files = await host.cloudSandbox.deliverAttachments(host.cwd, paths, signal);
     if (session.turn !== turn) return refuse(MISMATCH);
     for (const { uri, cloudFile } of files) if (cloudFile) session.deliveredCloudFiles.set(uri, cloudFile);
-    return { deliveredFiles: files.map(({ cloudFile: _, ...file }) => file) };
+    return {
+      deliveredFiles: files.map(({ uri, name, mediaType, size }) => ({ uri, name, mediaType, size })),
+    };
   },
   failure: failsWith(`${DELIVERY}_FAILED`),
 };

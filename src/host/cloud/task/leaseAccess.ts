@@ -23,7 +23,10 @@ export const boundedSignal = ({ signal }: LeaseAccess, caller?: AbortSignal): Ab
 export function proxyRequest(
   { holder: { api }, lease }: LeaseAccess,
   proxy: SandboxProxy,
-  { query, ...init }: RequestInit & { headers?: Record<string, string>; query?: Record<string, string> },
+  {
+    query,
+    ...init
+  }: Omit<RequestInit, "headers"> & { headers?: Record<string, string>; query?: Record<string, string> },
 ): Promise<Response> {
   const url = new URL(sandboxProxyPath(proxy, lease.leaseId), api.baseUrl);
   url.search = new URLSearchParams(query).toString();

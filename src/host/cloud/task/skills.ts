@@ -111,9 +111,12 @@ export class DesktopCloudSkillMaterializer {
       errorPrefix: ERROR_PREFIX,
     });
     const dependencies = isAssigned ? skillRuntimeDependencies(resources) : [];
-    const files = resources.map(({ bytes: _, ...file }) => ({
-      ...file,
-      executable: file.path.startsWith("scripts/"),
+    const files = resources.map(({ path, mediaType, sha256, size }) => ({
+      path,
+      mediaType,
+      sha256,
+      size,
+      executable: path.startsWith("scripts/"),
     }));
     const id = skillId.toLowerCase();
     // Commands start in the session's directory. A version has its own folder, so that no old file lingers.
