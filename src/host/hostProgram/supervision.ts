@@ -48,7 +48,7 @@ async function contextOptions(
     userData: paths.userData,
     endpoints: { serverUrl: apiUrl, appUrl },
     session: host.use(desktopAuth).service,
-    fetch: host.use(isolatedControlPlaneFetch)("runtime-identity"),
+    fetch: runtimeIdentityFetch(host),
     resources: await host.use(hostProgramResources).load(),
     preferences: new JsonDesktopHostPreferencesStore(storageRoot),
     logSink: new JsonlDesktopHostStructuredLogSink(path.join(storageRoot, "host-supervisor.jsonl")),
@@ -71,6 +71,16 @@ async function contextOptions(
       },
       openPath: (file) => shell.opener.openPath(file).then(() => "", String),
     },
+  };
+}
+
+/** An execution speaks the language of the request that has enqueued it. */
+function runtimeIdentityFetch(host: DesktopHost): typeof fetch {
+  const send = host.use(isolatedControlPlaneFetch)("runtime-identity");
+  return (url, init) => {
+    const headers = new Headers(init?.headers);
+    headers.set("Accept-Language", host.shell.application.preferredLanguages().join(","));
+    return send(url, { ...init, headers });
   };
 }
 
