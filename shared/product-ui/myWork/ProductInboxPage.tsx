@@ -27,9 +27,9 @@ import { Tabs } from "../components/layout/Tabs.tsx";
 import { NumberedPagination } from "../components/lists/NumberedPagination.tsx";
 import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../components/overlays/DropdownMenu.tsx";
-import { Sheet } from "../components/overlays/Sheet.tsx";
 import type { AsyncState } from "../data/useQuery.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
+import { ProductWorkItemDetailDrawer } from "../workItems/detail/DetailStates.tsx";
 import { workStatusChoices } from "../workItems/fields/pickers.tsx";
 import { KeyHints } from "../workItems/lists/KeyHints.tsx";
 import { SortMenu } from "../workItems/lists/SortMenu.tsx";
@@ -317,14 +317,9 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
         </div>
       </Tabs>
       {drawerWorkItemId && (
-        <Sheet
-          size="wide"
-          title={t("workItems.list.detail")}
-          bodyClassName="p-0 last-of-type:pb-0"
-          onClose={() => props.onOpenDrawer(undefined)}
-        >
-          {props.renderQuickDetail(drawerWorkItemId)}
-        </Sheet>
+        <ProductWorkItemDetailDrawer onClose={() => props.onOpenDrawer(undefined)}>
+{props.renderQuickDetail(drawerWorkItemId)}
+        </ProductWorkItemDetailDrawer>
       )}
     </Page>
   );

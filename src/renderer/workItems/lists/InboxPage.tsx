@@ -86,7 +86,7 @@ export function InboxPage() {
           hash={hash}
         />
       )}
-      renderQuickDetail={(id) => <WorkItemPane {...pane} workItemId={id} />}
+      renderQuickDetail={(id) => <WorkItemPane {...pane} workItemId={id} onClose={() => openDrawer(undefined)} />}
     />
   );
 }

@@ -1,6 +1,15 @@
+import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
 import { workItemDetailPath } from "@corvane/product-ui/workItems/lists/context.ts";
-import { EmbeddedPage } from "../../routes/TabPage.tsx";
+import { WORK_LISTS } from "@corvane/product-ui/workItems/lists/workSource.ts";
+import { lazy, Suspense } from "react";
+import { PageLoading } from "../../routes/registry.tsx";
 import { withRouteState } from "../../routes/useRouteState.ts";
+import { WORK_INBOX } from "./useInboxActions.ts";
+
+// "My work" is the first page of a tab, and its list need not wait for this.
+const DetailPage = lazy(async () => ({
+  default: (await import("../detail/DesktopWorkItemDetailPage.tsx")).DesktopWorkItemDetailPage,
+}));
 
 interface WorkItemPaneProps {
   readonly workItemId: string;
@@ -13,7 +22,19 @@ interface WorkItemPaneProps {
 }
 
 /** An item's page inside a list's. */
-export function WorkItemPane({ workItemId, commentId, hash = "", returnHref }: WorkItemPaneProps) {
-  const route = withRouteState(workItemDetailPath(workItemId), { commentId, returnHref }) + hash;
-  return <EmbeddedPage key={workItemId} route={route} bare />;
+export function WorkItemPane({ workItemId, commentId, hash = "", onOpenRelated, ...rest }: WorkItemPaneProps) {
+  const invalidate = useInvalidate();
+  const reloadLists = () => invalidate([WORK_LISTS], [WORK_INBOX]);
+  return (
+    <Suspense fallback={<PageLoading />}>
+      <DetailPage
+        {...rest}
+        embedded
+        route={withRouteState(workItemDetailPath(workItemId), { commentId }) + hash}
+        onOpenWorkItemDetail={onOpenRelated}
+        onWorkItemsChanged={reloadLists}
+        onExecutionAttentionChange={reloadLists}
+      />
+    </Suspense>
+  );
 }
