@@ -42,22 +42,24 @@ journey(
     const pane = page.getByRole("complementary", { name: "任务详情" });
     expect(await pane.count()).toBe(0);
 
-await card("待办").click();
-await pane.getByRole("button", { name: "固定到侧边栏" }).click();
-await page.getByRole("navigation").getByText("Book the venue").waitFor();
-await card("待办").press("Escape");
-await pane.waitFor({ state: "detached" });
+    await card("待办").click();
+    await pane.getByRole("button", { name: "固定到侧边栏" }).click();
+    await page.getByRole("navigation").getByText("Book the venue").waitFor();
+    await card("待办").press("Escape");
+    await pane.waitFor({ state: "detached" });
 
-await page.keyboard.press("Control+k");
-await page.keyboard.type("venue");
-await page.getByRole("option", { name: "Book the venue", disabled: false }).click();
-await page.locator(`[data-notification-work-item="${id}"]:visible`).waitFor();
+    await page.keyboard.press("Control+k");
+    await page.keyboard.type("venue");
+    await page.getByRole("option", { name: "Book the venue", disabled: false }).click();
+    await page.locator(`[data-notification-work-item="${id}"]:visible`).waitFor();
 
-const catering = create({ title: "Order catering", assignees }, colleague);
-create({ title: "Print badges" });
-await app.open("/notifications");
-await page.getByRole("button", { name: /^\d+ 通知$/ }).click();
-await page.getByRole("dialog").getByText("Order catering").click();
-await page.locator(`[data-notification-preview="false"] [data-notification-work-item="${catering.id}"]`).waitFor();
+    const catering = create({ title: "Order catering", assignees }, colleague);
+    create({ title: "Print badges" });
+    await app.open("/notifications");
+    await page.getByRole("button", { name: /^\d+ 通知$/ }).click();
+    await page.getByRole("dialog").getByText("Order catering").click();
+    await page
+      .locator(`[data-notification-preview="false"] [data-notification-work-item="${catering.id}"]`)
+      .waitFor();
   },
 );

@@ -38,7 +38,7 @@ export const projectMessages = defineMessages({
   "projects.sharing.TENANT": ["所有成员", "Everyone", "全員", "모든 멤버"],
   "projects.sharing.PRIVATE": ["私有", "Private", "非公開", "비공개"],
   "projects.sharing.summary": [
-    "私有，共享给 {count} 个对象",
+    "共享给 {count} 个对象",
     "Shared with {count}",
     "{count} 件と共有",
     "{count}곳과 공유",

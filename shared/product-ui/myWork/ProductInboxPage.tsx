@@ -318,7 +318,7 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
       </Tabs>
       {drawerWorkItemId && (
         <ProductWorkItemDetailDrawer onClose={() => props.onOpenDrawer(undefined)}>
-{props.renderQuickDetail(drawerWorkItemId)}
+          {props.renderQuickDetail(drawerWorkItemId)}
         </ProductWorkItemDetailDrawer>
       )}
     </Page>

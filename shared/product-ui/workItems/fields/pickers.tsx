@@ -152,7 +152,8 @@ export function WorkLabelPicker({ labels, available, onToggle, variant, disabled
           if (next.includes(id) !== ids.includes(id)) onToggle(id, next.includes(id));
       }}
       trigger={
-        <FieldButton variant={variant} aria-label={name} className="flex-wrap gap-1">
+        <FieldButton variant={variant} className="flex-wrap gap-1">
+          <span className="sr-only">{name}:</span>{" "}
           {labels.map((label) => (
             <WorkLabelChip key={label.id} label={label} />
           ))}

@@ -19,7 +19,7 @@ export const WorkItemRow = memo(function WorkItemRow({ item, showProject, showCr
   return (
     <WorkItemFrame
       itemId={item.id}
-      className="flex h-9.5 items-center gap-1.5 rounded-md pr-3 pl-1.5 hover:bg-fill/50"
+      className="flex h-9.5 items-center gap-1.5 rounded-md pr-3 pl-1.5 [content-visibility:auto] hover:bg-fill/50"
     >
       <FieldCell item={item} field="priority" />
       <span className="hidden min-w-15 shrink-0 text-sm text-muted tabular-nums @md:block">

@@ -82,7 +82,6 @@ export function WorkToolbar({ state, labels, assignees, projects = [], onChange 
   return (
     <>
       <Toolbar
-        className="flex-nowrap"
         end={
           <>
             <SortMenu
@@ -105,7 +104,7 @@ export function WorkToolbar({ state, labels, assignees, projects = [], onChange 
         }
       >
         <SearchField
-          className="min-w-0"
+          className="w-40 max-w-64 grow"
           placeholder={t("workItems.filters.search")}
           value={state.q}
           onValueChange={(q) => onChange({ q })}

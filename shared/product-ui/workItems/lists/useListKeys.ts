@@ -42,6 +42,7 @@ export function useListKeys(area: RefObject<HTMLElement | null>, keys: ListKeys)
     const search = root.closest('[data-slot="page"]')?.querySelector<HTMLElement>('[role="searchbox"]');
     const leavesSearch = target === search && key === "arrowdown";
     if (isTypingTarget(target) && !leavesSearch) return;
+    if (target instanceof Element && target.closest("[data-editing]")) return;
     const inside = target instanceof Element && root.contains(target);
     // Elsewhere the arrows scroll, or move among tabs.
     if (key.startsWith("arrow") && !inside && !leavesSearch && target !== document.body) return;

@@ -86,7 +86,9 @@ export function InboxPage() {
           hash={hash}
         />
       )}
-      renderQuickDetail={(id) => <WorkItemPane {...pane} workItemId={id} onClose={() => openDrawer(undefined)} />}
+      renderQuickDetail={(id) => (
+        <WorkItemPane {...pane} workItemId={id} onClose={() => openDrawer(undefined)} />
+      )}
     />
   );
 }

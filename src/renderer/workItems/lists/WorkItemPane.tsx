@@ -1,7 +1,7 @@
 import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
 import { workItemDetailPath } from "@corvane/product-ui/workItems/lists/context.ts";
 import { WORK_LISTS } from "@corvane/product-ui/workItems/lists/workSource.ts";
-import { lazy, Suspense } from "react";
+import { lazy, Suspense, useDeferredValue } from "react";
 import { PageLoading } from "../../routes/registry.tsx";
 import { withRouteState } from "../../routes/useRouteState.ts";
 import { WORK_INBOX } from "./useInboxActions.ts";
@@ -22,7 +22,15 @@ interface WorkItemPaneProps {
 }
 
 /** An item's page inside a list's. */
-export function WorkItemPane({ workItemId, commentId, hash = "", onOpenRelated, ...rest }: WorkItemPaneProps) {
+export function WorkItemPane({
+  workItemId,
+  commentId,
+  hash = "",
+  onOpenRelated,
+  ...rest
+}: WorkItemPaneProps) {
+  // The list's selection moves first, and a held key skips the items in between.
+  const route = useDeferredValue(withRouteState(workItemDetailPath(workItemId), { commentId }) + hash);
   const invalidate = useInvalidate();
   const reloadLists = () => invalidate([WORK_LISTS], [WORK_INBOX]);
   return (
@@ -30,7 +38,7 @@ export function WorkItemPane({ workItemId, commentId, hash = "", onOpenRelated, 
       <DetailPage
         {...rest}
         embedded
-        route={withRouteState(workItemDetailPath(workItemId), { commentId }) + hash}
+        route={route}
         onOpenWorkItemDetail={onOpenRelated}
         onWorkItemsChanged={reloadLists}
         onExecutionAttentionChange={reloadLists}
