@@ -16,7 +16,7 @@ const tour: Tour = async (app) => {
       name: "tabs",
       route: "/inbox",
       async prepare(page) {
-        await page.getByRole("tab", { selected: true }).click({ button: "right" });
+        await page.locator(".window-bar").getByRole("tab", { selected: true }).click({ button: "right" });
         await page.getByRole("menu").waitFor();
       },
     },

@@ -10,7 +10,8 @@ import { ignore, isNoticeEnabled, showNotice, type NoticeContext } from "./conte
 /** The work item that a route shows, in lower case. */
 export function workItemIdOfRoute(route: string | undefined): string | undefined {
   const { pathname, searchParams } = parseRoute(route ?? "/");
-  const id = pathname === "/inbox" ? searchParams.get("workItem") : /^\/issues\/([^/]+)/.exec(pathname)?.[1];
+  const isList = /^\/(?:inbox$|my-issues$|projects\/)/.test(pathname);
+  const id = isList ? searchParams.get("workItem") : /^\/issues\/([^/]+)/.exec(pathname)?.[1];
   return id?.toLowerCase();
 }
 
