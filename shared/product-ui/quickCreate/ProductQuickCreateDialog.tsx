@@ -40,7 +40,7 @@ import {
   WorkStatusPicker,
 } from "../workItems/fields/pickers.tsx";
 import { newDraft, planCreation, type QuickCreateDraft, type QuickCreatePlan } from "./draft.ts";
-import { ACCEPTANCE_FIELD_ID, QuickCreateOptions } from "./QuickCreateOptions.tsx";
+import { ACCEPTANCE_FIELD, QuickCreateOptions } from "./QuickCreateOptions.tsx";
 import { useSubmission, type CreatedItem, type QuickCreatePort } from "./useSubmission.ts";
 
 const WORKER_TYPES = ["AGENT", "DIGITAL_EMPLOYEE", "SQUAD"] as const;
@@ -107,7 +107,7 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
     if (!isWithinAcceptanceLimit(acceptanceCriteriaOf(plan.input.acceptanceCriteria ?? []))) {
       setProblem({ message: t("work.notice.acceptanceLimitExceeded") });
       flushSync(() => setShowsOptions(true));
-      document.getElementById(ACCEPTANCE_FIELD_ID)?.focus();
+      document.getElementsByName(ACCEPTANCE_FIELD)[0]?.focus();
     } else if ((isManual ? draft.title : draft.text).trim() === "") {
       setProblem({ message: t("quickActions.requirementRequired") });
       focusFirstField();

@@ -8,7 +8,7 @@ import { Input, Textarea } from "../components/forms/Input.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { canConverse, type QuickCreateDraft } from "./draft.ts";
 
-export const ACCEPTANCE_FIELD_ID = "quick-create-acceptance";
+export const ACCEPTANCE_FIELD = "quick-create-acceptance";
 const COLLABORATOR_TYPES = ["AGENT", "DIGITAL_EMPLOYEE"] as const;
 
 interface QuickCreateOptionsProps {
@@ -59,7 +59,7 @@ export function QuickCreateOptions({
         <Textarea
           autoGrow
           rows={2}
-          id={ACCEPTANCE_FIELD_ID}
+          name={ACCEPTANCE_FIELD}
           value={draft.acceptanceCriteria}
           placeholder={t("quickActions.acceptancePlaceholder")}
           onValueChange={(acceptanceCriteria) => onChange({ acceptanceCriteria })}

@@ -52,12 +52,13 @@ export function AttachmentPreviewCard({
   const [t, format] = [useTranslate(), useFormat()];
   const [failedUrl, setFailedUrl] = useState<string>();
   const [isOpen, setOpen] = useState(false);
+  const size = length === undefined ? undefined : format.bytes(length);
   return (
     <li className="flex h-11 min-w-0 items-center rounded-lg border border-line bg-surface pr-1 transition-colors has-[>button:first-child:hover]:border-edge">
       <button
         type="button"
         title={fileName}
-        aria-label={t("work.attachments.preview", { name: fileName })}
+        aria-label={[t("work.attachments.preview", { name: fileName }), size].filter(Boolean).join(" ")}
         className="flex h-full min-w-0 grow items-center gap-2 rounded-lg pr-1 pl-1.5 text-left"
         onClick={() => (imageUrl ? setOpen(true) : onPreview())}
       >
@@ -75,8 +76,8 @@ export function AttachmentPreviewCard({
           )}
         </span>
         <span className="grid min-w-0">
-          <span className="truncate text-sm/4.5">{fileName}</span>
-          {length !== undefined && <span className="text-xs/4 text-muted">{format.bytes(length)}</span>}
+          <span className="truncate text-sm/4.5">{fileName}</span>{" "}
+          {size && <span className="text-xs/4 text-muted">{size}</span>}
         </span>
       </button>
       {downloadUrl && (

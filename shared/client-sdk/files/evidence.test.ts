@@ -1,0 +1,71 @@
+import { expect, test } from "vitest";
+import {
+  attachmentEvidenceLocatorFromCitation,
+  attachmentEvidenceStorageKey,
+  findFingerprintOffset,
+  locatePdfEvidencePage,
+  takeAttachmentEvidenceTarget,
+} from "./evidence.ts";
+
+const citation = {
+  sourceStatus: "READY",
+  sourceContentSha256: "a".repeat(64),
+  currentSourceContentSha256: "A".repeat(64),
+  chunkId: "0b5a7d1c-9d0e-4a11-8b22-0123456789ab",
+  chunkOrdinal: 1,
+  sourceChunkCount: 3,
+  excerpt: "预算为 48 万元, as agreed with the board",
+};
+const target = attachmentEvidenceLocatorFromCitation(citation) ?? expect.unreachable();
+
+test.each([
+  { sourceStatus: "FAILED" },
+  { currentSourceContentSha256: "b".repeat(64) },
+  { chunkOrdinal: 3 },
+  { excerpt: " " },
+])("a citation with %o is not linked", (change) =>
+  expect(attachmentEvidenceLocatorFromCitation({ ...citation, ...change })).toBeUndefined(),
+);
+
+test("the fingerprint finds its passage wherever it stands", () => {
+  const find = (text: string) => findFingerprintOffset(text, target.fingerprint, target.fingerprintLength);
+  const { excerpt } = citation;
+  expect(
+    [excerpt, "前言。".repeat(500) + excerpt, excerpt.slice(1), excerpt.replace("48", "49")].map(find),
+  ).toEqual([0, 1500, -1, -1]);
+});
+
+test("a handed-over target is taken once, and only for its own chunk", () => {
+  const items = new Map(
+    [target.chunkId, "other"].map((id) => [
+      attachmentEvidenceStorageKey("s", "f", id),
+      JSON.stringify({ ...target, more: 1 }),
+    ]),
+  );
+  const storage = {
+    getItem: (key: string) => items.get(key) ?? null,
+    removeItem: (key: string) => void items.delete(key),
+  };
+  const taken = [target.chunkId, target.chunkId, "other"].map((id) =>
+    takeAttachmentEvidenceTarget(storage, "s", "f", id),
+  );
+  expect([taken, items.size]).toEqual([[target, undefined, undefined], 0]);
+});
+
+test("a PDF is searched outwards from the estimate, across line breaks and unreadable pages", async () => {
+  const visited: number[] = [];
+  const lines = ["Summary", "预算为 48", "万元, as agreed with the board"].map((str, index) => ({
+    str,
+    transform: [700 - index * 20],
+  }));
+  const pdf = (matching: number) => ({
+    numPages: 9,
+    async getPage(number: number) {
+      if (visited.push(number) === 2) throw new Error("damaged");
+      return { getTextContent: async () => ({ items: number === matching ? lines : [] }) };
+    },
+  });
+  expect(await locatePdfEvidencePage(pdf(0), target)).toEqual({ pageNumber: 5 });
+  expect(visited).toEqual([5, 4, 6, 3, 7, 2, 8, 1, 9]);
+  expect(await locatePdfEvidencePage(pdf(7), target)).toEqual({ pageNumber: 7, y: 680 });
+});

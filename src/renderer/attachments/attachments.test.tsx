@@ -1,0 +1,132 @@
+import {
+  attachmentEvidenceLocatorFromCitation,
+  attachmentEvidencePreviewHref,
+} from "@corvane/client-sdk/files/evidence.ts";
+import type { AttachmentPreview } from "@corvane/client-sdk/workItems/attachments.ts";
+import type { WorkItemFile } from "@corvane/client-sdk/workItems/records.ts";
+import { fireEvent, screen, waitFor } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import { fakeBridge } from "../testing/fakeBridge.ts";
+import { press, show, user } from "../testing/page.tsx";
+import { fakeShell } from "../testing/route.tsx";
+import { DesktopAttachmentPreviewPage } from "./DesktopAttachmentPreviewPage.tsx";
+import { DesktopWorkItemAttachments } from "./DesktopWorkItemAttachments.tsx";
+
+const id = "0b5a7d1c-9d0e-4a11-8b22-0123456789ab";
+const sha256 = "a".repeat(64);
+
+const text = (content: string, offset: number, totalBytes: number, digest = sha256): AttachmentPreview => ({
+  status: "ready",
+  kind: "TEXT",
+  mediaType: "text/plain",
+  textChunk: {
+    content,
+    encoding: "utf-8",
+    sha256: digest,
+    offset,
+    nextOffset: offset + content.length,
+    totalBytes,
+  },
+});
+
+async function showPreview(route: string, ...responses: (AttachmentPreview | Error)[]) {
+  const { at, navigation } = fakeShell();
+  const loadAttachmentPreview = async () => {
+    const response = responses.shift() ?? expect.unreachable();
+    return response instanceof Error ? Promise.reject(response) : response;
+  };
+  await show(at(route, <DesktopAttachmentPreviewPage />), {
+    bridge: fakeBridge({ workItems: { loadAttachmentPreview } }).bridge,
+  });
+  return { navigation };
+}
+
+test.each([
+  ["/attachments/x/preview", [], /couldn't be loaded/],
+  [`/files/${id}`, [new Error("DESKTOP_WORK_FILE_SCOPE_DENIED")], /don't have access/],
+  [`/files/${id}`, [{ status: "ready", kind: "IMAGE", mediaType: "image/png" }], /couldn't be recognised/],
+  [`/files/${id}`, [text("late", 4, 8)], /has changed/],
+  [`/files/${id}`, [{ status: "pending", retryAfterMs: 1 }, text("converted", 0, 9)], /converted/],
+] as const)("%s shows what became of its preview (%#)", async (route, responses, expected) => {
+  const { navigation } = await showPreview(`${route}?returnTo=//elsewhere`, ...responses);
+  await screen.findByText(expected);
+  await user.click(screen.getByRole("button", { name: "Back" }));
+  expect(navigation.returnFromAttachment).toHaveBeenCalledWith(
+    "tab-1",
+    expect.stringMatching(/^\/[\w-]+\/issues$/),
+  );
+});
+
+test("a further chunk of a file that has changed is refused", async () => {
+  await showPreview(`/files/${id}`, text("one ", 0, 7), text("two", 4, 7, "b".repeat(64)));
+  await user.click(await screen.findByRole("button", { name: /load more/i }));
+  await screen.findByText(/has changed/);
+  expect(screen.queryByText(/two/)).toBeNull();
+});
+
+test("a cited passage is found in a later chunk", async () => {
+  const citation = {
+    sourceStatus: "READY",
+    sourceContentSha256: sha256,
+    currentSourceContentSha256: sha256,
+    chunkId: id,
+  };
+  const target = attachmentEvidenceLocatorFromCitation({
+    ...citation,
+    chunkOrdinal: 1,
+    sourceChunkCount: 2,
+    excerpt: "the passage",
+  });
+  const route = attachmentEvidencePreviewHref("s", id, "a.txt", "/s/inbox", target).slice("/s".length);
+  await showPreview(route, text("Before ", 0, 22), text("the passage end", 7, 22));
+  await waitFor(() => expect(document.querySelector("mark")?.textContent).toBe("the passage"));
+});
+
+test("a failed upload keeps the remaining files for a retry, and a new version replaces its file", async () => {
+  const file = {
+    id,
+    fileName: "plan.md",
+    ownerType: "WORK_ITEM",
+    version: 3,
+    length: 1,
+    canManage: true,
+  } as WorkItemFile;
+  const upload = vi.fn<(name: string, purpose?: string) => Promise<WorkItemFile>>(async () => ({
+    ...file,
+    id: "new",
+  }));
+  const mutateAttachmentReference = vi.fn<() => Promise<void>>(async () => {});
+  const { bridge } = fakeBridge({
+    workItems: {
+      uploadAttachment: (_workspaceId, _id, { fileName, purpose }) => upload(fileName, purpose),
+      mutateAttachmentReference,
+    },
+    productSettings: { desensitization: {} as never },
+  });
+  await show(
+    fakeShell().at(
+      "/issues/1",
+      <DesktopWorkItemAttachments workItemId="item" files={[file]} editable onChanged={() => {}} />,
+    ),
+    { bridge },
+  );
+  const choose = (...names: string[]) =>
+    fireEvent.change(document.querySelector("input[type=file]") as Element, {
+      target: { files: names.map((name) => new File(["x"], name)) },
+    });
+
+  upload.mockResolvedValueOnce(file).mockRejectedValueOnce(new Error("DESKTOP_WORK_FILE_UPLOAD_FAILED"));
+  await press("Add files");
+  choose("a", "b", "c");
+  await screen.findByText("Not added: b, c");
+  await press("Try again");
+  await waitFor(() => expect(upload.mock.calls.map(([name]) => name)).toEqual(["a", "b", "b", "c"]));
+
+  await user.click(screen.getByRole("button", { name: "Actions for plan.md" }));
+  await user.click(await screen.findByRole("menuitem", { name: "Upload a new version" }));
+  choose("plan.md");
+  await waitFor(() =>
+    expect(mutateAttachmentReference.mock.calls).toMatchObject([{ 2: id, 3: 3, 6: "new" }]),
+  );
+  expect(upload).toHaveBeenLastCalledWith("plan.md", "COMMENT");
+});

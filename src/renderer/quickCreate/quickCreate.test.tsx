@@ -1,0 +1,115 @@
+import { EMPTY_QUICK_CREATE_DATA } from "@corvane/client-sdk/quickCreate/candidates.ts";
+import type { QuickCreateInput, QuickCreateResult } from "@corvane/client-sdk/quickCreate/records.ts";
+import {
+  requestProductQuickCreate,
+  type QuickCreatePreset,
+} from "@corvane/product-ui/quickActions/quickCreateRequests.ts";
+import { act, fireEvent, screen, waitFor } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import type { DesktopRuntimeIdentitySnapshot } from "../../shared/runtimeIdentity/snapshot.ts";
+import { fakeBridge } from "../testing/fakeBridge.ts";
+import { press, show, user } from "../testing/page.tsx";
+import { fakeShell } from "../testing/route.tsx";
+import { DesktopQuickCreate } from "./DesktopQuickCreate.tsx";
+import "./DesktopQuickCreateDialog.tsx";
+
+const agent = { type: "AGENT", id: "agent-1", name: "Analyst" } as const;
+const created = { kind: "created", id: "item-1", identifier: "TEAM-1", version: 0 } as const;
+const snapshot = (state: string, failureCode?: string) =>
+  ({ state, failureCode }) as DesktopRuntimeIdentitySnapshot;
+
+async function open(preset?: QuickCreatePreset, identity = snapshot("READY")) {
+  const calls = {
+    create: vi.fn<(workspaceId: string, input: QuickCreateInput) => Promise<QuickCreateResult>>(
+      async () => created,
+    ),
+    finalizeAssignment: vi.fn<() => Promise<void>>(async () => {}),
+    upload: vi.fn<(name: string) => Promise<never>>(async () => ({}) as never),
+    repair: vi.fn<() => Promise<DesktopRuntimeIdentitySnapshot>>(async () => snapshot("READY")),
+  };
+  const { bridge } = fakeBridge({
+    quickCreate: {
+      load: async () => ({ ...EMPTY_QUICK_CREATE_DATA, agents: [agent] }),
+      create: calls.create,
+      finalizeAssignment: calls.finalizeAssignment,
+    },
+    workItems: {
+      uploadAttachment: (_workspaceId, _id, { fileName }) => calls.upload(fileName),
+      loadExecutionActivity: async () => [],
+    },
+    workbench: { cloudSandboxAvailable: async () => false },
+    runtimeIdentity: { snapshot: async () => identity, repair: calls.repair },
+    productSettings: { getPersonalPreferences: () => new Promise(() => {}), desensitization: {} as never },
+  });
+  const { at, navigation } = fakeShell();
+  await show(at("/inbox", <DesktopQuickCreate />), { bridge });
+  act(() => requestProductQuickCreate(preset));
+  await screen.findByRole("button", { name: "Assignee: Analyst" });
+  return { ...calls, navigation };
+}
+
+async function addFiles(...names: string[]) {
+  await user.click(screen.getByRole("button", { name: "Add files" }));
+  fireEvent.change(document.querySelector("input[type=file]") as Element, {
+    target: { files: names.map((name) => new File(["x"], name)) },
+  });
+  await screen.findByText(names[0] ?? "");
+}
+
+const closed = () => waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
+
+test("each retry goes on where the last try stopped, and the agent starts after the last file", async () => {
+  const onCreated = vi.fn<() => void>();
+  const { create, upload, finalizeAssignment } = await open({ prompt: "Sum the sales", onCreated });
+  await addFiles("a.txt", "b.txt");
+  create.mockRejectedValueOnce(new Error("CONTROL_PLANE_UNREACHABLE"));
+  upload
+    .mockResolvedValueOnce({} as never)
+    .mockRejectedValueOnce(new Error("DESKTOP_WORK_FILE_UPLOAD_FAILED"));
+  await press("Create and start");
+  await screen.findByText(/connect/i);
+  await press("Create and start");
+  await screen.findByText(/not all its files/);
+  expect(finalizeAssignment).not.toHaveBeenCalled();
+  await press("Try again");
+  await closed();
+
+  const [first, second] = create.mock.calls.map(([, input]) => input);
+  expect([create.mock.calls.length, second]).toEqual([2, first]);
+  expect(first).toMatchObject({
+    prompt: "Sum the sales",
+    deferAssignee: true,
+    assignees: [{ id: agent.id }],
+  });
+  expect(upload.mock.calls.flat()).toEqual(["a.txt", "b.txt", "b.txt"]);
+  expect(finalizeAssignment.mock.calls).toMatchObject([{ 1: "item-1", 7: first?.idempotencyKey }]);
+  expect(onCreated).toHaveBeenCalledOnce();
+});
+
+test("a blank request is not sent, a duplicate is offered, and Escape keeps the draft", async () => {
+  const { create, navigation } = await open();
+  await press("Create and start");
+  await screen.findByText("Say what needs doing first.");
+  await user.click(screen.getByRole("radio", { name: "Manual" }));
+  await user.type(screen.getByRole("textbox", { name: "Title" }), "Plan");
+  await user.keyboard("{Escape}");
+  await closed();
+
+  act(() => requestProductQuickCreate());
+  create.mockResolvedValueOnce({ kind: "duplicate", id: "old", identifier: "TEAM-7", title: "Plan" });
+  await user.click(await screen.findByRole("button", { name: "Create" }));
+  await screen.findByText(/already open as TEAM-7/);
+  expect(create.mock.calls).toMatchObject([{ 1: { mode: "manual", title: "Plan", assignees: [] } }]);
+  await press("Open the task");
+  expect(navigation.navigate).toHaveBeenCalledWith(expect.stringContaining("workItem=old"));
+});
+
+test("no agent is started on a damaged identity, and a failed repair stays offered", async () => {
+  const { repair } = await open({ prompt: "Sum" }, snapshot("FAILED", "RUNTIME_REGISTRATION_STATE_INVALID"));
+  const submit = screen.getByRole<HTMLButtonElement>("button", { name: "Create and start" });
+  expect(submit.disabled).toBe(true);
+  repair.mockRejectedValueOnce(new Error("RUNTIME_IDENTITY_REPAIR_ACTIVE_LEASES"));
+  await press("Repair");
+  await press("Repair");
+  await waitFor(() => expect(submit.disabled).toBe(false));
+});
