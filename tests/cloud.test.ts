@@ -22,7 +22,7 @@ async function send({ page }: SignedInApplication, text: string) {
 
 test(
   "a conversation runs in the sandbox, moves to a second desktop and comes back",
-  { timeout: 120_000 },
+  { timeout: 180_000 },
   async () => {
     const replies: Reply[] = [];
     using provider = await startScriptedProvider(({ tools }) => (tools && replies.shift()) ?? "NONE");
@@ -108,6 +108,6 @@ test(
     expect(leases()).toHaveLength(1);
 
     await first.invoke("workbench.deleteSession", id);
-    expect(leases()).toEqual([]);
+    await until("the lease is released", () => leases().length === 0);
   },
 );

@@ -73,10 +73,12 @@ function reportUndelivered(turn: Turn, name: string, failure: unknown): void {
 
 /** Attaches the turn's results to its answer: what the agent has handed over, or else what it has written. */
 export async function attachResults(turn: Turn): Promise<void> {
-  if (!deliveries.has(turn) && turn.session.hasCapability("cloudAttachmentDelivery")) {
-    for (const name of [...Sandbox.of(turn).changed].slice(-MAX_CLOUD_DELIVERY_PATHS))
-      await deliver(turn, [name]).catch((failure: unknown) => reportUndelivered(turn, name, failure));
-  }
+  // A sub-agent leaves its files to the agent that called it.
+  if (!turn.session.hasCapability("cloudAttachmentDelivery")) return;
+  const { changed } = Sandbox.of(turn);
+  for (const name of deliveries.has(turn) ? [] : [...changed].slice(-MAX_CLOUD_DELIVERY_PATHS))
+    await deliver(turn, [name]).catch((failure: unknown) => reportUndelivered(turn, name, failure));
+  changed.clear();
   const messageId = turn.answerId ?? randomUUID();
   for (const file of deliveries.get(turn)?.values() ?? []) turn.update(agentFile(messageId, file));
 }

@@ -38,14 +38,16 @@ export const textOf = ({ content }: ToolCallResult): string =>
     .join("\n");
 
 const sandboxes = new WeakMap<Turn, Sandbox>();
+/** Shared by the turns of a session and of its sub-agents. */
+const knownFiles = new WeakMap<CloudSettings, Record<"changed" | "uploaded", Set<string>>>();
 
 /** The cloud computer as one turn uses it. The connection opens with the first call and ends with the turn. */
 export class Sandbox {
-  /** The files that this turn has written, from the working folder. */
-  readonly changed = new Set<string>();
+  /** The files written since results were last attached, from the working folder. */
+  readonly changed: Set<string>;
   readonly #turn: Turn;
   readonly #settings: CloudSettings;
-  readonly #uploaded = new Set<string>();
+  readonly #uploaded: Set<string>;
   #connection: Promise<McpConnection> | undefined;
 
   static of(turn: Turn): Sandbox {
@@ -59,6 +61,10 @@ export class Sandbox {
     if (!cloud) throw unavailable();
     this.#turn = turn;
     this.#settings = cloud;
+    const files = knownFiles.get(cloud) ?? { changed: new Set(), uploaded: new Set() };
+    knownFiles.set(cloud, files);
+    this.changed = files.changed;
+    this.#uploaded = files.uploaded;
     turn.atEnd(() => this.#disconnect());
   }
 

@@ -107,7 +107,7 @@ export class Session {
       cwd: this.cwd,
       role,
       settings,
-      mcpServers: [...this.mcpServers.filter(({ name }) => name === "corvane-cloud-sandbox"), ...mcpServers],
+      mcpServers,
       connection,
       conversation,
       consent: this.#consent,

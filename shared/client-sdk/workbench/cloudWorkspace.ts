@@ -14,3 +14,11 @@ const instructions: Readonly<Record<Locale, (directory: string) => string>> = {
 /** What an agent whose tools work in the cloud is told with every prompt. */
 export const cloudWorkbenchWorkspaceInstructions = (directory: string, locale: string | undefined): string =>
   instructions[isSupportedLocale(locale) ? locale : defaultLocale](JSON.stringify(directory));
+
+export function withoutCloudWorkspaceInstructions(text: string): string {
+  const directory = text.match(/"\/workspace\/sessions\/[^"]+"/g)?.at(-1) ?? "";
+  return Object.values(instructions).reduce(
+    (rest, added) => rest.replace(`\n\n${added(directory)}`, ""),
+    text,
+  );
+}

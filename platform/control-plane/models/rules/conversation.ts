@@ -1,5 +1,6 @@
 import { fileURLToPath } from "node:url";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { withoutCloudWorkspaceInstructions } from "@corvane/client-sdk/workbench/cloudWorkspace.ts";
 import { DELEGATION_BACKGROUND_MARKER } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { languageOf } from "./understand.ts";
@@ -40,9 +41,10 @@ function pathOf(address: string): string {
 }
 
 function wordsOf(text: string): { message: string; attached: string | undefined } {
-  const own = text.split(BEFORE_MESSAGE).at(-1)?.split(AFTER_MESSAGE, 1)[0] ?? "";
+  const own =
+    withoutCloudWorkspaceInstructions(text).split(BEFORE_MESSAGE).at(-1)?.split(AFTER_MESSAGE, 1)[0] ?? "";
   const [, list = ""] = ATTACHMENTS.exec(own) ?? [];
-  const [, address] = /: (\S+)\s*$/.exec(list) ?? [];
+  const [, address] = /^.*: (.+)$/.exec(list.trim().split("\n").at(-1) ?? "") ?? [];
   const [task = ""] = own.replace(ATTACHMENTS, "").split(DELEGATION_BACKGROUND_MARKER, 1);
   return { message: task.trim(), attached: address && pathOf(address) };
 }

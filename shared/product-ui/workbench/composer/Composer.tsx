@@ -25,7 +25,7 @@ import type { ResourceProps } from "../../preview/types.ts";
 import { NEW_TASK_DRAFT } from "../state/memory.ts";
 import { draftKeyOf, selectedSession, useDraft, useScreen, useScreenState } from "../state/screen.ts";
 import { answerOverrides, submitDraft } from "../state/sending.ts";
-import { isActiveHere } from "../state/sessions.ts";
+import { isActive, isActiveHere } from "../state/sessions.ts";
 import { stopTask } from "../state/turnControl.ts";
 import { attachFiles } from "../state/workingDirectory.ts";
 import { PlaceMenus } from "./PlaceMenus.tsx";
@@ -91,6 +91,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
     (state) =>
       isActiveHere(selectedSession(state)) || (state.pendingRun !== undefined && !state.pendingRun.accepted),
   );
+  const runningElsewhere = useScreenState((state) => isActive(selectedSession(state))) && !running;
   const stopping = useScreenState((state) => selectedSession(state)?.state === "stopping");
   const attaching = useScreenState((state) => state.attaching === key);
   const isGoal = useScreenState(
@@ -175,7 +176,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
               onConfigureModels={props.onConfigureModels}
             />
           )}
-          {running && actions.stop && (
+          {(running || runningElsewhere) && actions.stop && (
             <IconButton
               tone={isEmpty ? "primary" : "secondary"}
               icon={Square}

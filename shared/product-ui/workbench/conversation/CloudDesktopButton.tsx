@@ -24,6 +24,7 @@ export function CloudDesktopButton() {
   return (
     <>
       <IconButton
+        data-toggle="cloud-desktop"
         icon={Monitor}
         busy={busy}
         label={t("desktop.workbench.execution.cloudDesktop")}
