@@ -28,3 +28,53 @@ journey("an agent that a page created is tested on this desktop, with its instru
     selectedStatistics: { succeeded: 1 },
   });
 });
+
+journey(
+  "an employee is created, given knowledge and tested, and its question is answered",
+  async ({ app }) => {
+    using provider = await startScriptedProvider(({ messages }) =>
+      messages.some(({ role }) => role === "tool")
+        ? "Pay within sixty days."
+        : { tool: "request_user_input", input: { questions: [{ question: "Which supplier?" }] } },
+    );
+    await connectProvider(app, provider);
+    const { page } = app;
+    const dialog = page.getByRole("dialog");
+    // By keyboard, since a toast may lie over the button.
+    const press = (name: string) => page.getByRole("button", { name, exact: true }).last().press("Enter");
+    const openTab = (name: string) => page.getByRole("tab", { name }).click();
+
+    await app.open("/digital-employees?create=1");
+    await dialog.getByLabel("名称").fill("Ming");
+    await dialog.getByLabel("指令").fill("Name your sources.");
+    await press("创建");
+
+    await openTab("知识");
+    await press("上传");
+    const buffer = Buffer.from("# Invoices\nInvoices are paid within thirty days.");
+    const [chooser] = await Promise.all([page.waitForEvent("filechooser"), press("选择文件")]);
+    await chooser.setFiles({ name: "handbook.md", mimeType: "", buffer });
+    await press("上传");
+    await page.getByRole("row", { name: /handbook\.md.*就绪/ }).click();
+    await press("编辑分段");
+    await dialog.getByRole("textbox", { name: "编辑分段" }).fill("Invoices are paid within sixty days.");
+    await press("保存");
+    await page.getByText("分段已保存").waitFor();
+    await page.keyboard.press("Escape");
+
+    await openExecutions(app);
+    await press("测试");
+    await dialog.getByLabel("描述一个任务").fill("When are invoices paid?");
+    await press("运行");
+    await dialog.getByLabel("你的回答").fill("Acme");
+    await press("发送回答");
+    await dialog.getByText("Pay within sixty days.").waitFor();
+    const sent = JSON.stringify(provider.requests);
+    for (const text of ["Name your sources.", "paid within sixty days", "Acme"]) expect(sent).toContain(text);
+
+    await page.keyboard.press("Escape");
+    await openTab("概览");
+    await page.getByText("100%").waitFor();
+    await page.getByText(/^1 次运行 ·/).waitFor();
+  },
+);

@@ -529,4 +529,10 @@ export const agentsMessages = defineMessages({
     "失敗した実行はありません",
     "실패한 실행이 없습니다",
   ],
+  "agents.mcp.noKeys": [
+    "它的工具不需要你提供密钥",
+    "Its tools need no keys of yours",
+    "入力が必要なキーはありません",
+    "입력해야 할 키가 없습니다",
+  ],
 });

@@ -1,9 +1,12 @@
 /** Opens the system's file chooser. Resolves to null when cancelled. */
-export function pickFiles({ multiple = true, webkitdirectory = false } = {}): Promise<File[] | null> {
+export function pickFiles({ multiple = true, webkitdirectory = false, accept = "" } = {}): Promise<
+  File[] | null
+> {
   const input = Object.assign(document.createElement("input"), {
     type: "file",
     multiple,
     webkitdirectory,
+    accept,
     hidden: true,
   });
   document.body.append(input);

@@ -1,5 +1,5 @@
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
-import { withRouteParameters } from "@corvane/client-sdk/navigation/routes.ts";
+import { routeParameter } from "@corvane/client-sdk/navigation/routes.ts";
 import {
   AGENTS,
   AgentsScreenContext,
@@ -19,6 +19,7 @@ import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { usePagedView } from "@corvane/product-ui/memberships/PagedTable.tsx";
 import { lazy, Suspense, useState } from "react";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useRouteState, withRouteState } from "../routes/useRouteState.ts";
 import { useRoute, useTabTitle } from "../shell/context.ts";
 import { readAgentsRoute } from "./routes.ts";
 import { useAgentsScreenValue } from "./useAgentsScreenValue.tsx";
@@ -52,7 +53,7 @@ function WorkerPage({
   const t = useTranslate();
   const { agents } = useBridge();
   const workspace = useWorkspace();
-  const { route, query } = useRoute();
+  const [route, changeRoute] = useRouteState();
   const { kind, navigate, onChanges } = useAgentsScreen();
   const [loader] = useState(() =>
     createWorkerLoader(kind, (executionRefresh) =>
@@ -76,23 +77,18 @@ function WorkerPage({
   });
   useTabTitle(data?.selectedAgent.name);
 
+  const toDirectory = () => navigate(directoryRoute(kind));
   const isGone = GONE.includes(failureCode(error) ?? "");
   if (!data || isGone) {
     const message =
       error === undefined
         ? undefined
         : t(isGone ? "agents.notice.unavailable" : "agents.notice.serviceUnavailable");
-    return (
-      <PendingPage
-        error={message}
-        onRetry={isGone ? undefined : refetch}
-        onBack={() => navigate(directoryRoute(kind))}
-      />
-    );
+    return <PendingPage error={message} onRetry={isGone ? undefined : refetch} onBack={toDirectory} />;
   }
   if (skillId)
     return (
-      <Suspense>
+      <Suspense fallback={<PendingPage error={undefined} onRetry={undefined} onBack={toDirectory} />}>
         <ProductAgentOwnedSkillDetailPage key={skillId} worker={data.selectedAgent} skillId={skillId} />
       </Suspense>
     );
@@ -100,8 +96,8 @@ function WorkerPage({
     <ProductWorkerDetailPage
       data={data}
       onRetry={error === undefined ? undefined : refetch}
-      tab={query.get("tab") ?? "overview"}
-      onTabChange={(tab) => navigate(withRouteParameters(route, { tab }))}
+      tab={routeParameter(route, "tab") ?? "overview"}
+      onTabChange={(tab) => changeRoute(withRouteState(route, { tab }))}
     />
   );
 }

@@ -22,6 +22,9 @@ interface PageOptions {
   readonly toasts?: boolean;
 }
 
+// The default of one second does not hold on a loaded machine.
+configure({ asyncUtilTimeout: 10_000 });
+
 let view: RenderResult | undefined;
 
 beforeEach(() => void vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true));

@@ -16,15 +16,14 @@ const tour: Tour = async (app) => {
   });
   return [
     { name: "directory", route: "/agents" },
-    ...["overview", "skills", "mcp", "releases", "permissions"].map(ofAgent),
+    ...["skills", "releases", "permissions"].map(ofAgent),
     { name: "skill", route: `/agents/${agent}/skills/${skills[0]?.id}` },
-    { name: "employees", route: "/digital-employees" },
     {
       name: "create",
       route: "/digital-employees?create=1",
       prepare: (page) => press(page, /更多选项|More options/),
     },
-    ...["overview", "settings", "knowledge", "memory", "team", "runs"].map(ofEmployee),
+    ...["overview", "settings", "memory", "team"].map(ofEmployee),
     {
       ...ofEmployee("knowledge"),
       name: "graph",

@@ -124,6 +124,17 @@ export function McpTab({ worker, data }: WorkerTabProps) {
       }),
     { successMessage: t("agents.notice.updated") },
   );
+  const keys = worker.workerKind === "DIGITAL_EMPLOYEE" && (
+    <EmployeeConnectorKeys actions={employeeMcp(worker.id)} invalidateOn={changes} />
+  );
+  if (!may(worker, "MANAGE_PERMISSIONS")) {
+    return (
+      <PageBody narrow>
+        {keys}
+        <EmptyState className="not-first:hidden" icon={Plug} title={t("agents.mcp.noKeys")} />
+      </PageBody>
+    );
+  }
   return (
     <PageBody narrow>
       <ProductConnectorsPanel
@@ -132,9 +143,7 @@ export function McpTab({ worker, data }: WorkerTabProps) {
         canCreate={mayUpdate}
         invalidateOn={changes}
       />
-      {worker.workerKind === "DIGITAL_EMPLOYEE" && (
-        <EmployeeConnectorKeys actions={employeeMcp(worker.id)} invalidateOn={changes} />
-      )}
+      {keys}
       <Section
         title={t("agents.mcp.title")}
         description={t("agents.mcp.hint")}
@@ -159,7 +168,7 @@ export function McpTab({ worker, data }: WorkerTabProps) {
                   </p>
                   {!catalogId && <p className="truncate text-sm text-muted">{command}</p>}
                 </div>
-                {canManage && (
+                {canManage && !catalogId && (
                   <IconButton
                     size="compact"
                     icon={Pencil}

@@ -41,7 +41,7 @@ function tabsOf(worker: Agent) {
     ["overview", true],
     ["settings", may(worker, "UPDATE")],
     ["skills", true],
-    ["mcp", manages],
+    ["mcp", manages || (isEmployee && may(worker, "USE"))],
     ["knowledge", isEmployee],
     ["memory", isEmployee && manages],
     ["team", isEmployee],

@@ -173,7 +173,7 @@ export function ReleasesTab({ worker, data: { selectedHistory: releases } }: Wor
           {...summary}
           title={t("agents.asset.restoreTitle", { number: dialog.number })}
           description={t("agents.asset.restoreHint")}
-          initialText={t("agents.asset.restoredFrom", { number: dialog.number })}
+          initialText={dialog.changeSummary}
           submitLabel={t("agents.asset.restore")}
           successMessage={t("agents.asset.restoreSucceeded")}
           onSave={(text) => api.restoreRelease(worker.id, dialog.id, worker.version, text)}

@@ -85,7 +85,7 @@ export function SettingsTab({
         if (settings.isDirty) settings.save();
       }}
     >
-      <PageBody narrow className="*:gap-3">
+      <PageBody narrow className="relative *:gap-3">
         <Section title={t("agents.form.profile")}>
           <AvatarField {...fields} worker={worker} />
           <div className="grid auto-cols-fr grid-flow-col items-start gap-x-4">

@@ -1,7 +1,6 @@
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
 import Lock from "lucide-react/icons/lock";
 import type { ReactNode } from "react";
-import { Badge } from "../../components/feedback/Badge.tsx";
 import type { Choice } from "../../components/forms/choice.tsx";
 import type { Column } from "../../components/lists/DataTable.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
@@ -66,7 +65,16 @@ export function useDirectoryColumns(
           <div className="min-w-0">
             <div className="flex items-center gap-2">
               <span className="truncate font-medium">{worker.name}</span>
-              {worker.visibility === "PRIVATE" && <Badge icon={Lock}>{t("agents.restricted")}</Badge>}
+              {worker.visibility === "PRIVATE" && (
+                <span
+                  role="img"
+                  aria-label={t("agents.restricted")}
+                  title={t("agents.restricted")}
+                  className="shrink-0 text-muted"
+                >
+                  <Lock className="size-3.5" />
+                </span>
+              )}
               <WorkerStatus worker={worker} />
             </div>
             <p className="truncate text-sm text-muted">
@@ -77,13 +85,6 @@ export function useDirectoryColumns(
       ),
     },
     ...(groups.length > 0 ? [groupColumn] : []),
-    {
-      id: "model",
-      header: t("agents.model.label"),
-      width: 140,
-      className: "text-muted",
-      cell: ({ model }) => model ?? t("agents.model.default"),
-    },
     {
       id: "runs",
       header: t("agents.runs.count"),

@@ -40,6 +40,8 @@ import {
 import { MoreSettings } from "./MoreSettings.tsx";
 
 const MAX_SKILL_DRAFTS = 20;
+/** What a new worker gets without a second request. */
+const SHARED: PermissionValue = { grants: [{ subjectType: "WORKSPACE", level: "USE" }] };
 
 interface NewSkills {
   readonly packages: readonly SkillPackage[];
@@ -127,9 +129,7 @@ export function CreateWorkerDialog({ onClose }: { readonly onClose: () => void }
   const isEmployee = kind === "DIGITAL_EMPLOYEE";
   const options = useEditorOptions().data;
   const [draft, setDraft] = useState(() => newDraft(kind));
-  const [permissions, setPermissions] = useState<PermissionValue>({
-    grants: [{ subjectType: "WORKSPACE", level: "USE" }],
-  });
+  const [permissions, setPermissions] = useState(SHARED);
   const [skills, setSkills] = useState<NewSkills>({ packages: [], library: [] });
   const [checkedName, setCheckedName] = useState("");
   const nameCheck = useQuery({
@@ -149,7 +149,9 @@ export function CreateWorkerDialog({ onClose }: { readonly onClose: () => void }
   async function create() {
     const worker = {
       workerKind: kind,
-      id: await api.create(mutationOf({ ...draft, permissionGrants: permissions.grants })),
+      id: await api.create(
+        mutationOf({ ...draft, permissionGrants: permissions === SHARED ? undefined : permissions.grants }),
+      ),
     };
     if (await addSkills(api, worker, skills)) productToast.success(t(`${surface}.notice.created`));
     else productToast.warning(t(`${surface}.notice.createdWithSkillWarning`));

@@ -4,6 +4,7 @@ import Download from "lucide-react/icons/download";
 import FileSpreadsheet from "lucide-react/icons/file-spreadsheet";
 import ScanSearch from "lucide-react/icons/scan-search";
 import { useEffect, useRef, useState } from "react";
+import { pickFiles } from "../../attachments/pickFiles.ts";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
@@ -97,7 +98,6 @@ function SingleTest({ retrieve }: { readonly retrieve: Retrieve }) {
 
 function BatchTest({ retrieve }: { readonly retrieve: Retrieve }) {
   const t = useTranslate();
-  const picker = useRef<HTMLInputElement>(null);
   const [workbook, setWorkbook] = useState("");
   const [rows, setRows] = useState<readonly BatchResult[]>([]);
   const stop = useRef<AbortController>(undefined);
@@ -132,7 +132,11 @@ function BatchTest({ retrieve }: { readonly retrieve: Retrieve }) {
           tone="primary"
           icon={FileSpreadsheet}
           busy={batch.isPending}
-          onClick={() => picker.current?.click()}
+          onClick={() =>
+            void pickFiles({ multiple: false, accept: ".xlsx" }).then(
+              (files) => files?.[0] && batch.mutate(files[0]),
+            )
+          }
         >
           {t("agents.knowledge.retrievalTest.batch.choose")}
         </Button>
@@ -144,16 +148,6 @@ function BatchTest({ retrieve }: { readonly retrieve: Retrieve }) {
             {t("agents.knowledge.retrievalTest.batch.export")}
           </Button>
         )}
-        <input
-          ref={picker}
-          hidden
-          type="file"
-          accept=".xlsx"
-          onChange={({ currentTarget }) => {
-            if (currentTarget.files?.[0]) batch.mutate(currentTarget.files[0]);
-            currentTarget.value = "";
-          }}
-        />
       </div>
       {rows.length === 0 && (
         <EmptyState

@@ -6,6 +6,7 @@ import FileUp from "lucide-react/icons/file-up";
 import FolderOpen from "lucide-react/icons/folder-open";
 import X from "lucide-react/icons/x";
 import { useRef, useState } from "react";
+import { pickFiles } from "../../attachments/pickFiles.ts";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
@@ -82,7 +83,6 @@ export function UploadDialog({ worker, onClose }: UploadDialogProps) {
   const [access, setAccess] = useState<KnowledgeSourceAccess>({ visibility: "WORKSPACE", actorIds: [] });
   const [previewed, setPreviewed] = useState<File>();
   const [completed, setCompleted] = useState(0);
-  const picker = useRef<HTMLInputElement>(null);
   const stop = useRef<AbortController>(undefined);
   const remove = (file: File) => setFiles((current) => current.filter((each) => each !== file));
   function add(added: readonly File[]) {
@@ -92,11 +92,9 @@ export function UploadDialog({ worker, onClose }: UploadDialogProps) {
       ...added.filter((file) => !isSkillUploadSystemPath(uploadPathOf(file))),
     ]);
   }
-  function choose(isFolder: boolean) {
-    if (!picker.current) return;
-    picker.current.webkitdirectory = isFolder;
-    picker.current.click();
-  }
+  const accept = policy?.allowedExtensions.map((extension) => `.${extension}`).join(",");
+  const choose = (webkitdirectory: boolean) =>
+    void pickFiles({ webkitdirectory, accept }).then((picked) => add(picked ?? []));
 
   const upload = useWrite(
     async () => {
@@ -164,18 +162,6 @@ export function UploadDialog({ worker, onClose }: UploadDialogProps) {
             {t("skills.chooseFolder")}
           </Button>
         </div>
-        <input
-          ref={picker}
-          hidden
-          multiple
-          type="file"
-          accept={policy?.allowedExtensions.map((extension) => `.${extension}`).join(",")}
-          onChange={({ currentTarget }) => {
-            add([...(currentTarget.files ?? [])]);
-            // Otherwise choosing the same file again would raise no event.
-            currentTarget.value = "";
-          }}
-        />
       </FileDropZone>
       <ul className="mb-3 max-h-48 overflow-y-auto">
         {files.map((file) => (

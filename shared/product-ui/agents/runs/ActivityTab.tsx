@@ -98,13 +98,6 @@ function RunsTable({ worker, filter }: { readonly worker: Agent; readonly filter
       cell: ({ requesterId }) => nameOf(requesterId),
     },
     {
-      id: "tokens",
-      header: t("runtime.usage.tokens"),
-      width: 84,
-      align: "end",
-      cell: ({ totalTokens }) => format.compactNumber(totalTokens),
-    },
-    {
       id: "duration",
       header: t("agents.runs.duration"),
       width: 92,

@@ -2,7 +2,9 @@ import type { OwnedSkillUploadFile, SelectableSkill } from "@corvane/client-sdk/
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
 import {
   isSkillManifestPath,
+  importMediaType,
   isZipName,
+  normalizeStandaloneSkillMarkdown,
   skillFileName,
   skillUploadFallbackName,
 } from "@corvane/client-sdk/skills/files.ts";
@@ -47,11 +49,13 @@ export const addLibrarySkill = (api: AgentsApi, { id, workerKind }: Owner, skill
   );
 
 export const serializePackage = async (files: readonly File[]): Promise<OwnedSkillUploadFile[]> =>
-  (await serializeSkillUploadFiles(files)).map(({ path, mediaType, content }) => ({
-    path,
-    mediaType,
-    content,
-  }));
+  normalizeStandaloneSkillMarkdown(
+    (await serializeSkillUploadFiles(files)).map(({ path, mediaType, content }) => ({
+      path,
+      content,
+      mediaType: isZipName(path) ? mediaType : importMediaType(path, mediaType),
+    })),
+  );
 
 const outermostManifest = <Entry>(entries: readonly Entry[], pathOf: (entry: Entry) => string) =>
   entries

@@ -136,7 +136,7 @@ export function ProductOrganizationsPage({
       {draft && <OrganizationDialog draft={draft} onClose={() => setDraft(undefined)} />}
       {isImporting && <OrganizationImportDialog onClose={() => setImporting(false)} />}
       {resource && (
-        <Sheet size="large" title={resource.title} bodyClassName="p-0" onClose={() => setResource(undefined)}>
+        <Sheet size="wide" title={resource.title} bodyClassName="p-0" onClose={() => setResource(undefined)}>
           {renderResourceDetail(resource.route, moveResource)}
         </Sheet>
       )}

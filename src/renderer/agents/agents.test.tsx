@@ -1,0 +1,204 @@
+import type { AgentsData } from "@corvane/client-sdk/agents/pageData.ts";
+import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
+import { lastActiveText } from "@corvane/product-ui/agents/status.tsx";
+import { createTranslator } from "@corvane/localization";
+import { expect, test, vi } from "vitest";
+import { fakeBridge } from "../testing/fakeBridge.ts";
+import { field, pageText, press, screen, show, type, user, waitFor, within } from "../testing/page.tsx";
+import { fakeShell } from "../testing/route.tsx";
+import { DesktopAgentsPage } from "./DesktopAgentsPage.tsx";
+import { readAgentsRoute } from "./routes.ts";
+import { createWorkerLoader } from "./workerLoader.ts";
+
+type Fakes = NonNullable<NonNullable<Parameters<typeof fakeBridge>[0]>["agents"]>;
+
+const CHOICES = {
+  modelProviders: [],
+  categories: [],
+  mcpServers: [],
+  organizations: [],
+  workspaceMembers: [],
+};
+
+const employee = (change?: Partial<Agent>) =>
+  ({
+    id: "ming",
+    name: "Ming",
+    workerKind: "DIGITAL_EMPLOYEE",
+    lifecycle: "ACTIVE",
+    version: 1,
+    provider: "CV_AGENT",
+    roleTitle: "Buyer",
+    description: "",
+    responsibilities: "",
+    instructions: "Be brief.",
+    concurrencyLimit: 4,
+    environmentReferences: {},
+    parameters: {},
+    toolServerReferences: ["crm"],
+    allowedActions: ["VIEW", "USE", "UPDATE", "MANAGE_PERMISSIONS", "ARCHIVE"],
+    ...change,
+  }) as Agent;
+
+const pageOf = (selectedAgent: Agent, more?: object) => ({ ...CHOICES, selectedAgent, skills: [], ...more });
+
+async function open(route: string, agents: Fakes) {
+  const { at, navigation } = fakeShell();
+  const { bridge } = fakeBridge({
+    agents: { loadEditorOptions: () => ({ ...CHOICES, workers: [] }), ...agents },
+  });
+  await show(at(route, <DesktopAgentsPage />), { bridge, toasts: true });
+  return navigation.navigate;
+}
+
+test.each([
+  ["/agents/", undefined, undefined],
+  ["/agents/a%2Fb/skills/s?tab=x", "a/b", "s"],
+  ["/digital-employees/a/files/s", "a", undefined],
+])("%s selects the worker %s and the skill %s", (route, workerId, skillId) => {
+  expect(readAgentsRoute(route)).toMatchObject({ workerId, skillId });
+});
+
+test.each([
+  ["", "Never"],
+  ["2026-03-31T13:00:00Z", "Today"],
+  ["2026-03-30T00:00:00Z", "1 day ago"],
+  ["2026-03-02T12:00:00Z", "29 days ago"],
+  ["2026-03-01T12:00:00Z", "date"],
+])("last active at %j reads %s", (time, expected) => {
+  expect(
+    lastActiveText(
+      time,
+      createTranslator("en-US"),
+      { date: () => "date" },
+      Date.parse("2026-03-31T12:00:00Z"),
+    ),
+  ).toBe(expected);
+});
+
+test("activity reloads less, unless a full load was asked for too or the role has changed", async () => {
+  let currentRole = "MEMBER";
+  const reads: boolean[] = [];
+  const loader = createWorkerLoader("DIGITAL_EMPLOYEE", async (isPartial) => {
+    reads.push(isPartial);
+    return pageOf(employee(), {
+      currentRole,
+      modelProviders: isPartial ? [] : ["model"],
+    }) as unknown as AgentsData;
+  });
+  const loadAfter = (...extents: ("activity" | "full")[]) => {
+    const fire = (invalidate: () => void) => {
+      invalidate();
+      return () => {};
+    };
+    for (const extent of extents) loader.asking(extent, fire)(() => {});
+    return loader.load();
+  };
+  await loadAfter("activity");
+  expect((await loadAfter("activity")).modelProviders).toEqual(["model"]);
+  await loadAfter("full", "activity");
+  currentRole = "ADMIN";
+  await loadAfter("activity");
+  expect(reads).toEqual([false, true, false, true, false]);
+});
+
+test("a stale save shows the conflict and keeps the form, and saving again keeps the other change", async () => {
+  let stored = employee();
+  const update = vi.fn<NonNullable<Fakes["update"]>>((_workspace, _id, version) =>
+    version === stored.version ? { version } : Promise.reject(new Error("RUDUZOROR_VERSION_CONFLICT")),
+  );
+  await open("/digital-employees/ming?tab=settings", { load: () => pageOf(stored), update });
+  await user.type(await screen.findByLabelText("Instructions"), " Cite.");
+  stored = employee({ version: 2, name: "Ming Zhou" });
+  await press("Save");
+  await waitFor(() => expect(field("Name").value).toBe("Ming Zhou"));
+  expect(pageText()).toContain("Somebody changed this in the meantime");
+  expect(field("Instructions").value).toBe("Be brief. Cite.");
+
+  await user.click(await screen.findByRole("button", { name: "Save", busy: false }));
+  await screen.findByText("Changes saved");
+  expect(update.mock.lastCall?.slice(2)).toMatchObject([
+    2,
+    { name: "Ming Zhou", instructions: "Be brief. Cite.", toolServerReferences: ["crm"] },
+  ]);
+});
+
+test("a taken name keeps the form, and a skill that fails does not undo the new agent", async () => {
+  const navigate = await open("/agents?create=1", {
+    loadDirectoryPage: () => ({ items: [], total: 0 }),
+    loadPersonalSkillPage: () => ({ items: [{ id: "sum", name: "Sum", source: "PERSONAL" }], total: 1 }),
+    create: (_workspace, { name }) =>
+      name === "Taken" ? Promise.reject(new Error("WORKER_NAME_CONFLICT")) : "new",
+  });
+  await type("Name", "Taken");
+  await press("More options");
+  await press("Add from library");
+  await user.click(await screen.findByRole("button", { name: "Add" }));
+  await user.keyboard("{Escape}");
+  await press("Create");
+  await screen.findByText("This name is taken.");
+
+  await type("Name", "Free");
+  await user.click(await screen.findByRole("button", { name: "Create", busy: false }));
+  await screen.findByText(/some skills couldn't be added/);
+  expect(navigate).toHaveBeenCalledWith("/agents/new");
+});
+
+test("a batch goes on after a failure and leaves the failed candidate selected", async () => {
+  const candidates = ["one", "two", "three"].map((id) => ({
+    id,
+    summary: id,
+    memoryType: "CORE",
+    riskLevel: "LOW",
+  }));
+  await open("/digital-employees/ming?tab=memory", {
+    load: () => pageOf(employee(), { selectedMemory: { candidates, memories: [] } }),
+    promoteMemory: (_workspace, id) =>
+      id === "two" ? Promise.reject(new Error("MEMORY_STATE_CONFLICT")) : undefined,
+  });
+  await user.click(await screen.findByRole("checkbox", { name: "Select all" }));
+  await press("Remember");
+  await screen.findByText(/2 of 3 were changed/);
+  const selected = screen
+    .getAllByRole("row")
+    .filter((row) => within(row).queryByRole("checkbox", { checked: true }));
+  expect(selected.map(({ textContent }) => textContent)).toEqual([expect.stringContaining("two")]);
+});
+
+test("archiving an employee waits for a decision on its reports", async () => {
+  const archive = vi.fn<NonNullable<Fakes["archive"]>>();
+  const navigate = await open("/digital-employees/ming?tab=skills", {
+    load: () => pageOf(employee()),
+    loadArchiveImpact: () => ({
+      version: 3,
+      canResolve: true,
+      reports: [employee({ id: "ada", name: "Ada", version: 7 })],
+      supervisorCandidates: [employee({ id: "lee", name: "Lee" })],
+    }),
+    archive,
+  });
+  await user.click(await screen.findByRole("button", { name: "More actions" }));
+  await user.click(screen.getByRole("menuitem", { name: "Archive" }));
+  const successor = await screen.findByLabelText("New supervisor");
+  await press("Archive");
+  expect(archive).not.toHaveBeenCalled();
+  await user.click(successor);
+  await user.click(screen.getByRole("option", { name: /Lee/ }));
+  await press("Archive");
+  expect(archive.mock.lastCall?.slice(1)).toEqual([
+    "ming",
+    3,
+    "DIGITAL_EMPLOYEE",
+    { action: "REASSIGN", reports: [{ id: "ada", version: 7 }], supervisorWorkerId: "lee" },
+  ]);
+  expect(navigate).toHaveBeenCalledWith("/digital-employees");
+});
+
+test.each([
+  ["/agents/ming", "It doesn't exist"],
+  ["/digital-employees/ming/skills/sum", "You don't have access to this skill"],
+])("%s shows nothing of an employee that the member may only use", async (route, notice) => {
+  await open(route, { load: () => pageOf(employee({ allowedActions: ["VIEW", "USE"] })) });
+  await waitFor(() => expect(pageText()).toContain(notice));
+  expect(pageText()).not.toContain("Ming");
+});
