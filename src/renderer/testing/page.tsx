@@ -1,7 +1,7 @@
 /** Renders pages for tests. Query them with Testing Library's `screen`, or with the shortcuts below. */
 import type { Locale } from "@corvane/localization";
 import { ProductToaster, productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
-import { act, cleanup, fireEvent, render, type RenderResult } from "@testing-library/react";
+import { act, cleanup, configure, fireEvent, render, type RenderResult } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import type { ReactNode } from "react";
 import { afterEach, beforeEach, vi } from "vitest";
