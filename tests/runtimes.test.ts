@@ -1,3 +1,4 @@
+import { globSync, readFileSync, writeFileSync } from "node:fs";
 import type { RuntimeDetail } from "@corvane/client-sdk/runtimes/records.ts";
 import { expect, test } from "vitest";
 import { startScriptedProvider } from "../platform/agent-runtime/testing/scriptedProvider.ts";
@@ -6,8 +7,9 @@ import { openExecutions, workerPids } from "./support/executions.ts";
 import { startSignedInApplication } from "./support/signedInApplication.ts";
 import { connectProvider, until } from "./support/workbench.ts";
 
-test("the runtimes page restarts, stops and starts the real worker, and administers this computer", async () => {
-  using provider = await startScriptedProvider(() => "Done.");
+test("the runtimes page restarts, stops and starts the real worker, and administers and repairs this computer", async () => {
+  const reply = Promise.withResolvers<string>();
+  using provider = await startScriptedProvider(() => reply.promise);
   await using app = await startSignedInApplication({ locale: "en-US" });
   await connectProvider(app, provider);
   const { enqueue, untilState } = await openExecutions(app);
@@ -29,7 +31,21 @@ test("the runtimes page restarts, stops and starts the real worker, and administ
   expect(workerPids(app)).toEqual([]);
   await press("Start");
   await page.getByText("Host program started").waitFor();
-  const { runtimeId, usage } = await untilState(enqueue("Say so"), "SUCCEEDED");
+  const id = enqueue("Say so");
+  await page.getByText("1 / 1024", { exact: true }).waitFor();
+  reply.resolve("Done.");
+  const { runtimeId, usage } = await untilState(id, "SUCCEEDED");
+  await page.getByText("0 / 1024", { exact: true }).waitFor();
+
+  // While it is stopped, no heartbeat writes the record again.
+  await press("Stop");
+  await until("the worker is gone", () => workerPids(app).length === 0);
+  const [record = ""] = globSync(`${app.instance.userData}/runtime-identity-v2/registrations-local/*.json`);
+  writeFileSync(record, JSON.stringify({ ...JSON.parse(readFileSync(record, "utf8")), credential: "cut" }));
+  await press("Start");
+  await press("Repair");
+  await page.getByText("This computer's identity is repaired").waitFor();
+  expect(workerPids(app)).toHaveLength(1);
 
   await page.getByText("This computer", { exact: true }).click();
   await press("Edit remark");

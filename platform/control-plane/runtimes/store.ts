@@ -1,6 +1,6 @@
 import type { RuntimeFleet, RuntimeView, RuntimeVisibility } from "@corvane/client-sdk/runtimes/records.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
-import { lastSeenAt } from "../runtimeIdentity/registry.ts";
+import { countActiveLeases, lastSeenAt } from "../runtimeIdentity/registry.ts";
 import { runtimeRegistry } from "../runtimeIdentity/services.ts";
 import { recordTable } from "../storage/records.ts";
 import { hasRole } from "../workspaces/membership.ts";
@@ -45,6 +45,7 @@ export function listRuntimes(plane: ControlPlane, caller: WorkspaceCaller): Runt
       status: registration.readiness === "READY" ? "ONLINE" : "OFFLINE",
       totalSlots: registration.totalSlots,
       availableSlots: registration.readiness === "READY" ? registration.availableSlots : 0,
+      activeExecutions: countActiveLeases(plane, registration),
       updatedAt: new Date(lastSeenAt(registration)).toISOString(),
     }));
   // No runner connects for a cloud node, so it stays offline.
@@ -58,6 +59,7 @@ export function listRuntimes(plane: ControlPlane, caller: WorkspaceCaller): Runt
       status: "OFFLINE",
       totalSlots: slots,
       availableSlots: 0,
+      activeExecutions: 0,
       updatedAt,
     })),
   );

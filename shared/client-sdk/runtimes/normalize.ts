@@ -34,6 +34,7 @@ const runtimeSchema = z.lazy(() =>
     status: z.string(),
     totalSlots: count,
     availableSlots: count,
+    activeExecutions: z._default(count, 0),
     version: count,
     updatedAt: z.string(),
     allowedActions: z.array(z.string()),

@@ -38,6 +38,8 @@ export interface RuntimeView {
   readonly status: string;
   readonly totalSlots: number;
   readonly availableSlots: number;
+  /** Its load. The slots don't tell: a computer offers all of them or none, whatever it runs. */
+  readonly activeExecutions: number;
   readonly version: number;
   readonly updatedAt: string;
   /** Of "READ", "USE" and "MANAGE". */

@@ -39,6 +39,7 @@ import {
   WorkProjectPicker,
   WorkStatusPicker,
 } from "../workItems/fields/pickers.tsx";
+import { LocalExecutionAlert, type LocalExecution } from "./LocalExecutionAlert.tsx";
 import { newDraft, planCreation, type QuickCreateDraft, type QuickCreatePlan } from "./draft.ts";
 import { ACCEPTANCE_FIELD, QuickCreateOptions } from "./QuickCreateOptions.tsx";
 import { useSubmission, type CreatedItem, type QuickCreatePort } from "./useSubmission.ts";
@@ -46,13 +47,6 @@ import { useSubmission, type CreatedItem, type QuickCreatePort } from "./useSubm
 const WORKER_TYPES = ["AGENT", "DIGITAL_EMPLOYEE", "SQUAD"] as const;
 
 /** Whether this computer can run an agent now. */
-export interface LocalExecution {
-  readonly state: "checking" | "available" | "unavailable";
-  readonly busy: boolean;
-  readonly message: string;
-  readonly repair?: (() => void) | undefined;
-}
-
 interface ProductQuickCreateDialogProps {
   readonly draft: QuickCreateDraft;
   readonly onDraftChange: (change: Partial<QuickCreateDraft>) => void;
@@ -300,18 +294,7 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
                 </Alert>
               )}
               {isBlocked && localExecution.state === "unavailable" && (
-                <Alert
-                  tone="warning"
-                  action={
-                    localExecution.repair && (
-                      <Button size="compact" busy={localExecution.busy} onClick={localExecution.repair}>
-                        {t("work.execution.identity.repair")}
-                      </Button>
-                    )
-                  }
-                >
-                  {localExecution.message}
-                </Alert>
+                <LocalExecutionAlert localExecution={localExecution} />
               )}
               {problem && (
                 <Alert

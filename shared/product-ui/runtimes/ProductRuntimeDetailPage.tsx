@@ -42,7 +42,6 @@ function Detail({ detail, actions, onBack }: DetailProps & { readonly detail: Ru
   const tools = runnerDevice?.detectedTools.map(
     ({ protocol, version }) => `${agentCliKindLabel(protocol)} ${version}`,
   );
-  const busySlots = runtime.status === "ONLINE" ? runtime.totalSlots - runtime.availableSlots : 0;
   return (
     <>
       <PageHeader
@@ -65,7 +64,7 @@ function Detail({ detail, actions, onBack }: DetailProps & { readonly detail: Ru
           </DescriptionItem>
           <DescriptionItem
             label={t("runtime.load")}
-          >{`${busySlots} / ${runtime.totalSlots}`}</DescriptionItem>
+          >{`${runtime.activeExecutions} / ${runtime.totalSlots}`}</DescriptionItem>
           <DescriptionItem label={t("runtime.lastSeen.label")}>
             {formatLastSeen(runnerDevice?.lastHeartbeatAt, t)}
           </DescriptionItem>

@@ -17,6 +17,7 @@ import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../components/overlays/DropdownMenu.tsx";
 import type { AsyncState } from "../data/useQuery.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
+import { LocalExecutionAlert, type LocalExecution } from "../quickCreate/LocalExecutionAlert.tsx";
 import { agentCliKindLabel } from "../skills/list/agentCliKinds.ts";
 import { canManageRuntime, loadErrors, type RuntimeActions } from "./actions.ts";
 import { CloudRuntimeDialog, DeleteDialog, RemarkDialog } from "./dialogs.tsx";
@@ -26,6 +27,8 @@ import { RuntimeStatusBadge, type HostState } from "./status.tsx";
 interface RuntimePageProps {
   readonly query: AsyncState<RuntimeOverview>;
   readonly hostState: HostState | undefined;
+  /** Offers the repair of this computer's identity, without which its host program cannot start. */
+  readonly localExecution: LocalExecution;
   readonly localRuntimeId: string | undefined;
   readonly actions: RuntimeActions;
   readonly onOpen: (runtimeId: string) => void;
@@ -34,7 +37,14 @@ interface RuntimePageProps {
 const FILTERS = ["all", "online", "offline"] as const;
 type Filter = (typeof FILTERS)[number];
 
-export function ProductRuntimePage({ query, hostState, localRuntimeId, actions, onOpen }: RuntimePageProps) {
+export function ProductRuntimePage({
+  query,
+  hostState,
+  localExecution,
+  localRuntimeId,
+  actions,
+  onOpen,
+}: RuntimePageProps) {
   const t = useTranslate();
   const format = useFormat();
   const [filter, setFilter] = useState<Filter>("all");
@@ -100,8 +110,8 @@ export function ProductRuntimePage({ query, hostState, localRuntimeId, actions, 
       header: t("runtime.load"),
       width: 100,
       align: "end",
-      cell: ({ status, totalSlots, availableSlots }) =>
-        status === "ONLINE" ? `${totalSlots - availableSlots} / ${totalSlots}` : "—",
+      cell: ({ status, totalSlots, activeExecutions }) =>
+        status === "ONLINE" || activeExecutions > 0 ? `${activeExecutions} / ${totalSlots}` : "—",
     },
     {
       id: "tokens",
@@ -150,6 +160,7 @@ export function ProductRuntimePage({ query, hostState, localRuntimeId, actions, 
         }
       />
       {hostState && <HostBanner state={hostState} actions={actions} />}
+      {localExecution.repair && <LocalExecutionAlert localExecution={localExecution} className="mx-6 mb-4" />}
       <Toolbar end={<IconButton icon={RefreshCw} label={t("common.refresh")} onClick={query.refetch} />}>
         <SegmentedControl
           aria-label={t("common.status")}

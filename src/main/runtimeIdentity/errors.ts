@@ -1,4 +1,5 @@
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
+import { DAMAGED_REGISTRATION_CODES } from "@corvane/client-sdk/runtimeIdentity/damage.ts";
 import { isBoundedErrorCode } from "@corvane/client-sdk/validation/values.ts";
 
 /** A failed exchange with the control plane. It never holds a body, a signature or a credential. */
@@ -44,14 +45,6 @@ export function runtimeIdentityAuthenticationFailureCode(error: unknown): string
   const code = problemCode(error) ?? failureCode(error, "");
   return /AUTH_REQUIRED|TOKEN_INVALID|SESSION_REQUIRED|UNAUTHORIZED|HTTP_401/.test(code) ? code : undefined;
 }
-
-const DAMAGED_REGISTRATION_CODES = new Set([
-  "RUNTIME_IDENTITY_LOCAL_STORAGE_INVALID",
-  "RUNTIME_REGISTRATION_CREDENTIAL_INVALID",
-  "RUNTIME_REGISTRATION_READINESS_INVALID",
-  "RUNTIME_REGISTRATION_SCOPE_MISMATCH",
-  "RUNTIME_REGISTRATION_STATE_INVALID",
-]);
 
 /** The stored record was read but cannot be used, and will not be until it is quarantined. */
 export const isDamagedRegistration = (error: unknown): boolean =>

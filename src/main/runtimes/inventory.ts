@@ -46,6 +46,7 @@ export async function projectCurrentV2Inventory(
       visibility: logical.managementMode === "WORKSPACE_MANAGED" ? "WORKSPACE" : "PRIVATE",
       runnerVersion,
       updateState: "CURRENT",
+      activeExecutions: snapshot.activeLeaseCount,
       version: snapshot.resourceVersion,
       updatedAt: snapshot.lastHeartbeatAt ?? logical.lastHeartbeatAt ?? snapshot.registeredAt,
       allowedActions: ["READ", "USE"],

@@ -1,8 +1,9 @@
 import { quickCreateErrorKey } from "@corvane/client-sdk/quickCreate/errorKeys.ts";
+import { DAMAGED_REGISTRATION_CODES } from "@corvane/client-sdk/runtimeIdentity/damage.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
-import type { LocalExecution } from "@corvane/product-ui/quickCreate/ProductQuickCreateDialog.tsx";
+import type { LocalExecution } from "@corvane/product-ui/quickCreate/LocalExecutionAlert.tsx";
 import { useEffect, useEffectEvent, useState } from "react";
 import type { DesktopRuntimeIdentitySnapshot } from "../../shared/runtimeIdentity/snapshot.ts";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
@@ -12,14 +13,13 @@ type Identity = Pick<DesktopRuntimeIdentitySnapshot, "state" | "workspaceId" | "
 const NOT_READY = "DESKTOP_RUNTIME_IDENTITY_NOT_READY";
 const STORAGE_FAILURE = /^RUNTIME_(?:IDENTITY_LOCAL_STORAGE_|REGISTRATION_STATE_INVALID$)/;
 const REPAIRABLE = [
-  "RUNTIME_IDENTITY_LOCAL_STORAGE_INVALID",
-  "RUNTIME_REGISTRATION_STATE_INVALID",
+  ...DAMAGED_REGISTRATION_CODES,
   "RUNTIME_REGISTRATION_DRAIN_REQUIRED",
   "RUNTIME_IDENTITY_REPAIR_ACTIVE_LEASES",
 ];
 
 /** Follows this desktop's runtime identity for as long as the caller is mounted. */
-export function useLocalExecution(): LocalExecution {
+export function useLocalExecution({ toastsDamage = true } = {}): LocalExecution {
   const t = useTranslate();
   const { runtimeIdentity } = useBridge();
   const { id: workspaceId } = useWorkspace();
@@ -61,9 +61,9 @@ export function useLocalExecution(): LocalExecution {
   const { state = "STARTING", failureCode = NOT_READY } = identity ?? {};
   const message = t(quickCreateErrorKey(failureCode));
   useEffect(() => {
-    if (STORAGE_FAILURE.test(failureCode))
+    if (toastsDamage && STORAGE_FAILURE.test(failureCode))
       productToast.error(message, { id: "desktop-local-execution-identity" });
-  }, [failureCode, message]);
+  }, [toastsDamage, failureCode, message]);
 
   return {
     state:

@@ -3,6 +3,7 @@ import { ProductRuntimePage } from "@corvane/product-ui/runtimes/ProductRuntimeP
 import { useEffect, useEffectEvent, useState } from "react";
 import type { DesktopManagedHostSnapshot } from "../../shared/hostProgram/managedHost.ts";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useLocalExecution } from "../quickCreate/useLocalExecution.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 import { useNavigation } from "../shell/context.ts";
 import { projectManagedHostEvent, runtimeProjectionChanged, useRuntimeActions } from "./runtimeData.ts";
@@ -54,6 +55,7 @@ export function RuntimePage() {
     <ProductRuntimePage
       query={query}
       hostState={host?.state}
+      localExecution={useLocalExecution({ toastsDamage: false })}
       localRuntimeId={host?.runtimeId ?? data?.managedHost.runtimeId}
       actions={useRuntimeActions()}
       onOpen={(runtimeId) => void navigate(`/runtimes/${runtimeId}`)}

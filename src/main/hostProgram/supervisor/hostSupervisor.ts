@@ -53,6 +53,11 @@ export class DesktopHostSupervisor {
     return this.#interruptible((check) => this.#runReconcile({ state, action: "reconcile", check }));
   }
 
+  /** The repair has removed what opened the circuit, so the worker need not wait for that to run out. */
+  reconcileAfterRepair(state: DesktopAuthState): Promise<DesktopHostSnapshot> {
+    return this.#interruptible((check) => this.#forceReconcile(state, "reconcile", check));
+  }
+
   start(state: DesktopAuthState): Promise<DesktopHostSnapshot> {
     return this.#interruptible((check) => this.#forceReconcile(state, "start", check));
   }

@@ -56,7 +56,7 @@ export class DesktopWorkspaceHostSupervisor {
         if (!state.authenticated) throw new Error("DESKTOP_AUTH_REQUIRED");
         const { identity, supervisor } = this.#requireSelected(state.currentWorkspaceId);
         const repaired = await identity.repair(state);
-        await supervisor.reconcile(state);
+        await supervisor.reconcileAfterRepair(state);
         return repaired;
       }),
     reconcile: async (state: DesktopAuthState) => {

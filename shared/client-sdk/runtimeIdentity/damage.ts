@@ -1,0 +1,8 @@
+/** A stored registration that fails with one of these stays unusable until the user repairs it. */
+export const DAMAGED_REGISTRATION_CODES: ReadonlySet<string> = new Set([
+  "RUNTIME_IDENTITY_LOCAL_STORAGE_INVALID",
+  "RUNTIME_REGISTRATION_CREDENTIAL_INVALID",
+  "RUNTIME_REGISTRATION_READINESS_INVALID",
+  "RUNTIME_REGISTRATION_SCOPE_MISMATCH",
+  "RUNTIME_REGISTRATION_STATE_INVALID",
+]);
