@@ -79,7 +79,7 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
   const focusFirstField = () => (titleField.current ?? editor.current)?.focus();
 
   const { submit, isPending, progress, problem, setProblem } = useSubmission(props.port, {
-    onKeyUsed: () => change({ creationKey: crypto.randomUUID() }),
+    onKeyUsed: () => change({ creationKey: newDraft(draft.mode).creationKey }),
     onDone(item, done) {
       props.onCompleted(item, done);
       if (done.waitsForRepository) return props.onOpenWorkItem(item.id);

@@ -5,6 +5,7 @@ import type {
   QuickCreateMode,
 } from "@corvane/client-sdk/quickCreate/records.ts";
 import { deferredAssigneeOf } from "@corvane/client-sdk/quickCreate/request.ts";
+import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
 import { isInactiveWorkStatus } from "@corvane/client-sdk/workItems/vocabulary.ts";
 
 export interface QuickCreateDraft {
@@ -32,7 +33,7 @@ export interface QuickCreateDraft {
 }
 
 export const newDraft = (mode: QuickCreateMode): QuickCreateDraft => ({
-  creationKey: crypto.randomUUID(),
+  creationKey: createUuidV7(),
   mode,
   title: "",
   text: "",

@@ -6,6 +6,7 @@ import type { QuickCreateDraft } from "@corvane/product-ui/quickCreate/draft.ts"
 import { lazy, Suspense, useEffect, useState } from "react";
 import { useWorkspace } from "../data/pageContext.ts";
 import { useShellState } from "../shell/context.ts";
+import { quickCreateReadiness } from "./readiness.ts";
 
 const loadDialog = () => import("./DesktopQuickCreateDialog.tsx");
 const Dialog = lazy(loadDialog);
@@ -36,6 +37,10 @@ export function DesktopQuickCreate() {
       unsubscribe();
     };
   }, [canCreate]);
+  useEffect(() => {
+    quickCreateReadiness.set({ isListening: true });
+    return () => quickCreateReadiness.set({ isListening: false });
+  }, []);
 
   if (!canCreate || !preset) return null;
   const isBlank = Object.keys(preset).length === 0;
