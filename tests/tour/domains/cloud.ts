@@ -27,7 +27,7 @@ const tour: Tour = async (app) => {
       async prepare(page) {
         await page
           .getByRole("log")
-          .getByRole("button", { name: /^notes\.md.*\d/ })
+          .getByRole("button", { name: /notes\.md 9 B/ })
           .first()
           .click();
         await page.getByText("buy milk", { exact: true }).first().waitFor();
