@@ -28,8 +28,7 @@ const RETRY_ERRORS: ErrorTable = {
   fallback: "work.execution.retryFailed",
 };
 
-export const runsInCloud = ({ executionBackend }: Run): boolean =>
-  (executionBackend as string) === "CLOUD_SANDBOX";
+export const runsInCloud = ({ executionBackend }: Run): boolean => executionBackend === "CLOUD_SANDBOX";
 
 export function RunControls({ run }: { readonly run: Run }) {
   const [t, confirm] = [useTranslate(), useConfirm()];
