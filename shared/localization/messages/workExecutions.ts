@@ -174,7 +174,7 @@ export const workExecutionMessages = defineMessages({
   "work.execution.location.label": ["运行位置", "Runs on", "実行場所", "실행 위치"],
   "work.execution.location.LOCAL_RUNTIME": ["本机", "This computer", "このコンピューター", "이 컴퓨터"],
   "work.execution.location.CLOUD_SANDBOX": [
-    "云沙箱",
+    "云端沙箱",
     "Cloud sandbox",
     "クラウドサンドボックス",
     "클라우드 샌드박스",
