@@ -1,3 +1,4 @@
+import type { InboxList } from "@corvane/client-sdk/inbox/types.ts";
 import { notifier } from "../platform/control-plane/notifications/services.ts";
 import { journey } from "./support/journey.ts";
 
@@ -38,4 +39,17 @@ journey("a notification is counted, opened from the panel, archived and restored
   await button("全部标为已读").click();
   await page.getByText("没有未读通知").waitFor();
   await button(/^\d+ 通知$/).waitFor({ state: "detached" });
+
+  // A link finds its notification on a later page, and among the archived ones.
+  const { items } = await app.invoke<InboxList>("inbox.list", app.workspace.id, {
+    scope: "ACTIVE",
+    kind: "ALL",
+  });
+  const idOf = (title: string) => items.find((item) => item.title === title)?.id;
+  await app.invoke("inbox.archive", app.workspace.id, [idOf("hiring")]);
+  for (let count = 0; count < 130; count += 1) notify("later");
+  for (const title of ["roadmap", "hiring"]) {
+    await app.open(`/notifications?selected=${idOf(title)}`);
+    await detail.getByText(`About the ${title}`).waitFor();
+  }
 });

@@ -134,7 +134,9 @@ test("a goal goes on until it is reached; it can be changed and paused meanwhile
   const control = (value: ValueRecord) => prompt("目标控制", { mode: "GOAL", control: value });
   const working = prompt("Count to three", { mode: "GOAL" });
   await runtime.until(() => runtime.said().endsWith("Going"));
-  await control({ action: "edit", objective: "Count to five" });
+  expect((await control({ action: "edit", objective: "Count to five" }))._meta).toEqual({
+    corvane: { goalDisposition: "continuing" },
+  });
   await runtime.until(() => runtime.said().endsWith(" on"));
   await control({ action: "pause" });
   expect(await working).toEqual({

@@ -2,6 +2,7 @@ import type { ModelAnswer } from "../model/answer.ts";
 import { ModelFailure } from "../model/failure.ts";
 import type { ModelRequest } from "../model/request.ts";
 import { modelCallUpdate, usageUpdate } from "../protocol/updates.ts";
+import { isGoalBudgetSpent } from "../sessions/goal.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
 import { systemPrompt } from "../texts/system.ts";
@@ -50,12 +51,21 @@ export class Work {
     for (let step = 0; ; step += 1) {
       // Each message of the user has the full number of steps.
       if (turn.takeSteering()) step = this.#repeats = this.#autoContinues = 0;
-      const isExhausted = step >= turn.session.settings.maxSteps || this.#repeats >= MAX_REPEATS;
-      if (isExhausted) say(turn, this.#words("manySteps"));
-      const end: TurnEnd | undefined = isExhausted ? { stopReason: "max_turn_requests" } : await this.#step();
+      const end = this.#stopAtLimit(step) ?? (await this.#step());
       // A message that arrives at the last moment is still answered.
       if (end && turn.closeSteering()) return end;
     }
+  }
+
+  #stopAtLimit(step: number): TurnEnd | undefined {
+    const turn = this.#turn;
+    if (isGoalBudgetSpent(turn)) {
+      say(turn, this.#words("budgetSpent"));
+      return { stopReason: "end_turn", goalDisposition: "budget_limited" };
+    }
+    if (step < turn.session.settings.maxSteps && this.#repeats < MAX_REPEATS) return undefined;
+    say(turn, this.#words("manySteps"));
+    return { stopReason: "max_turn_requests" };
   }
 
   async #step(): Promise<TurnEnd | undefined> {
@@ -105,8 +115,9 @@ export class Work {
         const { text, thought, tools } = answer;
         session.record("model.answered", { text, thought, tools, model: this.#model.model });
         this.#report(answer.tokens, tokens + tokensOfText(text + thought));
-        if (session.hasCapability("modelCallUsage"))
-          this.#turn.update(modelCallUpdate(callUsageOf(answer, tokens)));
+        const usage = callUsageOf(answer, tokens);
+        session.countTokens(usage.inputTokens + usage.outputTokens);
+        if (session.hasCapability("modelCallUsage")) this.#turn.update(modelCallUpdate(usage));
         return answer;
       } catch (failure) {
         if (!(failure instanceof ModelFailure)) throw failure;

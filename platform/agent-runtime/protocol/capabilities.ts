@@ -1,8 +1,11 @@
 const PROTOCOL_VERSION = 1;
 
 /** How sessions work here. Only what is built stands in this list: the client offers it to people. */
-export const RUN_MODES = ["DEFAULT", "PLAN", "GOAL"] as const;
+export const RUN_MODES = ["DEFAULT", "PLAN", "GOAL", "GRAPH"] as const;
 export type RunMode = (typeof RUN_MODES)[number];
+
+/** The most that the client accepts. */
+export const GRAPH_LIMITS = { maxParallelNodes: 3, maxNodes: 24 } as const;
 
 export const initializeResult = {
   protocolVersion: PROTOCOL_VERSION,
@@ -15,7 +18,8 @@ export const initializeResult = {
     _meta: {
       corvane: {
         supportedRunModes: RUN_MODES,
-        goalRuntime: { version: 1, persisted: true, automaticContinuation: true, tokenBudget: false },
+        graph: GRAPH_LIMITS,
+        goalRuntime: { version: 1, persisted: true, automaticContinuation: true, tokenBudget: true },
         steering: { version: 2 },
         displayPrompt: true,
         assistantConversation: true,

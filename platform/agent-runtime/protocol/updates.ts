@@ -181,16 +181,17 @@ export const compactionUpdate = (contextCompaction: Compaction): object => ({
   _meta: extend({ contextCompaction }),
 });
 
-export interface RuntimeEvent {
+export type RuntimeEvent = {
   readonly eventId: string;
   readonly sequence: number;
   readonly occurredAt: string;
   readonly sessionId: string;
-  readonly mode: "LOOP";
-  readonly loopRunId: string;
   readonly type: string;
   readonly payload: object;
-}
+} & (
+  | { readonly mode: "LOOP"; readonly loopRunId: string }
+  | { readonly mode: "GRAPH"; readonly graphRunId: string; readonly nodeId: string | undefined }
+);
 
 /** Travels on the one standard update that needs no fields, so that other clients ignore it. */
 export const runtimeEventUpdate = (runtime: RuntimeEvent): object => ({

@@ -15,6 +15,8 @@ export interface Goal {
   readonly id: string;
   objective: string;
   cycle: number;
+  /** Spent since it began or its budget was renewed, by sub-agents too. */
+  tokens: number;
   /** Each holds a `state` or an `evidence`. */
   readonly events: ValueRecord[];
 }
@@ -118,7 +120,13 @@ export class Conversation {
         if (data.message) this.#answer(speakerOf(data.participant) + textOf(data.message));
         break;
       case "goal.started":
-        this.goal = { id: textOf(data.id), objective: textOf(data.objective), cycle: 0, events: [] };
+        this.goal = {
+          id: textOf(data.id),
+          objective: textOf(data.objective),
+          cycle: 0,
+          tokens: 0,
+          events: [],
+        };
         break;
       case "goal.edited":
         if (this.goal) this.goal.objective = textOf(data.objective);
@@ -126,6 +134,12 @@ export class Conversation {
       case "goal.progress":
         this.goal?.events.push(data);
         if (this.goal && isRecord(data.state)) this.goal.cycle = Number(data.state.cycle);
+        break;
+      case "goal.spent":
+        if (this.goal) this.goal.tokens += Number(data.tokens);
+        break;
+      case "goal.budget_renewed":
+        if (this.goal) this.goal.tokens = 0;
         break;
       case "goal.ended":
         this.goal = undefined;

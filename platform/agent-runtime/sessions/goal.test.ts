@@ -54,3 +54,22 @@ test("a goal reports its cycles and evidence, and a new objective starts afresh"
     },
   });
 });
+
+test("a goal stops when its turns have used the token budget, and goes on with a new one", async () => {
+  const costly = (call: typeof look | typeof question): Reply => {
+    const tool_calls = [{ id: "c", function: { name: call.tool, arguments: JSON.stringify(call.input) } }];
+    const choices = [{ message: { tool_calls }, finish_reason: "tool_calls" }];
+    const usage = { prompt_tokens: 500, completion_tokens: 100, total_tokens: 600 };
+    return (response) => response.end(JSON.stringify({ choices, usage }));
+  };
+  const policy = { maxSteps: { workbenchPrimary: 5 }, goalTokenBudget: 1_000 };
+  const { prompt, model } = await startConversation(
+    [costly(question), costly(look), costly(look), finish("passed")],
+    { sessionSettings: { CORVANE_AGENT_RUNTIME_STEP_POLICY: JSON.stringify(policy) } },
+  );
+  await prompt("Count", GOAL);
+  expect((await prompt("These", GOAL))._meta).toEqual({ corvane: { goalDisposition: "budget_limited" } });
+  expect(model.requests).toHaveLength(2);
+  expect((await prompt("Go on", GOAL))._meta).toEqual({ corvane: { goalDisposition: "complete" } });
+  expect(model.requests.at(-1)?.messages[0]?.content).toContain("目标：Count");
+});

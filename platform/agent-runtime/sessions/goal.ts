@@ -37,6 +37,9 @@ function reportPhase(turn: Turn, cycle: number, phase: string): void {
   );
 }
 
+export const isGoalBudgetSpent = ({ session: { conversation, settings } }: Turn): boolean =>
+  conversation.goal !== undefined && conversation.goal.tokens >= settings.goalTokenBudget;
+
 export function beginGoalCycle(turn: Turn): void {
   const { session, prompt } = turn;
   const open = session.conversation.goal;
@@ -46,6 +49,8 @@ export function beginGoalCycle(turn: Turn): void {
   }
   const objective = prompt.goalObjective ?? open?.objective ?? prompt.displayText ?? prompt.text;
   if (objective !== open?.objective) session.record("goal.started", { id: randomUUID(), objective });
+  // Only the user's next message can grant a goal more.
+  if (isGoalBudgetSpent(turn)) session.record("goal.budget_renewed", {});
   reportPhase(turn, (session.conversation.goal?.cycle ?? 0) + 1, "executing");
 }
 
@@ -78,6 +83,6 @@ export function endGoalCycle(
   const { goal } = turn.session.conversation;
   if (!goal) return;
   reportPhase(turn, goal.cycle, phase);
-  const isOpen = phase === "waiting" || phase === "paused" || phase === "usage_limited";
+  const isOpen = ["waiting", "paused", "usage_limited", "budget_limited"].includes(phase);
   if (!isOpen) turn.session.record("goal.ended", {});
 }

@@ -1,7 +1,13 @@
-import { isOneOf, isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isCount,
+  isOneOf,
+  isRecord,
+  valueAt,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
 import { sandboxAttachmentPath } from "../cloud/attachments.ts";
-import { RUN_MODES, type RunMode } from "../protocol/capabilities.ts";
+import { GRAPH_LIMITS, RUN_MODES, type RunMode } from "../protocol/capabilities.ts";
 import { invokedSkills } from "../tools/skills/builtinSkills.ts";
 import type { Settings } from "./settings.ts";
 
@@ -44,6 +50,8 @@ export interface Prompt {
   readonly assistantConversation: boolean;
   readonly control: GoalControl | undefined;
   readonly goalObjective: string | undefined;
+  /** How many nodes of a graph may work at once. */
+  readonly maxParallelNodes: number;
   readonly turnId: string | undefined;
   readonly steers: boolean;
 }
@@ -78,6 +86,9 @@ const readDelegates = (value: unknown): AcpAgentDelegate[] =>
       isRecord(each) && !!optionalText(each.id) && !!optionalText(each.name),
   );
 
+const readParallelism = (value: unknown): number =>
+  Math.min(isCount(value) && value > 0 ? value : Infinity, GRAPH_LIMITS.maxParallelNodes);
+
 export function readPrompt(params: ValueRecord): Prompt {
   const extension = extensionOf(params);
   const blocks = Array.isArray(params.prompt) ? params.prompt.filter(isRecord) : [];
@@ -103,6 +114,7 @@ export function readPrompt(params: ValueRecord): Prompt {
     assistantConversation: extension.assistantConversation === true,
     control: readControl(extension.control),
     goalObjective: optionalText(extension.goalObjective),
+    maxParallelNodes: readParallelism(valueAt(extension, "graph", "maxParallelNodes")),
     turnId: optionalText(extension.turnId),
     steers: extension.delivery === "steer",
   };

@@ -4,7 +4,7 @@ import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/value
 import type { Role } from "../delegation/assignment.ts";
 import type { McpServers } from "../mcp/servers.ts";
 import type { Connection } from "../protocol/connection.ts";
-import type { Conversation } from "./conversation.ts";
+import { Conversation } from "./conversation.ts";
 import { outputFolderOf, type SessionLog } from "./log.ts";
 import { taskOf, type ApprovalPolicy, type GoalControl, type Prompt } from "./prompt.ts";
 import type { Settings } from "./settings.ts";
@@ -16,6 +16,9 @@ const CLOSE_GRACE_MS = 700;
 
 /** A sub-agent has its own skills, and neither the user's nor the screen. */
 const SUBAGENT_CAPABILITIES = ["mediaTools", "digitalEmployeeContext", "employeeReplyEvaluation"];
+
+/** A graph's node works for the user, with their skills, but doesn't control the screen. */
+const NODE_CAPABILITIES = ["mediaTools", "personalSkillLibrary"];
 
 export type SessionChannel = Pick<Connection, "notify" | "request">;
 type SessionMemory = Pick<SessionLog, "write" | "flush" | "search" | "close">;
@@ -35,7 +38,7 @@ export interface SessionParts {
   readonly connection: SessionChannel;
   readonly log: SessionMemory;
   readonly role?: Role;
-  readonly consent?: Consent;
+  readonly parent?: Session;
   readonly conversation: Conversation;
   readonly runTurn: RunTurn;
 }
@@ -53,6 +56,8 @@ export class Session {
   readonly outputFolder: string;
   /** Of a sub-agent. */
   readonly role: Role | undefined;
+  /** Of a sub-agent or a graph's node. */
+  readonly parent: Session | undefined;
   /** Files whose content the agent knows, with the version that it knows. */
   readonly knownFiles = new Map<string, string>();
   readonly #consent: Consent;
@@ -76,7 +81,10 @@ export class Session {
     this.#log = parts.log;
     this.#runTurn = parts.runTurn;
     this.role = parts.role;
-    this.#consent = parts.consent ?? { approval: "on-request", refusedConcerns: new Set() };
+    this.parent = parts.parent;
+    this.#consent = parts.parent
+      ? parts.parent.#consent
+      : { approval: "on-request", refusedConcerns: new Set() };
   }
 
   get approval(): ApprovalPolicy {
@@ -99,27 +107,59 @@ export class Session {
     connection: SessionChannel,
   ): Session {
     const agentId = role.delegate.id;
-    const conversation = this.conversation.withDelegate(agentId);
-    for (const uri of this.conversation.attachments) conversation.attachments.add(uri);
-    const inherited = SUBAGENT_CAPABILITIES.map((name) => [name, this.#clientCapabilities[name]]);
+    return this.#createChild(
+      {
+        role,
+        settings,
+        mcpServers: [
+          ...this.mcpServers.filter(({ name }) => name === "corvane-cloud-sandbox"),
+          ...mcpServers,
+        ],
+        connection,
+        conversation: this.conversation.withDelegate(agentId),
+      },
+      SUBAGENT_CAPABILITIES,
+      (type, data) => this.#log.write("delegate.event", { agentId, type, data }),
+    );
+  }
+
+  /** This session's agent once more, for one node of a graph. Nothing but its result is remembered. */
+  spawnNode(nodeId: string, connection: SessionChannel): Session {
+    const { settings, mcpServers } = this;
+    return this.#createChild(
+      { settings, mcpServers, connection, conversation: new Conversation() },
+      NODE_CAPABILITIES,
+      (type, data) => this.#log.write("graph.event", { nodeId, type, data }),
+    );
+  }
+
+  #createChild(
+    parts: Pick<SessionParts, "role" | "settings" | "mcpServers" | "connection" | "conversation">,
+    capabilities: readonly string[],
+    write: SessionMemory["write"],
+  ): Session {
+    for (const uri of this.conversation.attachments) parts.conversation.attachments.add(uri);
+    const inherited = capabilities.map((name) => [name, this.#clientCapabilities[name]]);
     return new Session({
+      ...parts,
       id: this.id,
       cwd: this.cwd,
-      role,
-      settings,
-      mcpServers,
-      connection,
-      conversation,
-      consent: this.#consent,
+      parent: this,
       clientCapabilities: { ...Object.fromEntries(inherited), modelCallUsage: { version: 1 } },
       runTurn: this.#runTurn,
       log: {
-        write: (type, data) => this.#log.write("delegate.event", { agentId, type, data }),
+        write,
         flush: () => this.#log.flush(),
         search: () => Promise.reject(new Error("A sub-agent may not read its parent's log.")),
         close: () => this.#log.flush(),
       },
     });
+  }
+
+  /** Charges a model call to the conversation's open goal. */
+  countTokens(tokens: number): void {
+    if (this.parent) this.parent.countTokens(tokens);
+    else if (this.conversation.goal) this.record("goal.spent", { tokens });
   }
 
   /** Whether the host announced this capability for the session, in at least this version. */
@@ -191,20 +231,27 @@ export class Session {
     throw signal.reason;
   }
 
+  /** Answers at once, with what becomes of the goal. */
   #control(prompt: Prompt, control: GoalControl): TurnEnd {
-    if (control.action === "edit") {
-      this.record("goal.edited", { objective: control.objective });
-      this.#turn?.steer({ ...prompt, text: control.objective, displayText: undefined });
-    } else this.#turn?.stop("paused");
-    return { stopReason: "end_turn" };
+    const idle = this.conversation.goal ? "paused" : "none";
+    if (control.action === "pause") {
+      this.#turn?.stop("paused");
+      return { stopReason: "end_turn", goalDisposition: idle };
+    }
+    this.record("goal.edited", { objective: control.objective });
+    const goesOn = this.#turn?.steer({ ...prompt, text: control.objective, displayText: undefined });
+    return { stopReason: "end_turn", goalDisposition: goesOn ? "continuing" : idle };
   }
 
   /** Takes a message into the running turn. One that comes after its end is left to the client. */
-  steer(prompt: Prompt, turnId: string | undefined): { steeringDeferred?: true; stopReason: "end_turn" } {
+  steer(prompt: Prompt, turnId: string | undefined): TurnEnd & { steeringDeferred?: true } {
     const turn = this.#turn;
     const meant = turnId === undefined || turnId === turn?.prompt.turnId;
     if (!turn || !meant || !turn.steer(prompt)) return { stopReason: "end_turn", steeringDeferred: true };
-    return { stopReason: "end_turn" };
+    return {
+      stopReason: "end_turn",
+      goalDisposition: turn.prompt.mode === "GOAL" ? "continuing" : undefined,
+    };
   }
 
   cancel(): void {

@@ -56,6 +56,7 @@ export interface Settings {
   readonly model: ModelSettings | undefined;
   /** Model responses per user message. */
   readonly maxSteps: number;
+  readonly goalTokenBudget: number;
   /** Names of built-in skills. */
   readonly callableSkills: readonly string[];
   readonly disabledSkills: readonly string[];
@@ -107,13 +108,16 @@ function readModel(read: Read): ModelSettings | undefined {
 }
 
 /** An invalid policy fails the session: the default might exceed what the workspace allows. */
-function readMaxSteps(read: Read): number {
+function readLimits(read: Read): Pick<Settings, "maxSteps" | "goalTokenBudget"> {
   const json = read("CORVANE_AGENT_RUNTIME_STEP_POLICY");
-  const { maxSteps } = json
+  const { maxSteps, goalTokenBudget } = json
     ? parseWorkbenchAgentRuntimeStepPolicy(parseJson(json))
     : DEFAULT_AGENT_RUNTIME_STEP_POLICY;
   const scenario = read("CORVANE_AGENT_RUNTIME_STEP_SCENARIO");
-  return maxSteps[isOneOf(scenario, AGENT_RUNTIME_STEP_SCENARIOS) ? scenario : "workbenchPrimary"];
+  return {
+    maxSteps: maxSteps[isOneOf(scenario, AGENT_RUNTIME_STEP_SCENARIOS) ? scenario : "workbenchPrimary"],
+    goalTokenBudget,
+  };
 }
 
 function readNames(read: Read, name: string): readonly string[] {
@@ -159,7 +163,7 @@ export function readSettings(
     cloud: readCloud(read, mcpServers),
     documentWorkspaceId: read("CORVANE_DOCUMENT_PAGE_WORKSPACE_ID"),
     model: readModel(read),
-    maxSteps: readMaxSteps(read),
+    ...readLimits(read),
     callableSkills: readNames(read, "CORVANE_CALLABLE_BUILTIN_SKILLS"),
     searchServices: readSearchServices(read),
     disabledSkills: readNames(read, "CORVANE_DISABLED_BUILTIN_SKILLS"),

@@ -5,7 +5,15 @@ import { localeOf } from "../texts/words.ts";
 import { taskOf, type Attachment, type Prompt } from "./prompt.ts";
 import type { Session } from "./session.ts";
 
-export type GoalDisposition = "waiting" | "paused" | "blocked" | "usage_limited" | "complete";
+export type GoalDisposition =
+  | "continuing"
+  | "waiting"
+  | "paused"
+  | "blocked"
+  | "usage_limited"
+  | "budget_limited"
+  | "complete"
+  | "none";
 
 /** How a turn ended, as the client is told. */
 export interface TurnEnd {

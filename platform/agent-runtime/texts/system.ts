@@ -11,6 +11,7 @@ interface Instructions {
   readonly neverAsked: string;
   readonly plan: string;
   goal(objective: string): string;
+  readonly graph: string;
   readonly chat: string;
   requester(name: string): string;
   readonly about: string;
@@ -37,6 +38,7 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
     plan: "现在只做计划：查看需要的内容，用 update_plan 列出步骤，再简要说明方案。不要改动任何东西。",
     goal: (objective) =>
       `目标：${objective}\n持续工作直到目标达成，中途不等待用户确认。全部完成并检查过后，调用 finish。`,
+    graph: "把任务拆成若干节点，写明相互依赖，用 run_graph 执行，再根据各节点的结果作答。",
     chat: "这是和用户的日常对话：像同事一样简短地回答，确实需要时才动手操作。",
     requester: (name) => `用户：${name}`,
     about: "用户的自我介绍：",
@@ -61,6 +63,8 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
     plan: "For now, only plan: look at what you need, list the steps with update_plan, then explain the plan briefly. Change nothing.",
     goal: (objective) =>
       `Goal: ${objective}\nWork until it is reached, without waiting for the user. When all is done and checked, call finish.`,
+    graph:
+      "Divide the task into nodes, say which depend on which, run them with run_graph, and answer from their results.",
     chat: "This is an everyday conversation with the user: answer briefly, as a colleague would, and act only when it takes that.",
     requester: (name) => `The user: ${name}`,
     about: "What they say about themselves:",
@@ -85,6 +89,7 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
     plan: "今は計画だけを立てる：必要なものを確認し、update_plan で手順を示し、方針を簡潔に説明する。何も変更しない。",
     goal: (objective) =>
       `目標：${objective}\n達成するまで、途中でユーザーの確認を待たずに続ける。すべて終えて確認したら finish を呼び出す。`,
+    graph: "仕事をノードに分けて依存関係を示し、run_graph で実行して、その結果をもとに回答する。",
     chat: "これはユーザーとの日常会話です。同僚のように短く答え、必要なときだけ作業する。",
     requester: (name) => `ユーザー：${name}`,
     about: "ユーザーの自己紹介：",
@@ -109,6 +114,7 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
     plan: "지금은 계획만 세웁니다. 필요한 것을 살펴보고 update_plan으로 단계를 나열한 뒤 방안을 간단히 설명합니다. 아무것도 바꾸지 않습니다.",
     goal: (objective) =>
       `목표: ${objective}\n사용자의 확인을 기다리지 말고 목표를 이룰 때까지 계속합니다. 모두 마치고 확인했으면 finish을 호출합니다.`,
+    graph: "작업을 노드로 나누고 의존 관계를 밝힌 뒤 run_graph로 실행하고, 그 결과를 바탕으로 답합니다.",
     chat: "사용자와의 일상 대화입니다. 동료처럼 짧게 답하고, 필요할 때만 직접 작업합니다.",
     requester: (name) => `사용자: ${name}`,
     about: "사용자의 자기소개:",
@@ -139,6 +145,7 @@ export function systemPrompt(turn: Turn): string {
     describeRoster(turn),
     mode === "PLAN" && told.plan,
     mode === "GOAL" && told.goal(session.conversation.goal?.objective ?? ""),
+    mode === "GRAPH" && told.graph,
     assistantConversation && told.chat,
     displayName && told.requester(displayName),
     aboutMe && `${told.about}\n${aboutMe}`,

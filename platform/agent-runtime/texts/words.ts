@@ -14,6 +14,7 @@ const texts = {
   deliver: ["交付 {name}", "Deliver {name}", "{name} を届ける", "{name} 전달"],
   ask: ["等待您的回答", "Waiting for your answer", "回答をお待ちしています", "답변을 기다리는 중"],
   plan: ["更新计划", "Update the plan", "計画を更新", "계획 업데이트"],
+  graph: ["执行任务图", "Run the task graph", "タスクグラフを実行", "작업 그래프 실행"],
   finish: ["结束目标", "Finish the goal", "目標を終了", "목표 종료"],
   history: [
     "查找之前的对话",
@@ -198,6 +199,12 @@ const texts = {
     "Corvane agents use your workspace's models; no API key is stored on this computer.\nAdd a model provider in Corvane's Settings (or ask a workspace administrator to), then choose the model in the conversation.",
     "Corvane のエージェントはワークスペースのモデルを使用し、このコンピューターに API key は保存しません。\nCorvane の「設定」でモデル提供元を追加し（またはワークスペース管理者に依頼し）、会話でモデルを選択してください。",
     "Corvane 에이전트는 워크스페이스의 모델을 사용하며 이 컴퓨터에는 API key를 저장하지 않습니다.\nCorvane의 ‘설정’에서 모델 제공업체를 추가한 뒤(또는 워크스페이스 관리자에게 요청한 뒤) 대화에서 모델을 선택하세요.",
+  ],
+  budgetSpent: [
+    "这个目标的 Token 预算已用完，我先停在这里。发送“继续”即可用新的预算接着完成。",
+    "This goal has used its token budget, so I stop here. Write “go on” to have me continue with a new one.",
+    "この目標のトークン予算を使い切ったため、ここで止めます。「続けて」と送ると新しい予算で続けます。",
+    "이 목표의 토큰 예산을 모두 사용하여 여기서 멈춥니다. ‘계속’이라고 보내면 새 예산으로 계속합니다.",
   ],
   manySteps: [
     "已经执行了很多步骤，我先停在这里。发送“继续”即可接着完成。",

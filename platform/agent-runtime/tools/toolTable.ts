@@ -1,5 +1,6 @@
 import { delegationTools } from "../delegation/delegationTools.ts";
 import { createDigitalEmployee } from "../delegation/employees.ts";
+import { runGraph } from "../graph/runGraph.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { askUser } from "./askUser.ts";
 import { runCommand } from "./commands/runCommand.ts";
@@ -34,6 +35,8 @@ const sandboxTools = async (turn: Turn) => (await import("../cloud/tools.ts")).s
 
 const isLocal = ({ session }: Turn): boolean => !session.settings.cloud;
 
+const isGraphNode = ({ session }: Turn): boolean => session.parent !== undefined && !session.role;
+
 async function connectorTools(turn: Turn): Promise<readonly Tool[]> {
   const { McpServers } = await import("../mcp/servers.ts");
   // A session that was closed meanwhile would never close its servers.
@@ -48,8 +51,9 @@ const TOOL_TABLE: readonly ToolRow[] = [
   { tools: sandboxTools, when: (turn) => !isLocal(turn) },
   { tools: [viewPages], when: isLocal },
   { tools: [exportPdf], when: (turn) => isLocal(turn) && canPrint() },
-  { tools: [updatePlan, askUser] },
-  { tools: [searchHistory], when: ({ session }) => !session.role },
+  { tools: [updatePlan, askUser], when: (turn) => !isGraphNode(turn) },
+  { tools: [searchHistory], when: ({ session }) => !session.parent },
+  { tools: [runGraph], when: ({ prompt }) => prompt.mode === "GRAPH" },
   { tools: [finish], when: ({ prompt }) => prompt.mode === "GOAL" },
   { tools: [skillList, skillRead], when: hasSkills },
   { tools: [skillInstall], capability: "personalSkillLibrary" },

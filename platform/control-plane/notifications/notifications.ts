@@ -14,7 +14,7 @@ import {
   toNotification,
   updateNotifications,
 } from "./store.ts";
-import { recordWorkbenchEvent } from "./workbenchEvents.ts";
+import { evaluateWorkerAnswer, recordWorkbenchEvent } from "./workbenchEvents.ts";
 
 interface Filter {
   readonly kind?: string | undefined;
@@ -97,6 +97,8 @@ export const notifications = controlPlaneModule({
         updatePreferences(plane, caller, enabledChannels, expectedVersion),
       recordWorkbenchNotificationV1: (caller, _workspaceId, event) =>
         recordWorkbenchEvent(plane, caller, event),
+      evaluateWorkbenchNotificationsV1: (caller, _workspaceId, request) =>
+        evaluateWorkerAnswer(plane, caller, request),
       listWorkInboxV1: (caller, body) => {
         const [listWork] = plane.services(workInboxSource);
         if (!listWork) throw new ApiError(503, "WORK_INBOX_UNAVAILABLE");

@@ -1,6 +1,9 @@
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { boundedString } from "@corvane/client-sdk/validation/schemas.ts";
+import type { WorkbenchNotificationRequest } from "@corvane/client-sdk/workbench/notificationRequests.ts";
+import { matchLocale } from "@corvane/localization/locales.ts";
 import * as z from "zod/mini";
+import { agentDirectory } from "../agents/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { notifier } from "./services.ts";
 
@@ -44,5 +47,31 @@ export function recordWorkbenchEvent(plane: ControlPlane, caller: WorkspaceCalle
     context: { type: "WORKBENCH_SESSION", workspaceId, sessionId, kind, state, desktopEligible: false },
     key,
     completed: kind === "COMPLETION",
+  });
+}
+
+/**
+ * A digital employee's answer is announced under its name, as a colleague's would be, and only to whoever
+ * asked. An agent's is part of the turn, whose completion is reported anyway.
+ */
+export function evaluateWorkerAnswer(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { sessionId, sourceSequence, workerId, locale }: WorkbenchNotificationRequest,
+): void {
+  const { workspaceId, actorId } = caller;
+  const worker = plane.service(agentDirectory).find(caller, workerId);
+  if (worker?.workerKind !== "DIGITAL_EMPLOYEE" || !worker.allowedActions.includes("VIEW")) return;
+  plane.service(notifier).notify({
+    workspaceId,
+    recipientIds: [actorId],
+    kind: "EXECUTION",
+    source: "WORKBENCH",
+    title: (t) => t("workbenchNotification.answered", { name: worker.name }),
+    fallbackLocale: locale ? matchLocale([locale]) : caller.locale,
+    target: { type: "WORKBENCH_SESSION", id: sessionId },
+    context: { type: "WORKBENCH_SESSION", workspaceId, sessionId, workerId, desktopEligible: false },
+    key: JSON.stringify(["workbench", actorId, sessionId, worker.id, sourceSequence]),
+    completed: true,
   });
 }

@@ -1,12 +1,12 @@
 import { isSameId } from "../validation/values.ts";
 import type { StructuredHistoryEntry } from "./history.ts";
 
+/** Holds none of the conversation's text, which must go when the conversation is deleted. */
 export interface WorkbenchNotificationRequest {
   readonly sessionId: string;
   readonly sourceSequence: number;
   readonly workerId: string;
-  readonly reply: string;
-  readonly locale: string | undefined;
+  readonly locale?: string | undefined;
 }
 
 /** A worker that gave no answer after the message has nothing to announce. */
@@ -23,7 +23,7 @@ export function workbenchNotificationRequest(
       entry.messagePhase === "final_answer" &&
       isSameId(entry.actor?.id, workerId),
   );
-  return answer?.kind === "agent-message" && answer.sequence > sourceSequence
-    ? { sessionId, sourceSequence, workerId, reply: answer.text, locale }
+  return answer && answer.sequence > sourceSequence
+    ? { sessionId, sourceSequence, workerId, locale }
     : undefined;
 }

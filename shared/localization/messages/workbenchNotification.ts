@@ -26,5 +26,11 @@ export const workbenchNotificationMessages = defineMessages({
     "タスクは終了しましたが、一部の手順は成功しませんでした。",
     "작업이 끝났지만 일부 단계는 성공하지 못했습니다.",
   ],
+  "workbenchNotification.answered": [
+    "{name} 已回复你",
+    "{name} has answered you",
+    "{name} が回答しました",
+    "{name}님이 답변했습니다",
+  ],
   "workbenchNotification.untitled": ["工作台任务", "Workbench task", "ワークベンチのタスク", "워크벤치 작업"],
 });

@@ -75,13 +75,12 @@ export function ProductNotificationCenter({
   readonly canOpen?: (item: InboxNotification) => boolean;
 }) {
   const t = useTranslate();
-  const center = useNotificationCenter(actions);
-  const { items = [], unreadCount = 0 } = center.query.data ?? {};
-
   // The item is kept, because reading it takes it off the list of unread ones.
   const [selection, setSelection] = useState<{ routedId?: string; id?: string; item?: InboxNotification }>(
     {},
   );
+  const center = useNotificationCenter(actions, selection.item ? undefined : selection.id);
+  const { items = [], unreadCount = 0 } = center.query.data ?? {};
   const listed = items.find(({ id }) => id === selection.id);
   if (selection.routedId !== selectedId) setSelection({ routedId: selectedId, id: selectedId });
   else if (listed && listed !== selection.item) setSelection({ ...selection, item: listed });

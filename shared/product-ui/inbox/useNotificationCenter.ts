@@ -3,7 +3,7 @@ import type {
   NotificationPageQuery,
   NotificationSource,
 } from "@corvane/client-sdk/inbox/types.ts";
-import { useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { useConfirm } from "../components/overlays/useConfirm.tsx";
 import type { InvalidationSource } from "../data/invalidation.ts";
 import { useMutation } from "../data/useMutation.ts";
@@ -36,8 +36,25 @@ const toQuery = ({ view, source, page, pageSize }: Filter): NotificationPageQuer
   ...(source !== "ALL" && { source }),
 });
 
-/** The state that the page and the panel have in common. */
-export function useNotificationCenter(actions: NotificationActions) {
+const SEARCH_PAGE_SIZE = 100;
+const MAX_SEARCH_PAGES = 50;
+
+/** The view that lists a notification, and its position there. */
+async function locate(actions: NotificationActions, id: string, signal: AbortSignal) {
+  for (const view of ["all", "archived"] as const) {
+    for (let page = 1; page <= MAX_SEARCH_PAGES && !signal.aborted; page += 1) {
+      const query = toQuery({ view, source: "ALL", page, pageSize: SEARCH_PAGE_SIZE });
+      const { items, total } = await actions.loadPage(query);
+      const index = items.findIndex((item) => item.id === id);
+      if (index !== -1) return { view, position: (page - 1) * SEARCH_PAGE_SIZE + index };
+      if (page * SEARCH_PAGE_SIZE >= total) break;
+    }
+  }
+  return undefined;
+}
+
+/** The state that the page and the panel have in common. The list turns to the page that has `soughtId`. */
+export function useNotificationCenter(actions: NotificationActions, soughtId?: string) {
   const t = useTranslate();
   const confirm = useConfirm();
   const [filter, setFilter] = useState<Filter>({ view: "all", source: "ALL", page: 1, pageSize: 20 });
@@ -52,6 +69,23 @@ export function useNotificationCenter(actions: NotificationActions) {
     invalidateOn: [actions.onChanged],
     keepPrevious: true,
   });
+  const reveal = useEffectEvent(async (id: string, signal: AbortSignal) => {
+    const found = await locate(actions, id, signal).catch(() => undefined);
+    if (!found || signal.aborted) return;
+    const { view, position } = found;
+    setFilter(({ pageSize }) => ({
+      view,
+      source: "ALL",
+      pageSize,
+      page: Math.floor(position / pageSize) + 1,
+    }));
+  });
+  useEffect(() => {
+    const controller = new AbortController();
+    if (soughtId) void reveal(soughtId, controller.signal);
+    return () => controller.abort();
+  }, [soughtId]);
+
   const invalidates = [["notifications"]] as const;
   const one = useMutation(
     ({ action, id }: { action: ItemAction; id: string }) => actions.change(action, id),

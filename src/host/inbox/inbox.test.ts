@@ -1,7 +1,10 @@
+import { readFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
+import { testAgent } from "../../../platform/control-plane/agents/testing/workers.ts";
 import { notifier, type NewNotification } from "../../../platform/control-plane/notifications/services.ts";
 import { testDesktops } from "../../main/identity/auth/testing/desktops.ts";
+import { notificationDecisions } from "../../main/inbox/decisions.ts";
 import { workbenchInboxBearer } from "../../main/inbox/inboxBearer.ts";
 import { createDesktopInboxService } from "../../main/inbox/service.ts";
 import type { WorkbenchInboxEvent } from "../../main/workbench/ports.ts";
@@ -42,7 +45,21 @@ async function startInbox() {
       ...rest,
     });
   const inbox = createDesktopInboxService(client, auth);
-  return { inbox, workspaceId, owner, auth, signIn, network, notify, openOutbox, sent, onFailure };
+  return {
+    inbox,
+    workspaceId,
+    owner,
+    auth,
+    signIn,
+    network,
+    notify,
+    openOutbox,
+    sent,
+    onFailure,
+    client,
+    session,
+    userData,
+  };
 }
 
 const titles = ({ items }: { items: readonly { title: string }[] }) => items.map(({ title }) => title);
@@ -139,4 +156,44 @@ test("reports wait while somebody else is signed in", async () => {
   await auth.saveSession(signIn("ann@example.com"));
   await outbox.flush(owner);
   expect(sent).toEqual(["turn DEGRADED"]);
+});
+
+test("the file keeps no title of a delivered report, nor of a deleted conversation's waiting one", async () => {
+  const { owner, network, openOutbox, sent, userData } = await startInbox();
+  const outbox = openOutbox();
+  outbox.record(owner, { ...report("1", "COMPLETION", "COMPLETED"), sessionTitle: "Merger ".repeat(20) });
+  await outbox.flush(owner);
+  network.isDown = true;
+  outbox.record(owner, { ...report("2", "COMPLETION", "COMPLETED"), sessionTitle: "Merger" });
+  await outbox.flush(owner);
+  outbox.forgetTitle(owner, "session");
+  expect(readFileSync(path.join(userData, "outbox.sqlite3")).includes("Merger")).toBe(false);
+  network.isDown = false;
+  await outbox.flush(owner);
+  expect(sent).toEqual(["1 COMPLETED", "2 COMPLETED"]);
+});
+
+test("an employee's answer is announced once and an agent's not, and never for another owner", async () => {
+  const { inbox, workspaceId, owner, auth, client, session } = await startInbox();
+  const { tenantId } = owner;
+  const employee = await client.createDigitalEmployeeV1(
+    tenantId,
+    workspaceId,
+    testAgent("Mia"),
+    session.accessToken,
+  );
+  const agent = await client.createAgentV1(tenantId, workspaceId, testAgent("Lint"), session.accessToken);
+  const decisions = notificationDecisions(client, auth);
+  const evaluate = (workerId: string, as = owner) =>
+    decisions.evaluate(workspaceId, as, {
+      sessionId: "session",
+      sourceSequence: 1,
+      workerId,
+      locale: "en-US",
+    });
+  await expect(evaluate(employee.id, { ...owner, actorId: agent.id })).rejects.toThrow(
+    "WORKBENCH_IDENTITY_CHANGED",
+  );
+  for (const { id } of [employee, employee, agent]) await evaluate(id);
+  expect(titles(await inbox.list(workspaceId, active))).toEqual(["Mia has answered you"]);
 });

@@ -10,6 +10,7 @@ const REFUSED = -1;
 
 // A permission request dies with the runtime that asked, so what is open after a restart is cancelled.
 const OPEN_SQL = `
+  PRAGMA secure_delete = ON;
   CREATE TABLE IF NOT EXISTS events (
     owner TEXT NOT NULL,
     session TEXT NOT NULL,
@@ -54,6 +55,16 @@ export class WorkbenchInboxEvents {
       this.#sql.run`INSERT OR IGNORE INTO events (owner, session, kind, event_key, state, title)
         VALUES (${workbenchOwnerKey(owner)}, ${sessionId}, ${kind}, ${eventKey}, ${state}, ${sessionTitle})`;
       void this.flush(owner);
+    } catch (failure) {
+      this.#onFailure(failure);
+    }
+  }
+
+  /** For a deleted conversation. Its events still go out, so that none stays open in the inbox. Never throws. */
+  forgetTitle(owner: WorkbenchOwnerScope, sessionId: string): void {
+    try {
+      this.#sql.run`UPDATE events SET title = NULL
+        WHERE owner = ${workbenchOwnerKey(owner)} AND session = ${sessionId}`;
     } catch (failure) {
       this.#onFailure(failure);
     }

@@ -41,12 +41,10 @@ export const inbox: StartStep = {
         recordFailure,
       );
     });
+    host.provide(workbenchPorts.inboxEvents, outbox);
     host.provide(
-      workbenchPorts.inboxEvents,
-      lazy(async () => {
-        const events = await outbox.load();
-        return events.record.bind(events);
-      }),
+      workbenchPorts.notifications,
+      lazy(async () => (await import("../../main/inbox/decisions.ts")).notificationDecisions(client, auth)),
     );
 
     // There is no timer: a new owner, a live connection and the next event are the retries.

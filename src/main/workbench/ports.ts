@@ -151,7 +151,10 @@ export interface WorkbenchInboxEvent {
 }
 
 /** Records synchronously; delivery is the outbox's job. */
-export type WorkbenchInboxEventPort = (owner: WorkbenchOwnerScope, event: WorkbenchInboxEvent) => void;
+export interface WorkbenchInboxEventPort {
+  record(owner: WorkbenchOwnerScope, event: WorkbenchInboxEvent): void;
+  forgetTitle(owner: WorkbenchOwnerScope, sessionId: string): void;
+}
 
 /** The collaborators that start-up binds late. A feature whose port is unset is skipped or fails with its code. */
 export interface WorkbenchPorts {

@@ -54,6 +54,12 @@ test.each<[Partial<InboxNotification>, NotificationChannel, boolean, boolean]>([
   [{ kind: "SUBSCRIPTION", ...eligible }, "DESKTOP", false, true],
   [{ kind: "SUBSCRIPTION", targetType: "TODAY_REMINDER", ...eligible }, "IN_APP", true, true],
   [
+    { kind: "EXECUTION", context: { type: "TASK_COMPLETION", desktopEligible: false } },
+    "DESKTOP",
+    false,
+    false,
+  ],
+  [
     { kind: "EXECUTION", context: { type: "WORKBENCH_SESSION", desktopEligible: false } },
     "DESKTOP",
     false,

@@ -48,7 +48,8 @@ export function shouldShowInboxSystemNotification(
 ): boolean {
   const { kind, targetType, context } = item;
   const desktopEligible = context?.["desktopEligible"];
-  if (context?.["type"] === "WORKBENCH_SESSION" && desktopEligible === false) return false;
+  const hasOwnNotice = context?.["type"] === "WORKBENCH_SESSION" || context?.["type"] === "TASK_COMPLETION";
+  if (hasOwnNotice && desktopEligible === false) return false;
   const qualifies = ["MENTION", "EXECUTION", "SUBSCRIPTION", "INTEGRATION"].includes(kind);
   if (!qualifies && !isKnowledgeInvitation(item)) return false;
   const channels = enabledChannels[kind];

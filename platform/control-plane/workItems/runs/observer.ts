@@ -78,7 +78,9 @@ function publishResult(plane: ControlPlane, item: WorkItem, execution: Execution
     source.type === "WORK_ITEM_COMMENT" ? loadComment(plane, source.id) : undefined,
   );
   const notice = { by, body: response, context: { commentId: comment.id, attemptId: id } };
-  notify(plane, item, { ...notice, about: "finished", to: [requesterId] });
+  // The completion below raises the system notification, which leads straight to the item.
+  const context = { ...notice.context, type: "TASK_COMPLETION", desktopEligible: false };
+  notify(plane, item, { ...notice, context, about: "finished", to: [requesterId] });
   notify(plane, item, {
     ...notice,
     about: "commented",

@@ -10,7 +10,7 @@ import {
   type NotificationPreferences,
 } from "../../inbox/types.ts";
 import type { WorkInboxQuery } from "../../inbox/workInboxQuery.ts";
-import { count, list, uuid } from "../../validation/schemas.ts";
+import { boundedString, count, list, uuid } from "../../validation/schemas.ts";
 import { body, operation, query } from "../operation.ts";
 
 export interface WorkbenchNotificationEvent {
@@ -80,6 +80,21 @@ export const notificationOperations = {
     `POST ${BASE}/workbench-events`,
     "workspaceId",
     body<WorkbenchNotificationEvent>(),
+  ).role("VIEWER"),
+  /** Repeatable. The control plane decides whether a worker's answer in a workbench turn is announced. */
+  evaluateWorkbenchNotificationsV1: operation(
+    `POST ${BASE}/workbench-decisions`,
+    "workspaceId",
+    body(
+      z.lazy(() =>
+        z.object({
+          sessionId: boundedString(256, 1),
+          sourceSequence: count,
+          workerId: uuid,
+          locale: z.optional(boundedString(35)),
+        }),
+      ),
+    ),
   ).role("VIEWER"),
   listWorkInboxV1: operation("POST /v1/work-inbox/search", body<WorkInboxQuery>())
     .workspaceFrom("header")

@@ -20,6 +20,8 @@ export interface DetectionOptions {
   readonly prepareMirroredPath?: () => Promise<void>;
   /** A development override, tried only when no other copy exists. */
   readonly approvedPath?: string;
+  /** The override runs only with this digest. */
+  readonly approvedSha256?: string;
   readonly readVersion?: (executable: string) => Promise<string | undefined>;
 }
 
@@ -79,6 +81,10 @@ export async function detectHostCli(options: DetectionOptions): Promise<CliDetec
   if (!executable) return { kind: "missing", message: "尚未安装 Corvane CLI" };
   if (!(await executableExists(executable, platform))) {
     return { kind: "unverified", message: "开发 CLI 路径不存在或不可执行" };
+  }
+  const digest = options.approvedSha256?.trim().toLowerCase();
+  if (!digest || !(await hasDigest(executable, digest))) {
+    return { kind: "unverified", message: "开发 CLI 未通过 SHA-256 校验" };
   }
   const version = await readVersion(executable);
   if (!version) return { kind: "unverified", message: "开发 CLI 无法实际启动" };

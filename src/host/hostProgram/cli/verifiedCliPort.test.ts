@@ -33,6 +33,7 @@ async function portWith(files: { bundled?: string; mirrored?: string; approved?:
     bundledManifestPath: path.join(root, "manifest"),
     mirroredPath: path.join(root, "mirrored"),
     approvedPath: files.approved && ` ${path.join(root, "approved")} `,
+    approvedSha256: sha256Bytes(genuine),
   });
   return { root, port };
 }
@@ -42,6 +43,7 @@ test.each([
   ["bundled", { mirrored: programScript("# tampered"), bundled: genuine }],
   ["approved", { approved: genuine }],
   ["unverified", { bundled: programScript("", "1.2"), approved: genuine }],
+  ["unverified", { approved: programScript("# tampered") }],
   ["missing", {}],
 ])("detection ends on: %s", async (expected, files) => {
   const detection = await (await portWith(files)).port.detect();
@@ -76,7 +78,7 @@ test.each([
   ["RESPONSE_INVALID", { bundled: programScript("/bin/cat") }],
   ["RESPONSE_INVALID", { bundled: programScript("/bin/cat; while :; do echo flood; done") }],
   ["BRIDGE_FAILED", { bundled: programScript("/bin/cat; echo; exit 1") }],
-  ["BRIDGE_UNVERIFIED", { approved: programScript("/bin/cat; echo") }],
+  ["BRIDGE_UNVERIFIED", { approved: genuine }],
 ])("the machine-identity command fails with %s", async (code, files) => {
   const { port } = await portWith(files);
   await expect(port.executeNativeMachineIdentity(probe)).rejects.toThrow(

@@ -71,6 +71,7 @@ export async function loadHostProgramResources(options: ResourcesOptions): Promi
       bundledPath: path.join(resourcesRoot, "bin", binaryName(platform)),
       bundledManifestPath: path.join(resourcesRoot, "bin", "manifest.json"),
       approvedPath: environment["CORVANE_DESKTOP_CLI_PATH"],
+      approvedSha256: environment["CORVANE_DESKTOP_CLI_SHA256"],
       ...(await mirrorOptions(options, resourcesRoot, node)),
     }),
     agenticRuntimePath: path.join(resourcesRoot, "agentic-cli", "dist", "index.js"),

@@ -94,6 +94,18 @@ export function transaction<Result>(
   }
 }
 
+/**
+ * The write-ahead log keeps what deleted rows held until it is emptied. Where that cannot be done now, it
+ * happens with the next deletion, or when the store closes.
+ */
+export function eraseEarlierPages({ database, report }: SessionFolder, schema: "main" | "search"): void {
+  try {
+    database.exec(`PRAGMA ${schema}.wal_checkpoint(TRUNCATE)`);
+  } catch (failure) {
+    report("WORKBENCH_SESSION_INDEX_CHECKPOINT_FAILED", failure);
+  }
+}
+
 function rollBack(database: DatabaseSync, undoing: readonly (() => void)[]): void {
   const steps = [
     // A commit that fails may have given back the lock.

@@ -2,7 +2,7 @@ import { answerCalls, tellHost } from "../../threads/calls.ts";
 import type { SessionFolder } from "./folder.ts";
 import { ReadingStores, WritingStores, type StoreHandle } from "./openStores.ts";
 import { reads } from "./queries/reads.ts";
-import { continueSearchIndex } from "./search/searching.ts";
+import { continueSearchIndex, eraseDeleted } from "./search/searching.ts";
 import { writes } from "./writing/writes.ts";
 
 /**
@@ -57,6 +57,7 @@ const operations = {
   read: (store: StoreHandle, name: keyof typeof reads, ...values: unknown[]) =>
     reading.use(store, (folder) => (reads[name] as Work)(folder, ...values)),
   index,
+  eraseDeleted: (store: StoreHandle) => reading.use(store, eraseDeleted),
   close: (store: StoreHandle) => {
     indexing.delete(store.id);
     writing.close(store);

@@ -87,12 +87,14 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
     });
   }
 
-  delete(sessionId: string): Promise<void> {
-    return this.#queue(async () => {
+  async delete(sessionId: string): Promise<void> {
+    await this.#queue(async () => {
       await this.#write("delete", sessionId);
       this.#known.forget(sessionId);
-      this.#indexSoon();
+      this.#threads.add(searcher);
     });
+    // Outside of the queue, so that no save waits for a long search.
+    await searcher.call("eraseDeleted", this.#handle).catch(() => this.#indexSoon());
   }
 
   loadSummary(sessionId: string): Promise<StoredWorkbenchSession | null> {

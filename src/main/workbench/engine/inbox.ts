@@ -57,7 +57,7 @@ export function notifyInbox(
 ): void {
   if (!session.ownerScope || !reachesInbox(session)) return;
   try {
-    engine.ports.inboxEvents?.(
+    engine.ports.inboxEvents?.record(
       session.ownerScope,
       present({ sessionId: session.id, ...event, sessionTitle: inboxSessionTitle(session) }),
     );

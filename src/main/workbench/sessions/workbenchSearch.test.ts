@@ -4,6 +4,7 @@ import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessi
 import { workbenchSearchSnippet } from "@corvane/client-sdk/workbench/search.ts";
 import {
   searchMatchScore,
+  workbenchHistorySnippet,
   searchWorkbenchSessionSnapshots,
   workbenchHistorySearchText,
 } from "./workbenchSearch.ts";
@@ -81,4 +82,21 @@ test("a snippet shows what was found", () => {
   expect(workbenchSearchSnippet(text, "key")).toBe(`…${text.slice(121, 279)}…`);
   expect(workbenchSearchSnippet(text, "zz")).toBe(`${text.slice(0, 158)}…`);
   expect(workbenchSearchSnippet(text.slice(100, 250), "key")).toBe(text.slice(100, 250));
+});
+
+test.each([
+  ["saved", "Write Saved it"],
+  ["report.md", "Write report.md 0"],
+  ["exitcode", 'Write {"paths":["report.md"],"exitCode":0} Saved it'],
+])("the excerpt of a tool step that is found by %s", (query, snippet) => {
+  const output = { paths: ["report.md"], exitCode: 0 };
+  const toolCall = {
+    id: "c",
+    title: "Write",
+    kind: "edit",
+    status: "completed",
+    output,
+    content: ["Saved it"],
+  } as const;
+  expect(workbenchHistorySnippet({ sequence: 1, at: 1, kind: "tool", toolCall }, query)).toBe(snippet);
 });

@@ -1,4 +1,4 @@
-import { present } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, present } from "@corvane/client-sdk/validation/values.ts";
 import { nameMatchesQuery } from "@corvane/localization/index.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import {
@@ -53,6 +53,23 @@ function searchTexts(entry: StructuredHistoryEntry): readonly string[] {
 export const workbenchHistorySearchText = (entry: StructuredHistoryEntry): string =>
   compactWorkbenchSearchText(searchTexts(entry).join(" "));
 
+function valuesOf(value: unknown): unknown[] {
+  if (Array.isArray(value)) return value.flatMap(valuesOf);
+  return isRecord(value) ? Object.values(value).flatMap(valuesOf) : [value];
+}
+
+/** The excerpt of a matching entry. A tool's output shows as JSON only when the match is nowhere else. */
+export function workbenchHistorySnippet(entry: StructuredHistoryEntry, query: string): string {
+  const readable: string[] = [];
+  if (entry.kind === "tool" && typeof entry.toolCall.output === "object") {
+    const { title, output, content = [] } = entry.toolCall;
+    readable.push([title, ...content].join(" "), [title, ...valuesOf(output)].join(" "));
+  }
+  const normalizedQuery = normalizeWorkbenchSearchText(query);
+  const text = readable.find((each) => searchMatchScore(each, normalizedQuery, 0) !== undefined);
+  return workbenchSearchSnippet(text ?? workbenchHistorySearchText(entry), query);
+}
+
 const weights: Partial<Record<StructuredHistoryEntry["kind"], number>> = {
   "user-message": 620,
   "agent-message": 600,
@@ -80,7 +97,8 @@ export const searchMatchScore = (text: string, normalizedQuery: string, base: nu
 interface Hit extends Pick<WorkbenchSearchResult, "match" | "occurredAt" | "sequence"> {
   readonly session: StoredWorkbenchSession;
   readonly title: string;
-  readonly text: string;
+  /** An entry, or the title or prompt. */
+  readonly source: StructuredHistoryEntry | string;
   readonly score: number;
 }
 
@@ -96,7 +114,7 @@ function* workbenchSearchCandidates(session: StoredWorkbenchSession, query: stri
   const normalizedTitle = normalizeWorkbenchSearchText(title);
   const titleScore = scoreOf(normalizedTitle, query, TITLE_WEIGHT);
   if (titleScore !== undefined) {
-    yield { session, title, match: "title", text: title, occurredAt: updatedAt, score: titleScore };
+    yield { session, title, match: "title", source: title, occurredAt: updatedAt, score: titleScore };
   }
 
   const normalizedPrompt = normalizeWorkbenchSearchText(prompt);
@@ -107,14 +125,22 @@ function* workbenchSearchCandidates(session: StoredWorkbenchSession, query: stri
     normalizedPrompt === normalizedTitle ||
     history.some((entry) => entry.kind === "user-message" && isPrompt(entry.text));
   if (promptScore !== undefined && !isCovered()) {
-    yield { session, title, match: "content", text: prompt, occurredAt: createdAt, score: promptScore };
+    yield { session, title, match: "content", source: prompt, occurredAt: createdAt, score: promptScore };
   }
 
   for (const entry of history) {
     const text = workbenchHistorySearchText(entry);
     const score = searchMatchScore(text, query, workbenchHistorySearchWeight(entry));
     if (score === undefined) continue;
-    yield { session, title, match: "content", text, occurredAt: entry.at, sequence: entry.sequence, score };
+    yield {
+      session,
+      title,
+      match: "content",
+      source: entry,
+      occurredAt: entry.at,
+      sequence: entry.sequence,
+      score,
+    };
   }
 }
 
@@ -136,12 +162,15 @@ export function searchWorkbenchSessionSnapshots(
         (one.sequence ?? 0) - (other.sequence ?? 0),
     )
     .slice(0, WORKBENCH_SEARCH_RESULT_LIMIT)
-    .map(({ session, title, match, text, occurredAt, sequence }) =>
+    .map(({ session, title, match, source, occurredAt, sequence }) =>
       present({
         sessionId: session.id,
         sessionTitle: title,
         match,
-        snippet: workbenchSearchSnippet(text, normalizedQuery),
+        snippet:
+          typeof source === "string"
+            ? workbenchSearchSnippet(source, normalizedQuery)
+            : workbenchHistorySnippet(source, normalizedQuery),
         occurredAt,
         sequence,
       }),

@@ -94,7 +94,7 @@ export function createWorkbench(
   const reports: string[] = [];
   workbench.subscribeChanges((change) => notifications.push(change));
   workbench.subscribeHistoryDeltas((delta) => notifications.push(delta));
-  workbench.setInboxEventPort((_, event) => inbox.push(event));
+  workbench.setInboxEventPort({ record: (_, event) => inbox.push(event), forgetTitle() {} });
   workbench.setErrorReporter({ report: (_, code) => void reports.push(code) });
 
   const submit = (request: Partial<WorkbenchRequest>) =>

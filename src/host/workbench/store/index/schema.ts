@@ -136,6 +136,8 @@ export function prepareSchema(database: DatabaseSync): void {
   if (typeof version !== "number" || version < 0 || version > SCHEMA_VERSION)
     throw new Error(INDEX_UNSUPPORTED);
   database.exec("PRAGMA foreign_keys = ON; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL");
+  // Deleted text is overwritten, also in the search index that is attached later.
+  database.exec("PRAGMA secure_delete = ON");
   if (version < SCHEMA_VERSION || missingColumns(database).length > 0) {
     database.exec("BEGIN IMMEDIATE");
     try {

@@ -1,12 +1,11 @@
 import {
   searchWorkbenchSessionSnapshots,
-  workbenchHistorySearchText,
+  workbenchHistorySnippet,
 } from "../../../../main/workbench/sessions/workbenchSearch.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import {
   compactWorkbenchSearchText,
   normalizeWorkbenchSearchText,
-  workbenchSearchSnippet,
   WORKBENCH_SEARCH_QUERY_MAX_LENGTH,
   WORKBENCH_SEARCH_RESULT_LIMIT,
   type WorkbenchSearchResult,
@@ -72,12 +71,11 @@ export function search(
       ({ sessionId, entry }): WorkbenchSearchResult | readonly [] => {
         const session = loadListedSummary(folder, sessionId);
         if (!session) return [];
-        const text = workbenchHistorySearchText(entry);
         return {
           sessionId,
           sessionTitle: sessionDisplayTitle(session),
           match: "content",
-          snippet: workbenchSearchSnippet(text, normalized),
+          snippet: workbenchHistorySnippet(entry, normalized),
           occurredAt: entry.at,
           sequence: entry.sequence,
         };

@@ -22,6 +22,11 @@ interface ChangedSession {
   readonly known_end: number | null;
 }
 
+/** Whoever is going to write locks before reading, or another process could write in between. */
+export function lockSearchIndex({ sql }: SessionFolder): void {
+  sql.run`DELETE FROM search.sessions WHERE number IS NULL`;
+}
+
 function forget(folder: SessionFolder, session: number): void {
   const { sql } = folder;
   forgetTexts(folder, session);
@@ -86,8 +91,7 @@ function indexSession(folder: SessionFolder, changed: ChangedSession, isOver: ()
 /** Brings the search index in step with the conversations; gives false when the time does not suffice. */
 export function followChanges(folder: SessionFolder): boolean {
   const { sql } = folder;
-  // Whoever is going to write locks before reading, or another process could write in between.
-  sql.run`DELETE FROM search.sessions WHERE number IS NULL`;
+  lockSearchIndex(folder);
   const changed = sql.all`SELECT state.session_id AS id, state.revision, state.generation, state.log_end,
       known.number AS known_number, known.generation AS known_generation, known.log_end AS known_end
     FROM main.workbench_history_state AS state LEFT JOIN search.sessions AS known ON known.id = state.session_id
@@ -100,9 +104,13 @@ export function followChanges(folder: SessionFolder): boolean {
     if (isLeftOut(folder, session.id, session.generation) && session.known_number !== null) continue;
     if (isOver() || !indexSession(folder, session, isOver)) return false;
   }
-  for (const { number } of sql.all`SELECT number FROM search.sessions
+  forgetDeleted(folder);
+  return true;
+}
+
+export function forgetDeleted(folder: SessionFolder): void {
+  for (const { number } of folder.sql.all`SELECT number FROM search.sessions
     WHERE id NOT IN (SELECT session_id FROM main.workbench_history_state)`) {
     forget(folder, Number(number));
   }
-  return true;
 }

@@ -1,14 +1,12 @@
-import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { nameMatchesQuery, toNameSearchKey } from "@corvane/localization/index.ts";
 import { expect, test } from "vitest";
-import {
-  normalizeWorkbenchSearchText,
-  workbenchSearchSnippet,
-} from "@corvane/client-sdk/workbench/search.ts";
+import { normalizeWorkbenchSearchText } from "@corvane/client-sdk/workbench/search.ts";
 import {
   searchWorkbenchSessionSnapshots,
   workbenchHistorySearchText,
+  workbenchHistorySnippet,
 } from "../../../../main/workbench/sessions/workbenchSearch.ts";
 import { parseStoredWorkbenchSession } from "../../../../main/workbench/sessions/workbenchSession.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
@@ -100,7 +98,7 @@ function scan(sessions: readonly StoredWorkbenchSession[], query: string): Workb
       sessionId: id,
       sessionTitle: title ?? prompt.slice(0, 80),
       match: "content" as const,
-      snippet: workbenchSearchSnippet(workbenchHistorySearchText(entry), query),
+      snippet: workbenchHistorySnippet(entry, query),
       occurredAt: entry.at,
       sequence: entry.sequence,
     }));
@@ -168,4 +166,25 @@ test("a damaged conversation keeps no other from being found", async () => {
   await store.delete("s2");
   await store.save(session("s2"));
   expect(await find()).toEqual(["s1", "s2", "s3"]);
+});
+
+test("no file of an open store holds the text of a deleted conversation", async () => {
+  const folder = await temporaryFolder();
+  const store = openStore(folder);
+  await store.save(conversation({ id: "kept" }));
+  for (const count of [1, 2, 3]) {
+    const history = Array.from({ length: count }, (_, index) => message(index + 1, "xylophone answer"));
+    const prompt = "xylophone prompt ".repeat(500 * count);
+    await store.save(conversation({ id: "s1", title: `xylophone ${count}`, prompt, history }));
+    await store.search("w1", "xylophone");
+  }
+  const holders = () =>
+    readdirSync(folder, { recursive: true, withFileTypes: true })
+      .filter(
+        (each) => each.isFile() && readFileSync(path.join(each.parentPath, each.name)).includes("xylophone"),
+      )
+      .map(({ name }) => name);
+  expect(holders()).toContain("search.sqlite3-wal");
+  await store.delete("s1");
+  expect(holders()).toEqual([]);
 });

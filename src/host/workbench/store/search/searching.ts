@@ -1,7 +1,7 @@
-import type { SessionFolder } from "../folder.ts";
+import { eraseEarlierPages, type SessionFolder } from "../folder.ts";
 import { inTransaction, isUnusable, withSearchIndex } from "./database.ts";
 import { lookAgain, UnreadableEntry } from "./entries.ts";
-import { followChanges } from "./indexing.ts";
+import { followChanges, forgetDeleted, lockSearchIndex } from "./indexing.ts";
 import { allPlaces, indexedPlaces, type SearchPlaces } from "./places.ts";
 
 /** Gives nothing when it has to be tried again. */
@@ -18,6 +18,16 @@ function attempt<Result>(folder: SessionFolder, work: () => Result): Result | un
 /** Does a part of what there is to index; gives whether that was all. */
 export const continueSearchIndex = (folder: SessionFolder): boolean =>
   withSearchIndex(folder, () => attempt(folder, () => followChanges(folder)) ?? false);
+
+/** Leaves no title or prompt of a deleted conversation in the search index's files. */
+export const eraseDeleted = (folder: SessionFolder): void =>
+  withSearchIndex(folder, () => {
+    inTransaction(folder, () => {
+      lockSearchIndex(folder);
+      forgetDeleted(folder);
+    });
+    eraseEarlierPages(folder, "search");
+  });
 
 /** Searches in all that has been saved until now, however much of it is still to index. */
 export function searchPlaces<Result>(

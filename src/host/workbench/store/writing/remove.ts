@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { rmSync } from "node:fs";
 import { flushDirectory, moveFile, unlessMissing } from "../../../files/durable.ts";
-import { transaction, type SessionFolder } from "../folder.ts";
+import { eraseEarlierPages, transaction, type SessionFolder } from "../folder.ts";
 import { deleteProjection } from "../index/projection.ts";
 import { rememberDeletion } from "../legacy/claims.ts";
 import { removeLegacySnapshots } from "../legacy/snapshots.ts";
@@ -23,4 +23,5 @@ export function deleteSession(folder: SessionFolder, sessionId: string): void {
   rmSync(doomed, { force: true });
   removeLegacySnapshots(folder.root, sessionId);
   if (commonFolder !== undefined) removeLegacySnapshots(commonFolder, sessionId);
+  eraseEarlierPages(folder, "main");
 }
