@@ -24,8 +24,8 @@ interface Schedule<Node> {
   readonly maxParallel: number;
   readonly signal: AbortSignal;
   /** Never rejects. */
-  run(node: Node): Promise<"completed" | "failed" | "cancelled">;
-  onStatus(node: Node, status: NodeStatus): void;
+  readonly run: (node: Node) => Promise<"completed" | "failed" | "cancelled">;
+  readonly onStatus: (node: Node, status: NodeStatus) => void;
 }
 
 /** Runs each node once all that it depends on has completed, and settles when none is at work. */

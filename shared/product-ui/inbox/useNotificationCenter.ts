@@ -69,20 +69,25 @@ export function useNotificationCenter(actions: NotificationActions, soughtId?: s
     invalidateOn: [actions.onChanged],
     keepPrevious: true,
   });
-  const reveal = useEffectEvent(async (id: string, signal: AbortSignal) => {
-    const found = await locate(actions, id, signal).catch(() => undefined);
-    if (!found || signal.aborted) return;
-    const { view, position } = found;
-    setFilter(({ pageSize }) => ({
-      view,
-      source: "ALL",
-      pageSize,
-      page: Math.floor(position / pageSize) + 1,
-    }));
-  });
+  const find = useEffectEvent((id: string, signal: AbortSignal) => locate(actions, id, signal));
   useEffect(() => {
+    if (!soughtId) return undefined;
     const controller = new AbortController();
-    if (soughtId) void reveal(soughtId, controller.signal);
+    const { signal } = controller;
+    find(soughtId, signal).then(
+      (found) => {
+        if (!found || signal.aborted) return;
+        const { view, position } = found;
+        setFilter(({ pageSize }) => ({
+          view,
+          source: "ALL",
+          pageSize,
+          page: Math.floor(position / pageSize) + 1,
+        }));
+      },
+      // The list shows the failure of its own load.
+      () => undefined,
+    );
     return () => controller.abort();
   }, [soughtId]);
 
