@@ -18,6 +18,9 @@ for (let number = 1; number <= COMMENTS; number += 1) {
   previous = createComment(plane, callerOf(), id, number % 5 === 0 ? previous : undefined, body).comment.id;
 }
 
+await page.keyboard.press("Control+k");
+await page.getByRole("combobox").fill("long discussion");
+await page.getByRole("option", { name: "A long discussion" }).hover();
 // Only tasks of more than 50 ms are reported.
 await page.evaluate(
   `globalThis.longTasks = [], new PerformanceObserver((list) => longTasks.push(...list.getEntries().map((task) => task.duration))).observe({ type: "longtask" })`,
@@ -28,10 +31,12 @@ const longestTask = () =>
   );
 // Playwright's own selectors would be the longest tasks.
 const untilShown = (count: number) =>
-  page.evaluate(`new Promise(function check(resolve) {
-    document.querySelectorAll("article[data-reference]").length >= ${count} ? resolve() : setTimeout(check, 20, resolve) })`);
+  page.evaluate(`new Promise((resolve, reject) => { const deadline = Date.now() + 20_000; (function check() {
+    if (document.querySelectorAll("article[data-reference]").length >= ${count}) resolve();
+    else if (Date.now() > deadline) reject(new Error("The comments did not appear"));
+    else setTimeout(check, 20); })() })`);
 
-await app.open(`/issues/${id}`);
+await page.keyboard.press("Enter");
 await untilShown(PAGE_SIZE);
 const opening = await longestTask();
 for (let shown = PAGE_SIZE; shown < COMMENTS; shown += PAGE_SIZE) {

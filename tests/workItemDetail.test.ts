@@ -1,3 +1,4 @@
+import type { WorkItemDetail } from "@corvane/client-sdk/workItems/records.ts";
 import { expect } from "vitest";
 import { startScriptedProvider, type Reply } from "../platform/agent-runtime/testing/scriptedProvider.ts";
 import { createComment } from "../platform/control-plane/workItems/collaboration/comments.ts";
@@ -19,7 +20,7 @@ journey("a run is started, stopped, retried, answered and approved on the item's
   using provider = await startScriptedProvider(() => replies.shift() ?? "Done.");
   await connectProvider(app, provider);
   await openExecutions(app);
-  const { create, createAgent, callerOf } = openWorkItems(app);
+  const { create, createAgent, callerOf, invoke } = openWorkItems(app);
   await createAgent("Analyst");
   const { id } = create({ title: "Annual report" });
   await app.open(`/issues/${id}`);
@@ -49,4 +50,9 @@ journey("a run is started, stopped, retried, answered and approved on the item's
   const blocks = [{ kind: "PARAGRAPH" as const, text: "Looks right to me." }];
   createComment(app.plane, callerOf(colleague), id, undefined, { blocks, mentions: [], attachmentIds: [] });
   await detail.getByText("Looks right to me.").waitFor();
+
+  // Deleted elsewhere, the item must not trap its tab.
+  await invoke("delete", id, (await invoke<WorkItemDetail>("get", id)).version);
+  await page.getByRole("alert").getByRole("button", { name: "我的工作" }).click();
+  await page.getByRole("heading", { name: "我的工作" }).waitFor();
 });

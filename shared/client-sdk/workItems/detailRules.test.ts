@@ -40,11 +40,11 @@ test("a delivery yields its usable files, and its text loses the lines that only
 });
 
 test.each([
-  [undefined, "/team/inbox"],
-  [`/team/inbox?scope=created&workItem=${ID}`, "/team/inbox?scope=created"],
-  [`/team/issues/${ID}`, "/team/inbox"],
+  [undefined, "/team/inbox?"],
+  [`/team/inbox?scope=created&workItem=${ID}`, "/team/inbox?scope=created&"],
+  [`/team/issues/${ID}`, "/team/inbox?"],
 ])("after a deletion, %s leads to %s", (returnHref, expected) => {
-  expect(productMyWorkAfterDeletionHref("team", ID, returnHref)).toBe(expected);
+  expect(productMyWorkAfterDeletionHref("team", ID, returnHref)).toBe(`${expected}deleted=${ID}`);
 });
 
 test("a conversation offers its available participants and the assistant", () => {

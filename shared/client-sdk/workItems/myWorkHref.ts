@@ -9,16 +9,17 @@ export function productMyWorkHref(workspaceSlug: string, scope?: string, workIte
   return query.size === 0 ? path : `${path}?${query.toString()}`;
 }
 
-/** The list that a deleted item was opened from, which must not select it again. */
+/** The list that a deleted item was opened from, which must not select it again. `deleted` closes its tabs. */
 export function productMyWorkAfterDeletionHref(
   workspaceSlug: string,
   workItemId: string,
   returnHref?: string,
 ): string {
   const url = parseRoute(returnHref ?? productMyWorkHref(workspaceSlug));
-  if (url.pathname.includes(workItemId)) return productMyWorkHref(workspaceSlug);
+  if (url.pathname.includes(workItemId)) return productMyWorkAfterDeletionHref(workspaceSlug, workItemId);
   url.search = new URLSearchParams(
     [...url.searchParams].filter(([, value]) => value !== workItemId),
   ).toString();
+  url.searchParams.set("deleted", workItemId);
   return formatRoute(url);
 }

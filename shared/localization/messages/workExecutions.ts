@@ -76,10 +76,10 @@ export const workExecutionMessages = defineMessages({
   "work.execution.stop": ["停止", "Stop", "停止", "중지"],
   "work.execution.stopAll": ["全部停止", "Stop all", "すべて停止", "모두 중지"],
   "work.execution.stopAllTitle": [
-    "停止这个工作项的所有运行？",
-    "Stop all runs of this work item?",
-    "この作業項目の実行をすべて停止しますか？",
-    "이 작업 항목의 모든 실행을 중지할까요?",
+    "停止这个任务的所有运行？",
+    "Stop all runs of this task?",
+    "このタスクの実行をすべて停止しますか？",
+    "이 작업의 모든 실행을 중지할까요?",
   ],
   "work.execution.stopAllDescription": [
     "已经做出的改动不会撤销。",
@@ -88,10 +88,10 @@ export const workExecutionMessages = defineMessages({
     "이미 수행된 변경은 되돌려지지 않습니다.",
   ],
   "work.execution.stopReason": [
-    "在工作项页面停止",
-    "Stopped from the work item",
-    "作業項目のページから停止",
-    "작업 항목 페이지에서 중지함",
+    "在任务页面停止",
+    "Stopped from the task",
+    "タスクのページから停止",
+    "작업 페이지에서 중지함",
   ],
   "work.execution.stopFailed": [
     "无法停止运行，请重试。",
@@ -100,10 +100,10 @@ export const workExecutionMessages = defineMessages({
     "실행을 중지하지 못했습니다. 다시 시도하세요.",
   ],
   "work.execution.retryReason": [
-    "在工作项页面重试",
-    "Retried from the work item",
-    "作業項目のページから再試行",
-    "작업 항목 페이지에서 재시도함",
+    "在任务页面重试",
+    "Retried from the task",
+    "タスクのページから再試行",
+    "작업 페이지에서 재시도함",
   ],
   "work.execution.retryElsewhere": [
     "在其他位置重试",

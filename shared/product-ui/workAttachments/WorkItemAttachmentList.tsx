@@ -12,7 +12,7 @@ import { Alert } from "../components/feedback/Alert.tsx";
 import { Spinner } from "../components/feedback/Spinner.tsx";
 import { Field } from "../components/forms/Field.tsx";
 import { Input } from "../components/forms/Input.tsx";
-import { Section } from "../components/layout/Section.tsx";
+import { DetailSection } from "../workItems/detail/DetailSection.tsx";
 import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../components/overlays/DropdownMenu.tsx";
 import { FormDialog } from "../components/overlays/FormDialog.tsx";
@@ -179,7 +179,7 @@ export function WorkItemAttachmentList({
   );
   return (
     <FileDropZone onFiles={editable ? add.mutate : undefined}>
-      <Section title={t("work.attachments.title")} actions={adders}>
+      <DetailSection title={t("work.attachments.title")} actions={adders}>
         {files.length + uploading.length === 0 ? (
           <p className="text-sm text-muted">{t("work.attachments.empty")}</p>
         ) : (
@@ -229,7 +229,7 @@ export function WorkItemAttachmentList({
             {errorMessage(failed.error, ATTACHMENT_ERRORS, t)}
           </Alert>
         )}
-      </Section>
+      </DetailSection>
       {renaming && (
         <RenameDialog
           name={renaming.fileName}

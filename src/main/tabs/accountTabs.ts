@@ -19,7 +19,11 @@ export function workItemIdForTabRoute(route: string): string | undefined {
 }
 
 /** The stored value without the tabs whose route may no longer be shown. It is validated afterwards. */
-async function withoutRefusedTabs(stored: unknown, canShow: (route: string) => Promise<boolean>) {
+async function withoutRefusedTabs(
+  stored: unknown,
+  canShow: (route: string) => Promise<boolean>,
+  leavingTabId?: string,
+) {
   if (!isRecord(stored)) return stored;
   const { tabs, history, activeTabId } = stored;
   if (!Array.isArray(tabs) || !Array.isArray(history)) return stored;
@@ -29,7 +33,8 @@ async function withoutRefusedTabs(stored: unknown, canShow: (route: string) => P
   const allowed = await Promise.all(routes.map(canShow));
   const refused = new Set<unknown>(routes.filter((_, index) => !allowed[index]));
   if (refused.size === 0) return stored;
-  const isKept = (entry: unknown) => !refused.has(routeOf(entry));
+  const isKept = (entry: unknown) =>
+    !refused.has(routeOf(entry)) || (leavingTabId !== undefined && fieldOf(entry, "id") === leavingTabId);
   const ids = tabs.filter(isKept).map((tab) => fieldOf(tab, "id"));
   return {
     ...stored,
@@ -54,9 +59,13 @@ export function createAccountWorkspaceTabs(
   function guardedStore(scope: string): TabSnapshotStore {
     const store = openStore(scope);
     return {
-      async load(workspaceId) {
+      async load(workspaceId, leavingTabId) {
         const stored = await store.load(workspaceId);
-        const shown = await withoutRefusedTabs(stored, (route) => canShowRoute(workspaceId, route));
+        const shown = await withoutRefusedTabs(
+          stored,
+          (route) => canShowRoute(workspaceId, route),
+          leavingTabId,
+        );
         await verifyScope(workspaceId, scope);
         return shown;
       },

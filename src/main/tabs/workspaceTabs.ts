@@ -7,8 +7,8 @@ import { validateSnapshot } from "../../shared/tabs/snapshot.ts";
 const HISTORY_TTL_MS = 30 * 24 * 60 * 60 * 1000;
 
 export interface TabSnapshotStore {
-  /** Null when there is none. */
-  load(workspaceId: string): Promise<unknown>;
+  /** Null when there is none. `leavingTabId` is about to lose its route, so it stays whatever that is. */
+  load(workspaceId: string, leavingTabId?: string): Promise<unknown>;
   save(snapshot: WorkspaceTabsSnapshot): Promise<void>;
   /** Keeps a damaged snapshot under another name, so that the workspace can start empty. */
   moveAside(workspaceId: string): Promise<void>;
@@ -34,7 +34,9 @@ export class WorkspaceTabs {
 
   apply(workspaceId: string, command: TabCommand): Promise<WorkspaceTabsSnapshot> {
     return this.#enqueue(workspaceId, async () => {
-      const { snapshot, expiredTabIds } = await this.#read(workspaceId);
+      const leavingTabId =
+        command.kind === "navigate" || command.kind === "close" ? command.tabId : undefined;
+      const { snapshot, expiredTabIds } = await this.#read(workspaceId, leavingTabId);
       if (command.kind === "restore" && expiredTabIds.has(command.tabId))
         throw new Error("TAB_HISTORY_EXPIRED");
       const next = reduceTabs(snapshot, command, this.#now(), this.#historyTtlMs);
@@ -56,9 +58,9 @@ export class WorkspaceTabs {
     return validateSnapshot(value, workspaceId, this.#now(), this.#historyTtlMs);
   }
 
-  async #read(workspaceId: string) {
+  async #read(workspaceId: string, leavingTabId?: string) {
     const empty = { workspaceId, activeTabId: null, tabs: [], history: [], savedAt: this.#now() };
-    const stored = await this.#store.load(workspaceId);
+    const stored = await this.#store.load(workspaceId, leavingTabId);
     let result;
     try {
       result = this.#validate(stored ?? empty, workspaceId);

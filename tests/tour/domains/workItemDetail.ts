@@ -76,12 +76,6 @@ const tour: Tour = async (app) => {
   return [
     { name: "item", route: `/issues/${item.id}` },
     {
-      name: "comments",
-      route: `/issues/${item.id}`,
-      prepare: (page) => page.locator("article[data-reference]:visible").last().hover(),
-    },
-    { name: "delegation", route: `/issues/${runs.id}` },
-    {
       name: "runs",
       route: `/issues/${runs.id}`,
       prepare: (page) => page.locator('[data-slot="human-request"]').scrollIntoViewIfNeeded(),

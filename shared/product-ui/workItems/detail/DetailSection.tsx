@@ -12,7 +12,7 @@ export const DetailSection = ({ title, meta, actions, children }: DetailSectionP
     <div className="flex min-h-8 items-center gap-2">
       <h2 className="shrink-0 font-semibold">{title}</h2>
       <span className="grow text-sm text-muted tabular-nums">{meta}</span>
-      <div className="-mr-2 flex items-center text-muted">{actions}</div>
+      <div className="-mr-2 flex items-center *:font-normal *:text-muted *:hover:text-ink">{actions}</div>
     </div>
     {children}
   </section>

@@ -1,6 +1,7 @@
 import SearchX from "lucide-react/icons/search-x";
 import * as DialogPrimitive from "radix-ui/dialog";
 import type { ReactNode } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
 import { cn } from "../../components/cn.ts";
 import { ErrorState, LoadingState } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
@@ -38,18 +39,34 @@ interface DetailErrorProps extends FrameActions {
   /** The item is gone or hidden, so trying again is pointless. */
   readonly unavailable: boolean;
   readonly onRetry?: () => void;
+  /** Leads to a list, where no list stands beside the detail. */
+  readonly onLeave?: (() => void) | undefined;
 }
 
-export const ProductWorkItemDetailError = ({ message, unavailable, onRetry, ...frame }: DetailErrorProps) => (
-  <Page>
-    <HeaderBar {...frame} onOpenPage={undefined} />
-    {unavailable ? (
-      <EmptyState role="alert" icon={SearchX} title={message} />
-    ) : (
-      <ErrorState message={message} onRetry={onRetry} />
-    )}
-  </Page>
-);
+export function ProductWorkItemDetailError({
+  message,
+  unavailable,
+  onRetry,
+  onLeave,
+  ...frame
+}: DetailErrorProps) {
+  const t = useTranslate();
+  return (
+    <Page>
+      <HeaderBar {...frame} onOpenPage={undefined} />
+      {unavailable ? (
+        <EmptyState
+          role="alert"
+          icon={SearchX}
+          title={message}
+          action={onLeave && <Button onClick={onLeave}>{t("nav.myWork")}</Button>}
+        />
+      ) : (
+        <ErrorState message={message} onRetry={onRetry} />
+      )}
+    </Page>
+  );
+}
 
 /** A related item over the page. Its detail brings its own bar and close button. */
 export function ProductWorkItemDetailDrawer({

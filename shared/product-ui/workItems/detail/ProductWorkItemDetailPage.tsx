@@ -208,8 +208,11 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
                 highlightCommentId={props.highlightCommentId}
                 humanRequests={resources.humanRequests}
               />
-              <div data-shortcut="m" className="sticky bottom-0 z-10 -mx-1 mt-auto bg-surface px-1 pt-1 pb-4">
-                {canComment && <CommentComposer onDone={live.references.scrollToEnd} />}
+              <div
+                data-shortcut="m"
+                className="sticky bottom-0 z-10 -mx-1 mt-auto bg-linear-to-t from-surface from-[calc(100%-0.75rem)] px-1 pt-3 pb-4"
+              >
+                {canComment && <CommentComposer onDone={live.references.followEnd} />}
               </div>
             </div>
           </div>

@@ -10,6 +10,8 @@ import { startTransition, useOptimistic, useState, type ReactNode } from "react"
 import { ActorAvatar } from "../../actors/ActorAvatar.tsx";
 import { ActorPicker } from "../../actors/ActorPicker.tsx";
 import { Button } from "../../components/buttons/Button.tsx";
+import { TextButton } from "../../components/buttons/TextButton.tsx";
+import { cn } from "../../components/cn.ts";
 import { Input } from "../../components/forms/Input.tsx";
 import { useMemberNames } from "../../components/identity/memberDirectory.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "../../components/overlays/Popover.tsx";
@@ -52,11 +54,16 @@ interface PropertyProps {
   readonly label: string;
   /** The key that opens it. */
   readonly shortcut?: string;
+  /** Hidden where the properties stand above the description. */
+  readonly folded?: boolean;
   readonly children: ReactNode;
 }
 
-const Property = ({ label, shortcut, children }: PropertyProps) => (
-  <div data-shortcut={shortcut} className="grid min-h-8 grid-cols-[5.25rem_minmax(0,1fr)] items-center">
+const Property = ({ label, shortcut, folded, children }: PropertyProps) => (
+  <div
+    data-shortcut={shortcut}
+    className={cn("grid min-h-8 grid-cols-[5.25rem_minmax(0,1fr)] items-center", folded && "@max-4xl:hidden")}
+  >
     <dt title={shortcut && `${label} (${shortcut.toUpperCase()})`} className="truncate text-muted">
       {label}
     </dt>
@@ -132,6 +139,7 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
     staleMs: 30_000,
   });
 
+  const [folded, setFolded] = useState(true);
   const saved = { ...item, labels: resources.labels };
   const [shown, showAtOnce] = useOptimistic(saved, (state, change: Partial<typeof saved>) => ({
     ...state,
@@ -172,111 +180,119 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
 
   const creator = nameOf(item.createdBy, item.creatorLabel);
   return (
-    <dl className="grid gap-x-6 text-sm @lg:grid-cols-2 @4xl:grid-cols-1">
-      <Property label={t("workItems.field.status")} shortcut="s">
-        <WorkStatusPicker value={shown.status} disabled={disabled} onValueChange={set("status")} />
-      </Property>
-      <Property label={t("workItems.field.priority")} shortcut="p">
-        <WorkPriorityPicker value={shown.priority} disabled={disabled} onValueChange={set("priority")} />
-      </Property>
-      <Property label={t("workItems.field.assignee")} shortcut="a">
-        <ActorPicker
-          {...actors}
-          multiple
-          label={t("workItems.field.assignee")}
-          clearLabel={t("workItems.field.unassigned")}
-          categories={MEMBERS}
-          disabled={disabled}
-          selected={assignees.map(({ id, type, displayName }) => ({
-            id,
-            type: type as WorkActorType,
-            name: nameOf(id, displayName),
-          }))}
-          onChange={assign}
-          trigger={
-            <FieldButton>
-              <WorkAssignees showNames assignees={assignees} />
-            </FieldButton>
-          }
-        />
-      </Property>
-      <Property label={t("work.task.collaborators")}>
-        <ActorPicker
-          {...actors}
-          multiple
-          label={t("work.task.collaborators")}
-          clearLabel={t("common.none")}
-          categories={WORKERS}
-          disabled={disabled}
-          selected={workers}
-          onChange={collaborateWith}
-          trigger={
-            workers.length > 0 ? (
+    <>
+      <dl className="grid gap-x-6 text-sm @lg:grid-cols-2 @4xl:grid-cols-1">
+        <Property label={t("workItems.field.status")} shortcut="s">
+          <WorkStatusPicker value={shown.status} disabled={disabled} onValueChange={set("status")} />
+        </Property>
+        <Property label={t("workItems.field.priority")} shortcut="p">
+          <WorkPriorityPicker value={shown.priority} disabled={disabled} onValueChange={set("priority")} />
+        </Property>
+        <Property label={t("workItems.field.assignee")} shortcut="a">
+          <ActorPicker
+            {...actors}
+            multiple
+            label={t("workItems.field.assignee")}
+            clearLabel={t("workItems.field.unassigned")}
+            categories={MEMBERS}
+            disabled={disabled}
+            selected={assignees.map(({ id, type, displayName }) => ({
+              id,
+              type: type as WorkActorType,
+              name: nameOf(id, displayName),
+            }))}
+            onChange={assign}
+            trigger={
               <FieldButton>
-                <WorkAssignees showNames assignees={workers.map(toAssignee)} />
+                <WorkAssignees showNames assignees={assignees} />
               </FieldButton>
-            ) : (
-              <FieldButton icon={Bot} className="text-muted">
-                <span className="sr-only">{t("work.task.collaborators")}</span>
-                {t(disabled ? "common.none" : "common.add")}
-              </FieldButton>
-            )
-          }
-        />
-      </Property>
-      <Property label={t("workItems.field.labels")} shortcut="l">
-        <WorkLabelPicker
-          labels={shown.labels}
-          available={resources.availableLabels}
-          disabled={disabled}
-          onToggle={toggleLabel}
-        />
-      </Property>
-      <Property label={t("workItems.field.project")}>
-        <WorkProjectPicker
-          clearable={false}
-          value={shown.projectId ?? ""}
-          currentName={shown.projectName}
-          projects={projects.data ?? []}
-          disabled={disabled}
-          onValueChange={set("projectId")}
-        />
-      </Property>
-      {(["startDate", "dueDate"] as const).map((name) => (
-        <Property
-          key={name}
-          label={t(`workItems.field.${name}`)}
-          shortcut={name === "dueDate" ? "d" : undefined}
-        >
-          <DateField
+            }
+          />
+        </Property>
+        <Property label={t("work.task.collaborators")} folded={folded && workers.length === 0}>
+          <ActorPicker
+            {...actors}
+            multiple
+            label={t("work.task.collaborators")}
+            clearLabel={t("common.none")}
+            categories={WORKERS}
+            disabled={disabled}
+            selected={workers}
+            onChange={collaborateWith}
+            trigger={
+              workers.length > 0 ? (
+                <FieldButton>
+                  <WorkAssignees showNames assignees={workers.map(toAssignee)} />
+                </FieldButton>
+              ) : (
+                <FieldButton icon={Bot} className="text-muted">
+                  <span className="sr-only">{t("work.task.collaborators")}</span>
+                  {t(disabled ? "common.none" : "common.add")}
+                </FieldButton>
+              )
+            }
+          />
+        </Property>
+        <Property label={t("workItems.field.labels")} shortcut="l">
+          <WorkLabelPicker
+            labels={shown.labels}
+            available={resources.availableLabels}
+            disabled={disabled}
+            onToggle={toggleLabel}
+          />
+        </Property>
+        <Property label={t("workItems.field.project")} folded={folded && !shown.projectId}>
+          <WorkProjectPicker
+            clearable={false}
+            value={shown.projectId ?? ""}
+            currentName={shown.projectName}
+            projects={projects.data ?? []}
+            disabled={disabled}
+            onValueChange={set("projectId")}
+          />
+        </Property>
+        {(["startDate", "dueDate"] as const).map((name) => (
+          <Property
+            key={name}
+            folded={folded && name === "startDate"}
             label={t(`workItems.field.${name}`)}
-            value={shown[name]}
-            disabled={disabled}
-            onChange={set(name)}
-          />
+            shortcut={name === "dueDate" ? "d" : undefined}
+          >
+            <DateField
+              label={t(`workItems.field.${name}`)}
+              value={shown[name]}
+              disabled={disabled}
+              onChange={set(name)}
+            />
+          </Property>
+        ))}
+        {(isCloudAvailable || item.executionLocationPreference === "CLOUD_SANDBOX") && (
+          <Property label={t("work.execution.location.label")} folded={folded}>
+            <LocationPicker
+              value={shown.executionLocationPreference}
+              disabled={disabled}
+              onValueChange={set("executionLocationPreference")}
+            />
+          </Property>
+        )}
+        {item.createdBy && (
+          <Property label={t("workItems.field.creator")} folded={folded}>
+            <span className="relative mx-2 flex">
+              <ActorAvatar actor={{ id: item.createdBy, type: "MEMBER", name: creator }} />
+              <CreatorBadge plain />
+            </span>
+            <span className="truncate">{creator}</span>
+          </Property>
+        )}
+        <Property label={t("work.detail.lastActivity")} folded={folded}>
+          <RelativeTime value={lastActivityAt} className="px-2" />
         </Property>
-      ))}
-      {(isCloudAvailable || item.executionLocationPreference === "CLOUD_SANDBOX") && (
-        <Property label={t("work.execution.location.label")}>
-          <LocationPicker
-            value={shown.executionLocationPreference}
-            disabled={disabled}
-            onValueChange={set("executionLocationPreference")}
-          />
-        </Property>
+      </dl>
+      {folded && (
+        <TextButton className="mt-1 text-sm font-normal @4xl:hidden" onClick={() => setFolded(false)}>
+          {t("work.detail.allProperties")}
+        </TextButton>
       )}
-      {item.createdBy && (
-        <Property label={t("workItems.field.creator")}>
-          <span className="relative mx-2 flex">
-            <ActorAvatar actor={{ id: item.createdBy, type: "MEMBER", name: creator }} />
-            <CreatorBadge plain />
-          </span>
-          <span className="truncate">{creator}</span>
-        </Property>
-      )}
-      <Property label={t("work.detail.lastActivity")}>
-        <RelativeTime value={lastActivityAt} className="px-2" />
-      </Property>
-    </dl>
+    </>
   );
 }

@@ -132,7 +132,7 @@ export interface WorkItemPorts {
   readonly collaboration: CollaborationPort;
   readonly delegations: DelegationPort;
   readonly isCloudAvailable: boolean;
-  readonly cloudPreparation?: CloudPreparationPort | undefined;
+  readonly cloudPreparation: CloudPreparationPort;
   readonly actors: ActorSource;
   readonly subscribeOrchestrationEvents: OrchestrationEventSubscriber;
   readonly loadProjects: () => Promise<readonly { readonly id: string; readonly name: string }[]>;

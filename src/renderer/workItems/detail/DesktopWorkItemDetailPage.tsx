@@ -13,7 +13,7 @@ import {
 } from "@corvane/product-ui/workItems/detail/DetailStates.tsx";
 import { ProductWorkItemProvider, type WorkItemPorts } from "@corvane/product-ui/workItems/detail/ports.ts";
 import { ProductWorkItemDetailPage } from "@corvane/product-ui/workItems/detail/ProductWorkItemDetailPage.tsx";
-import { useMemo, useState } from "react";
+import { useDeferredValue, useMemo, useState } from "react";
 import { CommentAttachments } from "../../attachments/CommentAttachments.tsx";
 import { DesktopWorkItemAttachments } from "../../attachments/DesktopWorkItemAttachments.tsx";
 import { readAttachmentSource } from "../../attachments/workAttachmentPort.ts";
@@ -107,7 +107,7 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
   const loadPage = useStableCallback(actors.loadPage);
   const loadOrganizations = useStableCallback(async () => (await actors.loadOrganizations?.()) ?? []);
   const ports = useMemo((): WorkItemPorts => {
-    const { workItems, projects } = bridge;
+    const { workItems, projects, workbench } = bridge;
     const page = {
       ...target,
       reload,
@@ -120,6 +120,11 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
       executions: executionPort(page),
       collaboration: collaborationPort(page),
       delegations: delegationPort(page),
+      cloudPreparation: {
+        prepare: (id) => workbench.prepareTaskEnvironment(workspaceId, id, "prepare"),
+        heartbeat: (id) => workbench.prepareTaskEnvironment(workspaceId, id, "heartbeat"),
+        release: (id) => workbench.releaseTaskEnvironment(workspaceId, id),
+      },
       actors: { loadPage, loadOrganizations },
       subscribeOrchestrationEvents: desktopOrchestrationEvents(workspaceId),
       loadProjects: async () =>
@@ -155,19 +160,22 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
     loadOrganizations,
   ]);
 
+  // The first render of an item that has just arrived is large, so it goes in slices.
+  const isRendered = useDeferredValue(item !== undefined);
   const frame = {
     onBack: returnHref && !embedded ? () => void navigate(returnHref) : undefined,
     onOpenPage: embedded ? () => void openNewTab(itemRoute(workItemId), item?.title) : undefined,
     onClose,
   };
-  if (!item) {
-    if (data.error === undefined) return <ProductWorkItemDetailLoading {...frame} />;
+  if (!item || !isRendered) {
+    if (item || data.error === undefined) return <ProductWorkItemDetailLoading {...frame} />;
     return (
       <ProductWorkItemDetailError
         {...frame}
         message={desktopWorkItemErrorMessage(data.error, t)}
         unavailable={isWorkItemUnavailable(data.error)}
         onRetry={reload}
+        onLeave={embedded ? undefined : () => void navigate(productMyWorkHref(workspaceSlug))}
       />
     );
   }

@@ -113,7 +113,7 @@ test.each<[FormFields, unknown[] | undefined, object?]>([
   [
     { command: "delete", deleteConfirmed: "yes", returnHref: "/team/projects?x=1#y" },
     ["delete", "item", 7],
-    { destination: "/team/projects?x=1" },
+    { destination: "/team/projects?x=1&deleted=item" },
   ],
 ])("carries out %j", async (fields, write, result = {}) => {
   const { writes, send } = setUp();

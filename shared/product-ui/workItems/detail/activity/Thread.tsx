@@ -25,7 +25,10 @@ export function Thread({
   const isAtWork = entries.some((entry) => "state" in entry && !isTerminalExecutionState(entry.state));
   const isFolded = isResolved && !unfolded && !isAtWork && !replyingTo;
   return (
-    <div data-slot="comment-thread" className="divide-y divide-line rounded-lg border border-line">
+    <div
+      data-slot="comment-thread"
+      className="divide-y divide-line rounded-lg border border-line [contain-intrinsic-height:auto_5rem] [content-visibility:auto]"
+    >
       <Comment item={root} isRoot onReply={setReplyingTo} />
       {isResolved && (
         <div className="relative flex items-center gap-2 px-3 py-1.5 text-sm">

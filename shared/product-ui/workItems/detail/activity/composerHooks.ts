@@ -77,7 +77,7 @@ export function useCloudPreparation(active: boolean) {
   const { cloudPreparation } = useWorkItemPorts();
   const current = useRef<{ readonly id: string; isReady: boolean; isUsed: boolean }>(undefined);
   useEffect(() => {
-    if (!active || !cloudPreparation) return;
+    if (!active) return;
     const preparation = { id: crypto.randomUUID(), isReady: false, isUsed: false };
     current.current = preparation;
     // The run starts without it too, only more slowly.

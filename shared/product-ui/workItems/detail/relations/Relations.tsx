@@ -45,7 +45,7 @@ function RelatedList({ items, onUnlink }: RelatedListProps) {
           >
             <WorkStatusIcon status={item.status} />
             <span className="sr-only">{workStatusLabel(item.status, t)}</span>
-            <span className="shrink-0 text-sm text-muted tabular-nums">{item.identifier}</span>
+            <span className="min-w-15 shrink-0 text-sm text-muted tabular-nums">{item.identifier}</span>
             <span className="grow truncate">{item.title}</span>
             <WorkItemDueDateChip dueDate={item.dueDate} closed={isClosed(item)} />
             {item.assignees && <WorkAssignees assignees={item.assignees} />}

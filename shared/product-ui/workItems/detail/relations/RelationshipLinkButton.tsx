@@ -98,7 +98,7 @@ export function RelationshipLinkButton({ pending, resources, command }: Relation
   return (
     <Popover modal open={open} onOpenChange={onOpenChange}>
       <PopoverTrigger disabled={pending}>
-        <Button tone="ghost" size="compact" icon={Link} className="font-normal text-muted hover:text-ink">
+        <Button tone="ghost" size="compact" icon={Link}>
           {t("work.relationships.link")}
         </Button>
       </PopoverTrigger>

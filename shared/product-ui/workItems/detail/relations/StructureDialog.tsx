@@ -115,11 +115,15 @@ export default function StructureDialog({
         <DialogHeader>
           <DialogTitle>{t("work.structure.title")}</DialogTitle>
         </DialogHeader>
-        <div ref={container} className="min-h-0 grow border-t border-line bg-canvas">
+        <div
+          ref={container}
+          className="min-h-0 grow border-t border-line [--xy-background-color:var(--color-canvas)]"
+        >
           <ReactFlow
             {...graph}
             nodeTypes={nodeTypes}
             minZoom={0.1}
+            proOptions={{ hideAttribution: true }}
             nodesDraggable={false}
             nodesConnectable={false}
             nodesFocusable={false}
