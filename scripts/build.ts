@@ -6,6 +6,7 @@ import { DEVELOPMENT_COMMAND_PATH } from "@corvane/client-sdk/quickCreate/develo
 import { rolldown, type InputOptions, type OutputOptions } from "rolldown";
 import { build as buildPages } from "vite";
 import { installHostProgram, writeAgentRuntimeManifest } from "./hostProgram.ts";
+import { buildManagedConnectors } from "./managedConnectors.ts";
 import { nodeMessageTables } from "./messageTables.ts";
 
 const root = path.dirname(import.meta.dirname);
@@ -93,6 +94,7 @@ async function buildHostProgram(): Promise<void> {
 await Promise.all([
   buildAgentRuntime(),
   buildHostProgram(),
+  buildManagedConnectors(inRoot("dist/managed-connectors")),
   bundle(
     {
       input: { main: inRoot("src/host/main.ts"), ...threadsOf("src/host") },

@@ -50,7 +50,7 @@ function withPolicy(record: McpConnectorRecord, name: string, policy: Policy): M
   };
 }
 
-function ToolText({ tool }: { readonly tool: McpTool }) {
+export function ToolText({ tool }: { readonly tool: McpTool }) {
   const t = useTranslate();
   const { properties } = tool.inputSchema;
   const parameters = isRecord(properties) ? Object.keys(properties) : [];

@@ -1,4 +1,6 @@
+import { isSafeMcpAuthorizationUrl } from "@corvane/client-sdk/connectors/authorizationUrls.ts";
 import {
+  isLocalMcpProvider,
   MCP_PROVIDER_NOT_CONFIGURED,
   MCP_STATUS_UNAVAILABLE,
   type ManagedConnectionView,
@@ -71,10 +73,11 @@ interface ManagedConnectorCardProps {
   readonly managed: ManagedConnectorActions | undefined;
   readonly disabled?: boolean;
   readonly onChange: (connection: ManagedCardState) => void;
+  readonly onShowTools?: (() => void) | undefined;
 }
 
 export function ManagedConnectorCard(props: ManagedConnectorCardProps) {
-  const { providerId, managed, disabled, onChange } = props;
+  const { providerId, managed, disabled, onChange, onShowTools } = props;
   const t = useTranslate();
   const confirm = useConfirm();
   const [isBusy, setBusy] = useState(false);
@@ -189,10 +192,18 @@ export function ManagedConnectorCard(props: ManagedConnectorCardProps) {
         </Button>
       }
     >
+      {isLocalMcpProvider(providerId) && (
+        <p className="mt-1 text-xs text-muted">{t("connectors.managed.standInHint")}</p>
+      )}
+      {state === "connected" && onShowTools && (
+        <Button size="compact" className="mt-2" onClick={onShowTools}>
+          {t("connectors.managed.showTools")}
+        </Button>
+      )}
       {hint && <p className="mt-1 text-sm text-muted">{t(hint)}</p>}
       {state === "awaiting_authorization" && (
         <div className="mt-2 flex flex-wrap items-center gap-2">
-          {authorizationUrl && (
+          {authorizationUrl && isSafeMcpAuthorizationUrl(authorizationUrl) && (
             <Button asChild size="compact">
               <a href={authorizationUrl} target="_blank" rel="noreferrer">
                 <ExternalLink aria-hidden="true" className="size-3.5" />

@@ -18,6 +18,7 @@ import { useQuery } from "../data/useQuery.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { ConnectorCatalog, matchesSearch } from "./ConnectorCatalog.tsx";
 import { connectorErrors } from "./errors.ts";
+import { FeishuToolsSheet } from "./FeishuToolsSheet.tsx";
 import { ManagedConnectorCard, type ManagedCardState } from "./ManagedConnectorCard.tsx";
 import { connectorName, connectorSummary } from "./records.ts";
 import type { ConnectorActions } from "./types.ts";
@@ -44,6 +45,7 @@ function ConnectorsPage(props: ProductConnectorsPanelProps) {
   const [search, setSearch] = useState(
     isManagedMcpProvider(initialCatalogId) ? t(`connectors.managed.${initialCatalogId}.name`) : "",
   );
+  const [isShowingFeishu, setShowingFeishu] = useState(false);
   const showTab = (next: typeof tab) => {
     setTab(next);
     setSearch("");
@@ -74,6 +76,7 @@ function ConnectorsPage(props: ProductConnectorsPanelProps) {
     if (next.state === "connected" || next.state === "not_connected") query.refetch();
   }
 
+  const feishuId = connections.data?.find(({ providerId }) => providerId === "feishu-cli")?.connectionId;
   const rows = query.data?.filter((record) =>
     matchesSearch(search, connectorName(record, t), connectorSummary(record, t)),
   );
@@ -149,6 +152,7 @@ function ConnectorsPage(props: ProductConnectorsPanelProps) {
                     managed={actions.managed}
                     disabled={!canCreate || connections.isPending}
                     onChange={keepConnection}
+                    onShowTools={providerId === "feishu-cli" ? () => setShowingFeishu(true) : undefined}
                   />
                 )}
               />
@@ -157,6 +161,9 @@ function ConnectorsPage(props: ProductConnectorsPanelProps) {
         </PageBody>
       </Tabs>
       {dialogs}
+      {isShowingFeishu && feishuId && (
+        <FeishuToolsSheet connectionId={feishuId} actions={actions} onClose={() => setShowingFeishu(false)} />
+      )}
     </Page>
   );
 }

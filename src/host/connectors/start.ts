@@ -3,7 +3,12 @@ import { lazy } from "../../shared/async/lazy.ts";
 import type { StartStep } from "../lifecycle/host.ts";
 import { connectedSkills } from "../skills/tokens.ts";
 import { workbenchPorts } from "../workbench/ports.ts";
-import { connectorsService, localConnections, orchestrationLocalMcp } from "./tokens.ts";
+import {
+  connectorsService,
+  localConnections,
+  managedAuthorization,
+  orchestrationLocalMcp,
+} from "./tokens.ts";
 
 export const connectors: StartStep = {
   name: "connectors",
@@ -22,9 +27,17 @@ export const connectors: StartStep = {
       orchestrationLocalMcp,
       lazy(async () => (await import("./createService.ts")).createLocalMcpPort(host, await service.load())),
     );
-    host.provide(connectedSkills, async (scope) => {
-      const local = await host.find(localConnections)?.load();
-      return (await local?.connectedSkills(scope)) ?? [];
-    });
+
+    const authorization = lazy(async () =>
+      (await import("./authorization/create.ts")).createManagedAuthorization(host),
+    );
+    const local = lazy(async () => (await import("./managed/create.ts")).createManagedLocalConnectors(host));
+    host.provide(managedAuthorization, authorization);
+    host.provide(localConnections, local);
+    host.provide(connectedSkills, async (scope) => (await local.load()).connectedSkills(scope));
+    host.quit.host.push(
+      () => local.ifLoaded((each) => each.dispose()),
+      () => authorization.ifLoaded((each) => each.close()),
+    );
   },
 };

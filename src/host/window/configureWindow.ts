@@ -1,6 +1,8 @@
+import { isSafeMcpAuthorizationUrl } from "@corvane/client-sdk/connectors/authorizationUrls.ts";
 import type { ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import { DESKTOP_WINDOW_STATE_CHANGED_CHANNEL } from "../../shared/ipc/channels.ts";
 import { applicationEndpoints } from "../configuration/configuration.ts";
+import { managedAuthorization } from "../connectors/tokens.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
 import { attachmentFrames, draftHtmlPreview } from "../documents/tokens.ts";
 import { serviceToken, type DesktopHost } from "../lifecycle/host.ts";
@@ -73,6 +75,10 @@ function nativeShell(host: DesktopHost, window: ShellWindow): void {
     controlPlaneUrl: host.use(applicationEndpoints).apiUrl,
     isTrustedPreview: (url) => trustedPreviews.some((isTrusted) => isTrusted(host, url)),
     isTrustedDesktopUrl: (url) => host.find(trustedDesktopUrls)?.(url) ?? false,
+    authorization: {
+      accepts: isSafeMcpAuthorizationUrl,
+      open: async (url) => (await host.use(managedAuthorization).load()).open(url),
+    },
   });
   host.provide(nativeShellController, controller);
 }

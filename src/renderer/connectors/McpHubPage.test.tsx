@@ -85,7 +85,11 @@ test("a card waits for the authorisation, announces it, and disconnects", async 
   const responses = {
     list: [],
     start: [
-      { ...wecom, state: "awaiting_authorization", authorizationUrl: "https://work.weixin.qq.com/ai/qc/gen" },
+      {
+        ...wecom,
+        state: "awaiting_authorization",
+        authorizationUrl: "https://work.weixin.qq.com/ai/qc/gen?scode=1&source=wecom_cli_external",
+      },
     ],
     poll: polled.promise,
     disconnect: [],

@@ -56,7 +56,7 @@ export function sandboxProxies(plane: ControlPlane): RawRoutes {
       signal.throwIfAborted();
       signal.addEventListener("abort", cancelAll);
       const outcome = await respond(message);
-      if (outcome) await sendResult(response, { jsonrpc: "2.0", id: message["id"], ...outcome }, signal);
+      if (outcome) await sendResult(response, outcome, signal);
       else response.writeHead(202).end();
     },
 

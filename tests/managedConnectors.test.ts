@@ -1,0 +1,106 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { chromium } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
+import { startScriptedProvider, type Reply } from "../platform/agent-runtime/testing/scriptedProvider.ts";
+import { findBrowser } from "../platform/desktop-shell/browser/find.mjs";
+import type { WorkbenchPermissionRequest } from "@corvane/client-sdk/workbench/agent.ts";
+import { temporaryFolder } from "../src/host/testing/temporaryFolder.ts";
+import { startSignedInApplication } from "./support/signedInApplication.ts";
+import { connectProvider, openWorkbenchFolder, until } from "./support/workbench.ts";
+
+/** Takes the place of the system's opener, and records what it is given. */
+async function recordingOpener() {
+  const folder = await temporaryFolder();
+  const log = path.join(folder, "opened");
+  writeFileSync(log, "");
+  writeFileSync(path.join(folder, "xdg-open"), `#!/bin/sh\necho "$1" >> '${log}'\n`, { mode: 0o755 });
+  const shell = path.join(folder, "login-shell");
+  // The application puts the login shell's search path before its own.
+  writeFileSync(shell, "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+  let count = 0;
+  return {
+    environment: { PATH: `${folder}${path.delimiter}${process.env["PATH"]}`, SHELL: shell },
+    async next(): Promise<string> {
+      const index = count++;
+      const opened = () => readFileSync(log, "utf8").split("\n")[index] ?? "";
+      await until("a page opens", () => opened() !== "");
+      return opened();
+    },
+  };
+}
+
+test.runIf(process.platform === "linux")(
+  "managed connectors are authorised, used and disconnected",
+  async () => {
+    const opener = await recordingOpener();
+    await using app = await startSignedInApplication({ locale: "en-US", environment: opener.environment });
+    const browser = await chromium.launch({ executablePath: findBrowser()! });
+    onTestFinished(() => browser.close());
+    const tab = await browser.newPage();
+    const { page } = app;
+    const card = (name: string) => page.getByRole("listitem", { name, exact: true });
+    const names = ["12306 rail tickets", "Feishu / Lark", "Zsxq", "WeCom"];
+
+    await app.open("/mcp-hub?mode=oauth");
+    for (const name of names) {
+      await card(name).getByRole("button", { name: "Connect" }).click();
+      if (name === names[0]) continue;
+      const consentPage = await opener.next();
+      if (name === "Zsxq") {
+        await card(name).getByRole("link", { name: "Open the authorization page" }).click();
+        expect(await opener.next()).toBe(consentPage);
+      }
+      await tab.goto(consentPage);
+      await tab.getByRole("button", { name: "Allow" }).click();
+    }
+    await tab.goto(`file://${await opener.next()}`);
+    await tab.getByRole("heading", { name: "WeCom authorization complete" }).waitFor();
+    for (const name of names) await card(name).getByText("Connected", { exact: true }).waitFor();
+    await page.getByText("Authorization complete", { exact: true }).first().waitFor();
+    await card("Feishu / Lark").getByRole("button", { name: "Show tools" }).click();
+    await page.getByText("lark-task").waitFor();
+
+    using provider = await startScriptedProvider(({ messages, tools }): Reply => {
+      const results = messages.filter(({ role }) => role === "tool").map(({ content }) => String(content));
+      const named = (part: string) =>
+        JSON.stringify(tools).match(new RegExp(`mcp__[\\w-]*${part}\\w*`))?.[0] ?? part;
+      const wrapper = /^(.*) <args>$/m.exec(results.at(-1) ?? "")?.[1];
+      const steps: Reply[] = [
+        { tool: named("search_trains"), input: { from: "Here", to: "There" } },
+        { tool: named("todo_create"), input: { title: "milk" } },
+        { tool: named("note"), input: { args: ["+create", "--text", "eggs"] } },
+        { tool: "skill_read", input: { name: "Feishu / Lark" } },
+        { tool: "run_command", input: { command: `${wrapper} task create --summary tea` } },
+      ];
+      return steps[results.length] ?? "Done.";
+    });
+    await connectProvider(app, provider);
+    const listConnectors = () => app.invoke<{ id: string }[]>("skills.listMcpConnectors", app.workspace.id);
+    const { run, summary } = await openWorkbenchFolder(app);
+    const mcpServerIds = (await listConnectors()).map(({ id }) => id);
+    const { id: sessionId } = await run("Use them all", { mcpServerIds });
+    await until("the turn ends", async () => {
+      const [request] = await app.invoke<WorkbenchPermissionRequest[]>("workbench.permissions", sessionId);
+      const optionId = request?.options.find(({ kind }) => kind === "allow_once")?.id;
+      if (request)
+        await app.invoke("workbench.resolvePermission", {
+          sessionId,
+          requestId: request.requestId,
+          optionId,
+        });
+      return (await summary(sessionId))?.state === "completed";
+    });
+    const results = provider.requests.flatMap(({ messages }) => messages.at(-1)?.content).join("\n");
+    for (const text of ["SAMPLE-1", '"created":"milk"', '"created":"eggs"', '"created":"tea"'])
+      expect(results).toContain(text);
+
+    await app.open("/mcp-hub?mode=oauth");
+    for (const name of names) {
+      await card(name).getByRole("button", { name: "Disconnect" }).click();
+      await page.getByRole("alertdialog").getByRole("button", { name: "Disconnect" }).click();
+      await card(name).getByRole("button", { name: "Connect", exact: true }).waitFor();
+    }
+    expect(await listConnectors()).toEqual([]);
+  },
+);
