@@ -55,6 +55,7 @@ function announce(previous: ManagedCardState, next: ManagedCardState, t: Transla
       id: authorizationToastId(next.connectionId ?? next.providerId),
       description: t("connectors.managed.connectedHint"),
       duration: Infinity,
+      closeButton: true,
     });
   } else if (next.state === "not_connected") {
     productToast.dismiss(authorizationToastId(previous.connectionId ?? previous.providerId));
@@ -212,7 +213,7 @@ export function ManagedConnectorCard(props: ManagedConnectorCardProps) {
             </Button>
           )}
           {userCode && (
-            <span className="flex items-center gap-1 text-sm">
+            <span className="flex flex-wrap items-center gap-x-1 text-sm">
               {t("connectors.managed.userCode")} <code className="font-mono font-semibold">{userCode}</code>
               <CopyButton text={userCode} />
             </span>

@@ -17,6 +17,7 @@ export function AuthorizationNotices() {
           id: authorizationToastId(connectionId),
           description: t("connectors.managed.connectedHint"),
           duration: Infinity,
+          closeButton: true,
         });
       }),
     [app, id, t],

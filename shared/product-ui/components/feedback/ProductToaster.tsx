@@ -47,7 +47,10 @@ export function ProductToaster({ position = "top-right", id }: ProductToasterPro
       icons={icons}
       containerAriaLabel={t("common.notifications")}
       style={style}
-      toastOptions={{ classNames: { toast: "shadow-overlay!", description: "text-muted!" } }}
+      toastOptions={{
+        closeButtonAriaLabel: t("common.close"),
+        classNames: { toast: "shadow-overlay!", description: "text-muted!" },
+      }}
       {...(id === undefined ? {} : { id })}
     />
   );

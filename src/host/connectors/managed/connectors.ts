@@ -237,7 +237,10 @@ export class ManagedLocalConnectors implements LocalConnections {
     const entries = providerIds.map((providerId) =>
       this.#find(owner, providerId)
         .then(async (use) => (use && (await this.#isUsable(use)) ? entryOf(use) : undefined))
-        .catch((failure: unknown) => void this.#context.reportFailure(failure)),
+        .catch((failure: unknown) => {
+          this.#context.reportFailure(failure);
+          return undefined;
+        }),
     );
     return (await Promise.all(entries)).filter((entry) => entry !== undefined);
   }

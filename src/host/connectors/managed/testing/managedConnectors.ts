@@ -72,7 +72,7 @@ export function managedConnectorsFixture() {
       editState,
 
       /** Starts the install, and returns the view once it has failed or reached the state. */
-      async install(providerId: LocalMcpProviderId, until = "connected") {
+      install: async (providerId: LocalMcpProviderId, until = "connected") => {
         const id = (await connectors.start(owner, providerId)).connectionId!;
         return eventually(async () => {
           const view = await connectors.poll(owner, id);
@@ -82,7 +82,7 @@ export function managedConnectorsFixture() {
       },
 
       /** Makes a shell script the connection's verified tool. */
-      async replaceTool(id: LocalMcpProviderId, commands: string) {
+      replaceTool: async (id: LocalMcpProviderId, commands: string) => {
         const [executable, script] = [
           path.join(filesOf(id).directory, randomUUID()),
           `#!/bin/sh\n${commands}\n`,
