@@ -7,6 +7,7 @@ import { isOneOf, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { toParagraphBlocks } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { MAX_COMMENT_LENGTH } from "@corvane/client-sdk/workItems/comments.ts";
 import { executionQueue } from "../../executions/services.ts";
+import { findExecution } from "../../executions/store.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import { notifier } from "../../notifications/services.ts";
 import { requireNotArchived } from "../../projects/store.ts";
@@ -63,6 +64,9 @@ function followStatus(plane: ControlPlane, item: WorkItem, execution: ExecutionR
   }
 }
 
+/** The language in which the run was asked for, for recipients who have chosen none. */
+const localeOf = (plane: ControlPlane, attemptId: string) => findExecution(plane, attemptId)?.control.locale;
+
 const toBlocks = (response: string) => toParagraphBlocks(toPlainText(response).slice(0, MAX_COMMENT_LENGTH));
 
 /** As a comment, which addresses nobody: what a model writes must not start further agents. */
@@ -77,7 +81,12 @@ function publishResult(plane: ControlPlane, item: WorkItem, execution: Execution
     files.slice(0, MAX_RESULT_FILES).map((file) => file.id),
     source.type === "WORK_ITEM_COMMENT" ? loadComment(plane, source.id) : undefined,
   );
-  const notice = { by, body: response, context: { commentId: comment.id, attemptId: id } };
+  const notice = {
+    by,
+    body: response,
+    locale: localeOf(plane, id),
+    context: { commentId: comment.id, attemptId: id },
+  };
   // The completion below raises the system notification, which leads straight to the item.
   const context = { ...notice.context, type: "TASK_COMPLETION", desktopEligible: false };
   notify(plane, item, { ...notice, context, about: "finished", to: [requesterId] });
@@ -96,7 +105,12 @@ function notifyRequester(
   previous: ExecutionState,
 ): void {
   const { id, state, version, requesterId, workspaceId } = execution;
-  const notice = { by: workerOf(execution), to: [requesterId], context: { attemptId: id } };
+  const notice = {
+    by: workerOf(execution),
+    to: [requesterId],
+    locale: localeOf(plane, id),
+    context: { attemptId: id },
+  };
   const keyPrefix = `work-request:${id}:`;
   if (previous.startsWith("AWAITING_")) {
     const open = plane.sql.all`SELECT occasion FROM notifications
