@@ -76,16 +76,21 @@ storeConfiguration(plane, scope, {
   ...connectTestModel(plane, scope, { baseUrl: upstreamUrl, models }),
   permissions,
 });
-const throughPlane = await addedTime(
-  modelGatewayUrl(plane.baseUrl(), { ...scope, provider: "CUSTOM" }),
-  accessToken,
-);
+const gatewayUrl = modelGatewayUrl(plane.baseUrl(), { ...scope, provider: "CUSTOM" });
+const throughPlane = await addedTime(gatewayUrl, accessToken);
 report(
   "the control plane's part in that wait, with key and permission checked",
   throughPlane,
   "ms",
   LIMIT_MS,
 );
+
+const toPlane = async () => ({ upstreamUrl: gatewayUrl, loadBearer: async () => accessToken, vision: false });
+const chainBroker = new WorkspaceModelGatewayBroker({ resolve: toPlane }, isolatedFetch("model-stream"));
+const chain = await chainBroker.open({ workspaceId, provider: "CUSTOM", model: "m" });
+const throughBoth = await addedTime(`${chain.baseUrl}/chat/completions`, chain.apiKey);
+report("both together, as an agent's request passes them", throughBoth, "ms", LIMIT_MS);
+await chain.close();
 await plane.close();
 
 agent.destroy();

@@ -8,6 +8,7 @@ import {
   startProviderServer,
   TEST_IMAGE,
   TEST_PROVIDER_KEY,
+  TEST_VIDEO,
 } from "../platform/control-plane/models/testing/providerServer.ts";
 import { workspaceScopeOf } from "../platform/control-plane/workspaces/membership.ts";
 import type { AvailableModelProvider } from "../src/shared/modelProviders/types.ts";
@@ -71,23 +72,27 @@ test("an administrator connects a provider, and the next conversation runs on it
   expect(await available()).toMatchObject([{ models: [defaultModel] }]);
 });
 
-journey("an agent searches with the saved service and saves a generated image", async ({ app }) => {
+journey("an agent searches with the saved service and saves a generated image and video", async ({ app }) => {
   using server = await startProviderServer();
   const calls = [
     { tool: "web_search", input: { query: "lighthouses" } },
     { tool: "generate_image", input: { prompt: "A lighthouse", path: "art/cover.jpg" } },
+    { tool: "generate_video", input: { prompt: "Waves", path: "intro.mp4", aspectRatio: "9:16" } },
   ];
   using provider = await startScriptedProvider(({ messages, tools }) =>
     tools && !messages.some(({ role }) => role === "tool") ? calls : "Done.",
   );
   await connectProvider(app, provider);
-  const visual = {
-    capability: "VISUAL",
-    baseUrl: server.baseUrl,
-    apiKey: TEST_PROVIDER_KEY,
-    models: ["swift"],
-  } as const;
-  connectTestModel(app.plane, workspaceScopeOf(app.plane, app.workspace.id), visual);
+  const { page } = app;
+  await app.open(settingsTabRoute("ai-models"));
+  await page.getByRole("tab", { name: /图片与视频|Images and video/ }).click();
+  await page.getByRole("button", { name: /自定义连接|Custom/ }).click();
+  await page.getByLabel(/接口地址|Base URL/).fill(server.baseUrl);
+  await page.getByLabel(/API 密钥|API key/).fill(TEST_PROVIDER_KEY);
+  await page.getByLabel(/图片模型|Image model/).fill("swift");
+  await page.getByLabel(/视频模型|Video model/).fill("deep");
+  await page.keyboard.press("Enter");
+  await page.getByText(/^swift · deep · /).waitFor();
   const search = {
     credential: TEST_PROVIDER_KEY,
     baseUrl: server.origin,
@@ -109,49 +114,69 @@ journey("an agent searches with the saved service and saves a generated image", 
   await untilState((await run("Make a cover")).id, "completed");
   expect(JSON.stringify(provider.requests)).toContain("About lighthouses");
   expect(await readFile(path.join(folder.directory, "art", "cover.png"))).toEqual(TEST_IMAGE);
+  expect(await readFile(path.join(folder.directory, "intro.mp4"))).toEqual(TEST_VIDEO);
+  expect(server.requests).toContainEqual({
+    path: "/v1/videos",
+    body: { model: "deep", prompt: "Waves", size: "720x1280" },
+  });
 });
 
-journey("an agent transcribes an attached recording and has an attached image analysed", async ({ app }) => {
-  using server = await startProviderServer();
-  using provider = await startScriptedProvider(({ messages, tools }) => {
-    const sent = JSON.stringify(messages);
-    if (!tools)
-      return sent.includes("Which colour?") && sent.includes(TEST_IMAGE.toString("base64"))
-        ? "Clear as glass."
-        : "";
-    if (messages.some(({ role }) => role === "tool")) return "Done.";
-    // Like a real model, it knows only the ids that its messages name.
-    const [recording, image] = [...sent.matchAll(/attachmentId\W+([\da-f-]{36})/g)].map(([, id]) => id);
-    return [
-      { tool: "transcribe_audio", input: { attachmentId: recording } },
-      { tool: "analyze_media", input: { attachmentId: image, question: "Which colour?" } },
+journey(
+  "an agent transcribes an attached recording and has an image and a video analysed",
+  async ({ app }) => {
+    using server = await startProviderServer();
+    using provider = await startScriptedProvider(({ messages, tools }) => {
+      const sent = JSON.stringify(messages);
+      if (
+        !tools &&
+        sent.includes(`"video_url":{"url":"data:video/mp4;base64,${TEST_VIDEO.toString("base64")}`)
+      )
+        return "Waves.";
+      if (!tools)
+        return sent.includes("Which colour?") && sent.includes(TEST_IMAGE.toString("base64"))
+          ? "Clear as glass."
+          : "";
+      if (messages.some(({ role }) => role === "tool")) return "Done.";
+      // Like a real model, it knows only the ids that its messages name.
+      const [recording, image, video] = [...sent.matchAll(/attachmentId\W+([\da-f-]{36})/g)].map(
+        ([, id]) => id,
+      );
+      return [
+        { tool: "transcribe_audio", input: { attachmentId: recording } },
+        { tool: "analyze_media", input: { attachmentId: image, question: "Which colour?" } },
+        { tool: "analyze_media", input: { attachmentId: video, question: "What moves?" } },
+      ];
+    });
+    const scope = workspaceScopeOf(app.plane, app.workspace.id);
+    const models = [SCRIPTED_MODEL.model];
+    connectTestModel(app.plane, scope, { baseUrl: provider.baseUrl, models, visionModels: models });
+    connectTestModel(app.plane, scope, {
+      capability: "SPEECH",
+      baseUrl: server.baseUrl,
+      apiKey: TEST_PROVIDER_KEY,
+      models: ["swift"],
+      settings: { speechMode: "BATCH" },
+    });
+
+    const { folder, run, untilState } = await openWorkbenchFolder(app);
+    const files = [
+      { name: "call.mp3", mediaType: "audio/mpeg", bytes: [...Buffer.from("ID3 recording")] },
+      { name: "pixel.png", mediaType: "image/png", bytes: [...TEST_IMAGE] },
+      { name: "sea.mp4", mediaType: "video/mp4", bytes: [...TEST_VIDEO] },
     ];
-  });
-  const scope = workspaceScopeOf(app.plane, app.workspace.id);
-  const models = [SCRIPTED_MODEL.model];
-  connectTestModel(app.plane, scope, { baseUrl: provider.baseUrl, models, visionModels: models });
-  connectTestModel(app.plane, scope, {
-    capability: "SPEECH",
-    baseUrl: server.baseUrl,
-    apiKey: TEST_PROVIDER_KEY,
-    models: ["swift"],
-    settings: { speechMode: "BATCH" },
-  });
-
-  const { folder, run, untilState } = await openWorkbenchFolder(app);
-  const files = [
-    { name: "call.mp3", mediaType: "audio/mpeg", bytes: [...Buffer.from("ID3 recording")] },
-    { name: "pixel.png", mediaType: "image/png", bytes: [...TEST_IMAGE] },
-  ];
-  const staged = await app.invoke<StagedWorkbenchAttachment[]>("workbench.stageAttachments", {
-    ...folder,
-    files,
-  });
-  const { id } = await run("What are these?", { attachmentIds: staged.map((file) => file.id) });
-  await untilState(id, "completed");
-  const results = provider.requests.flatMap(({ messages }) => messages).filter(({ role }) => role === "tool");
-  expect(results.slice(0, 2).map(({ content }) => content)).toEqual([
-    "audio.mp3\n13 bytes",
-    "Clear as glass.",
-  ]);
-});
+    const staged = await app.invoke<StagedWorkbenchAttachment[]>("workbench.stageAttachments", {
+      ...folder,
+      files,
+    });
+    const { id } = await run("What are these?", { attachmentIds: staged.map((file) => file.id) });
+    await untilState(id, "completed");
+    const results = provider.requests
+      .flatMap(({ messages }) => messages)
+      .filter(({ role }) => role === "tool");
+    expect(results.slice(0, 3).map(({ content }) => content)).toEqual([
+      "audio.mp3\n13 bytes",
+      "Clear as glass.",
+      "Waves.",
+    ]);
+  },
+);

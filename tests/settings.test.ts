@@ -1,18 +1,39 @@
-import { expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { startScriptedProvider } from "../platform/agent-runtime/testing/scriptedProvider.ts";
-import { startSignedInApplication } from "./support/signedInApplication.ts";
+import { testAgent } from "../platform/control-plane/agents/testing/workers.ts";
+import { createAccount } from "../platform/control-plane/login/accounts.ts";
+import { joinWorkspace } from "../platform/control-plane/workspaces/membership.ts";
+import { startSignedInApplication, type SignedInApplication } from "./support/signedInApplication.ts";
 import { connectProvider, openWorkbenchFolder, until } from "./support/workbench.ts";
 
 const PNG =
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 
+// These tests change the account itself, so they cannot use the shared application.
+let app: SignedInApplication;
+beforeAll(async () => {
+  app = await startSignedInApplication({ locale: "en-US" });
+  return () => app[Symbol.asyncDispose]();
+}, 120_000);
+
 test("profile and preferences show in the whole window and reach the next turn", async () => {
   using provider = await startScriptedProvider(() => "Hello.");
-  await using app = await startSignedInApplication({ locale: "en-US" });
   await connectProvider(app, provider);
   const { page } = app;
 
+  const [{ id, tenantId }, token] = [app.workspace, app.accessToken()];
+  await app.client.createDigitalEmployeeV1(tenantId, id, testAgent("Mia"), token);
+  await app.client.changeWorkspaceMemberPersonalAssistantEnabledV1(
+    id,
+    app.actorId,
+    '"1"',
+    { enabled: true },
+    token,
+  );
+
   await app.open("/settings?tab=profile");
+  await page.getByRole("button", { name: "Personal assistant" }).click();
+  await page.getByRole("option", { name: "Mia" }).click();
   await page.getByLabel("Name", { exact: true }).fill("Mei Tanaka");
   await page.getByLabel("About me").fill("I keep bees.");
   await page.getByLabel("Phone number").fill("+81 90 0000 0000");
@@ -29,6 +50,10 @@ test("profile and preferences show in the whole window and reach the next turn",
   await page.getByRole("radio", { name: "Built-in picture 3" }).click();
   await page.getByRole("button", { name: "Update profile" }).click();
   await page.locator("[data-slot=product-primary-navigation] [data-portrait='2']").waitFor();
+
+  expect(await app.client.getPersonalProductPreferencesV1(id, token)).toMatchObject({
+    personalAssistant: { name: "Mia" },
+  });
 
   await page.getByRole("button", { name: "Set password" }).click();
   await page.getByLabel("New password", { exact: true }).fill("amber-kettle-41");
@@ -49,4 +74,35 @@ test("profile and preferences show in the whole window and reach the next turn",
     provider.requests.find(({ stream }) => stream !== false),
   );
   for (const text of ["Mei Tanaka", "I keep bees."]) expect(JSON.stringify(request)).toContain(text);
+});
+
+test("a workspace is renamed and deleted, and the last one is left once it has another owner", async () => {
+  const { page, workspace: first } = app;
+  const button = (name: string) => page.getByRole("button", { name, exact: true }).last();
+  const remaining = async () => JSON.stringify(await app.client.listWorkspacesV1(app.accessToken()));
+  await app.invoke("identity.updateProfile", { workspaceId: first.id, displayName: "Ann", locale: "en-US" });
+  await app.enterNewWorkspace("Scratch");
+
+  await app.open("/settings?tab=general");
+  await page.getByLabel("Name", { exact: true }).fill("Drafts");
+  await button("Save").click();
+  await page.getByRole("button", { name: "Drafts" }).first().waitFor();
+  await button("Delete workspace").click();
+  await page.getByRole("dialog").getByRole("textbox").fill("Drafts");
+  await button("Delete workspace").click();
+  await page.getByRole("button", { name: first.name }).first().waitFor();
+  expect(await remaining()).not.toContain(app.workspace.id);
+
+  app.workspace = first;
+  await app.open("/settings?tab=general");
+  await page.getByRole("button", { name: "Leave workspace", disabled: true }).waitFor();
+  joinWorkspace(app.plane, first.id, createAccount(app.plane, "bo@example.com").id, "OWNER");
+  await app.open("/settings?tab=general");
+  await button("Leave workspace").click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Leave workspace" }).click();
+  await page
+    .getByRole("button", { name: /Create/ })
+    .first()
+    .waitFor();
+  expect(await remaining()).not.toContain(first.id);
 });

@@ -9,7 +9,7 @@ import { listFilesHeader } from "../tools/files/listFiles.ts";
 import { readFile, readFileHeader } from "../tools/files/readFile.ts";
 import { writeFileHeader } from "../tools/files/writeFile.ts";
 import { text } from "../tools/input.ts";
-import { generateImageHeader, imageName, makeImage, requireImagePath } from "../tools/media/mediaTools.ts";
+import { generationTools, makeMedia, mediaName, savedText } from "../tools/media/mediaTools.ts";
 import { defineTool, toToolFailure, ToolFailure, type Tool } from "../tools/tool.ts";
 import { deliverFiles } from "./delivery.ts";
 import { Sandbox, sandboxFailure, textOf } from "./sandbox.ts";
@@ -106,21 +106,18 @@ const runCommand = defineTool({
   },
 });
 
-const generateImage = defineTool({
-  ...generateImageHeader,
-  async run({ path: given, ...request }, context) {
-    const sandbox = Sandbox.of(context.turn);
-    const wanted = sandbox.nameOf(requireImagePath(given));
-    await context.permits.require("change");
-    const image = await makeImage(context, request);
-    const listing = await sandbox.call(SANDBOX_TOOLS.list, { path: path.posix.dirname(wanted) });
-    const isTaken = (name: string) => `\n${textOf(listing)}`.includes(`\n${path.posix.basename(name)}  `);
-    let name = imageName(wanted, 1, image.extension);
-    for (let copy = 2; isTaken(name); copy += 1) name = imageName(wanted, copy, image.extension);
-    await sandbox.upload(name, image.path);
-    sandbox.changed.add(name);
-    return { text: `The image is saved as ${name}.`, shown: "", output: { previewPaths: [] } };
-  },
+const mediaTools = generationTools(async (generation, context) => {
+  const sandbox = Sandbox.of(context.turn);
+  const wanted = sandbox.nameOf(generation.path);
+  await context.permits.require("change");
+  const media = await makeMedia(context, generation);
+  const listing = await sandbox.call(SANDBOX_TOOLS.list, { path: path.posix.dirname(wanted) });
+  const isTaken = (name: string) => `\n${textOf(listing)}`.includes(`\n${path.posix.basename(name)}  `);
+  let name = mediaName(wanted, 1, media.extension);
+  for (let copy = 2; isTaken(name); copy += 1) name = mediaName(wanted, copy, media.extension);
+  await sandbox.upload(name, media.path);
+  sandbox.changed.add(name);
+  return { text: savedText(generation, name), shown: "", output: { previewPaths: [] } };
 });
 
 export async function sandboxTools(turn: Turn): Promise<Tool[]> {
@@ -133,6 +130,6 @@ export async function sandboxTools(turn: Turn): Promise<Tool[]> {
     editFile,
     runCommand,
     ...(session.hasCapability("cloudAttachmentDelivery") ? [deliverFiles] : []),
-    ...(session.hasCapability("mediaTools") ? [generateImage] : []),
+    ...(session.hasCapability("mediaTools") ? mediaTools : []),
   ];
 }

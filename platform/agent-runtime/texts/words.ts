@@ -30,6 +30,7 @@ const texts = {
   webSearch: ["联网搜索 {name}", "Search the web for {name}", "{name} をウェブ検索", "{name} 웹 검색"],
   transcribe: ["转写录音", "Transcribe the recording", "録音を文字起こし", "녹음 받아쓰기"],
   analyzeMedia: ["分析媒体附件", "Analyze the media attachment", "メディアの添付を分析", "미디어 첨부 분석"],
+  generateVideo: ["生成视频 {name}", "Generate video {name}", "動画 {name} を生成", "동영상 {name} 생성"],
   generateImage: ["生成图片 {name}", "Generate image {name}", "画像 {name} を生成", "이미지 {name} 생성"],
   skillMaterialize: [
     "准备技能 {name} 的文件",

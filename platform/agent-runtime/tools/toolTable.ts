@@ -13,7 +13,7 @@ import { readFile } from "./files/readFile.ts";
 import { searchFiles } from "./files/searchFiles.ts";
 import { writeFile } from "./files/writeFile.ts";
 import { finish } from "./finish.ts";
-import { analyzeMedia, generateImage, transcribeAudio } from "./media/mediaTools.ts";
+import { analyzeMedia, localGenerationTools, transcribeAudio } from "./media/mediaTools.ts";
 import { searchHistory } from "./searchHistory.ts";
 import { skillHubSearch, skillInstall, skillManage } from "./skills/manageSkills.ts";
 import { hasSkills, skillList, skillMaterialize, skillRead } from "./skills/skillTools.ts";
@@ -62,7 +62,7 @@ const TOOL_TABLE: readonly ToolRow[] = [
   { tools: [skillHubSearch], capability: "skillHub" },
   { tools: [webSearch, webFetch] },
   { tools: [transcribeAudio, analyzeMedia], capability: "mediaTools" },
-  { tools: [generateImage], capability: "mediaTools", when: isLocal },
+  { tools: localGenerationTools, capability: "mediaTools", when: isLocal },
   { tools: async (turn) => delegationTools(turn), when: ({ roster }) => roster.length > 0 },
   { tools: [createDigitalEmployee], capability: "digitalEmployeeControl" },
   { tools: [controlScreen], capability: "workbenchUi" },

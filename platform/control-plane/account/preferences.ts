@@ -3,7 +3,8 @@ import type { PersonalPreferencesRecord } from "@corvane/client-sdk/controlPlane
 import { DEVICE_TIME_ZONE } from "@corvane/client-sdk/identity/timeZones.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
-import { controlPlaneModule, ApiError, type Caller, type ControlPlane } from "../module.ts";
+import { agentDirectory } from "../agents/services.ts";
+import { controlPlaneModule, ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { writeVersioned } from "../storage/versioned.ts";
 
 const { getPersonalProductPreferencesV1, updatePersonalProductPreferencesV1 } = accountOperations;
@@ -34,11 +35,32 @@ function usualPreferences(locale: Locale): Omit<PersonalPreferencesRecord, "vers
   };
 }
 
-function readPreferences(
-  { sql }: ControlPlane,
-  { actorId, locale }: Caller,
-  workspaceId: string,
-): PersonalPreferencesRecord {
+type Assistant = PersonalPreferencesRecord["personalAssistant"];
+
+/** A digital employee that the member may use. */
+function findAssistant(plane: ControlPlane, caller: WorkspaceCaller, id: string): Assistant {
+  const worker = plane.service(agentDirectory).find(caller, id);
+  const isUsable = worker?.workerKind === "DIGITAL_EMPLOYEE" && worker.allowedActions.includes("USE");
+  return isUsable ? { id: worker.id, name: worker.name, available: true } : undefined;
+}
+
+function chooseAssistant(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  current: PersonalPreferencesRecord,
+  id: string | undefined,
+): Assistant {
+  if (id === "") return null;
+  if (id === undefined || id === current.personalAssistant?.id) return current.personalAssistant;
+  if (!current.personalAssistantEnabled) throw new ApiError(409, "PERSONAL_ASSISTANT_DISABLED");
+  const assistant = findAssistant(plane, caller, id);
+  if (!assistant) throw new ApiError(409, "PERSONAL_ASSISTANT_UNAVAILABLE");
+  return assistant;
+}
+
+function readPreferences(plane: ControlPlane, caller: WorkspaceCaller): PersonalPreferencesRecord {
+  const { sql } = plane;
+  const { actorId, locale, workspaceId } = caller;
   const row = sql.get`SELECT preferences, personal_preferences.version, ifnull(locale, ${locale}) AS locale
     FROM profiles LEFT JOIN personal_preferences
       ON personal_preferences.actor_id = profiles.actor_id AND workspace_id = ${workspaceId}
@@ -48,8 +70,13 @@ function readPreferences(
     typeof saved === "string" ? JSON.parse(saved) : usualPreferences(row?.["locale"] as Locale);
   const membership = sql.get`SELECT assistant_enabled FROM memberships
     WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
+  const chosen: Assistant = preferences.personalAssistant;
   return {
     ...preferences,
+    // One that is gone, or no longer shared with the member, keeps its last known name.
+    ...(chosen && {
+      personalAssistant: findAssistant(plane, caller, chosen.id) ?? { ...chosen, available: false },
+    }),
     personalAssistantEnabled: membership?.["assistant_enabled"] === 1,
     version: Number(row?.["version"]),
   };
@@ -60,7 +87,7 @@ export const personalPreferences = controlPlaneModule({
   operations: { getPersonalProductPreferencesV1, updatePersonalProductPreferencesV1 },
   migrations: { "create-preferences": migration },
   handlers: (plane) => ({
-    getPersonalProductPreferencesV1: (caller, workspaceId) => readPreferences(plane, caller, workspaceId),
+    getPersonalProductPreferencesV1: (caller) => readPreferences(plane, caller),
 
     updatePersonalProductPreferencesV1: (caller, workspaceId, tag, body) => {
       const {
@@ -69,15 +96,11 @@ export const personalPreferences = controlPlaneModule({
         assistantLearningDirectories,
         ...change
       } = body;
-      const current = readPreferences(plane, caller, workspaceId);
+      const current = readPreferences(plane, caller);
       const { personalAssistantEnabled = false } = current;
-      // There are no assistants and no libraries that one could learn from.
-      if (personalAssistantId || assistantLearningDirectories?.length) {
-        throw new ApiError(
-          409,
-          personalAssistantEnabled ? "PERSONAL_ASSISTANT_UNAVAILABLE" : "PERSONAL_ASSISTANT_DISABLED",
-        );
-      }
+      const personalAssistant = chooseAssistant(plane, caller, current, personalAssistantId);
+      // There are no libraries that an assistant could learn from.
+      if (assistantLearningDirectories?.length) throw new ApiError(404, "KNOWLEDGE_LIBRARY_NOT_FOUND");
       const { tenantId, actorId } = caller;
       const write = {
         aggregateType: "personal_preferences",
@@ -88,7 +111,11 @@ export const personalPreferences = controlPlaneModule({
       };
       return writeVersioned(plane, { tenantId, workspaceId, targetUserId: actorId }, write, (version) => {
         const personalizationOnboardingState = state ?? current.personalizationOnboardingState;
-        const preferences = { ...change, personalizationOnboardingState };
+        const preferences = {
+          ...change,
+          personalizationOnboardingState,
+          ...(personalAssistant && { personalAssistant }),
+        };
         plane.sql.run`INSERT OR REPLACE INTO personal_preferences
           VALUES (${workspaceId}, ${actorId}, ${JSON.stringify(preferences)}, ${version})`;
         return { ...preferences, personalAssistantEnabled, version };

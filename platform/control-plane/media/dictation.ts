@@ -11,7 +11,7 @@ import type { WebSocket } from "ws";
 import { newId } from "../ids.ts";
 import { requireUsable, type ModelUser } from "../models/offerings.ts";
 import { listSpeechOfferings, speechUpstreamOf } from "../models/speechOfferings.ts";
-import { openRecognizer } from "../models/upstream/speech.ts";
+import { openRecognizer } from "../models/upstream/speech/recognizer.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { realtimeTickets } from "../realtime/tickets.ts";
 import { serviceKey } from "../services.ts";

@@ -14,7 +14,8 @@ export interface StoredJob extends MediaJob {
   readonly length?: number;
 }
 
-const JOB_TIMEOUT_MS = 10 * 60_000;
+/** A video may wait long in its provider's queue. */
+const JOB_TIMEOUT_MS = 30 * 60_000;
 const RETENTION_MS = 30 * 24 * 60 * 60_000;
 
 export const jobsMigration = `

@@ -9,7 +9,7 @@ import type { WebSocket } from "ws";
 import { contentPath } from "../files/contentStore.ts";
 import { contentGrant, deleteFile, findFile, requireReadableFile, storeFile } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
-import { hasVision } from "../models/modelTraits.ts";
+import { generatedKind, hasVision } from "../models/modelTraits.ts";
 import {
   findOffering,
   listOfferings,
@@ -21,8 +21,9 @@ import {
 import { resolvePurpose } from "../models/purposes.ts";
 import { listSpeechOfferings, speechUpstreamOf } from "../models/speechOfferings.ts";
 import { completeChat } from "../models/upstream/forwardChat.ts";
-import { generateImage } from "../models/upstream/images.ts";
-import { MAX_AUDIO_BYTES, transcribeFile } from "../models/upstream/speech.ts";
+import { generateImage } from "../models/upstream/visual/images.ts";
+import { generateVideo } from "../models/upstream/visual/videos.ts";
+import { MAX_AUDIO_BYTES, transcribeFile } from "../models/upstream/speech/recognizer.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { runPeriodically } from "../periodic.ts";
 import { provide } from "../services.ts";
@@ -138,7 +139,10 @@ export const media = controlPlaneModule({
     },
 
     startMediaGenerationJobV1(caller, _tenantId, _workspaceId, request) {
-      const offering = requireUsable(listOfferings(plane, caller, "VISUAL"), caller);
+      const candidates = listOfferings(plane, caller, "VISUAL").filter(
+        ({ configuration, name }) => generatedKind(configuration, name) === (request.kind ?? "IMAGE"),
+      );
+      const offering = requireUsable(candidates, caller);
       const upstream = upstreamOf(plane, offering);
       return startJob(
         plane,
@@ -146,7 +150,9 @@ export const media = controlPlaneModule({
         "MEDIA_GENERATION",
         { id: newId(), ...namesOf(offering) },
         async (signal) => {
-          const { content, mediaType } = await generateImage(upstream, request, signal);
+          const { content, mediaType } = await (request.kind === "VIDEO"
+            ? generateVideo(upstream, request, signal)
+            : generateImage(upstream, request, signal));
           const fileName = mediaType.replace("/", ".");
           const { id, length } = await storeFile(
             plane,

@@ -1,6 +1,7 @@
 import type { ModelCapabilityProfile } from "@corvane/client-sdk/modelProviders/capabilities.ts";
 import type { ModelCapability } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
+import { visualKindOf, type VisualKind } from "@corvane/client-sdk/modelProviders/visualModels.ts";
 import type { Configuration } from "./configurations.ts";
 
 /** Providers' model lists carry only names, so traits go by them. Administrators can override vision. */
@@ -30,6 +31,9 @@ const KINDS: readonly (readonly [ModelCapability | "OTHER", RegExp])[] = [
 export const servesCapability = (model: string, capability: ModelCapability): boolean =>
   (KINDS.find(([, names]) => names.test(model))?.[0] ?? "CHAT") ===
   (capability === "DECISION" ? "CHAT" : capability);
+
+export const generatedKind = ({ settings }: Configuration, name: string): VisualKind =>
+  visualKindOf(name, settings["visualGenerationCapabilities"]);
 
 /** Undefined where nobody knows. */
 export function hasVision(configuration: Configuration, name: string): boolean | undefined {

@@ -8,6 +8,7 @@ import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { controlPlaneModule, ApiError } from "../module.ts";
 import { provide } from "../services.ts";
+import { ChatRequest } from "./chatRequest.ts";
 import { configurationCache, configurationsMigration } from "./configurations.ts";
 import { capabilityMatrix, hasVision } from "./modelTraits.ts";
 import { findOffering, listOfferings, mayUse, upstreamOf, type Offering } from "./offerings.ts";
@@ -97,8 +98,9 @@ export const models = controlPlaneModule({
       title: await generateTitle(plane, caller, content),
     }),
 
-    completeChatV1: (caller, _tenantId, _workspaceId, provider, chat) => {
-      const name = String(chat["model"]);
+    completeChatV1: (caller, _tenantId, _workspaceId, provider, content) => {
+      const chat = new ChatRequest(content);
+      const name = chat.model;
       const offering = findOffering(plane, caller, "CHAT", provider, name);
       if (offering) {
         return mayUse(offering, caller)
@@ -107,7 +109,7 @@ export const models = controlPlaneModule({
       }
       // Conversations that began with it may go on.
       if (provider !== RULES_PROVIDER || name !== RULES_MODEL) return chatError(404, "MODEL_NOT_AVAILABLE");
-      return completeByRules(chat, caller.locale);
+      return completeByRules(chat.parse(), caller.locale);
     },
   }),
 });

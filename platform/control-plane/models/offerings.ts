@@ -1,4 +1,4 @@
-import type { ModelCapability } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import { FIXED_BASE_URLS, type ModelCapability } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { connectionModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import {
   DEFAULT_MODEL_USAGE_PERMISSION,
@@ -10,6 +10,7 @@ import { openSecret } from "../storage/sealedSecrets.ts";
 import { hasRole } from "../workspaces/membership.ts";
 import { listConfigurations, type Configuration, type Connection } from "./configurations.ts";
 import type { Upstream } from "./upstream/endpoints.ts";
+import { ProviderFailure } from "./upstream/http.ts";
 
 /** A model that is switched on, as are its connection and its provider. */
 export interface Offering {
@@ -92,12 +93,21 @@ export function requireUsable<Each extends Offering>(candidates: readonly Each[]
     : new ApiError(404, "MODEL_PROVIDER_NOT_CONFIGURED");
 }
 
+/** The catalogue has only a placeholder for Jev's address; the deployment names the real one. */
+function resolveBaseUrl(baseUrl: string): string {
+  if (baseUrl !== FIXED_BASE_URLS.JEV) return baseUrl;
+  const url = URL.parse(process.env["CORVANE_JEV_API_URL"] ?? "");
+  if (!url || !/^https?:$/.test(url.protocol))
+    throw new ProviderFailure("MODEL_PROVIDER_ADDRESS_NOT_CONFIGURED");
+  return url.href;
+}
+
 export const upstreamOf = (
   plane: ControlPlane,
   { configuration, connection, model }: Omit<Offering, "name">,
 ): Upstream => ({
   provider: configuration.provider,
-  baseUrl: connection.baseUrl,
+  baseUrl: resolveBaseUrl(connection.baseUrl),
   apiKey: openSecret(plane, connection.credentialReference, connection.sealedCredential),
   model,
 });

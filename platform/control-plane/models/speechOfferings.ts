@@ -9,7 +9,7 @@ import type { ControlPlane } from "../module.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
 import type { Configuration } from "./configurations.ts";
 import { listOfferings, upstreamOf, type Offering } from "./offerings.ts";
-import type { SpeechUpstream } from "./upstream/speech.ts";
+import type { SpeechUpstream } from "./upstream/speech/recognizer.ts";
 
 export interface SpeechEndpoint {
   readonly mode: SpeechMode;
@@ -61,5 +61,6 @@ export function speechUpstreamOf(
 ): SpeechUpstream {
   const { mode, baseUrl, modelId: model } = offering;
   const language = [offering.language, spokenLanguage].find((each) => each !== "" && each !== "auto") ?? "";
-  return { ...upstreamOf(plane, offering), mode, baseUrl, model, language };
+  const { speechWorkspaceId: appId = "", speechResourceId: keyId = "" } = offering.configuration.settings;
+  return { ...upstreamOf(plane, offering), mode, baseUrl, model, language, appId, keyId };
 }

@@ -50,6 +50,9 @@ export const openPlatform = controlPlaneModule({
       sql.run`DELETE FROM open_platform_keys WHERE actor_id = ${actorId}`;
     }),
   ],
+  rawRoutes: () => ({
+    "GET /openapi": async (...exchange) => (await import("./apiReference.ts")).serveApiReference(...exchange),
+  }),
 
   authenticate:
     ({ sql, now }) =>

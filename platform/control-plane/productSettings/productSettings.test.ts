@@ -7,6 +7,7 @@ import type {
   WorkspacePersonnelCall,
 } from "@corvane/client-sdk/productSettings/personnel.ts";
 import { expect, test } from "vitest";
+import { testAgent } from "../agents/testing/workers.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 
 const url = "https://github.com/acme/app";
@@ -105,4 +106,53 @@ test("positions and groups have unique codes, versions, and only members of the 
     call({ action: "create", kind: "groups", input: { ...input, memberIds } });
   await expect(group([signIn("stranger@example.com").actorId])).rejects.toThrow("PERSONNEL_MEMBER_INVALID");
   expect(await group([scope.actorId])).toMatchObject({ memberIds: [scope.actorId] });
+});
+
+test("the API reference lists what tokens may call, and nothing else", async () => {
+  const { plane } = await startTestWorkspace();
+  const get = (path: string) => fetch(plane.baseUrl() + path, { headers: { "Accept-Language": "en-US" } });
+  const { paths } = (await (await get("/openapi.json")).json()) as { paths: Record<string, object> };
+  expect(paths["/v1/workspaces/{workspaceId}/product-settings/repositories"]).toMatchObject({
+    post: {
+      description: "Scope REPOSITORY_WRITE · Role ADMIN or above",
+      requestBody: { content: { "application/json": { schema: { required: ["url"] } } } },
+    },
+  });
+  expect(Object.keys(paths["/v1/workspaces/{workspaceId}"] ?? {})).toEqual(["get"]);
+  expect(await (await get("/openapi")).text()).toContain("Allow a repository");
+});
+
+test("a personal assistant is a usable employee, stays through other saves, and can become unavailable", async () => {
+  const { client, scope, addMember } = await startTestWorkspace();
+  const { tenantId, workspaceId: id, accessToken: token } = scope;
+  const member = addMember("MEMBER");
+  const read = () => client.getPersonalProductPreferencesV1(id, member.accessToken);
+  const save = async (change: { personalAssistantId?: string }) => {
+    const current = await read();
+    const body = { ...current, personalizationOnboardingState: "SKIPPED", ...change };
+    return client.updatePersonalProductPreferencesV1(
+      id,
+      `"${current.version}"`,
+      body as never,
+      member.accessToken,
+    );
+  };
+  const create = (...employee: Parameters<typeof testAgent>) =>
+    client.createDigitalEmployeeV1(tenantId, id, testAgent(...employee), token);
+  const shared = await create("Mia");
+  const hidden = await create("Secret", { visibility: "PRIVATE" });
+  await expect(save({ personalAssistantId: shared.id })).rejects.toThrow("PERSONAL_ASSISTANT_DISABLED");
+  await client.changeWorkspaceMemberPersonalAssistantEnabledV1(
+    id,
+    member.actorId,
+    '"1"',
+    { enabled: true },
+    token,
+  );
+  await expect(save({ personalAssistantId: hidden.id })).rejects.toThrow("PERSONAL_ASSISTANT_UNAVAILABLE");
+  await save({ personalAssistantId: shared.id });
+  expect((await save({})).personalAssistant).toEqual({ id: shared.id, name: "Mia", available: true });
+  await client.archiveDigitalEmployeeV1(tenantId, id, shared.id, `"${shared.version}"`, {}, token);
+  expect((await read()).personalAssistant).toMatchObject({ name: "Mia", available: false });
+  expect((await save({ personalAssistantId: "" })).personalAssistant).toBeUndefined();
 });

@@ -21,8 +21,11 @@ export function parseRequest<Schema extends ZodMiniType>(schema: Schema, value: 
 }
 
 export async function readJsonBody(operation: Operation, request: IncomingMessage): Promise<unknown> {
-  if (!operation.arguments.some((each) => typeof each === "object" && each.in === "body")) return undefined;
-  const content = (await readContent(request, operation.maxBodyBytes)).toString("utf8");
+  const argument = operation.arguments.find((each) => typeof each === "object" && each.in === "body");
+  if (typeof argument !== "object") return undefined;
+  const bytes = await readContent(request, operation.maxBodyBytes);
+  if (argument.unparsed) return bytes;
+  const content = bytes.toString("utf8");
   try {
     return content === "" ? undefined : (JSON.parse(content) as unknown);
   } catch {

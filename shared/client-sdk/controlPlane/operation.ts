@@ -32,6 +32,7 @@ export interface Argument<Sent = unknown, Received = unknown> {
   readonly in: "header" | "query" | "body";
   readonly name?: string;
   readonly schema?: ZodMiniType;
+  readonly unparsed?: true;
   /** Never set: carries the types. */
   readonly types?: { readonly sent: Sent; readonly received: Received };
 }
@@ -81,6 +82,9 @@ export function body<Sent>(): Argument<Sent, unknown>;
 export function body(schema?: ZodMiniType): Argument {
   return { in: "body", ...(schema && { schema }) };
 }
+
+/** A JSON body that the handler receives as bytes, to pass it on. */
+export const unparsedBody: Argument<object, Uint8Array> = { in: "body", unparsed: true };
 
 /** Where the request names its workspace. "header" is the client's `workspaceId` option. */
 export type WorkspaceSource = "arguments" | "body" | "header";

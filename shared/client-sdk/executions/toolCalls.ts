@@ -21,7 +21,7 @@ const KINDS: readonly (readonly [RegExp, ExecutionToolKind, ToolCallHeader["kind
   [/^browser_/, "BROWSER", "fetch"],
   [/^web_/, "WEB", "fetch"],
   [/^run_command$/, "COMMAND", "execute"],
-  [/^(?:generate_image|analyze_media|view_pages)$/, "IMAGE", "other"],
+  [/^(?:generate_image|generate_video|analyze_media|view_pages)$/, "IMAGE", "other"],
   [/^(?:read_file|list_files|skill_read|skill_list)$/, "READ_FILES", "read"],
   [/^search_/, "SEARCH_FILES", "search"],
   [/^(?:finish$|validate)/, "VALIDATE", "other"],

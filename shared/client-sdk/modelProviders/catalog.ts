@@ -100,7 +100,7 @@ export const FIXED_BASE_URLS = {
   SILICONFLOW: "https://api.siliconflow.cn/v1",
   BOCHA: "https://api.bochaai.com",
   BRAVE: "https://api.search.brave.com",
-  // A reserved name until the endpoint is known, so that no key goes to a stranger.
+  // A reserved name, so that no key goes to a stranger. The control plane's deployment names the real address.
   JEV: "https://api.jev.invalid",
 } as const satisfies BaseUrls;
 

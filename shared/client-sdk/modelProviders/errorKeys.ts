@@ -30,6 +30,7 @@ export const providerFailureKey = (failure: unknown) =>
   firstKey(failureText(failure), [
     ["_AUTHENTICATION_FAILED", "models.failure.authentication"],
     ["MODEL_PROVIDER_UNREACHABLE", "models.failure.unreachable"],
+    ["MODEL_PROVIDER_ADDRESS_NOT_CONFIGURED", "models.failure.addressNotConfigured"],
     ["MODEL_PROVIDER_UNEXPECTED_RESPONSE", "models.failure.unexpectedResponse"],
     ["MODEL_NOT_AVAILABLE", "models.failure.modelNotFound"],
     ["MODEL_PROVIDER_MODEL_REQUIRED", "models.failure.modelRequired"],

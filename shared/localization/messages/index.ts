@@ -6,6 +6,7 @@ export * from "./agentSkills.ts";
 export * from "./agents.ts";
 export * from "./agentsReasoning.ts";
 export * from "./apiProblems.ts";
+export * from "./apiReference.ts";
 export * from "./assistantDrawer.ts";
 export * from "./attachmentDownload.ts";
 export * from "./attachmentLoading.ts";

@@ -24,7 +24,7 @@ export const modelProvidersMessages = defineMessages({
   "models.capability.SPEECH": ["语音", "Speech", "音声", "음성"],
   "models.capability.DECISION": ["决策", "Decision", "判定", "판단"],
   "models.capability.MODERATION": ["内容审核", "Moderation", "モデレーション", "콘텐츠 검토"],
-  "models.capability.VISUAL": ["图片生成", "Images", "画像生成", "이미지 생성"],
+  "models.capability.VISUAL": ["图片与视频", "Images and video", "画像・動画", "이미지·동영상"],
   "models.capabilityHint.CHAT": [
     "对话和智能体使用的模型。",
     "The models that conversations and agents run on.",
@@ -62,10 +62,10 @@ export const modelProvidersMessages = defineMessages({
     "유해 콘텐츠를 감지하는 모델입니다.",
   ],
   "models.capabilityHint.VISUAL": [
-    "智能体用来生成图片的模型。",
-    "The models with which agents generate images.",
-    "エージェントが画像を生成するモデルです。",
-    "에이전트가 이미지를 생성하는 모델입니다.",
+    "智能体用来生成图片和视频的模型。",
+    "The models with which agents generate images and videos.",
+    "エージェントが画像と動画を生成するモデルです。",
+    "에이전트가 이미지와 동영상을 생성하는 모델입니다.",
   ],
   "models.custom.title": ["自定义连接", "Custom", "カスタム接続", "사용자 지정"],
   "models.custom.addModel": ["添加模型", "Add model", "モデルを追加", "모델 추가"],
@@ -145,6 +145,12 @@ export const modelProvidersMessages = defineMessages({
     "利用枠を使い切ったか、リクエストが多すぎます。",
     "할당량을 모두 사용했거나 요청이 너무 많습니다.",
   ],
+  "models.failure.addressNotConfigured": [
+    "服务端还没有配置这个服务商的地址，请联系部署管理员。",
+    "The server has no address for this provider. Ask whoever runs it to set one.",
+    "このプロバイダーのアドレスがサーバーに設定されていません。サーバーの管理者に依頼してください。",
+    "서버에 이 제공업체의 주소가 설정되어 있지 않습니다. 서버 관리자에게 문의하세요.",
+  ],
   "models.failure.rejected": [
     "服务商拒绝了请求。",
     "The provider rejected the request.",
@@ -174,6 +180,14 @@ export const modelProvidersMessages = defineMessages({
     "OpenAI 호환 API 주소입니다. 예: https://api.example.com/v1",
   ],
   "models.form.defaultModel": ["默认模型", "Default model", "既定のモデル", "기본 모델"],
+  "models.form.imageModel": ["图片模型", "Image model", "画像モデル", "이미지 모델"],
+  "models.form.videoModel": ["视频模型", "Video model", "動画モデル", "동영상 모델"],
+  "models.form.videoModelHint": [
+    "留空则不生成视频。",
+    "Leave empty to generate no videos.",
+    "空欄にすると動画は生成しません。",
+    "비워 두면 동영상을 생성하지 않습니다.",
+  ],
   "models.form.modelHint": [
     "与服务商使用的名称一致。",
     "Exactly as the provider names it.",
@@ -474,6 +488,12 @@ export const modelProvidersMessages = defineMessages({
     "Text comes when they have finished. Also transcribes recordings.",
     "話し終えてからテキストになります。録音の文字起こしにも使います。",
     "말을 마친 뒤 텍스트가 나옵니다. 녹음 파일 받아쓰기에도 사용됩니다.",
+  ],
+  "models.speechAddress.preset": [
+    "只有使用其他区域或代理时才需要修改。",
+    "Change it only for another region or a proxy.",
+    "別のリージョンやプロキシを使う場合のみ変更します。",
+    "다른 리전이나 프록시를 사용할 때만 변경하세요.",
   ],
   "models.speechAddress.STREAMING": [
     "WebSocket 地址。自定义服务需兼容 Deepgram 协议。",

@@ -64,6 +64,12 @@ export const settingsAccountMessages = defineMessages({
     "パーソナルアシスタント",
     "개인 비서",
   ],
+  "settings.profile.personalAssistantHint": [
+    "从你可以使用的数字员工中选择一位。",
+    "One of the digital employees that you may use.",
+    "利用できるデジタル従業員から選びます。",
+    "사용할 수 있는 디지털 직원 중에서 선택하세요.",
+  ],
   "settings.profile.personalAssistantDisabled": [
     "管理员尚未为你开通个人助理。",
     "An administrator has not enabled a personal assistant for you.",

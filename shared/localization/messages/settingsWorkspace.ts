@@ -291,6 +291,13 @@ export const settingsWorkspaceMessages = defineMessages({
   ],
   "settings.openPlatform.apiBaseUrl": ["API 地址", "API address", "API アドレス", "API 주소"],
   "settings.openPlatform.documentation": ["接口文档", "Documentation", "ドキュメント", "문서"],
+  "settings.openPlatform.open": ["打开", "Open", "開く", "열기"],
+  "settings.openPlatform.workspaceId": [
+    "工作空间 ID",
+    "Workspace ID",
+    "ワークスペース ID",
+    "워크스페이스 ID",
+  ],
   "settings.openPlatform.copyAddress": ["复制地址", "Copy address", "アドレスをコピー", "주소 복사"],
   "settings.positions.description": [
     "可以分配给成员的岗位。",

@@ -18,11 +18,17 @@ interface TextFieldProps {
   readonly onChange: (value: string) => void;
 }
 
-export function ApiKeyField({ hint, value, error, onChange }: TextFieldProps & { readonly hint: string }) {
+export function ApiKeyField({
+  label,
+  hint,
+  value,
+  error,
+  onChange,
+}: TextFieldProps & { readonly label?: string | undefined; readonly hint: string }) {
   const t = useTranslate();
   return (
     <Field
-      label={t("models.form.apiKey")}
+      label={label ?? t("models.form.apiKey")}
       description={t(hint ? "models.form.apiKeyStored" : "models.form.apiKeyHint")}
       error={error}
     >

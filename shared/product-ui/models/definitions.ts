@@ -2,6 +2,9 @@ import { fixedBaseUrl, type ModelProviderId } from "@corvane/client-sdk/modelPro
 import type { SpeechMode } from "@corvane/client-sdk/modelProviders/speechSettings.ts";
 import type { ScreenCapability } from "./records.ts";
 
+export const SPEECH_ACCOUNT_KEYS = ["speechWorkspaceId", "speechResourceId"] as const;
+type SpeechAccountKey = (typeof SPEECH_ACCOUNT_KEYS)[number];
+
 /** A provider as the screen offers it for one capability. */
 export interface ModelProviderDefinition {
   readonly slug: ModelProviderId;
@@ -12,10 +15,23 @@ export interface ModelProviderDefinition {
   readonly batchModelPlaceholder?: string;
   /** Streaming alone unless given. */
   readonly speechModes?: readonly SpeechMode[];
+  /** What a speech provider needs beside its key, under the provider's own names. */
+  readonly speechAccountLabels?: Readonly<Partial<Record<SpeechAccountKey, string>>>;
+  readonly keyLabel?: string;
+  /** Set where the provider generates video. */
+  readonly videoModelPlaceholder?: string | undefined;
 }
 
 const QWEN_URL = "https://dashscope.aliyuncs.com/compatible-mode/v1";
 const BOTH_MODES = ["STREAMING", "BATCH"] as const;
+
+const VIDEO_MODELS: Partial<Record<ModelProviderId, string>> = {
+  OPENAI: "sora-2",
+  GOOGLE: "veo-3.1-generate-preview",
+  MINIMAX: "MiniMax-Hailuo-02",
+  BYTEDANCE: "doubao-seedance-1-0-pro-250528",
+  CUSTOM: "",
+};
 
 const offered = (
   capability: ScreenCapability,
@@ -26,6 +42,7 @@ const offered = (
     capability,
     modelPlaceholder,
     defaultBaseUrl: fixedBaseUrl(slug, capability) ?? (slug === "QWEN" ? QWEN_URL : ""),
+    ...(capability === "VISUAL" && slug in VIDEO_MODELS && { videoModelPlaceholder: VIDEO_MODELS[slug] }),
   }));
 
 const speech = (slug: ModelProviderId, rest: Partial<ModelProviderDefinition>): ModelProviderDefinition => ({
@@ -76,6 +93,19 @@ export const allModelProviderDefinitions: readonly ModelProviderDefinition[] = [
     batchBaseUrl: "https://api.siliconflow.cn/v1",
     batchModelPlaceholder: "FunAudioLLM/SenseVoiceSmall",
   }),
+  speech("IFLYTEK", {
+    speechModes: ["STREAMING"],
+    defaultBaseUrl: "wss://rtasr.xfyun.cn/v1/ws",
+    modelPlaceholder: "rtasr",
+    speechAccountLabels: { speechWorkspaceId: "APPID" },
+  }),
+  speech("TENCENT", {
+    speechModes: ["STREAMING"],
+    defaultBaseUrl: "wss://asr.cloud.tencent.com/asr/v2",
+    modelPlaceholder: "16k_zh",
+    speechAccountLabels: { speechWorkspaceId: "AppID", speechResourceId: "SecretId" },
+    keyLabel: "SecretKey",
+  }),
   speech("SONIOX", {
     speechModes: ["STREAMING"],
     defaultBaseUrl: "wss://stt-rt.soniox.com/transcribe-websocket",
@@ -88,7 +118,7 @@ export const allModelProviderDefinitions: readonly ModelProviderDefinition[] = [
     modelPlaceholder: "nova-3",
   }),
   speech("CUSTOM", { speechModes: BOTH_MODES }),
-  ...offered("DECISION", { LAYA: "", CUSTOM: "" }),
+  ...offered("DECISION", { JEV: "", LAYA: "", CUSTOM: "" }),
   ...offered("MODERATION", { OPENAI: "omni-moderation-latest" }),
   ...offered("VISUAL", {
     OPENAI: "gpt-image-1",

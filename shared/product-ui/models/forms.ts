@@ -12,6 +12,7 @@ import type {
   ModelUsageIntent,
   ModelUsagePermission,
 } from "@corvane/client-sdk/modelProviders/usagePermission.ts";
+import { visualKindOf, type VisualKind } from "@corvane/client-sdk/modelProviders/visualModels.ts";
 import type { MessageKey } from "@corvane/localization";
 import type { ModelProviderDefinition } from "./definitions.ts";
 import { connectionsOf, CREDENTIAL_MASK, listSetting, type ProductModelProviderRecord } from "./records.ts";
@@ -61,11 +62,19 @@ export interface ProviderDraft {
   readonly logo: string;
   readonly baseUrl: string;
   readonly modelId: string;
+  /** Of a provider that generates media; `modelId` is then its image model. Either may be empty. */
+  readonly videoModelId: string;
   readonly compatibilityProfile: string;
   readonly embeddingPath: string;
   readonly rerankPath: string;
   readonly isDefault: boolean;
 }
+
+/** The model that generates this kind: the default one if it does. */
+const visualModelOf = ({ models, settings }: ProductModelProviderRecord, kind: VisualKind): string =>
+  [settings["modelId"] ?? "", ...models].find(
+    (model) => model !== "" && visualKindOf(model, settings["visualGenerationCapabilities"]) === kind,
+  ) ?? "";
 
 export function draftOf(target: ProviderTarget): ProviderDraft {
   const { definition, record, connectionId } = target;
@@ -77,6 +86,11 @@ export function draftOf(target: ProviderTarget): ProviderDraft {
     logo: connection?.logo ?? "",
     baseUrl: stored?.baseUrl ?? definition.defaultBaseUrl,
     modelId: stored?.modelId ?? definition.modelPlaceholder,
+    videoModelId: "",
+    ...(record?.capability === "VISUAL" && {
+      modelId: visualModelOf(record, "IMAGE"),
+      videoModelId: visualModelOf(record, "VIDEO"),
+    }),
     compatibilityProfile: stored?.compatibilityProfile ?? "CONSERVATIVE",
     embeddingPath: record?.settings["embeddingPath"] ?? "",
     rerankPath: record?.settings["rerankPath"] ?? "",
@@ -102,17 +116,17 @@ export function providerFields(target: ProviderTarget, draft = draftOf(target)):
     record,
     connectionId,
   } = target;
-  const { name, logo, isDefault, ...fields } = draft;
+  const { name, logo, isDefault, videoModelId, ...fields } = draft;
   const connection = connectionOf(target);
   const modelId = draft.modelId.trim();
-  const known =
-    capability === "VISUAL" || capability === "SPEECH"
-      ? []
-      : connectionId === undefined
-        ? record?.models
-        : connection?.models;
+  const stored = draftOf(target);
+  const saved = (connectionId === undefined ? record : connection)?.models ?? [];
+  // These forms name their models outright, so a changed name replaces the old one.
+  const replaced =
+    capability === "SPEECH" ? saved : capability === "VISUAL" ? [stored.modelId, stored.videoModelId] : [];
+  const models = [...saved.filter((model) => !replaced.includes(model)), modelId, videoModelId.trim()];
   const newDefault =
-    modelId === draftOf(target).modelId ? undefined : connectionModelName(connectionId ?? "", modelId);
+    modelId === stored.modelId ? undefined : connectionModelName(connectionId ?? "", modelId);
   return {
     ...Object.fromEntries(CARRIED_SETTINGS.map((key) => [key, record?.settings[key]])),
     ...fields,
@@ -120,7 +134,7 @@ export function providerFields(target: ProviderTarget, draft = draftOf(target)):
     capability,
     apiKey: draft.apiKey.trim() || credentialHintOf(target),
     credentialHint: credentialHintOf(target),
-    models: [...new Set([...(known ?? []), modelId])],
+    models: [...new Set(models.filter(Boolean))],
     disabledModels: listSetting(record, "disabledModels")
       .filter((model) => model !== newDefault)
       .join("\n"),

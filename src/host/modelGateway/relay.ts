@@ -2,9 +2,10 @@ import { randomBytes } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import {
   MAX_MODEL_RESPONSE_BYTES,
+  requestedModel,
   RESPONSE_TOO_LARGE,
 } from "@corvane/client-sdk/agentRuntime/modelGateway.ts";
-import { isRecord, textOf, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { textOf, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type {
   WorkspaceModelRequest,
   WorkspaceModelResolution,
@@ -88,14 +89,15 @@ class Exchange {
 
   async run(request: IncomingMessage): Promise<void> {
     const content = await readContent(request);
-    const body: unknown = JSON.parse(content.toString("utf8"));
     const isVision = request.url === VISION_ROUTE;
     const { model } = isVision ? { model: VISION_MODEL } : this.#road.selection;
-    if (!isRecord(body) || body["model"] !== model) {
+    if (requestedModel(content) !== model) {
       throw new Refusal(400, "WORKBENCH_MODEL_GATEWAY_MODEL_INVALID");
     }
     await this.#pass(
-      isVision ? await this.#askVision(body) : await this.#ask(this.#road.resolution, content),
+      isVision
+        ? await this.#askVision(JSON.parse(content.toString("utf8")) as ValueRecord)
+        : await this.#ask(this.#road.resolution, content),
     );
   }
 

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { modelGatewayUrl } from "@corvane/client-sdk/controlPlane/operations/models.ts";
+import { FIXED_BASE_URLS } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { parseCustomConnections } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import { parseModelReferenceConflict } from "@corvane/client-sdk/modelProviders/references.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -304,6 +305,44 @@ test("dictation comes back as text, in batches and as a stream that ends with th
   );
 });
 
+test.each(["IFLYTEK", "TENCENT"])("%s takes dictation at a signed address", async (provider) => {
+  const { workspaceId, service, input, server } = await setUp();
+  const form = input({
+    baseUrl: `${server.origin.replace("http", "ws")}/${provider.toLowerCase()}`,
+    speechMode: "STREAMING",
+    speechWorkspaceId: "app-1",
+    speechResourceId: "id-1",
+  });
+  expect(
+    await service.testDraft(workspaceId, provider, { ...form, credential: "wrong" }, "SPEECH"),
+  ).toMatchObject({
+    message: "MODEL_PROVIDER_AUTHENTICATION_FAILED",
+  });
+  await service.configure(workspaceId, provider, form, "SPEECH");
+  const opening = { sessionId: randomUUID(), sampleRate: 16_000, language: "" };
+  await expect(service.openSpeechStream(workspaceId, { ...opening, sampleRate: 48_000 })).rejects.toThrow(
+    "SPEECH_SAMPLE_RATE_UNSUPPORTED",
+  );
+  const { streamId } = await service.openSpeechStream(workspaceId, opening);
+  const say = (text: string, final: boolean) =>
+    service.transcribeSpeechStream(workspaceId, streamId, {
+      audioBase64: Buffer.from(text).toString("base64"),
+      final,
+    });
+  await say("你好", false);
+  expect(await say("，世界", true)).toMatchObject({ text: "你好，世界", provider });
+});
+
+test("Jev is reached only at the address that the deployment names", async () => {
+  const { workspaceId, service, input, server } = await setUp();
+  onTestFinished(() => void vi.unstubAllEnvs());
+  await service.configure(workspaceId, "JEV", input({ baseUrl: FIXED_BASE_URLS.JEV }), "DECISION");
+  const outcome = async () => (await service.test(workspaceId, "JEV", "DECISION")).message;
+  expect(await outcome()).toBe("MODEL_PROVIDER_ADDRESS_NOT_CONFIGURED");
+  vi.stubEnv("CORVANE_JEV_API_URL", server.baseUrl);
+  expect(await outcome()).toBe("OK");
+});
+
 test("files are transcribed and analysed, and a failed job can be retried", async () => {
   const { client, tenantId, workspaceId, member, service, input, server, upload } = await setUp();
   await service.configure(workspaceId, "CUSTOM", input({ speechMode: "BATCH", modelId: "later" }), "SPEECH");
@@ -358,6 +397,9 @@ test("a generated image is cached once, for its own member only", async () => {
   const start = { action: "start", request: { prompt: "A lighthouse" } } as const;
   await expect(invoke(start)).rejects.toThrow("MODEL_PROVIDER_NOT_CONFIGURED");
   await service.configure(workspaceId, "CUSTOM", input({ models: ["swift"] }), "VISUAL");
+  await expect(invoke({ action: "start", request: { ...start.request, kind: "VIDEO" } })).rejects.toThrow(
+    "MODEL_PROVIDER_NOT_CONFIGURED",
+  );
   await expect(invoke(start, member.actorId)).rejects.toThrow("MEDIA_GENERATION_ACCESS_DENIED");
   const { id: jobId } = (await invoke(start)) as { id: string };
   await expect

@@ -60,6 +60,8 @@ const TESTED_SETTINGS = [
   "compatibilityProfile",
   "speechMode",
   "speechLanguage",
+  "speechWorkspaceId",
+  "speechResourceId",
 ] as const;
 
 /** Testing the stored configuration for an edited form would report on something else. */

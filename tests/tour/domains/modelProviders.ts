@@ -71,7 +71,16 @@ const tour: Tour = async (app) => {
       route,
       async prepare(page) {
         await page.getByRole("tab", { name: /语音|Speech/ }).click();
-        await page.getByRole("button", { name: "Deepgram" }).click();
+        await page.getByRole("button", { name: "Tencent Cloud" }).click();
+        await page.getByRole("dialog").waitFor();
+      },
+    },
+    {
+      name: "visual",
+      route,
+      async prepare(page) {
+        await page.getByRole("tab", { name: /图片与视频|Images and video/ }).click();
+        await page.getByRole("button", { name: "OpenAI" }).click();
         await page.getByRole("dialog").waitFor();
       },
     },

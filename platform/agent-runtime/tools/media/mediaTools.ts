@@ -2,12 +2,23 @@ import { constants, copyFile, mkdir } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import * as z from "zod/mini";
+import {
+  IMAGE_ASPECT_RATIOS,
+  VIDEO_ASPECT_RATIOS,
+} from "@corvane/client-sdk/controlPlane/operations/media.ts";
 import type { Schema } from "@corvane/client-sdk/validation/parse.ts";
-import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isOneOf, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { callHost } from "../callHost.ts";
 import { authorizePath, changedFile, previewOf, type Place } from "../files/places.ts";
-import { choice, flag, optional, text } from "../input.ts";
-import { defineTool, describeTool, ToolFailure, type ToolContext } from "../tool.ts";
+import { choice, count, flag, optional, text } from "../input.ts";
+import {
+  defineTool,
+  describeTool,
+  ToolFailure,
+  type Tool,
+  type ToolContext,
+  type ToolResult,
+} from "../tool.ts";
 
 const FIRST_POLL_MS = 100;
 const MAX_POLL_MS = 2000;
@@ -15,6 +26,8 @@ const EXTENSIONS: Readonly<Record<string, string>> = {
   "image/png": ".png",
   "image/jpeg": ".jpg",
   "image/webp": ".webp",
+  "video/mp4": ".mp4",
+  "video/webm": ".webm",
 };
 
 const textResult = z.lazy(() => z.object({ text: z.string() }));
@@ -76,14 +89,27 @@ export const analyzeMedia = defineTool({
   }),
 });
 
-export const imageName = (name: string, copy: number, extension: string): string =>
-  `${name.replace(/\.(?:png|jpe?g|webp)$/i, "")}${copy > 1 ? `-${copy}` : ""}${extension}`;
+const MEDIA = {
+  IMAGE: { noun: "image", verb: "generateImage", extensions: [".png", ".jpg", ".jpeg", ".webp"] },
+  VIDEO: { noun: "video", verb: "generateVideo", extensions: [".mp4", ".webm"] },
+} as const;
 
-/** Saves under the image's real extension, and beside a file of that name instead of over it. */
-async function saveImage(source: string, place: Place, extension: string): Promise<Place> {
+export interface Generation {
+  readonly kind: keyof typeof MEDIA;
+  readonly path: string;
+}
+
+export const mediaName = (name: string, copy: number, extension: string): string =>
+  `${name.replace(/\.(?:png|jpe?g|webp|mp4|webm)$/i, "")}${copy > 1 ? `-${copy}` : ""}${extension}`;
+
+export const savedText = ({ kind }: Generation, name: string): string =>
+  `The ${MEDIA[kind].noun} is saved as ${name}.`;
+
+/** Saves under the real extension, and beside a file of that name instead of over it. */
+async function saveMedia(source: string, place: Place, extension: string): Promise<Place> {
   await mkdir(path.dirname(place.path), { recursive: true });
   for (let copy = 1; ; copy += 1) {
-    const rename = (name: string) => imageName(name, copy, extension);
+    const rename = (name: string) => mediaName(name, copy, extension);
     try {
       await copyFile(source, rename(place.path), constants.COPYFILE_EXCL);
       return { ...place, path: rename(place.path), name: rename(place.name) };
@@ -93,14 +119,8 @@ async function saveImage(source: string, place: Place, extension: string): Promi
   }
 }
 
-export function requireImagePath(given: string): string {
-  if (!/[^/\\]\.(?:png|jpe?g|webp)$/i.test(given))
-    throw new ToolFailure("TOOL_INPUT_INVALID", "The path must end in .png, .jpg or .webp.");
-  return given;
-}
-
-/** Runs a generation job to its end. The image lies in the host's cache. */
-export async function makeImage(context: ToolContext, request: object) {
+/** Runs a generation job to its end. The result lies in the host's cache. */
+export async function makeMedia(context: ToolContext, { path: _path, ...request }: Generation) {
   const call = <Result>(operation: object, schema: Schema<Result>) =>
     callMedia(context, "generate_media", { operation }, schema);
   let job = await call({ action: "start", request }, jobResult);
@@ -113,12 +133,19 @@ export async function makeImage(context: ToolContext, request: object) {
     job = await call({ action: "read", jobId: job.id }, jobResult);
   }
   if (job.status !== "SUCCEEDED")
-    throw new ToolFailure("TOOL_FAILED", `No image was made: ${job.errorCode}`, job.errorCode);
+    throw new ToolFailure(
+      "TOOL_FAILED",
+      `No ${MEDIA[request.kind].noun} was made: ${job.errorCode}`,
+      job.errorCode,
+    );
   const content = await call({ action: "content", jobId: job.id }, contentResult);
-  return { path: content.path, extension: EXTENSIONS[job.mediaType ?? ""] ?? ".png" };
+  return {
+    path: content.path,
+    extension: EXTENSIONS[job.mediaType ?? ""] ?? MEDIA[request.kind].extensions[0],
+  };
 }
 
-export const generateImageHeader = describeTool({
+const generateImageHeader = describeTool({
   name: "generate_image",
   kind: "edit",
   isReadOnly: false,
@@ -127,22 +154,50 @@ export const generateImageHeader = describeTool({
   fields: {
     prompt: text("A full description of the image."),
     path: text("The file to create, from the working folder, such as cover.png."),
-    aspectRatio: optional(choice(["1:1", "3:2", "2:3"], "Width to height.")),
+    aspectRatio: optional(choice(IMAGE_ASPECT_RATIOS, "Width to height.")),
   },
   title: ({ path: name }, words) => words("generateImage", { name }),
 });
 
-export const generateImage = defineTool({
-  ...generateImageHeader,
-  async run({ path: given, ...request }, context) {
-    const place = await authorizePath(context, requireImagePath(given), "change", "generateImage");
-    const image = await makeImage(context, request);
-    const saved = await saveImage(image.path, place, image.extension);
-    return {
-      text: `The image is saved as ${saved.name}.`,
-      shown: "",
-      output: previewOf(saved),
-      resources: changedFile(saved, "generated"),
-    };
+const generateVideoHeader = describeTool({
+  name: "generate_video",
+  kind: "edit",
+  isReadOnly: false,
+  description:
+    "Generates a short video with the workspace's video model and saves it. It takes minutes and costs much more than an image, so make only what the user asked for.",
+  fields: {
+    prompt: text("A full description of the scene and of what moves in it."),
+    path: text("The file to create, from the working folder, such as intro.mp4."),
+    aspectRatio: optional(choice(VIDEO_ASPECT_RATIOS, "Width to height.")),
+    seconds: optional(count("Only if the user named a length: each model accepts just a few.")),
   },
+  title: ({ path: name }, words) => words("generateVideo", { name }),
+});
+
+/** The tools for images and video, given how a result is generated and saved. */
+export function generationTools(
+  generate: (generation: Generation, context: ToolContext) => Promise<ToolResult>,
+): Tool[] {
+  const run = (kind: Generation["kind"]) => async (input: Omit<Generation, "kind">, context: ToolContext) => {
+    const { extensions } = MEDIA[kind];
+    if (!isOneOf(path.extname(input.path).toLowerCase(), extensions))
+      throw new ToolFailure("TOOL_INPUT_INVALID", `The path must end in one of ${extensions.join(", ")}.`);
+    return generate({ ...input, kind }, context);
+  };
+  return [
+    defineTool({ ...generateImageHeader, run: run("IMAGE") }),
+    defineTool({ ...generateVideoHeader, run: run("VIDEO") }),
+  ];
+}
+
+export const localGenerationTools = generationTools(async (generation, context) => {
+  const place = await authorizePath(context, generation.path, "change", MEDIA[generation.kind].verb);
+  const media = await makeMedia(context, generation);
+  const saved = await saveMedia(media.path, place, media.extension);
+  return {
+    text: savedText(generation, saved.name),
+    shown: "",
+    output: previewOf(saved),
+    resources: changedFile(saved, "generated"),
+  };
 });

@@ -20,6 +20,7 @@ import {
   parseSpeechModeConfigurations,
   parseSpeechPurposeSelection,
 } from "@corvane/client-sdk/modelProviders/speechSettings.ts";
+import { visualGenerationCapabilities } from "@corvane/client-sdk/modelProviders/visualModels.ts";
 import { WEB_SEARCH_PROTOCOLS } from "@corvane/client-sdk/modelProviders/webSearch.ts";
 import { hasControlCharacter, isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { newId } from "../../ids.ts";
@@ -227,7 +228,16 @@ export function applySettings(
   const list = (key: string) => splitListSetting(settings[key] ?? "");
   const base = {
     ...current,
-    settings: { ...current.settings, ...storedSettings(current, settings) },
+    settings: {
+      ...current.settings,
+      ...storedSettings(current, settings),
+      ...(current.capability === "VISUAL" && {
+        visualGenerationCapabilities: visualGenerationCapabilities(
+          namedModels(current, settings),
+          settings["modelId"] ?? "",
+        ),
+      }),
+    },
     disabledModels: list("disabledModels"),
     visionEnabledModels: list("visionEnabledModels"),
     visionDisabledModels: list("visionDisabledModels"),

@@ -7,14 +7,15 @@ import {
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { ControlPlane } from "../../module.ts";
 import type { Configuration, Connection } from "../configurations.ts";
+import { generatedKind } from "../modelTraits.ts";
 import { upstreamOf } from "../offerings.ts";
 import { currentSpeechEndpoint, speechUpstreamOf } from "../speechOfferings.ts";
 import { compatibleUrl, nativeUrl, type Upstream } from "../upstream/endpoints.ts";
 import { completeChat } from "../upstream/forwardChat.ts";
 import { jsonRequest, ProviderFailure, requestJson, unexpectedResponse } from "../upstream/http.ts";
-import { probeImageProvider } from "../upstream/images.ts";
+import { probeVisualModel } from "../upstream/visual/images.ts";
 import { listProviderModels } from "../upstream/modelList.ts";
-import { openRecognizer } from "../upstream/speech.ts";
+import { openRecognizer } from "../upstream/speech/recognizer.ts";
 
 const PROVIDER_TIMEOUT_MS = 30_000;
 const SAMPLE_RATE = 16_000;
@@ -65,7 +66,12 @@ const probes: Readonly<Record<ModelCapability, (probe: Probe) => Promise<unknown
     if (probe.upstream.provider !== "OPENAI") throw new ProviderFailure("MODEL_PROVIDER_UNSUPPORTED");
     await expectList(probe, new URL("/v1/moderations", FIXED_BASE_URLS.OPENAI), { input: "test" });
   },
-  VISUAL: ({ upstream, signal }) => probeImageProvider(upstream, signal),
+  VISUAL: ({ configuration, connection: { models }, upstream, signal }) =>
+    Promise.all(
+      (models.length > 0 ? models : [""]).map((model) =>
+        probeVisualModel({ ...upstream, model }, generatedKind(configuration, model), signal),
+      ),
+    ),
   async WEB_SEARCH({
     connection: { searchProtocol: protocol = "TAVILY", baseUrl, modelId },
     upstream,

@@ -20,7 +20,8 @@ const COMPATIBLE_ROOTS: Partial<Record<ModelProviderId, string>> = {
 };
 
 /** Many copy a whole endpoint from their provider's page. */
-const ENDPOINT = /\/(?:chat\/completions|embeddings|rerank|audio\/transcriptions|images\/generations)$/;
+const ENDPOINT =
+  /\/(?:chat\/completions|embeddings|rerank|audio\/transcriptions|images\/generations|videos)$/;
 
 export const nativeUrl = ({ provider, baseUrl }: Upstream, route: string): URL =>
   new URL(agentBaseUrl(provider, baseUrl).replace(ENDPOINT, "") + route);
@@ -32,3 +33,7 @@ export const authorization = ({ provider, apiKey }: Upstream): Record<string, st
   provider === "ANTHROPIC"
     ? { "x-api-key": apiKey, "anthropic-version": "2023-06-01" }
     : { Authorization: `Bearer ${apiKey}` };
+
+/** For the routes of `nativeUrl` that generate media. */
+export const nativeHeaders = (upstream: Upstream): Record<string, string> =>
+  upstream.provider === "GOOGLE" ? { "x-goog-api-key": upstream.apiKey } : authorization(upstream);

@@ -1,8 +1,16 @@
 import type { IncomingMessage } from "node:http";
 import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { ApiError, StreamedResponse } from "../../module.ts";
+import type { ChatRequest } from "../chatRequest.ts";
 import { compatibleUrl, type Upstream } from "./endpoints.ts";
-import { jsonRequest, readBody, requestJson, send, unexpectedResponse, UNREACHABLE } from "./http.ts";
+import {
+  readBody,
+  requestJson,
+  send,
+  unexpectedResponse,
+  UNREACHABLE,
+  type ProviderRequest,
+} from "./http.ts";
 
 /** An error in the chat-completions protocol's own form. */
 export const chatError = (status: number, code: string): StreamedResponse =>
@@ -10,16 +18,15 @@ export const chatError = (status: number, code: string): StreamedResponse =>
     JSON.stringify({ error: { code, message: code } }),
   ]);
 
-const chatRequest = (upstream: Upstream, chat: object) =>
-  jsonRequest(
-    upstream,
-    compatibleUrl(upstream, "/chat/completions"),
-    { ...chat, model: upstream.model },
-    {
-      Accept: "text/event-stream, application/json",
-      Authorization: `Bearer ${upstream.apiKey}`,
-    },
-  );
+const chatRequest = (upstream: Upstream, body: string | Uint8Array): ProviderRequest => ({
+  url: compatibleUrl(upstream, "/chat/completions"),
+  headers: {
+    Accept: "text/event-stream, application/json",
+    "Content-Type": "application/json",
+    Authorization: `Bearer ${upstream.apiKey}`,
+  },
+  body,
+});
 
 async function* chunksOf(response: IncomingMessage): AsyncGenerator<Uint8Array> {
   try {
@@ -32,11 +39,11 @@ async function* chunksOf(response: IncomingMessage): AsyncGenerator<Uint8Array> 
 /** Passes a conversation on as it is, and the provider's response as it comes. */
 export async function forwardChat(
   upstream: Upstream,
-  chat: object,
+  chat: ChatRequest,
   signal: AbortSignal,
 ): Promise<StreamedResponse> {
   try {
-    const response = await send(chatRequest(upstream, chat), signal);
+    const response = await send(chatRequest(upstream, chat.withModel(upstream.model)), signal);
     const { statusCode = 502, headers } = response;
     if (statusCode >= 300 && statusCode < 400) {
       response.destroy();
@@ -69,7 +76,15 @@ export async function completeChat(
   options: object = {},
 ): Promise<string> {
   const response = await requestJson(
-    chatRequest(upstream, { messages: [{ role: "user", content }], stream: false, ...options }),
+    chatRequest(
+      upstream,
+      JSON.stringify({
+        messages: [{ role: "user", content }],
+        stream: false,
+        ...options,
+        model: upstream.model,
+      }),
+    ),
     signal,
   );
   const message = valueAt(response, "choices", 0, "message") ?? unexpectedResponse();

@@ -90,13 +90,18 @@ export async function readBody(response: http.IncomingMessage): Promise<Buffer> 
 }
 
 /** The body of a successful response; everything else is a `ProviderFailure`. */
-export async function requestBytes(request: ProviderRequest, signal: AbortSignal): Promise<Buffer> {
+export async function requestBytes(
+  request: ProviderRequest,
+  signal: AbortSignal,
+  onRedirect?: (location: string) => Promise<Buffer>,
+): Promise<Buffer> {
   try {
     const response = await send(request, signal);
     const body = await readBody(response);
-    const { statusCode = 502 } = response;
-    if (statusCode >= 300) throw statusFailure(statusCode, body.toString("utf8", 0, 10_000));
-    return body;
+    const { statusCode = 502, headers } = response;
+    if (statusCode < 300) return body;
+    if (statusCode < 400 && headers.location && onRedirect) return await onRedirect(headers.location);
+    throw statusFailure(statusCode, body.toString("utf8", 0, 10_000));
   } catch (failure) {
     throw failure instanceof ProviderFailure ? failure : new ProviderFailure(UNREACHABLE);
   }

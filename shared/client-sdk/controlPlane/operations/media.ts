@@ -45,7 +45,8 @@ export interface MediaAnalysisResult {
 
 export const MAX_SPEECH_AUDIO_LENGTH = 16_000_000;
 export const MAX_SPEECH_STREAM_AUDIO_LENGTH = 192 * 1024;
-export const MEDIA_ASPECT_RATIOS = ["1:1", "3:2", "2:3"] as const;
+export const IMAGE_ASPECT_RATIOS = ["1:1", "3:2", "2:3"] as const;
+export const VIDEO_ASPECT_RATIOS = ["16:9", "9:16"] as const;
 
 export const speechOpening = z.lazy(() =>
   z.object({ sessionId: uuid, sampleRate: integer(8000, 48_000), language: line(20, 0) }),
@@ -77,13 +78,27 @@ const analysisRequest = z.lazy(() =>
 );
 
 export const mediaGenerationRequest = z.lazy(() =>
-  z.strictObject({ prompt: multiline(8000, 1), aspectRatio: z.optional(z.enum(MEDIA_ASPECT_RATIOS)) }),
+  z.union([
+    z.strictObject({
+      kind: z.optional(z.literal("IMAGE")),
+      prompt: multiline(8000, 1),
+      aspectRatio: z.optional(z.enum(IMAGE_ASPECT_RATIOS)),
+    }),
+    z.strictObject({
+      kind: z.literal("VIDEO"),
+      prompt: multiline(8000, 1),
+      aspectRatio: z.optional(z.enum(VIDEO_ASPECT_RATIOS)),
+      seconds: z.optional(integer(1, 60)),
+    }),
+  ]),
 );
 
 export type SpeechOpening = z.infer<typeof speechOpening>;
 export type SpeechChunk = z.infer<typeof speechStreamChunk>;
 export type MediaAnalysisRequest = z.infer<typeof analysisRequest>;
-export type MediaGenerationRequest = z.infer<typeof mediaGenerationRequest>;
+type MediaGenerationRequest = z.infer<typeof mediaGenerationRequest>;
+export type VideoGenerationRequest = Extract<MediaGenerationRequest, { kind: "VIDEO" }>;
+export type ImageGenerationRequest = Exclude<MediaGenerationRequest, VideoGenerationRequest>;
 
 const WORKSPACE = "/v1/tenants/{tenantId}/workspaces/{workspaceId}";
 const SPEECH_JOBS = `${WORKSPACE}/speech/file-jobs`;

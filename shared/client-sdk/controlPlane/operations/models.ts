@@ -1,5 +1,5 @@
 import * as z from "zod/mini";
-import { body, operation } from "../operation.ts";
+import { body, operation, unparsedBody } from "../operation.ts";
 import { operationPath } from "../request.ts";
 
 /** The models that a workspace has of one provider, as far as its members may use them. */
@@ -62,13 +62,7 @@ const MAX_CHAT_BYTES = 64 * 1024 * 1024;
 
 /** The gateway to a workspace's models. It speaks their own protocol and streams its responses. */
 export const modelGatewayOperations = {
-  completeChatV1: operation(
-    `POST ${CHAT_PATH}`,
-    "tenantId",
-    "workspaceId",
-    "provider",
-    body(z.lazy(() => z.looseObject({}))),
-  )
+  completeChatV1: operation(`POST ${CHAT_PATH}`, "tenantId", "workspaceId", "provider", unparsedBody)
     .role("VIEWER")
     .maxBody(MAX_CHAT_BYTES)
     .returns<unknown>(),

@@ -42,6 +42,7 @@ export function ConfiguredProvider({
     record,
   } = target;
   const connection = connectionOf(target);
+  const { modelId, videoModelId } = draftOf(target);
   const { length: count } = connection?.models ?? record?.models ?? [];
 
   function setEnabled(enabled: boolean) {
@@ -86,7 +87,7 @@ export function ConfiguredProvider({
       provider={provider}
       logo={connection?.logo}
       name={name}
-      description={[draftOf(target).modelId, t("models.list.count", { count })].filter(Boolean).join(" · ")}
+      description={[modelId, videoModelId, t("models.list.count", { count })].filter(Boolean).join(" · ")}
       onOpen={onOpen}
       badges={
         <>

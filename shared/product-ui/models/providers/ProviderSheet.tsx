@@ -45,7 +45,7 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
   const formId = useId();
   const { actions } = useModelScreen();
   const {
-    definition: { slug, capability },
+    definition: { slug, capability, videoModelPlaceholder },
     record,
     connectionId,
   } = target;
@@ -74,7 +74,7 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
     name: connectionId === undefined ? undefined : required(draft.name),
     baseUrl: hasAddress ? baseUrlFieldError(draft.baseUrl) : undefined,
     apiKey: saved ? undefined : required(draft.apiKey),
-    modelId: capability === "CHAT" && !saved ? undefined : required(draft.modelId),
+    modelId: capability === "CHAT" && !saved ? undefined : required(draft.modelId + draft.videoModelId),
   };
   const errorOf = (field: keyof typeof problems) =>
     showsErrors && problems[field] ? t(problems[field]) : undefined;
@@ -114,7 +114,7 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
         onChange={(apiKey) => edit({ apiKey })}
       />
       <Field
-        label={t("models.form.defaultModel")}
+        label={t(capability === "VISUAL" ? "models.form.imageModel" : "models.form.defaultModel")}
         description={t(
           capability === "CHAT" && !saved ? "models.form.modelOptional" : "models.form.modelHint",
         )}
@@ -133,6 +133,17 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
           ))}
         </datalist>
       </Field>
+      {videoModelPlaceholder !== undefined && (
+        <Field label={t("models.form.videoModel")} description={t("models.form.videoModelHint")}>
+          <Input
+            spellCheck={false}
+            maxLength={150}
+            placeholder={videoModelPlaceholder}
+            value={draft.videoModelId}
+            onValueChange={(videoModelId) => edit({ videoModelId })}
+          />
+        </Field>
+      )}
       {pathKey && (
         <Field label={t("models.form.path")} description={t("models.form.pathHint")}>
           <Input

@@ -19,6 +19,7 @@ import {
   TestResult,
   useConnectionTest,
 } from "../connectionFields.tsx";
+import { SPEECH_ACCOUNT_KEYS } from "../definitions.ts";
 import {
   baseUrlFieldError,
   credentialHintOf,
@@ -57,6 +58,9 @@ export function SpeechSheet({ target, onClose }: ProviderSheetProps) {
     return speechModeFormConfigurations(record?.settings ?? speechDefaults(definition, first), definition);
   });
   const [apiKey, setApiKey] = useState("");
+  const [account, setAccount] = useState(() =>
+    Object.fromEntries(SPEECH_ACCOUNT_KEYS.map((key) => [key, record?.settings[key] ?? ""])),
+  );
   const [isDefault, setIsDefault] = useState(draftOf(target).isDefault);
   const [dictationMode, setDictationMode] = useState(
     parseSpeechPurposeSelection(record?.settings["speechPurposeSelection"] ?? "null")?.mode ?? mode,
@@ -68,6 +72,9 @@ export function SpeechSheet({ target, onClose }: ProviderSheetProps) {
   const current = configurations[mode];
   const enabledModes = modes.filter((each) => configurations[each].enabled);
   const lacksKey = !record && apiKey.trim() === "";
+  const accountFields = Object.entries(definition.speechAccountLabels ?? {});
+  const lacks = (key: string) => !account[key]?.trim();
+  const clearTests = () => modes.forEach((each) => tests[each].clear());
   const errorOf = (field: "baseUrl" | "modelId") => {
     const key = problemsOf(current)[field];
     return showsErrors && key ? t(key) : undefined;
@@ -90,12 +97,14 @@ export function SpeechSheet({ target, onClose }: ProviderSheetProps) {
     setShowsErrors(true);
     const invalid = checked.find((each) => Object.values(problemsOf(configurations[each])).some(Boolean));
     if (invalid) setForm({ mode: invalid, configurations });
-    if (invalid || lacksKey || save.busy || testing) return undefined;
+    if (invalid || lacksKey || accountFields.some(([key]) => lacks(key)) || save.busy || testing)
+      return undefined;
     const speechMode = checked.includes(mode) ? mode : (checked[0] ?? mode);
     const { baseUrl, modelId, language } = configurations[speechMode];
     const selected = enabledModes.includes(dictationMode) ? dictationMode : speechMode;
     return toFormData({
       ...providerFields(target, { ...draftOf(target), apiKey, baseUrl, modelId, isDefault }),
+      ...account,
       speechMode,
       speechProtocol: speechProtocolOf(definition, speechMode),
       speechLanguage: language,
@@ -161,13 +170,31 @@ export function SpeechSheet({ target, onClose }: ProviderSheetProps) {
       onClose={onClose}
     >
       <ConnectionForm id={formId} onSubmit={submit}>
+        {accountFields.map(([key, label]) => (
+          <Field
+            key={key}
+            label={label}
+            error={showsErrors && lacks(key) ? t("models.validation.required") : undefined}
+          >
+            <Input
+              spellCheck={false}
+              maxLength={200}
+              value={account[key] ?? ""}
+              onValueChange={(value) => {
+                setAccount({ ...account, [key]: value });
+                clearTests();
+              }}
+            />
+          </Field>
+        ))}
         <ApiKeyField
+          label={definition.keyLabel}
           hint={credentialHintOf(target)}
           value={apiKey}
           error={showsErrors && lacksKey ? t("models.validation.required") : undefined}
           onChange={(key) => {
             setApiKey(key);
-            for (const each of modes) tests[each].clear();
+            clearTests();
           }}
         />
         {modes.length > 1 && (
@@ -187,7 +214,9 @@ export function SpeechSheet({ target, onClose }: ProviderSheetProps) {
             onCheckedChange={(enabled) => edit({ enabled })}
           />
           <BaseUrlField
-            description={t(`models.speechAddress.${mode}`)}
+            description={t(
+              definition.slug === "CUSTOM" ? `models.speechAddress.${mode}` : "models.speechAddress.preset",
+            )}
             value={current.baseUrl}
             error={errorOf("baseUrl")}
             onChange={(baseUrl) => edit({ baseUrl })}

@@ -1,5 +1,5 @@
 import type { AccountCommandRunner } from "@corvane/client-sdk/memberships/accountCommands.ts";
-import { useState, type ReactNode } from "react";
+import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { PasswordInput } from "../../components/forms/PasswordInput.tsx";
@@ -87,11 +87,9 @@ function PasswordDialog({
 
 interface ProductAccountSecurityCardProps extends AccountProps {
   readonly actorId: string;
-  /** Further rows. */
-  readonly children?: ReactNode;
 }
 
-export function ProductAccountSecurityCard({ actorId, children, ...props }: ProductAccountSecurityCardProps) {
+export function ProductAccountSecurityCard({ actorId, ...props }: ProductAccountSecurityCardProps) {
   const t = useTranslate();
   const [editing, setEditing] = useState(false);
   const account = useQuery({
@@ -126,7 +124,6 @@ export function ProductAccountSecurityCard({ actorId, children, ...props }: Prod
           );
         }}
       </SettingsLoadState>
-      {children}
     </SettingsSection>
   );
 }

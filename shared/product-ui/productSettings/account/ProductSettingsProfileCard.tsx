@@ -1,10 +1,11 @@
 import { profileGenders, type ProfileGender } from "@corvane/client-sdk/identity/profile.ts";
-import { useState } from "react";
+import { useState, type ReactNode } from "react";
 import { Input, Textarea } from "../../components/forms/Input.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { SettingsRow, SettingsSection } from "../../components/layout/Settings.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { SaveBar } from "../SaveBar.tsx";
+import type { AssistantChoice } from "./PersonalAssistantRow.tsx";
 import { ProductProfileAvatarPicker, type AvatarChoice } from "./ProductProfileAvatarPicker.tsx";
 
 const MAX_ABOUT_ME = 2000;
@@ -18,6 +19,7 @@ export interface ProfileValues extends AvatarChoice {
   readonly phoneNumber: string;
   /** Undefined until the preferences have loaded. */
   readonly aboutMe: string | undefined;
+  readonly assistant: AssistantChoice | null;
 }
 
 interface ProductSettingsProfileCardProps {
@@ -31,6 +33,8 @@ interface ProductSettingsProfileCardProps {
   readonly onChange: (change: Partial<ProfileValues>) => void;
   readonly onSave: () => void;
   readonly onDiscard: () => void;
+  /** Further rows. */
+  readonly children?: ReactNode;
 }
 
 export function ProductSettingsProfileCard(props: ProductSettingsProfileCardProps) {
@@ -106,6 +110,7 @@ export function ProductSettingsProfileCard(props: ProductSettingsProfileCardProp
             {Array.from(aboutMe ?? "").length}/{MAX_ABOUT_ME}
           </p>
         </SettingsRow>
+        {props.children}
       </SettingsSection>
       <SaveBar
         label={t("settings.profile.update")}

@@ -2,6 +2,8 @@ import type {
   OpenPlatformCall,
   OpenPlatformResults,
 } from "@corvane/client-sdk/productSettings/openPlatform.ts";
+import type { ReactNode } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
 import { CopyButton } from "../../components/buttons/CopyButton.tsx";
 import { SettingsRow, SettingsSection } from "../../components/layout/Settings.tsx";
 import { useQuery } from "../../data/useQuery.ts";
@@ -13,17 +15,30 @@ export type OpenPlatformTransport = <Call extends OpenPlatformCall>(
   call: Call,
 ) => Promise<OpenPlatformResults[Call["action"]]>;
 
-function OpenPlatformCredentialRow({ label, value }: { readonly label: string; readonly value: string }) {
+interface CredentialRowProps {
+  readonly label: string;
+  readonly value: string;
+  readonly copyLabel?: string;
+  readonly children?: ReactNode;
+}
+
+function OpenPlatformCredentialRow({ label, value, copyLabel, children }: CredentialRowProps) {
   const t = useTranslate();
   return (
     <SettingsRow label={label}>
       <code className="truncate font-mono text-sm">{value}</code>
-      <CopyButton text={value} label={t("settings.openPlatform.copyAddress")} />
+      {children}
+      <CopyButton text={value} label={copyLabel ?? t("settings.openPlatform.copyAddress")} />
     </SettingsRow>
   );
 }
 
-export function ProductOpenPlatformPage({ transport }: { readonly transport: OpenPlatformTransport }) {
+interface ProductOpenPlatformPageProps {
+  readonly transport: OpenPlatformTransport;
+  readonly workspaceId: string;
+}
+
+export function ProductOpenPlatformPage({ transport, workspaceId }: ProductOpenPlatformPageProps) {
   const t = useTranslate();
   const configuration = useQuery({
     key: ["openPlatform", "configuration"],
@@ -48,11 +63,22 @@ export function ProductOpenPlatformPage({ transport }: { readonly transport: Ope
           {({ apiBaseUrl, documentationUrl }) => (
             <>
               <OpenPlatformCredentialRow label={t("settings.openPlatform.apiBaseUrl")} value={apiBaseUrl} />
+              <OpenPlatformCredentialRow
+                label={t("settings.openPlatform.workspaceId")}
+                value={workspaceId}
+                copyLabel={t("common.copy")}
+              />
               {documentationUrl && (
                 <OpenPlatformCredentialRow
                   label={t("settings.openPlatform.documentation")}
                   value={documentationUrl}
-                />
+                >
+                  <Button asChild size="compact">
+                    <a href={documentationUrl} target="_blank" rel="noreferrer">
+                      {t("settings.openPlatform.open")}
+                    </a>
+                  </Button>
+                </OpenPlatformCredentialRow>
               )}
             </>
           )}

@@ -1,10 +1,10 @@
 import type { AccountCommandRunner } from "@corvane/client-sdk/memberships/accountCommands.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { ErrorState } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
-import { SettingsRow } from "@corvane/product-ui/components/layout/Settings.tsx";
 import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { PersonalAssistantRow } from "@corvane/product-ui/productSettings/account/PersonalAssistantRow.tsx";
 import { ProductAccountSecurityCard } from "@corvane/product-ui/productSettings/account/ProductAccountSecurityCard.tsx";
 import {
   ProductSettingsProfileCard,
@@ -21,11 +21,10 @@ import {
   PRODUCT_WORK_MESSAGE_AVATARS_UPDATED_EVENT,
 } from "@corvane/product-ui/profileEvents.ts";
 import { useState } from "react";
-import type { PersonalPreferences } from "../../../shared/productSettings/personalPreferences.ts";
 import { desktopProfileAvatarUrl } from "../../app/avatarUrls.ts";
 import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
+import { useActorSource } from "../../quickCreate/useActorSource.ts";
 import { useShell } from "../../shell/context.ts";
-import { changePersonalPreferences } from "../personalPreferences.ts";
 import {
   ACCOUNT_SETTINGS_KEY,
   PERSONAL_PREFERENCES_KEY,
@@ -41,6 +40,7 @@ function ProfileForm(latest: ProfileRecords) {
   const { id: workspaceId, slug: workspaceSlug } = useWorkspace();
   const shell = useShell();
   const invalidate = useInvalidate();
+  const actors = useActorSource();
   const [edits, setEdits] = useState<Partial<ProfileValues>>({});
   // While there are edits the form stays on the records that they began with, so that a change made
   // elsewhere in the meantime ends in a conflict instead of being overwritten.
@@ -59,6 +59,7 @@ function ProfileForm(latest: ProfileRecords) {
     avatar: undefined,
     phoneNumber: profile.phoneNumber ?? "",
     aboutMe: preferences?.aboutMe,
+    assistant: preferences?.personalAssistant ?? null,
   };
   const values = { ...initial, ...edits };
   const differs = (next: Partial<ProfileValues>) =>
@@ -114,39 +115,19 @@ function ProfileForm(latest: ProfileRecords) {
       onChange={(next) => change({ ...edits, ...next })}
       onSave={save.mutate}
       onDiscard={() => change({})}
-    />
-  );
-}
-
-function PersonalAssistantRow({ preferences }: { readonly preferences: PersonalPreferences }) {
-  const t = useTranslate();
-  const { productSettings } = useBridge();
-  const { id } = useWorkspace();
-  const { personalAssistantEnabled: enabled, personalAssistant: assistant } = preferences;
-  const remove = useMutation(
-    () => changePersonalPreferences(productSettings, id, { personalAssistantId: "" }),
-    {
-      errors: settingsErrors,
-      invalidates: [PERSONAL_PREFERENCES_KEY],
-    },
-  );
-  return (
-    <SettingsRow
-      label={t("settings.profile.personalAssistant")}
-      description={enabled ? undefined : t("settings.profile.personalAssistantDisabled")}
-      error={
-        enabled && assistant?.available === false ? t("settings.profile.personalAssistantInvalid") : undefined
-      }
     >
-      {enabled && (
-        <span className="truncate text-muted">{assistant?.name ?? t("settings.profile.notSet")}</span>
+      {preferences && (
+        <PersonalAssistantRow
+          enabled={preferences.personalAssistantEnabled}
+          assistant={values.assistant}
+          actors={actors}
+          busy={save.isPending}
+          onChange={(picked) =>
+            change({ ...edits, assistant: picked?.id === initial.assistant?.id ? initial.assistant : picked })
+          }
+        />
       )}
-      {enabled && assistant && (
-        <Button busy={remove.isPending} onClick={() => remove.mutate()}>
-          {t("common.remove")}
-        </Button>
-      )}
-    </SettingsRow>
+    </ProductSettingsProfileCard>
   );
 }
 
@@ -180,9 +161,7 @@ export function ProfileSection() {
               actorId={profile.id}
               accountCommand={accountCommand}
               onSessionEnded={signOut.mutate}
-            >
-              {preferences.data && <PersonalAssistantRow preferences={preferences.data} />}
-            </ProductAccountSecurityCard>
+            />
             <SecuritySection
               displayName={profile.displayName}
               busy={signOut.isPending}

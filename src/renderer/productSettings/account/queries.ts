@@ -26,6 +26,6 @@ export function usePersonalPreferences() {
   return useQuery({
     key: PERSONAL_PREFERENCES_KEY,
     load: () => productSettings.getPersonalPreferences(id),
-    invalidateOn: [onWorkspaceEvents(id, ["personal_preferences"])],
+    invalidateOn: [onWorkspaceEvents(id, ["personal_preferences", "workspace_member"])],
   });
 }

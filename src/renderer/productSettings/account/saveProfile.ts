@@ -24,11 +24,17 @@ export async function saveProfile(
   { identity, memberships, productSettings }: DesktopBridgeApi,
   workspaceId: string,
   { profile, preferences }: ProfileRecords,
-  { displayName, gender, avatarPreset, avatar, phoneNumber, aboutMe }: ProfileValues,
+  { displayName, gender, avatarPreset, avatar, phoneNumber, aboutMe, assistant }: ProfileValues,
 ): Promise<DesktopAccountProfile> {
   if (preferences && aboutMe !== undefined) {
-    const input = { ...personalPreferencesDraft(preferences), aboutMe, expectedVersion: preferences.version };
-    await productSettings.updatePersonalPreferences(workspaceId, input);
+    await productSettings.updatePersonalPreferences(workspaceId, {
+      ...personalPreferencesDraft(preferences),
+      aboutMe,
+      ...(assistant?.id !== preferences.personalAssistant?.id && {
+        personalAssistantId: assistant?.id ?? "",
+      }),
+      expectedVersion: preferences.version,
+    });
   }
   try {
     const { memberVersion } = profile;

@@ -8,5 +8,5 @@ export function DesktopOpenPlatformPanel() {
   const { productSettings } = useBridge();
   const { id } = useWorkspace();
   const transport = ((call) => productSettings.openPlatform(id, call)) as OpenPlatformTransport;
-  return <ProductOpenPlatformPage transport={transport} />;
+  return <ProductOpenPlatformPage transport={transport} workspaceId={id} />;
 }

@@ -1,10 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { once } from "node:events";
 import type { SpeechMode } from "@corvane/client-sdk/modelProviders/speechSettings.ts";
 import { isString, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { WebSocket } from "ws";
-import { ApiError } from "../../module.ts";
-import { authorization, nativeUrl, type Upstream } from "./endpoints.ts";
+import { ApiError } from "../../../module.ts";
+import { authorization, nativeUrl, type Upstream } from "../endpoints.ts";
 import {
   ProviderFailure,
   requestJson,
@@ -12,12 +11,16 @@ import {
   transportFor,
   unexpectedResponse,
   UNREACHABLE,
-} from "./http.ts";
+} from "../http.ts";
+import { listenUrl, streamProtocol } from "./streamProtocols.ts";
 
 export interface SpeechUpstream extends Upstream {
   readonly mode: SpeechMode;
   /** Empty lets the provider detect it. */
   readonly language: string;
+  /** For providers that sign with the key: the application, and the key's public id. */
+  readonly appId: string;
+  readonly keyId: string;
 }
 
 export interface AudioFile {
@@ -37,17 +40,8 @@ export interface Recognizer {
 export const MAX_AUDIO_BYTES = 25 * 1024 * 1024;
 const CONNECT_TIMEOUT_MS = 15_000;
 const FINISH_TIMEOUT_MS = 30_000;
-
-function listenUrl({ baseUrl, model, language }: SpeechUpstream, parameters: Record<string, string>): URL {
-  const url = new URL(baseUrl);
-  url.search = new URLSearchParams({
-    model,
-    ...(language && { language }),
-    smart_format: "true",
-    ...parameters,
-  }).toString();
-  return url;
-}
+const NORMAL_CLOSURE = 1000;
+const CLOSED_WITHOUT_STATUS = 1005;
 
 function transcriptionForm({ model, language }: SpeechUpstream, { fileName, mediaType, content }: AudioFile) {
   const boundary = randomUUID();
@@ -122,78 +116,15 @@ function batchRecognizer(upstream: SpeechUpstream, sampleRate: number, signal: A
   };
 }
 
-interface StreamProtocol {
-  readonly url: URL;
-  readonly headers?: Record<string, string>;
-  readonly opening?: object;
-  readonly closing: string;
-  /** The text that is now settled, and the guess at what follows it. */
-  read(message: unknown): { readonly settled: string; readonly tentative: string } | undefined;
-}
-
-const sonioxProtocol = (
-  { baseUrl, apiKey, model, language }: SpeechUpstream,
-  sampleRate: number,
-): StreamProtocol => ({
-  url: new URL(baseUrl),
-  opening: {
-    api_key: apiKey,
-    model,
-    audio_format: "pcm_s16le",
-    sample_rate: sampleRate,
-    num_channels: 1,
-    ...(language && { language_hints: [language.split("-")[0]] }),
-  },
-  closing: "",
-  read(message) {
-    const status = valueAt(message, "error_code");
-    if (typeof status === "number") throw statusFailure(status, "{}");
-    const tokens = [valueAt(message, "tokens") ?? []].flat();
-    const text = (isFinal: boolean) =>
-      tokens
-        .filter((token) => (valueAt(token, "is_final") === true) === isFinal)
-        .map((token) => valueAt(token, "text"))
-        .join("");
-    return { settled: text(true), tentative: text(false) };
-  },
-});
-
-/** Deepgram's protocol, which custom streaming servers speak too. */
-const listenProtocol = (upstream: SpeechUpstream, sampleRate: number): StreamProtocol => ({
-  url: listenUrl(upstream, {
-    encoding: "linear16",
-    sample_rate: String(sampleRate),
-    channels: "1",
-    interim_results: "true",
-  }),
-  headers: { Authorization: `Token ${upstream.apiKey}` },
-  closing: JSON.stringify({ type: "CloseStream" }),
-  read(message) {
-    const transcript = valueAt(message, "channel", "alternatives", 0, "transcript");
-    if (!isString(transcript)) return undefined;
-    // Chinese and Japanese have no spaces between phrases.
-    const text = /^[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]|^$/u.test(transcript)
-      ? transcript
-      : ` ${transcript}`;
-    return valueAt(message, "is_final") === true
-      ? { settled: text, tentative: "" }
-      : { settled: "", tentative: text };
-  },
-});
-
 async function streamRecognizer(
   upstream: SpeechUpstream,
   sampleRate: number,
   signal: AbortSignal,
 ): Promise<Recognizer> {
-  const protocol = (upstream.provider === "SONIOX" ? sonioxProtocol : listenProtocol)(upstream, sampleRate);
+  const protocol = streamProtocol(upstream, sampleRate);
   const { agent } = await transportFor(protocol.url);
   signal.throwIfAborted();
-  const socket = new WebSocket(protocol.url, {
-    headers: protocol.headers,
-    agent,
-    handshakeTimeout: CONNECT_TIMEOUT_MS,
-  });
+  const socket = new WebSocket(protocol.url, { headers: protocol.headers, agent });
   let settled = "";
   let tentative = "";
   let failure: unknown;
@@ -202,24 +133,43 @@ async function streamRecognizer(
     socket.terminate();
   };
   const unreachable = () => fail(new ProviderFailure(UNREACHABLE));
-  const closed = new Promise<number>((resolve) => socket.on("close", resolve));
+  const ready = Promise.withResolvers<void>();
+  const ended = Promise.withResolvers<number>();
+  socket.on(protocol.greets ? "message" : "open", () => ready.resolve());
+  socket.on("close", (code) => {
+    ready.resolve();
+    ended.resolve(code);
+  });
   signal.addEventListener("abort", unreachable);
   socket.on("error", unreachable);
   socket.on("unexpected-response", (_request, { statusCode = 502 }) => fail(statusFailure(statusCode)));
   socket.on("message", (content: Buffer) => {
     try {
-      const update = protocol.read(parseJson(content.toString()));
+      const message = parseJson(content.toString());
+      const update = protocol.read(message);
       settled += update?.settled ?? "";
       tentative = update?.tentative ?? tentative;
+      if (protocol.isLast?.(message)) {
+        ended.resolve(NORMAL_CLOSURE);
+        socket.close();
+      }
     } catch (reason) {
       fail(reason);
     }
   });
-  const send = (frame: Buffer | string) => {
+  const requireOpen = () => {
     if (socket.readyState !== WebSocket.OPEN) throw failure ?? new ProviderFailure(UNREACHABLE);
+  };
+  const within = <Result>(timeoutMs: number, event: Promise<Result>) => {
+    const deadline = setTimeout(unreachable, timeoutMs);
+    return event.finally(() => clearTimeout(deadline));
+  };
+  const send = (frame: Buffer | string) => {
+    requireOpen();
     socket.send(frame);
   };
-  await once(socket, "open").catch(() => Promise.reject(failure));
+  await within(CONNECT_TIMEOUT_MS, ready.promise);
+  requireOpen();
   if (protocol.opening) send(JSON.stringify(protocol.opening));
   return {
     write(audio) {
@@ -229,11 +179,9 @@ async function streamRecognizer(
     },
     async finish() {
       send(protocol.closing);
-      const deadline = setTimeout(unreachable, FINISH_TIMEOUT_MS);
-      const code = await closed;
-      clearTimeout(deadline);
+      const code = await within(FINISH_TIMEOUT_MS, ended.promise);
       if (failure) throw failure;
-      if (code !== 1000 && code !== 1005) throw new ProviderFailure(UNREACHABLE);
+      if (code !== NORMAL_CLOSURE && code !== CLOSED_WITHOUT_STATUS) throw new ProviderFailure(UNREACHABLE);
       return settled + tentative;
     },
   };

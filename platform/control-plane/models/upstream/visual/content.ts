@@ -1,0 +1,36 @@
+import { isString } from "@corvane/client-sdk/validation/values.ts";
+import { requestBytes, unexpectedResponse, type ProviderRequest } from "../http.ts";
+
+const SIGNATURES = [
+  ["image/png", /^\x89PNG/],
+  ["image/jpeg", /^\xff\xd8\xff/],
+  ["image/webp", /^RIFF.{4}WEBP/s],
+  ["video/mp4", /^.{4}ftyp/s],
+  ["video/webm", /^.\x45\xdf\xa3/],
+] as const;
+
+/** The content with its real type, which must be of the kind that was asked for. */
+export function generatedMedia(content: Buffer, kind: "image" | "video") {
+  const head = content.toString("latin1", 0, 12);
+  const [mediaType] = SIGNATURES.find(([, signature]) => signature.test(head)) ?? unexpectedResponse();
+  return mediaType.startsWith(kind) ? { content, mediaType } : unexpectedResponse();
+}
+
+/** Fetches a result from where the provider says that it lies. `headers` go to the provider's own origin only. */
+export function downloadResult(
+  address: unknown,
+  provider: Pick<ProviderRequest, "url" | "headers">,
+  signal: AbortSignal,
+  mayRedirect = true,
+): Promise<Buffer> {
+  const url = (isString(address) && URL.parse(address, provider.url.href)) || unexpectedResponse();
+  const isOwn = url.origin === provider.url.origin;
+  if (!isOwn && url.protocol !== "https:") unexpectedResponse();
+  const follow = (location: string) =>
+    downloadResult(URL.parse(location, url.href)?.href, provider, signal, false);
+  return requestBytes(
+    { url, headers: { ...(isOwn && provider.headers) } },
+    signal,
+    mayRedirect ? follow : undefined,
+  );
+}
