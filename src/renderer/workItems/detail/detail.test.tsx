@@ -67,7 +67,7 @@ async function open({ route = "/issues/item", failures = [] as string[] } = {}) 
 test.each([
   ["/issues/item", ["NETWORK"], "Budget", 2],
   ["/issues/item", ["WORK_ITEM_NOT_FOUND"], /doesn't exist/, 1],
-  ["/issues/%E0", [], "The work item couldn't be loaded.", 0],
+  ["/issues/%E0", [], "The task couldn't be loaded.", 0],
 ])("%s after %j", async (route, failures, text, reads) => {
   const server = await open({ route, failures });
   await screen.findByText(text);
