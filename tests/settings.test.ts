@@ -80,7 +80,10 @@ test("a workspace is renamed and deleted, and the last one is left once it has a
   const { page, workspace: first } = app;
   const button = (name: string) => page.getByRole("button", { name, exact: true }).last();
   const remaining = async () => JSON.stringify(await app.client.listWorkspacesV1(app.accessToken()));
-  await app.invoke("identity.updateProfile", { workspaceId: first.id, displayName: "Ann", locale: "en-US" });
+  const {
+    profile: { displayName },
+  } = await app.invoke<{ profile: { displayName: string } }>("identity.loadAccountSettings", first.id);
+  await app.invoke("identity.updateProfile", { workspaceId: first.id, displayName, locale: "en-US" });
   await app.enterNewWorkspace("Scratch");
 
   await app.open("/settings?tab=general");
@@ -100,9 +103,6 @@ test("a workspace is renamed and deleted, and the last one is left once it has a
   await app.open("/settings?tab=general");
   await button("Leave workspace").click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Leave workspace" }).click();
-  await page
-    .getByRole("button", { name: /Create/ })
-    .first()
-    .waitFor();
+  await page.getByText("Create your workspace").waitFor();
   expect(await remaining()).not.toContain(first.id);
 });
