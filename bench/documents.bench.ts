@@ -6,6 +6,7 @@ import { runInNewContext } from "node:vm";
 import { sampleDocument, workbookOf, zipOf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import ExcelJS from "exceljs";
+import { encode } from "../platform/desktop-shell/transport/codec.ts";
 import { createOfficeDocumentPreviewer } from "../src/host/documents/officeDocumentPreview.ts";
 import { median, report } from "./report.ts";
 
@@ -65,7 +66,10 @@ for (const [what, preview, file] of cases) {
   const delays = monitorEventLoopDelay({ resolution: 1 });
   delays.enable();
   await delay(10);
-  const { kind } = await preview("workspace", file);
+  const result = await preview("workspace", file);
+  // As the shell does for the page.
+  encode(result);
+  const { kind } = result;
   await delay(10);
   delays.disable();
   report(

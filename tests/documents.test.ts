@@ -114,16 +114,23 @@ journey(
     let reach = "parent"; try { parent.corvaneDesktop } catch { reach = "nothing" }
     fetch("${app.plane.baseUrl()}", { mode: "no-cors" }).then(() => "network", () => reach).then((text) => document.body.append(text));
   </script>`;
-    const url = await app.page.evaluate<string>(
-      `corvaneDesktop.workItems.openDraftHtmlPreview(new TextEncoder().encode(${JSON.stringify(draft)}))`,
-    );
-    const show = `document.body.append(Object.assign(document.createElement("iframe"), { id: "draft", src: "${url}" }))`;
-    await app.page.evaluate(show);
-    await app.page.frameLocator("#draft").getByText("nothing").waitFor({ state: "attached" });
+    await app.open("/inbox");
+    await app.page.locator("[data-guide=create]").click();
+    const chooser = app.page.waitForEvent("filechooser");
+    await app.page.locator("[data-slot=dialog-footer] button").first().click();
+    await (await chooser).setFiles({ name: "draft.html", mimeType: "text/html", buffer: Buffer.from(draft) });
+    await app.page.getByTitle("draft.html", { exact: true }).click();
+    const frame = app.page.getByRole("dialog").locator("iframe");
+    await frame.contentFrame().getByText("nothing").waitFor();
+    // The shell has mapped the address to one that the browser can load.
+    const url = `cvn-file://draft-html${new URL((await frame.getAttribute("src"))!).pathname}`;
+    await app.page.keyboard.press("Escape");
+    await frame.waitFor({ state: "detached" });
 
-    await app.invoke("workItems.closeDraftHtmlPreview", url);
+    const show = `document.body.append(Object.assign(document.createElement("iframe"), { id: "draft", src: "${url}" }))`;
     const refused = `new Promise((resolve) => { addEventListener("message", ({ data }) => resolve(data)); ${show} })`;
     expect(await app.page.evaluate(refused)).toEqual({ type: "corvane:preview-frame-failure", url });
     await app.page.evaluate(`document.querySelectorAll("#draft").forEach((frame) => frame.remove())`);
+    await app.page.keyboard.press("Escape");
   },
 );

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdtemp, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -42,6 +42,18 @@ test("candidates are tried in order, absent ones are remembered, and nothing sta
   await convert("a");
   expect(runs.join()).toBe("absent,bad,good,bad,good,absent,bad,good");
   expect([...folders].some((folder) => existsSync(folder))).toBe(false);
+});
+
+test("an installation that fails is not tried again under its other names", async () => {
+  const folder = await mkdtemp(path.join(tmpdir(), "corvane-test-"));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const program = path.join(folder, "office");
+  await writeFile(program, "");
+  await symlink(program, path.join(folder, "alias"));
+  const execute = vi.fn<typeof runOffice>().mockRejectedValue(new Error());
+  const commands = [program, path.join(folder, "alias"), "alias", "other"];
+  await convertLocalOfficeDocumentToPdf(word("a"), { commands, env: { PATH: folder }, execute });
+  expect(execute.mock.calls.map(([command]) => command)).toEqual([program, "other"]);
 });
 
 test("a converter that hangs is killed with everything that it started", async () => {

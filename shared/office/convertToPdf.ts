@@ -9,6 +9,7 @@ import { digestParts } from "./digest.ts";
 import {
   localOfficeCommandCandidates,
   prepareOfficeFonts,
+  resolveProgram,
   runOffice,
   stopOfficeProcessesForProfile,
   type Environment,
@@ -46,7 +47,10 @@ function runnerNumber(execute: typeof runOffice): number {
   return runnerNumbers.get(execute) ?? 0;
 }
 
-export const isPdf = (bytes: Uint8Array): boolean => String.fromCharCode(...bytes.subarray(0, 5)) === "%PDF-";
+const startsWith = (bytes: Uint8Array, signature: string) =>
+  String.fromCharCode(...bytes.subarray(0, signature.length)) === signature;
+
+export const isPdf = (bytes: Uint8Array): boolean => startsWith(bytes, "%PDF-");
 
 /** The extension of a media type that the office suite converts. */
 export function officeExtension(mediaType: string): string | undefined {
@@ -61,9 +65,10 @@ function rememberMissing(key: string): void {
   for (const oldest of missing.keys()) if (missing.size > MAX_MISSING_CONVERTERS) missing.delete(oldest);
 }
 
-async function convertLocalOfficeDocumentToPdfOnce(
+async function convertOnce(
   bytes: Uint8Array,
   extension: string,
+  format: string,
   { env, platform, commands, execute }: Required<ConversionOptions>,
 ) {
   const converterKey = (command: string) =>
@@ -74,6 +79,7 @@ async function convertLocalOfficeDocumentToPdfOnce(
 
   const cwd = await mkdtemp(path.join(tmpdir(), "corvane-office-preview-"));
   const [profile, source] = [path.join(cwd, "profile"), path.join(cwd, `source${extension}`)];
+  const output = path.join(cwd, `source.${format}`);
   const profileArgument = `-env:UserInstallation=${pathToFileURL(profile).href}`;
   const stopLeftovers = async () => platform === "darwin" && stopOfficeProcessesForProfile(profileArgument);
   try {
@@ -83,17 +89,22 @@ async function convertLocalOfficeDocumentToPdfOnce(
     );
     if (platform === "darwin") environment["FONTCONFIG_FILE"] = await prepareOfficeFonts(cwd, env);
     await writeFile(source, bytes, { flag: "wx", mode: 0o600 });
-    const args = [...HIDDEN_START, profileArgument, "--convert-to", "pdf", "--outdir", cwd, source];
+    const args = [...HIDDEN_START, profileArgument, "--convert-to", format, "--outdir", cwd, source];
+    const tried = new Set<string>();
     for (const command of candidates) {
+      // What failed or hung under one name would do so again under the next.
+      const program = await resolveProgram(command, env);
+      if (tried.has(program)) continue;
+      tried.add(program);
       try {
         await execute(command, args, { cwd, env: environment, platform, timeout: OFFICE_PREVIEW_TIMEOUT_MS });
-        const pdf = await readFile(path.join(cwd, "source.pdf")).catch(() => undefined);
-        if (pdf && isPdf(pdf)) return pdf;
+        const result = await readFile(output).catch(() => undefined);
+        if (result && (format === "pdf" ? isPdf(result) : startsWith(result, "PK"))) return result;
       } catch (failure) {
         if ((failure as NodeJS.ErrnoException).code === "ENOENT") rememberMissing(converterKey(command));
         await stopLeftovers();
         // What a killed converter left half written must not pass for the next one's result.
-        await rm(path.join(cwd, "source.pdf"), { force: true });
+        await rm(output, { force: true });
       }
     }
     return undefined;
@@ -104,8 +115,9 @@ async function convertLocalOfficeDocumentToPdfOnce(
 }
 
 /** Converts with the installed LibreOffice, one document at a time. Nothing when there is none, or it cannot. */
-export async function convertLocalOfficeDocumentToPdf(
+async function convert(
   { bytes, mediaType }: OfficeDocument,
+  format: string,
   options: ConversionOptions = {},
 ): Promise<Uint8Array | undefined> {
   const extension = officeExtension(mediaType);
@@ -120,11 +132,12 @@ export async function convertLocalOfficeDocumentToPdf(
     options.commands?.join("\0") ?? "",
     env["CORVANE_FILES_PREVIEW_OFFICE_COMMAND"]?.trim() ?? "",
     String(runnerNumber(execute)),
+    format,
   );
   let conversion = pending.get(key);
   if (!conversion) {
     conversion = chain
-      .then(() => convertLocalOfficeDocumentToPdfOnce(bytes, extension, { env, platform, commands, execute }))
+      .then(() => convertOnce(bytes, extension, format, { env, platform, commands, execute }))
       .finally(() => pending.delete(key));
     pending.set(key, conversion);
     chain = conversion.then(
@@ -132,6 +145,13 @@ export async function convertLocalOfficeDocumentToPdf(
       () => undefined,
     );
   }
-  const pdf = await conversion;
-  return pdf && new Uint8Array(pdf);
+  const result = await conversion;
+  return result && new Uint8Array(result);
 }
+
+export const convertLocalOfficeDocumentToPdf = (document: OfficeDocument, options?: ConversionOptions) =>
+  convert(document, "pdf", options);
+
+/** A ".doc", ".xls" or ".ppt" file as its Office Open XML counterpart. */
+export const convertLegacyOfficeDocument = (document: OfficeDocument) =>
+  convert(document, `${officeExtension(document.mediaType)?.slice(1)}x`);

@@ -1,6 +1,6 @@
 /** Where LibreOffice is installed, and how it is started and stopped without touching the user's own instance. */
 import { execFile, spawn } from "node:child_process";
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, realpath, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { promisify } from "node:util";
 import { hasControlCharacter } from "@corvane/client-sdk/validation/values.ts";
@@ -41,6 +41,16 @@ const windowsPaths = (env: Environment) =>
       : [],
   );
 
+/** The file that a candidate leads to, as far as that can be told: most are links to one installation. */
+export async function resolveProgram(command: string, env: Environment): Promise<string> {
+  const folders = path.isAbsolute(command) ? [""] : (env["PATH"]?.split(path.delimiter) ?? []);
+  for (const folder of folders) {
+    const file = await realpath(path.join(folder, command)).catch(() => undefined);
+    if (file) return file;
+  }
+  return command;
+}
+
 /** On macOS the launcher starts a new instance, hidden and in the background, and waits for it. */
 export function localOfficeInvocation(command: string, args: readonly string[], platform: string) {
   if (platform !== "darwin" || !command.endsWith(MACOS_OFFICE_BINARY_SUFFIX)) return { command, args };
@@ -66,7 +76,8 @@ export function runOffice(
   const hasGroups = process.platform !== "win32";
   const child = spawn(command, args, {
     cwd,
-    env,
+    // An instance that is killed doesn't remove its temporary files.
+    env: { ...env, TMPDIR: cwd, TMP: cwd, TEMP: cwd },
     windowsHide: true,
     detached: hasGroups,
     stdio: ["ignore", "pipe", "pipe"],

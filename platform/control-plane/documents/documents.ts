@@ -1,15 +1,17 @@
 import { setTimeout as delay } from "node:timers/promises";
+import { directOperations } from "@corvane/client-sdk/controlPlane/operations/direct.ts";
 import { documentOperations } from "@corvane/client-sdk/controlPlane/operations/documents.ts";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import type { FilePreviewResponse } from "@corvane/client-sdk/files/previewGrant.ts";
 import {
   isSafePreviewMediaType,
   isWorkbenchTextPreviewMediaType,
+  mediaTypeEssence,
 } from "@corvane/client-sdk/files/previewMediaTypes.ts";
-import { officeExtension } from "@corvane/office/convertToPdf.ts";
+import { convertLegacyOfficeDocument, officeExtension } from "@corvane/office/convertToPdf.ts";
 import { taskTokenOperations } from "../executions/services.ts";
 import { contentGrant, requireReadableFile } from "../files/fileStore.ts";
-import { ApiError, controlPlaneModule, type ControlPlane } from "../module.ts";
+import { ApiError, controlPlaneModule, StreamedResponse, type ControlPlane } from "../module.ts";
 import { provide, serviceKey } from "../services.ts";
 import { createRenditions, type Renditions } from "./renditions.ts";
 import { viewerRoutes, viewerUri } from "./viewer.ts";
@@ -40,7 +42,7 @@ async function previewOf(plane: ControlPlane, file: FileRecord): Promise<FilePre
 
 export const documents = controlPlaneModule({
   name: "documents",
-  operations: documentOperations,
+  operations: { ...documentOperations, convertOfficeFile: directOperations.convertOfficeFile },
   provides: [
     provide(renditions, createRenditions),
     provide(taskTokenOperations, () => [documentOperations.authorizeTaskDocumentPagesV1]),
@@ -49,6 +51,16 @@ export const documents = controlPlaneModule({
   handlers: (plane) => ({
     getFilePreviewV1: (caller, _tenantId, _workspaceId, fileId) =>
       previewOf(plane, requireReadableFile(plane, caller, fileId)),
+
+    async convertOfficeFile(_caller, _tenantId, _workspaceId, mediaType, accept, bytes) {
+      const extension = officeExtension(mediaType) ?? "";
+      if (![".doc", ".xls", ".ppt"].includes(extension)) throw new ApiError(415, "FILE_MEDIA_TYPE_DENIED");
+      if (officeExtension(accept) !== `${extension}x`)
+        throw new ApiError(406, "OFFICE_CONVERSION_TARGET_INVALID");
+      const converted = await convertLegacyOfficeDocument({ bytes, mediaType });
+      if (!converted) throw new ApiError(422, "OFFICE_CONVERSION_FAILED");
+      return new StreamedResponse(200, { "Content-Type": mediaTypeEssence(accept) }, [converted]);
+    },
 
     authorizeTaskDocumentPagesV1: ({ tenantId, workspaceId, sessionId, onlyWorkspaceId }) => {
       // Of the tokens that get here, only a task's is bound to a workspace; its session is the attempt.

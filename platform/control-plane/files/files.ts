@@ -25,9 +25,10 @@ const MEBIBYTE = 1024 * 1024;
 const ABANDONED_AFTER_MS = 24 * 60 * 60_000;
 const CLEAN_UP_INTERVAL_MS = 5 * 60_000;
 
-/** Removes abandoned uploads, and the bytes of deleted files. */
+/** Removes abandoned uploads and the copies made for previews, and the bytes of deleted files. */
 export async function cleanUpFiles(plane: ControlPlane): Promise<void> {
-  plane.sql.run`DELETE FROM files WHERE committed = 0 AND created_at < ${plane.now() - ABANDONED_AFTER_MS}`;
+  plane.sql.run`DELETE FROM files
+    WHERE (committed = 0 OR owner_type = 'PREVIEW') AND created_at < ${plane.now() - ABANDONED_AFTER_MS}`;
   dropUnshownOrphans(plane);
   await removeDeletedContent(plane);
   // File times come from the system's clock.
@@ -42,6 +43,7 @@ export const files = controlPlaneModule({
   migrations: fileMigrations,
   provides: [
     provide(fileOwnerKinds, () => ({ type: "ACTOR", maxBytes: 200 * MEBIBYTE, canRead: isUploader })),
+    provide(fileOwnerKinds, () => ({ type: "PREVIEW", maxBytes: 200 * MEBIBYTE, canRead: isUploader })),
     provide(fileOwnerKinds, () => ({
       type: "AVATAR",
       maxBytes: 2 * MEBIBYTE,
@@ -69,8 +71,8 @@ export const files = controlPlaneModule({
       return { objectId: id, tenantId };
     },
 
-    authorizeChatFileUploadV1: (caller, _tenantId, _workspaceId, request) =>
-      authorizeUpload(plane, caller, { type: "ACTOR", id: caller.actorId }, request),
+    authorizeChatFileUploadV1: (caller, _tenantId, _workspaceId, { purpose, ...request }) =>
+      authorizeUpload(plane, caller, { type: purpose ?? "ACTOR", id: caller.actorId }, request),
 
     commitWorkItemFileUploadV1: (caller, _tenantId, _workspaceId, uploadId, { sha256 }) =>
       commitUpload(plane, caller, uploadId, sha256),

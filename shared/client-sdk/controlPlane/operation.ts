@@ -83,7 +83,7 @@ export function body(schema?: ZodMiniType): Argument {
   return { in: "body", ...(schema && { schema }) };
 }
 
-/** A JSON body that the handler receives as bytes, to pass it on. */
+/** A body that the handler receives as bytes: JSON to pass on, or a file that the host sends by plain HTTP. */
 export const unparsedBody: Argument<object, Uint8Array> = { in: "body", unparsed: true };
 
 /** Where the request names its workspace. "header" is the client's `workspaceId` option. */

@@ -1,3 +1,4 @@
+import { webPreviewSource } from "@corvane/client-sdk/documents/officeUrls.ts";
 import type { AttachmentEvidenceTarget } from "@corvane/client-sdk/files/evidence.ts";
 import FileQuestion from "lucide-react/icons/file-question-mark";
 import { createElement, Suspense, type ReactNode } from "react";
@@ -45,7 +46,10 @@ export function AttachmentContent({
     return (
       <ChunkedText key={textPreview.chunk.sha256} name={name} source={textPreview} evidence={evidence} />
     );
-  const pageUrl = shown.kind === "HTML_SANDBOX" && !shown.frameUrl && (localHtml?.url ?? webPreviewUrl);
+  const pageUrl =
+    shown.kind === "HTML_SANDBOX" &&
+    !shown.frameUrl &&
+    (localHtml?.url ?? webPreviewSource(webPreviewUrl ?? ""));
   if (pageUrl) return <SandboxedFrame title={name} url={pageUrl} />;
   const viewer = viewerFor(shown, name);
   if (!viewer)

@@ -1,11 +1,16 @@
 import { convertLocalDocxDocumentToHtml } from "@corvane/client-sdk/documents/docxPreview.ts";
 import { extractOfficeMarkdown } from "@corvane/client-sdk/documents/officeMarkdown.ts";
 import { convertLocalXlsxDocumentToHtml } from "@corvane/client-sdk/documents/spreadsheet/preview.ts";
-import { answerCalls } from "../threads/calls.ts";
+import { answerCalls, transferred } from "../threads/calls.ts";
+
+type NamedFile = Parameters<typeof convertLocalXlsxDocumentToHtml>[0];
 
 const operations = {
-  docxToHtml: convertLocalDocxDocumentToHtml,
-  xlsxToHtml: convertLocalXlsxDocumentToHtml,
+  async docxToHtml(file: NamedFile) {
+    const html = await convertLocalDocxDocumentToHtml(file);
+    return html === undefined ? undefined : transferred(new TextEncoder().encode(html));
+  },
+  xlsxToHtml: async (file: NamedFile) => transferred(await convertLocalXlsxDocumentToHtml(file)),
   /** The headings hold "{number}" where the position goes. */
   toMarkdown: (bytes: Uint8Array, extension: string, headings: Record<"slide" | "sheet", string>) =>
     extractOfficeMarkdown(bytes, extension, (kind, number) =>

@@ -6,7 +6,7 @@ import { digestParts } from "@corvane/office/digest.ts";
 import type { OfficeDocumentPreview, WorkbenchFileContent } from "../../shared/workbench/files.ts";
 import type { RemoteOfficePreviewPort } from "../workbench/files/resourcePort.ts";
 import { convertDesktopPresentationWithCom } from "./documentRuntime.ts";
-import { PreviewCache } from "./previewCache.ts";
+import { PreviewCache, type CachedPreview } from "./previewCache.ts";
 import { documentReaders } from "./readers.ts";
 
 const PDF_LIFETIME_MS = 300_000;
@@ -32,7 +32,7 @@ async function readAsHtml({
   bytes,
   mediaType,
   name,
-}: WorkbenchFileContent): Promise<OfficeDocumentPreview | undefined> {
+}: WorkbenchFileContent): Promise<CachedPreview | undefined> {
   if (mediaType !== DOCX_MEDIA_TYPE && mediaType !== XLSX_MEDIA_TYPE) return undefined;
   const isDocx = mediaType === DOCX_MEDIA_TYPE;
   const content = await documentReaders

@@ -2,20 +2,19 @@ import type { OfficeDocumentPreview } from "../../shared/workbench/files.ts";
 
 const MAX_CACHE_BYTES = 64 * 1024 * 1024;
 
+export type CachedPreview = Extract<OfficeDocumentPreview, { readonly content: Uint8Array }>;
+
 interface Entry {
-  readonly preview: OfficeDocumentPreview;
+  readonly preview: CachedPreview;
   readonly size: number;
   readonly expires: number;
 }
 
-const copyOf = (preview: OfficeDocumentPreview): OfficeDocumentPreview =>
+/** HTML is only ever passed on to a page, and too large to copy without holding up the event loop. */
+const copyOf = (preview: CachedPreview): CachedPreview =>
   preview.kind === "PDF" ? { ...preview, content: new Uint8Array(preview.content) } : { ...preview };
 
-/** Text counts at the larger of its two encodings. */
-const sizeOf = ({ content }: OfficeDocumentPreview) =>
-  typeof content === "string" ? Math.max(Buffer.byteLength(content), 2 * content.length) : content.length;
-
-/** The least recently used previews go first. It never shares bytes with a caller. */
+/** The least recently used previews go first. */
 export class PreviewCache {
   readonly #entries = new Map<string, Entry>();
 
@@ -24,7 +23,7 @@ export class PreviewCache {
   }
 
   /** A hit doesn't extend the entry's life. */
-  get(key: string): OfficeDocumentPreview | undefined {
+  get(key: string): CachedPreview | undefined {
     const entry = this.#entries.get(key);
     if (!entry) return undefined;
     this.#entries.delete(key);
@@ -32,8 +31,8 @@ export class PreviewCache {
     return copyOf(entry.preview);
   }
 
-  set(key: string, preview: OfficeDocumentPreview, lifetimeMs: number): void {
-    const size = sizeOf(preview);
+  set(key: string, preview: CachedPreview, lifetimeMs: number): void {
+    const size = preview.content.length;
     if (size > MAX_CACHE_BYTES) return;
     this.#entries.delete(key);
     this.#entries.set(key, { preview: copyOf(preview), size, expires: Date.now() + lifetimeMs });

@@ -1,7 +1,9 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { sampleDocument, sampleWorkbook } from "@corvane/client-sdk/documents/testing/samples.ts";
+import { DOCX_MEDIA_TYPE } from "@corvane/client-sdk/files/documentPreview.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { startTestWorkspace } from "../../../platform/control-plane/testing/controlPlane.ts";
 import type { ScopeIdentity } from "../../main/identity/workspaceScope.ts";
 import { createPersonalWikiLegacyOfficeConverter } from "../../main/personalWiki/legacyOfficeConverter.ts";
 import { openLoopbackServer } from "../network/loopbackServer.ts";
@@ -69,4 +71,43 @@ test("a binary format goes through the current workspace's server, which must re
   await expect(convertPersonalWikiOfficeFile(source, "en-US", lossy)).rejects.toThrow(
     "OFFICE_CONVERSION_UNAVAILABLE",
   );
+});
+
+test("the control plane converts a binary format with its office suite, for members only", async () => {
+  const { plane, scope } = await startTestWorkspace();
+  const { tenantId, workspaceId, accessToken } = scope;
+  const converted = await fileOf("converted", await sampleDocument());
+  vi.stubEnv(
+    "CORVANE_LIBREOFFICE_COMMAND",
+    await fileOf("office", `#!/bin/sh\ngrep -q binary source.doc && cp '${converted}' source.$9`),
+  );
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const convertOnServer = createPersonalWikiLegacyOfficeConverter(plane.baseUrl(), {
+    status: async () => ({
+      authenticated: true,
+      currentWorkspaceId: workspaceId,
+      workspaces: [{ id: workspaceId, tenantId }],
+    }),
+    requireSession: async () => scope,
+  } as unknown as ScopeIdentity);
+  expect(
+    await convertPersonalWikiOfficeFile(await fileOf("a.doc", "binary"), "en-US", lossy, (request) =>
+      convertOnServer(workspaceId, request),
+    ),
+  ).toEqual({ converter: "LIBREOFFICE", markdown: expect.stringContaining("季度报告") });
+
+  const url = `${plane.baseUrl()}/v1/tenants/${tenantId}/workspaces/${workspaceId}/files/office-conversions:convert`;
+  const valid = {
+    Authorization: `Bearer ${accessToken}`,
+    "Content-Type": "application/msword",
+    Accept: DOCX_MEDIA_TYPE,
+  };
+  const statusOf = async (change: object, body = "binary") =>
+    (await fetch(url, { method: "POST", headers: { ...valid, ...change }, body })).status;
+  expect([
+    await statusOf({ Authorization: "" }),
+    await statusOf({ "Content-Type": DOCX_MEDIA_TYPE }),
+    await statusOf({ Accept: "application/pdf" }),
+    await statusOf({}, ""),
+  ]).toEqual([401, 415, 406, 422]);
 });

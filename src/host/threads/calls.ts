@@ -41,14 +41,25 @@ export function unpackFailure({ message, stack, cause, fields }: PackedFailure):
   return Object.assign(failure, fields);
 }
 
+const transferable = new WeakSet<ArrayBufferLike>();
+
+/** In a thread: a result that moves to the host without a copy. The thread loses its whole buffer. */
+export function transferred<Bytes extends Uint8Array<ArrayBuffer> | undefined>(bytes: Bytes): Bytes {
+  if (bytes) transferable.add(bytes.buffer);
+  return bytes;
+}
+
 async function answer(operations: Operations, { id, name, values }: Call): Promise<void> {
   try {
     const operation = operations[name];
     if (!operation) throw new Error("HOST_THREAD_OPERATION_UNKNOWN");
     const read = [];
     for (const value of values) read.push(await unpack(value, false));
-    const value = await pack(await operation(...read), false);
-    parentPort?.postMessage({ id, value } satisfies Answer, buffersOf([value]));
+    const result = await operation(...read);
+    const value = await pack(result, false);
+    const moved =
+      result instanceof Uint8Array && transferable.has(result.buffer) ? [result.buffer as ArrayBuffer] : [];
+    parentPort?.postMessage({ id, value } satisfies Answer, [...buffersOf([value]), ...moved]);
   } catch (failure) {
     parentPort?.postMessage({ id, failure: packFailure(failure) } satisfies Answer);
   }

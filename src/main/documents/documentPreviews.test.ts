@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import { cleanUpFiles } from "../../../platform/control-plane/files/files.ts";
 import { startTestWorkspace } from "../../../platform/control-plane/testing/controlPlane.ts";
 import { configureDesensitizationPreparation } from "../desensitization/gateway.ts";
 import type { ScopeIdentity } from "../identity/workspaceScope.ts";
@@ -8,7 +9,7 @@ import { DesktopDocumentOfficeFrames } from "./officeFrames.ts";
 vi.mock("../../shared/async/sleep.ts", () => ({ sleep: async () => undefined }));
 
 async function start(getFilePreviewV1?: () => Promise<{ status: "PENDING" }>) {
-  const { plane, client, scope, addMember } = await startTestWorkspace();
+  const { plane, client, scope, addMember, wait } = await startTestWorkspace();
   const caller = { ...scope, bearer: scope.accessToken };
   const state = {
     authenticated: true,
@@ -36,12 +37,16 @@ async function start(getFilePreviewV1?: () => Promise<{ status: "PENDING" }>) {
     addMember,
     previews,
     preview,
+    cleanUpAfter: (hours: number) => {
+      wait(hours * 60 * 60_000);
+      return cleanUpFiles(plane);
+    },
     uploads: () => plane.sql.all`SELECT id FROM files`.length,
   };
 }
 
-test("previews that start together share one upload, and the copy is private", async () => {
-  const { plane, client, caller, addMember, previews, preview, uploads } = await start();
+test("previews that start together share one upload, and the copy is private and expires", async () => {
+  const { plane, client, caller, addMember, previews, preview, uploads, cleanUpAfter } = await start();
   const download = { status: "ready", kind: "DOWNLOAD", mediaType: "application/rtf" };
   expect(await Promise.all([preview("a"), preview("a")])).toEqual([download, download]);
   await preview("a");
@@ -65,6 +70,12 @@ test("previews that start together share one upload, and the copy is private", a
     `${plane.baseUrl()}/kkfileview/onlinePreview?url=${btoa(`/kkfileview/documents/${id}`)}`,
   );
   expect(unsigned.status).toBe(403);
+
+  // A viewer lasts eight hours.
+  await cleanUpAfter(9);
+  expect(uploads()).toBe(3);
+  await cleanUpAfter(16);
+  expect(uploads()).toBe(0);
 });
 
 test("an exact preview waits for the conversion, and never uploads a file that redaction changed", async () => {

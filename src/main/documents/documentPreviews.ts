@@ -71,7 +71,7 @@ export function createDocumentPreviews({
     uploadFailed: "DESKTOP_WORKBENCH_PREVIEW_UPLOAD_FAILED",
   };
 
-  /** Stores a private copy of a file that has passed redaction, and returns its id. */
+  /** Stores a private copy of a file that has passed redaction, and returns its id. The copy expires by itself. */
   async function uploadPreviewSource(
     scope: FileScope,
     file: UploadSource,
@@ -80,7 +80,7 @@ export function createDocumentPreviews({
     const { id } = await uploadFile(
       { baseUrl, fetchImpl, codes },
       describeSource(file),
-      chatFileSteps(client, scope),
+      chatFileSteps(client, scope, "PREVIEW"),
       control,
     );
     control.signal.throwIfAborted();

@@ -115,9 +115,16 @@ export function uploadFile<Grant extends { readonly uploadUri: string }, Result>
 export const chatFileSteps = (
   client: Pick<ControlPlaneClient, "authorizeChatFileUploadV1" | "commitWorkItemFileUploadV1">,
   { tenantId, workspaceId, bearer }: Readonly<Record<"tenantId" | "workspaceId" | "bearer", string>>,
+  purpose?: "PREVIEW",
 ): UploadSteps<UploadGrant, FileRecord> => ({
   authorize: (request, options) =>
-    client.authorizeChatFileUploadV1(tenantId, workspaceId, request, bearer, options),
+    client.authorizeChatFileUploadV1(
+      tenantId,
+      workspaceId,
+      { ...request, ...(purpose && { purpose }) },
+      bearer,
+      options,
+    ),
   commit: ({ uploadId }, { sha256 }, options) =>
     client.commitWorkItemFileUploadV1(tenantId, workspaceId, uploadId, { sha256 }, bearer, options),
 });

@@ -36,10 +36,13 @@ interface Preview<Kind extends string, Content> {
   readonly name: string;
 }
 
-/** The content is a viewer's URL for "SPREADSHEET" and "OFFICE", and the media type for "DOWNLOAD". */
+/**
+ * The content is a viewer's URL for "SPREADSHEET" and "OFFICE", and the media type for "DOWNLOAD". HTML stays
+ * UTF-8 up to the page: as a string, its megabytes would hold up the host at every step of the way.
+ */
 export type OfficeDocumentPreview = (
-  | Preview<"PDF", Uint8Array>
-  | Preview<"TEXT" | "HTML_SANDBOX" | "SPREADSHEET" | "OFFICE" | "DOWNLOAD", string>
+  | Preview<"PDF" | "HTML_SANDBOX", Uint8Array>
+  | Preview<"TEXT" | "SPREADSHEET" | "OFFICE" | "DOWNLOAD", string>
 ) & {
   /** Text and tables only, without the document's layout. */
   readonly contentOnly?: true;

@@ -1,4 +1,4 @@
-import { body, operation } from "../operation.ts";
+import { body, header, operation, unparsedBody } from "../operation.ts";
 import { uploadCommit, uploadRequest, type UploadGrant } from "./files.ts";
 
 /** Operations that the host calls by plain HTTP. The control plane serves them, but they are not in the client. */
@@ -42,4 +42,16 @@ export const directOperations = {
     .role("VIEWER")
     .anyTenant()
     .returns<{ objectId: string; tenantId: string }>(),
+
+  /** Responds with the Office Open XML counterpart of a binary office file. */
+  convertOfficeFile: operation(
+    "POST /v1/tenants/{tenantId}/workspaces/{workspaceId}/files/office-conversions:convert",
+    "tenantId",
+    "workspaceId",
+    header("Content-Type"),
+    header("Accept"),
+    unparsedBody,
+  )
+    .role("VIEWER")
+    .maxBody(20 * 1024 * 1024),
 };

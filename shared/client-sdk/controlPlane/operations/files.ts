@@ -12,6 +12,10 @@ export const uploadRequestFields = () => ({
 });
 
 export const uploadRequest = z.lazy(() => z.object(uploadRequestFields()));
+/** A "PREVIEW" is a copy that exists only to be looked at, and expires. */
+const chatUploadRequest = z.lazy(() =>
+  z.object({ ...uploadRequestFields(), purpose: z.optional(z.literal("PREVIEW")) }),
+);
 export const uploadCommit = z.lazy(() => z.object({ sha256: sha256Hex }));
 
 export type UploadRequest = z.infer<typeof uploadRequest>;
@@ -50,7 +54,7 @@ export const fileOperations = {
     `POST ${FILES}/chat-uploads:authorize`,
     "tenantId",
     "workspaceId",
-    body(uploadRequest),
+    body(chatUploadRequest),
   )
     .role("VIEWER")
     .returns<UploadGrant>(),

@@ -2,8 +2,10 @@ import { expect, test } from "vitest";
 import { patchLastEntry, sampleWorkbook, workbookOf } from "../testing/samples.ts";
 import { convertLocalXlsxDocumentToHtml } from "./preview.ts";
 
-const preview = async (bytes: Uint8Array | Promise<Uint8Array>) =>
-  convertLocalXlsxDocumentToHtml({ bytes: await bytes, name: "a.xlsx" });
+const preview = async (bytes: Uint8Array | Promise<Uint8Array>) => {
+  const page = await convertLocalXlsxDocumentToHtml({ bytes: await bytes, name: "a.xlsx" });
+  return page && new TextDecoder().decode(page);
+};
 
 const cellsOf = (html = "") =>
   Array.from(
@@ -58,6 +60,10 @@ test("a tiny file that claims millions of cells or repeats a huge string is cut,
   );
   expect(html!.length).toBeLessThan(33 * 1024 * 1024);
   expect(html).toContain(">last</td>");
+
+  const rowsOf = async (ref: string) =>
+    (await preview(workbookOf([`<dimension ref="${ref}"/>`])))!.split('scope="row"').length - 1;
+  expect([await rowsOf("A1:Z40"), await rowsOf("A1:XFD1048576")]).toEqual([40, 39]);
 });
 
 test.each(["<row>", "<row ", '<row a="', "<c><v>", "<"])("megabytes of %s take linear time", async (junk) => {

@@ -1,13 +1,18 @@
 import { escapeHtml } from "../../text/html.ts";
+import { Utf8Writer } from "../../text/utf8Writer.ts";
 import { cellReference, columnName } from "./references.ts";
 import type { Sheet } from "./sheet.ts";
 import { openWorkbook } from "./workbook.ts";
 
 /** For all sheets together: a tiny file can claim millions of cells, or repeat one huge string. */
-const MAX_ROWS_LENGTH = 32 * 1024 * 1024;
+const MAX_PAGE_BYTES = 32 * 1024 * 1024;
 /** Kept for each later sheet, so that one bloated sheet doesn't empty the others. */
-const RESERVED_LENGTH = 256 * 1024;
+const RESERVED_BYTES = 256 * 1024;
+/** In the rows below a sheet's last cell, which only its `dimension` claims: the page has to lay out each one. */
+const MAX_PADDING_CELLS = 10_000;
 const ROW_HEADING_WIDTH = 44;
+
+const encoder = new TextEncoder();
 
 const STYLE = `:root{color-scheme:light dark;--bar:light-dark(#f4f5f6,#232427);--edge:light-dark(#d4d7dc,#3d3f44);--label:light-dark(#565b64,#b4b8c0)}
 *{box-sizing:border-box}
@@ -52,61 +57,80 @@ function spreadsheetMergeMarks({ merges, rowCount, columnCount }: Sheet) {
   return { covered, anchors };
 }
 
-/** As many whole rows as fit into `budget` characters. */
-function renderRows(
+type StyleAttributes = (index: number) => Uint8Array;
+
+/** Encoded at their first use: a file can declare millions of formats. */
+function styleAttributes(styles: readonly string[]): StyleAttributes {
+  const encoded = new Map<number, Uint8Array>();
+  return (index) => {
+    if (!encoded.has(index))
+      encoded.set(index, encoder.encode(styles[index] ? ` style="${styles[index]}"` : ""));
+    return encoded.get(index) as Uint8Array;
+  };
+}
+
+/** As many whole rows as fit before the page is `limit` bytes long. */
+function writeRows(
+  page: Utf8Writer,
   sheet: Sheet,
   letters: readonly string[],
-  styles: readonly string[],
-  budget: number,
-): string[] {
+  styleOf: StyleAttributes,
+  limit: number,
+): void {
   const { covered, anchors } = spreadsheetMergeMarks(sheet);
-  const openings = letters.map((name) => `<td data-cvn-cell="${name}`);
-  const lines: string[] = [];
-  for (let row = 1, index = 0, length = 0; row <= sheet.rowCount; row += 1) {
+  const openings = letters.map((name) => encoder.encode(`<td data-cvn-cell="${name}`));
+  const lastFilled = sheet.cells.keys().reduce((last, row) => Math.max(last, row), 0);
+  const rowCount = Math.min(sheet.rowCount, lastFilled + Math.floor(MAX_PADDING_CELLS / sheet.columnCount));
+  for (let row = 1, index = 0; row <= rowCount; row += 1) {
     const frozen = row <= sheet.frozenRows ? " frozen-row" : "";
     const height = sheet.rowHeights.get(row);
     const cells = sheet.cells.get(row);
-    const number = `${row}"`;
-    const parts = [
+    const [start, number] = [page.length, `${row}"`];
+    page.write(
       `<tr class="sheet-row${frozen}"${height ? ` style="height:${height}px"` : ""}><th class="row-heading${frozen}" scope="row">${row}</th>`,
-    ];
+    );
     for (let column = 1; column <= sheet.columnCount; column += 1, index += 1) {
       if (covered[index]) continue;
       const cell = cells?.get(column);
-      const part = `${openings[column - 1]}${number}${anchors.get(index) ?? ""}${styles[cell?.style ?? 0] ?? ""}>${cell ? escapeHtml(cell.value) : ""}</td>`;
-      length += part.length;
-      if (length > budget) return lines;
-      parts.push(part);
+      const text = cell ? escapeHtml(cell.value) : "";
+      if (page.length + text.length > limit) return page.truncate(start);
+      page.writeEncoded(openings[column - 1] as Uint8Array);
+      page.write(number);
+      page.write(anchors.get(index) ?? "");
+      page.writeEncoded(styleOf(cell?.style ?? 0));
+      page.write(">");
+      page.write(text);
+      page.write("</td>");
     }
-    length += parts[0]?.length ?? 0;
-    parts.push("</tr>");
-    // Joined row by row: one chain of a million fragments keeps the garbage collector busy.
-    lines.push(parts.join(""));
+    if (page.length > limit) return page.truncate(start);
+    page.write("</tr>");
   }
-  return lines;
 }
 
 function renderSpreadsheetSheet(
+  page: Utf8Writer,
   sheet: Sheet,
   index: number,
-  styles: readonly string[],
-  budget: number,
-): string[] {
+  styleOf: StyleAttributes,
+  limit: number,
+): void {
   const letters = Array.from({ length: sheet.columnCount }, (_, column) => columnName(column + 1));
   const widths = letters.map((_, column) => sheet.columnWidths[column + 1] || (column === 0 ? 64 : 112));
-  return [
+  const opening = [
     `<section class="sheet sheet-${index}" aria-label="${escapeAttribute(sheet.name)}">`,
     `<table style="width:${widths.reduce((sum, width) => sum + width, ROW_HEADING_WIDTH)}px">`,
     `<colgroup><col class="row-heading-column">${widths.map((width) => `<col style="width:${width}px">`).join("")}</colgroup>`,
     `<thead><tr><th class="corner"></th>${letters.map((name) => `<th class="column-heading" scope="col">${name}</th>`).join("")}</tr></thead>`,
     "<tbody>",
-    ...renderRows(sheet, letters, styles, budget),
-    "</tbody></table></section>",
   ];
+  page.write(opening.join(""));
+  writeRows(page, sheet, letters, styleOf, limit);
+  page.write("</tbody></table></section>");
 }
 
-function spreadsheetDocument(title: string, names: readonly string[], sections: readonly string[][]): string {
-  return [
+/** What stands before the sheets, and after them. */
+function spreadsheetDocument(title: string, names: readonly string[]) {
+  const opening = [
     `<!doctype html><html lang="zh-CN" data-cvn-spreadsheet><head><meta charset="utf-8">`,
     `<meta name="viewport" content="width=device-width,initial-scale=1"><title>${escapeHtml(title)}</title>`,
     `<style>${STYLE}${names.map((_, index) => switchRules(index)).join("")}</style></head><body><main class="workbook">`,
@@ -115,37 +139,39 @@ function spreadsheetDocument(title: string, names: readonly string[], sections: 
         `<input type="radio" id="sheet-choice-${index}" name="sheet-choice"${index === 0 ? " checked" : ""}>`,
     ),
     `<div class="sheets">`,
-    ...sections.flat(),
-    `</div><nav class="sheet-tabs">`,
-    ...names.map(
-      (name, index) =>
-        `<label for="sheet-choice-${index}" title="${escapeAttribute(name)}">${escapeHtml(name)}</label>`,
-    ),
-    `</nav></main></body></html>`,
-  ].join("");
+  ];
+  const tabs = names.map(
+    (name, index) =>
+      `<label for="sheet-choice-${index}" title="${escapeAttribute(name)}">${escapeHtml(name)}</label>`,
+  );
+  return {
+    opening: opening.join(""),
+    closing: `</div><nav class="sheet-tabs">${tabs.join("")}</nav></main></body></html>`,
+  };
 }
 
-/** A workbook as one read-only page whose sheet tabs work without a script. Never fails. */
+/** A workbook as one read-only page in UTF-8, whose sheet tabs work without a script. Never fails. */
 export async function convertLocalXlsxDocumentToHtml({
   bytes,
   name,
 }: {
   readonly bytes: Uint8Array;
   readonly name: string;
-}): Promise<string | undefined> {
+}): Promise<Uint8Array<ArrayBuffer> | undefined> {
   try {
     const workbook = await openWorkbook(bytes);
-    const styles = workbook.styles.map((style) => style && ` style="${style}"`);
-    const [names, sections]: [string[], string[][]] = [[], []];
-    let budget = MAX_ROWS_LENGTH - workbook.sheetCount * RESERVED_LENGTH;
+    const styleOf = styleAttributes(workbook.styles);
+    const { opening, closing } = spreadsheetDocument(name, workbook.sheetNames);
+    const page = new Utf8Writer();
+    page.write(opening);
+    let index = 0;
     for await (const sheet of workbook.sheets()) {
-      budget += RESERVED_LENGTH;
-      const section = renderSpreadsheetSheet(sheet, names.length, styles, budget);
-      budget -= section.reduce((sum, part) => sum + part.length, 0);
-      names.push(sheet.name);
-      sections.push(section);
+      const later = workbook.sheetNames.length - index - 1;
+      renderSpreadsheetSheet(page, sheet, index, styleOf, MAX_PAGE_BYTES - later * RESERVED_BYTES);
+      index += 1;
     }
-    return spreadsheetDocument(name, names, sections);
+    page.write(closing);
+    return page.finish();
   } catch {
     return undefined;
   }

@@ -18,7 +18,7 @@ const MAX_XLSX_SHEETS = 32;
 const MAX_SHEET_NAME_LENGTH = 128;
 
 export interface Workbook {
-  readonly sheetCount: number;
+  readonly sheetNames: readonly string[];
   /** CSS declarations, by a cell's `style`. */
   readonly styles: readonly string[];
   /** Reads each sheet when it is asked for. */
@@ -78,7 +78,7 @@ export async function openWorkbook(bytes: Uint8Array): Promise<Workbook> {
     stringItemText(content),
   );
   return {
-    sheetCount: sheets.length,
+    sheetNames: sheets.map(({ name }) => name),
     styles: parseSpreadsheetStyles(styles, themeSpreadsheetColors(theme)),
     async *sheets() {
       for (const { name, part } of sheets) yield readSheet(name, await readZipText(part), strings);

@@ -41,6 +41,7 @@ export function MarkupViewer({ file, name, preview }: ViewerProps) {
   const html = useText(preview.content);
   if (preview.frameUrl)
     return <OfficeFrame url={preview.frameUrl} title={name} fallback={<NoPreview file={file} />} />;
+  if (!html && preview.content instanceof Blob && preview.content.size > 0) return <LoadingState />;
   return (
     <>
       {preview.contentOnly && <ContentOnlyNotice />}
@@ -49,7 +50,8 @@ export function MarkupViewer({ file, name, preview }: ViewerProps) {
   );
 }
 
-const readGrid = (bytes: Uint8Array) => convertLocalXlsxDocumentToHtml({ bytes, name: "" });
+const readGrid = async (bytes: Uint8Array) =>
+  new TextDecoder().decode(await convertLocalXlsxDocumentToHtml({ bytes, name: "" }));
 
 /** Printed pages have no cell addresses, so a workbook is marked in its grid. */
 export function OfficeViewer({ file, name, preview: { content, annotationSource } }: ViewerProps) {
