@@ -68,6 +68,17 @@ journey("mentioned agents, employees and squads run from the workbench", async (
   ]);
   expect(await executions()).toEqual([]);
 
+  // What a sub-agent has cost counts against its month.
+  async function limitWriter(monthlyCostBudget: number) {
+    const { version } = await app.client.getWorkerV1(...workspace, ids.writer, app.accessToken());
+    const budget = { monthlyCostBudget, perRunCostBudget: 0, currency: "USD", latencyBudgetMillis: 600_000 };
+    await app.invoke("agents.updateBudget", app.workspace.id, ids.writer, version, budget);
+  }
+  await limitWriter(1);
+  const refused = await say(`${mentions.writer} Write the notes`, "waiting_input");
+  expect(JSON.stringify(refused.entries)).toContain("本月预算已用完");
+  await limitWriter(0);
+
   // Formally: the reply resumes the same attempt, although another conversation has run meanwhile.
   const asked = await say(`/formal ${mentions.writer} Draft the announcement`, "waiting_input");
   const [waiting] = await executions();
@@ -88,10 +99,28 @@ journey("mentioned agents, employees and squads run from the workbench", async (
   const [delivered] = entries.flatMap((entry) => (entry.kind === "agent-message" && entry.attachments) || []);
   expect(await readFile(path.join(folder.directory, delivered?.path ?? ""), "utf8")).toContain("Staff");
 
-  // Stopping the conversation stops its delegate.
-  const slow = await run(`/formal ${mentions.analyst} Take your time`);
+  // A formal run gets the attachments, and its question can be answered on its own page too.
+  const files = [{ name: "brief.txt", mediaType: "text/plain", bytes: [...Buffer.from("Be brief")] }];
+  const staged = await app.invoke<{ id: string }[]>("workbench.stageAttachments", { ...folder, files });
+  const attached = await run(`/formal ${mentions.writer} Draft the announcement`, {
+    attachmentIds: staged.map(({ id }) => id),
+  });
+  await untilState(attached.id, "waiting_input");
+  expect(JSON.stringify(provider.requests.findLast(({ stream }) => stream))).toContain("brief.txt");
+  const attemptId = (await executions())[0]?.id ?? "";
+  await app.open(`/runs/${attemptId}`);
+  await app.page.getByRole("radio", { name: "Staff" }).click();
+  await app.page.getByRole("button", { name: "发送回答" }).click();
+  await until("it has finished", () => queue.find(attemptId)?.state === "SUCCEEDED");
+
+  // A squad is locked while it works, and stopping the conversation stops its delegate.
+  const slow = await run(`/formal ${mentions.squad} Take your time`);
   const running = await until("it runs", async () =>
     (await executions()).find(({ state }) => state === "RUNNING"),
+  );
+  const archive = { type: "ARCHIVE", squadId: ids.squad, version: 0 };
+  await expect(app.invoke("squads.execute", app.workspace.id, archive)).rejects.toThrow(
+    "SQUAD_CONFIGURATION_LOCKED",
   );
   await app.invoke("workbench.stop", slow.id);
   await untilState(slow.id, "cancelled");

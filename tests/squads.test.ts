@@ -29,6 +29,14 @@ journey("a user forms a squad, finds it in its organization and mentions it", as
   await page.getByRole("menuitem", { name: "设为负责人" }).click();
   await page.getByRole("listitem").filter({ hasText: "Checker" }).getByText("负责人").waitFor();
 
+  // The way back from a squad leads to the agents as they were listed.
+  await app.open("/agents");
+  const grouping = page.getByRole("checkbox", { name: "按小队分组" });
+  await grouping.click();
+  await page.getByRole("button", { name: "Crew", exact: true }).click();
+  await page.locator("[data-slot=page-header]:visible").getByRole("button", { name: "返回" }).click();
+  await page.getByRole("row", { name: /Crew.*Checker.*负责人/ }).waitFor();
+
   await app.open("/organizations");
   await page.getByRole("tab", { name: "小队" }).click();
   await page.getByRole("row", { name: /Crew.*Checker/ }).click();

@@ -10,6 +10,13 @@ import type { SignedInApplication } from "./signedInApplication.ts";
 import { SCRIPTED_MODEL } from "./workbench.ts";
 
 export const WRITER_MODEL = "writer-model";
+const WRITER_PRICING = {
+  mode: "PRICED",
+  inputPerMillion: 10_000,
+  outputPerMillion: 10_000,
+  cacheReadPerMillion: 0,
+  cacheWritePerMillion: 0,
+};
 
 /** Plays every worker, by the marker in its instructions and the words of its task. */
 export function teamScript({ stream, messages, tools = [] }: ChatRequest): Reply {
@@ -76,6 +83,7 @@ export async function seedTeam(app: SignedInApplication, { baseUrl }: { readonly
   connectTestModel(app.plane, workspaceScopeOf(app.plane, workspaceId), {
     baseUrl,
     models: [SCRIPTED_MODEL.model, WRITER_MODEL],
+    settings: { modelPricing: JSON.stringify({ [WRITER_MODEL]: WRITER_PRICING }) },
   });
   const writer = await createAgent(app, "Notes writer", { instructions: "[writer]", model: WRITER_MODEL });
   const skill = "---\nname: house-style\ndescription: How we write\n---\nUse short sentences.";

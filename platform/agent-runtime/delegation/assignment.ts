@@ -1,6 +1,7 @@
 import type { HumanQuestion } from "@corvane/client-sdk/executions/records.ts";
 import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { WorkbenchAgentActor } from "@corvane/client-sdk/workbench/history.ts";
+import type { RunBudget } from "./runBudget.ts";
 import type { TeamBudget } from "./teamBudget.ts";
 
 /** A task for one delegate. */
@@ -51,6 +52,7 @@ export interface Role {
   readonly depth: number;
   /** They limit the work that it passes on. */
   readonly budgets: readonly TeamBudget[];
+  readonly runBudget: RunBudget | undefined;
   dispatched: number;
   /** Only the conversation's own agent puts questions to the user, so they travel up. */
   asked?: Asked | undefined;

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
@@ -20,6 +21,8 @@ const LIMITS: DelegationLimits = {
   maxToolCalls: 1000,
   maxWallClock: "PT30M",
 };
+
+const A_DOLLAR_A_TOKEN = { inputPerMillion: 1_000_000, outputPerMillion: 1_000_000 };
 
 /** A delegate with a model of its own that gives these replies. */
 async function worker(id: string, replies: readonly Reply[], more?: object) {
@@ -171,8 +174,9 @@ test.each<[Partial<DelegationLimits>, object, RegExp, string[]]>([
   ],
   [{ maxToolCalls: 1 }, {}, /limit of tool calls/, ["a"]],
   [{ maxTokens: 1 }, {}, /token limit/, []],
+  [{ maxCost: 0.5 }, {}, /cost limit/, []],
 ])("the limits %o hold for a dispatch with %o", async (limits, input, result, files) => {
-  const report = await worker("report", [write("a"), write("b"), "Done."]);
+  const report = await worker("report", [write("a"), write("b"), "Done."], { prices: A_DOLLAR_A_TOKEN });
   const directReports = [report.delegate, { ...report.delegate, id: "other" }];
   const manager = await worker("manager", [dispatch("team_dispatch", ["report"], input), "Over."], {
     directReports,
@@ -219,4 +223,60 @@ test("an employee's rejected answer is withdrawn and revised", async () => {
   await runtime.prompt(await runtime.open(cwd, settings), "Go", to(employee));
   expect(employee.sent()).toContain("Be polite");
   expect(runtime.extensions("messagePhase")).toEqual(["discarded", "final_answer"]);
+});
+
+test.each([
+  ["SEQUENTIAL", ["second", "first"], /@first\\nOne.*\[failed] @second/, [1, 1, 0]],
+  ["SEQUENTIAL", ["second", "third"], /\[failed] @second.*\[not started] @third/, [0, 1, 0]],
+  ["CAPABILITY_MATCH", ["first", "third"], /the one member who fits best/, [0, 0, 0]],
+  ["CAPABILITY_MATCH", ["third"], /@third\\nThree/, [0, 0, 1]],
+])("a %s squad dispatches to %j", async (strategy, ids, result, calls) => {
+  const members = await Promise.all([
+    worker("first", ["One."]),
+    worker("second", [(response) => response.writeHead(400).end()]),
+    worker("third", ["Three."]),
+  ]);
+  const squad = await worker("squad", [dispatch("squad_dispatch", ids), "Summary."], {
+    participantType: "SQUAD",
+    squadRouting: { strategy },
+    directReports: members.map(({ delegate }) => delegate),
+  });
+  await (await startConversation([], { answer })).prompt("Go", to(squad));
+  expect(squad.sent()).toMatch(result);
+  expect(members.map(({ requests }) => requests.length)).toEqual(calls);
+  expect(members[1].requests.some(({ messages }) => JSON.stringify(messages).includes("One."))).toBe(
+    calls[0] === 1,
+  );
+});
+
+test.each([
+  [{ maxCost: 0.5, maxDurationMs: 60_000 }, write("a"), "budget for one run"],
+  [{ maxCost: 0, maxDurationMs: 50 }, hangs, "time for one run"],
+])("a sub-agent ends at its own budget %o", async (runBudget, reply, reason) => {
+  const spender = await worker("spender", [reply, "Done."], { runBudget, prices: A_DOLLAR_A_TOKEN });
+  const { prompt, toolResults, cwd } = await startConversation([
+    { tool: "agent_run", input: { agentId: "spender", task: "Do it" } },
+    "Over.",
+  ]);
+  await prompt("Go", { participants: [spender.delegate], requester: { locale: "en-US" } });
+  expect([toolResults(), await readdir(cwd)]).toEqual([[expect.stringContaining(reason)], []]);
+});
+
+test("what a formal report has used counts against its supervisor's limits", async () => {
+  const report = await worker("report", [], { prefersFormalRun: true });
+  const once = dispatch("team_dispatch", ["report"]);
+  const manager = await worker("manager", [once, once, "Over."], {
+    directReports: [report.delegate],
+    delegationLimits: { ...LIMITS, maxToolCalls: 2 },
+  });
+  const result = {
+    attemptId: randomUUID(),
+    output: "Theirs.",
+    usage: { inputTokens: 1, outputTokens: 1, toolCalls: 3 },
+  };
+  const { prompt } = await startConversation([], {
+    answer: (method, params) => (method === DELEGATION_METHODS.run ? result : answer(method, params)),
+  });
+  await prompt("Go", to(manager));
+  expect(manager.sent()).toMatch(/Theirs.*limit of tool calls/);
 });

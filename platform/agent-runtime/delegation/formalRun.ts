@@ -12,7 +12,12 @@ import { ToolFailure } from "../tools/tool.ts";
 import { openQuestion, type Assignment, type Outcome } from "./assignment.ts";
 
 const resultSchema = z.lazy(() =>
-  z.object({ attemptId: z.string(), output: z.string(), awaitingUserInput: z.optional(z.boolean()) }),
+  z.object({
+    attemptId: z.string(),
+    output: z.string(),
+    awaitingUserInput: z.optional(z.boolean()),
+    usage: z.optional(z.object({ inputTokens: z.number(), outputTokens: z.number(), toolCalls: z.number() })),
+  }),
 );
 
 /** The host forgets waiting runs with its session, as on a restart; the request may also have expired. */
@@ -45,12 +50,13 @@ export async function runFormally(turn: Turn, assignment: Assignment, signal: Ab
       resultSchema,
     );
   }
-  const { attemptId, output, awaitingUserInput } = await (resumes?.attemptId === undefined
+  const { attemptId, output, awaitingUserInput, usage } = await (resumes?.attemptId === undefined
     ? run(promptOf(assignment))
     : run(task, resumes.attemptId).catch((failure: unknown) => {
         if (!(failure instanceof ToolFailure) || !RESUME_LOST.has(failure.hostCode)) throw failure;
         return run(promptOf(assignment));
       }));
+  for (const budget of turn.session.role?.budgets ?? []) budget.charge(usage ?? {}, delegate.prices);
   return awaitingUserInput
     ? { status: "asked", attemptId, questions: [openQuestion(output)], actor: delegateActor(delegate) }
     : { status: "completed", attemptId, text: output };

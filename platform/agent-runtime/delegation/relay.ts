@@ -1,4 +1,5 @@
 import type { HumanQuestion } from "@corvane/client-sdk/executions/records.ts";
+import { costOfTokens } from "@corvane/client-sdk/modelProviders/pricing.ts";
 import { isRecord, isString, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { MAX_DELEGATE_OUTPUT_LENGTH } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { WorkbenchAgentActor } from "@corvane/client-sdk/workbench/history.ts";
@@ -7,6 +8,7 @@ import { extensionOf } from "../sessions/prompt.ts";
 import type { SessionChannel } from "../sessions/session.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { actorOf, type Role } from "./assignment.ts";
+import type { Spending } from "./teamBudget.ts";
 
 /** These calls would change the state of the whole conversation. */
 const UNRELAYED_TOOLS = new Set<unknown>(["request_user_input", "model_reconnect", "context_compaction"]);
@@ -45,7 +47,9 @@ export class Relay implements SessionChannel {
     if (extension.actor) return this.#turn.update(update);
     if (isRecord(extension.modelCall)) {
       const { inputTokens, outputTokens } = extension.modelCall;
-      return this.#charge("maxTokens", Number(inputTokens) + Number(outputTokens));
+      const tokens = { inputTokens: Number(inputTokens), outputTokens: Number(outputTokens) };
+      this.#role.runBudget?.charge(costOfTokens(tokens, this.#role.delegate.prices));
+      return this.#charge(tokens);
     }
     switch (update.sessionUpdate) {
       case "agent_message_chunk":
@@ -66,7 +70,8 @@ export class Relay implements SessionChannel {
     const relayed = isOwnPermission
       ? withActor({ ...params, toolCall: this.#renamed(toolCall) }, this.#actor)
       : params;
-    return this.#turn.session.request(method, relayed, signal);
+    const reply = this.#turn.session.request(method, relayed, signal);
+    return (isRecord(toolCall) && this.#role.runBudget?.waitForUser(reply)) || reply;
   }
 
   #send(update: object): void {
@@ -77,8 +82,9 @@ export class Relay implements SessionChannel {
     return { ...call, toolCallId: `subagent:${this.#actor.id}:${String(call.toolCallId)}` };
   }
 
-  #charge(limit: "maxTokens" | "maxToolCalls", amount: number): void {
-    for (const budget of this.#turn.session.role?.budgets ?? []) budget.charge(limit, amount);
+  #charge(spending: Partial<Spending>): void {
+    for (const budget of this.#turn.session.role?.budgets ?? [])
+      budget.charge(spending, this.#role.delegate.prices);
   }
 
   /** The chunk's text, unless the sub-agent has said too much. */
@@ -111,6 +117,6 @@ export class Relay implements SessionChannel {
     // It goes on after what looked like its answer, as when the user has added something.
     if (begins) this.settleAnswer("commentary");
     this.#send(this.#renamed(call));
-    if (begins) this.#charge("maxToolCalls", 1);
+    if (begins) this.#charge({ toolCalls: 1 });
   }
 }

@@ -52,6 +52,7 @@ function isFormal({ prompt }: Turn, { delegate, resumes, isFormal: isRequested }
 
 function reasonOf(failure: unknown, words: Words): string {
   const reason = failure instanceof HostFailure ? failure.reason : (failure as Error).message;
+  if (reason.includes("AGENT_BUDGET_EXCEEDED")) return words("monthlyBudget");
   const text = isBoundedErrorCode(reason) ? words("delegateUnavailable", { code: reason }) : reason;
   return text.slice(0, MAX_REASON_LENGTH);
 }

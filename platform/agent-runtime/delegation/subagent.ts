@@ -9,6 +9,7 @@ import { actorOf, openQuestion, type Assignment, type Outcome, type Role } from 
 import { evaluateReply, loadEmployeeContext } from "./employees.ts";
 import { Relay } from "./relay.ts";
 import { describeRole, taskFrom } from "./roster.ts";
+import { RunBudget } from "./runBudget.ts";
 import { TeamBudget } from "./teamBudget.ts";
 
 /** A rejected answer is written once more. */
@@ -69,11 +70,12 @@ export async function runSubagent(
   const depth = parent.role ? parent.role.depth + 1 : 0;
   using budget = delegate.delegationLimits && new TeamBudget(delegate.delegationLimits, depth, words);
   const budgets = [...(parent.role?.budgets ?? []), ...(budget ? [budget] : [])];
-  const role: Role = { delegate, depth, budgets, dispatched: 0 };
+  using runBudget = delegate.runBudget && new RunBudget(delegate.runBudget, words);
+  const role: Role = { delegate, depth, budgets, runBudget, dispatched: 0 };
   const flooded = new AbortController();
   const relay = new Relay(turn, role, () => flooded.abort(new Error(words("delegateFlooded"))));
   const child = parent.spawn(role, settingsFor(parent, delegate), readMcpServers(delegate.mcpServers), relay);
-  const stopped = AbortSignal.any([signal, flooded.signal]);
+  const stopped = AbortSignal.any([signal, flooded.signal, ...(runBudget ? [runBudget.signal] : [])]);
   stopped.addEventListener("abort", () => child.cancel());
   if (!resumes && child.conversation.pendingDelegation) child.record("delegation.resumed", {});
   if (isHandOver) {

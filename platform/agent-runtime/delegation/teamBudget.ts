@@ -1,5 +1,9 @@
 import type { DelegationLimits } from "@corvane/client-sdk/agents/workers.ts";
+import { costOfTokens, type TokenPrices } from "@corvane/client-sdk/modelProviders/pricing.ts";
 import type { Words } from "../texts/words.ts";
+
+type CountedLimit = "maxTokens" | "maxToolCalls" | "maxCost";
+export type Spending = Readonly<Record<"inputTokens" | "outputTokens" | "toolCalls", number>>;
 
 const DURATION = /^P(?:(\d+)D)?(?:T(?:(\d+)H)?(?:(\d+)M)?(?:([\d.]+)S)?)?$/;
 /** Longer timers fire at once. */
@@ -17,7 +21,7 @@ export class TeamBudget implements Disposable {
   readonly depth: number;
   readonly #words: Words;
   readonly #exhausted = new AbortController();
-  readonly #spent = { maxTokens: 0, maxToolCalls: 0 };
+  readonly #spent = { maxTokens: 0, maxToolCalls: 0, maxCost: 0 };
   #clock: NodeJS.Timeout | undefined;
 
   constructor(limits: DelegationLimits, depth: number, words: Words) {
@@ -37,12 +41,21 @@ export class TeamBudget implements Disposable {
     this.#clock ??= setTimeout(() => this.#exhaust("maxWallClock"), delay);
   }
 
-  charge(limit: "maxTokens" | "maxToolCalls", amount: number): void {
+  charge(
+    { inputTokens = 0, outputTokens = 0, toolCalls = 0 }: Partial<Spending>,
+    prices?: TokenPrices,
+  ): void {
+    this.#add("maxTokens", inputTokens + outputTokens);
+    this.#add("maxToolCalls", toolCalls);
+    if (this.limits.maxCost > 0) this.#add("maxCost", costOfTokens({ inputTokens, outputTokens }, prices));
+  }
+
+  #add(limit: CountedLimit, amount: number): void {
     this.#spent[limit] += amount;
     if (this.#spent[limit] > this.limits[limit]) this.#exhaust(limit);
   }
 
-  #exhaust(limit: "maxTokens" | "maxToolCalls" | "maxWallClock"): void {
+  #exhaust(limit: CountedLimit | "maxWallClock"): void {
     this.#exhausted.abort(new Error(this.#words(limit)));
   }
 

@@ -1,4 +1,5 @@
 import { setTimeout as delay } from "node:timers/promises";
+import { CLOUD_SANDBOX_SERVER_NAME } from "@corvane/client-sdk/cloud/sandbox.ts";
 import type { McpServerRuntimeConfig } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Role } from "../delegation/assignment.ts";
@@ -112,7 +113,7 @@ export class Session {
         role,
         settings,
         mcpServers: [
-          ...this.mcpServers.filter(({ name }) => name === "corvane-cloud-sandbox"),
+          ...this.mcpServers.filter(({ name }) => name === CLOUD_SANDBOX_SERVER_NAME),
           ...mcpServers,
         ],
         connection,

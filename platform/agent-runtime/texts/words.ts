@@ -134,6 +134,30 @@ const texts = {
     "委任のツール呼び出し上限に達しました",
     "위임의 도구 호출 한도에 도달했습니다",
   ],
+  maxCost: [
+    "已达到委派的费用上限",
+    "The delegation's cost limit is reached",
+    "委任の費用上限に達しました",
+    "위임의 비용 한도에 도달했습니다",
+  ],
+  runCostBudget: [
+    "已超出单次运行的费用预算",
+    "It has spent its budget for one run",
+    "1 回の実行の予算を超えました",
+    "1회 실행 예산을 초과했습니다",
+  ],
+  runTimeBudget: [
+    "已超出单次运行的时间上限",
+    "It has used up its time for one run",
+    "1 回の実行の時間上限を超えました",
+    "1회 실행 시간 한도를 초과했습니다",
+  ],
+  monthlyBudget: [
+    "本月预算已用完",
+    "Its budget for this month is spent",
+    "今月の予算を使い切りました",
+    "이번 달 예산을 모두 사용했습니다",
+  ],
   maxWallClock: [
     "已达到委派的时间上限",
     "The delegation's time limit is reached",

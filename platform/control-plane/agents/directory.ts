@@ -6,8 +6,8 @@ import { parseCount, parsePageSize, type NumberedPageRequest } from "../storage/
 import { hasRole } from "../workspaces/membership.ts";
 import { categoryAndDescendants } from "./categories.ts";
 import { grantedResourceIds } from "./permissions.ts";
-import { organizationTree, type Member } from "./services.ts";
-import { foldText, selectWorkers, type Worker } from "./store.ts";
+import { organizationTree, squadAccess, type Member } from "./services.ts";
+import { findWorker, foldText, selectWorkers, type Worker } from "./store.ts";
 import { viewOf } from "./views.ts";
 
 type Query = { readonly [Key in keyof DirectoryQuery]?: string };
@@ -120,6 +120,30 @@ function countVisible(plane: ControlPlane, member: Member, ofKind: Fragment, fil
   return { total, counts, categoryCounts, organizationCounts };
 }
 
+/** Each squad begins with its leader. */
+function pageBySquad(plane: ControlPlane, member: Member, where: Fragment, order: Fragment, query: Query) {
+  const ids = allRows(plane, fragment`SELECT id FROM workers WHERE ${where} ORDER BY ${order}`).map(
+    (row) => row["id"] as string,
+  );
+  const ranks = new Map(ids.map((id, rank) => [id, rank]));
+  const squads = plane.services(squadAccess).flatMap((each) => each.list(member));
+  const grouped = squads.flatMap(({ workerIds, ...squad }) => {
+    const rankOf = (id: string) => (id === squad.leaderId ? -1 : (ranks.get(id) ?? 0));
+    return workerIds
+      .filter((id) => ranks.has(id))
+      .sort((one, other) => rankOf(one) - rankOf(other))
+      .map((id) => ({ id, squad }));
+  });
+  const inSquads = new Set(grouped.map(({ id }) => id));
+  const others = ids.filter((id) => !inSquads.has(id)).map((id) => ({ id, squad: null }));
+  const page = pageOf([...grouped, ...others], query);
+  return {
+    ...page,
+    items: page.items.map(({ id }) => viewOf(plane, member, findWorker(plane, member, id) as Worker)),
+    itemSquads: page.items.map(({ squad }) => squad),
+  };
+}
+
 export function queryDirectory(
   plane: ControlPlane,
   member: Member,
@@ -133,11 +157,12 @@ export function queryDirectory(
   const text = foldText(query.query ?? "");
   const matchesText = text === "" ? fragment`TRUE` : fragment`instr(data ->> 'searchText', ${text}) > 0`;
   const where = fragment`${ofKind} AND ${filter} AND ${isVisibleTo(plane, member)} AND ${matchesText}`;
+  const order = choose(ORDERS, query.sort || "NAME", "sort");
+  if (query.groupBySquad === "true") return { ...pageBySquad(plane, member, where, order, query), ...counts };
   const total =
     text === ""
       ? tallied
       : Number(allRows(plane, fragment`SELECT count(*) AS total FROM workers WHERE ${where}`)[0]?.["total"]);
-  const order = choose(ORDERS, query.sort || "NAME", "sort");
   const found = selectWorkers(
     plane,
     fragment`${where} ORDER BY ${order} LIMIT ${paging.pageSize} OFFSET ${offset}`,

@@ -29,6 +29,9 @@ export const delegationLimits = settingsTable<DelegationLimits>({
   },
 });
 
+/** There are no exchange rates, so a limit in another currency would never take effect. */
+const unsupportedCurrency = () => new ApiError(422, "AGENT_BUDGET_CURRENCY_UNSUPPORTED");
+
 function capabilityOf(plane: ControlPlane, employee: Worker): DelegationCapability {
   const { version, ...limits } = delegationLimits.read(plane, employee, employee.id);
   return { ...limits, employeeId: employee.id, ...(version > 0 && { version }) };
@@ -67,9 +70,8 @@ export const agentManagement = controlPlaneModule({
 
       updateAgentBudgetV1(caller, _tenant, _workspace, id, tag, budget) {
         const worker = requireWorker(plane, caller, id, "UPDATE");
-        // There are no exchange rates, so a limit in another currency would never take effect.
         if (budget.monthlyCostBudget + budget.perRunCostBudget > 0 && budget.currency !== PRICE_CURRENCY) {
-          throw new ApiError(422, "AGENT_BUDGET_CURRENCY_UNSUPPORTED");
+          throw unsupportedCurrency();
         }
         workers.update(plane, caller, { id: worker.id, tag, eventType: "AgentBudgetChanged" }, { budget });
         return viewOf(plane, caller, reload(plane, worker));
@@ -79,6 +81,7 @@ export const agentManagement = controlPlaneModule({
         capabilityOf(plane, requireEmployee(plane, caller, id, "VIEW")),
       configureDelegationCapabilityV1(caller, _tenant, _workspace, id, tag, limits) {
         const employee = requireEmployee(plane, caller, id, "UPDATE");
+        if (limits.maxCost > 0 && limits.currency !== PRICE_CURRENCY) throw unsupportedCurrency();
         delegationLimits.write(plane, caller, employee.id, tag || '"0"', limits);
         return capabilityOf(plane, employee);
       },

@@ -1,4 +1,5 @@
 import type { EmployeeSchedule } from "@corvane/client-sdk/agents/activity.ts";
+import type { DirectorySquad } from "@corvane/client-sdk/agents/directory.ts";
 import type { AgentRecord, WorkerAction, WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
 import type { WorkerProfile } from "../executions/services.ts";
 import type { WorkspaceCaller } from "../module.ts";
@@ -39,6 +40,8 @@ export const workerRemovalObservers =
 /** Provided by the domain that owns squads. */
 export interface SquadAccess {
   ownerOf(scope: WorkspaceScope, squadId: string): string | undefined;
+  /** The active squads that the member sees, by name. */
+  list(member: Member): (DirectorySquad & { readonly workerIds: readonly string[] })[];
   /** Throws unless the member may use the squad at this version and the worker is active in it. */
   requireWorker(member: Member, squadId: string, squadVersion: number, workerId: string): void;
 }

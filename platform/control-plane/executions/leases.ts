@@ -10,7 +10,7 @@ import {
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { addUsage } from "@corvane/client-sdk/executions/usage.ts";
 import { TASK_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
-import { findFile } from "../files/fileStore.ts";
+import { findFile, listFiles } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
 import { hashOf, newToken } from "../login/secrets.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
@@ -18,12 +18,14 @@ import { fragment } from "../storage/fragments.ts";
 import { displayNameOf } from "./access.ts";
 import { requestApproval } from "./approvals.ts";
 import { askHuman, listHumanRequests } from "./humanRequests.ts";
-import { appendMessages } from "./messages.ts";
+import { appendMessages, finalResponseOf } from "./messages.ts";
 import type { ExecutionHolder } from "./sandboxRuntime.ts";
 import { executionResources } from "./services.ts";
 import {
   enterState,
+  findExecution,
   isoTime,
+  OUTPUT_OWNER,
   save,
   selectExecutions,
   taskOf,
@@ -36,6 +38,7 @@ import { endLease, fail, finish, recoverLostLease, requeue } from "./transitions
 /** The queue's side of the runner protocol. Each function runs inside the caller's transaction. */
 
 const RESULT_SUMMARY_LENGTH = 2000;
+const EARLIER_RESULT_LENGTH = 24_000;
 
 export const countLeases = ({ sql }: ControlPlane, registrationId: string): number =>
   Number(
@@ -82,13 +85,24 @@ function inputsOf(plane: ControlPlane, attemptId: string): ExecutionInput[] {
   });
 }
 
+/** Makes the files of the execution before it its inputs, and returns that one's result for its prompt. */
+function takeOver(plane: ControlPlane, attemptId: string, after: string | undefined): string {
+  const earlier = after === undefined ? undefined : findExecution(plane, after)?.record;
+  if (earlier?.state !== "SUCCEEDED") return "";
+  for (const { id } of listFiles(plane, earlier, { type: OUTPUT_OWNER, id: earlier.id }))
+    plane.sql.run`INSERT OR IGNORE INTO execution_inputs VALUES (${attemptId}, ${id})`;
+  const response = finalResponseOf(plane, earlier.id).slice(0, EARLIER_RESULT_LENGTH).toWellFormed();
+  return `\n\n## The result of ${earlier.workerName}, who worked before you\n${response}`;
+}
+
 function describeWork(plane: ControlPlane, { record, control }: Execution) {
-  const { worker, prompt } = taskOf(plane, record.id);
+  const { worker, prompt, after } = taskOf(plane, record.id);
+  const earlierResult = takeOver(plane, record.id, after);
   const resources = plane.services(executionResources).map((resolve) => resolve(record, worker));
   return {
     locale: control.locale,
     requesterName: displayNameOf(plane, record.workspaceId, record.requesterId),
-    prompt,
+    prompt: prompt + earlierResult,
     instructions: [worker, ...resources].flatMap(({ instructions }) => instructions || []).join("\n\n"),
     model: worker.model,
     reasoningEffort: worker.reasoningEffort,
@@ -116,7 +130,7 @@ export function claimNext(
   { registrationId, logicalRuntimeId, readiness, totalSlots }: ExecutionHolder,
 ): ExecutionAssignment | undefined {
   if (readiness !== "READY" || countLeases(plane, registrationId) >= totalSlots) return undefined;
-  const next = fragment`runtime_id = ${logicalRuntimeId} AND state = 'QUEUED' AND ${WORKER_HAS_CAPACITY}
+  const next = fragment`runtime_id = ${logicalRuntimeId} AND state = 'QUEUED' AND control ->> 'waitsFor' IS NULL AND ${WORKER_HAS_CAPACITY}
     ORDER BY record ->> 'priority' DESC, position LIMIT 1`;
   for (let execution; (execution = selectExecutions(plane, next)[0]);) {
     let work: ReturnType<typeof describeWork>;

@@ -96,7 +96,13 @@ function enqueue(
     createdAt: isoTime(now),
     lastActivityAt: isoTime(now),
   };
-  const limits = { timeoutMs, queueTimeoutMs, deadline: now + queueTimeoutMs };
+  const waitsFor = retryOf === null ? task.after : undefined;
+  const limits = {
+    timeoutMs,
+    queueTimeoutMs,
+    waitsFor,
+    deadline: waitsFor ? undefined : now + queueTimeoutMs,
+  };
   const control = { locale: caller.locale, ...limits, lostLeases: 0, hasEffects: false };
   save(plane, { record, control }, "EXECUTION_QUEUED");
   plane.sql.run`INSERT INTO execution_tasks VALUES (${record.id}, ${JSON.stringify(task)})`;

@@ -56,6 +56,11 @@ export interface ExecutionTask {
   readonly runtimeId?: string | undefined;
   /** Files that the requester can read. They are put into the execution's folder. */
   readonly inputFileIds?: readonly string[];
+  /**
+   * An unfinished execution on the same runtime. This one starts once that has succeeded, with its result and
+   * files, and is cancelled when that ends otherwise. A retry keeps the result but doesn't wait.
+   */
+  readonly after?: string | undefined;
   /** Higher first. */
   readonly priority?: number;
   /** For each stretch of work, without the waits for people. Half an hour by default. */

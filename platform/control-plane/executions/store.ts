@@ -33,6 +33,8 @@ export interface Control {
   deadline?: number | undefined;
   /** The running time that was left when the wait for an approval began. */
   remainingMs?: number | undefined;
+  /** The execution that has to succeed first. The time in the queue counts from then. */
+  waitsFor?: string | undefined;
   lease?: Lease | undefined;
   resume?: ExecutionAssignment["resume"];
   lostLeases: number;

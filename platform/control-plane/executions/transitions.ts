@@ -13,6 +13,7 @@ import {
   isoTime,
   OUTPUT_OWNER,
   requireExecution,
+  save,
   selectExecutions,
   write,
   type Execution,
@@ -38,8 +39,28 @@ export function requeue(plane: ControlPlane, execution: Execution): void {
   // The next holder delivers everything anew.
   deleteFilesOf(plane, record, { type: OUTPUT_OWNER, id: record.id });
   record.pauseRequested = false;
-  control.deadline = pauseRequested ? undefined : plane.now() + control.queueTimeoutMs;
+  control.deadline = pauseRequested || control.waitsFor ? undefined : plane.now() + control.queueTimeoutMs;
   enterState(plane, execution, pauseRequested ? "PAUSED" : "QUEUED");
+}
+
+/** Those that waited for the execution go on, or end with it. */
+function settleFollowers(
+  plane: ControlPlane,
+  { id, runtimeId }: Execution["record"],
+  hasSucceeded: boolean,
+): void {
+  const waiting = fragment`runtime_id = ${runtimeId} AND state IN ('QUEUED', 'PAUSED') AND control ->> 'waitsFor' = ${id}`;
+  for (const follower of selectExecutions(plane, waiting)) {
+    const { record, control } = follower;
+    control.waitsFor = undefined;
+    if (hasSucceeded) {
+      if (record.state === "QUEUED") control.deadline = plane.now() + control.queueTimeoutMs;
+      save(plane, follower, `EXECUTION_${record.state}`);
+    } else {
+      record.cancelReason = "EXECUTION_PREDECESSOR_UNSUCCESSFUL";
+      finish(plane, follower, "CANCELLED");
+    }
+  }
 }
 
 export function finish(
@@ -48,6 +69,8 @@ export function finish(
   state: "SUCCEEDED" | "FAILED" | "CANCELLED" | "EXPIRED",
 ): void {
   const { record, control } = execution;
+  // First, so that observers take this outcome for that of the whole chain.
+  settleFollowers(plane, record, state === "SUCCEEDED");
   endLease(plane, execution);
   closeHumanRequest(plane, execution, { status: state === "EXPIRED" ? "EXPIRED" : "CANCELLED" });
   control.deadline = control.resume = undefined;

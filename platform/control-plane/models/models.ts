@@ -4,12 +4,13 @@ import {
   type AvailableModelProviderRecord,
 } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import { MODEL_PURPOSES } from "@corvane/client-sdk/modelProviders/catalog.ts";
-import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import { isOneOf, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
-import { controlPlaneModule, ApiError } from "../module.ts";
+import { controlPlaneModule, ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { provide } from "../services.ts";
 import { ChatRequest } from "./chatRequest.ts";
 import { configurationCache, configurationsMigration } from "./configurations.ts";
+import { metered, modelCallMeters } from "./metering.ts";
 import { capabilityMatrix, hasVision } from "./modelTraits.ts";
 import { findOffering, listOfferings, mayUse, upstreamOf, type Offering } from "./offerings.ts";
 import { purposeReferences, purposesMigration, resolvePurpose } from "./purposes.ts";
@@ -58,6 +59,7 @@ function availableRecord(offerings: readonly Offering[], position: number): Avai
     isDefault: position === 0,
     modelRuntimeSettings: configuration.settings["modelRuntimeSettings"] ?? "{}",
     modelCapabilityMatrix: capabilityMatrix(configuration, names),
+    modelPricing: configuration.settings["modelPricing"],
     compatibilityProfile: connection.compatibilityProfile,
     ...(connection.id !== "" && {
       connectionId: connection.id,
@@ -66,6 +68,25 @@ function availableRecord(offerings: readonly Offering[], position: number): Avai
       modelDisplayNames: Object.fromEntries(displayNames),
     }),
   };
+}
+
+async function forwardMetered(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  offering: Offering,
+  chat: ChatRequest,
+  usageContext: unknown,
+) {
+  const model = { provider: offering.configuration.provider, model: offering.name };
+  let meter;
+  try {
+    meter = plane.services(modelCallMeters)[0]?.(caller, usageContext, model);
+  } catch (failure) {
+    if (failure instanceof ApiError) return chatError(403, failure.message);
+    throw failure;
+  }
+  const response = await forwardChat(upstreamOf(plane, offering), chat, caller.signal);
+  return meter ? metered(response, chat, meter) : response;
 }
 
 /**
@@ -98,13 +119,13 @@ export const models = controlPlaneModule({
       title: await generateTitle(plane, caller, content),
     }),
 
-    completeChatV1: (caller, _tenantId, _workspaceId, provider, content) => {
+    completeChatV1: (caller, _tenantId, _workspaceId, provider, content, usageContext) => {
       const chat = new ChatRequest(content);
       const name = chat.model;
       const offering = findOffering(plane, caller, "CHAT", provider, name);
       if (offering) {
         return mayUse(offering, caller)
-          ? forwardChat(upstreamOf(plane, offering), chat, caller.signal)
+          ? forwardMetered(plane, caller, offering, chat, parseJson(usageContext))
           : chatError(403, "MODEL_USAGE_DENIED");
       }
       // Conversations that began with it may go on.

@@ -20,6 +20,15 @@ import { routeWork } from "./workRouting.ts";
 
 const createSquadAccess = (plane: ControlPlane): SquadAccess => ({
   ownerOf: (scope, id) => squadTable.find(plane, scope, id)?.ownerId,
+  list: (member) =>
+    listVisible(plane, member)
+      .filter(isActive)
+      .map(({ id, name, leaderId, members }) => ({
+        id,
+        name,
+        leaderId,
+        workerIds: members.map(({ workerId }) => workerId),
+      })),
   requireWorker(member, squadId, version, workerId) {
     const squad = requireSquad(plane, member, squadId, "USE", `"${version}"`);
     if (!activeMembers(plane, squad).some((each) => each.workerId === workerId)) throw workerNotFound();

@@ -32,6 +32,7 @@ export function routeWork(plane: ControlPlane, caller: Member, squadId: string, 
   return {
     name: squad.name,
     instructions: squad.instructions,
+    inSequence: squad.routingStrategy === "SEQUENTIAL",
     members: (chosen.length > 0 ? chosen : [leader]).map(({ workerId, responsibility }) => ({
       workerId,
       role: responsibility,

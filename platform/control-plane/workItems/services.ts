@@ -109,6 +109,8 @@ export const workSquads = serviceKey<
   ) => {
     readonly name: string;
     readonly instructions: string;
+    /** Each member starts when the one before has finished. */
+    readonly inSequence: boolean;
     /** Those who are to work on the task. */
     readonly members: readonly { readonly workerId: string; readonly role: string }[];
   }

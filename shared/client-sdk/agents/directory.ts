@@ -32,6 +32,8 @@ export interface DirectoryQuery extends PageQuery {
   readonly categoryId?: string | undefined;
   readonly organizationId?: string | undefined;
   readonly includeDescendants?: boolean | undefined;
+  /** Lists a worker once under each of its squads, and those without one last. */
+  readonly groupBySquad?: boolean | undefined;
 }
 
 export interface DigitalEmployeeDirectoryQuery extends Omit<DirectoryQuery, "categoryId"> {
@@ -43,12 +45,20 @@ export interface DigitalEmployeeDirectoryQuery extends Omit<DirectoryQuery, "cat
 
 export type PresenceProjection = "AUTHORITATIVE" | "REQUESTER_RUNTIME_READY" | "REQUESTER_RUNTIME_OFFLINE";
 
+export interface DirectorySquad {
+  readonly id: string;
+  readonly name: string;
+  readonly leaderId: string;
+}
+
 /** The counts cover all that the caller may see, whatever the query. */
 export interface DirectoryPage<Item = Agent> extends Page<Item> {
   readonly counts: Readonly<Record<DirectorySegment, number>>;
   /** Active workers by id. */
   readonly categoryCounts: Readonly<Record<string, number>>;
   readonly organizationCounts: Readonly<Record<string, number>>;
+  /** With `groupBySquad`: for each item, the squad under which it is listed. */
+  readonly itemSquads?: readonly (DirectorySquad | null)[];
 }
 
 const isUpTo = (max: number) => (value: unknown) => isCount(value) && value >= 1 && value <= max;
@@ -66,6 +76,7 @@ export const isDirectoryQuery = (value: unknown): value is DirectoryQuery =>
     categoryId: absentOr(isUuid),
     organizationId: absentOr(isUuid),
     includeDescendants: absentOr(isBoolean),
+    groupBySquad: absentOr(isBoolean),
   });
 
 export function parseDirectoryQuery(value: unknown): DirectoryQuery {

@@ -1,7 +1,7 @@
 import type { AvailableModelProviderRecord } from "../controlPlane/operations/models.ts";
 import type { OrganizationRecord } from "../controlPlane/operations/organizations.ts";
 import type { MemberRecord } from "../controlPlane/operations/workspaces.ts";
-import type { ExecutionMessage, ExecutionState } from "../executions/records.ts";
+import type { ExecutionMessage, ExecutionState, ExecutionUsage } from "../executions/records.ts";
 import type { AgentRunPage, ReplyEvaluation, WorkerStatistics } from "./activity.ts";
 import type { DirectoryPage } from "./directory.ts";
 import type { EmployeeMemoryOverview } from "./memory.ts";
@@ -87,6 +87,7 @@ export interface AgentTestSnapshot {
   readonly failureMessage?: string | undefined;
   readonly startedAt?: string | undefined;
   readonly lastActivityAt: string;
+  readonly usage?: ExecutionUsage;
   readonly messages: readonly ExecutionMessage[];
 }
 

@@ -15,6 +15,14 @@ export type ModelPricing = { readonly mode: string } & {
 };
 export type ModelPricingSettings = Readonly<Record<string, ModelPricing>>;
 
+export type TokenPrices = Pick<ModelPricing, "inputPerMillion" | "outputPerMillion">;
+
+/** In US dollars. A model without a price costs nothing. */
+export const costOfTokens = (
+  { inputTokens, outputTokens }: Readonly<Record<"inputTokens" | "outputTokens", number>>,
+  { inputPerMillion = 0, outputPerMillion = 0 }: TokenPrices = {},
+): number => (inputTokens * inputPerMillion + outputTokens * outputPerMillion) / 1_000_000;
+
 const isPrice = (value: unknown) => typeof value === "number" && Number.isFinite(value) && value >= 0;
 
 const isPricing = (entry: unknown): entry is ModelPricing =>

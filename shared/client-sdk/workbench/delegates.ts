@@ -1,4 +1,6 @@
 import type { DelegationLimits, WorkerKind } from "../agents/workers.ts";
+import type { ExecutionUsage } from "../executions/records.ts";
+import type { TokenPrices } from "../modelProviders/pricing.ts";
 import type { WorkbenchAgentActor } from "./history.ts";
 import type { WorkbenchSquadRouting } from "./squads.ts";
 
@@ -42,6 +44,12 @@ export interface SquadRouting extends WorkbenchSquadRouting {
   readonly routingPolicyVersion: number;
 }
 
+export interface DelegateRunBudget {
+  /** In US dollars; 0 is no limit. */
+  readonly maxCost: number;
+  readonly maxDurationMs: number;
+}
+
 export interface DelegateSkill {
   readonly id: string;
   readonly name: string;
@@ -73,8 +81,11 @@ export interface AcpAgentDelegate extends Partial<DelegateModel> {
   readonly directReports?: readonly AcpAgentDelegate[];
   /** On a squad and on each of its members. */
   readonly squadRouting?: SquadRouting;
-  /** Only an execution has this worker's instructions, or counts against its budget. */
+  /** Only an execution has this worker's instructions. */
   readonly prefersFormalRun?: true;
+  /** Of its own model. */
+  readonly prices?: TokenPrices;
+  readonly runBudget?: DelegateRunBudget;
   /** They hold for all the work below this digital employee. */
   readonly delegationLimits?: DelegationLimits;
 }
@@ -86,6 +97,8 @@ export interface AgentRunResult extends DelegateModel {
   readonly output: string;
   readonly awaitingUserInput?: true;
   readonly humanRequestId?: string;
+  /** It counts against the limits of the supervisors. */
+  readonly usage?: ExecutionUsage;
 }
 
 export const delegateActor = ({ id, name, workerKind }: AcpAgentDelegate): WorkbenchAgentActor => ({

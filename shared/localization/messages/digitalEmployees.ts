@@ -253,6 +253,7 @@ export const digitalEmployeesMessages = defineMessages({
     "도구 호출 수",
   ],
   "digitalEmployees.delegationControl.maxTokens": ["Token 数", "Tokens", "トークン数", "토큰 수"],
+  "digitalEmployees.delegationControl.maxCost": ["费用", "Cost", "費用", "비용"],
   "digitalEmployees.delegationControl.loadFailed": [
     "未能加载委派限制。",
     "The delegation limits couldn't be loaded.",

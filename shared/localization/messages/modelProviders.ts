@@ -436,6 +436,13 @@ export const modelProvidersMessages = defineMessages({
   ],
   "models.references.type.PURPOSE": ["用途", "Purpose", "用途", "용도"],
   "models.references.type.AGENT": ["智能体", "Agent", "エージェント", "에이전트"],
+  "models.references.type.DIGITAL_EMPLOYEE": ["数字员工", "Digital employee", "デジタル社員", "디지털 직원"],
+  "models.references.return": [
+    "返回模型设置",
+    "Back to models",
+    "モデル設定に戻る",
+    "모델 설정으로 돌아가기",
+  ],
   "models.references.type.OTHER": ["其他", "Other", "その他", "기타"],
   "models.runtime.title": ["模型参数", "Model settings", "モデルの設定", "모델 설정"],
   "models.runtime.vision": ["图片输入", "Image input", "画像入力", "이미지 입력"],

@@ -64,10 +64,10 @@ export const squadsMessages = defineMessages({
     "가장 적합한 구성원 한 명이 맡습니다.",
   ],
   "squads.routingHint.SEQUENTIAL": [
-    "对话中成员依次接力；指派的任务由全体成员同时开始。",
-    "In a conversation members take turns; on an assigned task all start at once.",
-    "会話では順番に担当し、割り当てられたタスクでは全員が同時に開始します。",
-    "대화에서는 차례로 진행하고, 할당된 작업에서는 모두 동시에 시작합니다.",
+    "成员依次接力，每位都在前一位的结果上继续。",
+    "Members take turns, each going on from the result before.",
+    "メンバーが順番に担当し、前の結果を引き継ぎます。",
+    "구성원이 차례로 앞선 결과를 이어받아 진행합니다.",
   ],
   "squads.routingHint.PARALLEL": [
     "全体成员同时处理各自的部分。",

@@ -5,8 +5,8 @@ import { type AsyncState } from "../data/useQuery.ts";
 import type { Paging } from "../components/lists/NumberedPagination.tsx";
 
 /** The filters of a list with its page. Changing a filter returns to the first page. */
-export function usePagedView<Filters extends object>(filters: Filters) {
-  const [view, setView] = useState({ ...filters, page: 1, pageSize: 20 });
+export function usePagedView<Filters extends object>(filters: Filters & Partial<Paging>) {
+  const [view, setView] = useState<Filters & Paging>({ page: 1, pageSize: 20, ...filters });
   return [
     view,
     (change: Partial<Filters & Paging>) => setView((known) => ({ ...known, page: 1, ...change })),

@@ -144,7 +144,7 @@ function CapabilityPanel({
   );
 }
 
-interface ProductModelProvidersPageProps extends Pick<ModelScreen, "actions" | "loadMembers"> {
+interface ProductModelProvidersPageProps extends Pick<ModelScreen, "actions" | "loadMembers" | "openWorker"> {
   /** Undefined while loading. */
   readonly providers: Records | undefined;
   readonly errorMessage?: string | undefined;
@@ -157,6 +157,7 @@ export function ProductModelProvidersPage({
   onRetry,
   actions,
   loadMembers,
+  openWorker,
 }: ProductModelProvidersPageProps) {
   const t = useTranslate();
   const [capability, setCapability] = useState<ScreenCapability>("CHAT");
@@ -177,7 +178,9 @@ export function ProductModelProvidersPage({
   }));
   const FormSheet = form?.definition.capability === "SPEECH" ? SpeechSheet : ProviderSheet;
   return (
-    <ModelScreenContext value={{ records: providers, actions, loadMembers, showConflict: setConflict }}>
+    <ModelScreenContext
+      value={{ records: providers, actions, loadMembers, openWorker, showConflict: setConflict }}
+    >
       <ProductSettingsPanel {...frame}>
         <Summary records={providers} />
         <Tabs

@@ -1,3 +1,4 @@
+import type { WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
 import type { ModelReferenceConflict } from "@corvane/client-sdk/modelProviders/references.ts";
 import type { ModelUsagePermission } from "@corvane/client-sdk/modelProviders/usagePermission.ts";
 import { createContext, use, useRef, useState } from "react";
@@ -28,6 +29,8 @@ export interface ModelScreen {
   readonly records: readonly ProductModelProviderRecord[];
   readonly actions: ModelProviderActions;
   readonly loadMembers: () => Promise<readonly ModelUser[]>;
+  /** Opens the settings of an agent or a digital employee that uses a model. */
+  readonly openWorker: (workerKind: WorkerKind, id: string) => void;
   readonly showConflict: (pending: PendingConflict) => void;
 }
 

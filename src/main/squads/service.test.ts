@@ -238,6 +238,26 @@ test("a model proposes a leader, which becomes a private agent", async () => {
   });
 });
 
+test("the agents directory lists an agent under each squad that the caller sees", async () => {
+  const { owner, join, workspaceId, writer } = await setUp();
+  const loner = await owner.agents.create(workspaceId, agentEdit("Alone"));
+  await owner.create({ name: "Bids" });
+  await owner.create({ name: "Secret", leaderId: writer, visibility: "PRIVATE" }, [loner]);
+  async function rows({ agents }: Pick<typeof owner, "agents">, page = 1) {
+    const { items, itemSquads } = await agents.loadDirectoryPage(workspaceId, {
+      page,
+      pageSize: 3,
+      groupBySquad: true,
+    });
+    return items.map(({ name }, index) => `${itemSquads?.[index]?.name ?? "-"}/${name}`);
+  }
+  expect([await rows(owner), await rows(owner, 2)]).toEqual([
+    ["Bids/Lead", "Bids/Writer", "Secret/Writer"],
+    ["Secret/Alone"],
+  ]);
+  expect(await rows(await join("MEMBER"))).toEqual(["Bids/Lead", "Bids/Writer", "-/Alone"]);
+});
+
 const target = { squadId: "s", version: 1 };
 const draft = { name: "", description: "", files: [] };
 const newAgent = { type: "CREATE_AGENT", ...target, input: {}, responsibility: "" };

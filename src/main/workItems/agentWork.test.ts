@@ -3,6 +3,7 @@ import type { WorkCollaborationInput } from "@corvane/client-sdk/workItems/colla
 import { parseWorkMonitorQuery } from "@corvane/client-sdk/workItems/monitorQuery.ts";
 import { expect, test } from "vitest";
 import { requestApproval } from "../../../platform/control-plane/executions/approvals.ts";
+import { claimNext } from "../../../platform/control-plane/executions/leases.ts";
 import { appendMessages } from "../../../platform/control-plane/executions/messages.ts";
 import { executionQueue } from "../../../platform/control-plane/executions/services.ts";
 import {
@@ -13,6 +14,7 @@ import {
 } from "../../../platform/control-plane/executions/store.ts";
 import { fail, finish } from "../../../platform/control-plane/executions/transitions.ts";
 import { countUnread } from "../../../platform/control-plane/notifications/store.ts";
+import { runtimeRegistry } from "../../../platform/control-plane/runtimeIdentity/services.ts";
 import { createTestSquad } from "../../../platform/control-plane/squads/testing/squads.ts";
 import { workItemRecords, type WorkItem } from "../../../platform/control-plane/workItems/services.ts";
 import { createWorkAgent } from "../../../platform/control-plane/workItems/testing/agents.ts";
@@ -237,3 +239,43 @@ test("a squad gets a plan with one delegation for each member", async () => {
   ]);
   expect(runs(item.id).map(({ state }) => state)).toEqual(["CANCELLED", "QUEUED"]);
 });
+
+test.each(["assigned", "mentioned"])(
+  "the members of a sequential squad that is %s take turns",
+  async (how) => {
+    const { plane, owner, workspaceId, agent, start, comment, runs } = await setUp();
+    const create = async (name: string) =>
+      (await createWorkAgent(owner.client, owner, owner.accessToken, name)).id;
+    const parts = {
+      [agent.id]: "Figures",
+      [await create("Writer")]: "Text",
+      [await create("Editor")]: "Polish",
+    };
+    const settings = { name: "Crew", leaderId: await create("Lead"), routingStrategy: "SEQUENTIAL" } as const;
+    const { id } = await createTestSquad(owner.client, owner, settings, parts);
+    const item = owner.create("Report", how === "assigned" ? { assignees: [{ type: "SQUAD", id }] } : {});
+    if (how === "assigned") start(item);
+    else await comment(item.id, `${mentionToken({ id, name: "Crew", type: "SQUAD" })} Write it`);
+    const runtime =
+      plane.service(runtimeRegistry).defaultOf(workspaceId, owner.actorId) ?? expect.unreachable();
+    const claim = () => plane.transaction(() => ({ claimed: claimNext(plane, runtime) })).claimed;
+    const end = (attemptId = "", step: (execution: Execution) => void) =>
+      plane.transaction(() => step(requireExecution(plane, attemptId)));
+
+    const first = claim();
+    expect(claim()).toBeUndefined();
+    end(first?.attemptId, (execution) => {
+      appendMessages(plane, execution, [{ kind: "FINAL_RESPONSE", content: "Sales grew." }]);
+      finish(plane, execution, "SUCCEEDED");
+    });
+    const second = claim();
+    expect(second?.prompt).toMatch(/Analyst, who worked before you\nSales grew/);
+    expect(claim()).toBeUndefined();
+    end(second?.attemptId, (execution) => fail(plane, execution, "EXECUTION_TIMEOUT"));
+    expect(runs(item.id).map(({ workerName, state }) => `${workerName} ${state}`)).toEqual([
+      "Editor CANCELLED",
+      "Writer FAILED",
+      "Analyst SUCCEEDED",
+    ]);
+  },
+);

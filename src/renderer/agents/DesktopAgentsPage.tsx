@@ -7,16 +7,22 @@ import {
   useAgentsScreen,
 } from "@corvane/product-ui/agents/context.ts";
 import { ProductWorkerDetailPage } from "@corvane/product-ui/agents/detail/ProductWorkerDetailPage.tsx";
+import { ProductWorkerDirectory } from "@corvane/product-ui/agents/directory/ProductWorkerDirectory.tsx";
 import {
-  ProductWorkerDirectory,
+  MAX_QUERY_LENGTH,
+  readDirectoryView,
   type DirectoryFilters,
-} from "@corvane/product-ui/agents/directory/ProductWorkerDirectory.tsx";
+} from "@corvane/product-ui/agents/directory/savedView.ts";
 import { PendingPage } from "@corvane/product-ui/agents/PendingPage.tsx";
 import type { InvalidationSource } from "@corvane/product-ui/data/invalidation.ts";
 import { onWindowEvent } from "@corvane/product-ui/data/signal.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { usePagedView } from "@corvane/product-ui/memberships/PagedTable.tsx";
+import {
+  hasModelReferenceReturn,
+  takeModelReferenceReturn,
+} from "@corvane/product-ui/models/usage/referenceReturn.ts";
 import { lazy, Suspense, useState } from "react";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useRouteState, withRouteState } from "../routes/useRouteState.ts";
@@ -30,7 +36,6 @@ const ProductAgentOwnedSkillDetailPage = lazy(async () => ({
     .ProductAgentOwnedSkillDetailPage,
 }));
 
-const MAX_QUERY_LENGTH = 100;
 const GONE = [
   "WORKER_NOT_FOUND",
   "RUDUZOROR_ACCESS_DENIED",
@@ -92,8 +97,14 @@ function WorkerPage({
         <ProductAgentOwnedSkillDetailPage key={skillId} worker={data.selectedAgent} skillId={skillId} />
       </Suspense>
     );
+  const reference = routeParameter(route, "reference");
+  function returnToModels() {
+    const target = takeModelReferenceReturn(workspace.id, reference);
+    if (target) navigate(target);
+  }
   return (
     <ProductWorkerDetailPage
+      onReturnToModels={hasModelReferenceReturn(workspace.id, reference) ? returnToModels : undefined}
       data={data}
       onRetry={error === undefined ? undefined : refetch}
       tab={routeParameter(route, "tab") ?? "overview"}
@@ -107,10 +118,8 @@ function AgentsRoutePage() {
   const { kind, workerId, skillId } = readAgentsRoute(route);
   const search = query.get("q")?.slice(0, MAX_QUERY_LENGTH);
   const [view, changeView] = usePagedView<DirectoryFilters>({
-    query: search ?? "",
-    segment: "ALL",
-    sort: "NAME",
-    groupId: "",
+    ...readDirectoryView(kind === "AGENT" ? routeParameter(route, "agentDirectory") : undefined),
+    ...(search !== undefined && { query: search }),
   });
   const [appliedSearch, setAppliedSearch] = useState(search);
   if (search !== appliedSearch) {

@@ -1,11 +1,14 @@
 import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
+import { workerRoute } from "@corvane/product-ui/agents/context.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { publishProductModelConfigurationChange } from "@corvane/product-ui/models/configurationChanges.ts";
 import { ProductModelProvidersPage } from "@corvane/product-ui/models/ProductModelProvidersPage.tsx";
 import { SCREEN_CAPABILITIES, type ProductModelProviderRecord } from "@corvane/product-ui/models/records.ts";
+import { withModelReferenceReturn } from "@corvane/product-ui/models/usage/referenceReturn.ts";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
+import { useNavigation, useRoute } from "../shell/context.ts";
 import { createModelProviderActions } from "./actions.ts";
 import { toProductRecord } from "./formInput.ts";
 import { NoModelPermission } from "./NoModelPermission.tsx";
@@ -15,6 +18,8 @@ export function ModelProvidersSection() {
   const locale = useLocale();
   const { modelProviders: controller, memberships } = useBridge();
   const { id: workspaceId, slug, role } = useWorkspace();
+  const { route } = useRoute();
+  const { navigate } = useNavigation();
   const canManage = canManageWorkspace(role);
   const { data, error, refetch, updateData } = useQuery({
     key: ["modelProviders", "configured"],
@@ -47,6 +52,11 @@ export function ModelProvidersSection() {
       errorMessage={error === undefined ? undefined : t("models.loadError")}
       onRetry={refetch}
       actions={actions}
+      openWorker={(workerKind, id) =>
+        void navigate(
+          withModelReferenceReturn(workspaceId, `${workerRoute({ workerKind, id })}?tab=settings`, route),
+        )
+      }
       loadMembers={async () => (await memberships.load(workspaceId)).members}
     />
   );

@@ -21,6 +21,11 @@ const tour: Tour = async (app) => {
   return [
     { name: "list", route: "/squads", prepare: (page) => page.getByText("Release review").waitFor() },
     {
+      name: "agents",
+      route: `/agents?agentDirectory=${encodeURIComponent('{"groupBySquad":true}')}`,
+      prepare: (page) => page.getByRole("button", { name: "Release review" }).waitFor(),
+    },
+    {
       name: "detail",
       route: `/squads/${id}`,
       prepare: (page) => page.getByText("Pricing analyst").waitFor(),

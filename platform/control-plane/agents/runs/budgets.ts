@@ -1,10 +1,18 @@
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
-import { parseModelPricingSettings } from "@corvane/client-sdk/modelProviders/pricing.ts";
+import type { ModelSelection } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { costOfTokens, parseModelPricingSettings } from "@corvane/client-sdk/modelProviders/pricing.ts";
+import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
+import * as z from "zod/mini";
 import { subscribeToEvents } from "../../events/eventLog.ts";
 import { executionQueue } from "../../executions/services.ts";
 import { listConfigurations } from "../../models/configurations.ts";
+import type { ModelCallMeter } from "../../models/metering.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
+import { fragment } from "../../storage/fragments.ts";
+import { requireInvokable } from "../access.ts";
+import type { Member } from "../services.ts";
 import { findWorker, type Worker } from "../store.ts";
+import { recordConversationUsage, sumUsage } from "./usage.ts";
 
 export const PRICE_CURRENCY = "USD";
 
@@ -15,23 +23,23 @@ interface ModelUsage {
   readonly outputTokens: number;
 }
 
-/** At today's prices. A model without a price costs nothing. */
+/** At today's prices. */
 function costOf(plane: ControlPlane, worker: Worker, usage: ModelUsage): number {
   const configuration = listConfigurations(plane, worker, "CHAT").find(
     ({ provider }) => provider === usage.modelProvider,
   );
   const prices = parseModelPricingSettings(configuration?.settings["modelPricing"] ?? "")[usage.model ?? ""];
-  const { inputPerMillion = 0, outputPerMillion = 0 } = prices ?? {};
-  return (usage.inputTokens * inputPerMillion + usage.outputTokens * outputPerMillion) / 1_000_000;
+  return costOfTokens(usage, prices);
 }
 
 /** Of the calendar month, in UTC. */
 export function monthCost(plane: ControlPlane, worker: Worker): number {
   const month = new Date(plane.now()).toISOString().slice(0, 7);
-  const rows = plane.sql.all`SELECT record ->> 'modelProvider' AS modelProvider, record ->> 'model' AS model,
-      total(record ->> '$.usage.inputTokens') AS inputTokens, total(record ->> '$.usage.outputTokens') AS outputTokens
-    FROM executions WHERE worker_id = ${worker.id} AND record ->> 'createdAt' >= ${month} GROUP BY 1, 2`;
-  return rows.reduce((sum, row) => sum + costOf(plane, worker, row as unknown as ModelUsage), 0);
+  const byModel = fragment`modelProvider, model`;
+  return sumUsage<ModelUsage>(plane, worker, { select: byModel, groupBy: byModel }, month).reduce(
+    (sum, usage) => sum + costOf(plane, worker, usage),
+    0,
+  );
 }
 
 export function requireMonthlyBudget(plane: ControlPlane, worker: Worker): void {
@@ -57,3 +65,34 @@ export const watchRunBudgets = (plane: ControlPlane) =>
     if (execution && isOverBudget(plane, worker, execution))
       queue.cancel(aggregateId, "AGENT_BUDGET_EXCEEDED");
   });
+
+const usageContextSchema = z.lazy(() =>
+  z.union([
+    z.object({ workerId: z.string(), squadId: z.string(), squadVersion: z.int() }),
+    z.object({ workerId: z.string(), rootWorkerId: z.string(), rootVersion: z.int() }),
+    z.object({ workerId: z.string() }),
+  ]),
+);
+
+/** Nobody spends the budget of a worker that they may not run. An edit of its team does not end a running turn. */
+function workerNamedBy(plane: ControlPlane, member: Member, usageContext: unknown): Worker | undefined {
+  const context = tryParse(usageContextSchema, usageContext);
+  if (!context) return undefined;
+  try {
+    const invocation = "squadId" in context || "rootWorkerId" in context ? context : undefined;
+    return requireInvokable(plane, member, context.workerId, invocation);
+  } catch (failure) {
+    if (failure instanceof ApiError) return undefined;
+    throw failure;
+  }
+}
+
+/** A sub-agent's model calls count against its month, as its executions do. */
+export const meterSubagents =
+  (plane: ControlPlane) =>
+  (member: Member, usageContext: unknown, model: ModelSelection): ModelCallMeter | undefined => {
+    const worker = workerNamedBy(plane, member, usageContext);
+    if (!worker) return undefined;
+    requireMonthlyBudget(plane, worker);
+    return (tokens) => recordConversationUsage(plane, worker, model, tokens);
+  };

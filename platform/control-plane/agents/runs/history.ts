@@ -15,6 +15,7 @@ import { toPage } from "../directory.ts";
 import type { Member } from "../services.ts";
 import type { Worker } from "../store.ts";
 import { monthCost } from "./budgets.ts";
+import { sumUsage } from "./usage.ts";
 
 const HAS_FAILED = fragment`state IN ('FAILED', 'EXPIRED')`;
 
@@ -68,22 +69,15 @@ export function tokenUsageOf(
     if (!isDateString(time)) throw new ApiError(400, "REQUEST_INVALID", { field });
     return new Date(time).toISOString();
   }) as [string, string];
-  const sums = <Key>(key: Fragment) =>
-    allRows(
-      plane,
-      fragment`SELECT ${key}, count(*) AS runs, total(record ->> '$.usage.inputTokens') AS inputTokens,
-          total(record ->> '$.usage.outputTokens') AS outputTokens
-        FROM executions
-        WHERE worker_id = ${worker.id} AND record ->> 'createdAt' >= ${from} AND record ->> 'createdAt' < ${to}
-        GROUP BY 1 ORDER BY 1`,
-    ) as unknown as (TokenUsage & Key)[];
-  const days = sums<{ date: string }>(fragment`substr(record ->> 'createdAt', 1, 10) AS date`);
+  const sums = <Key>(select: Fragment) =>
+    sumUsage<Key>(plane, worker, { select, groupBy: fragment`1` }, from, to);
+  const days = sums<{ date: string }>(fragment`substr(usedAt, 1, 10) AS date`);
   const total = (field: keyof TokenUsage) => days.reduce((sum, day) => sum + day[field], 0);
   return {
     runs: total("runs"),
     inputTokens: total("inputTokens"),
     outputTokens: total("outputTokens"),
     days,
-    models: sums<{ model: string }>(fragment`ifnull(record ->> 'model', '') AS model`),
+    models: sums<{ model: string }>(fragment`model`),
   };
 }

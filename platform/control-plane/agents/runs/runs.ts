@@ -18,6 +18,7 @@ import {
   executionWorkers,
 } from "../../executions/services.ts";
 import { newId } from "../../ids.ts";
+import { modelCallMeters } from "../../models/metering.ts";
 import { listOfferings, upstreamOf } from "../../models/offerings.ts";
 import { RULES_MODEL } from "../../models/rulesChat.ts";
 import { completeChat } from "../../models/upstream/forwardChat.ts";
@@ -34,11 +35,12 @@ import { pageOf } from "../directory.ts";
 import { employeeSchedules } from "../services.ts";
 import { deletedWithWorker, findWorker, type Worker } from "../store.ts";
 import { requireOffering } from "../workerModels.ts";
-import { requireMonthlyBudget, watchRunBudgets } from "./budgets.ts";
+import { meterSubagents, requireMonthlyBudget, watchRunBudgets } from "./budgets.ts";
 import { limitContext, recallFor } from "./context.ts";
 import { evaluateReply, evaluations } from "./evaluations.ts";
 import { runPage, tokenUsageOf } from "./history.ts";
 import { describeRole, profileOf } from "./profile.ts";
+import { CREATE_CONVERSATION_USAGE } from "./usage.ts";
 
 const HEALTH_CHECK_TIMEOUT_MS = 30_000;
 
@@ -148,9 +150,11 @@ export const agentRuns = controlPlaneModule({
     "create-evaluations": evaluations.createTable(),
     "index-evaluations": evaluations.createIndex("employeeId"),
     "own-evaluations": deletedWithWorker("reply_evaluations", "employeeId"),
+    "create-conversation-usage": CREATE_CONVERSATION_USAGE,
   },
   start: watchRunBudgets,
   provides: [
+    provide(modelCallMeters, meterSubagents),
     provide(executionWorkers, (plane) => ({
       workspaceOf: (id) =>
         plane.sql.get`SELECT workspace_id FROM workers WHERE id = ${id.toLowerCase()}`?.["workspace_id"] as

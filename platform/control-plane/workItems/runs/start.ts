@@ -19,6 +19,8 @@ export interface WorkerReference {
   readonly id: string;
   /** The right to use the squad stands in for the right to use the worker. */
   readonly viaSquad?: boolean;
+  /** The execution whose result it goes on from. */
+  readonly after?: string | undefined;
 }
 
 /** The sandbox's runtime, if that is where work on the item runs. */
@@ -34,7 +36,7 @@ export function enqueueWork(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   item: WorkItem,
-  { id, viaSquad }: WorkerReference,
+  { id, viaSquad, after }: WorkerReference,
   source: ExecutionRecord["source"],
   { runtimeId, instruction, inputFileIds = [] }: WorkItemStart,
 ): ExecutionRecord {
@@ -49,6 +51,7 @@ export function enqueueWork(
     source,
     workItemId: item.id,
     runtimeId,
+    after,
     inputFileIds: [...files.slice(-MAX_INPUT_FILES).map((file) => file.id), ...inputFileIds],
     priority: urgencyOf(item.priority),
   });
@@ -104,20 +107,21 @@ export function startItem(
   for (const assignee of assignees.filter(isWorker)) start(assignee, fromParent);
   for (const { id } of assignees.filter(({ type }) => type === "SQUAD")) {
     const request = options.instruction ?? item.title;
-    const { name, instructions, members } = requireSquad(
+    const { name, instructions, members, inSequence } = requireSquad(
       plane,
       caller,
       id,
       `${request}\n${item.description}`,
     );
     const plan = { workItemId: item.id, planId: newId(), squadId: id, squadName: name };
+    const first = started.length;
     for (const { workerId, role } of members) {
       const briefing = [
         instructions && `The instructions of the squad ${name}:\n${instructions}`,
         role && `Your part in the squad ${name}: ${role}`,
       ].filter(Boolean);
       start(
-        { id: workerId, viaSquad: true },
+        { id: workerId, viaSquad: true, after: inSequence ? started.slice(first).at(-1)?.id : undefined },
         { ...plan, task: role || item.title },
         briefing.length > 0 ? [request, ...briefing].join("\n\n") : options.instruction,
       );

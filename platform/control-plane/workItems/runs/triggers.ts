@@ -11,13 +11,18 @@ import { loadComment, type StoredComment } from "../collaboration/commentStore.t
 import { isWorker } from "../presenter.ts";
 import type { WorkItem } from "../services.ts";
 import { parseRecord } from "../store.ts";
-import { orchestrationNotFound, requireSquad } from "../writes.ts";
+import { orchestrationNotFound, requireSquad, unfinishedExecutions } from "../writes.ts";
 import { enqueueWork, isAtWork, type WorkerReference } from "./start.ts";
+
+interface AddressedWorker extends WorkerReference {
+  /** The member before it in a squad that works in sequence. */
+  readonly afterWorkerId?: string | undefined;
+}
 
 /** A comment's request to an agent. It is kept while the agent is busy on the item, and when it has failed. */
 interface Trigger {
   readonly commentId: string;
-  readonly worker: WorkerReference;
+  readonly worker: AddressedWorker;
   readonly requester: Omit<Requester, "workspaceId">;
   readonly runtimeId: string | undefined;
 }
@@ -30,7 +35,7 @@ export function addressedWorkers(
   mentions: readonly CommentMention[],
   parent: StoredComment | undefined,
   intent: TaskExecutionIntent | undefined,
-): WorkerReference[] {
+): AddressedWorker[] {
   const implied = (): (string | undefined)[] => {
     if (intent?.mode === "COMMENT_ONLY") return [];
     if (parent) return isWorker(parent.author) ? [parent.author.id] : [];
@@ -41,12 +46,14 @@ export function addressedWorkers(
       ...item.assignees.filter(isWorker).map(({ id }) => id),
     ];
   };
-  const mentioned = mentions.flatMap(({ type, targetId }): WorkerReference[] => {
+  const mentioned = mentions.flatMap(({ type, targetId }): AddressedWorker[] => {
     if (type === "ORCHESTRATION") throw orchestrationNotFound();
     if (type !== "SQUAD") return type === "MEMBER" ? [] : [{ id: targetId }];
-    return requireSquad(plane, caller, targetId, item.title).members.map(({ workerId }) => ({
+    const { members, inSequence } = requireSquad(plane, caller, targetId, item.title);
+    return members.map(({ workerId }, index) => ({
       id: workerId,
       viaSquad: true,
+      afterWorkerId: inSequence ? members[index - 1]?.workerId : undefined,
     }));
   });
   const workers = mentions.length > 0 ? mentioned : implied().flatMap((id) => (id ? [{ id }] : []));
@@ -76,11 +83,13 @@ function dispatch(plane: ControlPlane, item: WorkItem, trigger: Trigger): "DISPA
   }
   const caller = actAs(plane, { ...requester, workspaceId: item.workspaceId });
   const instruction = commentPlainText(loadComment(plane, commentId)?.blocks ?? []);
+  const [earlier] = worker.afterWorkerId ? unfinishedExecutions(plane, item, worker.afterWorkerId) : [];
+  const after = earlier?.source.id === commentId ? earlier.id : undefined;
   enqueueWork(
     plane,
     caller,
     item,
-    worker,
+    { ...worker, after },
     { type: "WORK_ITEM_COMMENT", id: commentId },
     { runtimeId, instruction },
   );

@@ -1,5 +1,5 @@
 import * as z from "zod/mini";
-import { body, operation, unparsedBody } from "../operation.ts";
+import { body, header, operation, unparsedBody } from "../operation.ts";
 import { operationPath } from "../request.ts";
 
 /** The models that a workspace has of one provider, as far as its members may use them. */
@@ -15,6 +15,8 @@ export interface AvailableModelProviderRecord {
   /** JSON texts, which `modelProviders/capabilities.ts` reads. */
   readonly modelRuntimeSettings?: string;
   readonly modelCapabilityMatrix?: string;
+  /** JSON text, which `modelProviders/pricing.ts` reads. */
+  readonly modelPricing?: string | undefined;
   /** How a provider of an unknown kind wants to be spoken to. */
   readonly compatibilityProfile?: string;
   readonly streamIdleTimeoutMs?: number | null;
@@ -62,7 +64,7 @@ const MAX_CHAT_BYTES = 64 * 1024 * 1024;
 
 /** The gateway to a workspace's models. It speaks their own protocol and streams its responses. */
 export const modelGatewayOperations = {
-  completeChatV1: operation(`POST ${CHAT_PATH}`, "tenantId", "workspaceId", "provider", unparsedBody)
+  completeChatV1: operation(`POST ${CHAT_PATH}`, "tenantId", "workspaceId", "provider", unparsedBody, header<string | undefined>("X-Corvane-Usage-Context"))
     .role("VIEWER")
     .maxBody(MAX_CHAT_BYTES)
     .returns<unknown>(),

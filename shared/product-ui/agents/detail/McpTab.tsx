@@ -10,7 +10,6 @@ import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input, Textarea } from "../../components/forms/Input.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
-import { Switch } from "../../components/forms/Switch.tsx";
 import { PageBody } from "../../components/layout/Page.tsx";
 import { Section } from "../../components/layout/Section.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
@@ -116,11 +115,12 @@ export function McpTab({ worker, data }: WorkerTabProps) {
   const [editedId, setEditedId] = useState<string>();
   const mayUpdate = may(worker, "UPDATE");
   const bound = worker.toolServerReferences;
-  const servers = activeOnly(data.mcpServers);
-  const toggle = useWrite(
+  // The connectors panel lists the bound ones.
+  const servers = activeOnly(data.mcpServers).filter(({ id }) => !bound.includes(id));
+  const bind = useWrite(
     (id: string) =>
       updateWorker(api, worker, {
-        toolServerReferences: bound.includes(id) ? bound.filter((each) => each !== id) : [...bound, id],
+        toolServerReferences: [...bound, id],
       }),
     { successMessage: t("agents.notice.updated") },
   );
@@ -176,12 +176,13 @@ export function McpTab({ worker, data }: WorkerTabProps) {
                     onClick={() => setEditedId(id)}
                   />
                 )}
-                <Switch
-                  aria-label={connectorName({ name, catalogId }, t)}
-                  disabled={!mayUpdate || toggle.isPending}
-                  checked={bound.includes(id)}
-                  onCheckedChange={() => toggle.mutate(id)}
-                />
+                <Button
+                  size="compact"
+                  disabled={!mayUpdate || bind.isPending}
+                  onClick={() => bind.mutate(id)}
+                >
+                  {t("common.add")}
+                </Button>
               </li>
             ))}
           </ul>

@@ -2,6 +2,7 @@ import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
 import ArchiveRestore from "lucide-react/icons/archive-restore";
 import Play from "lucide-react/icons/play";
 import SquarePen from "lucide-react/icons/square-pen";
+import Undo2 from "lucide-react/icons/undo-2";
 import { lazy, Suspense, useState, type ReactNode } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
@@ -56,6 +57,8 @@ interface ProductWorkerDetailPageProps {
   readonly data: WorkerData;
   /** Given while the last reload has failed. */
   readonly onRetry: (() => void) | undefined;
+  /** Given when the model settings led here. */
+  readonly onReturnToModels: (() => void) | undefined;
   readonly tab: string;
   readonly onTabChange: (tab: string) => void;
 }
@@ -63,6 +66,7 @@ interface ProductWorkerDetailPageProps {
 export function ProductWorkerDetailPage({
   data,
   onRetry,
+  onReturnToModels,
   tab: requestedTab,
   onTabChange,
 }: ProductWorkerDetailPageProps) {
@@ -150,10 +154,24 @@ export function ProductWorkerDetailPage({
                 >
                   {t("agents.controls.assign")}
                 </Button>
-                <Button tone="primary" icon={Play} onClick={() => setTesting(true)}>
+                <Button
+                  tone={onReturnToModels ? "secondary" : "primary"}
+                  icon={Play}
+                  onClick={() => setTesting(true)}
+                >
                   {t("agents.test.action")}
                 </Button>
               </>
+            )}
+            {onReturnToModels && (
+              <Button
+                tone="primary"
+                icon={Undo2}
+                data-reference-return-action="primary"
+                onClick={() => void confirmLeave(onReturnToModels)}
+              >
+                {t("models.references.return")}
+              </Button>
             )}
           </>
         }

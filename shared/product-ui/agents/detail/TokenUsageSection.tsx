@@ -60,7 +60,7 @@ export function TokenUsageSection({ worker }: { readonly worker: Agent }) {
         query={usage}
         errors={LOAD_ERRORS}
         skeleton={<Skeleton className="h-10" />}
-        isEmpty={({ runs }) => runs === 0}
+        isEmpty={({ days }) => days.length === 0}
         empty={<p className="text-sm text-muted">{t("runtime.usage.empty")}</p>}
       >
         {({ dates, days, models }) => (

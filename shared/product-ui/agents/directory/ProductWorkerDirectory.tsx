@@ -1,9 +1,6 @@
-import {
-  DIRECTORY_SEGMENTS,
-  DIRECTORY_SORTS,
-  type DirectorySegment,
-} from "@corvane/client-sdk/agents/directory.ts";
+import { DIRECTORY_SEGMENTS, DIRECTORY_SORTS } from "@corvane/client-sdk/agents/directory.ts";
 import type { WorkerAction } from "@corvane/client-sdk/agents/workers.ts";
+import { withRouteParameters } from "@corvane/client-sdk/navigation/routes.ts";
 import Bot from "lucide-react/icons/bot";
 import FolderTree from "lucide-react/icons/folder-tree";
 import IdCard from "lucide-react/icons/id-card";
@@ -12,12 +9,12 @@ import SearchX from "lucide-react/icons/search-x";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { Checkbox } from "../../components/forms/Checkbox.tsx";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { Page, PageBody, PageHeader, Toolbar } from "../../components/layout/Page.tsx";
 import { Tabs } from "../../components/layout/Tabs.tsx";
-import type { Paging } from "../../components/lists/NumberedPagination.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { PagedTable } from "../../memberships/PagedTable.tsx";
@@ -26,20 +23,13 @@ import { AGENTS, may, surfaceOf, useAgentsScreen, useEditorOptions, workerRoute 
 import { CreateWorkerDialog } from "../form/CreateWorkerDialog.tsx";
 import { useLifecycle } from "../lifecycle/useLifecycle.tsx";
 import { CategoriesDialog } from "./CategoriesDialog.tsx";
-import { useDirectoryColumns } from "./columns.tsx";
-
-export interface DirectoryFilters {
-  readonly query: string;
-  readonly segment: DirectorySegment;
-  readonly sort: (typeof DIRECTORY_SORTS)[number];
-  /** A category for agents, an organization for employees. */
-  readonly groupId: string;
-}
+import { directoryRows, useDirectoryColumns, useSquadColumn } from "./columns.tsx";
+import { MAX_QUERY_LENGTH, type DirectoryView } from "./savedView.ts";
 
 interface ProductWorkerDirectoryProps {
   /** Kept by the page, so that the list is as it was on the way back from a worker. */
-  readonly view: DirectoryFilters & Paging;
-  readonly onViewChange: (change: Partial<DirectoryFilters & Paging>) => void;
+  readonly view: DirectoryView;
+  readonly onViewChange: (change: Partial<DirectoryView>) => void;
   readonly openCreateOnMount: boolean;
 }
 
@@ -57,31 +47,51 @@ export function ProductWorkerDirectory({
   const [dialog, setDialog] = useState<"create" | "categories" | undefined>(
     openCreateOnMount && mayCreate ? "create" : undefined,
   );
-  const [keys, setKeys] = useState<ReadonlySet<string>>(new Set());
+  const [selectedIds, setSelectedIds] = useState<ReadonlySet<string>>(new Set());
   const lifecycle = useLifecycle();
   const options = useEditorOptions();
   const directory = useQuery({
     key: [AGENTS, "directory", kind, view, locale],
-    load() {
-      const { groupId, ...query } = view;
-      return isEmployee
+    async load() {
+      const { groupId, groupBySquad, ...query } = view;
+      const page = await (isEmployee
         ? api.loadDigitalEmployeePage({
             ...query,
             locale,
             availability: "ALL",
             ...(groupId && { organizationId: groupId, includeDescendants: true }),
           })
-        : api.loadDirectoryPage({ ...query, locale, ...(groupId && { categoryId: groupId }) });
+        : api.loadDirectoryPage({ ...query, locale, groupBySquad, ...(groupId && { categoryId: groupId }) }));
+      return { ...page, items: directoryRows(page) };
     },
     keepPrevious: true,
-    invalidateOn: [onChanges(["agent"])],
+    invalidateOn: [onChanges(view.groupBySquad ? ["agent", "squad"] : ["agent"])],
   });
   const counts = directory.data?.counts;
   const groups = treeChoices(
     isEmployee ? (options.data?.organizations ?? []) : activeOnly(options.data?.categories),
   );
   const columns = useDirectoryColumns(groups, lifecycle.menuItems);
-  const selected = directory.data?.items.filter(({ id }) => keys.has(id)) ?? [];
+  const squadColumn = useSquadColumn((squadId) =>
+    navigate(
+      withRouteParameters(`/squads/${encodeURIComponent(squadId)}`, { agentDirectory: JSON.stringify(view) }),
+    ),
+  );
+  // An agent in two squads has two rows, which are ticked together.
+  const rows = directory.data?.items ?? [];
+  const selected = [
+    ...new Map(rows.filter(({ id }) => selectedIds.has(id)).map((row) => [row.id, row])).values(),
+  ];
+  const keys = new Set(rows.filter(({ id }) => selectedIds.has(id)).map(({ rowKey }) => rowKey));
+  function select(next: ReadonlySet<string>) {
+    const toggled = rows.filter(({ rowKey }) => next.has(rowKey) !== keys.has(rowKey));
+    const ids = new Set(selectedIds);
+    for (const { id, rowKey } of toggled) {
+      if (next.has(rowKey)) ids.add(id);
+      else ids.delete(id);
+    }
+    setSelectedIds(ids);
+  }
   const allMay = (action: WorkerAction) => selected.every((worker) => may(worker, action));
 
   const createButton = mayCreate && (
@@ -166,7 +176,7 @@ export function ProductWorkerDirectory({
           }
         >
           <SearchField
-            maxLength={100}
+            maxLength={MAX_QUERY_LENGTH}
             value={view.query}
             onValueChange={(query) => onViewChange({ query })}
           />
@@ -184,14 +194,23 @@ export function ProductWorkerDirectory({
             choices={DIRECTORY_SORTS.map((value) => ({ value, label: t(`agents.sort.${value}`) }))}
             onValueChange={(sort) => onViewChange({ sort })}
           />
+          {!isEmployee && (
+            <Checkbox
+              className="ml-1"
+              checked={view.groupBySquad}
+              onCheckedChange={(groupBySquad) => onViewChange({ groupBySquad })}
+            >
+              {t("agents.directory.groupBySquad")}
+            </Checkbox>
+          )}
         </Toolbar>
         <PageBody>
           <PagedTable
             aria-label={t(`nav.${surface}`)}
             query={directory}
-            columns={columns}
-            rowKey={({ id }) => id}
-            selection={mayCreate ? { keys, onChange: setKeys } : undefined}
+            columns={directory.data?.itemSquads ? [squadColumn, ...columns] : columns}
+            rowKey={({ rowKey }) => rowKey}
+            selection={mayCreate ? { keys, onChange: select } : undefined}
             paging={view}
             onPagingChange={onViewChange}
             onOpen={(worker) => navigate(workerRoute(worker))}

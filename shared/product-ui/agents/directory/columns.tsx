@@ -1,6 +1,9 @@
+import type { DirectoryPage, DirectorySquad } from "@corvane/client-sdk/agents/directory.ts";
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
 import Lock from "lucide-react/icons/lock";
 import type { ReactNode } from "react";
+import { TextButton } from "../../components/buttons/TextButton.tsx";
+import { Badge } from "../../components/feedback/Badge.tsx";
 import type { Choice } from "../../components/forms/choice.tsx";
 import type { Column } from "../../components/lists/DataTable.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
@@ -17,10 +20,42 @@ import { may, surfaceOf, useAgentsScreen } from "../context.ts";
 import { lastActiveText, WorkerStatus } from "../status.tsx";
 import { useWrite } from "../writes.ts";
 
+export interface DirectoryRow extends Agent {
+  readonly rowKey: string;
+  readonly squad: DirectorySquad | undefined;
+  /** The first of its squad on the page. */
+  readonly startsGroup: boolean;
+}
+
+export const directoryRows = ({ items, itemSquads = [] }: DirectoryPage): DirectoryRow[] =>
+  items.map((worker, index) => {
+    const squad = itemSquads[index] ?? undefined;
+    const startsGroup = index === 0 || squad?.id !== itemSquads[index - 1]?.id;
+    return { ...worker, rowKey: squad ? `${squad.id}:${worker.id}` : worker.id, squad, startsGroup };
+  });
+
+export function useSquadColumn(openSquad: (squadId: string) => void): Column<DirectoryRow> {
+  const t = useTranslate();
+  return {
+    id: "squad",
+    header: t("nav.squads"),
+    width: 150,
+    cell({ squad, startsGroup }) {
+      if (!startsGroup) return null;
+      if (!squad) return <span className="text-muted">{t("agents.directory.noSquad")}</span>;
+      return (
+        <TextButton className="max-w-full truncate" onClick={() => openSquad(squad.id)}>
+          {squad.name}
+        </TextButton>
+      );
+    },
+  };
+}
+
 export function useDirectoryColumns(
   groups: readonly Choice[],
   menuItems: (worker: Agent) => ReactNode,
-): Column<Agent>[] {
+): Column<DirectoryRow>[] {
   const t = useTranslate();
   const format = useFormat();
   const { api, kind } = useAgentsScreen();
@@ -75,6 +110,7 @@ export function useDirectoryColumns(
                   <Lock className="size-3.5" />
                 </span>
               )}
+              {worker.squad?.leaderId === worker.id && <Badge tone="accent">{t("squads.leader")}</Badge>}
               <WorkerStatus worker={worker} />
             </div>
             <p className="truncate text-sm text-muted">

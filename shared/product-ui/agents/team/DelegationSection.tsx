@@ -109,6 +109,15 @@ function DelegationDialog({
           />
         ))}
         <NumberField
+          label={t("digitalEmployees.delegationControl.maxCost")}
+          description={t("agents.asset.costHint")}
+          min={0}
+          max={1e9}
+          step="any"
+          value={limits.maxCost}
+          onValueChange={(maxCost) => setLimits({ ...limits, maxCost })}
+        />
+        <NumberField
           label={t("agents.asset.latencyMinutes")}
           min={0.1}
           max={43_200}
@@ -157,6 +166,11 @@ export function DelegationSection({ worker }: { readonly worker: Agent }) {
                 {format.number(limits[name])}
               </DescriptionItem>
             ))}
+            <DescriptionItem label={t("digitalEmployees.delegationControl.maxCost")}>
+              {limits.maxCost > 0
+                ? format.currency(limits.maxCost, limits.currency)
+                : t("agents.asset.unlimited")}
+            </DescriptionItem>
             <DescriptionItem label={t("agents.asset.latency")}>
               {format.duration(secondsOf(limits.maxWallClock) * 1000)}
             </DescriptionItem>

@@ -18,7 +18,7 @@ const icons = {
   loading: <Spinner className="size-4.5 text-muted" />,
 };
 
-/** Clear of the tab bar, and of panels that float in the corner. */
+/** Clear of the tab bar, of the page's actions and of panels that float in the corner. */
 const offset = { top: 56, right: "calc(24px + var(--shell-toast-inset, 0px))" };
 
 const style = {

@@ -1,6 +1,7 @@
 import ArrowLeft from "lucide-react/icons/arrow-left";
 import type { ComponentProps, ReactNode } from "react";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { useTrackedShellElement } from "../../shell/floating/useTrackedShellElement.ts";
 import { IconButton } from "../buttons/IconButton.tsx";
 import { cn } from "../cn.ts";
 
@@ -35,6 +36,7 @@ export function PageHeader({
 }: PageHeaderProps) {
   const t = useTranslate();
   const format = useFormat();
+  const keepClearOfToasts = useTrackedShellElement();
   return (
     <div data-slot="page-header" className={cn("flex shrink-0 items-center gap-3 px-6 pt-5 pb-3", className)}>
       {onBack && (
@@ -51,7 +53,11 @@ export function PageHeader({
         </div>
         {description && <p className="line-clamp-2 text-sm text-muted">{description}</p>}
       </div>
-      {actions && <div className="flex shrink-0 items-center gap-2">{actions}</div>}
+      {actions && (
+        <div ref={keepClearOfToasts} className="flex shrink-0 items-center gap-2">
+          {actions}
+        </div>
+      )}
     </div>
   );
 }

@@ -3,6 +3,7 @@ import type { ModelReferenceSummary } from "@corvane/client-sdk/modelProviders/r
 import { isMessageKey } from "@corvane/localization";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
+import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { Combobox } from "../../components/forms/Combobox.tsx";
@@ -33,7 +34,7 @@ export function ReferenceConflictDialog({
 }) {
   const t = useTranslate();
   const locale = useLocale();
-  const { records, actions } = useModelScreen();
+  const { records, actions, openWorker } = useModelScreen();
   const { run, busy, error } = useModelAction();
   const [target, setTarget] = useState<string>();
   const { conflict, permission, retry } = pending;
@@ -50,8 +51,15 @@ export function ReferenceConflictDialog({
     ({ record, name }) => record.provider !== provider || !models.includes(name),
   );
   const known = (key: string, otherwise: string) => (isMessageKey(key, locale) ? t(key) : otherwise);
-  const nameOf = ({ type, name }: ModelReferenceSummary) =>
-    type === "PURPOSE" ? known(`models.purpose.${name}`, name) : name;
+  function nameOf({ id, type, name }: ModelReferenceSummary) {
+    if (type === "PURPOSE") return known(`models.purpose.${name}`, name);
+    if (type !== "AGENT" && type !== "DIGITAL_EMPLOYEE") return name;
+    const open = () => {
+      onClose();
+      openWorker(type, id);
+    };
+    return <TextButton onClick={open}>{name}</TextButton>;
+  }
   const finish = (changes?: Record<string, string>) => {
     onClose();
     retry(changes);

@@ -17,7 +17,7 @@ function recomputeLayout(): void {
   document.documentElement.style.setProperty("--shell-toast-inset", `${Math.max(0, ...insets)}px`);
 }
 
-/** Returns the `ref` for an element that floats over the shell. */
+/** Returns the `ref` for an element that toasts must not cover. */
 export function useTrackedShellElement(): (element: Element | null) => void {
   const [element, setElement] = useState<Element | null>(null);
   useEffect(() => {

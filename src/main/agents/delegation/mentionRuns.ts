@@ -104,7 +104,7 @@ export function mentionRuns({ client, target }: Pick<AgentsContext, "client" | "
       if (!outcome) continue;
       const runtimeId = run.runtimeId ?? snapshot.runtimeId;
       if (runtimeId === undefined) throw new Error(code("RUNTIME_UNAVAILABLE"));
-      return { attemptId, provider, model, runtimeId, ...outcome };
+      return { attemptId, provider, model, runtimeId, ...outcome, ...present({ usage: snapshot.usage }) };
     }
     return cancelWith(new Error(code("CANCELLED")));
   }

@@ -1,6 +1,7 @@
 import { parseAgent, type Agent, type InvocationContext } from "@corvane/client-sdk/agents/workers.ts";
 import type { AvailableModelProviderRecord } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
+import { parseModelPricingSettings } from "@corvane/client-sdk/modelProviders/pricing.ts";
 import { isUuid, present } from "@corvane/client-sdk/validation/values.ts";
 import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
 import { requireUuid, strongEtag, type AgentServiceScope, type AgentsContext } from "../context.ts";
@@ -39,7 +40,9 @@ export const isActiveAndNamed = ({ lifecycle, name }: { lifecycle: string; name:
 function ownModel(catalogue: ModelCatalogue, worker: Agent): Partial<AgentDelegate> {
   try {
     const { executionRuntime, ...coordinationModel } = chooseInvocationModel(catalogue, worker);
-    return { executionRuntime, coordinationModel };
+    const pricing = catalogue.find(({ provider }) => provider === coordinationModel.provider)?.modelPricing;
+    const prices = parseModelPricingSettings(pricing ?? "")[coordinationModel.model];
+    return present({ executionRuntime, coordinationModel, prices });
   } catch {
     return {};
   }
@@ -55,7 +58,6 @@ export async function snapshotWorker(
 ): Promise<AgentDelegate> {
   const { id, name, workerKind, description, roleTitle, responsibilities, allowedActions, budget } = worker;
   const seesInstructions = allowedActions.includes("UPDATE");
-  const hasCostBudget = budget !== undefined && budget.monthlyCostBudget + budget.perRunCostBudget > 0;
   const serverIds = worker.toolServerReferences.map((reference) => reference.trim().toLowerCase());
   return present({
     id,
@@ -72,7 +74,8 @@ export async function snapshotWorker(
     runtimeId: worker.runtimeId,
     configurationVersion: worker.version,
     skills: await sources.resolveSkillSummaries(scope, id, workerKind, invocation),
-    prefersFormalRun: (allowedActions.includes("USE") && (!seesInstructions || hasCostBudget)) || undefined,
+    prefersFormalRun: (allowedActions.includes("USE") && !seesInstructions) || undefined,
+    runBudget: budget && { maxCost: budget.perRunCostBudget, maxDurationMs: budget.latencyBudgetMillis },
   });
 }
 

@@ -171,6 +171,7 @@ export function agentRuns(context: AgentsContext) {
         failureMessage: execution.failureSafeMessage,
         startedAt: execution.startedAt,
         lastActivityAt: execution.lastActivityAt,
+        usage: execution.usage,
         messages,
       });
     },
