@@ -34,7 +34,11 @@ const countedOrEstimated = (counted: unknown, bytes: () => number) =>
   isCount(counted) ? counted : Math.ceil(bytes() / BYTES_PER_TOKEN);
 
 /** Passes the response on and reports its tokens, also when it breaks off. Not every provider counts them. */
-export function metered(response: StreamedResponse, chat: ChatRequest, meter: ModelCallMeter): StreamedResponse {
+export function metered(
+  response: StreamedResponse,
+  chat: ChatRequest,
+  meter: ModelCallMeter,
+): StreamedResponse {
   if (response.status >= 400) return response;
   const isStream = response.headers["Content-Type"]?.includes("text/event-stream") === true;
   let usage: unknown;

@@ -64,7 +64,14 @@ const MAX_CHAT_BYTES = 64 * 1024 * 1024;
 
 /** The gateway to a workspace's models. It speaks their own protocol and streams its responses. */
 export const modelGatewayOperations = {
-  completeChatV1: operation(`POST ${CHAT_PATH}`, "tenantId", "workspaceId", "provider", unparsedBody, header<string | undefined>("X-Corvane-Usage-Context"))
+  completeChatV1: operation(
+    `POST ${CHAT_PATH}`,
+    "tenantId",
+    "workspaceId",
+    "provider",
+    unparsedBody,
+    header<string | undefined>("X-Corvane-Usage-Context"),
+  )
     .role("VIEWER")
     .maxBody(MAX_CHAT_BYTES)
     .returns<unknown>(),
