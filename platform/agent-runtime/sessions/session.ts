@@ -1,5 +1,4 @@
 import { setTimeout as delay } from "node:timers/promises";
-import { CLOUD_SANDBOX_SERVER_NAME } from "@corvane/client-sdk/cloud/sandbox.ts";
 import type { McpServerRuntimeConfig } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Role } from "../delegation/assignment.ts";
@@ -113,7 +112,7 @@ export class Session {
         role,
         settings,
         mcpServers: [
-          ...this.mcpServers.filter(({ name }) => name === CLOUD_SANDBOX_SERVER_NAME),
+          ...this.mcpServers.filter(({ name }) => name === "corvane-cloud-sandbox"),
           ...mcpServers,
         ],
         connection,

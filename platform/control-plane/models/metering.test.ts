@@ -17,7 +17,9 @@ test.each([
   async (type, chunks, inputTokens, outputTokens) => {
     const meter = vi.fn<ModelCallMeter>();
     const response = metered(new StreamedResponse(200, { "Content-Type": type }, chunks), chat, meter);
-    expect(await Array.fromAsync(response.chunks)).toEqual(chunks);
+    const passed: unknown[] = [];
+    for await (const chunk of response.chunks) passed.push(chunk);
+    expect(passed).toEqual(chunks);
     expect(meter.mock.calls).toEqual([[{ inputTokens, outputTokens }]]);
   },
 );
