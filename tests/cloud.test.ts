@@ -6,12 +6,13 @@ import { startScriptedProvider, type Reply } from "../platform/agent-runtime/tes
 import { startSignedInApplication, type SignedInApplication } from "./support/signedInApplication.ts";
 import { connectProvider, until } from "./support/workbench.ts";
 
+const WINDOW = { width: 1280, height: 820 };
 const SHOTS = process.env["CORVANE_TOUR_SHOTS"];
 const shoot = async (app: SignedInApplication, name: string, colorScheme: "light" | "dark" = "light") =>
   SHOTS && app.screenshot(join(SHOTS, `cloud-${name}.png`), { colorScheme });
 
 async function openWorkbench(app: SignedInApplication) {
-  await app.page.setViewportSize({ width: 1280, height: 820 });
+  await app.page.setViewportSize(WINDOW);
   await app.open("/work");
 }
 
@@ -28,6 +29,13 @@ test(
     using provider = await startScriptedProvider(({ tools }) => (tools && replies.shift()) ?? "NONE");
     await using first = await startSignedInApplication({ locale: "en-US" });
     await connectProvider(first, provider);
+    // Starting takes longer than all the rest, so the second desktop does it meanwhile.
+    await using desktops = new AsyncDisposableStack();
+    const secondStarted = startSignedInApplication({ locale: "en-US", sameAccountAs: first }).then(
+      async (app) => (await openWorkbench(desktops.use(app)), app),
+    );
+    const settled = Promise.allSettled([secondStarted]);
+    await using _starting = { [Symbol.asyncDispose]: async () => void (await settled) };
     const { plane, workspace } = first;
     const leases = () => plane.sql.all`SELECT id FROM sandbox_leases WHERE purpose = 'TASK'`;
     const session = async (app: SignedInApplication) =>
@@ -66,7 +74,12 @@ test(
     expect(await readFile(join(directory, answer?.attachments?.[0]?.path ?? ""), "utf8")).toBe(
       "pears\napples\n",
     );
+    await first.page.locator("[data-toggle=outputs]").click();
+    const outputs = first.page.locator("[data-slot=outputs-panel]");
+    await outputs.getByText("sort -r attachments").waitFor();
     await shoot(first, "result");
+    await outputs.getByText("sorted.txt", { exact: true }).click();
+    await first.page.getByText(/pears\s+apples/).waitFor();
 
     await first.page.getByRole("button", { name: "View the cloud desktop" }).click();
     await first.page.getByRole("dialog").frameLocator("iframe").getByText("no graphical desktop").waitFor();
@@ -75,14 +88,13 @@ test(
     // A quit gives the lease back, and the conversation is still this desktop's own afterwards.
     await first.restart();
     expect(leases()).toEqual([]);
-    await openWorkbench(first);
+    await first.page.setViewportSize(WINDOW);
     replies.push({ tool: "run_command", input: { command: "touch never.txt" } });
     await send(first, "Count the pears");
     await first.page.getByRole("button", { name: "Allow", exact: true }).waitFor();
     expect((await session(first)).directory).toBe(directory);
 
-    await using second = await startSignedInApplication({ locale: "en-US", sameAccountAs: first });
-    await openWorkbench(second);
+    const second = await secondStarted;
     const search = () => second.invoke<unknown[]>("workbench.search", workspace.id, "count the pears");
     await until("the second desktop finds the conversation", async () => (await search()).length > 0);
     await second.page.locator(`[data-session-id="${id}"] button`).first().click();

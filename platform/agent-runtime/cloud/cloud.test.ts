@@ -1,7 +1,8 @@
-import { readdir, writeFile } from "node:fs/promises";
+import { readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { CLOUD_DELIVERY_METHOD } from "@corvane/client-sdk/cloud/sandbox.ts";
+import { SKILL_METHODS } from "@corvane/client-sdk/skills/workbenchSkills.ts";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { startSandbox } from "../../../src/host/cloud/testing/sandbox.ts";
@@ -9,8 +10,8 @@ import { startModel, type Reply } from "../testing/model.ts";
 import { startRuntime, temporaryFolder } from "../testing/runtime.ts";
 import { sandboxAttachmentPath } from "./attachments.ts";
 
-async function startCloudConversation(replies: readonly Reply[]) {
-  const [{ openTask, folder }, model, cwd, home] = await Promise.all([
+async function startCloudConversation(replies: readonly Reply[], optionId = "reject_once") {
+  const [{ openTask, folder, desktop }, model, cwd, home] = await Promise.all([
     startSandbox(),
     startModel(replies),
     temporaryFolder(),
@@ -23,13 +24,19 @@ async function startCloudConversation(replies: readonly Reply[]) {
   const runtime = await startRuntime({
     async answer(method, params) {
       if (method === CLOUD_DELIVERY_METHOD)
-        return { deliveredFiles: await handle.deliverAttachments(folder, params.paths as string[]) };
+        return { deliveredFiles: await handle.deliverAttachments(cwd, params.paths as string[]) };
+      if (method === SKILL_METHODS.install)
+        return { name: await readFile(path.join(cwd, params.source as string, "parts/name.txt"), "utf8") };
       if (method.endsWith("generate_media")) return { id: "job", status: "SUCCEEDED", path: image };
       asked.push(valueAt(params, "toolCall", "title"));
-      return { outcome: { outcome: "selected", optionId: "reject_once" } };
+      return { outcome: { outcome: "selected", optionId } };
     },
   });
-  const corvane = { cloudAttachmentDelivery: { version: 1 }, mediaTools: { version: 1 } };
+  const corvane = {
+    cloudAttachmentDelivery: { version: 1 },
+    mediaTools: { version: 1 },
+    personalSkillLibrary: { version: 1 },
+  };
   await runtime.call("initialize", { protocolVersion: 1, clientCapabilities: { _meta: { corvane } } });
   const runtimeEnvironment = {
     ...model.environment,
@@ -42,6 +49,7 @@ async function startCloudConversation(replies: readonly Reply[]) {
   await expect(open([])).rejects.toThrow();
   const { sessionId } = await open([handle.server]);
   return {
+    desktop,
     handle,
     cwd,
     asked,
@@ -89,7 +97,35 @@ test("tools work in the sandbox only, commands need permission, and what was wri
     { name: "cat.png", size: 3 },
     { name: "cat-2.png" },
   ]);
-  expect(await readdir(cwd)).toEqual([]);
+  expect(await readdir(cwd)).toEqual([".corvane-agentic"]);
+});
+
+test("a result that an outage has kept in the sandbox comes home with the next answer", async () => {
+  const { prompt, attached, desktop } = await startCloudConversation([
+    { tool: "write_file", input: { path: "report.md", content: "Report" } },
+    "Done.",
+    "Still here.",
+  ]);
+  desktop.network = () => Promise.reject(new TypeError("fetch failed"));
+  await prompt();
+  expect(attached()).toEqual([]);
+  desktop.network = (_, send) => send();
+  await prompt();
+  expect(attached()).toMatchObject([{ name: "report.md" }]);
+});
+
+test("a skill that was written in the sandbox is installed from a copy that doesn't stay", async () => {
+  const { prompt, results, cwd } = await startCloudConversation(
+    [
+      { tool: "write_file", input: { path: "draft/parts/name.txt", content: "sum" } },
+      { tool: "skill_install", input: { source: "draft" } },
+      "Done.",
+    ],
+    "allow_once",
+  );
+  await prompt();
+  expect(results()?.at(-1)).toBe("Installed as personal:sum.");
+  expect(await readdir(cwd)).toEqual([".corvane-agentic"]);
 });
 
 test("an agent that hands files over chooses which, and is told when its lease has ended", async () => {

@@ -1,12 +1,16 @@
 import { randomUUID } from "node:crypto";
+import { realpath } from "node:fs/promises";
+import { fileURLToPath } from "node:url";
+import path from "node:path";
 import * as z from "zod/mini";
 import { CLOUD_DELIVERY_METHOD, MAX_CLOUD_DELIVERY_PATHS } from "@corvane/client-sdk/cloud/sandbox.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { failureReport } from "../loop/callTool.ts";
-import { agentFile, toolCall } from "../protocol/updates.ts";
+import { agentFile, toolCall, type ResourceDelta, type ToolReport } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { createWords } from "../texts/words.ts";
 import { callHost } from "../tools/callHost.ts";
+import { resourceEntry } from "../tools/files/places.ts";
 import { list } from "../tools/input.ts";
 import { defineTool, toToolFailure } from "../tools/tool.ts";
 import { Sandbox } from "./sandbox.ts";
@@ -23,7 +27,8 @@ type DeliveredFile = z.infer<typeof deliverySchema>["deliveredFiles"][number];
 /** By their path in the sandbox, so that a file delivered twice is attached in its last version. */
 const deliveries = new WeakMap<Turn, Map<string, DeliveredFile>>();
 
-async function deliver(turn: Turn, names: readonly string[]): Promise<void> {
+/** Returns the copies as outputs of the session, where a file's new version replaces the one before. */
+async function deliver(turn: Turn, names: readonly string[]): Promise<ResourceDelta> {
   const { deliveredFiles } = await callHost(
     { turn },
     CLOUD_DELIVERY_METHOD,
@@ -32,7 +37,14 @@ async function deliver(turn: Turn, names: readonly string[]): Promise<void> {
   );
   const delivered = deliveries.get(turn) ?? new Map<string, DeliveredFile>();
   deliveries.set(turn, delivered);
-  deliveredFiles.forEach((file, index) => delivered.set(names[index] ?? file.uri, file));
+  const root = await realpath(turn.session.cwd);
+  const files = deliveredFiles.flatMap((file, index) => {
+    const name = names[index] ?? file.uri;
+    delivered.set(name, file);
+    const copy = path.relative(root, fileURLToPath(file.uri)).replaceAll(path.sep, "/");
+    return resourceEntry("file", name, { path: copy, change: "generated" }) ?? [];
+  });
+  return { files };
 }
 
 export const deliverFiles = defineTool({
@@ -51,24 +63,41 @@ export const deliverFiles = defineTool({
   },
   title: ({ paths }, words) => words("deliver", { name: paths.join(", ") }),
   async run({ paths }, { turn }) {
-    const names = [...new Set(paths.map((path) => Sandbox.of(turn).nameOf(path.trim())))];
-    await deliver(turn, names);
-    return { text: `Attached to your answer: ${names.join(", ")}`, shown: "" };
+    const names = [...new Set(paths.map((given) => Sandbox.of(turn).nameOf(given.trim())))];
+    const resources = await deliver(turn, names);
+    return { text: `Attached to your answer: ${names.join(", ")}`, shown: "", resources };
   },
 });
 
-function reportUndelivered(turn: Turn, name: string, failure: unknown): void {
-  turn.signal.throwIfAborted();
-  // A later command has removed it, so it was no result.
-  if (failureText(failure).endsWith("_READ_FAILED:404")) return;
-  const title = createWords(turn.locale)("deliver", { name });
-  turn.update(
-    toolCall(randomUUID(), {
-      title,
-      name: deliverFiles.name,
-      ...failureReport(turn, toToolFailure(failure)),
-    }),
-  );
+/** Trying again would not help. */
+const UNDELIVERABLE = /_(?:READ_FAILED:4(?:0[04]|13|22)|TOO_LARGE|INVALID)$/;
+
+/**
+ * Delivers what the agent has written but not handed over, and reports that as the calls it didn't make.
+ * Returns the files that an outage has kept in the sandbox.
+ */
+async function deliverWritten(turn: Turn, written: readonly string[]): Promise<string[]> {
+  const report = (name: string, outcome: ToolReport) => {
+    const title = createWords(turn.locale)("deliver", { name });
+    turn.update(toolCall(randomUUID(), { title, name: deliverFiles.name, ...outcome }));
+  };
+  const names: string[] = [];
+  const files: object[] = [];
+  const postponed: string[] = [];
+  for (const name of written) {
+    try {
+      files.push(...((await deliver(turn, [name])).files ?? []));
+      names.push(name);
+    } catch (failure) {
+      turn.signal.throwIfAborted();
+      if (!UNDELIVERABLE.test(failureText(failure))) postponed.push(name);
+      // A file that a later command has removed was no result.
+      if (!failureText(failure).endsWith("_READ_FAILED:404"))
+        report(name, failureReport(turn, toToolFailure(failure)));
+    }
+  }
+  if (names.length > 0) report(names.join(", "), { status: "completed", resources: { files } });
+  return postponed;
 }
 
 /** Attaches the turn's results to its answer: what the agent has handed over, or else what it has written. */
@@ -76,9 +105,10 @@ export async function attachResults(turn: Turn): Promise<void> {
   // A sub-agent leaves its files to the agent that called it.
   if (!turn.session.hasCapability("cloudAttachmentDelivery")) return;
   const { changed } = Sandbox.of(turn);
-  for (const name of deliveries.has(turn) ? [] : [...changed].slice(-MAX_CLOUD_DELIVERY_PATHS))
-    await deliver(turn, [name]).catch((failure: unknown) => reportUndelivered(turn, name, failure));
+  const written = deliveries.has(turn) ? [] : [...changed].slice(-MAX_CLOUD_DELIVERY_PATHS);
+  const postponed = await deliverWritten(turn, written);
   changed.clear();
+  for (const name of postponed) changed.add(name);
   const messageId = turn.answerId ?? randomUUID();
   for (const file of deliveries.get(turn)?.values() ?? []) turn.update(agentFile(messageId, file));
 }

@@ -37,6 +37,9 @@ export const textOf = ({ content }: ToolCallResult): string =>
     .filter(isString)
     .join("\n");
 
+/** Of a line of a folder's listing. A folder's ends with a slash. */
+export const listedName = (line: string): string => line.replace(/ {2}\d+ bytes$/, "");
+
 const sandboxes = new WeakMap<Turn, Sandbox>();
 /** Shared by the turns of a session and of its sub-agents. */
 const knownFiles = new WeakMap<CloudSettings, Record<"changed" | "uploaded", Set<string>>>();

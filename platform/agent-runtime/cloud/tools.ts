@@ -3,6 +3,7 @@ import { mkdir, rm, writeFile as writeLocalFile } from "node:fs/promises";
 import path from "node:path";
 import { SANDBOX_TOOLS } from "@corvane/client-sdk/cloud/sandbox.ts";
 import { isTextList, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { singleLine } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { decodeForEditing, editFileHeader, replacePassage } from "../tools/files/editFile.ts";
 import { listFilesHeader } from "../tools/files/listFiles.ts";
@@ -12,7 +13,7 @@ import { text } from "../tools/input.ts";
 import { generationTools, makeMedia, mediaName, savedText } from "../tools/media/mediaTools.ts";
 import { defineTool, toToolFailure, ToolFailure, type Tool } from "../tools/tool.ts";
 import { deliverFiles } from "./delivery.ts";
-import { Sandbox, sandboxFailure, textOf } from "./sandbox.ts";
+import { listedName, Sandbox, sandboxFailure, textOf } from "./sandbox.ts";
 
 /** The tools for files and commands under their usual names, carried out by the sandbox's MCP server. */
 
@@ -23,9 +24,7 @@ const listFiles = defineTool({
     const name = sandbox.nameOf(given);
     const listing = textOf(await sandbox.require(SANDBOX_TOOLS.list, { path: name }));
     if (!listing) return { text: "(The folder is empty.)", shown: "empty directory" };
-    const paths = listing
-      .split("\n")
-      .map((line) => path.posix.join(name, line.replace(/ {2}\d+ bytes$/, "")));
+    const paths = listing.split("\n").map((line) => path.posix.join(name, listedName(line)));
     return { text: listing, shown: paths.join("\n") };
   },
 });
@@ -102,7 +101,16 @@ const runCommand = defineTool({
     for (const name of isTextList(changed) ? changed : []) sandbox.changed.add(name);
     const ending =
       result.isError === true && `(It ended with ${typeof exitCode === "number" ? exitCode : "a signal"}.)`;
-    return { text: [textOf(result), ending].filter(Boolean).join("\n") || "(No output.)" };
+    const outcome =
+      typeof exitCode === "number"
+        ? { status: exitCode === 0 ? "completed" : "failed", exitCode }
+        : { status: "stopped" };
+    return {
+      text: [textOf(result), ending].filter(Boolean).join("\n") || "(No output.)",
+      resources: {
+        processes: [{ op: "upsert", id: randomUUID(), commandSummary: singleLine(command), ...outcome }],
+      },
+    };
   },
 });
 

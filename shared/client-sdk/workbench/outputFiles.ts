@@ -7,6 +7,9 @@ const WEB_ASSET = /\.(?:css|m?js|json|map|wasm|png|jpe?g|gif|webp|avif|svg|ico|w
 
 const withSlashes = (path: string) => path.replaceAll("\\", "/");
 
+/** A file that came home from the cloud. The transcript shows it as an attachment of the answer. */
+export const isDeliveredCopy = (path: string): boolean => path.startsWith(".corvane-agentic/deliveries/");
+
 export interface OutputWebApp<File> {
   readonly entry: File;
   /** The page, followed by its assets. */

@@ -1,3 +1,4 @@
+import { isDeliveredCopy } from "@corvane/client-sdk/workbench/outputFiles.ts";
 import { splitAtUserMessages } from "@corvane/client-sdk/transcript/entryPasses.ts";
 import { attachPromptLinkedItems } from "@corvane/client-sdk/transcript/promptLinks.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
@@ -79,7 +80,10 @@ function TranscriptView(props: TranscriptProps) {
     pending,
   );
   const files = useMemo(
-    () => outputs?.files.filter(({ historySequence }) => historySequence !== undefined) ?? [],
+    () =>
+      outputs?.files.filter(
+        ({ historySequence, path }) => historySequence !== undefined && !isDeliveredCopy(path),
+      ) ?? [],
     [outputs],
   );
   const jumpToEnd = () => {

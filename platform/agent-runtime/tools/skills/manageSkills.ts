@@ -59,8 +59,13 @@ export const skillInstall = defineTool({
         : undefined;
     const label = hub?.skills.find((skill) => skill.source === source)?.name ?? source;
     await context.permits.require("action", context.words("skillInstall", { name: label }));
-    const params = { source, sourceKind, conflictResolution: keepBoth ? "RENAME" : "FAIL" };
-    const { name } = await callHost(context, SKILL_METHODS.install, params, namedSchema);
+    const conflictResolution = keepBoth ? "RENAME" : "FAIL";
+    const install = (from: string) =>
+      callHost(context, SKILL_METHODS.install, { source: from, sourceKind, conflictResolution }, namedSchema);
+    const { name } =
+      sourceKind === "LOCAL" && context.turn.session.settings.cloud
+        ? await (await import("../../cloud/localCopy.ts")).withLocalSkillCopy(context.turn, source, install)
+        : await install(source);
     return { text: `Installed as personal:${name}.`, shown: name };
   },
 });

@@ -54,10 +54,12 @@ test(
       response: expect.stringContaining("It is 42."),
       files: [{ fileName: "answer.txt" }],
     });
-    await vi.waitFor(
-      async () => expect(await readdir(path.join(plane.dataRoot, "sandbox/executions"))).toEqual([]),
-      { timeout: 10_000 },
-    );
+    const untilFoldersAreGone = () =>
+      vi.waitFor(
+        async () => expect(await readdir(path.join(plane.dataRoot, "sandbox/executions"))).toEqual([]),
+        { timeout: 10_000 },
+      );
+    await untilFoldersAreGone();
 
     expect(await items.retryExecution(workspaceId, id, attemptId, "Here", "LOCAL_RUNTIME")).toMatchObject({
       ok: true,
@@ -69,5 +71,19 @@ test(
       executionBackend: "CLOUD_SANDBOX",
     });
     expect(await latest("SUCCEEDED")).toMatchObject({ retryOf: local.id, resultSummary: "Again 42." });
+
+    replies.push({
+      tool: "request_user_input",
+      input: { questions: [{ question: "Which answer?", options: [{ label: "Old" }, { label: "New" }] }] },
+    });
+    await items.collaborate(workspaceId, id, {
+      command: "create",
+      blocks: [{ kind: "PARAGRAPH", text: "Once more" }],
+      executionLocationOverride: "CLOUD_SANDBOX",
+    });
+    const waiting = await latest("AWAITING_INPUT");
+    expect(await readdir(path.join(plane.dataRoot, "sandbox/executions"))).toContain(waiting.id);
+    queue.cancel(waiting.id, "Never mind");
+    await untilFoldersAreGone();
   },
 );

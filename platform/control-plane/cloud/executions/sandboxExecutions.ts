@@ -1,7 +1,11 @@
+import { readdir, rm } from "node:fs/promises";
+import path from "node:path";
+import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import type { ExecutionAssignment } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { subscribeToEvents } from "../../events/eventLog.ts";
 import { claimNext, recoverUnheldLeases } from "../../executions/leases.ts";
 import { SANDBOX_RUNTIME } from "../../executions/sandboxRuntime.ts";
+import { findExecution } from "../../executions/store.ts";
 import { controlPlaneModule } from "../../module.ts";
 
 const report = (failure: unknown) =>
@@ -13,19 +17,37 @@ export const sandboxExecutions = controlPlaneModule({
   dependsOn: ["executions", "runners"],
   start(plane) {
     const shutdown = new AbortController();
-    const running = new Set<Promise<void>>();
+    const workspacesRoot = path.join(plane.dataRoot, "sandbox", "executions");
+    /** With the attempt that each works on. */
+    const running = new Map<Promise<void>, string>();
+    let cleaning = Promise.resolve();
     let scheduled: NodeJS.Immediate | undefined;
+
+    /** Results are in the file store. An execution that waits for a person goes on in its folder. */
+    async function removeEndedFolders(): Promise<void> {
+      for (const attemptId of await readdir(workspacesRoot).catch(() => [])) {
+        if (shutdown.signal.aborted || running.values().some((id) => id === attemptId)) continue;
+        const state = findExecution(plane, attemptId)?.record.state;
+        if (!state || isTerminalExecutionState(state))
+          await rm(path.join(workspacesRoot, attemptId), { recursive: true, force: true }).catch(report);
+      }
+    }
+    const cleanUp = () => void (cleaning = cleaning.then(removeEndedFolders).catch(report));
 
     function run(assignment: ExecutionAssignment): void {
       const done = import("./worker.ts")
-        .then(({ executeInSandbox }) => executeInSandbox(plane, assignment, shutdown.signal))
+        .then(({ executeInSandbox }) => executeInSandbox(plane, assignment, workspacesRoot, shutdown.signal))
         .catch(report)
-        .finally(() => running.delete(done));
-      running.add(done);
+        .finally(() => {
+          running.delete(done);
+          cleanUp();
+        });
+      running.set(done, assignment.attemptId);
     }
 
     function claim(): void {
       scheduled = undefined;
+      cleanUp();
       try {
         for (let next; (next = plane.transaction(() => claimNext(plane, SANDBOX_RUNTIME)));) run(next);
       } catch (failure) {
@@ -44,7 +66,8 @@ export const sandboxExecutions = controlPlaneModule({
       unsubscribe();
       clearImmediate(scheduled);
       shutdown.abort();
-      await Promise.all(running);
+      await Promise.all(running.keys());
+      await cleaning;
     };
   },
 });

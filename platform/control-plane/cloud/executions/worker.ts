@@ -1,11 +1,9 @@
-import { rm } from "node:fs/promises";
 import path from "node:path";
-import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import type { ExecutionAssignment } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { execute } from "../../../host-program/execution/execute.ts";
 import { createRunner } from "../../../host-program/worker/runner.ts";
 import { SANDBOX_RUNTIME, SANDBOX_RUNTIME_CREDENTIAL } from "../../executions/sandboxRuntime.ts";
-import { findExecution, requireExecution } from "../../executions/store.ts";
+import { requireExecution } from "../../executions/store.ts";
 import type { ControlPlane } from "../../module.ts";
 
 /** In a checkout, or beside the control plane in the build. */
@@ -21,6 +19,7 @@ const agentRuntime = {
 export async function executeInSandbox(
   plane: ControlPlane,
   assignment: ExecutionAssignment,
+  workspacesRoot: string,
   shutdown: AbortSignal,
 ) {
   const { attemptId } = assignment;
@@ -31,10 +30,5 @@ export async function executeInSandbox(
     // A worker waits out an outage, but this one ends with the server.
     async (...request) => (shutdown.aborted ? new Response(null, { status: 410 }) : fetch(...request)),
   );
-  const workspacesRoot = path.join(plane.dataRoot, "sandbox", "executions");
   await execute({ runner, agentRuntime, workspacesRoot, log: () => undefined, shutdown }, assignment);
-  // Its results are in the file store. One that waits for a person goes on in this folder.
-  const state = findExecution(plane, attemptId)?.record.state;
-  if (!state || isTerminalExecutionState(state))
-    await rm(path.join(workspacesRoot, attemptId), { recursive: true, force: true });
 }

@@ -6,12 +6,14 @@ import {
   type CloudSessionWriteRequest,
   type CloudTranscriptEntry,
 } from "@corvane/client-sdk/cloud/sessionRecords.ts";
-import { CLOUD_CONTEXT_MARKER } from "@corvane/client-sdk/cloud/transcript.ts";
+import { CLOUD_CONTEXT_MARKER, cloudHistoryFromTranscript } from "@corvane/client-sdk/cloud/transcript.ts";
 import { parseJson, present } from "@corvane/client-sdk/validation/values.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchHistoryPageRequest } from "@corvane/client-sdk/workbench/historyPages.ts";
 import { historyPageFromEntries, MAXIMUM_SUMMARY } from "@corvane/client-sdk/workbench/historyPaging.ts";
+import { WORKBENCH_STEERING_PREFIX } from "@corvane/client-sdk/workbench/messageIds.ts";
 import { normalizeWorkbenchSearchText } from "@corvane/client-sdk/workbench/search.ts";
+import { workbenchSquadHistoryContext } from "@corvane/client-sdk/workbench/squads.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 
 const STAGED_LIFETIME_MS = 60 * 60_000;
@@ -93,12 +95,28 @@ export function readBatch({ sql }: ControlPlane, session: number, afterSequence:
   return { entries, hasMore: false };
 }
 
+/** What the view of a squad at work shows of the latest turn, which may begin long before the page. */
+function readSquadContext({ sql }: ControlPlane, session: number): CloudTranscriptEntry[] | undefined {
+  const start = sql.get`SELECT sequence FROM cloud_session_entries
+    WHERE session = ${session} AND role = 'USER'
+      AND instr(coalesce(iif(json_valid(details), details ->> '$.messageId', NULL), ''), ${WORKBENCH_STEERING_PREFIX}) <> 1
+    ORDER BY sequence DESC LIMIT 1`;
+  const turn = sql.all`SELECT sequence, at, role, text, details FROM cloud_session_entries
+    WHERE session = ${session} AND sequence >= ${Number(start?.["sequence"] ?? 0)} ORDER BY sequence`.map(
+    toEntry,
+  );
+  const context = workbenchSquadHistoryContext(cloudHistoryFromTranscript(turn) as StructuredHistoryEntry[]);
+  const sequences = new Set(context.map(({ sequence }) => sequence));
+  return sequences.size > 0 ? turn.filter(({ sequence }) => sequences.has(sequence)) : undefined;
+}
+
 /** Chooses the page from an outline of the history, and reads only that page whole. */
 export function readHistoryPage(
-  { sql }: ControlPlane,
+  plane: ControlPlane,
   session: number,
   request: WorkbenchHistoryPageRequest,
 ): CloudHistoryPage {
+  const { sql } = plane;
   const outline = sql.all`SELECT sequence, at, iif(role = 'USER', 'user-message', 'thought') AS kind,
       iif(role = 'USER', substr(text, 1, ${MAXIMUM_SUMMARY}), '') AS text
     FROM cloud_session_entries WHERE session = ${session} AND (role <> 'EVENT' OR details IS NOT NULL)
@@ -109,6 +127,7 @@ export function readHistoryPage(
     WHERE session = ${session} AND sequence BETWEEN ${oldestSequence} AND ${newestSequence} ORDER BY sequence`;
   return {
     entries: entries.map(toEntry),
+    squadContext: request.includeNavigation ? readSquadContext(plane, session) : undefined,
     total,
     hasMoreBefore,
     hasMoreAfter,

@@ -19,6 +19,7 @@ export interface HistorySnapshot {
 
 const PAGE_SIZE = 50;
 const REFRESH_DELAY_MS = 60;
+const RETRY_INTERVAL_MS = 10_000;
 /** Further behind than this many pages, the window starts anew at the end. */
 const MAX_CATCH_UP_PAGES = 20;
 
@@ -100,7 +101,12 @@ export class TranscriptHistory {
       actions.subscribe?.((signal) => this.#onChange(signal)),
     ];
     void this.refresh();
+    // A turn that ended during an outage sends no further signal.
+    const retrying = setInterval(() => {
+      if (this.#current.failure) void this.refresh();
+    }, RETRY_INTERVAL_MS);
     return () => {
+      clearInterval(retrying);
       for (const stop of stops) stop?.();
       clearTimeout(this.#refreshTimer);
       this.#refreshTimer = undefined;

@@ -42,8 +42,8 @@ export function OptionMenu({
         )}
         {...trigger}
       >
-        <span className={cn("truncate", collapsible && "@max-xl:hidden")}>{current}</span>
-        <ChevronDown aria-hidden="true" className={cn("size-3 shrink-0", collapsible && "@max-xl:hidden")} />
+        <span className={cn("truncate", collapsible && "@max-2xl:hidden")}>{current}</span>
+        <ChevronDown aria-hidden="true" className={cn("size-3 shrink-0", collapsible && "@max-2xl:hidden")} />
       </DropdownMenuTrigger>
       <DropdownMenuContent align={align} className="max-w-96">
         {children}

@@ -125,6 +125,22 @@ test("a second desktop lists, searches, pages and renames a long conversation; a
   expect([await colleague.list(), await colleague.store.load(id)]).toEqual([[], null]);
 });
 
+test("a page of the cloud's history tells what a squad does in a turn that began before it", async () => {
+  const { id, first, startDesktop, session, uploaded } = await startAccount();
+  const actor = { id: randomUUID(), name: "Launch squad", type: "SQUAD" } as const;
+  const history: StructuredHistoryEntry[] = [
+    message(1),
+    message(3, "Prepare the launch"),
+    { sequence: 4, at: 4, kind: "thought", text: "Who does what?", actor },
+    { sequence: 5, at: 5, kind: "user-message", text: "Hurry", messageId: "workbench:steer:1" },
+    message(6),
+  ];
+  await first.store.save(session({ history }));
+  await uploaded({ updatedAt: 2000 });
+  const page = await startDesktop().store.historyPage(id, { limit: 1, includeNavigation: true });
+  expect([page.entries, page.squadContext]).toEqual([history.slice(4), history.slice(1, 3)]);
+});
+
 test("a takeover refuses the first desktop's stale upload, and the first takes the conversation back", async () => {
   const { id, first, startDesktop, session, uploaded, inCloud } = await startAccount();
   await first.store.save(session({ state: "running" }));
