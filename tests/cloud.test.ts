@@ -30,12 +30,12 @@ test(
     await using first = await startSignedInApplication({ locale: "en-US" });
     await connectProvider(first, provider);
     // Starting takes longer than all the rest, so the second desktop does it meanwhile.
-    await using desktops = new AsyncDisposableStack();
-    const secondStarted = startSignedInApplication({ locale: "en-US", sameAccountAs: first }).then(
-      async (app) => (await openWorkbench(desktops.use(app)), app),
-    );
+    const starting = startSignedInApplication({ locale: "en-US", sameAccountAs: first });
+    const secondStarted = starting.then(async (app) => (await openWorkbench(app), app));
     const settled = Promise.allSettled([secondStarted]);
-    await using _starting = { [Symbol.asyncDispose]: async () => void (await settled) };
+    await using _second = {
+      [Symbol.asyncDispose]: () => settled.then(async () => (await starting)[Symbol.asyncDispose]()),
+    };
     const { plane, workspace } = first;
     const leases = () => plane.sql.all`SELECT id FROM sandbox_leases WHERE purpose = 'TASK'`;
     const session = async (app: SignedInApplication) =>
