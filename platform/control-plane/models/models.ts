@@ -4,12 +4,13 @@ import {
   type AvailableModelProviderRecord,
 } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import { MODEL_PURPOSES } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import { parseModelPricingSettings } from "@corvane/client-sdk/modelProviders/pricing.ts";
 import { isOneOf, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { controlPlaneModule, ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { provide } from "../services.ts";
 import { ChatRequest } from "./chatRequest.ts";
-import { configurationCache, configurationsMigration } from "./configurations.ts";
+import { configurationCache, configurationsMigration, listConfigurations } from "./configurations.ts";
 import { metered, modelCallMeters } from "./metering.ts";
 import { capabilityMatrix, hasVision } from "./modelTraits.ts";
 import { findOffering, listOfferings, mayUse, upstreamOf, type Offering } from "./offerings.ts";
@@ -59,7 +60,6 @@ function availableRecord(offerings: readonly Offering[], position: number): Avai
     isDefault: position === 0,
     modelRuntimeSettings: configuration.settings["modelRuntimeSettings"] ?? "{}",
     modelCapabilityMatrix: capabilityMatrix(configuration, names),
-    modelPricing: configuration.settings["modelPricing"],
     compatibilityProfile: connection.compatibilityProfile,
     ...(connection.id !== "" && {
       connectionId: connection.id,
@@ -108,6 +108,14 @@ export const models = controlPlaneModule({
       const usable = offerings.filter((offering) => mayUse(offering, caller));
       return [...Map.groupBy(usable, ({ connection }) => connection).values()].map(availableRecord);
     },
+
+    listModelPricesV1: (caller) =>
+      Object.fromEntries(
+        listConfigurations(plane, caller, "CHAT").map(({ provider, settings }) => [
+          provider,
+          parseModelPricingSettings(settings["modelPricing"] ?? ""),
+        ]),
+      ),
 
     resolveModelPurposeV1: (caller, _tenantId, _workspaceId, purpose) => {
       if (!isOneOf(purpose, MODEL_PURPOSES)) throw new ApiError(400, "MODEL_PURPOSE_INVALID");

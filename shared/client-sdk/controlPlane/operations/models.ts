@@ -1,4 +1,5 @@
 import * as z from "zod/mini";
+import type { ModelPricingSettings } from "../../modelProviders/pricing.ts";
 import { body, header, operation, unparsedBody } from "../operation.ts";
 import { operationPath } from "../request.ts";
 
@@ -15,8 +16,6 @@ export interface AvailableModelProviderRecord {
   /** JSON texts, which `modelProviders/capabilities.ts` reads. */
   readonly modelRuntimeSettings?: string;
   readonly modelCapabilityMatrix?: string;
-  /** JSON text, which `modelProviders/pricing.ts` reads. */
-  readonly modelPricing?: string | undefined;
   /** How a provider of an unknown kind wants to be spoken to. */
   readonly compatibilityProfile?: string;
   readonly streamIdleTimeoutMs?: number | null;
@@ -33,6 +32,12 @@ export interface ModelPurposeSelectionRecord {
 }
 
 export const modelOperations = {
+  /** Of the chat models, by provider. */
+  listModelPricesV1: operation(
+    "GET /v1/tenants/{tenantId}/workspaces/{workspaceId}/model-prices",
+    "tenantId",
+    "workspaceId",
+  ).returns<Readonly<Record<string, ModelPricingSettings>>>(),
   listAvailableModelsV1: operation(
     "GET /v1/tenants/{tenantId}/workspaces/{workspaceId}/model-providers/available",
     "tenantId",

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { connectTestModel } from "../../../../platform/control-plane/models/testing/connectTestModel.ts";
 import { createTestSquad } from "../../../../platform/control-plane/squads/testing/squads.ts";
 import { agentEdit, employeeEdit, startWorkforce } from "../testing/workforce.ts";
 
@@ -58,4 +59,17 @@ test("a member gets no private worker and no instructions, but reaches reports a
   const path = [owner.scope.tenantId, workspaceId, manager] as const;
   await client.configureDelegationCapabilityV1(...path, "", limits as never, owner.scope.accessToken);
   expect((await agents.resolve(workspaceId, [manager]))[0]?.directReports).toBeUndefined();
+});
+
+test("a delegate carries its budget and its model's price", async () => {
+  const { owner, join, workspaceId, plane } = await startWorkforce();
+  const prices = { inputPerMillion: 3, outputPerMillion: 9, cacheReadPerMillion: 0, cacheWritePerMillion: 0 };
+  const settings = { modelPricing: JSON.stringify({ paid: { mode: "PRICED", ...prices } }) };
+  connectTestModel(plane, owner.scope, { baseUrl: "http://127.0.0.1:9/v1", models: ["paid"], settings });
+  const id = await owner.agents.create(workspaceId, agentEdit("Writer"));
+  const budget = { monthlyCostBudget: 0, perRunCostBudget: 2, currency: "USD", latencyBudgetMillis: 5000 };
+  await owner.agents.updateBudget(workspaceId, id, 1, budget);
+  expect(await (await join("MEMBER")).agents.resolve(workspaceId, [id])).toMatchObject([
+    { prices, runBudget: { maxCost: 2, maxDurationMs: 5000 } },
+  ]);
 });

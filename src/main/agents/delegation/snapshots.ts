@@ -1,7 +1,7 @@
 import { parseAgent, type Agent, type InvocationContext } from "@corvane/client-sdk/agents/workers.ts";
 import type { AvailableModelProviderRecord } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
-import { parseModelPricingSettings } from "@corvane/client-sdk/modelProviders/pricing.ts";
+import type { ModelPricingSettings } from "@corvane/client-sdk/modelProviders/pricing.ts";
 import { isUuid, present } from "@corvane/client-sdk/validation/values.ts";
 import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
 import { requireUuid, strongEtag, type AgentServiceScope, type AgentsContext } from "../context.ts";
@@ -17,7 +17,21 @@ export type SnapshotSources = Pick<ReturnType<typeof assignedSkills>, "resolveSk
   Pick<ReturnType<typeof agentDirectory>, "loadDigitalEmployeePage">;
 
 type EmployeeInvocation = NonNullable<AgentDelegate["employeeInvocation"]>;
-export type ModelCatalogue = readonly AvailableModelProviderRecord[];
+export interface ModelCatalogue {
+  readonly providers: readonly AvailableModelProviderRecord[];
+  readonly prices: Readonly<Record<string, ModelPricingSettings>>;
+}
+
+export async function loadModelCatalogue(
+  client: AgentsContext["client"],
+  { tenantId, workspaceId, bearer }: AgentServiceScope,
+): Promise<ModelCatalogue> {
+  const [providers, prices] = await Promise.all([
+    client.listAvailableModelsV1(tenantId, workspaceId, bearer),
+    client.listModelPricesV1(tenantId, workspaceId, bearer),
+  ]);
+  return { providers, prices };
+}
 
 export const scopeDenied = () => new Error("DESKTOP_AGENT_DELEGATION_SCOPE_DENIED");
 export const teamLimit = () => new Error("DESKTOP_AGENT_DELEGATION_TEAM_LIMIT");
@@ -39,9 +53,8 @@ export const isActiveAndNamed = ({ lifecycle, name }: { lifecycle: string; name:
 /** Never the conversation's model. */
 function ownModel(catalogue: ModelCatalogue, worker: Agent): Partial<AgentDelegate> {
   try {
-    const { executionRuntime, ...coordinationModel } = chooseInvocationModel(catalogue, worker);
-    const pricing = catalogue.find(({ provider }) => provider === coordinationModel.provider)?.modelPricing;
-    const prices = parseModelPricingSettings(pricing ?? "")[coordinationModel.model];
+    const { executionRuntime, ...coordinationModel } = chooseInvocationModel(catalogue.providers, worker);
+    const prices = catalogue.prices[coordinationModel.provider]?.[coordinationModel.model];
     return present({ executionRuntime, coordinationModel, prices });
   } catch {
     return {};
@@ -91,7 +104,7 @@ export function workerSnapshots({ client, target }: AgentsContext, sources: Snap
     const { path, bearer } = scope;
     const below = ({ rootWorkerId, rootVersion }: EmployeeInvocation, workerId: string) =>
       [...path, rootWorkerId, workerId, strongEtag(rootVersion), bearer] as const;
-    const catalogue = client.listAvailableModelsV1(...path, bearer).catch(() => []);
+    const catalogue = loadModelCatalogue(client, scope).catch(() => ({ providers: [], prices: {} }));
 
     async function snapshot(worker: Agent, employeeInvocation: EmployeeInvocation | undefined) {
       const delegate = await snapshotWorker(sources, scope, await catalogue, worker, employeeInvocation);

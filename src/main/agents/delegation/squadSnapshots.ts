@@ -12,6 +12,7 @@ import { strongEtag, type AgentServiceScope, type AgentsContext } from "../conte
 import {
   denyMissing,
   isActiveAndNamed,
+  loadModelCatalogue,
   MAX_TEAM_SIZE,
   requireDelegateIds,
   scopeDenied,
@@ -109,7 +110,7 @@ export function squadSnapshots({ client, target }: AgentsContext, sources: Snaps
         squadIds.map((id) => client.getSquadV1(...path, id, bearer).catch(denyMissing)),
       );
       if (squads.some(({ allowedActions }) => !allowedActions.includes("USE"))) throw scopeDenied();
-      const catalogue = await client.listAvailableModelsV1(...path, bearer).catch((cause: unknown) => {
+      const catalogue = await loadModelCatalogue(client, scope).catch((cause: unknown) => {
         throw new Error("WORKBENCH_MODEL_CATALOG_UNAVAILABLE", { cause });
       });
       return Promise.all(squads.map((squad) => snapshotSquad(scope, catalogue, squad)));
