@@ -1,3 +1,4 @@
+import { createReadStream } from "node:fs";
 import { squadOperations } from "@corvane/client-sdk/controlPlane/operations/squads.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { entityTagVersion } from "@corvane/client-sdk/validation/schemas.ts";
@@ -5,9 +6,11 @@ import { requireInvokable, workerNotFound } from "../agents/access.ts";
 import { listVisible as listVisibleWorkers } from "../agents/directory.ts";
 import { squadAccess, type SquadAccess } from "../agents/services.ts";
 import { viewOf as workerView } from "../agents/views.ts";
+import { contentPath } from "../files/contentStore.ts";
+import { requireReadableFile } from "../files/fileStore.ts";
 import { fileReferences } from "../files/owners.ts";
 import { organizationUsers } from "../memberships/services.ts";
-import { controlPlaneModule, type ControlPlane } from "../module.ts";
+import { controlPlaneModule, StreamedResponse, type ControlPlane } from "../module.ts";
 import { provide } from "../services.ts";
 import { workSquads } from "../workItems/services.ts";
 import { activeMembers, mayEnlist, requireSquad } from "./access.ts";
@@ -59,6 +62,13 @@ export const squads = controlPlaneModule({
         .filter(isActive)
         .map((squad) => viewOf(plane, caller, squad)),
     querySquadDirectoryV1: (caller, _tenant, _workspace, query) => queryDirectory(plane, caller, query),
+    getSquadMemberAvatarV1: (caller, _tenant, _workspace, id, workerId) => {
+      const { members } = viewOf(plane, caller, requireSquad(plane, caller, id, "VIEW"));
+      const { avatarObjectId } = members.find((each) => each.workerId === workerId.toLowerCase()) ?? {};
+      const file = requireReadableFile(plane, caller, avatarObjectId ?? "");
+      const headers = { "Content-Type": file.mediaType, "X-Content-Type-Options": "nosniff" };
+      return new StreamedResponse(200, headers, createReadStream(contentPath(plane, file.id)));
+    },
     listSquadCandidatesV1: (caller) =>
       listVisibleWorkers(plane, caller)
         .filter((worker) => mayEnlist(plane, caller, worker))

@@ -19,6 +19,16 @@ const SUMMARY_LENGTH = 500;
 
 export const excerpt = (text: string): string => toPlainText(text).slice(0, SUMMARY_LENGTH).toWellFormed();
 
+const LINK = /!?\[((?:\\.|[^\\[\]\n])*)\]\([^()\s]*\)/g;
+const MARKS = /^ {0,3}(?:#{1,6}|[-*>]) +|^```.*|\*\*|`/gm;
+
+/** Rows and notifications show a comment as plain text. */
+const withoutMarkdown = (text: string): string =>
+  text
+    .slice(0, 20 * SUMMARY_LENGTH)
+    .replace(LINK, "$1")
+    .replace(MARKS, "");
+
 export const callerActor = (plane: ControlPlane, { workspaceId, actorId }: WorkspaceCaller): NamedActor => ({
   type: "MEMBER",
   id: actorId,
@@ -77,7 +87,7 @@ export function addEntry(
     eventId,
     type,
     actor,
-    summary: excerpt(summary),
+    summary: excerpt(type === "COMMENT" ? withoutMarkdown(summary) : summary),
     occurredAt: currentTime(plane),
   };
   plane.sql.run`INSERT INTO work_timeline (id, work_item_id, type, record)
@@ -155,7 +165,7 @@ export function notify(
         name: by.name ?? "",
         item: `${item.identifier} ${item.title}`,
       }),
-    body: excerpt(body),
+    body: excerpt(withoutMarkdown(body)),
     target: { type: "WORK_ITEM", id: item.id },
     context: { workItemId: item.id, ...context },
     ...(key && { key }),

@@ -9,6 +9,7 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import { persist } from "../worker/runner.ts";
 import { safeName, type ExecutionFolder } from "./folder.ts";
 import type { Lease } from "./lease.ts";
+import { PATCH_NAME, writeChanges } from "./repositoryChanges.ts";
 import { digestOf, transfer } from "./transfers.ts";
 
 const MAX_OUTPUT_FILES = 50;
@@ -64,18 +65,29 @@ async function upload(lease: Lease, file: string, relative: string, signal: Abor
   return link;
 }
 
+/** The patch comes first, so that the limit on the number of files never drops it. */
+async function* outputsOf({ workspace, inputs, repository }: ExecutionFolder): AsyncGenerator<string> {
+  if (repository) {
+    const patch = path.join(path.dirname(workspace), PATCH_NAME);
+    if (await writeChanges(repository, patch)) yield patch;
+  }
+  for await (const file of filesIn(workspace)) {
+    const given = inputs.find((each) => each.path === file)?.sha256 ?? repository?.digests.get(file);
+    if (given === undefined || given !== (await digestOf(file))) yield file;
+  }
+}
+
 /** Uploads what the agent has made or changed. Returns the paragraphs that the final response ends with. */
 export async function deliverOutputs(
   lease: Lease,
-  { workspace, inputs, repository }: ExecutionFolder,
+  folder: ExecutionFolder,
   locale: Locale,
   signal: AbortSignal,
 ): Promise<string[]> {
+  const { workspace } = folder;
   const links: string[] = [];
   const leftovers: string[] = [];
-  for await (const file of filesIn(workspace)) {
-    const given = inputs.find((each) => each.path === file)?.sha256 ?? repository?.digests.get(file);
-    if (given !== undefined && given === (await digestOf(file))) continue;
+  for await (const file of outputsOf(folder)) {
     const relative = path.relative(workspace, file).replaceAll(path.sep, "/");
     const fits = links.length < MAX_OUTPUT_FILES && (await stat(file)).size <= MAX_OUTPUT_FILE_BYTES;
     if (fits) links.push(`- ${await upload(lease, file, relative, signal)}`);

@@ -2,6 +2,7 @@ import { pathToFileURL } from "node:url";
 import type { ExecutionAssignment } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { safeName, SKILLS_FOLDER, type ExecutionFolder } from "./folder.ts";
 import { REPOSITORY_FOLDER, type Repository } from "./repository.ts";
+import { PATCH_NAME } from "./repositoryChanges.ts";
 
 const CONTINUE = "You were interrupted. Go on with the task where you stopped.";
 
@@ -20,7 +21,7 @@ function instructionsOf(
     listed.length > 0 && `Your skills. Read the one that fits, and follow it:\n${listed.join("\n")}`;
   const repositoryRules =
     repository &&
-    `${REPOSITORY_FOLDER}/ holds the files of the repository "${repository.name}", based on commit ${repository.baseCommit}, without its history. Make your changes there.`;
+    `${REPOSITORY_FOLDER}/ holds the files of the repository "${repository.name}", based on commit ${repository.baseCommit}, without its history. Make your changes there; they are delivered as ${PATCH_NAME}. If an earlier patch of that name is among the inputs, apply the newest one first to go on from it.`;
   return [instructions, TASK_RULES, skillRules, repositoryRules].filter(Boolean).join("\n\n");
 }
 

@@ -2,13 +2,19 @@ import { existsSync } from "node:fs";
 import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { DEVELOPMENT_PACKAGE_NAME } from "@corvane/client-sdk/quickCreate/development.ts";
-import { parseDevelopmentPackage } from "@corvane/client-sdk/quickCreate/developmentPackage.ts";
+import {
+  parseDevelopmentPackage,
+  type DevelopmentPackage,
+} from "@corvane/client-sdk/quickCreate/developmentPackage.ts";
 
 export const REPOSITORY_FOLDER = "repository";
 
 export interface Repository {
   /** Of the package. */
   readonly fileId: string;
+  /** Kept, since the agent can change or remove the file that it came from. */
+  readonly source: DevelopmentPackage;
+  readonly folder: string;
   readonly name: string;
   readonly baseCommit: string;
   /** By absolute path, so that only what the agent changes is delivered. */
@@ -44,6 +50,8 @@ export async function unpackRepository(
   }
   return {
     fileId: input.fileId,
+    source,
+    folder,
     name: source.repositoryRef,
     baseCommit: source.baseCommit,
     digests: new Map(source.workspace.map((entry) => [path.join(folder, entry.path), entry.sha256])),

@@ -78,6 +78,7 @@ const byExtension = mediaTypeLookup({
   "text/x-csrc": ["c"],
   "text/x-d": ["d"],
   "text/x-dart": ["dart"],
+  "text/x-diff": ["diff", "patch"],
   "text/x-dockerfile": ["dockerfile"],
   "text/x-elixir": ["ex", "exs"],
   "text/x-elm": ["elm"],

@@ -1,5 +1,6 @@
 import { execFileSync } from "node:child_process";
 import {
+  chmodSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -13,14 +14,13 @@ import type { DesensitizationFile } from "@corvane/client-sdk/desensitization/ty
 import { parseDevelopmentPackage } from "@corvane/client-sdk/quickCreate/developmentPackage.ts";
 import { expect, test } from "vitest";
 import { unpackRepository } from "../../../platform/host-program/execution/repository.ts";
+import { writeChanges } from "../../../platform/host-program/execution/repositoryChanges.ts";
 import { configureDesensitizationPreparation } from "../../main/desensitization/gateway.ts";
-import {
-  createDesktopDevelopmentInputService,
-  developmentScanSet,
-} from "../../main/developmentInput/service.ts";
+import { createDesktopDevelopmentInputService } from "../../main/developmentInput/service.ts";
 import type { WorkbenchIdentity } from "../../main/identity/auth/authService.ts";
 import { temporaryFolder } from "../testing/temporaryFolder.ts";
 import { developmentCommand } from "./developmentCommand.ts";
+import { readScanFiles } from "./developmentPackage.ts";
 
 const INVALID = "WORK_DEVELOPMENT_INPUT_INVALID";
 const script = path.resolve(import.meta.dirname, "../../../platform/agent-runtime/worktree/main.ts");
@@ -62,6 +62,7 @@ async function setUp() {
         }) as unknown as WorkbenchIdentity,
     },
     command: developmentCommand(process.execPath, script, process.env),
+    readScanFiles,
     uploadAttachment: async (_workspaceId, _workItemId, file) => ({ id: `file-${uploads.push(file)}` }),
   });
   const prepare = async () => (await service.prepare("w")) ?? expect.unreachable();
@@ -102,17 +103,16 @@ test("a foreign repository runs nothing of its own, and only its files reach the
   expect(existsSync(path.join(outside, "ran"))).toBe(false);
 
   const { fileName, bytes } = uploads[0] ?? expect.unreachable();
-  const scanned = developmentScanSet(bytes).map((file) => file.fileName);
-  expect(scanned).toEqual([
-    fileName,
-    ".gitignore.txt",
-    "new.txt",
-    "src/main.py.txt",
-    "old.md",
-    "src/main.py.txt",
-  ]);
   const input = { fileId: "f", fileName, path: path.join(outside, fileName) };
   writeFileSync(input.path, bytes);
+  const scanned = await readScanFiles(input.path);
+  expect(scanned.map((file) => `${file.fileName}: ${Buffer.from(file.bytes).toString().trim()}`)).toEqual([
+    ".gitignore.txt: .env",
+    "new.txt: new",
+    "src/main.py.txt: print(2)",
+    "old.md: old",
+    "src/main.py.txt: print(1)",
+  ]);
   await unpackRepository([input], root);
   expect(readdirSync(path.join(root, "repository"))).toEqual([".gitignore", "new.txt", "src"]);
   expect(readFileSync(path.join(root, "repository/src/main.py"), "utf8")).toBe("print(2)\n");
@@ -137,4 +137,44 @@ test("nothing is uploaded that the user has not seen, or that redaction would ch
   state.picked = path.join(root, "src");
   await expect(prepare()).rejects.toThrow(INVALID);
   expect(uploads).toEqual([]);
+});
+
+test("the agent's changes apply to the user's repository as a patch", async () => {
+  const { outside, root, write, git, service, prepare, uploads } = await setUp();
+  write("venv/kept.cfg", "one\r\ntwo\r\n");
+  write("run.sh", "ls");
+  await service.upload("w", "item", (await prepare()).preparationId, true, true);
+  const { fileName, bytes } = uploads[0] ?? expect.unreachable();
+  const input = { fileId: "f", fileName, path: path.join(outside, fileName) };
+  writeFileSync(input.path, bytes);
+  const workspace = path.join(outside, "workspace");
+  mkdirSync(workspace);
+  const repository = (await unpackRepository([input], workspace)) ?? expect.unreachable();
+  const patch = path.join(outside, "changes.patch");
+  expect(await writeChanges(repository, patch)).toBe(false);
+
+  const delivered = {
+    "src/main.py": "print(1)\nprint(2)",
+    "venv/kept.cfg": "one\r\nthree\r\n",
+    '.github/报告 "2".yml': "on: push\n",
+    "docs/empty": "",
+    "docs/logo.png": Buffer.from(Array.from({ length: 700 }, (_, index) => (index * index) % 251)),
+  };
+  const withheld = { ".env": "KEY=2\n", ".git/config": "", "node_modules/a.js": "" };
+  const inCopy = (name: string) => path.join(repository.folder, name);
+  for (const [name, content] of Object.entries({ ...delivered, ...withheld })) {
+    mkdirSync(path.dirname(inCopy(name)), { recursive: true });
+    writeFileSync(inCopy(name), content);
+  }
+  rmSync(inCopy("old.md"));
+  chmodSync(inCopy("run.sh"), 0o644);
+  symlinkSync(input.path, inCopy("link"));
+  await writeChanges(repository, patch);
+  git("add", ".");
+  git("commit", "-qm", "Second");
+  git("apply", "--index", "--whitespace=nowarn", patch);
+  for (const [name, content] of Object.entries(delivered))
+    expect(readFileSync(path.join(root, name))).toEqual(Buffer.from(content));
+  const changed = git("diff", "--cached", "--name-only", "-z").toString().split("\0").filter(Boolean);
+  expect(changed).toEqual([...Object.keys(delivered), "old.md", "run.sh"].toSorted());
 });

@@ -8,20 +8,28 @@ import { workbenchFiles } from "../workbench/files/start.ts";
 import { projectsChanged, workItemAttachmentsService, workItemsCore } from "../workItems/tokens.ts";
 
 async function createDevelopmentInput(host: DesktopHost) {
-  const [{ createDesktopDevelopmentInputService }, { developmentCommand }, files, resources, attachments] =
-    await Promise.all([
-      import("../../main/developmentInput/service.ts"),
-      import("./developmentCommand.ts"),
-      host.use(workbenchFiles).load(),
-      host.use(hostProgramResources).load(),
-      host.use(workItemAttachmentsService).load(),
-      host.searchPath,
-    ]);
+  const [
+    { createDesktopDevelopmentInputService },
+    { developmentCommand },
+    { readScanFiles },
+    files,
+    resources,
+    attachments,
+  ] = await Promise.all([
+    import("../../main/developmentInput/service.ts"),
+    import("./developmentCommand.ts"),
+    import("./developmentPackage.ts"),
+    host.use(workbenchFiles).load(),
+    host.use(hostProgramResources).load(),
+    host.use(workItemAttachmentsService).load(),
+    host.searchPath,
+  ]);
   const script = path.join(path.dirname(resources.agenticRuntimePath), DEVELOPMENT_COMMAND_PATH);
   return createDesktopDevelopmentInputService({
     directories: files.workbench.directories,
     identity: host.use(desktopAuth).service,
     command: developmentCommand(resources.agenticNodePath, script, host.environment),
+    readScanFiles,
     uploadAttachment: attachments.uploadAttachment,
   });
 }

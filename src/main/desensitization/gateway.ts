@@ -1,7 +1,8 @@
 import { AsyncLocalStorage } from "node:async_hooks";
-import { hash } from "node:crypto";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type { DesensitizationFile } from "@corvane/client-sdk/desensitization/types.ts";
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
+import { digestParts } from "@corvane/office/digest.ts";
 import { withFileTransferDeadline, type FileTransferControl } from "../files/transferDeadline.ts";
 import { unavailable } from "../requestRows.ts";
 import type { DesensitizationPreparationPort } from "./port.ts";
@@ -98,13 +99,15 @@ export async function prepareDevelopmentSourceFiles(
   if (!prepareBatch || !contextId || !workspaceId || inputs.length < 2) {
     throw new Error("DESENSITIZATION_SERVICE_UNAVAILABLE");
   }
-  const digests = inputs.map(({ bytes }) => hash("sha256", bytes));
+  const digestOf = (bytes: Uint8Array) => nextTurn().then(() => digestParts(bytes));
+  const digests: string[] = [];
+  for (const { bytes } of inputs) digests.push(await digestOf(bytes));
   const outputs = await inContext(contextId, () => prepareBatch(workspaceId, inputs));
   const [sourcePackage] = outputs;
   if (!sourcePackage || outputs.length !== inputs.length) throw new Error("DESENSITIZATION_BATCH_INCOMPLETE");
   for (const [index, { bytes, desensitization: receipt }] of outputs.entries()) {
     // A replacement in source material belongs in the source repository.
-    if (hash("sha256", bytes) !== digests[index])
+    if ((await digestOf(bytes)) !== digests[index])
       throw new Error("WORK_DEVELOPMENT_SOURCE_REDACTION_REQUIRED");
     if (
       (receipt?.skippedCount ?? 0) > 0 ||

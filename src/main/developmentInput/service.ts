@@ -1,11 +1,8 @@
-import { isUtf8 } from "node:buffer";
 import { randomUUID } from "node:crypto";
 import { readFile, rm, rmdir } from "node:fs/promises";
 import path from "node:path";
-import { desensitizationArtifactMediaType } from "@corvane/client-sdk/desensitization/files.ts";
 import type { DesensitizationFile } from "@corvane/client-sdk/desensitization/types.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
-import { UNKNOWN_MEDIA_TYPE } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { sameWorkbenchOwner } from "@corvane/client-sdk/identity/sessionScope.ts";
 import {
   DEVELOPMENT_CONTENT_SCOPE,
@@ -15,7 +12,6 @@ import {
   type DevelopmentPreview,
   type WorkDevelopmentInput,
 } from "@corvane/client-sdk/quickCreate/development.ts";
-import { parseDevelopmentInputScanContents } from "@corvane/client-sdk/quickCreate/developmentPackage.ts";
 import { isRecord, isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { DirectorySelection } from "../../shared/directories/types.ts";
 import { prepareDevelopmentSourceFiles } from "../desensitization/gateway.ts";
@@ -29,6 +25,8 @@ export interface DevelopmentInputOptions {
   readonly directories: Pick<DirectoryAuthorizer, "pickAndApprove" | "authorizeDirectory">;
   readonly identity: Pick<DesktopAuthService, "loadWorkbenchIdentity">;
   readonly command: DevelopmentCommand;
+  /** The contents of a package, each named and typed for the scan. */
+  readonly readScanFiles: (packageFile: string) => Promise<DesensitizationFile[]>;
   readonly uploadAttachment: (
     workspaceId: string,
     workItemId: string,
@@ -53,36 +51,12 @@ const isPreview = (value: unknown): value is DevelopmentPreview =>
   isCommitId(value["baseCommit"]) &&
   Array.isArray(value["changes"]);
 
-export function developmentScanSet(bytes: Uint8Array): DesensitizationFile[] {
-  const contents = parseDevelopmentInputScanContents(bytes).map((content) => {
-    const name = content.paths[0] ?? content.sha256;
-    const known = desensitizationArtifactMediaType(name);
-    const isText = known === undefined && isUtf8(content.bytes) && !content.bytes.includes(0);
-    return {
-      fileName: isText ? `${name}.txt` : name,
-      mediaType: known ?? (isText ? "text/plain" : UNKNOWN_MEDIA_TYPE),
-      bytes: content.bytes,
-    };
-  });
-  return [{ fileName: DEVELOPMENT_PACKAGE_NAME, mediaType: "application/json", bytes }, ...contents];
-}
-
-/** The copy of the user's sources must not stay in the temporary folder. */
-async function takePackage(file: string): Promise<Uint8Array> {
-  try {
-    return await readFile(file);
-  } finally {
-    await rm(file, { force: true })
-      .then(() => rmdir(path.dirname(file)))
-      .catch(() => undefined);
-  }
-}
-
 /** Makes a snapshot of a local repository one of a work item's files. Nothing leaves before `upload`. */
 export function createDesktopDevelopmentInputService({
   directories,
   identity,
   command,
+  readScanFiles,
   uploadAttachment,
 }: DevelopmentInputOptions) {
   const preparations = new Map<string, Preparation>();
@@ -94,6 +68,19 @@ export function createDesktopDevelopmentInputService({
     const workspace = workspaces.find(({ id }) => id === workspaceId);
     if (!workspace) throw new Error("DESKTOP_QUICK_CREATE_WORKSPACE_SCOPE_DENIED");
     return { loginSessionId, owner: { tenantId: workspace.tenantId, workspaceId, actorId } };
+  }
+
+  /** The copy of the user's sources must not stay in the temporary folder. */
+  async function takeScanSet(file: string): Promise<DesensitizationFile[]> {
+    try {
+      const contents = await readScanFiles(file);
+      const bytes = await readFile(file);
+      return [{ fileName: DEVELOPMENT_PACKAGE_NAME, mediaType: "application/json", bytes }, ...contents];
+    } finally {
+      await rm(file, { force: true })
+        .then(() => rmdir(path.dirname(file)))
+        .catch(() => undefined);
+    }
   }
 
   async function send(
@@ -115,7 +102,7 @@ export function createDesktopDevelopmentInputService({
     });
     const bundlePath = valueAt(exported, "bundlePath");
     if (!isString(bundlePath)) throw invalid();
-    const files = developmentScanSet(await takePackage(bundlePath));
+    const files = await takeScanSet(bundlePath);
     const scanned = await prepareDevelopmentSourceFiles(workspaceId, `task:${workItemId}`, files).catch(
       (cause: unknown) => {
         const isUnscanned = failureCode(cause) === "DESENSITIZATION_FORMAT_UNSUPPORTED";

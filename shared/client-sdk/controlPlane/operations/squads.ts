@@ -89,6 +89,12 @@ export const squadOperations = {
     "workerId",
     entityTag,
   ).returns<SquadMemberDetail>(),
+  /** Responds with the picture's bytes, so the host fetches it without this client. */
+  getSquadMemberAvatarV1: operation(
+    `GET ${WORKSPACE}/files/squad-member-avatar/{squadId}/{workerId}`,
+    ...squad,
+    "workerId",
+  ).returns<never>(),
   setSquadMemberV1: operation(
     `PUT ${SQUAD}/members/{workerId}`,
     ...squad,

@@ -1,6 +1,6 @@
 import type { WorkItemResources } from "@corvane/client-sdk/workItems/relations.ts";
 import ChevronsUp from "lucide-react/icons/chevrons-up";
-import { memo, useDeferredValue, useEffect, useMemo, useRef } from "react";
+import { memo, startTransition, useEffect, useMemo, useRef, useState } from "react";
 import { Button } from "../../../components/buttons/Button.tsx";
 import { Alert } from "../../../components/feedback/Alert.tsx";
 import { LoadingState } from "../../../components/feedback/AsyncView.tsx";
@@ -33,6 +33,21 @@ const Row = memo(
   },
 );
 
+const BATCH_ROWS = 5;
+
+/** Adds new rows a few at a time: React renders a transition in slices, but the browser lays it out at once. */
+function useInBatches(rows: readonly ActivityRow[]): readonly ActivityRow[] {
+  const [shown, setShown] = useState<readonly ActivityRow[]>([]);
+  useEffect(() => {
+    if (shown === rows) return;
+    const known = new Set(shown.map(({ id }) => id));
+    let added = 0;
+    const next = rows.filter(({ id }) => known.has(id) || (added += 1) <= BATCH_ROWS);
+    startTransition(() => setShown(next.length === rows.length ? rows : next));
+  }, [shown, rows]);
+  return shown;
+}
+
 interface ActivityProps extends Pick<WorkItemResources, "humanRequests"> {
   readonly error: string | undefined;
   readonly highlightCommentId: string | undefined;
@@ -49,8 +64,7 @@ export const Activity = memo(function Activity({ error, highlightCommentId, huma
     () => buildActivityRows({ comments, timeline }, executions),
     [comments, timeline, executions],
   );
-  // A page of Markdown is rendered in slices, between which the window stays responsive.
-  const rows = useDeferredValue(latestRows);
+  const rows = useInBatches(latestRows);
   const earlier = useMutation(collaboration.loadEarlier, {
     errors: { fallback: "work.collaboration.notice.loadFailed" },
   });

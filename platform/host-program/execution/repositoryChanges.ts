@@ -1,0 +1,82 @@
+import { lstat, open, readdir, readFile, stat } from "node:fs/promises";
+import path from "node:path";
+import { isRepositoryPath } from "@corvane/client-sdk/quickCreate/developmentPackage.ts";
+import ignore, { type Ignore } from "ignore";
+import { filePatch } from "./gitPatch.ts";
+import type { Repository } from "./repository.ts";
+
+export const PATCH_NAME = "changes.patch";
+
+const MAX_FILE_BYTES = 64 * 1024 * 1024;
+const SCRATCH_NAME = /^(?:\.tmp|\.?venv|node_modules|__pycache__)$/;
+
+interface IgnoreFile {
+  readonly prefix: string;
+  readonly rules: Ignore;
+}
+
+/** Regular files, as Git would list them: those that were there, and new ones unless they are ignored. */
+async function* listFiles(
+  root: string,
+  isKnown: (relative: string) => boolean,
+  prefix = "",
+  inherited: readonly IgnoreFile[] = [],
+): AsyncGenerator<string> {
+  const entries = await readdir(path.join(root, prefix), { withFileTypes: true });
+  const ignoreFiles = [...inherited];
+  if (entries.some((entry) => entry.name === ".gitignore" && entry.isFile()))
+    ignoreFiles.push({
+      prefix,
+      rules: ignore().add(await readFile(path.join(root, prefix, ".gitignore"), "utf8")),
+    });
+  for (const entry of entries) {
+    const relative = prefix + entry.name;
+    if (!isRepositoryPath(relative) || !(entry.isFile() || entry.isDirectory())) continue;
+    const name = entry.isDirectory() ? `${relative}/` : relative;
+    const isIgnored = () =>
+      SCRATCH_NAME.test(entry.name) ||
+      ignoreFiles
+        .map((file) => file.rules.test(name.slice(file.prefix.length)))
+        .findLast(({ ignored, unignored }) => ignored || unignored)?.ignored;
+    if (!isKnown(name) && isIgnored()) continue;
+    if (entry.isFile()) yield name;
+    else yield* listFiles(root, isKnown, name, ignoreFiles);
+  }
+}
+
+/**
+ * Writes what the agent changed as a patch, which alone carries folders, deletions and hidden files.
+ * Returns whether it holds anything. A file that is too large for it is only delivered by itself.
+ */
+export async function writeChanges(
+  { folder, source, baseCommit }: Repository,
+  target: string,
+): Promise<boolean> {
+  const { workspace, contents } = source;
+  const given = new Map(workspace.map((entry) => [entry.path, entry]));
+  const known = new Set(given.keys());
+  for (const name of given.keys())
+    for (const { index } of name.matchAll(/\//g)) known.add(name.slice(0, index + 1));
+  const isFolder = (await lstat(folder).catch(() => undefined))?.isDirectory();
+  const present = new Set(
+    isFolder ? await Array.fromAsync(listFiles(folder, (name) => known.has(name))) : [],
+  );
+
+  await using output = await open(target, "w");
+  let hasChanges = false;
+  for (const name of [...present.union(given)].toSorted()) {
+    const [entry, file] = [given.get(name), path.join(folder, name)];
+    const before = entry && { ...entry, bytes: Buffer.from(contents[entry.sha256] ?? "", "base64") };
+    const status = present.has(name) ? await stat(file) : undefined;
+    if (status && status.size > MAX_FILE_BYTES) continue;
+    const after = status && {
+      bytes: await readFile(file),
+      executable: process.platform === "win32" ? entry?.executable === true : (status.mode & 0o100) !== 0,
+    };
+    const patch = filePatch(name, before, after, baseCommit);
+    if (patch === "") continue;
+    hasChanges = true;
+    await output.appendFile(patch);
+  }
+  return hasChanges;
+}
