@@ -57,14 +57,13 @@ export async function writeChanges(
   const known = new Set(given.keys());
   for (const name of given.keys())
     for (const { index } of name.matchAll(/\//g)) known.add(name.slice(0, index + 1));
-  const isFolder = (await lstat(folder).catch(() => undefined))?.isDirectory();
-  const present = new Set(
-    isFolder ? await Array.fromAsync(listFiles(folder, (name) => known.has(name))) : [],
-  );
+  const present = new Set<string>();
+  if ((await lstat(folder).catch(() => undefined))?.isDirectory())
+    for await (const name of listFiles(folder, (each) => known.has(each))) present.add(name);
 
   await using output = await open(target, "w");
   let hasChanges = false;
-  for (const name of [...present.union(given)].toSorted()) {
+  for (const name of [...new Set([...present, ...given.keys()])].toSorted()) {
     const [entry, file] = [given.get(name), path.join(folder, name)];
     const before = entry && { ...entry, bytes: Buffer.from(contents[entry.sha256] ?? "", "base64") };
     const status = present.has(name) ? await stat(file) : undefined;

@@ -180,7 +180,7 @@ test("comments thread, notify, fill the inbox, and a resent draft is stored once
 
   const draft = {
     command: "create",
-    blocks: paragraph(`Check this, ${mention(member.actorId)}`),
+    blocks: paragraph(`**Check** [this](attachment://a), ${mention(member.actorId)}`),
     submissionId: crypto.randomUUID(),
   } as const;
   await send(owner, draft);
