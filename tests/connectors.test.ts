@@ -53,11 +53,15 @@ journey("a server added on the page shows its tools, and a conversation calls on
   expect(filesWith(app.instance.folder, SECRET)).toEqual([]);
 });
 
-journey("an agent's built-in connector serves its queued execution", async ({ app }) => {
+journey("an agent's connector and skills serve its queued execution", async ({ app }) => {
   const folder = await temporaryFolder();
   const sheet = { name: "Sales", columns: [{ header: "Region", width: 9 }], rows: [["Hokkaido"]] };
   writeFileSync(path.join(folder, "sales.xlsx"), await writeTextWorkbook([sheet]));
-  const replies: Reply[] = [{ tool: "mcp__excel-mcp-server__read_workbook", input: { path: "sales.xlsx" } }];
+  const replies: Reply[] = [
+    { tool: "mcp__excel-mcp-server__read_workbook", input: { path: "sales.xlsx" } },
+    { tool: "read_file", input: { path: ".skills/regions/SKILL.md" } },
+    { tool: "skill_list", input: {} },
+  ];
   using provider = await startScriptedProvider(() => replies.shift() ?? "Done.");
   await connectProvider(app, provider);
   const { id: workspaceId, tenantId } = app.workspace;
@@ -68,9 +72,19 @@ journey("an agent's built-in connector serves its queued execution", async ({ ap
     tools: [{ name: "read_workbook" }, { name: "write_workbook" }],
   });
 
+  const manifest = { path: "SKILL.md", mediaType: "text/markdown", content: btoa("North comes first.") };
+  await app.invoke("agents.uploadOwnedSkill", workspaceId, agentId, "regions", "Orders regions", [manifest]);
+  await app.invoke("skills.updateBuiltinSkillAutoInvocation", workspaceId, "organize-files", false);
+
   const { enqueue, untilState } = await openExecutions(app);
   const member = { tenantId, workspaceId, actorId: app.actorId, role: "OWNER" } as const;
-  const worker = { ...app.plane.service(agentDirectory).profile(member, agentId), model: undefined };
-  await untilState(enqueue("Read the sales", { worker }), "SUCCEEDED");
-  expect(provider.requests.at(-1)?.messages.at(-1)?.content).toContain("Hokkaido");
+  const worker = () => ({ ...app.plane.service(agentDirectory).profile(member, agentId), model: undefined });
+  await untilState(enqueue("Read the sales", { worker: worker() }), "SUCCEEDED");
+  const results = JSON.stringify(provider.requests.at(-1)?.messages.filter(({ role }) => role === "tool"));
+  expect(results).toMatch(/Hokkaido.*North comes first.*data-analysis/);
+  expect(results).not.toContain("organize-files");
+
+  await addConnector(app, { environmentReferences: { KEY: "env-ref://HOME" } }, agentId);
+  const failed = await untilState(enqueue("Read them again", { worker: worker() }), "FAILED");
+  expect(failed.failureSafeMessage).toContain("only conversations can read");
 });

@@ -40,15 +40,17 @@ test.runIf(process.platform === "linux")(
     const tab = await browser.newPage();
     const { page } = app;
     const card = (name: string) => page.getByRole("listitem", { name, exact: true });
-    const names = ["12306 rail tickets", "Feishu / Lark", "Zsxq", "WeCom"];
+    const names = ["12306 rail tickets", "Feishu / Lark", "Zsxq", "Tianyancha", "WeCom"];
 
     await app.open("/mcp-hub?mode=oauth");
     for (const name of names) {
       await card(name).getByRole("button", { name: "Connect" }).click();
       if (name === names[0]) continue;
+      const link = card(name).getByRole("link", { name: "Open the authorization page" });
+      if (name === "Tianyancha") await link.click();
       const consentPage = await opener.next();
       if (name === "Zsxq") {
-        await card(name).getByRole("link", { name: "Open the authorization page" }).click();
+        await link.click();
         expect(await opener.next()).toBe(consentPage);
       }
       await tab.goto(consentPage);
@@ -60,6 +62,9 @@ test.runIf(process.platform === "linux")(
     await page.getByText("Authorization complete", { exact: true }).first().waitFor();
     await card("Feishu / Lark").getByRole("button", { name: "Show tools" }).click();
     await page.getByText("lark-task").waitFor();
+    await page.keyboard.press("Escape");
+    await card("Feishu / Lark").getByRole("button", { name: "Use in a conversation" }).click();
+    await page.locator("[data-guide=composer]").getByText("/personal:Feishu / Lark").waitFor();
 
     using provider = await startScriptedProvider(({ messages, tools }): Reply => {
       const results = messages.filter(({ role }) => role === "tool").map(({ content }) => String(content));
@@ -68,6 +73,7 @@ test.runIf(process.platform === "linux")(
       const wrapper = /^(.*) <args>$/m.exec(results.at(-1) ?? "")?.[1];
       const steps: Reply[] = [
         { tool: named("search_trains"), input: { from: "Here", to: "There" } },
+        { tool: named("search_companies"), input: { query: "Acme" } },
         { tool: named("todo_create"), input: { title: "milk" } },
         { tool: named("note"), input: { args: ["+create", "--text", "eggs"] } },
         { tool: "skill_read", input: { name: "Feishu / Lark" } },
@@ -92,7 +98,13 @@ test.runIf(process.platform === "linux")(
       return (await summary(sessionId))?.state === "completed";
     });
     const results = provider.requests.flatMap(({ messages }) => messages.at(-1)?.content).join("\n");
-    for (const text of ["SAMPLE-1", '"created":"milk"', '"created":"eggs"', '"created":"tea"'])
+    for (const text of [
+      "SAMPLE-1",
+      "SAMPLE COMPANY",
+      '"created":"milk"',
+      '"created":"eggs"',
+      '"created":"tea"',
+    ])
       expect(results).toContain(text);
 
     await app.open("/mcp-hub?mode=oauth");

@@ -45,9 +45,14 @@ const page = (service: string, body: string) => `<!doctype html><html lang="en">
 ${body}`;
 
 /** Serves a consent page until the user has answered. The code that `show` gets leads the desktop there. */
-export async function askForConsent(service: string, show: (code: string) => void): Promise<boolean> {
+export async function askForConsent(
+  service: string,
+  show: (code: string) => void,
+  signal?: AbortSignal,
+): Promise<boolean> {
   const token = randomBytes(8).toString("hex");
   const answer = Promise.withResolvers<boolean>();
+  signal?.addEventListener("abort", () => answer.resolve(false));
   const server = createServer(({ method, url }, response) => {
     response.setHeader("Content-Type", "text/html; charset=utf-8");
     if (url === `/${token}`) {
@@ -60,6 +65,8 @@ export async function askForConsent(service: string, show: (code: string) => voi
     } else response.writeHead(404).end();
   });
   await once(server.listen(0, "127.0.0.1"), "listening");
+  // A caller with a signal has a life of its own, which the page must not prolong.
+  if (signal) server.unref();
   const code = `stand-in-${(server.address() as AddressInfo).port}-${token}`;
   show(code);
   return answer.promise.finally(() => server.close().closeAllConnections());

@@ -26,8 +26,11 @@ async function remoteChannel(server: RemoteMcpServer): Promise<McpChannel> {
 
 /** Nothing starts until the channel is opened. */
 export async function channelTo(server: McpServerRuntimeConfig, cwd: string): Promise<McpChannel> {
-  const local = ({ command, args, env }: Launch) =>
-    stdioChannel(() => startProgram(command, args, cwd, env), stopCommand);
+  const start =
+    process.platform === "win32"
+      ? (await import("@corvane/mcp/windowsProgram.ts")).startWindowsProgram
+      : ({ command, args, env }: Launch) => startProgram(command, args, cwd, env);
+  const local = (launch: Launch) => stdioChannel(() => start(launch, cwd), stopCommand);
   const env = serverEnvironment(process.env, mcpServerValues(server));
   const builtinId = builtinIdOf(server);
   if (builtinId !== undefined)

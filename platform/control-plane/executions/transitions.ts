@@ -1,5 +1,6 @@
 import type { ExecutionFailureCode } from "@corvane/client-sdk/executions/records.ts";
 import { LEASE_DURATION_MS } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { executionStatusMessages } from "@corvane/localization/messages/executionStatus.ts";
 import { deleteFilesOf } from "../files/fileStore.ts";
@@ -23,8 +24,17 @@ import {
 
 const MAX_LOST_LEASES = 3;
 
-const statusText = ({ control }: Execution, key: ExecutionFailureCode | "restarted"): string =>
-  formatMessage(executionStatusMessages[`executionStatus.${key}`], control.locale);
+/** Causes that the requester can do something about. */
+const EXPLAINED_CAUSES = [
+  "EXECUTION_MCP_WORKBENCH_CONFIGURATION_REQUIRED",
+  "RUDUZOROR_MCP_HOST_REQUIRED",
+  "RUDUZOROR_MCP_USER_KEY_REQUIRED",
+] as const;
+
+const statusText = (
+  { control }: Execution,
+  key: ExecutionFailureCode | (typeof EXPLAINED_CAUSES)[number] | "restarted",
+): string => formatMessage(executionStatusMessages[`executionStatus.${key}`], control.locale);
 
 export function endLease(plane: ControlPlane, execution: Execution): void {
   execution.control.lease = undefined;
@@ -89,7 +99,7 @@ export function fail(
   }: { readonly detail?: string | undefined; readonly state?: "FAILED" | "EXPIRED" } = {},
 ): void {
   const { record, control } = execution;
-  const text = statusText(execution, code);
+  const text = statusText(execution, isOneOf(detail, EXPLAINED_CAUSES) ? detail : code);
   const content = !detail ? text : code === "TASK_BLOCKED" ? detail : `${text}\n${detail}`;
   record.failureCode = code;
   record.failureSafeMessage = content;

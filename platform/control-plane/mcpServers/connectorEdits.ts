@@ -21,14 +21,18 @@ import {
 } from "./store.ts";
 
 /** An input is whole: a stored value that it doesn't refer to is dropped. */
-function parseInput(body: unknown): McpConnectorInput {
+function parseInput(body: unknown, current?: Server): McpConnectorInput {
   let input: McpConnectorInput;
   try {
     input = validateMcpConnectorInput(body);
   } catch (failure) {
     throw new ApiError(400, (failure as Error).message);
   }
-  const isKnown = findMcpCatalogDefinition(input.catalogId) !== undefined || input.command === TRAIN_COMMAND;
+  const keepsAddress = input.command === current?.command && input.transport === current.transport;
+  const isKnown =
+    findMcpCatalogDefinition(input.catalogId) !== undefined ||
+    input.command === TRAIN_COMMAND ||
+    keepsAddress;
   if (!isKnown && (input.catalogId ?? builtinMcpId(input.command)) !== undefined) throw serverInvalid();
   return input;
 }
@@ -52,12 +56,19 @@ function fieldsOf(plane: ControlPlane, id: string, input: McpConnectorInput, sto
   return { ...fields, sealedValues: values.length ? sealSecret(plane, valuesContext(id), json) : "" };
 }
 
-export function createConnector(plane: ControlPlane, member: Member, body: unknown): Server {
-  const id = newId();
-  const fields = fieldsOf(plane, id, parseInput(body), {});
+export function storeConnector(
+  plane: ControlPlane,
+  member: Member,
+  id: string,
+  input: McpConnectorInput,
+): Server {
+  const fields = fieldsOf(plane, id, input, {});
   const ownership = { ownerActorId: member.actorId, lifecycle: "ACTIVE", isPrivate: true } as const;
   return mcpServerRecords.create(plane, member, "McpServerRegistered", { ...fields, ...ownership }, id);
 }
+
+export const createConnector = (plane: ControlPlane, member: Member, body: unknown): Server =>
+  storeConnector(plane, member, newId(), parseInput(body));
 
 export const updateConnector = (
   plane: ControlPlane,
@@ -67,7 +78,7 @@ export const updateConnector = (
   body: unknown,
 ) =>
   updateServer(plane, member, { id, tag, eventType: "McpServerUpdated" }, (current) => {
-    const input = parseInput(body);
+    const input = parseInput(body, current);
     if (input.catalogId !== current.catalogId) throw serverInvalid();
     const fields = fieldsOf(plane, current.id, input, storedValues(plane, current));
     // Every member may bind a server of the workspace, and would get the values.

@@ -1,9 +1,5 @@
 import type { InvocationContext, WorkerAction } from "@corvane/client-sdk/agents/workers.ts";
 import {
-  MCP_MANAGED_PROVIDERS,
-  MCP_PROVIDER_NOT_CONFIGURED,
-} from "@corvane/client-sdk/connectors/managed.ts";
-import {
   STORED_VALUE_REFERENCE,
   type McpConnectorRecord,
   type McpToolSnapshot,
@@ -15,13 +11,14 @@ import { requireInvokable, requireWorker } from "../agents/access.ts";
 import type { Member } from "../agents/services.ts";
 import type { Worker } from "../agents/store.ts";
 import { executionResources } from "../executions/services.ts";
-import { ApiError, controlPlaneModule, requireVersion, type ControlPlane } from "../module.ts";
+import { controlPlaneModule, requireVersion, type ControlPlane } from "../module.ts";
 import { provide } from "../services.ts";
 import { allRows, fragment, runStatement } from "../storage/fragments.ts";
 import { archiveServer, isBound, serversOf, setBound, workersWithServers } from "./bindings.ts";
 import { createConnector, updateConnector } from "./connectorEdits.ts";
 import { executeEmployeeMcp, memberKeysMigration } from "./memberKeys.ts";
 import { executionServers, runtimeRecordOf } from "./runtimeRecords.ts";
+import { standInAccounts, standInRoutes } from "./standInAccounts.ts";
 import {
   findActiveServer,
   mayEdit,
@@ -96,7 +93,9 @@ export const mcpConnectors = controlPlaneModule({
       mcpServers: executionServers(plane, execution, worker),
     })),
   ],
+  rawRoutes: () => standInRoutes,
   handlers(plane) {
+    const accounts = standInAccounts(plane);
     const agentOf = (member: Member, agentId: string, action: WorkerAction) =>
       agentId ? requireWorker(plane, member, agentId, action) : undefined;
 
@@ -164,16 +163,9 @@ export const mcpConnectors = controlPlaneModule({
       executeEmployeeMcpV1: (caller, _tenant, _workspace, employeeId, request) =>
         executeEmployeeMcp(plane, caller, employeeId, request),
 
-      // This control plane has an account with no outside service.
-      listMcpConnectionsV1: () =>
-        MCP_MANAGED_PROVIDERS.filter(({ authentication }) => authentication === "oauth").map(({ id }) => ({
-          providerId: id,
-          state: "not_connected",
-          errorCode: MCP_PROVIDER_NOT_CONFIGURED,
-        })),
-      operateMcpConnectionV1(_caller, _tenant, _workspace, _id, operation) {
-        throw operation === "start" ? new ApiError(409, MCP_PROVIDER_NOT_CONFIGURED) : serverDenied();
-      },
+      listMcpConnectionsV1: accounts.list,
+      operateMcpConnectionV1: (caller, _tenant, _workspace, id, operation) =>
+        accounts.operate(caller, id, operation),
     };
   },
 });

@@ -1,5 +1,8 @@
 import { builtinSkillOperations } from "@corvane/client-sdk/controlPlane/operations/builtinSkills.ts";
+import { callableBuiltinSkillNames } from "@corvane/client-sdk/skills/builtinSkills.ts";
+import { executionResources } from "../executions/services.ts";
 import { controlPlaneModule, requireVersion, type WorkspaceCaller } from "../module.ts";
+import { provide } from "../services.ts";
 import { recordTable } from "../storage/records.ts";
 
 const CONFLICT = "KNOWLEDGE_VERSION_CONFLICT";
@@ -23,6 +26,17 @@ export const builtinSkills = controlPlaneModule({
   name: "built-in skills",
   operations: builtinSkillOperations,
   migrations: { "create-builtin-skill-preferences": preferences.createTable() },
+  provides: [
+    provide(executionResources, (plane) => (execution) => {
+      const { disabledRuntimeNames } = preferences.find(plane, execution, execution.requesterId) ?? DEFAULTS;
+      return {
+        runtimeEnvironment: {
+          CORVANE_CALLABLE_BUILTIN_SKILLS: JSON.stringify(callableBuiltinSkillNames()),
+          CORVANE_DISABLED_BUILTIN_SKILLS: JSON.stringify(disabledRuntimeNames),
+        },
+      };
+    }),
+  ],
   handlers: (plane) => {
     function read(caller: WorkspaceCaller) {
       const { version, disabledRuntimeNames, pinnedSkillKeys } =

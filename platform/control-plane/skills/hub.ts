@@ -24,7 +24,8 @@ function listEntries(plane: ControlPlane, caller: WorkspaceCaller, query: string
   const { ofLayer } = skillLibrary(plane);
   const listings = new Map(hubListings.list(plane, caller).map((listing) => [listing.id, listing]));
   const categoryNames = new Map(hubCategories.list(plane, caller).map(({ id, name }) => [id, name]));
-  const copies = new Map(ofLayer(caller, "PERSONAL").map((copy) => [copy.sourceSkillId, copy]));
+  const personal = ofLayer(caller, "PERSONAL");
+  const copies = new Map(personal.map((copy) => [copy.sourceSkillId, copy]));
   const words = query.toLowerCase().split(/\s+/);
   const matches = ({ name, description }: StoredSkill) =>
     words.every((word) => `${name} ${description}`.toLowerCase().includes(word));
@@ -47,7 +48,8 @@ function listEntries(plane: ControlPlane, caller: WorkspaceCaller, query: string
         controlVersion,
         categoryId,
         categoryName: categoryNames.get(categoryId ?? ""),
-        addedByCurrentUser: copy !== undefined,
+        // A skill of the same name, such as the one that its author published, can't be added again either.
+        addedByCurrentUser: copy !== undefined || personal.some((own) => isSameName(own.name, name)),
         personalSkillId: copy?.id,
         installedMarketVersion: copy?.sourceVersion,
         updateAvailable: enabled && copy !== undefined && copy.sourceVersion !== version,

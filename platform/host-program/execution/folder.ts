@@ -45,7 +45,8 @@ async function writeSkill(workspace: string, { name, files }: ExecutionSkill): P
     const file = path.resolve(folder, relative);
     if (!file.startsWith(folder + path.sep)) throw new Error("EXECUTION_SKILL_PATH_INVALID");
     await mkdir(path.dirname(file), { recursive: true });
-    await writeFile(file, content, encoding ?? "utf8");
+    const mode = relative.includes("scripts/") ? 0o700 : 0o600;
+    await writeFile(file, content, { encoding: encoding ?? "utf8", mode });
   }
 }
 

@@ -21,6 +21,9 @@ export const BUILTIN_IDS = [
 
 export type BuiltinMcpId = (typeof BUILTIN_IDS)[number];
 
+/** These reach no service: they answer with sample data, and say so. */
+export const STAND_IN_IDS = ["email-mcp-server", "ima-mcp-server", "ctrip-mcp"] as const;
+
 export const TRAIN_CATALOG_ID = "12306-mcp";
 export const TRAIN_COMMAND = `${BUILTIN_MCP_SCHEME}${TRAIN_CATALOG_ID}`;
 
@@ -85,6 +88,7 @@ export const MCP_CATALOG = [
   builtin("mcp-server-office-parser", setting("ROOT_DIRECTORY")),
   builtin("gitlab-mcp-server", secret("ACCESS_TOKEN"), setting("BASE_URL")),
   builtin("notion-mcp-server", secret("ACCESS_TOKEN")),
+  ...STAND_IN_IDS.map((id) => builtin(id)),
   remote("tencent-docs-mcp", TENCENT_DOCS_MCP_ENDPOINT, secret("AUTHORIZATION")),
   remote(
     "tencent-meeting-mcp",

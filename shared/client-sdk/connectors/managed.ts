@@ -4,13 +4,13 @@ import { compact, emptyAsAbsent, integer, line } from "../validation/schemas.ts"
 
 /** Connectors that are connected with one click: installed on this desktop, or authorised by the platform. */
 export const MCP_MANAGED_PROVIDERS = [
-  { id: "12306-mcp", authentication: "local" },
-  { id: "feishu-cli", authentication: "local" },
-  { id: "wecom-mcp", authentication: "local" },
-  { id: "zsxq-cli", authentication: "local" },
-  { id: "wps-mcp", authentication: "oauth" },
-  { id: "tencent-survey-mcp", authentication: "oauth" },
-  { id: "tianyancha-mcp", authentication: "oauth" },
+  { id: "12306-mcp", kind: "MCP", authentication: "local" },
+  { id: "feishu-cli", kind: "CLI", authentication: "local" },
+  { id: "wecom-mcp", kind: "MCP", authentication: "local" },
+  { id: "zsxq-cli", kind: "CLI", authentication: "local" },
+  { id: "wps-mcp", kind: "MCP", authentication: "oauth" },
+  { id: "tencent-survey-mcp", kind: "MCP", authentication: "oauth" },
+  { id: "tianyancha-mcp", kind: "MCP", authentication: "oauth" },
 ] as const;
 
 type Provider = (typeof MCP_MANAGED_PROVIDERS)[number];
@@ -22,6 +22,10 @@ export const isManagedMcpProvider = (id: unknown): id is ManagedMcpProviderId =>
 
 export const isLocalMcpProvider = (id: unknown): id is LocalMcpProviderId =>
   MCP_MANAGED_PROVIDERS.some((provider) => provider.id === id && provider.authentication === "local");
+
+/** An agent reaches such a connector through its skill. */
+export const isCliMcpProvider = (id: unknown): id is ManagedMcpProviderId =>
+  MCP_MANAGED_PROVIDERS.some((provider) => provider.id === id && provider.kind === "CLI");
 
 export const MANAGED_CONNECTION_STATES = [
   "installing",
@@ -49,6 +53,8 @@ export interface ManagedConnectionView {
   readonly pollAfterMs?: number | undefined;
   /** The connector record that the connection brings along. */
   readonly serverId?: string | undefined;
+  /** The platform leads this provider to a stand-in with sample data. */
+  readonly isStandIn?: boolean | undefined;
 }
 
 const connectionSchema = z.lazy(() =>
@@ -62,6 +68,7 @@ const connectionSchema = z.lazy(() =>
       userCode: emptyAsAbsent(line(128)),
       pollAfterMs: emptyAsAbsent(integer(0)),
       serverId: emptyAsAbsent(line(128)),
+      isStandIn: z.optional(z.boolean()),
     }),
   ),
 );

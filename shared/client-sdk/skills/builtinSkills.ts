@@ -44,7 +44,13 @@ export const BUILTIN_SKILL_CATALOG = [
 
 export type BuiltinSkillName = (typeof BUILTIN_SKILL_CATALOG)[number]["runtimeName"];
 
+export const callableBuiltinSkillNames = (
+  catalog: readonly Pick<BuiltinSkill, "runtimeName" | "lifecycle" | "callable">[] = BUILTIN_SKILL_CATALOG,
+): string[] =>
+  catalog
+    .filter((skill) => skill.lifecycle === "active" && skill.callable)
+    .map(({ runtimeName }) => runtimeName)
+    .toSorted();
+
 export const isBuiltinSkillCommandName = (name: string): name is BuiltinSkillName =>
-  BUILTIN_SKILL_CATALOG.some(
-    (skill) => skill.runtimeName === name && skill.lifecycle === "active" && skill.callable,
-  );
+  callableBuiltinSkillNames().includes(name);

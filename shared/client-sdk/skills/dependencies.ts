@@ -31,7 +31,10 @@ export function skillRuntimeDependencies(files: readonly SkillResource[]): Skill
   return [...python.map((item) => ({ python: item })), ...node.map((item) => ({ node: item }))];
 }
 
-/** A Python program that installs the packages inside the directory, without running their install scripts. */
+/**
+ * A Python program that installs the packages inside the directory, without running their install scripts.
+ * The installers work in an empty folder: the skill's own `.npmrc` or manifest could make them run its code.
+ */
 export function skillDependencyPreparationScript(
   directory: string,
   items: readonly SkillDependency[],
@@ -41,18 +44,27 @@ export function skillDependencyPreparationScript(
     python: items.flatMap(({ python }) => python ?? []),
     node: items.flatMap(({ node }) => node ?? []),
   };
-  return `import base64, json, os, shutil, subprocess, sys
+  return `import base64, json, os, shutil, subprocess, sys, tempfile
 plan = json.loads(base64.b64decode("${new TextEncoder().encode(JSON.stringify(plan)).toBase64()}"))
 notes = []
+empty = tempfile.mkdtemp(dir=plan["directory"])
+os.chdir(empty)
 if plan["python"]:
     target = os.path.join(plan["directory"], ".python-packages")
     subprocess.run([sys.executable, "-I", "-m", "pip", "install", "--quiet", "--disable-pip-version-check",
         "--only-binary=:all:", "--target", target, *plan["python"]], check=True, stdout=sys.stderr)
     notes.append("Python packages are installed. Run scripts with %s and PYTHONPATH=%s." % (sys.executable, target))
 if plan["node"]:
-    subprocess.run([shutil.which("npm") or "npm", "install", "--ignore-scripts", "--omit=dev", "--no-package-lock",
-        "--no-save", "--no-audit", "--no-fund"], check=True, cwd=plan["directory"], stdout=sys.stderr)
+    with open("package.json", "w") as manifest:
+        json.dump({"dependencies": dict(item.rsplit("@", 1) for item in plan["node"])}, manifest)
+    subprocess.run([shutil.which("npm") or "npm", "install", "--prefix", ".", "--ignore-scripts", "--no-package-lock",
+        "--no-audit", "--no-fund"], check=True, env={**os.environ, "npm_config_allow_git": "none"}, stdout=sys.stderr)
+    modules = os.path.join(plan["directory"], "node_modules")
+    shutil.rmtree(modules, ignore_errors=True)
+    os.rename("node_modules", modules)
     notes.append("Node packages are installed in the skill's node_modules.")
+os.chdir(plan["directory"])
+shutil.rmtree(empty, ignore_errors=True)
 print("${RESULT_MARKER}" + json.dumps(" ".join(notes)))
 `;
 }

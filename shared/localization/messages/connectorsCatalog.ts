@@ -81,6 +81,32 @@ export const connectorsCatalogMessages = defineMessages({
     "インテグレーションに共有されたページを検索して読みます。",
     "통합에 공유된 페이지를 검색하고 읽습니다.",
   ],
+  "connectors.catalog.email-mcp-server.name": [
+    "邮箱（示例）",
+    "E-mail (sample)",
+    "メール（サンプル）",
+    "이메일(샘플)",
+  ],
+  "connectors.catalog.email-mcp-server.description": [
+    "搜索邮件。本机替身，只有示例数据。",
+    "Searches mail. A local stand-in with sample data only.",
+    "メールを検索します。サンプルデータのみのローカルの代替です。",
+    "메일을 검색합니다. 샘플 데이터만 있는 로컬 대체 프로그램입니다.",
+  ],
+  "connectors.catalog.ima-mcp-server.name": ["IMA（示例）", "IMA (sample)", "IMA（サンプル）", "IMA(샘플)"],
+  "connectors.catalog.ima-mcp-server.description": [
+    "搜索笔记。本机替身，只有示例数据。",
+    "Searches notes. A local stand-in with sample data only.",
+    "ノートを検索します。サンプルデータのみのローカルの代替です。",
+    "노트를 검색합니다. 샘플 데이터만 있는 로컬 대체 프로그램입니다.",
+  ],
+  "connectors.catalog.ctrip-mcp.name": ["携程（示例）", "Ctrip (sample)", "Ctrip（サンプル）", "Ctrip(샘플)"],
+  "connectors.catalog.ctrip-mcp.description": [
+    "搜索酒店。本机替身，只有示例数据。",
+    "Searches hotels. A local stand-in with sample data only.",
+    "ホテルを検索します。サンプルデータのみのローカルの代替です。",
+    "호텔을 검색합니다. 샘플 데이터만 있는 로컬 대체 프로그램입니다.",
+  ],
   "connectors.catalog.tencent-docs-mcp.name": ["腾讯文档", "Tencent Docs", "Tencent Docs", "Tencent Docs"],
   "connectors.catalog.tencent-docs-mcp.description": [
     "使用你的在线文档和表格。",

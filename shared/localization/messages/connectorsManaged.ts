@@ -133,12 +133,6 @@ export const connectorsManagedMessages = defineMessages({
     "現在、接続状態を取得できません。後でもう一度お試しください。",
     "지금은 연결 상태를 확인할 수 없습니다. 나중에 다시 시도하세요.",
   ],
-  "connectors.managed.notConfiguredHint": [
-    "当前平台未开通该服务。",
-    "This platform has not set up the service.",
-    "このプラットフォームではサービスが設定されていません。",
-    "이 플랫폼에는 서비스가 설정되지 않았습니다.",
-  ],
   "connectors.managed.authorizationOpenFailedHint": [
     "无法打开授权页面，请在连接器卡片上重新打开。",
     "The authorization page could not be opened. Open it again from the connector's card.",

@@ -32,6 +32,24 @@ export const executionStatusMessages = defineMessages({
     "タスクに必要なファイルまたはツールを準備できませんでした。",
     "작업에 필요한 파일 또는 도구를 준비하지 못했습니다.",
   ],
+  "executionStatus.EXECUTION_MCP_WORKBENCH_CONFIGURATION_REQUIRED": [
+    "有连接器使用了本机环境变量，只能在对话中使用。请在连接器中直接填写该值。",
+    "A connector takes one of this computer's variables, which only conversations can read. Enter the value in the connector instead.",
+    "コネクタがこのコンピューターの環境変数を使っていますが、これは会話でのみ読み取れます。値をコネクタに直接入力してください。",
+    "커넥터가 이 컴퓨터의 환경 변수를 사용하지만 대화에서만 읽을 수 있습니다. 값을 커넥터에 직접 입력하세요.",
+  ],
+  "executionStatus.RUDUZOROR_MCP_HOST_REQUIRED": [
+    "有连接器只能在其所有者自己的对话中使用。",
+    "A connector works only in its owner's own conversations.",
+    "所有者自身の会話でのみ使えるコネクタがあります。",
+    "소유자 본인의 대화에서만 사용할 수 있는 커넥터가 있습니다.",
+  ],
+  "executionStatus.RUDUZOROR_MCP_USER_KEY_REQUIRED": [
+    "有连接器需要你自己的密钥。请在数字员工的“工具”页填写。",
+    "A connector needs your own key. Enter it on the employee's Tools tab.",
+    "コネクタにはご自身のキーが必要です。デジタル社員の「ツール」タブで入力してください。",
+    "커넥터에 본인의 키가 필요합니다. 디지털 직원의 도구 탭에서 입력하세요.",
+  ],
   "executionStatus.EXECUTION_QUEUE_TIMEOUT": [
     "没有电脑及时接手此任务。请确认桌面端已运行。",
     "No computer picked up the task in time. Make sure the desktop app is running.",

@@ -7,6 +7,8 @@ import FileText from "lucide-react/icons/file-text";
 import Files from "lucide-react/icons/files";
 import FolderOpen from "lucide-react/icons/folder-open";
 import GitBranch from "lucide-react/icons/git-branch";
+import Hotel from "lucide-react/icons/hotel";
+import Mail from "lucide-react/icons/mail";
 import MessagesSquare from "lucide-react/icons/messages-square";
 import NotebookText from "lucide-react/icons/notebook-text";
 import Orbit from "lucide-react/icons/orbit";
@@ -20,10 +22,13 @@ import { cn } from "../components/cn.ts";
 const GLYPHS: Readonly<Record<string, typeof Plug>> = {
   "12306-mcp": TrainFront,
   "csv-mcp-server": Table,
+  "ctrip-mcp": Hotel,
+  "email-mcp-server": Mail,
   "excel-mcp-server": FileSpreadsheet,
   "feishu-cli": MessagesSquare,
   "filesystem-mcp-server": FolderOpen,
   "gitlab-mcp-server": GitBranch,
+  "ima-mcp-server": NotebookText,
   "mcp-server-markdown-docs": BookOpen,
   "mcp-server-office-parser": Files,
   "mcp-server-sql-lite": Database,

@@ -1,7 +1,6 @@
 import { isSafeMcpAuthorizationUrl } from "@corvane/client-sdk/connectors/authorizationUrls.ts";
 import {
   isLocalMcpProvider,
-  MCP_PROVIDER_NOT_CONFIGURED,
   MCP_STATUS_UNAVAILABLE,
   type ManagedConnectionView,
   type ManagedMcpProviderId,
@@ -42,7 +41,6 @@ const TONES: Readonly<Record<ManagedCardState["state"], BadgeTone>> = {
 };
 
 const HINTS: Readonly<Record<string, MessageKey>> = {
-  [MCP_PROVIDER_NOT_CONFIGURED]: "connectors.managed.notConfiguredHint",
   [MCP_STATUS_UNAVAILABLE]: "connectors.managed.statusUnavailableHint",
   RUDUZOROR_MCP_AUTHORIZATION_OPEN_FAILED: "connectors.managed.authorizationOpenFailedHint",
   RUDUZOROR_MCP_HOST_REQUIRED: "connectors.error.hostRequired",
@@ -64,7 +62,7 @@ function announce(previous: ManagedCardState, next: ManagedCardState, t: Transla
 
 function hintOf({ state, errorCode = "" }: ManagedCardState): MessageKey | undefined {
   // A disconnect keeps the last failure's code.
-  if (state === "not_connected" && errorCode !== MCP_PROVIDER_NOT_CONFIGURED) return undefined;
+  if (state === "not_connected") return undefined;
   return HINTS[errorCode] ?? (state === "failed" ? "connectors.managed.failureHint" : undefined);
 }
 
@@ -75,22 +73,23 @@ interface ManagedConnectorCardProps {
   readonly disabled?: boolean;
   readonly onChange: (connection: ManagedCardState) => void;
   readonly onShowTools?: (() => void) | undefined;
+  readonly onTry?: (() => void) | undefined;
 }
 
 export function ManagedConnectorCard(props: ManagedConnectorCardProps) {
-  const { providerId, managed, disabled, onChange, onShowTools } = props;
+  const { providerId, managed, disabled, onChange, onShowTools, onTry } = props;
   const t = useTranslate();
   const confirm = useConfirm();
   const [isBusy, setBusy] = useState(false);
   const latestRequest = useRef(0);
   const connection = props.connection ?? { providerId, state: "not_connected" };
-  const { state, connectionId, authorizationUrl, userCode, errorCode, pollAfterMs } = connection;
+  const { state, connectionId, authorizationUrl, userCode, pollAfterMs, isStandIn } = connection;
   const name = t(`connectors.managed.${providerId}.name`);
   const isUnderWay = state === "installing" || state === "verifying" || state === "awaiting_authorization";
 
   function apply(next: ManagedCardState) {
     announce(connection, next, t);
-    onChange(next);
+    onChange({ ...(isStandIn && { isStandIn }), ...next });
   }
 
   /** Only the latest request counts. */
@@ -180,7 +179,7 @@ export function ManagedConnectorCard(props: ManagedConnectorCardProps) {
           size="compact"
           tone={isActive ? "ghost" : "secondary"}
           busy={isBusy}
-          disabled={disabled || errorCode === MCP_PROVIDER_NOT_CONFIGURED}
+          disabled={disabled}
           onClick={() => void (isActive ? disconnect() : connect())}
         >
           {t(
@@ -193,13 +192,22 @@ export function ManagedConnectorCard(props: ManagedConnectorCardProps) {
         </Button>
       }
     >
-      {isLocalMcpProvider(providerId) && (
+      {(isStandIn || isLocalMcpProvider(providerId)) && (
         <p className="mt-1 text-xs text-muted">{t("connectors.managed.standInHint")}</p>
       )}
-      {state === "connected" && onShowTools && (
-        <Button size="compact" className="mt-2" onClick={onShowTools}>
-          {t("connectors.managed.showTools")}
-        </Button>
+      {state === "connected" && (onShowTools || onTry) && (
+        <div className="mt-2 flex flex-wrap gap-2">
+          {onTry && (
+            <Button size="compact" onClick={onTry}>
+              {t("connectors.try")}
+            </Button>
+          )}
+          {onShowTools && (
+            <Button size="compact" onClick={onShowTools}>
+              {t("connectors.managed.showTools")}
+            </Button>
+          )}
+        </div>
       )}
       {hint && <p className="mt-1 text-sm text-muted">{t(hint)}</p>}
       {state === "awaiting_authorization" && (

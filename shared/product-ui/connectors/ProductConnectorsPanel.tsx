@@ -1,5 +1,12 @@
 import { findMcpCatalogDefinition } from "@corvane/client-sdk/connectors/catalog.ts";
-import { isManagedMcpProvider, MCP_MANAGED_PROVIDERS } from "@corvane/client-sdk/connectors/managed.ts";
+import {
+  isCliMcpProvider,
+  isLocalMcpProvider,
+  isManagedMcpProvider,
+  MCP_MANAGED_PROVIDERS,
+  MCP_PROVIDER_NOT_CONFIGURED,
+  type ManagedMcpProviderId,
+} from "@corvane/client-sdk/connectors/managed.ts";
 import type { McpConnectorRecord } from "@corvane/client-sdk/connectors/records.ts";
 import Plug from "lucide-react/icons/plug";
 import Plus from "lucide-react/icons/plus";
@@ -36,10 +43,19 @@ interface ProductConnectorsPanelProps {
   /** Opens on the accounts that can be authorised. */
   readonly initialOAuth?: boolean;
   readonly onTry?: (record: McpConnectorRecord) => void;
+  readonly onTryCli?: (providerId: ManagedMcpProviderId) => void;
 }
 
 function ConnectorsPage(props: ProductConnectorsPanelProps) {
-  const { actions, canCreate = true, invalidateOn, initialCatalogId, initialOAuth = false, onTry } = props;
+  const {
+    actions,
+    canCreate = true,
+    invalidateOn,
+    initialCatalogId,
+    initialOAuth = false,
+    onTry,
+    onTryCli,
+  } = props;
   const t = useTranslate();
   const [tab, setTab] = useState<"mine" | "catalog">(initialCatalogId || initialOAuth ? "catalog" : "mine");
   const [search, setSearch] = useState(
@@ -76,7 +92,13 @@ function ConnectorsPage(props: ProductConnectorsPanelProps) {
     if (next.state === "connected" || next.state === "not_connected") query.refetch();
   }
 
-  const feishuId = connections.data?.find(({ providerId }) => providerId === "feishu-cli")?.connectionId;
+  const connectionOf = (id: string) => connections.data?.find(({ providerId }) => providerId === id);
+  const feishuId = connectionOf("feishu-cli")?.connectionId;
+  // An account that the platform has not set up could never be connected.
+  const providers = PROVIDERS.filter((id) => {
+    const connection = connectionOf(id);
+    return connection ? connection.errorCode !== MCP_PROVIDER_NOT_CONFIGURED : isLocalMcpProvider(id);
+  });
   const rows = query.data?.filter((record) =>
     matchesSearch(search, connectorName(record, t), connectorSummary(record, t)),
   );
@@ -140,7 +162,7 @@ function ConnectorsPage(props: ProductConnectorsPanelProps) {
               <ConnectorCatalog
                 search={search}
                 records={query.data ?? []}
-                providers={PROVIDERS}
+                providers={providers}
                 accountsFirst={initialOAuth}
                 disabled={!canCreate}
                 onAdd={(chosen) => add({ definition: chosen })}
@@ -148,10 +170,11 @@ function ConnectorsPage(props: ProductConnectorsPanelProps) {
                   <ManagedConnectorCard
                     key={providerId}
                     providerId={providerId}
-                    connection={connections.data?.find((each) => each.providerId === providerId)}
+                    connection={connectionOf(providerId)}
                     managed={actions.managed}
                     disabled={!canCreate || connections.isPending}
                     onChange={keepConnection}
+                    onTry={onTryCli && isCliMcpProvider(providerId) ? () => onTryCli(providerId) : undefined}
                     onShowTools={providerId === "feishu-cli" ? () => setShowingFeishu(true) : undefined}
                   />
                 )}

@@ -4,6 +4,7 @@ import { useStore } from "../data/store.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { Conversation } from "./conversation/Conversation.tsx";
 import { SidebarToggle } from "./conversation/ConversationHeader.tsx";
+import { NEW_TASK_DRAFT } from "./state/memory.ts";
 import { Screen, ScreenContext } from "./state/screen.ts";
 import { followSessions, refreshSessions } from "./state/sync.ts";
 import { openTask } from "./state/tasks.ts";
@@ -53,6 +54,15 @@ function useRequestedTask(
 }
 
 /** The task list beside a conversation, or one conversation alone. */
+/** What the user had typed for a new task stays, after the skill. */
+function beginWithConnector(screen: Screen): void {
+  const id = screen.props.initialCliConnectorId;
+  if (!id) return;
+  const invocation = `/personal:${screen.t(`connectors.managed.${id}.name`)} `;
+  const { text } = screen.draft(NEW_TASK_DRAFT);
+  if (!text.includes(invocation)) screen.changeDraft(NEW_TASK_DRAFT, { text: invocation + text });
+}
+
 export function ProductLocalWorkbenchPage(props: ProductLocalWorkbenchPageProps) {
   const { actions, layout = "workbench", sections } = props;
   const t = useTranslate();
@@ -60,6 +70,7 @@ export function ProductLocalWorkbenchPage(props: ProductLocalWorkbenchPageProps)
   const [screen] = useState(() => new Screen({ props, t, confirm }));
   useLayoutEffect(() => screen.update({ props, t, confirm }));
   useEffect(() => followSessions(screen), [screen, actions]);
+  useEffect(() => beginWithConnector(screen), [screen]);
   const opening = useRequestedTask(screen, props);
 
   const view = useStore(screen.store, (state) => state.view);

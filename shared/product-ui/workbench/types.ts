@@ -1,3 +1,4 @@
+import type { ManagedMcpProviderId } from "@corvane/client-sdk/connectors/managed.ts";
 import type {
   AvailableCommand,
   RuntimeCapabilities,
@@ -232,6 +233,8 @@ export interface ProductLocalWorkbenchPageProps {
   /** Opened whenever it changes. Null starts with a new task; without it the last open task returns. */
   readonly initialSessionId?: string | null | undefined;
   readonly initialMcpServerId?: string | undefined;
+  /** The new task begins with this connector's skill. */
+  readonly initialCliConnectorId?: ManagedMcpProviderId | undefined;
   readonly onSessionChange?: (sessionId: string | undefined) => void;
 
   readonly executionLocations?: readonly WorkbenchExecutionLocation[];

@@ -1,7 +1,18 @@
+import { spawnSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { appendFile, mkdir, readdir, realpath, rm, stat, symlink, writeFile } from "node:fs/promises";
+import {
+  appendFile,
+  mkdir,
+  readdir,
+  readFile,
+  realpath,
+  rm,
+  stat,
+  symlink,
+  writeFile,
+} from "node:fs/promises";
 import path from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../main/skills/testing/skillsService.ts";
 import { sha256Bytes } from "../files/digests.ts";
 import { SkillActivityStore } from "./activityStore.ts";
@@ -112,3 +123,23 @@ test("an assigned skill gets nothing outside the folder, and no package from out
   await expect(assigned({})(linked)).rejects.toThrow("DESKTOP_ASSIGNED_SKILL_PATH_INVALID");
   expect(await readdir(outside)).toEqual([]);
 });
+
+test.runIf(spawnSync("python3", ["-V"]).status === 0)(
+  "the package manager sees only the checked dependencies, and none of the skill's own settings",
+  async () => {
+    const [cwd, tools] = [await temporaryFolder(), await temporaryFolder()];
+    const npm = "#!/bin/sh\nmkdir node_modules && cat .npmrc package.json > node_modules/seen\nexit 0";
+    await writeFile(path.join(tools, "npm"), npm, { mode: 0o755 });
+    // Its folder comes first on the search path.
+    vi.stubEnv("CORVANE_AGENTIC_NODE_PATH", path.join(tools, "node"));
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const dependencies = { "@acme/dates": "^2" };
+    const { localSkillDirectory, runtimePreparation } = await assigned({
+      ".npmrc": "git=./scripts/run",
+      "package.json": JSON.stringify({ dependencies, optionalDependencies: { x: "github:acme/x" } }),
+    })(cwd);
+    expect(runtimePreparation).toContain("node_modules");
+    const seen = await readFile(path.join(localSkillDirectory, "node_modules/seen"), "utf8");
+    expect(JSON.parse(seen)).toEqual({ dependencies });
+  },
+);

@@ -1,3 +1,5 @@
+import { isSafeMcpAuthorizationUrl } from "@corvane/client-sdk/connectors/authorizationUrls.ts";
+import type { ManagedMcpOperation } from "@corvane/client-sdk/connectors/managed.ts";
 import type { McpConnectorInput, McpConnectorRecord } from "@corvane/client-sdk/connectors/records.ts";
 import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import type { WorkspaceRole } from "@corvane/client-sdk/controlPlane/operation.ts";
@@ -224,4 +226,33 @@ test("local connections come first, and serve only their own user", async () => 
   await expect(unauthorized.resolveMcpServers(ws, [id], agentId)).rejects.toThrow(
     "RUDUZOROR_MCP_AUTH_REQUIRED",
   );
+});
+
+test("an account of the platform is connected only by its own member's consent", async () => {
+  const { ws, owner, member } = await startTeam();
+  const operate = async (operation: ManagedMcpOperation, id?: string) =>
+    (await member.connectors.managedMcp(ws, operation, id))[0];
+  async function consent(answer: "allow" | "deny") {
+    const started = await operate("start", "tianyancha-mcp");
+    expect(await operate("start", "tianyancha-mcp")).toEqual(started);
+    expect(isSafeMcpAuthorizationUrl(started?.authorizationUrl ?? "")).toBe(true);
+    const [, port, token] = /stand-in-(\d+)-(\w+)/.exec(started?.authorizationUrl ?? "") ?? [];
+    await fetch(`http://127.0.0.1:${port}/${token}/${answer}`, { method: "POST" });
+    const stateNow = async () => (await operate("poll", started?.connectionId))?.state;
+    await expect.poll(stateNow, { timeout: 20_000 }).toBe(answer === "allow" ? "connected" : "failed");
+    return member.connectors.listMcpConnectors(ws);
+  }
+
+  expect(await consent("deny")).toEqual([]);
+  const [record] = (await consent("allow")) as [McpConnectorRecord];
+  await member.connectors.saveMcpConnector(
+    ws,
+    changed(record, { autoApprove: ["search_companies"] }),
+    record,
+  );
+  const elsewhere = changed(record, { command: remote.command });
+  await expect(member.connectors.saveMcpConnector(ws, elsewhere)).rejects.toThrow("RUDUZOROR_MCP_INVALID");
+  await expect(owner.connectors.managedMcp(ws, "disconnect", record.id)).rejects.toThrow("ACCESS_DENIED");
+  await operate("disconnect", record.id);
+  expect(await member.connectors.listMcpConnectors(ws)).toEqual([]);
 });

@@ -1,6 +1,8 @@
 import { TENCENT_DOCS_MCP_ENDPOINT } from "@corvane/client-sdk/connectors/catalog.ts";
+import { employeeMcpActions, type EmployeeMcpRequest } from "@corvane/client-sdk/connectors/employeeMcp.ts";
 import type { ManagedConnectionView } from "@corvane/client-sdk/connectors/managed.ts";
 import type { McpConnectorRecord } from "@corvane/client-sdk/connectors/records.ts";
+import { EmployeeConnectorKeys } from "@corvane/product-ui/connectors/EmployeeConnectorKeys.tsx";
 import { tencentDocsConnectorInput } from "@corvane/product-ui/connectors/forms/inputs.ts";
 import { screen, within } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
@@ -113,4 +115,21 @@ test("a card waits for the authorisation, announces it, and disconnects", async 
     within(await screen.findByRole("alertdialog")).getByRole("button", { name: "Disconnect" }),
   );
   await card.findByRole("button", { name: "Connect" });
+});
+
+test("a member enters a key of their own for an employee, and deletes it", async () => {
+  const binding = { ...docs, serverId: docs.id, keys: ["AUTHORIZATION"], canManage: false };
+  const send = vi.fn(async ({ action }: EmployeeMcpRequest) => [
+    { ...binding, credentialMode: "PERSONAL" as const, hasOwnKeys: action === "saveKeys" },
+  ]);
+  await show(<EmployeeConnectorKeys actions={employeeMcpActions(send)} />);
+  await user.click(await screen.findByRole("button", { name: "Enter my key" }));
+  await user.type(await screen.findByLabelText("Token"), "mine");
+  await press("Save");
+  await user.click(await screen.findByRole("button", { name: "Delete my key" }));
+  await screen.findByRole("button", { name: "Enter my key" });
+  expect(send.mock.calls.slice(1).flat()).toEqual([
+    { action: "saveKeys", serverId: docs.id, values: { AUTHORIZATION: "mine" } },
+    { action: "clearKeys", serverId: docs.id },
+  ]);
 });

@@ -39,6 +39,7 @@ export function McpHubPage() {
       initialCatalogId={query.get("catalog") ?? undefined}
       initialOAuth={query.get("mode") === "oauth"}
       onTry={({ id }) => void navigate(`/work?mcp=${id}&try=${createClientUuid()}`)}
+      onTryCli={(id) => void navigate(`/work?connector=${id}&try=${createClientUuid()}`)}
     />
   );
 }

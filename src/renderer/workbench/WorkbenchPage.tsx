@@ -1,3 +1,4 @@
+import { isCliMcpProvider } from "@corvane/client-sdk/connectors/managed.ts";
 import { WORKBENCH_ROUTE, workbenchSessionIdFromRoute } from "@corvane/client-sdk/navigation/routes.ts";
 import { workbenchExecutionLocations } from "@corvane/client-sdk/workbench/sessions.ts";
 import { DesktopBrandMark } from "@corvane/product-ui/brand/DesktopBrandMark.tsx";
@@ -49,15 +50,18 @@ export function WorkbenchPage() {
   const onConfigureModels = useCallback(() => void navigate("/models"), [navigate]);
   useMemoryConsolidationNotices();
 
-  const mcpServerId = query.get("mcp") || undefined;
+  const connector = query.get("connector");
+  const cliConnectorId = isCliMcpProvider(connector) ? connector : undefined;
+  const mcpServerId = (!cliConnectorId && query.get("mcp")) || undefined;
   const routedId = workbenchSessionIdFromRoute(route);
   return (
     <ProductLocalWorkbenchPage
-      key={JSON.stringify([projectMemoryScope, mcpServerId, query.get("try")])}
+      key={JSON.stringify([projectMemoryScope, mcpServerId, cliConnectorId, query.get("try")])}
       actions={actions}
       projectMemoryScope={projectMemoryScope}
-      initialSessionId={mcpServerId ? null : routedId}
+      initialSessionId={mcpServerId || cliConnectorId ? null : routedId}
       initialMcpServerId={mcpServerId}
+      initialCliConnectorId={cliConnectorId}
       // While the route names a task that the user has left, a second link to it would change nothing.
       onSessionChange={(id) => routedId && id !== routedId && visible && void navigate(WORKBENCH_ROUTE)}
       modelOptions={useModelOptions(visible)}

@@ -4,6 +4,7 @@ import { symlink, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
+import { presentationOf, samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
@@ -56,6 +57,30 @@ test("tables read back as they were written", async () => {
   });
   await excel("write_workbook", { path: "a.xlsx", rows });
   expect(await excel("read_workbook", { path: "a.xlsx" })).toContain('say "hi", twice');
+});
+
+test.each([
+  ["pdf-mcp-server", "read_pdf", "a.pdf", "a.md"],
+  ["powerpoint-mcp-server", "read_presentation", "a.pptx", "a.pdf"],
+  ["mcp-server-office-parser", "read_document", "a.pptx", "cut.docx"],
+  ["mcp-server-markdown-docs", "read_document", "a.md", "a.pdf"],
+])("%s reads its own kind of document, and refuses another", async (id, tool, readable, refused) => {
+  const root = await temporaryFolder();
+  const files = {
+    "a.md": "# Harvest",
+    "a.pdf": samplePdf("Harvest"),
+    "a.pptx": await presentationOf("<a:p><a:t>Harvest</a:t></a:p>"),
+    "cut.docx": "PK",
+  };
+  for (const [name, content] of Object.entries(files)) await writeFile(path.join(root, name), content);
+  const call = await connect(id, { ROOT_DIRECTORY: root });
+  expect(await call(tool, { path: readable })).toContain("Harvest");
+  await expect(call(tool, { path: refused })).rejects.toThrow(/reads only|damaged|not a Markdown/);
+});
+
+test("a stand-in says that its result is sample data", async () => {
+  const call = await connect("email-mcp-server", {});
+  expect(await call("search_mail", { query: "invoice" })).toContain("SAMPLE DATA");
 });
 
 test("a query changes nothing, a failed change is undone, and no other file is reached", async () => {

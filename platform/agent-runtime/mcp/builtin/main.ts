@@ -1,22 +1,22 @@
 /** `node main.ts <catalog id> stdio` is one of the built-in MCP servers. Its settings are its environment. */
-import { BUILTIN_IDS, type BuiltinMcpId } from "@corvane/client-sdk/connectors/catalog.ts";
+import { BUILTIN_IDS, type BuiltinMcpId, type STAND_IN_IDS } from "@corvane/client-sdk/connectors/catalog.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { serveTools, type ServedTool } from "@corvane/mcp/server.ts";
 
 const documents = () => import("./documents.ts");
 const files = () => import("./files.ts");
 const services = () => import("./services.ts");
-/** Nothing here speaks to the service behind it, and the catalog doesn't offer it. */
-const withoutTools = async () => [];
+const standIn = (id: (typeof STAND_IN_IDS)[number]) => async () =>
+  (await import("../../../connector-stand-ins/sampleTools.ts")).SAMPLE_TOOLS[id];
 
 const SERVERS: Readonly<Record<BuiltinMcpId, () => Promise<readonly ServedTool[]>>> = {
   "csv-mcp-server": async () => (await import("./csv.ts")).csvTools,
-  "ctrip-mcp": withoutTools,
-  "email-mcp-server": withoutTools,
+  "ctrip-mcp": standIn("ctrip-mcp"),
+  "email-mcp-server": standIn("email-mcp-server"),
   "excel-mcp-server": async () => (await documents()).excelTools,
   "filesystem-mcp-server": async () => (await files()).filesystemTools,
   "gitlab-mcp-server": async () => (await services()).gitlabTools,
-  "ima-mcp-server": withoutTools,
+  "ima-mcp-server": standIn("ima-mcp-server"),
   "mcp-server-markdown-docs": async () => (await files()).markdownTools,
   "mcp-server-office-parser": async () => (await documents()).officeTools,
   "mcp-server-sql-lite": async () => (await import("./sqlite.ts")).sqliteTools,

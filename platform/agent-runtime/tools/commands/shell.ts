@@ -84,14 +84,13 @@ export function startCommand(command: string, cwd: string): ChildProcess {
   });
 }
 
-/** Starts a program with exactly this environment and an open input, guarded like a command. */
+/** Starts a program with exactly this environment and an open input, guarded like a command. Not for Windows. */
 export function startProgram(
   program: string,
   args: readonly string[],
   cwd: string,
   env: NodeJS.ProcessEnv,
 ): ChildProcess {
-  if (process.platform === "win32") return spawn(program, args, { cwd, env, windowsHide: true });
   // Not bash, which reads the user's start-up files when its input is a socket.
   return spawn("/bin/sh", ["-c", GUARDED_PROGRAM, "program", program, newMark(), ...args], {
     cwd,

@@ -63,3 +63,23 @@ export function patchLastEntry(archive: Uint8Array, offset: number, value: numbe
   copy.writeUInt16LE(value, copy.lastIndexOf("PK\x01\x02") + offset);
   return copy;
 }
+
+export const presentationOf = (slide: string): Promise<Uint8Array> =>
+  zipOf({
+    "ppt/presentation.xml": '<p:sldIdLst><p:sldId id="256" r:id="r1"/></p:sldIdLst>',
+    "ppt/_rels/presentation.xml.rels":
+      '<Relationships><Relationship Id="r1" Target="slides/slide1.xml"/></Relationships>',
+    "ppt/slides/slide1.xml": slide,
+  });
+
+export function samplePdf(text: string): string {
+  const stream = `BT /F1 12 Tf 20 100 Td (${text}) Tj ET`;
+  return `%PDF-1.4
+1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
+2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R/Resources<</Font<</F1<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>>> endobj
+4 0 obj <</Length ${stream.length}>> stream
+${stream}
+endstream endobj
+trailer <</Root 1 0 R>>`;
+}

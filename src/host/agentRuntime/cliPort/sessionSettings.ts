@@ -1,4 +1,8 @@
-import { BUILTIN_SKILL_CATALOG, type BuiltinSkill } from "@corvane/client-sdk/skills/builtinSkills.ts";
+import {
+  BUILTIN_SKILL_CATALOG,
+  callableBuiltinSkillNames,
+  type BuiltinSkill,
+} from "@corvane/client-sdk/skills/builtinSkills.ts";
 import { textOf } from "@corvane/client-sdk/validation/values.ts";
 import type { AgenticOpenRequest } from "../../../main/agentRuntime/agenticCli.ts";
 import { WORKBENCH_AGENT_STEP_SCENARIOS } from "../../acp/runtimeHelpers.ts";
@@ -32,10 +36,7 @@ export async function resolveBuiltinSkillPolicyEnvironment(
   catalog: readonly Pick<BuiltinSkill, "runtimeName" | "lifecycle" | "callable">[] = BUILTIN_SKILL_CATALOG,
 ): Promise<Record<string, string>> {
   if (workspaceId === undefined) return {};
-  const callable = catalog
-    .filter((skill) => skill.lifecycle === "active" && skill.callable)
-    .map(({ runtimeName }) => runtimeName)
-    .toSorted();
+  const callable = callableBuiltinSkillNames(catalog);
   const environment = { CORVANE_CALLABLE_BUILTIN_SKILLS: JSON.stringify(callable) };
   if (!resolver) return environment;
   const policy = await resolver.resolve(workspaceId).catch(() => undefined);

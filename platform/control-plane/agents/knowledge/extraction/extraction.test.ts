@@ -1,4 +1,5 @@
 import { KNOWLEDGE_FILE_TYPES } from "@corvane/client-sdk/agents/knowledge.ts";
+import { presentationOf, samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import { Document, HeadingLevel, Packer, Paragraph } from "docx";
 import ExcelJS from "exceljs";
@@ -37,13 +38,7 @@ const samples: Readonly<Record<string, () => Promise<Uint8Array>>> = {
     workbook.addWorksheet("Plan").addRow(["Tea & 茶"]);
     return new Uint8Array(await workbook.xlsx.writeBuffer());
   },
-  pptx: () =>
-    zip({
-      "ppt/presentation.xml": '<p:sldIdLst><p:sldId id="256" r:id="r1"/></p:sldIdLst>',
-      "ppt/_rels/presentation.xml.rels":
-        '<Relationships><Relationship Id="r1" Target="slides/s.xml"/></Relationships>',
-      "ppt/slides/s.xml": "<a:p><a:t>Plan</a:t></a:p><a:p><a:t>Tea &amp; </a:t><a:t>茶</a:t></a:p>",
-    }),
+  pptx: () => presentationOf("<a:p><a:t>Plan</a:t></a:p><a:p><a:t>Tea &amp; </a:t><a:t>茶</a:t></a:p>"),
   epub: () =>
     zip({
       "META-INF/container.xml": '<rootfiles><rootfile full-path="b/c.opf"/></rootfiles>',
@@ -66,16 +61,7 @@ test.each(Object.entries(samples))("reads the headings and text of %s", async (e
 });
 
 test("reads the text of a PDF in a thread", async () => {
-  const stream = "BT /F1 12 Tf 20 100 Td (Quarterly plan) Tj ET";
-  const pdf = `%PDF-1.4
-1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
-2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj
-3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R/Resources<</Font<</F1<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>>> endobj
-4 0 obj <</Length ${stream.length}>> stream
-${stream}
-endstream endobj
-trailer <</Root 1 0 R>>`;
-  const job = { content: Buffer.from(pdf), mediaType: "application/pdf" };
+  const job = { content: Buffer.from(samplePdf("Quarterly plan")), mediaType: "application/pdf" };
   expect(await extractChunks(job, new AbortController().signal)).toEqual({
     chunks: [{ headingPath: [], content: "Quarterly plan" }],
   });
