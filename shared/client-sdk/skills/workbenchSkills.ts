@@ -1,6 +1,9 @@
 import * as z from "zod/mini";
 import { count } from "../validation/schemas.ts";
 
+/** Of each library, the first by name. */
+export const MAX_LISTED_SKILLS = 100;
+
 /** The skill requests that an agent runtime sends to its host, and their results. */
 
 export const SKILL_METHODS = {

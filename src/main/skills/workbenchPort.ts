@@ -7,10 +7,11 @@ import {
   type SkillTextChunk,
 } from "@corvane/client-sdk/skills/records.ts";
 import { isRequestedWindow, skillTextWindow } from "@corvane/client-sdk/skills/textWindow.ts";
-import type {
-  WorkbenchHubSkill,
-  WorkbenchSkillResourceChunk,
-  WorkbenchSkillSummary,
+import {
+  MAX_LISTED_SKILLS,
+  type WorkbenchHubSkill,
+  type WorkbenchSkillResourceChunk,
+  type WorkbenchSkillSummary,
 } from "@corvane/client-sdk/skills/workbenchSkills.ts";
 import { isCount, isSameId, isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { safeImportPath, validateName } from "./bundles/bundle.ts";
@@ -24,7 +25,6 @@ import {
 } from "./ports.ts";
 import { requireSkillIds, skillTag, type SkillServiceContext, type SkillServiceScope } from "./scope.ts";
 
-const MAX_LISTED_SKILLS = 100;
 const PERSONAL = "DESKTOP_PERSONAL_SKILL";
 const WORKSPACE = "DESKTOP_WORKSPACE_SKILL";
 

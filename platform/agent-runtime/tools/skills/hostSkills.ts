@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
 import {
+  MAX_LISTED_SKILLS,
   SKILL_METHODS,
   workbenchSkillChunkSchema,
   workbenchSkillSummarySchema,
@@ -30,8 +31,14 @@ const listSchema = z.lazy(() => z.object({ skills: z.array(workbenchSkillSummary
 /** As the user's slash command has it. */
 export const qualifiedName = ({ layer, name }: HostSkill): string => `${layer}:${name}`;
 
-export const noSuchSkill = (name: string) =>
-  new ToolFailure("TOOL_SKILL_UNAVAILABLE", `There is no skill ${name}. Use skill_list.`);
+/** So that the model doesn't tell the user that a skill beyond the end of a list doesn't exist. */
+export const cutOffNotes = (skills: readonly HostSkill[]): string[] =>
+  SKILL_LIBRARIES.filter(
+    ({ layer }) => skills.filter((skill) => skill.layer === layer).length >= MAX_LISTED_SKILLS,
+  ).map(
+    ({ layer }) =>
+      `[Only the first ${MAX_LISTED_SKILLS} ${layer} skills by name can be used; there may be more.]`,
+  );
 
 /** Personal skills come first. A sub-agent has only those assigned to it. */
 export async function listHostSkills(context: ToolContext, only?: HostSkill["layer"]): Promise<HostSkill[]> {
@@ -54,8 +61,9 @@ export async function findHostSkill(
   const found = skills.find((skill) =>
     [qualifiedName(skill), skill.name].some((name) => name.toLowerCase() === wanted),
   );
-  if (!found) throw noSuchSkill(given);
-  return found;
+  if (found) return found;
+  const lines = [`There is no skill ${given}. Use skill_list.`, ...cutOffNotes(skills)];
+  throw new ToolFailure("TOOL_SKILL_UNAVAILABLE", lines.join("\n"));
 }
 
 export function requireEnabled(skill: HostSkill): HostSkill {

@@ -7,6 +7,7 @@ import { count, optional, text } from "../input.ts";
 import { defineTool } from "../tool.ts";
 import { automaticSkills } from "./builtinSkills.ts";
 import {
+  cutOffNotes,
   findHostSkill,
   listHostSkills,
   qualifiedName,
@@ -38,12 +39,13 @@ export const skillList = defineTool({
     const builtin = automaticSkills(session.settings).map(
       (skill) => `${skill.name}: ${skill.describe(locale)}`,
     );
-    const hosted = (await listHostSkills(context)).map((skill) =>
+    const skills = await listHostSkills(context);
+    const hosted = skills.map((skill) =>
       skill.enabled === false
         ? `${qualifiedName(skill)} (switched off)`
         : `${qualifiedName(skill)}: ${skill.description.slice(0, MAX_LISTED_DESCRIPTION_LENGTH)}`,
     );
-    return { text: [...hosted, ...builtin].join("\n") || "There are no skills." };
+    return { text: [...hosted, ...builtin, ...cutOffNotes(skills)].join("\n") || "There are no skills." };
   },
 });
 
