@@ -122,6 +122,7 @@ const AVAILABLE_KEYS = [
   "connectionLogo",
   "streamIdleTimeoutMs",
   "modelDisplayNames",
+  "modelPricing",
 ];
 
 export const record = (value: unknown, allowedKeys?: readonly string[]): ValueRecord =>
