@@ -4,6 +4,18 @@ import { emojiImages } from "./scripts/emojiImages.ts";
 import { firstPicture } from "./scripts/firstPicture.ts";
 import { pageMessageTables } from "./scripts/messageTables.ts";
 import { pdfAssets } from "./scripts/pdfAssets.ts";
+import { startupChunks } from "./scripts/startupChunks.ts";
+
+const groups = [
+  // Compiled beside the frame, on a thread of its own.
+  { name: "react", test: /node_modules[\\/]react-dom[\\/]/, priority: 10 },
+  ...startupChunks({
+    start: ["src/renderer/app/desktopFrame.ts"],
+    frame: ["src/renderer/app/showFrame.tsx"],
+  }),
+  // An icon is smaller than the request for it.
+  { name: "icons", test: /lucide-react/, minShareCount: 2 },
+];
 
 export default defineConfig({
   root: "src/renderer",
@@ -22,7 +34,10 @@ export default defineConfig({
     target: "esnext",
     modulePreload: { polyfill: false },
     reportCompressedSize: false,
-    // Libraries mark what a server may not run, which means nothing here.
-    rolldownOptions: { checks: { moduleLevelDirective: false } },
+    rolldownOptions: {
+      // Libraries mark what a server may not run, which means nothing here.
+      checks: { moduleLevelDirective: false },
+      output: { codeSplitting: { groups } },
+    },
   },
 });

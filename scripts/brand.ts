@@ -1,6 +1,6 @@
 /**
  * Makes every form of the brand mark from its drawing, `corvane-logo-light.svg`: the dark logo, the
- * application's icon for pages, and the icons in `resources/`. To be run after a change of the drawing.
+ * transparent graphic, the application's icon for pages, and the icons in `resources/`. To be run after a change of the drawing.
  */
 import { execFileSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
@@ -15,6 +15,7 @@ const resources = path.join(root, "resources");
 /** The two colours of the drawing, and what they are elsewhere. */
 const light = ["#19282e", "#196a8d"] as const;
 const dark = ["#e5ebec", "#5fb4d8"] as const;
+const onAnyGround = ["#1d7ba3", "#5fb4d8"] as const;
 const onTile = ["#ffffff", "#a5dcf1"] as const;
 
 const drawing = readFileSync(path.join(brand, "corvane-logo-light.svg"), "utf8");
@@ -91,13 +92,20 @@ function icoFile(pictures: readonly { size: number; png: Buffer }[]): Buffer {
 }
 
 const sizes = [16, 20, 24, 32, 40, 48, 64, 128, 256, 512];
-const pngs = render(sizes.map((size) => ({ size, svg: icon(size <= 32 ? 0.78 : 0.66) })));
+const [transparent, ...pngs] = render([
+  { size: 192, svg: inColours(onAnyGround) },
+  ...sizes.map((size) => ({ size, svg: icon(size <= 32 ? 0.78 : 0.66) })),
+]);
 const pictures = sizes.map((size, index) => ({ size, png: pngs[index] as Buffer }));
 
 writeFileSync(path.join(brand, "corvane-logo-dark.svg"), inColours(dark));
 for (const file of ["corvane-logo-light.svg", "corvane-logo-dark.svg"]) {
   writeFileSync(path.join(root, "src/renderer/public/brand", file), readFileSync(path.join(brand, file)));
 }
+writeFileSync(
+  path.join(root, "src/renderer/public/brand/corvane-logo-mark-transparent.png"),
+  transparent as Buffer,
+);
 writeFileSync(path.join(brand, "corvane-icon.svg"), icon(0.78));
 writeFileSync(path.join(resources, "icon.png"), pictures.at(-1)?.png as Buffer);
 writeFileSync(path.join(resources, "icon.ico"), icoFile(pictures.slice(0, -1)));

@@ -8,6 +8,7 @@ import { build as buildPages } from "vite";
 import { installHostProgram, writeAgentRuntimeManifest } from "./hostProgram.ts";
 import { buildManagedConnectors } from "./managedConnectors.ts";
 import { nodeMessageTables } from "./messageTables.ts";
+import { startupChunks } from "./startupChunks.ts";
 
 const root = path.dirname(import.meta.dirname);
 const inRoot = (...parts: string[]) => path.join(root, ...parts);
@@ -45,12 +46,24 @@ const lightHttp = {
       : undefined,
 };
 
-const forNode: InputOptions = {
+/** The host needs only the library's connection pools; its index would load a second `fetch`, caches and mocks. */
+const lightUndici = {
+  name: "light-undici",
+  resolveId: (id: string) => (id === "undici" ? "\0light-undici" : undefined),
+  load: (id: string) =>
+    id === "\0light-undici"
+      ? `export { default as Agent } from "undici/lib/dispatcher/agent.js";
+         export { default as ProxyAgent } from "undici/lib/dispatcher/proxy-agent.js";
+         export { default as buildConnector } from "undici/lib/core/connect.js";`
+      : undefined,
+};
+
+const forNode = {
   platform: "node",
   // The PDF renderer loads its character maps, fonts and native canvas from its own package.
   external: [/^node:(?!http$)/, /^pdfjs-dist\//],
   plugins: [lightHttp, nodeMessageTables],
-};
+} satisfies InputOptions;
 
 async function bundle(input: InputOptions, output: OutputOptions): Promise<void> {
   const made = await rolldown({ cwd: root, logLevel: "warn", ...input });
@@ -84,6 +97,23 @@ async function buildAgentRuntime(): Promise<void> {
   await writeAgentRuntimeManifest(folder);
 }
 
+async function buildHost(): Promise<void> {
+  const output = { dir: inRoot("dist/host"), format: "esm" } as const;
+  const groups = startupChunks({
+    launch: ["src/host/startup/entry.ts", "platform/desktop-shell/index.ts"],
+    "window-setup": ["src/host/startup/windowSetup.ts"],
+    "start-steps": ["src/host/startup/services.ts"],
+  });
+  await Promise.all([
+    bundle(
+      { input: { main: inRoot("src/host/main.ts") }, ...forNode, plugins: [lightUndici, ...forNode.plugins] },
+      { ...output, chunkFileNames: "[name].js", codeSplitting: { groups } },
+    ),
+    // Apart from the host, or a thread would load all of start-up for a few shared functions.
+    bundle({ input: threadsOf("src/host"), ...forNode }, { ...output, chunkFileNames: "thread-[name].js" }),
+  ]);
+}
+
 async function buildHostProgram(): Promise<void> {
   const input = inRoot("platform/host-program/main.ts");
   await using made = await rolldown({ cwd: root, logLevel: "warn", input, ...forNode });
@@ -95,13 +125,7 @@ await Promise.all([
   buildAgentRuntime(),
   buildHostProgram(),
   buildManagedConnectors(inRoot("dist/managed-connectors")),
-  bundle(
-    {
-      input: { main: inRoot("src/host/main.ts"), ...threadsOf("src/host") },
-      ...forNode,
-    },
-    { dir: inRoot("dist/host"), format: "esm", chunkFileNames: "[name].js" },
-  ),
+  buildHost(),
   bundle(
     {
       input: {
@@ -115,7 +139,8 @@ await Promise.all([
   ),
   bundle(
     { input: inRoot("src/bridge/main.ts"), platform: "browser" },
-    { file: inRoot("dist/bridge/main.js"), format: "iife", sourcemap: false },
+    // It is part of the page's first response, and parsed before anything is painted.
+    { file: inRoot("dist/bridge/main.js"), format: "iife", sourcemap: false, minify: true },
   ),
   ...Object.entries(shellScripts).map(([file, { entry, name }]) =>
     bundle(

@@ -27,6 +27,18 @@ export interface BrowserEnd {
 const END_LIMIT_MS = 3000;
 const COMPLAINT_LENGTH = 2000;
 
+/** They serve browsing, and would cost an application window processes at the start and wake-ups ever after. */
+const UNUSED_FEATURES = [
+  "EnableHangWatcher",
+  "MediaRouter",
+  "OptimizationHints",
+  "PreloadTopChromeWebUI",
+  "SegmentationPlatform",
+  "SpareRendererForSitePerProcess",
+  "WebUIOmniboxAimPopup",
+  "WebUIOmniboxPopup",
+];
+
 /** One run of the installed browser, from its first window to its end. */
 export class Browser {
   readonly connection: DevToolsConnection;
@@ -54,6 +66,7 @@ export class Browser {
         "--disable-background-networking",
         "--disable-component-update",
         "--disable-sync",
+        `--disable-features=${UNUSED_FEATURES.join(",")}`,
         // Its own folder holds nothing for which the user should be asked to open a keyring.
         "--password-store=basic",
         "--use-mock-keychain",

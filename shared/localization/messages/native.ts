@@ -10,7 +10,6 @@ export const nativeMessages = defineMessages({
   "desktop.native.menu.edit": ["编辑", "Edit", "編集", "편집"],
   "desktop.native.menu.navigation": ["导航", "Go", "移動", "이동"],
   "desktop.native.menu.view": ["视图", "View", "表示", "보기"],
-  "desktop.native.menu.help": ["帮助", "Help", "ヘルプ", "도움말"],
   "desktop.native.menu.newTab": ["新建标签页", "New Tab", "新しいタブ", "새 탭"],
   "desktop.native.menu.closeTab": ["关闭标签页", "Close Tab", "タブを閉じる", "탭 닫기"],
   "desktop.native.menu.nextTab": ["下一个标签页", "Next Tab", "次のタブ", "다음 탭"],
@@ -22,12 +21,6 @@ export const nativeMessages = defineMessages({
     "워크스페이스 전환…",
   ],
   "desktop.native.menu.immersive": ["全屏", "Full Screen", "フルスクリーン", "전체 화면"],
-  "desktop.native.menu.checkUpdates": [
-    "检查更新…",
-    "Check for Updates…",
-    "アップデートを確認…",
-    "업데이트 확인…",
-  ],
 
   "desktop.native.edit.undo": ["撤销", "Undo", "元に戻す", "실행 취소"],
   "desktop.native.edit.redo": ["重做", "Redo", "やり直す", "다시 실행"],

@@ -1,6 +1,7 @@
 import { createHash, hash } from "node:crypto";
-import { createReadStream } from "node:fs";
-import { pipeline } from "node:stream/promises";
+import { open } from "node:fs/promises";
+
+const READ_BYTES = 1024 * 1024;
 
 /** In lower-case hexadecimal digits, as all digests are. */
 export const sha256Bytes = (data: string | Uint8Array): string => hash("sha256", data);
@@ -8,6 +9,12 @@ export const sha256Bytes = (data: string | Uint8Array): string => hash("sha256",
 /** The digest of a file of any size. */
 export async function sha256(file: string): Promise<string> {
   const digest = createHash("sha256");
-  await pipeline(createReadStream(file), digest);
-  return digest.digest("hex");
+  await using handle = await open(file);
+  // One buffer for all reads: a stream would leave as much garbage as the file is large.
+  const buffer = Buffer.allocUnsafeSlow(READ_BYTES);
+  for (;;) {
+    const { bytesRead } = await handle.read(buffer);
+    if (bytesRead === 0) return digest.digest("hex");
+    digest.update(buffer.subarray(0, bytesRead));
+  }
 }

@@ -81,6 +81,10 @@ export const hostSupervision: StartStep = {
     });
     host.provide(hostProgramResources, resources);
     host.provide(hostSupervisor, supervisor);
+    host.preloads.push(
+      () => import("./supervision.ts"),
+      () => resources.load(),
+    );
     host.provide(executionOrigin, {
       withOriginAssertion: async (workspaceId, requestIntentDigest, consume) =>
         (await supervisor.load()).withOriginAssertion(workspaceId, requestIntentDigest, consume),

@@ -46,6 +46,8 @@ export class DesktopHost {
   readonly services: Mutable<DesktopShellDependencies> = {};
   /** Work that must follow a change of account or workspace; a step adds its own. */
   readonly identityFollowers: IdentityFollower[] = [];
+  /** Loads code that every signed-in start needs before its workspace shows. It must start no work. */
+  readonly preloads: (() => unknown)[] = [];
   readonly quit: QuitPlan = { atOnce: [], host: [], workbench: [], realtime: [], cleanup: [] };
   mainWindow: ShellWindow | undefined;
   /** Once true, no window is shown again. */

@@ -15,6 +15,7 @@ export const productSettings: StartStep = {
         open: (url) => createExternalUrlPolicy(host.shell).openExternal(url),
       });
     });
+    host.preloads.push(() => import("../../main/productSettings/service.ts"));
     host.services.generatedSettings = lazy(async () => {
       const { createDesktopGeneratedSettingsService } =
         await import("../../main/productSettings/generatedSettings.ts");

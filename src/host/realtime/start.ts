@@ -19,6 +19,7 @@ export const realtime: StartStep = {
   run(host) {
     const hooks: Omit<HostRealtime, "hub"> = { interceptors: [], onlineListeners: [] };
     const hub = lazy(async () => (await import("./createHub.ts")).createRealtimeHub(host, hooks));
+    host.preloads.push(() => import("./createHub.ts"));
     host.provide(hostRealtime, { ...hooks, hub });
     host.services.realtime = lazy(async () => {
       const { createPageSubscriptions } = await import("./pageSubscriptions.ts");

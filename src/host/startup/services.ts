@@ -5,6 +5,7 @@ import { nativeNotifications } from "../notifications/nativeNotifications.ts";
 import { shellServices } from "../window/shellServices.ts";
 import * as domains from "./domains.ts";
 import { handOver, readiness, registerLinks } from "./handOver.ts";
+import { preload } from "./preload.ts";
 import { requests } from "./requests.ts";
 import { orderSteps } from "./startDesktop.ts";
 
@@ -19,6 +20,7 @@ export const steps: readonly StartStep[] = [
   authRuntime,
   ...domainSteps.filter(({ afterWindow }) => !afterWindow),
   requests,
+  preload,
   handOver,
   registerLinks,
   ...domainSteps.filter(({ afterWindow }) => afterWindow),

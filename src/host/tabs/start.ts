@@ -12,18 +12,18 @@ export const workItemAvailability = serviceToken<
 export const tabs: StartStep = {
   name: "tabs",
   run(host) {
-    const { baseUrl, service } = host.use(desktopAuth);
+    const { baseUrl, service: auth } = host.use(desktopAuth);
     const root = path.join(host.shell.application.paths.userData, "tabs");
 
     async function resolveScope(workspaceId: string): Promise<string> {
-      const state = await service.status();
+      const state = await auth.status();
       const workspace = currentWorkspace(state);
       if (!state.authenticated || workspace?.id !== workspaceId)
         throw new Error("WORKBENCH_OWNER_SCOPE_DENIED");
       return JSON.stringify([baseUrl, workspace.tenantId, state.actorId]);
     }
 
-    host.services.tabs = lazy(async () => {
+    const service = lazy(async () => {
       const [{ createAccountWorkspaceTabs, workItemIdForTabRoute }, { JsonTabStore, tabScopeDirectory }] =
         await Promise.all([import("../../main/tabs/accountTabs.ts"), import("./jsonTabStore.ts")]);
       return createAccountWorkspaceTabs(
@@ -36,5 +36,7 @@ export const tabs: StartStep = {
         },
       );
     });
+    host.services.tabs = service;
+    host.preloads.push(() => service.load());
   },
 };

@@ -19,7 +19,6 @@ export const desktopMenu = [
     accelerator: "CmdOrCtrl+K",
   },
   { command: "view.immersive", labelKey: "desktop.native.menu.immersive" },
-  { command: "app.check-updates", labelKey: "desktop.native.menu.checkUpdates" },
 ] as const satisfies readonly MenuCommand[];
 
 type DesktopMenuCommand = (typeof desktopMenu)[number]["command"];
@@ -79,6 +78,5 @@ export function installApplicationMenu(
       submenu: [item("tab.previous"), item("tab.next"), item("overlay.workspace")],
     },
     { label: t("desktop.native.menu.view"), submenu: [item("view.immersive")] },
-    { label: t("desktop.native.menu.help"), submenu: [item("app.check-updates")] },
   ]);
 }

@@ -2,17 +2,13 @@ import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { WaitingPage } from "@corvane/product-ui/start/WaitingPage.tsx";
 import { useCallback, useMemo, type ReactNode } from "react";
 import { currentWorkspace } from "../../shared/identity/authState.ts";
+import { PersonalInvitationsOverlay } from "../invitations/PersonalInvitationsOverlay.tsx";
+import { DesktopPersonalizationOverlay } from "../onboarding/DesktopPersonalizationOverlay.tsx";
 import { WorkspaceShell } from "../shell/WorkspaceShell.tsx";
 import type { DesktopFrame } from "./desktopFrame.ts";
 import { accountOf, type FrameState } from "./frameState.ts";
 import type { Gate } from "./gates.ts";
-import {
-  DesktopLoginPage,
-  DesktopPersonalizationOverlay,
-  InvitationOverlay,
-  PersonalInvitationsOverlay,
-  WorkspaceOverlay,
-} from "./screens.ts";
+import { DesktopLoginPage, InvitationOverlay, WorkspaceOverlay } from "./screens.ts";
 import { WindowControls } from "./WindowControls.tsx";
 
 interface GateScreenProps {

@@ -2,6 +2,7 @@ import { isCliMcpProvider } from "@corvane/client-sdk/connectors/managed.ts";
 import { WORKBENCH_ROUTE, workbenchSessionIdFromRoute } from "@corvane/client-sdk/navigation/routes.ts";
 import { workbenchExecutionLocations } from "@corvane/client-sdk/workbench/sessions.ts";
 import { DesktopBrandMark } from "@corvane/product-ui/brand/DesktopBrandMark.tsx";
+import { DesktopCompleteBrandMark } from "@corvane/product-ui/brand/DesktopCompleteBrandMark.tsx";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useDocumentTabVisible } from "@corvane/product-ui/shell/tabs/documentTab.ts";
 import { ProductLocalWorkbenchPage } from "@corvane/product-ui/workbench/ProductLocalWorkbenchPage.tsx";
@@ -18,6 +19,7 @@ import { createDesktopWorkbenchDictationController, observeDesktopWorkbenchModel
 import { useWorkbenchSections } from "./sections.tsx";
 
 const brandMark = <DesktopBrandMark className="brand-logo local-workbench-brand-mark block size-12" />;
+const completeBrandMark = <DesktopCompleteBrandMark />;
 
 /** Read again on every return to the page: other members change the models too. */
 function useModelOptions(visible: boolean) {
@@ -71,7 +73,7 @@ export function WorkbenchPage() {
       dictation={dictation}
       sections={useWorkbenchSections()}
       renderBrowserPage={renderDesktopBrowserPage}
-      newTaskBrandMark={brandMark}
+      newTaskBrandMark={completeBrandMark}
       onConfigureModels={onConfigureModels}
     />
   );
