@@ -1,7 +1,6 @@
 import { isCliMcpProvider } from "@corvane/client-sdk/connectors/managed.ts";
 import { WORKBENCH_ROUTE, workbenchSessionIdFromRoute } from "@corvane/client-sdk/navigation/routes.ts";
 import { workbenchExecutionLocations } from "@corvane/client-sdk/workbench/sessions.ts";
-import { DesktopBrandMark } from "@corvane/product-ui/brand/DesktopBrandMark.tsx";
 import { DesktopCompleteBrandMark } from "@corvane/product-ui/brand/DesktopCompleteBrandMark.tsx";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useDocumentTabVisible } from "@corvane/product-ui/shell/tabs/documentTab.ts";
@@ -18,7 +17,6 @@ import { useDesktopWorkbenchMentions } from "./mentions.ts";
 import { createDesktopWorkbenchDictationController, observeDesktopWorkbenchModels } from "./models.ts";
 import { useWorkbenchSections } from "./sections.tsx";
 
-const brandMark = <DesktopBrandMark className="brand-logo local-workbench-brand-mark block size-12" />;
 const completeBrandMark = <DesktopCompleteBrandMark />;
 
 /** Read again on every return to the page: other members change the models too. */
