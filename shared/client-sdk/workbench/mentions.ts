@@ -3,7 +3,8 @@ export interface ParticipantTarget {
   readonly id: string;
 }
 
-const MENTION_LINK = /\]\(mention:\/\/(agent|digital_employee|squad)\/([^)]+)\)/gi;
+/** The bound on the id keeps the search linear: a prompt may be of any length, and hold unclosed links. */
+const MENTION_LINK = /\]\(mention:\/\/(agent|digital_employee|squad)\/([^)]{1,128})\)/gi;
 
 /** The targets of a prompt's mention links, each once, in text order. A bare @name is ordinary text. */
 export function parseWorkbenchExecutableMentions(prompt: string): ParticipantTarget[] {

@@ -6,7 +6,6 @@ import { readNotificationIds } from "../inbox/payloadFields.ts";
 import { readOrchestrationPoint, readOrchestrationStringArray } from "../orchestrations/payloadFields.ts";
 import { readReleaseChannel } from "../updates/payloadFields.ts";
 import { readWorkItemMemberAssignee } from "../workItems/payloadFields.ts";
-import { hasExplicitWorkbenchDelegate } from "../workbench/payloadFields.ts";
 import * as payload from "./payload.ts";
 
 const refused = "IPC_PAYLOAD_INVALID";
@@ -65,16 +64,4 @@ test("a graph's refusal names its fields, so that faults of the editor are found
   expect(() => readOrchestrationPoint({ x: 1, actorId: "a" })).toThrow(
     new Error(`${refused}: {"missingFields":["y"],"forbiddenFields":["actorId"]}`),
   );
-});
-
-test("a prompt names its delegate by a link", () => {
-  expect(hasExplicitWorkbenchDelegate("ask [Jo](Mention://Squad/1) now")).toBe(true);
-  for (const prompt of [
-    "(mention://squad/1)",
-    "[Jo](mention://squad/)",
-    "[Jo](mention://squad/1",
-    "[Jo](mention://member/1)",
-  ]) {
-    expect(hasExplicitWorkbenchDelegate(prompt)).toBe(false);
-  }
 });

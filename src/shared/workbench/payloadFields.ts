@@ -15,11 +15,3 @@ export const readWorkbenchExecutionLocation = choiceReader("executionLocation", 
 export const readWorkbenchMessageDelivery = choiceReader("delivery", ["steer", "queue", "followup"]);
 
 export const readWorkbenchApprovalPolicy = choiceReader("approvalPolicy", workbenchApprovalPolicies);
-
-const DELEGATE_LINK = /\]\(mention:\/\/(?:agent|digital_employee|squad)\/[^)]/i;
-
-/** Whether a prompt names who is to do it; such a prompt gets no work partner added. */
-export function hasExplicitWorkbenchDelegate(prompt: string): boolean {
-  const link = DELEGATE_LINK.exec(prompt);
-  return link !== null && prompt.includes(")", link.index + link[0].length);
-}
