@@ -50,6 +50,10 @@ journey("a run is started, stopped, retried, answered and approved on the item's
   const blocks = [{ kind: "PARAGRAPH" as const, text: "Looks right to me." }];
   createComment(app.plane, callerOf(colleague), id, undefined, { blocks, mentions: [], attachmentIds: [] });
   await detail.getByText("Looks right to me.").waitFor();
+  const child = create({ title: "Appendix", parentId: id }, colleague);
+  await detail.getByText("Appendix").waitFor();
+  await invoke("update", child.id, child.version, { title: "Tables" });
+  await detail.getByText("Tables").waitFor();
 
   // Deleted elsewhere, the item must not trap its tab.
   await invoke("delete", id, (await invoke<WorkItemDetail>("get", id)).version);

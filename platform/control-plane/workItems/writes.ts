@@ -13,6 +13,7 @@ import { findAppearance } from "../workspaces/membership.ts";
 import {
   addEntry,
   announceChange,
+  announceCollaboration,
   callerActor,
   notify,
   subscribeAutomatically,
@@ -109,6 +110,23 @@ function announceToParent(
 ): void {
   const parent = loadItem(plane, child.parentId);
   if (parent) addEntry(plane, parent, actor, type, child.identifier);
+}
+
+const linkedItems = (plane: ControlPlane, id: string): WorkItem[] =>
+  selectItems(
+    plane,
+    fragment`id IN (SELECT work_item_id FROM work_dependencies WHERE blocker_id = ${id}
+      UNION SELECT blocker_id FROM work_dependencies WHERE work_item_id = ${id})`,
+  );
+
+const rowOf = ({ title, status, priority, assignees, dueDate }: WorkItem) =>
+  JSON.stringify([title, status, priority, assignees, dueDate]);
+
+/** The pages of its parent and of its dependencies show the item as a row. */
+function announceToRelatives(plane: ControlPlane, previous: WorkItem, item: WorkItem): void {
+  if (rowOf(previous) === rowOf(item)) return;
+  for (const relative of [loadItem(plane, item.parentId), ...linkedItems(plane, item.id)])
+    if (relative) announceCollaboration(plane, relative, "RELATIVE_CHANGED");
 }
 
 function welcomeAssignees(
@@ -214,6 +232,7 @@ export function updateItem(
   const actor = callerActor(plane, caller);
   saveItem(plane, item);
   announceChange(plane, item);
+  announceToRelatives(plane, previous, item);
   for (const [name, type, summary] of LOGGED_FIELDS) {
     if (JSON.stringify(item[name]) !== JSON.stringify(previous[name]))
       addEntry(plane, item, actor, type, summary?.(item, plane));
@@ -246,6 +265,7 @@ export function followExecution(
   const item = { ...previous, status, updatedAt: currentTime(plane) };
   saveItem(plane, item);
   announceChange(plane, item);
+  announceToRelatives(plane, previous, item);
   addEntry(plane, item, worker, "STATUS_CHANGED", status);
 }
 
@@ -256,12 +276,7 @@ export function deleteItem(plane: ControlPlane, caller: WorkspaceCaller, item: W
   if (unfinishedExecutions(plane, item).length > 0) throw new ApiError(409, "WORK_ACTIVE_EXECUTION");
   for (const child of selectItems(plane, fragment`parent_id = ${id}`))
     updateItem(plane, caller, child, { parentId: null });
-  const linked = selectItems(
-    plane,
-    fragment`id IN (SELECT work_item_id FROM work_dependencies WHERE blocker_id = ${id}
-      UNION SELECT blocker_id FROM work_dependencies WHERE work_item_id = ${id})`,
-  );
-  for (const other of linked) announceChange(plane, other);
+  for (const other of linkedItems(plane, id)) announceChange(plane, other);
   announceToParent(plane, callerActor(plane, caller), item, "WORK_CHILD_UNLINKED");
   for (const type of [WORK_ITEM_FILE_OWNER, COMMENT_FILE_OWNER]) deleteFilesOf(plane, item, { type, id });
   // The item was what kept its executions from people outside its project.

@@ -7,6 +7,7 @@ import type {
 } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import { resolveUploadUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
 import { isString } from "@corvane/client-sdk/validation/values.ts";
+import { digestParts } from "@corvane/office/digest.ts";
 import { runDesensitizationFileTransfer } from "../desensitization/gateway.ts";
 import type { FileTransferControl } from "./transferDeadline.ts";
 
@@ -55,10 +56,9 @@ export interface UploadSteps<Grant, Result> {
   readonly commit: (grant: Grant, request: UploadRequest, options: CallOptions) => Promise<Result>;
 }
 
-/** Hashes on the thread pool: a file of 100 MiB would block the event loop. */
+/** Hashes in steps: Web Crypto would first copy all of a large file on the event loop. */
 export async function describeUpload({ fileName, mediaType, bytes }: UploadSource): Promise<UploadRequest> {
-  const digest = await crypto.subtle.digest("SHA-256", bytes as Uint8Array<ArrayBuffer>);
-  return { fileName, mediaType, length: bytes.length, sha256: Buffer.from(digest).toString("hex") };
+  return { fileName, mediaType, length: bytes.length, sha256: await digestParts(bytes) };
 }
 
 /** The middle step alone, for services that keep authorisations or commits of their own. */

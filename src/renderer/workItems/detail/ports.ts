@@ -79,8 +79,9 @@ export function executionPort(page: PortContext): ExecutionPort {
   };
 }
 
-/** These change the item's files, its labels or the state of its children. */
-const CHANGES_RESOURCES = /^(?:ATTACHMENT_|LABEL_|DELEGATION_|COMMENT_(?:CREATED|REPLIED|UPDATED|DELETED)$)/;
+/** These change the item's files, its labels or the state of its relatives. */
+const CHANGES_RESOURCES =
+  /^(?:ATTACHMENT_|LABEL_|DELEGATION_|RELATIVE_|COMMENT_(?:CREATED|REPLIED|UPDATED|DELETED)$)/;
 
 export const collaborationPort = ({
   controller,
