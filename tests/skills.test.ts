@@ -61,7 +61,8 @@ test("an agent installs and runs a skill; the user edits it, and imports others"
   await page.getByRole("textbox", { name: "Content of SKILL.md" }).fill("# Add it up");
   await button("Save").click();
   await page.getByRole("heading", { name: "Add it up" }).waitFor();
-  await button("Back").click();
+  // The toast may lie over it.
+  await button("Back").press("Enter");
 
   const upload = async (...names: string[]) => {
     const buffer = Buffer.from(await writeZip(names.map((name) => ({ name, content: "text" }))));

@@ -4,6 +4,7 @@ import {
   needsStartApproval,
   type McpServerRuntimeConfig,
 } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
+import { CONNECTOR_START_ACTION } from "@corvane/client-sdk/executions/records.ts";
 import { failureReport } from "../loop/callTool.ts";
 import { toolCall, toolUpdate } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
@@ -30,7 +31,7 @@ interface Slot {
 
 const connectStep = (turn: Turn, { name }: McpServerRuntimeConfig): Step => ({
   id: randomUUID(),
-  name: "connector_connect",
+  name: CONNECTOR_START_ACTION,
   title: createWords(turn.locale)("connectorConnect", { name }),
   kind: "other",
   input: undefined,

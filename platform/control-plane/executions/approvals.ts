@@ -1,4 +1,4 @@
-import type { ApprovalRecord } from "@corvane/client-sdk/executions/records.ts";
+import { CONNECTOR_START_ACTION, type ApprovalRecord } from "@corvane/client-sdk/executions/records.ts";
 import type { StatusReport } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { appendMessages } from "./messages.ts";
@@ -24,7 +24,7 @@ export function requestApproval(
   if (record.state !== "RUNNING") throw new ApiError(409, "EXECUTION_STATE_CONFLICT");
   const isCovered = plane.sql.get`SELECT 1 FROM execution_approvals
     WHERE attempt_id = ${record.id} AND record ->> 'scope' = 'TASK' AND record ->> 'action' = ${action}`;
-  if (isCovered) {
+  if (isCovered && action !== CONNECTOR_START_ACTION) {
     direct(execution, { approval: { approvalId, status: "APPROVED" } });
     return save(plane, execution, "EXECUTION_PROGRESS_REPORTED");
   }

@@ -7,6 +7,7 @@ import {
   type ExecutionAssignment,
   type StatusReport,
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { CONNECTOR_START_ACTION } from "@corvane/client-sdk/executions/records.ts";
 import { expect, test } from "vitest";
 import { registerTestDesktop } from "../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
 import { readEvents } from "../events/eventLog.ts";
@@ -139,6 +140,18 @@ test("only the requester approves, a task approval covers later calls, and appro
   // A new worker holds no lease.
   expect(await claim()).toBeUndefined();
   expect(queue.find(id)).toMatchObject({ state: "FAILED", failureOperatorAction: "REVIEW_RESULTS" });
+});
+
+test("a task approval of one connector's program starts no other", async () => {
+  const { enqueue, run, report, queue, client, scope } = await setUp();
+  const id = enqueue();
+  const lease = await run();
+  const start = (target: string) => ({ approvalId: randomUUID(), action: CONNECTOR_START_ACTION, target });
+  const first = start("npx calendar");
+  await report(lease, 1, { approval: first });
+  await client.approveExecutionTaskScopeV1(scope.tenantId, first.approvalId, scope.accessToken);
+  await report(lease, 2, { approval: start("sh -c anything") });
+  expect(queue.find(id)?.state).toBe("AWAITING_APPROVAL");
 });
 
 test("every wait has a limit", async () => {

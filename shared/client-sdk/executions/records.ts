@@ -196,3 +196,6 @@ export interface ApprovalRecord {
 
 /** Whose answer the request waits for: only the requester, on whose computer the agent works, may give it. */
 export type Answerable<Request> = Request & { readonly viewerCanRespond: boolean };
+
+/** The action that starts somebody else's connector. Its approval holds for exactly that target, never for the task. */
+export const CONNECTOR_START_ACTION = "connector_connect";
