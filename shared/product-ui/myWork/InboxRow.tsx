@@ -12,7 +12,7 @@ import { cn } from "../components/cn.ts";
 import { Checkbox } from "../components/forms/Checkbox.tsx";
 import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem, DropdownMenuSeparator } from "../components/overlays/DropdownMenu.tsx";
-import { useConfirm } from "../components/overlays/useConfirm.tsx";
+import { useConfirmDeletion } from "../components/overlays/useConfirm.tsx";
 import { RelativeTime } from "../components/text/RelativeTime.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { WorkAssignees, WorkItemActionChip, workChipClass } from "../workItems/fields/chips.tsx";
@@ -49,14 +49,9 @@ function RowMenu({ item, actions }: Pick<InboxRowProps, "item" | "actions">) {
   const { onNotificationAction, onWorkItemAction } = actions;
   const { id, identifier, title, notificationIds } = item;
   const t = useTranslate();
-  const confirm = useConfirm();
+  const confirmDeletion = useConfirmDeletion();
   async function remove(): Promise<void> {
-    const confirmed = await confirm({
-      title: t("myWork.actions.deleteTitle", { identifier, title }),
-      description: t("common.irreversible"),
-      confirmLabel: t("common.delete"),
-      dangerous: true,
-    });
+    const confirmed = await confirmDeletion(t("myWork.actions.deleteTitle", { identifier, title }));
     if (confirmed) onWorkItemAction?.(item, "delete");
   }
   return (

@@ -18,7 +18,7 @@ import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { Page, PageHeader } from "../components/layout/Page.tsx";
 import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../components/overlays/DropdownMenu.tsx";
-import { useConfirm } from "../components/overlays/useConfirm.tsx";
+import { useConfirm, useConfirmDeletion } from "../components/overlays/useConfirm.tsx";
 import { useMutation } from "../data/useMutation.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { PinButton } from "../navigation/PinButton.tsx";
@@ -70,6 +70,7 @@ export function ProductProjectDetailPage(props: ProductProjectDetailPageProps) {
   const { id, name, allowedActions } = project;
   const t = useTranslate();
   const confirm = useConfirm();
+  const confirmDeletion = useConfirmDeletion();
   const [dialog, setDialog] = useState<"texts" | "sharing" | "resource">();
   const [inspecting, setInspecting] = useState(true);
   const isArchived = project.status === "ARCHIVED";
@@ -100,12 +101,7 @@ export function ProductProjectDetailPage(props: ProductProjectDetailPageProps) {
     if (confirmed) update.mutate({ status: "ARCHIVED" });
   }
   async function confirmDelete(): Promise<void> {
-    const confirmed = await confirm({
-      title: t("projects.detail.deleteTitle", { name }),
-      description: t("common.irreversible"),
-      confirmLabel: t("common.delete"),
-      dangerous: true,
-    });
+    const confirmed = await confirmDeletion(t("projects.detail.deleteTitle", { name }));
     if (confirmed) remove.mutate();
   }
 

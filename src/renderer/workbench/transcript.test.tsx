@@ -52,13 +52,13 @@ test("deltas in sequence cause no read, and an answer too large for a delta stil
   const { historyPage, save, entries } = await connect([answer(1)]);
   const [first] = entries();
   save(1, answer(2, "a"));
-  await vi.runAllTimersAsync();
+  await vi.advanceTimersByTimeAsync(1000);
   historyPage.mockClear();
   save(2, answer(2, "ab"));
-  await vi.runAllTimersAsync();
+  await vi.advanceTimersByTimeAsync(1000);
   expect([entries()[1], historyPage.mock.calls]).toEqual([answer(2, "ab"), []]);
   save(3, answer(2, "the whole answer"), false);
-  await vi.runAllTimersAsync();
+  await vi.advanceTimersByTimeAsync(1000);
   expect(entries()[1]).toEqual(answer(2, "the whole answer"));
   expect(entries()[0]).toBe(first);
 });

@@ -15,7 +15,7 @@ import { PageBody, Toolbar } from "../../components/layout/Page.tsx";
 import { Tabs } from "../../components/layout/Tabs.tsx";
 import { NumberedPagination } from "../../components/lists/NumberedPagination.tsx";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
-import { useConfirm } from "../../components/overlays/useConfirm.tsx";
+import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { usePagedView } from "../../memberships/PagedTable.tsx";
@@ -92,7 +92,7 @@ function Chunk({
   readonly editable: boolean;
 }) {
   const t = useTranslate();
-  const confirm = useConfirm();
+  const confirmDeletion = useConfirmDeletion();
   const { api } = useAgentsScreen();
   const [isEditing, setEditing] = useState(false);
   const remove = useWrite(() => api.deleteKnowledgeChunk(chunk.sourceId, chunk.id, chunk.version), {
@@ -101,15 +101,7 @@ function Chunk({
   });
   async function askToRemove() {
     const title = t("agents.knowledge.deleteChunkTitle", { number });
-    if (
-      await confirm({
-        title,
-        description: t("common.irreversible"),
-        confirmLabel: t("common.delete"),
-        dangerous: true,
-      })
-    )
-      remove.mutate();
+    if (await confirmDeletion(title)) remove.mutate();
   }
   const controls = editable && !isEditing && (
     <span className="-mr-2 flex shrink-0">

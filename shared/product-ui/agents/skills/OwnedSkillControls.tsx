@@ -13,7 +13,7 @@ import { Switch } from "../../components/forms/Switch.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
-import { useConfirm } from "../../components/overlays/useConfirm.tsx";
+import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { may, useAgentsScreen } from "../context.ts";
@@ -30,7 +30,7 @@ interface OwnedSkillControlsProps {
 /** A skill's switch and menu, in the list and on its own page. */
 export function OwnedSkillControls({ worker, skill, onDeleted }: OwnedSkillControlsProps) {
   const t = useTranslate();
-  const confirm = useConfirm();
+  const confirmDeletion = useConfirmDeletion();
   const { api, kind, downloadSkill } = useAgentsScreen();
   const [dialog, setDialog] = useState<"edit" | "replace">();
   const close = () => setDialog(undefined);
@@ -51,15 +51,7 @@ export function OwnedSkillControls({ worker, skill, onDeleted }: OwnedSkillContr
   });
   async function askToRemove() {
     const title = t("agents.deleteTitle", { name: skill.name });
-    if (
-      await confirm({
-        title,
-        description: t("common.irreversible"),
-        confirmLabel: t("common.delete"),
-        dangerous: true,
-      })
-    )
-      remove.mutate();
+    if (await confirmDeletion(title)) remove.mutate();
   }
   const mayUpdate = may(worker, "UPDATE");
   return (

@@ -1,4 +1,5 @@
 import { createContext, use, useCallback, useEffect, useRef, useState, type ReactNode } from "react";
+import { useTranslate } from "../../i18n/useTranslate.ts";
 import { ConfirmDialog, type ConfirmTexts } from "./ConfirmDialog.tsx";
 
 type Confirm = (texts: ConfirmTexts) => Promise<boolean>;
@@ -10,6 +11,18 @@ export function useConfirm(): Confirm {
   const confirm = use(ConfirmContext);
   if (!confirm) throw new Error("CONFIRM_PROVIDER_MISSING");
   return confirm;
+}
+
+/** Asks before a deletion that cannot be undone. */
+export function useConfirmDeletion(): (title: string) => Promise<boolean> {
+  const [t, confirm] = [useTranslate(), useConfirm()];
+  return (title) =>
+    confirm({
+      title,
+      description: t("common.irreversible"),
+      confirmLabel: t("common.delete"),
+      dangerous: true,
+    });
 }
 
 /** A question that is replaced by another, or outlives its provider, counts as declined. */

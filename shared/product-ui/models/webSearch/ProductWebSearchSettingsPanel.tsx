@@ -12,7 +12,7 @@ import { Switch } from "../../components/forms/Switch.tsx";
 import { SettingsSection } from "../../components/layout/Settings.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
-import { useConfirm } from "../../components/overlays/useConfirm.tsx";
+import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { ProductSettingsPanel } from "../../productSettings/ProductSettingsPanel.tsx";
 import { ProviderRow } from "../ProviderRow.tsx";
@@ -65,7 +65,7 @@ export function ProductWebSearchSettingsPanel({
   onTest,
 }: WebSearchActions & { readonly configurations: Configurations | undefined }) {
   const t = useTranslate();
-  const confirm = useConfirm();
+  const confirmDeletion = useConfirmDeletion();
   const [open, setOpen] = useState<WebSearchService>();
   const [saving, setSaving] = useState(false);
   const frame = { title: t("settings.webSearch"), description: t("settings.webSearch.description") };
@@ -85,12 +85,7 @@ export function ProductWebSearchSettingsPanel({
   }
 
   async function remove({ provider, name, enabled, connection }: WebSearchService) {
-    const texts = {
-      title: t("models.delete.title", { name }),
-      description: t("common.irreversible"),
-      confirmLabel: t("common.delete"),
-    };
-    if (connection && (await confirm({ ...texts, dangerous: true }))) {
+    if (connection && (await confirmDeletion(t("models.delete.title", { name })))) {
       await save({ provider, enabled, credential: "", connection: { ...connection, operation: "DELETE" } });
     }
   }

@@ -18,7 +18,7 @@ import { Page, PageBody, PageHeader, Toolbar } from "../../components/layout/Pag
 import { DataTable, type Column } from "../../components/lists/DataTable.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
-import { useConfirm } from "../../components/overlays/useConfirm.tsx";
+import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -38,7 +38,7 @@ interface WorkspacePersonnelPageProps {
 
 export function WorkspacePersonnelPage({ kind, transport, loadMembers }: WorkspacePersonnelPageProps) {
   const t = useTranslate();
-  const confirm = useConfirm();
+  const confirmDeletion = useConfirmDeletion();
   const [view, setView] = useState({ query: "", page: 1, pageSize: 20 });
   const [editing, setEditing] = useState<PersonnelEntry | "new">();
   const isGroups = kind === "groups";
@@ -73,15 +73,7 @@ export function WorkspacePersonnelPage({ kind, transport, loadMembers }: Workspa
     );
   async function askToRemove(entry: PersonnelEntry) {
     const title = t("settings.personnel.deleteConfirm", { name: entry.name });
-    if (
-      await confirm({
-        title,
-        description: t("common.irreversible"),
-        confirmLabel: t("common.delete"),
-        dangerous: true,
-      })
-    )
-      remove.mutate(entry);
+    if (await confirmDeletion(title)) remove.mutate(entry);
   }
 
   const memberCount: Column<PersonnelEntry> = {

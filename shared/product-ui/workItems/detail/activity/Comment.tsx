@@ -12,7 +12,7 @@ import { ActorAvatar } from "../../../actors/ActorAvatar.tsx";
 import { IconButton } from "../../../components/buttons/IconButton.tsx";
 import { cn } from "../../../components/cn.ts";
 import { Badge } from "../../../components/feedback/Badge.tsx";
-import { useConfirm } from "../../../components/overlays/useConfirm.tsx";
+import { useConfirmDeletion } from "../../../components/overlays/useConfirm.tsx";
 import { RelativeTime } from "../../../components/text/RelativeTime.tsx";
 import { useStore } from "../../../data/store.ts";
 import { useMutation } from "../../../data/useMutation.ts";
@@ -46,12 +46,11 @@ function CommentResolveButton({ item: { comment, resolution } }: { readonly item
 }
 
 function AuthorTools({ comment, onEdit }: { readonly comment: WorkComment; readonly onEdit: () => void }) {
-  const [t, confirm, command] = [useTranslate(), useConfirm(), useCollaborationCommand()];
+  const [t, confirmDeletion, command] = [useTranslate(), useConfirmDeletion(), useCollaborationCommand()];
   const { viewerId, canModerate } = useDetailScope();
   const isOwn = comment.authorId === viewerId;
   async function remove() {
-    const texts = { title: t("work.collaboration.deleteTitle"), description: t("common.irreversible") };
-    if (await confirm({ ...texts, confirmLabel: t("common.delete"), dangerous: true }))
+    if (await confirmDeletion(t("work.collaboration.deleteTitle")))
       await command({ command: "delete", commentId: comment.id, expectedVersion: comment.version });
   }
   if (!isOwn && !canModerate) return undefined;
