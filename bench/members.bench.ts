@@ -1,5 +1,4 @@
 /** The member directory in a large workspace, and the preview of a large import. */
-import { setTimeout as delay } from "node:timers/promises";
 import { addMember, workbookFile } from "../tests/support/members.ts";
 import { startSignedInApplication } from "../tests/support/signedInApplication.ts";
 import { median, report } from "./report.ts";
@@ -52,9 +51,6 @@ const rows = Array.from({ length: 1000 }, (_, at) => [
 const workbook = await workbookFile(["邮箱", "姓名", "角色", "工号", "手机号", "性别"], rows);
 await app.page.getByRole("button", { name: "导入成员" }).click();
 await app.page.getByRole("dialog").waitFor();
-// As when a person opens the file dialog: the shell then gets ready to tell native paths.
-await app.page.evaluate(`document.querySelector("input[type=file]").dispatchEvent(new Event("click"))`);
-await delay(1000);
 // All in the page, so that the test driver's own scripts aren't measured.
 const longestBlock = await app.page.evaluate<number>(`new Promise((resolve) => {
   const chosen = new DataTransfer();
@@ -68,6 +64,7 @@ const longestBlock = await app.page.evaluate<number>(`new Promise((resolve) => {
     if (document.querySelector("[role=dialog] td")) shownAt = Math.min(shownAt, now);
     if (now > shownAt + 500) resolve(longest);
   }, 1);
+  input.dispatchEvent(new Event("click"));
   input.dispatchEvent(new Event("change", { bubbles: true }));
 })`);
 report("longest block of the page while 1,000 rows are previewed", longestBlock, "ms", 100);

@@ -147,6 +147,27 @@ test("a file has its native path inside the page's own change handler", async ()
   expect(await chosen).toEqual(["", file]);
 });
 
+test("an input for contents only has its file's path looked up on request alone", async () => {
+  const file = path.join(page.folder, "import.xlsx");
+  writeFileSync(file, "text");
+  const { session } = page.target;
+  const chosen = page.run(`
+    const input = document.body.appendChild(document.createElement("input"));
+    Object.assign(input, { id: "contents", type: "file" }).toggleAttribute("data-contents-only");
+    input.dispatchEvent(new Event("click"));
+    const atOnce = await new Promise((resolve) => {
+      input.onchange = () => resolve(host.filePath(input.files[0]));
+    });
+    return [atOnce, await host.resolveFilePath(input.files[0])];`);
+  await page.run(`return host.invoke("first")`);
+  await page.run(`return host.invoke("second")`);
+  const { result } = await session.send("Runtime.evaluate", {
+    expression: `document.querySelector("#contents")`,
+  });
+  await session.send("DOM.setFileInputFiles", { objectId: result.objectId, files: [file] });
+  expect(await chosen).toEqual(["", file]);
+});
+
 test("another program that reads the page's document can do nothing with what stands in it", async () => {
   const port = /127\.0\.0\.1:(\d+)/.exec(page.road.hostRules)?.[1];
   const ask = (url: string) => {

@@ -13,7 +13,10 @@ export interface ShellPage {
   /** Blocks the page until the host has handled the message. */
   readonly sendSync: (channel: string, payload?: unknown) => unknown;
   readonly on: (channel: string, listener: (payload: unknown) => void) => () => void;
-  /** The native path of a file that the user picked or dropped; "" for any other file. */
+  /**
+   * The native path of a file that the user picked or dropped; "" for any other file, and for one from an
+   * input marked `data-contents-only`.
+   */
   readonly filePath: (file: File) => string;
   /** The same for a file whose path the shell is still looking up. */
   readonly resolveFilePath: (file: File) => Promise<string>;

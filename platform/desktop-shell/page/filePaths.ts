@@ -24,11 +24,11 @@ export class FilePaths {
       listener: (event: WindowEventMap[Type]) => unknown,
     ) => addEventListener(type, (event) => void listener(event), true);
     // A dialog or a drag comes before the files: time for the host to get ready.
-    listen("click", ({ target }) => isFileInput(target) && this.#prepare());
+    listen("click", ({ target }) => wantsPaths(target) && this.#prepare());
     listen("dragenter", ({ dataTransfer }) => dataTransfer?.types.includes("Files") && this.#prepare());
-    listen("cancel", ({ target }) => isFileInput(target) && this.#release());
+    listen("cancel", ({ target }) => wantsPaths(target) && this.#release());
     listen("dragleave", ({ relatedTarget }) => relatedTarget ?? this.#release());
-    listen("change", ({ target }) => isFileInput(target) && this.#take(target.files));
+    listen("change", ({ target }) => wantsPaths(target) && this.#take(target.files));
     listen("drop", ({ dataTransfer }) => this.#take(dataTransfer?.files));
     listen("paste", ({ clipboardData }) => this.#take(clipboardData?.files));
   }
@@ -95,5 +95,9 @@ function nativePaths(files: readonly File[]): readonly string[] {
   return files.length === paths.length ? paths : [];
 }
 
-const isFileInput = (target: EventTarget | null): target is HTMLInputElement =>
-  target instanceof HTMLInputElement && target.type === "file";
+/**
+ * The debugger's first start reads every script of the page, which freezes it noticeably. An input whose
+ * files are only read avoids that with `data-contents-only`; `resolve` still finds their paths.
+ */
+const wantsPaths = (target: EventTarget | null): target is HTMLInputElement =>
+  target instanceof HTMLInputElement && target.type === "file" && !target.hasAttribute("data-contents-only");

@@ -74,6 +74,7 @@ export function useFeedbackFiles() {
         <input
           ref={input}
           type="file"
+          data-contents-only
           multiple
           hidden
           aria-label={t("feedback.files.add")}

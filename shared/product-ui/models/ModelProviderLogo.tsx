@@ -70,6 +70,7 @@ export function ConnectionLogoPicker({
         ref={input}
         hidden
         type="file"
+        data-contents-only
         accept="image/png,image/jpeg,image/webp"
         onChange={({ currentTarget }) => {
           const [file] = currentTarget.files ?? [];

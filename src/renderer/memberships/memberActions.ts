@@ -1,3 +1,4 @@
+import { ACCOUNT_PREFERENCES_UPDATED_EVENT } from "@corvane/client-sdk/identity/accountPreferenceSync.ts";
 import {
   invitationEmails,
   MAX_BATCH_MEMBERS,
@@ -167,8 +168,11 @@ export async function memberAction(scope: ActionScope, form: MemberCommand): Pro
   }));
   if (form.command === "preview-removal") return result;
   await scope.reload();
-  if ("actorId" in form && form.actorId === scope.viewerId)
+  if ("actorId" in form && form.actorId === scope.viewerId) {
     dispatchEvent(new Event(PRODUCT_PROFILE_UPDATED_EVENT));
+    // The gender picks the default avatar, which the frame draws from the account.
+    dispatchEvent(new Event(ACCOUNT_PREFERENCES_UPDATED_EVENT));
+  }
   void scope.refreshNames();
   return links.length > 0 ? { ...result, issuedInvitationLinks: links } : result;
 }

@@ -23,6 +23,7 @@ export function AvatarUploadButton({ label, disabled, onPick, onEmpty, onError }
         ref={input}
         hidden
         type="file"
+        data-contents-only
         accept={AVATAR_MEDIA_TYPES.join(",")}
         onChange={({ currentTarget }) => {
           if (currentTarget.files?.[0]?.size === 0) onEmpty?.();

@@ -149,6 +149,7 @@ export function ImportDialog<Mode extends string, Row, Result extends ImportRowR
                 ref={input}
                 hidden
                 type="file"
+                data-contents-only
                 accept=".xlsx"
                 onChange={({ currentTarget }) => {
                   const chosen = currentTarget.files?.[0];

@@ -107,7 +107,8 @@ export function MemberList({ directory: { view, change, filter, members }, onOpe
     hideHeader: true,
     width: 40,
     align: "end",
-    className: "px-1",
+    // A narrow window scrolls the table sideways; the menu stays in reach.
+    className: "px-1 max-xl:sticky max-xl:right-0 max-xl:bg-surface",
     cell: (member) => <MemberMenu member={member} openDialog={openDialog} />,
   };
   return (

@@ -48,7 +48,14 @@ export function SkillFilePicker({ files, onChange }: SkillFilePickerProps) {
           {t("skills.chooseFolder")}
         </Button>
       </div>
-      <input ref={fileInput} hidden type="file" accept=".zip,.md,.markdown" onChange={pick} />
+      <input
+        ref={fileInput}
+        hidden
+        type="file"
+        data-contents-only
+        accept=".zip,.md,.markdown"
+        onChange={pick}
+      />
       <input
         ref={(input) => {
           folderInput.current = input;
@@ -56,6 +63,7 @@ export function SkillFilePicker({ files, onChange }: SkillFilePickerProps) {
         }}
         hidden
         type="file"
+        data-contents-only
         onChange={pick}
       />
     </div>
