@@ -9,9 +9,9 @@ import { node, root } from "./setup.mjs";
 const quick = process.argv.includes("--quick");
 const report = path.join(root, "dist", "tests.json");
 
-/** Runs one tool of the project; what it prints is shown only when it fails, or when it asks to. */
+/** Runs one tool of the project, and collects what it prints unless that is to be shown at once. */
 function run(/** @type {string} */ name, /** @type {string[]} */ command, show = false) {
-  return new Promise((/** @type {(ok: boolean) => void} */ resolve) => {
+  return new Promise((/** @type {(result: { name: string, ok: boolean, output: string }) => void} */ resolve) => {
     const [file, ...options] = command;
     const child = spawn(node, [path.join(root, "node_modules", /** @type {string} */ (file)), ...options], {
       cwd: root,
@@ -19,29 +19,32 @@ function run(/** @type {string} */ name, /** @type {string[]} */ command, show =
     });
     let output = "";
     for (const stream of [child.stdout, child.stderr]) stream?.on("data", (text) => (output += text));
-    child.on("close", (code) => {
-      console.log(`${code === 0 ? "ok    " : "FAILED"} ${name}`);
-      if (code !== 0) console.log(output);
-      resolve(code === 0);
-    });
+    child.on("close", (code) => resolve({ name, ok: code === 0, output }));
   });
 }
 
 prepare();
 rmSync(report, { force: true });
 
-const checks = await Promise.all([
+// Tests start hundreds of programs from source, which then share their stripped and compiled modules.
+process.env["NODE_COMPILE_CACHE"] ??= path.join(root, "node_modules", ".cache", "node");
+
+const checking = Promise.all([
   run("types of host and shared code", ["typescript/bin/tsc", "-p", "tsconfig.host.json"]),
   run("types of pages and shared code", ["typescript/bin/tsc", "-p", "tsconfig.pages.json"]),
   run("lint and import directions", ["oxlint/bin/oxlint", "--deny-warnings"]),
   run("formatting", ["oxfmt/bin/oxfmt", "--check", "."]),
 ]);
-const projects = ["host", "pages", ...(quick ? [] : ["journeys"])].flatMap((name) => ["--project", name]);
+const projects = quick ? ["--project", "!journeys"] : [];
 const reporters = ["--reporter=default", "--reporter=json", `--outputFile.json=${report}`];
 const tests = await run("tests", ["vitest/vitest.mjs", "run", ...projects, ...reporters], true);
 
-const failedChecks = checks.filter((ok) => !ok).length;
-let [passed, failed] = [0, tests ? 0 : 1];
+// After the tests' output, where a failure is seen.
+const checks = await checking;
+for (const { name, ok, output } of checks) console.log(ok ? `ok     ${name}` : `FAILED ${name}\n${output}`);
+
+const failedChecks = checks.filter(({ ok }) => !ok).length;
+let [passed, failed] = [0, tests.ok ? 0 : 1];
 try {
   const counts = JSON.parse(readFileSync(report, "utf8"));
   [passed, failed] = [counts.numPassedTests, Math.max(failed, counts.numFailedTests)];

@@ -17,7 +17,10 @@ export async function until<Value>(
   read: () => Value | false | undefined | Promise<Value | false | undefined>,
   timeoutMs = 30_000,
 ): Promise<Value> {
-  for (const deadline = Date.now() + timeoutMs; Date.now() < deadline; await delay(20)) {
+  const start = Date.now();
+  // Less often as the wait grows: asking takes processor time from what is waited for.
+  const pause = () => delay(Math.min(200, 20 + (Date.now() - start) / 20));
+  for (; Date.now() - start < timeoutMs; await pause()) {
     const value = await read();
     if (value !== undefined && value !== false) return value;
   }

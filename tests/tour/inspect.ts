@@ -1,7 +1,9 @@
-import axe from "axe-core";
+import { readFileSync } from "node:fs";
+import type { AxeResults } from "axe-core";
 import type { Page } from "playwright-core";
 
 const BUSY = '[data-tab-active] :is(.loading-state, [aria-busy="true"], [data-slot="skeleton"])';
+const AXE_SOURCE = readFileSync(new URL(import.meta.resolve("axe-core/axe.min.js")), "utf8");
 
 /** Waits until the page has loaded its code and data, and has stopped fading in. */
 export async function settle(page: Page): Promise<void> {
@@ -29,9 +31,12 @@ export async function problemsOnScreen(page: Page, keyPrefixes: ReadonlySet<stri
     if (prefix && keyPrefixes.has(prefix)) problems.push(`missing message ${line.trim()}`);
   }
 
-  await page.evaluate(axe.source);
-  const { violations } = await page.evaluate<axe.AxeResults>(
-    'axe.run({ resultTypes: ["violations"], iframes: false })',
+  // Half the cost of `page.evaluate` for a script of this size.
+  const devTools = await page.context().newCDPSession(page);
+  await devTools.send("Runtime.evaluate", { expression: AXE_SOURCE });
+  await devTools.detach();
+  const violations = await page.evaluate<AxeResults["violations"]>(
+    'axe.run({ resultTypes: ["violations"], iframes: false }).then(({ violations }) => violations)',
   );
   for (const { id, impact, nodes } of violations) {
     if (impact === "serious" || impact === "critical")

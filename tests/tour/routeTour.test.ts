@@ -6,12 +6,14 @@
  */
 import path from "node:path";
 import { loadMessages, messageTable } from "@corvane/localization/messageTables.ts";
-import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { afterAll, beforeAll, describe, test } from "vitest";
 import { startSignedInApplication, type SignedInApplication } from "../support/signedInApplication.ts";
 import { problemsOnScreen, settle } from "./inspect.ts";
 import { loadTour, tourDomains } from "./tour.ts";
 
 const TIMEOUT_MS = 180_000;
+/** In one application the tour would outlast all other tests, so several share the domains. */
+const DOMAINS_PER_APPLICATION = 8;
 const shots = process.env["CORVANE_TOUR_SHOTS"];
 const selection = process.env["CORVANE_TOUR"]?.split(",");
 const domains = tourDomains().filter(
@@ -25,10 +27,18 @@ const looks = [
   { locale: "en-US", colorScheme: "dark" },
 ] as const;
 
+const laneCount = Math.ceil(domains.length / DOMAINS_PER_APPLICATION);
+const lanes = (shots ? looks : looks.slice(0, 1)).flatMap((look) =>
+  Array.from({ length: laneCount }, (_, lane) => ({
+    ...look,
+    laneDomains: domains.filter((_domain, index) => index % laneCount === lane),
+  })),
+);
+
 await loadMessages("en-US");
 const keyPrefixes = new Set(Object.keys(messageTable("en-US")).map((key) => key.replace(/\..*/, "")));
 
-describe.each(shots ? looks : looks.slice(0, 1))("the route tour in $locale", ({ locale, colorScheme }) => {
+describe.concurrent.each(lanes)("the route tour in $locale", ({ locale, colorScheme, laneDomains }) => {
   let app: SignedInApplication;
   const errors: string[] = [];
 
@@ -43,9 +53,10 @@ describe.each(shots ? looks : looks.slice(0, 1))("the route tour in $locale", ({
   });
   afterAll(() => app[Symbol.asyncDispose]());
 
-  test.each(domains)(
+  test.for(laneDomains)(
     "%s",
-    async (domain) => {
+    { concurrent: false, timeout: TIMEOUT_MS },
+    async (domain, { expect }) => {
       const stops = await (await loadTour(domain))(app);
       for (const { name, route, prepare } of stops.filter((stop) => isSelected(domain, stop.name))) {
         await app.open(route);
@@ -56,6 +67,5 @@ describe.each(shots ? looks : looks.slice(0, 1))("the route tour in $locale", ({
         expect.soft({ name, problems }).toEqual({ name, problems: [] });
       }
     },
-    TIMEOUT_MS,
   );
 });

@@ -10,7 +10,10 @@ export interface TourStop {
   readonly prepare?: (page: Page) => Promise<unknown>;
 }
 
-/** The default export of each file in `domains/`: fills the shared workspace and says what to visit. */
+/**
+ * The default export of each file in `domains/`: fills the workspace and says what to visit. Other domains
+ * use the same workspace, but which ones is not fixed.
+ */
 export type Tour = (app: SignedInApplication) => readonly TourStop[] | Promise<readonly TourStop[]>;
 
 const folder = new URL("domains/", import.meta.url);
