@@ -11,16 +11,18 @@ const report = path.join(root, "dist", "tests.json");
 
 /** Runs one tool of the project, and collects what it prints unless that is to be shown at once. */
 function run(/** @type {string} */ name, /** @type {string[]} */ command, show = false) {
-  return new Promise((/** @type {(result: { name: string, ok: boolean, output: string }) => void} */ resolve) => {
-    const [file, ...options] = command;
-    const child = spawn(node, [path.join(root, "node_modules", /** @type {string} */ (file)), ...options], {
-      cwd: root,
-      stdio: ["ignore", show ? "inherit" : "pipe", show ? "inherit" : "pipe"],
-    });
-    let output = "";
-    for (const stream of [child.stdout, child.stderr]) stream?.on("data", (text) => (output += text));
-    child.on("close", (code) => resolve({ name, ok: code === 0, output }));
-  });
+  return new Promise(
+    (/** @type {(result: { name: string, ok: boolean, output: string }) => void} */ resolve) => {
+      const [file, ...options] = command;
+      const child = spawn(node, [path.join(root, "node_modules", /** @type {string} */ (file)), ...options], {
+        cwd: root,
+        stdio: ["ignore", show ? "inherit" : "pipe", show ? "inherit" : "pipe"],
+      });
+      let output = "";
+      for (const stream of [child.stdout, child.stderr]) stream?.on("data", (text) => (output += text));
+      child.on("close", (code) => resolve({ name, ok: code === 0, output }));
+    },
+  );
 }
 
 prepare();

@@ -53,19 +53,16 @@ describe.concurrent.each(lanes)("the route tour in $locale", ({ locale, colorSch
   });
   afterAll(() => app[Symbol.asyncDispose]());
 
-  test.for(laneDomains)(
-    "%s",
-    { concurrent: false, timeout: TIMEOUT_MS },
-    async (domain, { expect }) => {
-      const stops = await (await loadTour(domain))(app);
-      for (const { name, route, prepare } of stops.filter((stop) => isSelected(domain, stop.name))) {
-        await app.open(route);
-        await prepare?.(app.page);
-        await settle(app.page);
-        if (shots) await app.screenshot(path.join(shots, `${domain}-${name}.${locale}.png`), { colorScheme });
-        const problems = [...(await problemsOnScreen(app.page, keyPrefixes)), ...errors.splice(0)];
-        expect.soft({ name, problems }).toEqual({ name, problems: [] });
-      }
-    },
-  );
+  test.for(laneDomains)("%s", { concurrent: false, timeout: TIMEOUT_MS }, async (domain, { expect }) => {
+    if (domain !== laneDomains[0]) await app.enterNewWorkspace(app.workspace.name);
+    const stops = await (await loadTour(domain))(app);
+    for (const { name, route, prepare } of stops.filter((stop) => isSelected(domain, stop.name))) {
+      await app.open(route);
+      await prepare?.(app.page);
+      await settle(app.page);
+      if (shots) await app.screenshot(path.join(shots, `${domain}-${name}.${locale}.png`), { colorScheme });
+      const problems = [...(await problemsOnScreen(app.page, keyPrefixes)), ...errors.splice(0)];
+      expect.soft({ name, problems }).toEqual({ name, problems: [] });
+    }
+  });
 });

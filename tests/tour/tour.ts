@@ -10,10 +10,7 @@ export interface TourStop {
   readonly prepare?: (page: Page) => Promise<unknown>;
 }
 
-/**
- * The default export of each file in `domains/`: fills the workspace and says what to visit. Other domains
- * use the same workspace, but which ones is not fixed.
- */
+/** The default export of each file in `domains/`: fills an empty workspace and says what to visit. */
 export type Tour = (app: SignedInApplication) => readonly TourStop[] | Promise<readonly TourStop[]>;
 
 const folder = new URL("domains/", import.meta.url);

@@ -20,7 +20,8 @@ const ITEMS: readonly (readonly [string, WorkItemStatus, WorkPriority])[] = [
   ["汇总各部门年度预算草案", "IN_PROGRESS", "URGENT"],
 ];
 
-async function seed(app: SignedInApplication) {
+/** Two projects and a team's items, with no run. */
+export async function seedWorkItems(app: SignedInApplication) {
   const { plane, actorId, workspace } = app;
   const { create, createAgent, callerOf, invoke } = openWorkItems(app);
   const colleague = (email: string, name: string) => {
@@ -107,13 +108,4 @@ async function seed(app: SignedInApplication) {
   say(maya.id, `${mentionToken(me)} Can we move the regional split to Friday?`, [me]);
   await invoke("collaborate", item.id, { command: "react", commentId, reactionCode: "👍" });
   return { item, others, project, agent };
-}
-
-const seeded = new Map<string, ReturnType<typeof seed>>();
-
-/** Two projects and a team's items, with no run. Several domains' tours may ask; a workspace is filled once. */
-export function seedWorkItems(app: SignedInApplication) {
-  const work = seeded.get(app.workspace.id) ?? seed(app);
-  seeded.set(app.workspace.id, work);
-  return work;
 }
