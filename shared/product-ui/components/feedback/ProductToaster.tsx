@@ -6,6 +6,7 @@ import type { CSSProperties } from "react";
 import { Toaster, type ToasterProps } from "sonner";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { Spinner } from "./Spinner.tsx";
+import { useToastInset } from "./toastInset.ts";
 
 /** Tells the user in passing what happened: `productToast.success("…")`. */
 export { toast as productToast } from "sonner";
@@ -17,9 +18,6 @@ const icons = {
   error: <CircleAlert aria-hidden="true" className="size-4.5 text-danger-ink" />,
   loading: <Spinner className="size-4.5 text-muted" />,
 };
-
-/** Clear of the tab bar, of the page's actions and of panels that float in the corner. */
-const offset = { top: 56, right: "calc(24px + var(--shell-toast-inset, 0px))" };
 
 const style = {
   "--normal-bg": "var(--color-raised)",
@@ -40,6 +38,8 @@ interface ProductToasterProps {
 /** Where toasts appear. Each page has one. */
 export function ProductToaster({ position = "top-right", id }: ProductToasterProps) {
   const t = useTranslate();
+  // Clear of the tab bar, of the page's actions and of panels that float in the corner.
+  const offset = { top: 56, right: 24 + useToastInset() };
   return (
     <Toaster
       position={position}

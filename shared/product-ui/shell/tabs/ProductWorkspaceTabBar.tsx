@@ -53,7 +53,10 @@ export function ProductWorkspaceTabBar(props: ProductWorkspaceTabBarProps) {
 
   useEffect(() => {
     const tab = list.current?.querySelector(`[data-tab-id="${activeTabId}"]`);
-    if (!hidden) tab?.scrollIntoView({ inline: "nearest", block: "nearest" });
+    if (hidden) return undefined;
+    // With the frame's own layout, after the page that is shown has settled.
+    const frame = requestAnimationFrame(() => tab?.scrollIntoView({ inline: "nearest", block: "nearest" }));
+    return () => cancelAnimationFrame(frame);
   }, [activeTabId, hidden]);
 
   async function drop(tabId: unknown, overId: unknown) {
