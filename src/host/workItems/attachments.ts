@@ -13,7 +13,7 @@ export const workItemAttachments: StartStep = {
       core: await host.use(workItemsCore).load(),
       session,
       baseUrl,
-      fetchImpl: fetch,
+      fetchImpl: (await import("../network/downloadFetch.ts")).downloadFetch,
     });
     const service = lazy(async () => {
       const [{ createWorkItemAttachmentsService }, { createAttachmentSavePort }] = await Promise.all([
