@@ -9,6 +9,8 @@ export function pickFiles({ multiple = true, webkitdirectory = false, accept = "
     accept,
     hidden: true,
   });
+  // Only a folder's native path is ever needed, and preparing to look paths up freezes the page briefly.
+  input.toggleAttribute("data-contents-only", !webkitdirectory);
   document.body.append(input);
   return new Promise<File[] | null>((resolve) => {
     input.addEventListener("change", () => resolve([...(input.files ?? [])]), { once: true });
