@@ -5,7 +5,6 @@
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
-import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 
 export const noticeOf = (service: string): string =>
@@ -53,6 +52,8 @@ export async function askForConsent(
   const token = randomBytes(8).toString("hex");
   const answer = Promise.withResolvers<boolean>();
   signal?.addEventListener("abort", () => answer.resolve(false));
+  // An import would load Node's whole network client, which nearly doubles the start of every command.
+  const { createServer } = process.getBuiltinModule("node:http");
   const server = createServer(({ method, url }, response) => {
     response.setHeader("Content-Type", "text/html; charset=utf-8");
     if (url === `/${token}`) {
