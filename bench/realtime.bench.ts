@@ -22,8 +22,9 @@ await app.page.evaluate(`(() => {
     return event.aggregateType === "note";
   })(() => reloads.push(performance.now()));
 })()`);
-// The first reload says that the connection is live.
-await Promise.race([app.page.waitForFunction("reloads.length > 0"), delay(2000)]);
+// The first reload says that the connection is live; one that was live already causes none.
+for (let waited = 0; waited < 2000 && !(await app.page.evaluate("reloads.length")); waited += 20)
+  await delay(20);
 
 // Timed from the start of the write, which is before its commit.
 const timings = await app.page.evaluate<{ write: number; event: number }[]>(`(async () => {

@@ -25,10 +25,10 @@ await page.getByRole("option", { name: "A long discussion" }).hover();
 await page.evaluate(
   `globalThis.longTasks = [], new PerformanceObserver((list) => longTasks.push(...list.getEntries().map((task) => task.duration))).observe({ type: "longtask" })`,
 );
+// A page that draws no frames may never be given idle time, hence the timeout.
 const longestTask = () =>
-  page.evaluate<number>(
-    `new Promise((resolve) => requestIdleCallback(() => resolve(Math.max(50, ...longTasks.splice(0)))))`,
-  );
+  page.evaluate<number>(`new Promise((resolve) =>
+    requestIdleCallback(() => resolve(Math.max(50, ...longTasks.splice(0))), { timeout: 2000 }))`);
 // Playwright's own selectors would be the longest tasks.
 const untilShown = (count: number) =>
   page.evaluate(`new Promise((resolve, reject) => { const deadline = Date.now() + 20_000; (function check() {
