@@ -135,6 +135,24 @@ test("a sub-agent's question is answered after a restart; a failed hand-over can
   expect([runtime.said(), model.requests.length]).toEqual(["Written.", 0]);
 });
 
+test("a formal run's question keeps its options, and the answer resumes that run", async () => {
+  const formal = await worker("formal", [], { prefersFormalRun: true });
+  const options = [{ label: "Staff", value: "Staff" }];
+  const questions = [{ id: "q", question: "For whom?", options, allowCustom: true, multiple: true }];
+  const attemptId = randomUUID();
+  const runs: ValueRecord[] = [];
+  const { prompt, runtime } = await startConversation([], {
+    answer: (_method, params) =>
+      runs.push(params) === 1
+        ? { attemptId, output: "For whom?", awaitingUserInput: true, questions }
+        : { attemptId, output: "Written." },
+  });
+  await prompt("Write it", to(formal));
+  expect(runtime.toolCalls.at(-1)).toMatchObject({ input: { questions } });
+  await prompt("Staff", to(formal));
+  expect(runs[1]).toMatchObject({ resumeAttemptId: attemptId, prompt: "Staff" });
+});
+
 test("the main agent divides the work of several, and a worker without visible instructions runs formally", async () => {
   const [local, formal] = await Promise.all([
     worker("local", ["Mine."]),

@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
 import { MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
+import { humanQuestionsSchema } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import {
   delegateActor,
@@ -16,6 +17,7 @@ const resultSchema = z.lazy(() =>
     attemptId: z.string(),
     output: z.string(),
     awaitingUserInput: z.optional(z.boolean()),
+    questions: z.optional(humanQuestionsSchema),
     usage: z.optional(z.object({ inputTokens: z.number(), outputTokens: z.number(), toolCalls: z.number() })),
   }),
 );
@@ -50,7 +52,7 @@ export async function runFormally(turn: Turn, assignment: Assignment, signal: Ab
       resultSchema,
     );
   }
-  const { attemptId, output, awaitingUserInput, usage } = await (resumes?.attemptId === undefined
+  const { attemptId, output, awaitingUserInput, questions, usage } = await (resumes?.attemptId === undefined
     ? run(promptOf(assignment))
     : run(task, resumes.attemptId).catch((failure: unknown) => {
         if (!(failure instanceof ToolFailure) || !RESUME_LOST.has(failure.hostCode)) throw failure;
@@ -58,6 +60,11 @@ export async function runFormally(turn: Turn, assignment: Assignment, signal: Ab
       }));
   for (const budget of turn.session.role?.budgets ?? []) budget.charge(usage ?? {}, delegate.prices);
   return awaitingUserInput
-    ? { status: "asked", attemptId, questions: [openQuestion(output)], actor: delegateActor(delegate) }
+    ? {
+        status: "asked",
+        attemptId,
+        questions: questions ?? [openQuestion(output)],
+        actor: delegateActor(delegate),
+      }
     : { status: "completed", attemptId, text: output };
 }

@@ -94,6 +94,10 @@ export function readHumanRequest(message: Structured) {
   return isId(requestId) && isString(prompt) ? { requestId, prompt } : undefined;
 }
 
+/** Unchecked: most readers need only the prompt. */
+export const humanQuestionsOf = (message: Structured): unknown =>
+  fieldsOf(message, "HUMAN_REQUEST")["questions"];
+
 export function readHumanResolution(message: Structured) {
   const { requestId, status, kind } = fieldsOf(message, "HUMAN_RESOLVED");
   if (!isId(requestId) || !isOneOf(status, ["RESOLVED", "EXPIRED", "CANCELLED"])) return undefined;

@@ -1,5 +1,5 @@
 import type { DelegationLimits, WorkerKind } from "../agents/workers.ts";
-import type { ExecutionUsage } from "../executions/records.ts";
+import type { ExecutionUsage, HumanQuestion } from "../executions/records.ts";
 import type { TokenPrices } from "../modelProviders/pricing.ts";
 import type { WorkbenchAgentActor } from "./history.ts";
 import type { WorkbenchSquadRouting } from "./squads.ts";
@@ -97,6 +97,8 @@ export interface AgentRunResult extends DelegateModel {
   readonly output: string;
   readonly awaitingUserInput?: true;
   readonly humanRequestId?: string;
+  /** The questions of that request with their options, where it has more than a prompt. */
+  readonly questions?: readonly HumanQuestion[];
   /** It counts against the limits of the supervisors. */
   readonly usage?: ExecutionUsage;
 }

@@ -1,7 +1,8 @@
+import { randomBytes } from "node:crypto";
 import { expect, test, vi } from "vitest";
 import { startTestWorkspace } from "../../../platform/control-plane/testing/controlPlane.ts";
 import { withFileTransferDeadline } from "./transferDeadline.ts";
-import { chatFileSteps, uploadFile } from "./upload.ts";
+import { chatFileSteps, desktopUploadRequest, uploadFile } from "./upload.ts";
 
 const codes = { uriInvalid: "URI_INVALID", uploadFailed: "UPLOAD_FAILED" };
 /** A view into a larger buffer. */
@@ -22,6 +23,17 @@ test("a file is authorised, sent and committed", async () => {
     fileName: "a.txt",
     length: 7,
   });
+});
+
+test("a large body is a copy that the transport reads in small parts", async () => {
+  const MIB = 1024 * 1024;
+  const original = randomBytes(3 * MIB + 1);
+  const bytes = Buffer.from(original);
+  const request = new Request("http://localhost/", desktopUploadRequest(bytes, "text/plain"));
+  bytes.fill(0);
+  const parts = await Array.fromAsync(request.body as ReadableStream<Uint8Array>);
+  expect(Math.max(...parts.map(({ length }) => length))).toBeLessThanOrEqual(MIB);
+  expect(Buffer.concat(parts).equals(original)).toBe(true);
 });
 
 test.each([

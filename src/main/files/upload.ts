@@ -15,6 +15,16 @@ import type { FileTransferControl } from "./transferDeadline.ts";
 
 type UploadOptions = Pick<RequestInit, "cache" | "redirect" | "signal">;
 
+const PART_BYTES = 1024 * 1024;
+
+/** `fetch` would copy a byte array again in one go; of a blob it reads one part at a time. */
+function copyInParts(bytes: Uint8Array): Blob {
+  const parts: Blob[] = [];
+  for (let start = 0; start < bytes.length; start += PART_BYTES)
+    parts.push(new Blob([bytes.subarray(start, start + PART_BYTES) as Uint8Array<ArrayBuffer>]));
+  return new Blob(parts);
+}
+
 /** The signed URL stands in for a token. The transport rejects requests that set their own length. */
 export const desktopUploadRequest = (
   bytes: Uint8Array,
@@ -23,7 +33,7 @@ export const desktopUploadRequest = (
 ): RequestInit => ({
   method: "PUT",
   headers: { "Content-Type": mediaType },
-  body: new Uint8Array(bytes),
+  body: copyInParts(bytes),
   ...options,
 });
 

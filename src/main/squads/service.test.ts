@@ -6,6 +6,8 @@ import { buildPayload, payloadReader } from "../../shared/ipc/contract.ts";
 import { readSquadCommand } from "../../shared/squads/payloadFields.ts";
 import { squadsRequests } from "../../shared/squads/requests.ts";
 import { agentEdit, startWorkforce } from "../agents/testing/workforce.ts";
+import { createWorkItemAttachmentsService } from "../workItems/attachments/service.ts";
+import { createWorkItemsCore } from "../workItems/context.ts";
 import { DesktopSquadsService } from "./service.ts";
 
 async function setUp() {
@@ -283,4 +285,32 @@ test("editor options are asked for unless the page turns them off", () => {
   expect(buildPayload(load, ["w", "s", null])).toMatchObject({ includeEditorOptions: false });
   const withoutValue = { workspaceId: "w", selectedSquadId: "", includeEditorOptions: undefined };
   expect(() => payloadReader(load).read(withoutValue, [], false)).toThrow("IPC_PAYLOAD_INVALID");
+});
+
+test("a member's picture is served through a squad that it belongs to and that the viewer may see", async () => {
+  const { owner, join, client, plane, workspaceId, leader } = await setUp();
+  const avatar = { fileName: "a.png", mediaType: "image/png", content: btoa("picture") };
+  const painter = await owner.agents.create(workspaceId, agentEdit("Painter", { avatar }));
+  const [crew, hidden, other] = [
+    await owner.create({}, [painter]),
+    await owner.create({ name: "Hidden", visibility: "PRIVATE" }, [painter]),
+    await owner.create({ name: "Other" }),
+  ];
+  const { identity } = await join("MEMBER");
+  const core = createWorkItemsCore({ client, identity, workspaceClient: () => client } as never);
+  const { streamSquadMemberAvatar } = createWorkItemAttachmentsService({
+    core,
+    baseUrl: plane.baseUrl(),
+    fetchImpl: fetch,
+  } as never);
+  const picture = await streamSquadMemberAvatar(workspaceId, crew, painter);
+  expect([picture.headers.get("Content-Type"), await picture.text()]).toEqual(["image/png", "picture"]);
+  for (const [squadId, workerId] of [
+    [hidden, painter],
+    [other, painter],
+    [crew, leader],
+  ] as const) {
+    const refused = await streamSquadMemberAvatar(workspaceId, squadId, workerId);
+    expect([refused.status, await refused.text()]).toEqual([404, ""]);
+  }
 });

@@ -132,9 +132,11 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
   const nameOf = useMemberNames();
   const { actors, loadProjects, isCloudAvailable } = useWorkItemPorts();
   const disabled = !item.allowedActions.includes("UPDATE");
+  const [projectQuery, setProjectQuery] = useState("");
   const projects = useQuery({
-    key: ["projects", "choices"],
-    load: loadProjects,
+    key: ["projects", "choices", projectQuery],
+    load: () => loadProjects(projectQuery),
+    keepPrevious: true,
     enabled: !disabled,
     staleMs: 30_000,
   });
@@ -247,6 +249,8 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
             value={shown.projectId ?? ""}
             currentName={shown.projectName}
             projects={projects.data ?? []}
+            loading={projects.isFetching}
+            onSearch={(text) => setProjectQuery(text.trim())}
             disabled={disabled}
             onValueChange={set("projectId")}
           />

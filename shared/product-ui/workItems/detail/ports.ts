@@ -135,7 +135,9 @@ export interface WorkItemPorts {
   readonly cloudPreparation: CloudPreparationPort;
   readonly actors: ActorSource;
   readonly subscribeOrchestrationEvents: OrchestrationEventSubscriber;
-  readonly loadProjects: () => Promise<readonly { readonly id: string; readonly name: string }[]>;
+  readonly loadProjects: (
+    query: string,
+  ) => Promise<readonly { readonly id: string; readonly name: string }[]>;
   readonly loadRelationCandidates: (query: string) => Promise<readonly WorkItemDetail[]>;
   readonly uploadCommentFile: (file: File) => Promise<AttachedFile>;
   readonly FileCards: ComponentType<FileCardsProps>;

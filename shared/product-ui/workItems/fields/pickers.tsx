@@ -66,15 +66,22 @@ interface FieldPickerProps<Value extends string> {
   readonly buttonProps?: ButtonProps & { readonly "data-field"?: string };
 }
 
+/** For choices that the server searches. */
+interface SearchProps {
+  readonly onSearch?: (query: string) => void;
+  readonly loading?: boolean;
+}
+
 export function FieldPicker<Value extends string>(
-  props: FieldPickerProps<Value> & {
-    readonly name: string;
-    readonly choices: readonly Choice<Value>[];
-    /** Stands for a value that is not among the choices. */
-    readonly fallback?: { readonly label: string; readonly icon?: ReactNode };
-  },
+  props: FieldPickerProps<Value> &
+    SearchProps & {
+      readonly name: string;
+      readonly choices: readonly Choice<Value>[];
+      /** Stands for a value that is not among the choices. */
+      readonly fallback?: { readonly label: string; readonly icon?: ReactNode };
+    },
 ) {
-  const { name, choices, value, onValueChange, variant, disabled, buttonProps } = props;
+  const { name, choices, value, onValueChange, variant, disabled, buttonProps, onSearch, loading } = props;
   const current = choices.find((choice) => choice.value === value);
   const { label, icon } = current ?? props.fallback ?? { label: value };
   return (
@@ -82,6 +89,8 @@ export function FieldPicker<Value extends string>(
       aria-label={name}
       choices={choices}
       value={current?.value}
+      onSearch={onSearch}
+      loading={loading}
       disabled={disabled}
       onValueChange={(next: Value) => next !== value && onValueChange(next)}
       trigger={
@@ -111,11 +120,12 @@ export function WorkProjectPicker({
   currentName,
   clearable = true,
   ...props
-}: FieldPickerProps<string> & {
-  readonly projects: readonly { readonly id: string; readonly name: string }[];
-  readonly currentName?: string | undefined;
-  readonly clearable?: boolean;
-}) {
+}: FieldPickerProps<string> &
+  SearchProps & {
+    readonly projects: readonly { readonly id: string; readonly name: string }[];
+    readonly currentName?: string | undefined;
+    readonly clearable?: boolean;
+  }) {
   const t = useTranslate();
   const icon = <FolderKanban aria-hidden="true" className="size-4 shrink-0 text-muted" />;
   const none = { value: "", label: t("workItems.field.noProject"), icon };

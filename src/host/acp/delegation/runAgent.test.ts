@@ -134,6 +134,42 @@ test("a question can be answered again after a failed resume; a blocked run star
   expect(session.holdsPausedRuns).toBe(false);
 });
 
+test("a denied approval reaches the run, and is asked again while the decision does not arrive", async () => {
+  const decided = Promise.withResolvers<void>();
+  const decideMentionApproval = vi
+    .fn<NonNullable<AgentDelegateExecutor["decideMentionApproval"]>>(async () => decided.resolve())
+    .mockRejectedValueOnce(new Error("fetch failed"));
+  const approval = JSON.stringify({
+    approvalId: "p1",
+    action: "run_command",
+    target: "rm -r old",
+    risk: "HIGH",
+  });
+  const executeMention: AgentDelegateExecutor["executeMention"] = async (...call) => {
+    await call[5]?.({
+      attemptId: "a1",
+      progressSummary: "",
+      messages: [message("APPROVAL_REQUEST", approval)],
+    });
+    await decided.promise;
+    return done;
+  };
+  const { session, run } = await openTurn({ executor: { executeMention, decideMentionApproval } });
+  const running = run();
+  for (let round = 0; round < 2; round += 1) {
+    expect(await take(session, 1)).toMatchObject([
+      { kind: "permission-request", request: { actor: { id: "w" }, toolCall: { title: "rm -r old" } } },
+    ]);
+    await session.resolvePermission("approval:p1", "reject_once");
+    expect(await take(session, 1)).toMatchObject([{ kind: "permission-resolved" }]);
+  }
+  expect(await running).toMatchObject({ result: done });
+  expect(decideMentionApproval.mock.calls.map((call) => call.slice(1))).toEqual([
+    ["p1", false],
+    ["p1", false],
+  ]);
+});
+
 test("a flood waits for the reader instead of pushing other events out", async () => {
   const messages = Array.from({ length: 3000 }, () => message("THINKING", "x"));
   const executeMention: AgentDelegateExecutor["executeMention"] = async (...call) => {

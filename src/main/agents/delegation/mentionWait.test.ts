@@ -94,3 +94,25 @@ test("a resumed run shows only what follows the answer, and waits for a question
     humanRequestId: "h2",
   });
 });
+
+const choice = {
+  id: "question-1",
+  question: "Which one?",
+  options: [{ label: "Red", value: "red" }],
+  allowCustom: true,
+  multiple: false,
+};
+
+test.each([
+  [[choice], [choice]],
+  [[], undefined],
+  [[{ ...choice, options: "red" }], undefined],
+])("a request with the questions %j passes on %j", (questions, expected) => {
+  const content = JSON.stringify({ requestId: "h1", prompt: "Which one?", questions });
+  expect(polling()("AWAITING_INPUT", [["HUMAN_REQUEST", content]]).outcome()).toEqual({
+    output: "Which one?",
+    awaitingUserInput: true,
+    humanRequestId: "h1",
+    questions: expected,
+  });
+});

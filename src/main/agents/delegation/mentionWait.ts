@@ -1,10 +1,16 @@
 import type { AgentTestSnapshot } from "@corvane/client-sdk/agents/pageData.ts";
-import { readHumanRequest, readHumanResolution } from "@corvane/client-sdk/executions/messageReaders.ts";
+import {
+  humanQuestionsOf,
+  readHumanRequest,
+  readHumanResolution,
+} from "@corvane/client-sdk/executions/messageReaders.ts";
 import {
   EXECUTION_MESSAGE_KINDS,
   isTerminalExecutionState,
   type ExecutionMessage,
 } from "@corvane/client-sdk/executions/records.ts";
+import { humanQuestionsSchema } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import type { AgentRunResult } from "@corvane/client-sdk/workbench/delegates.ts";
 import {
@@ -14,7 +20,10 @@ import {
 
 const OPERATOR_INTERVENTIONS = ["REAUTHENTICATE_PROVIDER", "REVIEW_SECURITY_POLICY", "REVIEW_WORKSPACE_PATH"];
 
-export type MentionOutcome = Pick<AgentRunResult, "output" | "awaitingUserInput" | "humanRequestId">;
+export type MentionOutcome = Pick<
+  AgentRunResult,
+  "output" | "awaitingUserInput" | "humanRequestId" | "questions"
+>;
 
 const visibleOutput = (text: string) => visibleExecutionReply(text).trim();
 const meaningful = (text: string) => (isGenericExecutionCompletion(text) ? "" : text);
@@ -38,8 +47,8 @@ export class MentionWait {
   readonly #answeredRequestId: string | undefined;
   /** Messages up to here were shown before the question. Unknown until the answer is in the log. */
   #resumeBoundary: number | undefined;
-  /** Prompts by request id, in the order of arrival. */
-  readonly #pendingRequests = new Map<string, string>();
+  /** By request id, in the order of arrival. */
+  readonly #pendingRequests = new Map<string, MentionOutcome>();
   /** Messages are committed before the state that says whether an error ends the run or only asks for help. */
   readonly #heldErrors: ExecutionMessage[] = [];
   #finalOutput = "";
@@ -76,8 +85,15 @@ export class MentionWait {
   #track(message: ExecutionMessage): void {
     this.cursor = Math.max(this.cursor, message.seq);
     const request = readHumanRequest(message);
-    if (request && request.requestId !== this.#answeredRequestId)
-      this.#pendingRequests.set(request.requestId, request.prompt);
+    if (request && request.requestId !== this.#answeredRequestId) {
+      const questions = tryParse(humanQuestionsSchema, humanQuestionsOf(message)) ?? [];
+      this.#pendingRequests.set(request.requestId, {
+        output: oneLine(request.prompt),
+        awaitingUserInput: true,
+        humanRequestId: request.requestId,
+        ...(questions.length > 0 && { questions }),
+      });
+    }
     const resolution = readHumanResolution(message);
     if (!resolution) return;
     this.#pendingRequests.delete(resolution.requestId);
@@ -103,13 +119,8 @@ export class MentionWait {
   /** Nothing while the run goes on; throws when it has failed. */
   outcome(snapshot: AgentTestSnapshot): MentionOutcome | undefined {
     const { state, failureMessage = "", resultSummary } = snapshot;
-    if (waitsForUser(snapshot)) {
-      // The state may arrive before the message.
-      const [humanRequestId, prompt = ""] = [...this.#pendingRequests].at(-1) ?? [];
-      return humanRequestId === undefined
-        ? undefined
-        : { output: oneLine(prompt), awaitingUserInput: true, humanRequestId };
-    }
+    // The state may arrive before the message.
+    if (waitsForUser(snapshot)) return [...this.#pendingRequests.values()].at(-1);
     if (state === "SUCCEEDED") {
       const said =
         this.#finalOutput === "" ? this.#latestText : meaningful(this.#finalOutput) || this.#genericFallback;

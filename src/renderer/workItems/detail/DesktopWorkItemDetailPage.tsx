@@ -127,8 +127,8 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
       },
       actors: { loadPage, loadOrganizations },
       subscribeOrchestrationEvents: desktopOrchestrationEvents(workspaceId),
-      loadProjects: async () =>
-        (await projects.listPage(workspaceId, { pageSize: MAX_PROJECT_CHOICES })).items,
+      loadProjects: async (q) =>
+        (await projects.listPage(workspaceId, { q, pageSize: MAX_PROJECT_CHOICES })).items,
       loadRelationCandidates: async (q) =>
         (await workItems.search(workspaceId, { ...defaultWorkMonitorQuery, relationFor: workItemId, q }))
           .items,

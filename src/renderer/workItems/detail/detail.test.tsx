@@ -23,15 +23,22 @@ const ITEM = {
   acceptanceCriteria: [],
   allowedActions: ["UPDATE", "COMMENT"],
 } as unknown as WorkItemDetail;
+const PROJECTS = Array.from({ length: 101 }, (_, index) => ({ id: `p${index}`, name: `Plan ${index}` }));
 const NO_PAGE = { items: [], hasMore: false };
 
 beforeEach(() => void vi.spyOn(console, "warn").mockImplementation(() => {}));
 
 const click = async (name: string | RegExp) => user.click(await screen.findByRole("button", { name }));
 
-async function open({ route = "/issues/item", failures = [] as string[] } = {}) {
-  const server = { item: ITEM, reads: 0, inputs: [] as WorkCollaborationInput[] };
+async function open({ route = "/issues/item", failures = [] as string[], item = ITEM } = {}) {
+  const server = { item, reads: 0, inputs: [] as WorkCollaborationInput[] };
   const { bridge } = fakeBridge({
+    projects: {
+      async listPage(_workspaceId, { q = "", pageSize } = {}) {
+        const items = PROJECTS.filter(({ name }) => name.includes(q));
+        return { items: items.slice(0, pageSize), total: items.length } as never;
+      },
+    },
     workItems: {
       async get() {
         const failure = failures[server.reads++];
@@ -86,6 +93,14 @@ test("a stale save keeps the text, and overwrites the colleague's only on reques
   expect(server.item.description).toBe("Theirs");
   await click("Replace it with mine");
   await waitFor(() => expect(server.item).toMatchObject({ description: "First and mine", version: 3 }));
+});
+
+test("a project beyond the first page is found by its name", async () => {
+  const server = await open({ item: { ...ITEM, projectId: "p0", projectName: "Plan 0" } });
+  await click(/^Project:/);
+  await user.paste("Plan 100");
+  await user.click(await screen.findByRole("option", { name: "Plan 100" }));
+  await waitFor(() => expect(server.item.projectId).toBe("p100"));
 });
 
 test("a comment that failed stays, and goes again as the same submission", async () => {
