@@ -31,7 +31,8 @@ test("a large body is a copy that the transport reads in small parts", async () 
   const bytes = Buffer.from(original);
   const request = new Request("http://localhost/", desktopUploadRequest(bytes, "text/plain"));
   bytes.fill(0);
-  const parts = await Array.fromAsync(request.body as ReadableStream<Uint8Array>);
+  const parts: Uint8Array[] = [];
+  await request.body?.pipeTo(new WritableStream({ write: (part: Uint8Array) => void parts.push(part) }));
   expect(Math.max(...parts.map(({ length }) => length))).toBeLessThanOrEqual(MIB);
   expect(Buffer.concat(parts).equals(original)).toBe(true);
 });
