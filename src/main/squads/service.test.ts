@@ -298,19 +298,19 @@ test("a member's picture is served through a squad that it belongs to and that t
   ];
   const { identity } = await join("MEMBER");
   const core = createWorkItemsCore({ client, identity, workspaceClient: () => client } as never);
-  const { streamSquadMemberAvatar } = createWorkItemAttachmentsService({
+  const files = createWorkItemAttachmentsService({
     core,
     baseUrl: plane.baseUrl(),
     fetchImpl: fetch,
   } as never);
-  const picture = await streamSquadMemberAvatar(workspaceId, crew, painter);
+  const picture = await files.streamSquadMemberAvatar(workspaceId, crew, painter);
   expect([picture.headers.get("Content-Type"), await picture.text()]).toEqual(["image/png", "picture"]);
   for (const [squadId, workerId] of [
     [hidden, painter],
     [other, painter],
     [crew, leader],
   ] as const) {
-    const refused = await streamSquadMemberAvatar(workspaceId, squadId, workerId);
+    const refused = await files.streamSquadMemberAvatar(workspaceId, squadId, workerId);
     expect([refused.status, await refused.text()]).toEqual([404, ""]);
   }
 });

@@ -14,16 +14,16 @@ function setUp() {
     cancelTest: vi.fn(async () => {}),
   };
   const target = async () => ({ tenantId: "tenant", bearer: "token" });
-  return { ...client, ...runs, ...mentionRuns({ client, target } as never, runs as never) };
+  return { ...client, ...runs, service: mentionRuns({ client, target } as never, runs as never) };
 }
 
 test("a poll that hangs for six seconds is repeated, and its late response dropped", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const { executeMention, loadTest, cancelTest } = setUp();
+  const { service, loadTest, cancelTest } = setUp();
   const late = Promise.withResolvers<ReturnType<typeof succeeded>>();
   loadTest.mockReturnValueOnce(late.promise);
-  const result = executeMention("workspace", writer, "Add");
+  const result = service.executeMention("workspace", writer, "Add");
   await vi.advanceTimersByTimeAsync(6000);
   expect(loadTest).toHaveBeenCalledTimes(1);
   late.resolve(succeeded("Stale."));
@@ -33,15 +33,15 @@ test("a poll that hangs for six seconds is repeated, and its late response dropp
 });
 
 test("a poll that fails cancels the run", async () => {
-  const { executeMention, loadTest, cancelTest } = setUp();
+  const { service, loadTest, cancelTest } = setUp();
   loadTest.mockRejectedValueOnce(new Error("DOWN"));
-  await expect(executeMention("workspace", writer, "Add")).rejects.toThrow("DOWN");
+  await expect(service.executeMention("workspace", writer, "Add")).rejects.toThrow("DOWN");
   expect(cancelTest).toHaveBeenCalledExactlyOnceWith("workspace", "a1");
 });
 
 test("a denial gives the agent a reason and approves nothing", async () => {
-  const { decideMentionApproval, approveExecutionV1, denyExecutionV1 } = setUp();
-  await decideMentionApproval("workspace", "p1", false);
+  const { service, approveExecutionV1, denyExecutionV1 } = setUp();
+  await service.decideMentionApproval("workspace", "p1", false);
   const body = { reason: expect.stringMatching(/\S/) };
   expect(denyExecutionV1).toHaveBeenCalledExactlyOnceWith("tenant", "p1", body, "token");
   expect(approveExecutionV1).not.toHaveBeenCalled();
