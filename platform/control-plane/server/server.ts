@@ -17,6 +17,8 @@ import { Router } from "./router.ts";
 
 /** For receiving a whole request, which may be an upload of gigabytes. */
 const REQUEST_TIMEOUT_MS = 30 * 60_000;
+/** Longer than the pauses between polls and heartbeats; by Node's default each of them would connect anew. */
+const KEEP_ALIVE_TIMEOUT_MS = 65_000;
 
 type Handler = (caller: Caller | AnonymousCaller, ...values: readonly unknown[]) => unknown;
 
@@ -100,7 +102,8 @@ export function createControlPlaneServer(
     await sendResult(response, result, signal);
   };
 
-  return createServer({ requestTimeout: REQUEST_TIMEOUT_MS }, (request, response) => {
+  const timeouts = { requestTimeout: REQUEST_TIMEOUT_MS, keepAliveTimeout: KEEP_ALIVE_TIMEOUT_MS };
+  return createServer(timeouts, (request, response) => {
     serve(request, response)
       .catch((failure: unknown) => sendFailure(response, failure))
       // An unread body would block the next request on this connection.

@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
+import { setFlagsFromString } from "node:v8";
 import { PROGRAM_VARIABLES, WORKER_VARIABLES } from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
 import { execute } from "../execution/execute.ts";
 import { HOST_PROGRAM_VERSION } from "../version.ts";
@@ -41,6 +42,17 @@ function shutdownSignal(ownerPid: number, log: Log): AbortSignal {
   return shutdown.signal;
 }
 
+/**
+ * The only WebAssembly here is the HTTP parser. Optimizing it after a few responses costs more processor time
+ * and memory than it ever saves a process that mostly waits.
+ */
+function keepHttpParserUnoptimized(): void {
+  // Loads the network client first: a changed flag invalidates its precompiled code.
+  void Headers;
+  setFlagsFromString("--no-wasm-dynamic-tiering");
+  setFlagsFromString("--no-wasm-tier-up");
+}
+
 export async function runWorker(environment: NodeJS.ProcessEnv): Promise<never> {
   const configDirectory = environment[PROGRAM_VARIABLES.configDirectory];
   if (!configDirectory) throw new Error("CLI_CONFIG_DIR_REQUIRED");
@@ -48,6 +60,7 @@ export async function runWorker(environment: NodeJS.ProcessEnv): Promise<never> 
   const { log } = status;
   const shutdown = shutdownSignal(Number(environment[WORKER_VARIABLES.ownerPid]), log);
   log("started", { version: HOST_PROGRAM_VERSION, pid: process.pid });
+  keepHttpParserUnoptimized();
   try {
     const runner = createRunner(await receiveRegistration(environment));
     void serveLocalSkills(runner, shutdown);

@@ -74,14 +74,16 @@ async function setUp(options: Parameters<typeof registerTestDesktop>[2] = {}) {
 }
 
 test("a signed-in desktop becomes ready, stays so by heartbeats and drains on quit", async () => {
-  const { identity, first, registry, fire, delays, sent, wait, state } = await setUp();
+  const { identity, first, registry, fire, delays, sent, wait, state, store } = await setUp();
   expect(first).toMatchObject({ state: "READY", readiness: "READY", credentialGeneration: 1 });
   expect(isDesktopRuntimeIdentitySnapshot(first)).toBe(true);
   wait(91_000);
   expect(registry.latest(first.logicalRuntimeId!)?.readiness).toBe("OFFLINE");
   await fire();
   expect(registry.latest(first.logicalRuntimeId!)).toMatchObject({ readiness: "READY", availableSlots: 4 });
+  const save = vi.spyOn(store, "save");
   await identity.reconcile(state);
+  expect(save).not.toHaveBeenCalled();
   expect([sent("prove").length, sent("registration-heartbeats").length, delays()]).toEqual([1, 2, [30_000]]);
 
   const states: string[] = [];

@@ -43,10 +43,11 @@ export class JsonlDesktopHostStructuredLogSink implements DesktopHostLogSink {
 
   async #write(line: string): Promise<void> {
     const file = this.#file;
-    await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
     const status = await stat(file).catch(() => undefined);
-    if (status && status.size + Buffer.byteLength(line) > this.#maxBytes) await rename(file, `${file}.1`);
+    const isFull = status && status.size + Buffer.byteLength(line) > this.#maxBytes;
+    if (!status) await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
+    if (isFull) await rename(file, `${file}.1`);
     await appendFile(file, line, { mode: 0o600 });
-    await chmod(file, 0o600);
+    if (!status || isFull || (status.mode & 0o777) !== 0o600) await chmod(file, 0o600);
   }
 }

@@ -140,12 +140,17 @@ export class SupervisorCore {
     return updated;
   }
 
-  saveView(
+  async saveView(
     scope: RuntimeIdentityScope,
     registration: RuntimeRegistrationSecret,
     view: RuntimeRegistrationView,
-  ) {
-    return this.saveSummary(scope, registration, mergeRegistrationView(registration.summary, view));
+  ): Promise<RuntimeRegistrationSecret> {
+    const { summary } = registration;
+    const merged = mergeRegistrationView(summary, view);
+    // Every status poll comes here, mostly with nothing new.
+    const isUnchanged =
+      merged.readiness === summary.readiness && merged.resourceVersion === summary.resourceVersion;
+    return isUnchanged ? registration : this.saveSummary(scope, registration, merged);
   }
 
   async reconcileRegistrationSnapshot(
