@@ -48,7 +48,7 @@ function shutdownSignal(ownerPid: number, log: Log): AbortSignal {
  */
 function keepHttpParserUnoptimized(): void {
   // Loads the network client first: a changed flag invalidates its precompiled code.
-  void Headers;
+  Reflect.get(globalThis, "Headers");
   setFlagsFromString("--no-wasm-dynamic-tiering");
   setFlagsFromString("--no-wasm-tier-up");
 }
