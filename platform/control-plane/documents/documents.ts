@@ -1,3 +1,4 @@
+import { readFile } from "node:fs/promises";
 import { setTimeout as delay } from "node:timers/promises";
 import { directOperations } from "@corvane/client-sdk/controlPlane/operations/direct.ts";
 import { documentOperations } from "@corvane/client-sdk/controlPlane/operations/documents.ts";
@@ -10,10 +11,12 @@ import {
 } from "@corvane/client-sdk/files/previewMediaTypes.ts";
 import { convertLegacyOfficeDocument, officeExtension } from "@corvane/office/convertToPdf.ts";
 import { taskTokenOperations } from "../executions/services.ts";
-import { contentGrant, requireReadableFile } from "../files/fileStore.ts";
+import { contentPath } from "../files/contentStore.ts";
+import { contentGrant, findFile, requireReadableFile } from "../files/fileStore.ts";
 import { ApiError, controlPlaneModule, StreamedResponse, type ControlPlane } from "../module.ts";
 import { provide, serviceKey } from "../services.ts";
 import { createRenditions, type Renditions } from "./renditions.ts";
+import { documentSources, officePreviews, type ViewedDocument } from "./services.ts";
 import { viewerRoutes, viewerUri } from "./viewer.ts";
 
 /** A client that is told "pending" converts the file a second time by itself, so a short wait is cheaper. */
@@ -22,18 +25,31 @@ const DIRECT_KINDS = ["IMAGE", "PDF", "AUDIO", "VIDEO", "HTML_SANDBOX"] as const
 
 const renditions = serviceKey<Renditions>("document renditions");
 
-async function previewOf(plane: ControlPlane, file: FileRecord): Promise<FilePreviewResponse> {
-  const { mediaType } = file;
+const storedDocument = (plane: ControlPlane, file: FileRecord): ViewedDocument => ({
+  ...file,
+  read: () => readFile(contentPath(plane, file.id)),
+});
+
+async function officePreviewOf(
+  plane: ControlPlane,
+  document: ViewedDocument,
+): Promise<FilePreviewResponse | undefined> {
+  const { id, mediaType } = document;
   const extension = officeExtension(mediaType);
-  if (extension) {
-    const rendition = await Promise.race([
-      plane.service(renditions)(file),
-      delay(CONVERSION_WAIT_MS, "pending", { ref: false }),
-    ]);
-    if (rendition === "pending") return { status: "PENDING" };
-    const kind = /xls|ods/.test(extension) ? "SPREADSHEET" : "OFFICE";
-    if (rendition) return { status: "READY", kind, mediaType, viewerUri: viewerUri(plane, file.id) };
-  }
+  if (!extension) return undefined;
+  const rendition = await Promise.race([
+    plane.service(renditions)(document),
+    delay(CONVERSION_WAIT_MS, "pending", { ref: false }),
+  ]);
+  if (rendition === "pending") return { status: "PENDING" };
+  const kind = /xls|ods/.test(extension) ? "SPREADSHEET" : "OFFICE";
+  return rendition ? { status: "READY", kind, mediaType, viewerUri: viewerUri(plane, id) } : undefined;
+}
+
+async function previewOf(plane: ControlPlane, file: FileRecord): Promise<FilePreviewResponse> {
+  const office = await officePreviewOf(plane, storedDocument(plane, file));
+  if (office) return office;
+  const { mediaType } = file;
   const kind =
     DIRECT_KINDS.find((each) => isSafePreviewMediaType(each, mediaType)) ??
     (isWorkbenchTextPreviewMediaType(mediaType) ? "TEXT" : "DOWNLOAD");
@@ -45,6 +61,11 @@ export const documents = controlPlaneModule({
   operations: { ...documentOperations, convertOfficeFile: directOperations.convertOfficeFile },
   provides: [
     provide(renditions, createRenditions),
+    provide(officePreviews, (plane) => (document) => officePreviewOf(plane, document)),
+    provide(documentSources, (plane) => (id) => {
+      const file = findFile(plane, id);
+      return file && storedDocument(plane, file);
+    }),
     provide(taskTokenOperations, () => [documentOperations.authorizeTaskDocumentPagesV1]),
   ],
   rawRoutes: (plane) => viewerRoutes(plane, (file) => plane.service(renditions)(file)),

@@ -1,10 +1,7 @@
-import { readFile } from "node:fs/promises";
-import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import { convertLocalOfficeDocumentToPdf } from "@corvane/office/convertToPdf.ts";
 import { runOfficeJob } from "@corvane/office/officeJobs.ts";
 import type { PageLayout } from "@corvane/office/pdf.ts";
-import { contentPath } from "../files/contentStore.ts";
-import type { ControlPlane } from "../module.ts";
+import type { ViewedDocument } from "./services.ts";
 
 const MAX_RENDITIONS = 8;
 const MAX_BATCHES = 8;
@@ -29,15 +26,12 @@ function recall<Key, Value>(cache: Map<Key, Value>, key: Key, limit: number, cre
 }
 
 /** Office files as pages, by their content and in memory only. Nothing for a file that cannot be converted here. */
-export function createRenditions(plane: ControlPlane) {
+export function createRenditions() {
   const renditions = new Map<string, Promise<Rendition | undefined>>();
   let drawing: Promise<unknown> = Promise.resolve();
 
-  async function convert({ id, mediaType }: FileRecord): Promise<Rendition | undefined> {
-    const pdf = await convertLocalOfficeDocumentToPdf({
-      bytes: await readFile(contentPath(plane, id)),
-      mediaType,
-    });
+  async function convert({ read, mediaType }: ViewedDocument): Promise<Rendition | undefined> {
+    const pdf = await convertLocalOfficeDocumentToPdf({ bytes: await read(), mediaType });
     if (!pdf) return undefined;
     const batches = new Map<number, Promise<Uint8Array[]>>();
     const draw = (first: number) => {
@@ -56,7 +50,7 @@ export function createRenditions(plane: ControlPlane) {
     };
   }
 
-  return (file: FileRecord): Promise<Rendition | undefined> => {
+  return (file: ViewedDocument): Promise<Rendition | undefined> => {
     const key = `${file.sha256} ${file.mediaType}`;
     return recall(renditions, key, MAX_RENDITIONS, async () => {
       const rendition = await convert(file).catch(() => undefined);

@@ -4,10 +4,10 @@ import { decodeBase64Text } from "@corvane/client-sdk/documents/officeUrls.ts";
 import { PAGE_IMAGE_CLASS } from "@corvane/client-sdk/documents/viewerPages.ts";
 import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
 import type { PageLayout } from "@corvane/office/pdf.ts";
-import { findFile } from "../files/fileStore.ts";
 import { requireSignature, signUrl } from "../files/signedUrls.ts";
 import { ApiError, type ControlPlane, type RawRoutes } from "../module.ts";
 import type { Renditions } from "./renditions.ts";
+import { documentSources } from "./services.ts";
 
 const ENTRY_PATH = "/kkfileview/onlinePreview";
 const DOCUMENTS_PATH = "/kkfileview/documents/";
@@ -28,8 +28,8 @@ img{user-select:none}
 text{fill:transparent;font-family:sans-serif;white-space:pre;cursor:text}
 ::selection{background:#3b82f655;fill:transparent}`;
 
-export function viewerUri({ now }: ControlPlane, fileId: string): string {
-  const source = signUrl(DOCUMENTS_PATH + fileId, now(), VIEWER_LIFETIME_MS);
+export function viewerUri({ now }: ControlPlane, documentId: string): string {
+  const source = signUrl(DOCUMENTS_PATH + documentId, now(), VIEWER_LIFETIME_MS);
   return `${ENTRY_PATH}?url=${encodeURIComponent(btoa(source))}`;
 }
 
@@ -47,8 +47,11 @@ export function viewerRoutes(plane: ControlPlane, renditionOf: Renditions): RawR
   async function open(signed: URL | null) {
     if (!signed?.pathname.startsWith(DOCUMENTS_PATH)) throw new ApiError(404, "FILE_NOT_FOUND");
     requireSignature(signed, plane.now());
-    const [fileId = "", page] = signed.pathname.slice(DOCUMENTS_PATH.length).split("/");
-    const file = findFile(plane, fileId);
+    const [documentId = "", page] = signed.pathname.slice(DOCUMENTS_PATH.length).split("/");
+    const file = plane
+      .services(documentSources)
+      .map((find) => find(documentId))
+      .find(Boolean);
     const rendition = file && (await renditionOf(file));
     if (!file || !rendition) throw new ApiError(404, "FILE_NOT_FOUND");
     return { file, rendition, page: Number(page), expires: Number(signed.searchParams.get("end")) };

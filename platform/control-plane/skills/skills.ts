@@ -2,6 +2,7 @@ import { skillOperations } from "@corvane/client-sdk/controlPlane/operations/ski
 import { isTextSkillFile } from "@corvane/client-sdk/skills/files.ts";
 import { MAX_SKILL_READ_CHARS } from "@corvane/client-sdk/skills/records.ts";
 import { skillTextWindow } from "@corvane/client-sdk/skills/textWindow.ts";
+import { documentSources } from "../documents/services.ts";
 import { executionResources } from "../executions/services.ts";
 import { ApiError, controlPlaneModule, requireVersion, type WorkspaceCaller } from "../module.ts";
 import { provide } from "../services.ts";
@@ -9,7 +10,7 @@ import { parseCount } from "../storage/paging.ts";
 import { hubListings } from "./hub.ts";
 import { importSkill } from "./importSkill.ts";
 import { skillLibrary } from "./library.ts";
-import { previewGrant, PREVIEWS_PATH, sendPreview } from "./previews.ts";
+import { findSkillDocument, previewGrant, PREVIEWS_PATH, sendPreview } from "./previews.ts";
 import { workerSkillExporters, workerSkills } from "./services.ts";
 import { skillMigrations } from "./store.ts";
 import { createWorkerSkills, executionSkills } from "./workerSkills.ts";
@@ -25,6 +26,7 @@ export const skills = controlPlaneModule({
     provide(executionResources, (plane) => (execution, worker) => ({
       skills: executionSkills(plane, execution, worker),
     })),
+    provide(documentSources, (plane) => (id) => findSkillDocument(plane, id)),
   ],
   rawRoutes: (plane) => ({ [`GET ${PREVIEWS_PATH}`]: sendPreview(plane) }),
   handlers: (plane) => {

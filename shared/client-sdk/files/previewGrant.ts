@@ -57,7 +57,8 @@ export async function readDocumentPreview(
   { kind, mediaType, contentUri, viewerUri }: FilePreviewGrant,
   fetchImpl: typeof fetch,
 ): Promise<DocumentPreview> {
-  if (isOfficePreview({ kind })) return { kind, mediaType, content: viewerUri ?? "" };
+  if (isOfficePreview({ kind }))
+    return { kind, mediaType, content: (viewerUri && URL.parse(viewerUri, baseUrl)?.href) ?? "" };
   const url = contentUri === undefined ? null : URL.parse(contentUri, baseUrl);
   if (url?.origin !== new URL(baseUrl).origin) throw new Error("FILE_PREVIEW_URI_INVALID");
   const response = await fetchImpl(url, {

@@ -1,10 +1,10 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, readdir, readFile, stat, utimes } from "node:fs/promises";
+import { mkdir, readdir, readFile, stat, utimes, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { workerSkills } from "../../../platform/control-plane/skills/services.ts";
 import { skillFolder } from "../../../tests/support/skills.ts";
-import { startSkillsService } from "./testing/skillsService.ts";
+import { startSkillsService, temporaryFolder } from "./testing/skillsService.ts";
 
 const DAY_MS = 86_400_000;
 
@@ -44,6 +44,29 @@ test("a skill is created, edited, exported and imported again unchanged", async 
   await expect(skills.replaceUploaded(id, created.id, 3, skillFolder("other", ""))).rejects.toThrow(
     "NAME_MISMATCH:other",
   );
+});
+
+test("an office file opens in the viewer, which a frame may then load", async () => {
+  const office = path.join(await temporaryFolder(), "office");
+  const pdf =
+    "%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj\n3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]>>endobj\ntrailer<</Root 1 0 R>>\n%%EOF";
+  // This office suite copies its input, so the "workbook" is a PDF already.
+  await writeFile(office, "#!/bin/sh\ncp source.xlsx source.pdf", { mode: 0o755 });
+  vi.stubEnv("CORVANE_LIBREOFFICE_COMMAND", office);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { skills, workspaceId: id } = await startSkillsService();
+  const files = skillFolder("forms", "Forms", { "assets/Form.XLSX": pdf, "assets/model.bin": "bytes" });
+  const skill = await skills.importUploaded(id, "PERSONAL", files, "FAIL");
+
+  const { kind, content } = await skills.loadFilePreview(id, skill.id, "assets/Form.XLSX");
+  expect([kind, skills.isOfficeFrameUrl(String(content))]).toEqual(["SPREADSHEET", true]);
+  expect(await (await fetch(String(content))).text()).toContain('data-page="1" style="aspect-ratio:200/100"');
+  await expect(skills.loadFilePreview(id, skill.id, "assets/model.bin")).rejects.toThrow(
+    "PREVIEW_UNAVAILABLE",
+  );
+
+  await skills.delete(id, skill.id, skill.version);
+  expect((await fetch(String(content))).status).toBe(404);
 });
 
 test("a taken name is resolved as asked", async () => {

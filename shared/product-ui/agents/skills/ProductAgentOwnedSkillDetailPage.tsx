@@ -63,9 +63,12 @@ function OwnedSkillView({ worker, skill, onBack }: OwnedSkillProps) {
     await upsert({ ...file, path }).finally(() => invalidate([AGENTS]));
     return path;
   }
-  async function loadImage({ path, mediaType }: SkillPageFile) {
+  async function loadPreview({ path, mediaType }: SkillPageFile) {
     return IMAGE_TYPE.test(mediaType)
-      ? `data:${mediaType};base64,${skill.files.find((file) => file.path === path)?.content}`
+      ? {
+          kind: "image" as const,
+          url: `data:${mediaType};base64,${skill.files.find((file) => file.path === path)?.content}`,
+        }
       : null;
   }
 
@@ -86,7 +89,7 @@ function OwnedSkillView({ worker, skill, onBack }: OwnedSkillProps) {
           isBusy={save.isPending}
           saveFile={save.run}
           createFile={createFile}
-          loadImage={loadImage}
+          loadPreview={loadPreview}
           drafts={drafts}
           confirmDiscard={confirmDiscard}
         />

@@ -1,4 +1,5 @@
-import { use, useState } from "react";
+import { withLazyRowGroups } from "@corvane/client-sdk/documents/spreadsheet/rowGroups.ts";
+import { use, useMemo, useState } from "react";
 import { cn } from "../../components/cn.ts";
 import { MarkingContext } from "../annotations/marks.ts";
 import { useMarkable } from "../annotations/useMarkable.ts";
@@ -17,6 +18,7 @@ interface DocumentFrameProps {
 export function DocumentFrame({ title, html, followsTheme }: DocumentFrameProps) {
   const isReachable = use(MarkingContext) !== undefined || html.length <= MAX_SHARED_LENGTH;
   const [body, setBody] = useState<HTMLElement>();
+  const markup = useMemo(() => withLazyRowGroups(html), [html]);
   useMarkable(body);
   return (
     <iframe
@@ -24,7 +26,7 @@ export function DocumentFrame({ title, html, followsTheme }: DocumentFrameProps)
       title={title}
       referrerPolicy="no-referrer"
       sandbox={isReachable ? "allow-same-origin" : ""}
-      srcDoc={html}
+      srcDoc={markup}
       className={cn("min-h-0 w-full grow", !followsTheme && "bg-on-accent scheme-light")}
       onLoad={({ currentTarget }) => setBody(currentTarget.contentDocument?.body)}
     />

@@ -2,6 +2,7 @@ import { isTextSkillFile, skillFileExtension } from "@corvane/client-sdk/skills/
 import { splitSkillFrontMatter } from "@corvane/client-sdk/skills/manifest.ts";
 import type { SkillPageFile } from "@corvane/client-sdk/skills/pageModels.ts";
 import FileIcon from "lucide-react/icons/file";
+import { useId } from "react";
 import { LoadingState } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { DescriptionItem, DescriptionList } from "../../components/layout/DescriptionList.tsx";
@@ -9,34 +10,43 @@ import { HighlightedCode } from "../../components/text/code/HighlightedCode.tsx"
 import { Markdown } from "../../components/text/Markdown.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { OfficeFrame } from "../../preview/documents/OfficeFrame.tsx";
 
 /** Longer Markdown is shown as source: parsing it would hold up the page. */
 const MAX_RENDERED_MARKDOWN_LENGTH = 200_000;
 
-interface FileContentProps {
-  readonly file: SkillPageFile;
-  readonly loadImage: (file: SkillPageFile) => Promise<string | null>;
+/** A picture as a data URL, or the address of the office viewer. */
+export interface SkillFilePreview {
+  readonly kind: "image" | "office";
+  readonly url: string;
 }
 
-function BinaryPreview({ file, loadImage }: FileContentProps) {
+interface FileContentProps {
+  readonly file: SkillPageFile;
+  readonly loadPreview: (file: SkillPageFile) => Promise<SkillFilePreview | null>;
+}
+
+function BinaryPreview({ file, loadPreview }: FileContentProps) {
   const t = useTranslate();
-  const image = useQuery({
-    key: ["skill-file-preview", file.mediaType, file.sha256],
-    load: () => loadImage(file),
+  // Never from the cache: the host admits a viewer's address for a few minutes only.
+  const visit = useId();
+  const { data, isPending } = useQuery({
+    key: ["skill-file-preview", visit, file.path, file.sha256],
+    load: () => loadPreview(file),
   });
-  if (image.data)
-    return <img alt={file.path} src={image.data} className="max-w-full self-start rounded-md" />;
-  return image.isPending ? (
-    <LoadingState />
+  const unavailable = <EmptyState icon={FileIcon} title={t("skills.previewUnavailable")} />;
+  if (!data) return isPending ? <LoadingState /> : unavailable;
+  return data.kind === "office" ? (
+    <OfficeFrame url={data.url} title={file.path} fallback={unavailable} />
   ) : (
-    <EmptyState icon={FileIcon} title={t("skills.previewUnavailable")} />
+    <img alt={file.path} src={data.url} className="max-w-full self-start rounded-md" />
   );
 }
 
 export function FileContent(props: FileContentProps) {
   const t = useTranslate();
   const { path, mediaType, content } = props.file;
-  if (!isTextSkillFile(path, mediaType)) return <BinaryPreview {...props} />;
+  if (!isTextSkillFile(path, mediaType)) return <BinaryPreview key={path} {...props} />;
   if (content === "") return <EmptyState icon={FileIcon} title={t("skills.detail.fileEmpty")} />;
   if (mediaType !== "text/markdown" || content.length > MAX_RENDERED_MARKDOWN_LENGTH) {
     return <HighlightedCode code={content} language={skillFileExtension(path)} />;

@@ -1,3 +1,4 @@
+import { isOfficePreview } from "@corvane/client-sdk/files/previewGrant.ts";
 import type { SkillDetailModel } from "@corvane/client-sdk/skills/pageModels.ts";
 import Pencil from "lucide-react/icons/pencil";
 import Upload from "lucide-react/icons/upload";
@@ -124,10 +125,14 @@ function SkillDetail({
             isBusy={commands.isBusy(skill)}
             saveFile={(file) => commands.saveFile(skill, file)}
             createFile={async (file) => (await actions.upsertFile(skill, file, true)).path}
-            loadImage={async ({ path }) => {
+            loadPreview={async ({ path }) => {
               const { kind, content, mediaType } = await actions.loadFilePreview(skill, path);
+              if (isOfficePreview({ kind })) return { kind: "office", url: String(content) };
               return kind === "IMAGE"
-                ? dataUrlOf(new Blob([content as BlobPart], { type: mediaType }))
+                ? {
+                    kind: "image",
+                    url: await dataUrlOf(new Blob([content as BlobPart], { type: mediaType })),
+                  }
                 : null;
             }}
             onDownload={(path) => commands.downloadFile(skill, path)}

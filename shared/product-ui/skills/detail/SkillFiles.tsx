@@ -19,7 +19,7 @@ import { SplitView } from "../../components/layout/SplitView.tsx";
 import { ListRow } from "../../components/lists/ListRow.tsx";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { NewFileDialog } from "./dialogs.tsx";
-import { FileContent } from "./FileContent.tsx";
+import { FileContent, type SkillFilePreview } from "./FileContent.tsx";
 import { isChanged, type FileDrafts } from "./useFileDrafts.ts";
 
 interface SkillFilesProps {
@@ -31,7 +31,7 @@ interface SkillFilesProps {
   /** Resolves to the path that it was stored under. */
   readonly createFile: (file: SkillFileInput) => Promise<string>;
   /** Resolves to its URL, or to null for a file that is no image. */
-  readonly loadImage: (file: SkillPageFile) => Promise<string | null>;
+  readonly loadPreview: (file: SkillPageFile) => Promise<SkillFilePreview | null>;
   readonly onDownload?: (path: string) => void;
   readonly onRemove?: (path: string) => void;
   readonly drafts: FileDrafts;
@@ -44,7 +44,7 @@ function FilePane({
   editable,
   isBusy,
   saveFile,
-  loadImage,
+  loadPreview,
   onDownload,
   onRemove,
   drafts,
@@ -134,7 +134,7 @@ function FilePane({
           aria-label={path}
           className="flex min-h-0 grow flex-col overflow-auto py-4 pr-6 pl-5 -outline-offset-2"
         >
-          <FileContent file={file} loadImage={loadImage} />
+          <FileContent file={file} loadPreview={loadPreview} />
         </section>
       )}
     </>
