@@ -21,10 +21,10 @@ async function recordingOpener() {
   let count = 0;
   return {
     environment: { PATH: `${folder}${path.delimiter}${process.env["PATH"]}`, SHELL: shell },
-    async next(): Promise<string> {
+    async next(what: string): Promise<string> {
       const index = count++;
       const opened = () => readFileSync(log, "utf8").split("\n")[index] ?? "";
-      await until("a page opens", () => opened() !== "");
+      await until(`${what} opens`, () => opened() !== "");
       return opened();
     },
   };
@@ -42,23 +42,27 @@ test.runIf(process.platform === "linux")(
     const card = (name: string) => page.getByRole("listitem", { name, exact: true });
     const names = ["12306 rail tickets", "Feishu / Lark", "Zsxq", "Tianyancha", "WeCom"];
 
-    await app.open("/mcp-hub?mode=oauth");
-    for (const name of names) {
-      await card(name).getByRole("button", { name: "Connect" }).click();
-      if (name === names[0]) continue;
+    async function authorize(name: string) {
       const link = card(name).getByRole("link", { name: "Open the authorization page" });
       if (name === "Tianyancha") await link.click();
-      const consentPage = await opener.next();
+      const consentPage = await opener.next(`the consent page of ${name}`);
       if (name === "Zsxq") {
         await link.click();
-        expect(await opener.next()).toBe(consentPage);
+        expect(await opener.next("the same page again")).toBe(consentPage);
       }
       await tab.goto(consentPage);
       await tab.getByRole("button", { name: "Allow" }).click();
     }
-    await tab.goto(`file://${await opener.next()}`);
+
+    await app.open("/mcp-hub?mode=oauth");
+    for (const name of names) {
+      await card(name).getByRole("button", { name: "Connect" }).click();
+      if (name !== names[0]) await authorize(name);
+      // A card changes its height when it is connected, which would move the next one under the click.
+      await card(name).getByText("Connected", { exact: true }).waitFor();
+    }
+    await tab.goto(`file://${await opener.next("the completion page")}`);
     await tab.getByRole("heading", { name: "WeCom authorization complete" }).waitFor();
-    for (const name of names) await card(name).getByText("Connected", { exact: true }).waitFor();
     await page.getByText("Authorization complete", { exact: true }).first().waitFor();
     await card("Feishu / Lark").getByRole("button", { name: "Show tools" }).click();
     await page.getByText("lark-task").waitFor();

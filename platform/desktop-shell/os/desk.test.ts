@@ -121,7 +121,10 @@ async function answer(...steps: readonly (readonly [text: string, key?: string])
   dialogs.mockClear();
   for (const [text, key] of steps) {
     await eventually(() => page.evaluate("document.body.innerText").catch(() => "")).toContain(text);
-    if (key) await press(page.session, key);
+    if (!key) continue;
+    // A new page drops keys until it has been painted, and one that a key closes may never acknowledge it.
+    await page.evaluate("new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))");
+    await Promise.race([press(page.session, key), page.closed]);
   }
 }
 
