@@ -18,12 +18,16 @@ export interface Assignment {
   readonly resumes?: PausedAssignment | undefined;
 }
 
-export interface PausedAssignment {
+/** Set where a formal run asks. One that ended blocked has no request. */
+interface WaitingRun {
+  readonly attemptId?: string | undefined;
+  readonly humanRequestId?: string | undefined;
+}
+
+export interface PausedAssignment extends WaitingRun {
   readonly agentId: string;
   readonly task: string;
   readonly question: string;
-  /** Of a formal run. */
-  readonly attemptId?: string | undefined;
 }
 
 /** What the next message of a conversation is for. */
@@ -43,7 +47,7 @@ export interface Asked {
 export type Outcome =
   | { readonly status: "completed"; readonly text: string; readonly attemptId?: string }
   | { readonly status: "failed"; readonly text: string }
-  | ({ readonly status: "asked"; readonly attemptId?: string } & Asked);
+  | ({ readonly status: "asked" } & WaitingRun & Asked);
 
 /** What makes a session a sub-agent. */
 export interface Role {

@@ -135,22 +135,28 @@ test("a sub-agent's question is answered after a restart; a failed hand-over can
   expect([runtime.said(), model.requests.length]).toEqual(["Written.", 0]);
 });
 
-test("a formal run's question keeps its options, and the answer resumes that run", async () => {
+test("a formal run's question keeps its options, and the answer resumes that run after a restart", async () => {
   const formal = await worker("formal", [], { prefersFormalRun: true });
   const options = [{ label: "Staff", value: "Staff" }];
   const questions = [{ id: "q", question: "For whom?", options, allowCustom: true, multiple: true }];
   const attemptId = randomUUID();
   const runs: ValueRecord[] = [];
-  const { prompt, runtime } = await startConversation([], {
+  const { prompt, runtime, session, cwd, settings } = await startConversation([], {
     answer: (_method, params) =>
       runs.push(params) === 1
-        ? { attemptId, output: "For whom?", awaitingUserInput: true, questions }
-        : { attemptId, output: "Written." },
+        ? { attemptId, output: "For whom?", awaitingUserInput: true, humanRequestId: "h1", questions }
+        : { attemptId, output: "Written.", wasAnsweredElsewhere: true },
   });
   await prompt("Write it", to(formal));
   expect(runtime.toolCalls.at(-1)).toMatchObject({ input: { questions } });
+  await runtime.call("session/load", {
+    sessionId: session,
+    cwd,
+    _meta: { corvane: { runtimeEnvironment: settings } },
+  });
   await prompt("Staff", to(formal));
-  expect(runs[1]).toMatchObject({ resumeAttemptId: attemptId, prompt: "Staff" });
+  expect(runs[1]).toMatchObject({ resumeAttemptId: attemptId, humanRequestId: "h1", prompt: "Staff" });
+  expect(runtime.said()).toContain("Your message wasn't passed on");
 });
 
 test("the main agent divides the work of several, and a worker without visible instructions runs formally", async () => {

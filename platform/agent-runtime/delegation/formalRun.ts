@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import * as z from "zod/mini";
 import { MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import { humanQuestionsSchema } from "@corvane/client-sdk/executions/runnerProtocol.ts";
@@ -7,22 +8,26 @@ import {
   DELEGATION_BACKGROUND_MARKER,
   DELEGATION_METHODS,
 } from "@corvane/client-sdk/workbench/delegates.ts";
+import { agentText, withActor } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
+import type { Words } from "../texts/words.ts";
 import { callHost } from "../tools/callHost.ts";
 import { ToolFailure } from "../tools/tool.ts";
-import { openQuestion, type Assignment, type Outcome } from "./assignment.ts";
+import { openQuestion, type Assignment, type Outcome, type PausedAssignment } from "./assignment.ts";
 
 const resultSchema = z.lazy(() =>
   z.object({
     attemptId: z.string(),
     output: z.string(),
     awaitingUserInput: z.optional(z.boolean()),
+    humanRequestId: z.optional(z.string()),
+    wasAnsweredElsewhere: z.optional(z.boolean()),
     questions: z.optional(humanQuestionsSchema),
     usage: z.optional(z.object({ inputTokens: z.number(), outputTokens: z.number(), toolCalls: z.number() })),
   }),
 );
 
-/** The host forgets waiting runs with its session, as on a restart; the request may also have expired. */
+/** The attempt cannot go on: it has expired or was cancelled, or the worker has been changed since. */
 const RESUME_LOST = new Set<unknown>([
   "WORKBENCH_AGENT_RUNTIME_RESUME_INVALID",
   "DESKTOP_AGENT_HUMAN_REQUEST_INVALID",
@@ -39,30 +44,41 @@ function promptOf({ delegate, task, background, resumes }: Assignment): string {
 }
 
 /** Runs as an execution of the local host program. The host shows its work and its answer. */
-export async function runFormally(turn: Turn, assignment: Assignment, signal: AbortSignal): Promise<Outcome> {
+export async function runFormally(
+  turn: Turn,
+  assignment: Assignment,
+  words: Words,
+  signal: AbortSignal,
+): Promise<Outcome> {
   const { delegate, task, resumes } = assignment;
   const { id: agentId, provider, model, runtimeId, modelFallback, configurationVersion } = delegate;
   const binding = { agentId, provider, model, runtimeId, modelFallback, configurationVersion };
-  function run(text: string, resumeAttemptId?: string) {
+  function run(text: string, waiting?: PausedAssignment) {
     const prompt = toPlainText(text.slice(0, MAX_AGENT_PROMPT_LENGTH), " ");
     return callHost(
       { turn, signal },
       DELEGATION_METHODS.run,
-      { ...binding, prompt, resumeAttemptId },
+      { ...binding, prompt, resumeAttemptId: waiting?.attemptId, humanRequestId: waiting?.humanRequestId },
       resultSchema,
     );
   }
-  const { attemptId, output, awaitingUserInput, questions, usage } = await (resumes?.attemptId === undefined
+  const result = await (resumes?.attemptId === undefined
     ? run(promptOf(assignment))
-    : run(task, resumes.attemptId).catch((failure: unknown) => {
+    : run(task, resumes).catch((failure: unknown) => {
         if (!(failure instanceof ToolFailure) || !RESUME_LOST.has(failure.hostCode)) throw failure;
         return run(promptOf(assignment));
       }));
+  const { attemptId, output, awaitingUserInput, humanRequestId, questions, usage } = result;
+  if (result.wasAnsweredElsewhere) {
+    const notice = agentText(randomUUID(), words("answeredElsewhere"), "final_answer");
+    turn.update(withActor(notice, delegateActor(delegate)));
+  }
   for (const budget of turn.session.role?.budgets ?? []) budget.charge(usage ?? {}, delegate.prices);
   return awaitingUserInput
     ? {
         status: "asked",
         attemptId,
+        humanRequestId,
         questions: questions ?? [openQuestion(output)],
         actor: delegateActor(delegate),
       }

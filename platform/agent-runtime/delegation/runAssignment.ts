@@ -66,7 +66,7 @@ export async function runAssignment(turn: Turn, given: Assignment, words: Words)
   try {
     const assignment = role ? { ...given, delegate: await refreshed(turn, given.delegate, signal) } : given;
     return await (isFormal(turn, assignment)
-      ? runFormally(turn, assignment, signal)
+      ? runFormally(turn, assignment, words, signal)
       : runSubagent(turn, assignment, words, signal));
   } catch (failure) {
     turn.signal.throwIfAborted();
@@ -179,6 +179,7 @@ export function pauseForQuestions(
     task: resumes?.task ?? task,
     question: questionText(outcome),
     attemptId: outcome.attemptId,
+    humanRequestId: outcome.humanRequestId,
   }));
   turn.session.record("delegation.paused", {
     isHandOver: first.isHandOver === true,

@@ -85,6 +85,12 @@ const texts = {
     "{name} はタスクを完了できませんでした。どうしますか？",
     "{name}이(가) 작업을 마치지 못했습니다. 어떻게 할까요?",
   ],
+  answeredElsewhere: [
+    "这个问题已在运行页面回答过，运行按那个回答继续了。你的这条消息没有转交；如仍需要，请再发送一次。",
+    "That question had already been answered on the run's page, and the run went on with that answer. Your message wasn't passed on; send it again if it still applies.",
+    "この質問は実行ページで回答済みで、実行はその回答で続行されました。今回のメッセージは渡されていません。必要であればもう一度送信してください。",
+    "이 질문은 실행 페이지에서 이미 답변되어 그 답변으로 실행이 계속되었습니다. 이번 메시지는 전달되지 않았으니 필요하면 다시 보내 주세요.",
+  ],
   delegateAgain: ["重新委派", "Delegate again", "もう一度委任", "다시 위임"],
   doItYourself: [
     "由 Corvane 直接完成",

@@ -29,6 +29,7 @@ export function provideWorkbenchPorts(host: DesktopHost, service: Lazy<DesktopAg
       "resolveSquads",
       "executeMention",
       "continueMention",
+      "rejoinMention",
       "decideMentionApproval",
       "createEmployeeReplyGate",
       "prepareDigitalEmployeeContext",

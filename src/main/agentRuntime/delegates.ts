@@ -48,9 +48,13 @@ export interface AgentRunProgress {
 }
 
 /** The user's answer to the question on which an attempt waits. */
-export interface AgentRunResumption extends DelegateModel {
+export interface AgentRunReply {
   readonly attemptId: string;
   readonly humanRequestId: string;
-  readonly runtimeId: string;
   readonly response: string;
+}
+
+/** With what ran the attempt. */
+export interface AgentRunResumption extends AgentRunReply, DelegateModel {
+  readonly runtimeId: string;
 }

@@ -87,6 +87,7 @@ export type AgentDelegateExecutor = Pick<
   | "resolveSquads"
   | "executeMention"
   | "continueMention"
+  | "rejoinMention"
   | "decideMentionApproval"
   | "createEmployeeReplyGate"
   | "prepareDigitalEmployeeContext"

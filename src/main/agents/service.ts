@@ -1,4 +1,5 @@
 import { createAgentsContext, type AgentsServiceOptions } from "./context.ts";
+import type { DelegationPolicy } from "./delegation/delegationPolicy.ts";
 import { mentionRuns } from "./delegation/mentionRuns.ts";
 import { workerSnapshots } from "./delegation/snapshots.ts";
 import { squadSnapshots } from "./delegation/squadSnapshots.ts";
@@ -19,10 +20,16 @@ import { ownedSkills } from "./skills/ownedSkills.ts";
 interface Options extends AgentsServiceOptions {
   readonly prepareAssignedSkillRuntime: AssignedSkillPreparer;
   readonly buildSha?: string | undefined;
+  readonly delegationPolicy?: DelegationPolicy;
 }
 
 /** Agents and digital employees, for pages and for the workbench. All their records live in the control plane. */
-export function createDesktopAgentsService({ prepareAssignedSkillRuntime, buildSha, ...options }: Options) {
+export function createDesktopAgentsService({
+  prepareAssignedSkillRuntime,
+  buildSha,
+  delegationPolicy,
+  ...options
+}: Options) {
   const context = createAgentsContext(options);
   const workers = { ...agentPageData(context), ...agentMutations(context) };
   const reads = { ...agentDirectory(context), ...assignedSkills(context, prepareAssignedSkillRuntime) };
@@ -34,7 +41,7 @@ export function createDesktopAgentsService({ prepareAssignedSkillRuntime, buildS
     ...agentLifecycle(context),
     ...agentManagement(context),
     ...runs,
-    ...mentionRuns(context, runs),
+    ...mentionRuns(context, runs, delegationPolicy),
     ...workerSnapshots(context, reads),
     ...squadSnapshots(context, reads),
     ...ownedSkills(context),

@@ -134,6 +134,24 @@ test("a question can be answered again after a failed resume; a blocked run star
   expect(session.holdsPausedRuns).toBe(false);
 });
 
+test("a reply rejoins a run that the session doesn't know, or whose request is no longer pending", async () => {
+  const asked = { ...done, awaitingUserInput: true, humanRequestId: "h2" } as const;
+  const executor = {
+    executeMention: vi.fn(async () => asked),
+    continueMention: () => Promise.reject(new Error("DESKTOP_AGENT_HUMAN_REQUEST_INVALID")),
+    rejoinMention: vi.fn<AgentDelegateExecutor["rejoinMention"]>(async () => done),
+  };
+  const { run, session } = await openTurn({ executor });
+  const reply = { resumeAttemptId: "a1", prompt: "Staff" };
+  expect(await run({ ...reply, humanRequestId: "h1" })).toMatchObject({ result: done });
+  await run();
+  expect(await run(reply)).toMatchObject({ result: done });
+  expect(executor.rejoinMention.mock.calls.map((call) => call[2])).toMatchObject(
+    ["h1", "h2"].map((humanRequestId) => ({ attemptId: "a1", humanRequestId, response: "Staff" })),
+  );
+  expect([executor.executeMention.mock.calls.length, session.holdsPausedRuns]).toEqual([1, false]);
+});
+
 test("a denied approval reaches the run, and is asked again while the decision does not arrive", async () => {
   const decided = Promise.withResolvers<void>();
   const decideMentionApproval = vi

@@ -1,5 +1,6 @@
 import { once } from "node:events";
 import { MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { hasExactKeys, isCount, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import {
   delegateActor,
@@ -36,6 +37,7 @@ const CANCEL_WAIT_MS = 2200;
 const BACKLOG_PAUSE_MS = 5;
 
 const INVALID = "WORKBENCH_ACP_AGENT_RUN_INVALID";
+const RESUME_INVALID = "WORKBENCH_AGENT_RUNTIME_RESUME_INVALID";
 export const BINDING_MISMATCH = "WORKBENCH_AGENT_RUNTIME_BINDING_MISMATCH";
 
 type Binding = Pick<
@@ -129,7 +131,7 @@ async function projectRun(
 async function serve(call: ToolCall): Promise<AgentRunResult> {
   const { session, turn, params, signal } = call;
   const host = session.agentExecutionHost;
-  const { executeMention, continueMention } = host?.executor ?? {};
+  const { executeMention, continueMention, rejoinMention } = host?.executor ?? {};
   if (!host || !executeMention) return refuse("WORKBENCH_AGENT_RUNTIME_BRIDGE_UNAVAILABLE");
   if (isBusy(session)) refuse("WORKBENCH_AGENT_RUNTIME_BRIDGE_BUSY");
   const agentId = readProtocolIdentifier(params["agentId"], 128, INVALID);
@@ -143,8 +145,17 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
   const continuations = session.agentRunContinuations;
   const resumeAttemptId = readOptionalProtocolIdentifier(params["resumeAttemptId"], 128, INVALID);
   const paused = resumeAttemptId === undefined ? undefined : continuations.get(resumeAttemptId);
-  if (resumeAttemptId !== undefined && (paused?.agentId !== agentId || paused.bindingKey !== bindingKey))
-    refuse("WORKBENCH_AGENT_RUNTIME_RESUME_INVALID");
+  if (resumeAttemptId !== undefined && (paused?.agentId !== agentId || paused.bindingKey !== bindingKey)) {
+    // Continuations end with the session, as on a restart, but the attempt goes on waiting.
+    const humanRequestId = readOptionalProtocolIdentifier(params["humanRequestId"], 128, INVALID);
+    if (humanRequestId === undefined || !rejoinMention) return refuse(RESUME_INVALID);
+    const reply = { attemptId: resumeAttemptId, humanRequestId, response: message };
+    const result = await projectRun(call, host, delegate, (onProgress) =>
+      rejoinMention(host.workspaceId, delegate, reply, signal, onProgress),
+    );
+    continuations.delete(resumeAttemptId);
+    return result;
+  }
   const prompt = paused ? boundedAgentRunContinuationPrompt(paused, message) : message;
   const { promptAttachments } = turn;
   const attachments = paused
@@ -158,7 +169,12 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
     if (!continueMention) return refuse("WORKBENCH_AGENT_RUNTIME_RESUME_UNAVAILABLE");
     const { attemptId, humanRequestId, provider, model, runtimeId } = paused.result;
     const resumption = { attemptId, humanRequestId, provider, model, runtimeId, response: message };
-    return continueMention(host.workspaceId, delegate, resumption, signal, onProgress);
+    return continueMention(host.workspaceId, delegate, resumption, signal, onProgress).catch(
+      (failure: unknown) => {
+        if (!rejoinMention || failureCode(failure) !== "DESKTOP_AGENT_HUMAN_REQUEST_INVALID") throw failure;
+        return rejoinMention(host.workspaceId, delegate, resumption, signal, onProgress);
+      },
+    );
   });
   if (resumeAttemptId !== undefined) continuations.delete(resumeAttemptId);
   if (result.awaitingUserInput)

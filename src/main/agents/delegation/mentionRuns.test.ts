@@ -1,11 +1,12 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import type { DelegationPolicy } from "./delegationPolicy.ts";
 import { DELEGATION_POLL_PAUSE_MS, mentionRuns } from "./mentionRuns.ts";
 
 const binding = { provider: "CV_AGENT", model: "m", runtimeId: "r", configurationVersion: 3 };
 const writer = { id: "w", name: "Writer", workerKind: "AGENT", ...binding } as const;
 const succeeded = (resultSummary: string) => ({ state: "SUCCEEDED", messages: [], resultSummary });
 
-function setUp() {
+function setUp(policy?: DelegationPolicy) {
   const client = { approveExecutionV1: vi.fn(), denyExecutionV1: vi.fn() };
   const runs = {
     uploadWorkbenchAttachments: async () => [],
@@ -14,7 +15,7 @@ function setUp() {
     cancelTest: vi.fn(async () => {}),
   };
   const target = async () => ({ tenantId: "tenant", bearer: "token" });
-  return { ...client, ...runs, service: mentionRuns({ client, target } as never, runs as never) };
+  return { ...client, ...runs, service: mentionRuns({ client, target } as never, runs as never, policy) };
 }
 
 test("a poll that hangs for six seconds is repeated, and its late response dropped", async () => {
@@ -37,6 +38,27 @@ test("a poll that fails cancels the run", async () => {
   loadTest.mockRejectedValueOnce(new Error("DOWN"));
   await expect(service.executeMention("workspace", writer, "Add")).rejects.toThrow("DOWN");
   expect(cancelTest).toHaveBeenCalledExactlyOnceWith("workspace", "a1");
+});
+
+test.each([
+  [{ overallTimeoutMs: 1200 }, 3, /^DESKTOP_AGENT_DELEGATION_TIMEOUT$/],
+  // Counted from the second poll's message.
+  [{ resultTimeoutMs: 1200, overallTimeoutMs: -1 }, 4, /已自动结束本次执行。\n\n最后进展：Half way$/],
+])("with the policy %o a run is cancelled after %i polls", async (deadlines, polls, ending) => {
+  let time = 0;
+  const sleep = async (milliseconds: number) => void (time += milliseconds);
+  const { service, loadTest, cancelTest } = setUp({ ...deadlines, now: () => time, sleep });
+  const said = ["Half", " way"].map((content, index) => ({ seq: index + 1, kind: "TEXT", content }));
+  loadTest.mockImplementation(
+    async () => ({ ...succeeded(""), state: "RUNNING", messages: said.splice(0, 1) }) as never,
+  );
+  const ended = await service.executeMention("workspace", writer, "Add").then(
+    ({ output }) => output,
+    ({ message }: Error) => message,
+  );
+  expect(ended).toMatch(ending);
+  expect(loadTest).toHaveBeenCalledTimes(polls);
+  expect(cancelTest).toHaveBeenCalledOnce();
 });
 
 test("a denial gives the agent a reason and approves nothing", async () => {

@@ -1,11 +1,11 @@
 import type { AgentRunStart } from "@corvane/client-sdk/agents/activity.ts";
+import type { AgentTestSnapshot } from "@corvane/client-sdk/agents/pageData.ts";
 import { trimmed } from "@corvane/client-sdk/agents/schemas.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
-import { present } from "@corvane/client-sdk/validation/values.ts";
+import { isSameId, present } from "@corvane/client-sdk/validation/values.ts";
 import { delegateWorkerId, type AgentRunResult } from "@corvane/client-sdk/workbench/delegates.ts";
 import { parseWorkItemHumanRequestDetails } from "@corvane/client-sdk/workItems/executions.ts";
-import { sleep } from "../../../shared/async/sleep.ts";
 import { waitForSettlement } from "../../../shared/async/waitFor.ts";
 import { withTimeout } from "../../../shared/async/withTimeout.ts";
 import type { PromptAttachment } from "../../agentRuntime/agentSession.ts";
@@ -13,17 +13,17 @@ import {
   hasAgentRunBinding,
   type AgentDelegate,
   type AgentRunProgress,
+  type AgentRunReply,
   type AgentRunResumption,
   type BoundAgentDelegate,
 } from "../../agentRuntime/delegates.ts";
 import { requireUuid, type AgentsContext } from "../context.ts";
 import type { attachmentUploads } from "../runs/attachments.ts";
 import type { agentRuns } from "../runs/runs.ts";
-import { MentionWait } from "./mentionWait.ts";
+import { resolveDelegationPolicy, type DelegationPolicy } from "./delegationPolicy.ts";
+import { MentionWait, type MentionOutcome } from "./mentionWait.ts";
 
 export const DELEGATION_POLL_PAUSE_MS = 500;
-const POLL_TIMEOUT_MS = 6000;
-const CANCEL_TIMEOUT_MS = 2000;
 const MAX_HUMAN_RESPONSE_LENGTH = 5000;
 /** The agent reads it. */
 const DENIAL_REASON = "I don't allow this step. Go on without it, or say what is missing.";
@@ -41,6 +41,7 @@ type RunHandle = Pick<
 type ProgressListener = (progress: AgentRunProgress) => void | Promise<void>;
 
 const code = (reason: string) => `DESKTOP_AGENT_DELEGATION_${reason}`;
+const requestInvalid = () => new Error("DESKTOP_AGENT_HUMAN_REQUEST_INVALID");
 
 function requireBinding(delegate: AgentDelegate): BoundAgentDelegate {
   if (!hasAgentRunBinding(delegate)) throw new Error(code("RUNTIME_REQUIRED"));
@@ -52,61 +53,103 @@ function matchesModel({ model, modelFallback }: BoundAgentDelegate, used: string
   return modelFallback ? used === modelFallback.model : model.trim() === "" && used !== "";
 }
 
+const matchesConfiguration = (delegate: BoundAgentDelegate, run: RunHandle) =>
+  run.configurationVersion === delegate.configurationVersion &&
+  run.provider === delegate.provider &&
+  matchesModel(delegate, run.model);
+
 /** Runs a conversation's delegate as an execution, and follows it to its answer or its question. */
-export function mentionRuns({ client, target }: Pick<AgentsContext, "client" | "target">, runs: Runs) {
-  function matchesBinding(delegate: BoundAgentDelegate, run: RunHandle): boolean {
+export function mentionRuns(
+  { client, target }: Pick<AgentsContext, "client" | "target">,
+  runs: Runs,
+  policy: DelegationPolicy = {},
+) {
+  const { now, sleep, pollTimeoutMs, cancelTimeoutMs, resultTimeoutMs, overallTimeoutMs } =
+    resolveDelegationPolicy(policy);
+
+  const cancel = (workspaceId: string, { attemptId }: RunHandle) =>
+    waitForSettlement(runs.cancelTest(workspaceId, attemptId), cancelTimeoutMs);
+
+  async function requireMatchingRun(workspaceId: string, delegate: BoundAgentDelegate, run: RunHandle) {
     const isExpectedRuntime =
       run.runtimeId === undefined
         ? runs.legacyUnboundAttemptIds.has(run.attemptId)
         : run.runtimeId === delegate.runtimeId || runs.v2AttemptIds.has(run.attemptId);
-    return (
-      isExpectedRuntime &&
-      run.configurationVersion === delegate.configurationVersion &&
-      run.provider === delegate.provider &&
-      matchesModel(delegate, run.model)
-    );
+    if (isExpectedRuntime && matchesConfiguration(delegate, run)) return;
+    await cancel(workspaceId, run);
+    throw new Error(code("CONFIGURATION_CHANGED"));
   }
 
   async function waitForMentionExecution(
     workspaceId: string,
-    delegate: BoundAgentDelegate,
     run: RunHandle,
     signal: AbortSignal | undefined,
     onProgress: ProgressListener | undefined,
     answeredRequestId?: string,
   ): Promise<AgentRunResult> {
     const { attemptId, provider, model } = run;
-    const cancelWith = async (failure: unknown): Promise<never> => {
-      await waitForSettlement(runs.cancelTest(workspaceId, attemptId), CANCEL_TIMEOUT_MS);
+    const wait = new MentionWait(answeredRequestId);
+    const overallDeadline = now() + overallTimeoutMs;
+    let resultDeadline = Infinity;
+    let latest: AgentTestSnapshot | undefined;
+
+    async function cancelWith(failure: unknown): Promise<never> {
+      await cancel(workspaceId, run);
       throw failure;
-    };
-    if (!matchesBinding(delegate, run)) return cancelWith(new Error(code("CONFIGURATION_CHANGED")));
+    }
+    function resultOf(outcome: MentionOutcome): AgentRunResult {
+      const runtimeId = run.runtimeId ?? latest?.runtimeId;
+      if (runtimeId === undefined) throw new Error(code("RUNTIME_UNAVAILABLE"));
+      return { attemptId, provider, model, runtimeId, ...outcome, ...present({ usage: latest?.usage }) };
+    }
 
     // A stopped turn has only seconds to end, so neither a slow poll nor the pause may hold it.
     const stopped = Promise.withResolvers<undefined>();
     signal?.addEventListener("abort", () => stopped.resolve(undefined), { once: true });
-    const wait = new MentionWait(answeredRequestId);
     for (; !signal?.aborted; await sleep(DELEGATION_POLL_PAUSE_MS, signal)) {
-      const poll = runs.loadTest(workspaceId, attemptId, wait.cursor);
+      if (now() >= overallDeadline) return cancelWith(new Error(code("TIMEOUT")));
+      if (now() >= resultDeadline) {
+        await cancel(workspaceId, run);
+        return resultOf({ output: wait.timedOutOutput(latest) });
+      }
+      const { cursor } = wait;
       const snapshot = await withTimeout(
-        Promise.race([poll, stopped.promise]),
-        POLL_TIMEOUT_MS,
+        Promise.race([runs.loadTest(workspaceId, attemptId, cursor), stopped.promise]),
+        pollTimeoutMs,
         code("POLL_TIMEOUT"),
       ).catch((failure: unknown) =>
         failureCode(failure) === code("POLL_TIMEOUT") ? undefined : cancelWith(failure),
       );
       if (!snapshot) continue;
+      latest = snapshot;
       const { fencingToken, progressSummary } = snapshot;
       const messages = wait.read(snapshot);
       await onProgress?.(present({ attemptId, fencingToken, progressSummary, messages }));
       if (signal?.aborted) break;
+      if (wait.cursor > cursor) resultDeadline = now() + resultTimeoutMs;
       const outcome = wait.outcome(snapshot);
-      if (!outcome) continue;
-      const runtimeId = run.runtimeId ?? snapshot.runtimeId;
-      if (runtimeId === undefined) throw new Error(code("RUNTIME_UNAVAILABLE"));
-      return { attemptId, provider, model, runtimeId, ...outcome, ...present({ usage: snapshot.usage }) };
+      if (outcome) return resultOf(outcome);
     }
     return cancelWith(new Error(code("CANCELLED")));
+  }
+
+  /** The status of the request that the reply is for, and how to send the reply. */
+  async function openReply(workspaceId: string, { attemptId, humanRequestId, ...reply }: AgentRunReply) {
+    requireUuid(attemptId, humanRequestId);
+    const response = parse(
+      trimmed(MAX_HUMAN_RESPONSE_LENGTH),
+      reply.response,
+      "DESKTOP_AGENT_HUMAN_RESPONSE_INVALID",
+    );
+    const { tenantId, bearer } = await target(workspaceId);
+    const request = parseWorkItemHumanRequestDetails(
+      await client.getExecutionHumanRequestV1(tenantId, humanRequestId, bearer),
+    );
+    if (request.requestId !== humanRequestId || request.attemptId !== attemptId) throw requestInvalid();
+    return {
+      status: request.status,
+      send: () => client.resolveExecutionHumanRequestV1(tenantId, humanRequestId, { response }, bearer),
+    };
   }
 
   return {
@@ -130,7 +173,8 @@ export function mentionRuns({ client, target }: Pick<AgentsContext, "client" | "
         delegate.modelFallback,
         delegate.workerKind,
       );
-      return waitForMentionExecution(workspaceId, delegate, run, signal, onProgress);
+      await requireMatchingRun(workspaceId, delegate, run);
+      return waitForMentionExecution(workspaceId, run, signal, onProgress);
     },
 
     async decideMentionApproval(workspaceId: string, approvalId: string, isApproved: boolean): Promise<void> {
@@ -143,26 +187,46 @@ export function mentionRuns({ client, target }: Pick<AgentsContext, "client" | "
     async continueMention(
       workspaceId: string,
       given: AgentDelegate,
-      { humanRequestId, response: answer, ...attempt }: AgentRunResumption,
+      resumption: AgentRunResumption,
       signal?: AbortSignal,
       onProgress?: ProgressListener,
     ): Promise<AgentRunResult> {
       const delegate = requireBinding(given);
-      requireUuid(attempt.attemptId, humanRequestId);
-      const response = parse(
-        trimmed(MAX_HUMAN_RESPONSE_LENGTH),
-        answer,
-        "DESKTOP_AGENT_HUMAN_RESPONSE_INVALID",
-      );
-      const { tenantId, bearer } = await target(workspaceId);
-      const { requestId, attemptId, status } = parseWorkItemHumanRequestDetails(
-        await client.getExecutionHumanRequestV1(tenantId, humanRequestId, bearer),
-      );
-      if (requestId !== humanRequestId || attemptId !== attempt.attemptId || status !== "PENDING")
-        throw new Error("DESKTOP_AGENT_HUMAN_REQUEST_INVALID");
-      await client.resolveExecutionHumanRequestV1(tenantId, humanRequestId, { response }, bearer);
-      const run = { ...attempt, configurationVersion: delegate.configurationVersion };
-      return waitForMentionExecution(workspaceId, delegate, run, signal, onProgress, humanRequestId);
+      const { status, send } = await openReply(workspaceId, resumption);
+      if (status !== "PENDING") throw requestInvalid();
+      await send();
+      const run = { ...resumption, configurationVersion: delegate.configurationVersion };
+      await requireMatchingRun(workspaceId, delegate, run);
+      return waitForMentionExecution(workspaceId, run, signal, onProgress, resumption.humanRequestId);
+    },
+
+    /**
+     * Goes on with an attempt that this process has not started, or whose question was answered on the run's
+     * page. Only the control plane's record says that it is the caller's own run of this delegate.
+     */
+    async rejoinMention(
+      workspaceId: string,
+      given: AgentDelegate,
+      reply: AgentRunReply,
+      signal?: AbortSignal,
+      onProgress?: ProgressListener,
+    ): Promise<AgentRunResult> {
+      const delegate = requireBinding(given);
+      const { attemptId, humanRequestId } = reply;
+      const { status, send } = await openReply(workspaceId, reply);
+      const { tenantId, actorId, bearer } = await target(workspaceId);
+      const execution = await client.getExecutionV1(tenantId, attemptId, bearer);
+      const { provider, model = "", runtimeId, configurationVersion } = execution;
+      const run = { attemptId, provider, model, runtimeId, configurationVersion };
+      const isDelegatesRun =
+        execution.requesterId === actorId &&
+        isSameId(execution.workspaceId, workspaceId) &&
+        isSameId(execution.workerId, delegateWorkerId(delegate)) &&
+        matchesConfiguration(delegate, run);
+      if (!isDelegatesRun || (status !== "PENDING" && status !== "RESOLVED")) throw requestInvalid();
+      if (status === "PENDING") await send();
+      const result = await waitForMentionExecution(workspaceId, run, signal, onProgress, humanRequestId);
+      return status === "PENDING" ? result : { ...result, wasAnsweredElsewhere: true };
     },
   };
 }

@@ -19,6 +19,7 @@ import {
 } from "@corvane/client-sdk/workItems/executionReply.ts";
 
 const OPERATOR_INTERVENTIONS = ["REAUTHENTICATE_PROVIDER", "REVIEW_SECURITY_POLICY", "REVIEW_WORKSPACE_PATH"];
+const TIMED_OUT_ANSWER = "数字员工长时间未生成最终结果，已自动结束本次执行。";
 
 export type MentionOutcome = Pick<
   AgentRunResult,
@@ -114,6 +115,17 @@ export class MentionWait {
       else this.#textSegment = content;
     }
     this.#previousKind = kind;
+  }
+
+  /** The answer of a run that has been silent for too long. */
+  timedOutOutput(latest: AgentTestSnapshot | undefined): string {
+    const { resultSummary = "", progressSummary = "" } = latest ?? {};
+    const detail =
+      this.#finalOutput ||
+      this.#latestText ||
+      meaningful(visibleOutput(resultSummary)) ||
+      visibleOutput(progressSummary);
+    return detail === "" ? TIMED_OUT_ANSWER : `${TIMED_OUT_ANSWER}\n\n最后进展：${detail}`;
   }
 
   /** Nothing while the run goes on; throws when it has failed. */

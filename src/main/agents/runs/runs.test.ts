@@ -2,6 +2,7 @@ import type { AvailableModelProviderRecord } from "@corvane/client-sdk/controlPl
 import { expect, test } from "vitest";
 import { executionQueue } from "../../../../platform/control-plane/executions/services.ts";
 import { requireExecution, save } from "../../../../platform/control-plane/executions/store.ts";
+import { askHuman, listHumanRequests } from "../../../../platform/control-plane/executions/humanRequests.ts";
 import { claimNext } from "../../../../platform/control-plane/executions/leases.ts";
 import { connectTestModel } from "../../../../platform/control-plane/models/testing/connectTestModel.ts";
 import {
@@ -9,6 +10,7 @@ import {
   type RuntimeRegistration,
 } from "../../../../platform/control-plane/runtimeIdentity/services.ts";
 import { registerTestDesktop } from "../../../host/runtimeIdentity/testing/registeredDesktop.ts";
+import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
 import type { AgentsServiceOptions } from "../context.ts";
 import { agentEdit, employeeEdit, startWorkforce } from "../testing/workforce.ts";
 import { chooseInvocationModel } from "./invocationModel.ts";
@@ -108,6 +110,43 @@ test("a run that overspends is cancelled, and a spent month refuses the next", a
   });
   expect(queue.find(attemptId)).toMatchObject({ state: "CANCELLED", cancelReason: "AGENT_BUDGET_EXCEEDED" });
   await expect(agents.startTest(id, agent, 2, "Again")).rejects.toThrow("AGENT_BUDGET_EXCEEDED");
+});
+
+test.each([
+  ["waits", "Staff", undefined],
+  ["was answered elsewhere", "Customers", true],
+])("a service that didn't start a run that %s rejoins it", async (_case, response, wasAnsweredElsewhere) => {
+  const { agents, workspaceId: id, tenantId, owner, plane, client, queue } = await startDesktop();
+  connectTestModel(plane, owner.scope, { baseUrl: "http://127.0.0.1:9/v1", models: ["m"] });
+  const ids = [await agents.create(id, agentEdit("Writer")), await agents.create(id, agentEdit("Other"))];
+  const [writer, other] = (await agents.resolve(id, ids)) as [AgentDelegate, AgentDelegate];
+  const { attemptId } = await agents.startRun(id, writer.id, 1, "Go");
+  const ask = (prompt: string) =>
+    plane.transaction(() =>
+      askHuman(plane, requireExecution(plane, attemptId), { kind: "CLARIFICATION", prompt, questions: [] }),
+    );
+  ask("For whom?");
+  const humanRequestId = listHumanRequests(plane, attemptId)[0]?.requestId ?? "";
+  const reply = { attemptId, humanRequestId, response: "Staff" };
+  const restarted = owner.serviceWith({ delegationPolicy: { sleep: async () => ask("By when?") } });
+  for (const stranger of [other, { ...writer, configurationVersion: 2 }])
+    await expect(restarted.rejoinMention(id, stranger, reply)).rejects.toThrow("HUMAN_REQUEST_INVALID");
+
+  if (wasAnsweredElsewhere)
+    await client.resolveExecutionHumanRequestV1(
+      tenantId,
+      humanRequestId,
+      { response },
+      owner.scope.accessToken,
+    );
+  const result = await restarted.rejoinMention(id, writer, reply);
+  expect([result.output, result.wasAnsweredElsewhere]).toEqual(["By when?", wasAnsweredElsewhere]);
+  expect(listHumanRequests(plane, attemptId).map((each) => each.response)).toEqual([response, undefined]);
+
+  await agents.cancelTest(id, attemptId);
+  const late = { ...reply, humanRequestId: result.humanRequestId ?? "" };
+  await expect(restarted.rejoinMention(id, writer, late)).rejects.toThrow("HUMAN_REQUEST_INVALID");
+  expect(queue.list({ workspaceId: id })).toHaveLength(1);
 });
 
 const catalogue: AvailableModelProviderRecord[] = [

@@ -2,7 +2,6 @@ import type { AgentMutation } from "@corvane/client-sdk/agents/inputs.ts";
 import type { WorkspaceRole } from "@corvane/client-sdk/controlPlane/operation.ts";
 import { joinWorkspace } from "../../../../platform/control-plane/workspaces/membership.ts";
 import { testDesktops } from "../../identity/auth/testing/desktops.ts";
-import type { AgentsServiceOptions } from "../context.ts";
 import { createDesktopAgentsService } from "../service.ts";
 
 export const agentEdit = (name: string, change?: Partial<AgentMutation>): AgentMutation => ({
@@ -30,7 +29,7 @@ export async function startWorkforce() {
     const session = desktops.signIn(email);
     joinWorkspace(plane, workspaceId, session.actorId, role);
     const identity = await desktops.signedIn(email);
-    const serviceWith = (options?: Partial<AgentsServiceOptions>) =>
+    const serviceWith = (options?: Partial<Parameters<typeof createDesktopAgentsService>[0]>) =>
       createDesktopAgentsService({
         client,
         identity,

@@ -1,0 +1,28 @@
+import { isCount } from "@corvane/client-sdk/validation/values.ts";
+import { sleep } from "../../../shared/async/sleep.ts";
+import { AGENT_READ_TIMEOUT_MS } from "../context.ts";
+
+const CANCEL_TIMEOUT_MS = 2000;
+
+/** By default a delegated run is followed until the control plane says that it has ended. */
+export interface DelegationPolicy {
+  readonly now?: () => number;
+  readonly sleep?: typeof sleep;
+  readonly pollTimeoutMs?: number;
+  readonly cancelTimeoutMs?: number;
+  /** The longest silence after a message. */
+  readonly resultTimeoutMs?: number;
+  readonly overallTimeoutMs?: number;
+}
+
+const positivePolicyDuration = (value: number | undefined, fallback: number) =>
+  isCount(value) && value > 0 ? value : fallback;
+
+export const resolveDelegationPolicy = (policy: DelegationPolicy): Required<DelegationPolicy> => ({
+  now: policy.now ?? (() => Date.now()),
+  sleep: policy.sleep ?? sleep,
+  pollTimeoutMs: positivePolicyDuration(policy.pollTimeoutMs, AGENT_READ_TIMEOUT_MS),
+  cancelTimeoutMs: positivePolicyDuration(policy.cancelTimeoutMs, CANCEL_TIMEOUT_MS),
+  resultTimeoutMs: positivePolicyDuration(policy.resultTimeoutMs, Infinity),
+  overallTimeoutMs: positivePolicyDuration(policy.overallTimeoutMs, Infinity),
+});
