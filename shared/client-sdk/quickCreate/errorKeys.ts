@@ -11,6 +11,8 @@ const KEYS: Readonly<Partial<Record<string, MessageKey>>> = {
   IDEMPOTENCY_KEY_CONFLICT: "quickActions.alreadyCreated",
   QUICK_CREATE_REQUIREMENT_REQUIRED: "quickActions.requirementRequired",
   QUICK_CREATE_TEXT_TOO_LONG: "quickActions.textTooLong",
+  RUNTIME_IDENTITY_APPLICATION_KEY_INVALID: "work.execution.identity.damaged",
+  RUNTIME_IDENTITY_INSTALLATION_STATE_INVALID: "work.execution.identity.damaged",
   RUNTIME_IDENTITY_LOCAL_STORAGE_INVALID: "work.execution.identity.damaged",
   RUNTIME_IDENTITY_REPAIR_ACTIVE_LEASES: "work.execution.identity.busy",
   RUNTIME_REGISTRATION_CREDENTIAL_INVALID: "work.execution.identity.damaged",

@@ -1,18 +1,19 @@
 import { isUtf8 } from "node:buffer";
 import { randomUUID } from "node:crypto";
-import { readdir, readFile, rename, rm } from "node:fs/promises";
+import { readdir, readFile, rm } from "node:fs/promises";
 import path from "node:path";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { uuid } from "@corvane/client-sdk/validation/schemas.ts";
 import { hasOnlyKeys, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 import * as z from "zod/mini";
-import { isDamagedRegistration } from "../../main/runtimeIdentity/errors.ts";
+import { isDamagedMachineIdentity, isDamagedRegistration } from "../../main/runtimeIdentity/errors.ts";
 import type { RegistrationStore } from "../../main/runtimeIdentity/ports.ts";
 import { sameScope, validateScope, type RuntimeIdentityScope } from "../../main/runtimeIdentity/scope.ts";
 import { RuntimeRegistrationSecret } from "../../main/runtimeIdentity/secrets.ts";
 import { createSerialQueue } from "../../shared/async/serialQueue.ts";
 import { writeFileAtomically } from "../files/atomicWrite.ts";
 import { isMissing } from "../files/readText.ts";
+import { moveAside } from "./moveAside.ts";
 import { requireSupportedPlatform } from "./platform.ts";
 import { scopeDigest } from "./scopeKey.ts";
 
@@ -57,6 +58,9 @@ function describeDamage(bytes: Buffer, error: unknown): Omit<StorageDiagnostic, 
     ...(position !== undefined && { jsonPosition: Number(position) }),
   };
 }
+
+const parseInstallationId = (stored: unknown): string =>
+  parse(installationSchema, stored, "RUNTIME_IDENTITY_INSTALLATION_STATE_INVALID").machineInstallationId;
 
 function parseRegistration(stored: unknown, scope: RuntimeIdentityScope): RuntimeRegistrationSecret {
   if (
@@ -107,8 +111,21 @@ export class RuntimeIdentitySecureStore implements RegistrationStore {
       await Promise.allSettled(
         OBSOLETE_ENTRIES.map((name) => rm(path.join(this.#root, name), { recursive: true, force: true })),
       );
-      return parse(installationSchema, stored, "RUNTIME_IDENTITY_INSTALLATION_STATE_INVALID")
-        .machineInstallationId;
+      return parseInstallationId(stored);
+    });
+  }
+
+  /** Leaves a sound or missing file alone. */
+  quarantineInstallation(): Promise<void> {
+    return this.#serialize(async () => {
+      const file = path.join(this.#root, INSTALLATION_FILE);
+      try {
+        const stored = await this.#read(file);
+        if (stored !== undefined) parseInstallationId(stored);
+      } catch (error) {
+        if (!isDamagedMachineIdentity(error)) throw error;
+        await moveAside(file).catch(writeFailed);
+      }
     });
   }
 
@@ -152,7 +169,7 @@ export class RuntimeIdentitySecureStore implements RegistrationStore {
         parseRegistration(stored, scope);
       } catch (error) {
         if (!isDamagedRegistration(error)) throw error;
-        return rename(file, `${file}.${randomUUID()}.corrupt`).catch(writeFailed);
+        return moveAside(file).catch(writeFailed);
       }
       throw new Error("RUNTIME_IDENTITY_REPAIR_NOT_REQUIRED");
     });

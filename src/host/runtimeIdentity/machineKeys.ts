@@ -4,16 +4,19 @@ import path from "node:path";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { boundedString } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
+import { isDamagedMachineIdentity } from "../../main/runtimeIdentity/errors.ts";
 import type { MachineIdentity, MachineIdentityStore } from "../../main/runtimeIdentity/ports.ts";
 import type { RuntimeIdentityScope } from "../../main/runtimeIdentity/scope.ts";
 import { createSerialQueue } from "../../shared/async/serialQueue.ts";
 import { writeFileAtomically } from "../files/atomicWrite.ts";
 import { sha256Bytes } from "../files/digests.ts";
 import { isMissing } from "../files/readText.ts";
+import { moveAside } from "./moveAside.ts";
 import { runtimeIdentityScopeKey } from "./scopeKey.ts";
 
 export interface InstallationSource {
   loadOrCreateInstallationId(): Promise<string>;
+  quarantineInstallation?(): Promise<void>;
 }
 
 interface KeyBinding {
@@ -47,6 +50,10 @@ export function zeroAfter<Result>(bytes: Buffer, use: (bytes: Buffer) => Result)
 const exportPublicKey = (privateKey: KeyObject) =>
   createPublicKey(privateKey).export({ type: "spki", format: "der" });
 
+function writeFailed(): never {
+  throw new Error("RUNTIME_IDENTITY_APPLICATION_KEY_WRITE_FAILED");
+}
+
 function importKeyFile(content: string, binding: KeyBinding): KeyObject {
   try {
     const stored = keyFileSchema.parse(JSON.parse(content));
@@ -67,7 +74,7 @@ function importKeyFile(content: string, binding: KeyBinding): KeyObject {
   throw new Error("RUNTIME_IDENTITY_APPLICATION_KEY_INVALID");
 }
 
-/** One P-256 key per installation and scope, in a private file that is never replaced or removed. */
+/** One P-256 key per installation and scope, in a private file that only a repair moves aside. */
 export class ApplicationRuntimeMachineIdentityStore implements MachineIdentityStore {
   readonly #serialize = createSerialQueue();
   readonly #root: string;
@@ -80,15 +87,7 @@ export class ApplicationRuntimeMachineIdentityStore implements MachineIdentitySt
 
   loadOrCreate(scope: RuntimeIdentityScope): Promise<MachineIdentity> {
     return this.#serialize(async () => {
-      const scopeKey = runtimeIdentityScopeKey(scope);
-      const machineInstallationId = await this.#installations.loadOrCreateInstallationId();
-      const binding = { machineInstallationId, scopeKey };
-      const file = path.join(this.#root, `${scopeKey}.json`);
-      const content = await readFile(file, "utf8").catch((error: unknown) => {
-        if (!isMissing(error)) throw new Error("RUNTIME_IDENTITY_APPLICATION_KEY_READ_FAILED");
-      });
-      const privateKey =
-        content === undefined ? await this.#create(file, binding) : importKeyFile(content, binding);
+      const { machineInstallationId, privateKey } = await this.#loadOrCreateKey(scope);
       const publicKey = exportPublicKey(privateKey);
       return Object.freeze<MachineIdentity>({
         machineInstallationId,
@@ -101,6 +100,33 @@ export class ApplicationRuntimeMachineIdentityStore implements MachineIdentitySt
           ),
       });
     });
+  }
+
+  quarantine(scope: RuntimeIdentityScope): Promise<void> {
+    return this.#serialize(async () => {
+      await this.#installations.quarantineInstallation?.();
+      await this.#loadOrCreateKey(scope).catch((error: unknown) => {
+        if (!isDamagedMachineIdentity(error)) throw error;
+        return moveAside(this.#fileOf(runtimeIdentityScopeKey(scope))).catch(writeFailed);
+      });
+    });
+  }
+
+  #fileOf(scopeKey: string): string {
+    return path.join(this.#root, `${scopeKey}.json`);
+  }
+
+  async #loadOrCreateKey(scope: RuntimeIdentityScope) {
+    const scopeKey = runtimeIdentityScopeKey(scope);
+    const machineInstallationId = await this.#installations.loadOrCreateInstallationId();
+    const binding = { machineInstallationId, scopeKey };
+    const file = this.#fileOf(scopeKey);
+    const content = await readFile(file, "utf8").catch((error: unknown) => {
+      if (!isMissing(error)) throw new Error("RUNTIME_IDENTITY_APPLICATION_KEY_READ_FAILED");
+    });
+    const privateKey =
+      content === undefined ? await this.#create(file, binding) : importKeyFile(content, binding);
+    return { machineInstallationId, privateKey };
   }
 
   async #create(file: string, binding: KeyBinding): Promise<KeyObject> {
@@ -118,7 +144,7 @@ export class ApplicationRuntimeMachineIdentityStore implements MachineIdentitySt
       await chmod(this.#root, 0o700);
       await writeFileAtomically(file, JSON.stringify(stored));
     } catch {
-      throw new Error("RUNTIME_IDENTITY_APPLICATION_KEY_WRITE_FAILED");
+      writeFailed();
     }
     return privateKey;
   }

@@ -253,6 +253,26 @@ test.each<[string, (stored: string) => string]>([
   expect(globSync(`${root}/registrations-local/*.corrupt`)).toHaveLength(1);
 });
 
+test.each([
+  ["the key file is cut off", "keys/*.json", '{"schemaVersion":1', 1],
+  ["the installation file is empty", "installation.local.json", "", 2],
+  ["the installation file has no id", "installation.local.json", '{"version":1}', 2],
+])(
+  "when %s, only a repair replaces it, once no lease is active",
+  async (_damage, file, content, movedAside) => {
+    const { identity, state, first, leases, root, client, scope } = await setUp();
+    writeFileSync(globSync(`${root}/${file}`)[0]!, content);
+    expect((await identity.refreshRuntimeMetadata()).state).toBe("DEGRADED");
+    leases.active = 1;
+    await expect(identity.repair(state)).rejects.toThrow("RUNTIME_IDENTITY_REPAIR_ACTIVE_LEASES");
+    expect(globSync(`${root}/**/*.corrupt`)).toEqual([]);
+    leases.active = 0;
+    expect((await identity.repair(state)).state).toBe("READY");
+    expect(globSync(`${root}/**/*.corrupt`)).toHaveLength(movedAside);
+    expect((await client.registrationSnapshot(scope, first.registrationId!)).readiness).toBe("DRAINED");
+  },
+);
+
 test("a deleted record shows at once, and the next reconcile proves anew", async () => {
   const { identity, state, recordFile, delays } = await setUp();
   rmSync(recordFile());

@@ -1,9 +1,10 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createInvitation } from "../../../platform/control-plane/invitations/invitations.ts";
 import { joinWorkspace } from "../../../platform/control-plane/workspaces/membership.ts";
 import type { DesktopAuthState, SignedInState } from "../../shared/identity/authState.ts";
 import type { DesktopShellDependencies } from "../dependencies.ts";
 import { createDesktopShell } from "../desktopShell.ts";
+import { SIGN_OUT_DRAIN_WAIT_MS } from "./accountSession.ts";
 import { lost, testDesktops } from "./auth/testing/desktops.ts";
 
 const team = { name: "Team", slug: "team", workItemPrefix: "TEAM" };
@@ -24,7 +25,7 @@ async function page(email: string) {
   const dependencies = { identity, hostSupervisor, identityEvents } as unknown as DesktopShellDependencies;
   const { ipc } = createDesktopShell(dependencies);
   const invoke = (action: string, payload?: unknown) => ipc.invoke(`identity:${action}`, payload);
-  return { ...desktops, identity, invoke, log };
+  return { ...desktops, identity, hostSupervisor, invoke, log };
 }
 
 /** The host is told on a later turn. */
@@ -87,12 +88,35 @@ test("a start shows what was there, and asks the control plane behind it", async
   expect(log).toContain("changed");
 });
 
-test("closing the account stops the host first, signing out leaves it alone", async () => {
+test("closing the account stops the host first", async () => {
   const { invoke, log } = await page("lin@example.com");
   expect(await invoke("disable-account")).toEqual({ authenticated: false });
-  expect(log.splice(0)).toEqual(["drain"]);
-  await invoke("logout");
-  expect(log).toEqual([]);
+  expect(log).toEqual(["drain"]);
+});
+
+test.each<[string, () => Promise<number>]>([
+  ["ends", async () => 0],
+  ["fails", () => Promise.reject(new Error("DESKTOP_HOST_SUPERVISOR_DRAIN_FAILED"))],
+  ["takes too long", () => new Promise(() => vi.advanceTimersByTime(SIGN_OUT_DRAIN_WAIT_MS))],
+])("signing out unbinds the host for good, when its drain %s", async (_outcome, drain) => {
+  const { invoke, identity, hostSupervisor, log } = await page("lin@example.com");
+  await invoke("create-workspace", team);
+  await settled();
+  log.length = 0;
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  let poll: Promise<unknown> | undefined;
+  hostSupervisor.prepareForSessionEnd = async () => {
+    await identity.requireSession();
+    log.push("drain with a login");
+    poll = invoke("status");
+    await settled();
+    return drain();
+  };
+  expect(await invoke("logout")).toEqual({ authenticated: false });
+  expect(await poll).toEqual({ authenticated: false });
+  await settled();
+  expect(log).toEqual(["drain with a login", "bind nowhere", "bind nowhere"]);
 });
 
 test("a login that was ended elsewhere is over for whoever asks next, and a token alone is not", async () => {

@@ -3,7 +3,7 @@ import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import type { DesktopPasswordLoginResult } from "../../shared/identity/types.ts";
 import { identityRequests } from "../../shared/identity/requests.ts";
 import { requestRows, type RequestContext } from "../requestRows.ts";
-import { endDesktopIdentitySession, finishDesktopIdentitySession } from "./accountSession.ts";
+import { endDesktopIdentitySession, finishDesktopIdentitySession, signOutDesktop } from "./accountSession.ts";
 import { reconcileDesktopHost, reconcileDesktopHostInBackground } from "./hostBinding.ts";
 import type { IdentityService } from "./ports.ts";
 import {
@@ -52,10 +52,7 @@ const closesAccount =
     return state;
   };
 
-/**
- * Whatever changes who works where is done in turn. Signing out is not: it ends the account's session only,
- * and the local host keeps its own registration.
- */
+/** Whatever changes who works where is done in turn, but ending the session waits for no other request. */
 export const identityRows = requestRows(identityRequests, "identity", {
   restore: {
     serialized: (identity, context) => async () => {
@@ -88,6 +85,7 @@ export const identityRows = requestRows(identityRequests, "identity", {
   },
   completeOnboarding: { serialized: hostComesAlong(({ completeOnboarding }) => completeOnboarding) },
 
+  logout: (_identity, context) => () => signOutDesktop(context),
   disableAccount: closesAccount(({ disableAccount }) => disableAccount),
   deleteAccount: closesAccount(({ deleteAccount }) => deleteAccount),
 });

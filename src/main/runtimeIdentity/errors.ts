@@ -1,5 +1,8 @@
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
-import { DAMAGED_REGISTRATION_CODES } from "@corvane/client-sdk/runtimeIdentity/damage.ts";
+import {
+  DAMAGED_MACHINE_IDENTITY_CODES,
+  DAMAGED_REGISTRATION_CODES,
+} from "@corvane/client-sdk/runtimeIdentity/damage.ts";
 import { isBoundedErrorCode } from "@corvane/client-sdk/validation/values.ts";
 
 /** A failed exchange with the control plane. It never holds a body, a signature or a credential. */
@@ -49,3 +52,6 @@ export function runtimeIdentityAuthenticationFailureCode(error: unknown): string
 /** The stored record was read but cannot be used, and will not be until it is quarantined. */
 export const isDamagedRegistration = (error: unknown): boolean =>
   DAMAGED_REGISTRATION_CODES.has(failureCode(error, ""));
+
+export const isDamagedMachineIdentity = (error: unknown): boolean =>
+  DAMAGED_MACHINE_IDENTITY_CODES.has(failureCode(error, ""));

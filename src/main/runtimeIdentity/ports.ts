@@ -13,6 +13,8 @@ export interface MachineIdentity {
 
 export interface MachineIdentityStore {
   loadOrCreate(scope: RuntimeIdentityScope): Promise<MachineIdentity>;
+  /** Moves a damaged installation file and a key that cannot be used aside, so that new ones are made. */
+  quarantine?(scope: RuntimeIdentityScope): Promise<void>;
 }
 
 export interface RegistrationStore {

@@ -1,5 +1,8 @@
 import { quickCreateErrorKey } from "@corvane/client-sdk/quickCreate/errorKeys.ts";
-import { DAMAGED_REGISTRATION_CODES } from "@corvane/client-sdk/runtimeIdentity/damage.ts";
+import {
+  DAMAGED_MACHINE_IDENTITY_CODES,
+  DAMAGED_REGISTRATION_CODES,
+} from "@corvane/client-sdk/runtimeIdentity/damage.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
@@ -13,6 +16,7 @@ type Identity = Pick<DesktopRuntimeIdentitySnapshot, "state" | "workspaceId" | "
 const NOT_READY = "DESKTOP_RUNTIME_IDENTITY_NOT_READY";
 const STORAGE_FAILURE = /^RUNTIME_(?:IDENTITY_LOCAL_STORAGE_|REGISTRATION_STATE_INVALID$)/;
 const REPAIRABLE = [
+  ...DAMAGED_MACHINE_IDENTITY_CODES,
   ...DAMAGED_REGISTRATION_CODES,
   "RUNTIME_REGISTRATION_DRAIN_REQUIRED",
   "RUNTIME_IDENTITY_REPAIR_ACTIVE_LEASES",

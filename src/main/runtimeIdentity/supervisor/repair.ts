@@ -1,6 +1,11 @@
 import { isTerminalReadiness } from "@corvane/client-sdk/runtimeIdentity/readiness.ts";
 import type { DesktopAuthState } from "../../../shared/identity/authState.ts";
-import { failureCode, isDamagedRegistration, isRegistrationNotFound } from "../errors.ts";
+import {
+  failureCode,
+  isDamagedMachineIdentity,
+  isDamagedRegistration,
+  isRegistrationNotFound,
+} from "../errors.ts";
 import { runtimeScopeFromAuthState, sameScope, type RuntimeIdentityScope } from "../scope.ts";
 import type { SupervisorCore } from "./core.ts";
 import { registerCurrent } from "./registration.ts";
@@ -11,7 +16,7 @@ export async function checkStorage(core: SupervisorCore): Promise<void> {
     await core.loadRegistration(core.scope).catch(() => null);
 }
 
-/** Ends the registration whose record is damaged, unless work still runs under it. */
+/** Ends the registration whose record or key is damaged, unless work still runs under it. */
 async function drainKnownRegistration(core: SupervisorCore, scope: RuntimeIdentityScope): Promise<void> {
   const { knownRegistration: known, controlPlane } = core;
   if (!known || !sameScope(known.scope, scope)) return;
@@ -29,20 +34,36 @@ async function drainKnownRegistration(core: SupervisorCore, scope: RuntimeIdenti
   }
 }
 
-/** Replaces an unusable stored record with a new registration under the scope's existing key. */
+async function hasDamagedKey(
+  { machineIdentities }: SupervisorCore,
+  scope: RuntimeIdentityScope,
+): Promise<boolean> {
+  try {
+    await machineIdentities.loadOrCreate(scope);
+    return false;
+  } catch (error) {
+    if (!isDamagedMachineIdentity(error)) throw error;
+    return true;
+  }
+}
+
+/** Registers anew in place of an unusable record or key. A new key makes this computer a new runtime. */
 export async function repair(core: SupervisorCore, state: DesktopAuthState): Promise<void> {
   const scope = runtimeScopeFromAuthState(state);
   if (!scope || !core.holds(scope)) throw new Error("DESKTOP_RUNTIME_IDENTITY_SCOPE_REQUIRED");
   const { registrations } = core;
   if (!registrations.quarantine) throw new Error("IPC_CAPABILITY_UNAVAILABLE");
-  const healthy = await core.loadRegistration(scope).catch((error: unknown) => {
+  const soundRecord = await core.loadRegistration(scope).catch((error: unknown) => {
     if (!isDamagedRegistration(error)) throw error;
   });
-  if (healthy) throw new Error("RUNTIME_IDENTITY_REPAIR_NOT_REQUIRED");
+  const needsKey = await hasDamagedKey(core, scope);
+  if (soundRecord && !needsKey) throw new Error("RUNTIME_IDENTITY_REPAIR_NOT_REQUIRED");
   core.heartbeat.stop();
   try {
+    if (soundRecord) core.knownRegistration = { scope, registrationId: soundRecord.summary.registrationId };
     await drainKnownRegistration(core, scope);
-    await registrations.quarantine(scope);
+    await (soundRecord ? registrations.clear(scope) : registrations.quarantine(scope));
+    if (needsKey) await core.machineIdentities.quarantine?.(scope);
     core.rotateProcessBootId();
     await registerCurrent(core);
     const { snapshot } = core;
