@@ -1,4 +1,4 @@
-import { isRecord, isString, valueAt } from "../validation/values.ts";
+import { isFilledText, isRecord, valueAt } from "../validation/values.ts";
 import type { WebSearchProtocol } from "./webSearch.ts";
 
 export interface WebSearchService {
@@ -50,7 +50,7 @@ const protocols: Readonly<Record<WebSearchProtocol, Protocol>> = {
     authorization: bearer,
     request: (query, count) => ({ body: { query, count, summary: true } }),
     results: (response) =>
-      valueAt(response, "data") && (valueAt(response, "data", "webPages", "value") ?? []),
+      isRecord(valueAt(response, "data")) && (valueAt(response, "data", "webPages", "value") ?? []),
   },
   BRAVE: {
     path: "/res/v1/web/search",
@@ -71,13 +71,13 @@ const protocols: Readonly<Record<WebSearchProtocol, Protocol>> = {
       },
     }),
     results(response) {
-      const blocks = valueAt(response, "content");
-      return (
-        Array.isArray(blocks) &&
-        blocks
-          .filter((block) => valueAt(block, "type") === "web_search_tool_result")
-          .flatMap((block) => valueAt(block, "content"))
-      );
+      // A search that failed has an error in place of its list, and the model may not have searched at all.
+      const lists = [valueAt(response, "content")]
+        .flat()
+        .filter((block) => valueAt(block, "type") === "web_search_tool_result")
+        .map((block) => valueAt(block, "content"))
+        .filter(Array.isArray);
+      return lists.length > 0 && lists.flat();
     },
   },
   DASHSCOPE: {
@@ -120,7 +120,7 @@ export function parseWebSearchResults(
   const results = protocols[protocol].results(response);
   if (!Array.isArray(results)) return undefined;
   return results.filter(isRecord).flatMap((result) => {
-    const text = (...keys: string[]) => keys.map((key) => result[key]).find(isString) ?? "";
+    const text = (...keys: string[]) => keys.map((key) => result[key]).find(isFilledText) ?? "";
     const url = text("url");
     return url === ""
       ? []

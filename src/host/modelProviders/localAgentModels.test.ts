@@ -1,4 +1,4 @@
-import { readFile, writeFile } from "node:fs/promises";
+import { readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { FIXED_BASE_URLS } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { expect, test, vi } from "vitest";
@@ -8,6 +8,7 @@ import { DesktopLocalAgentModelStore } from "./localAgentModels.ts";
 
 async function setUp() {
   const home = await temporaryFolder();
+  const keyFile = path.join(await temporaryFolder(), "key");
   const environment = { BOCHA_API_KEY: "legacy" };
   // A restart that hangs must hold up nothing.
   const refreshRuntimeEnvironment = vi.fn(() => new Promise(() => undefined));
@@ -20,13 +21,14 @@ async function setUp() {
   const restart = () =>
     new DesktopLocalAgentModelStore({
       home,
+      keyFile,
       environment,
       refreshRuntimeEnvironment,
       secrets: new Secrets(() => keyring),
     });
   const store = restart();
   const config = async () => JSON.parse(await readFile(path.join(home, "config.json"), "utf8"));
-  return { home, environment, refreshRuntimeEnvironment, store, config, keyring, restart };
+  return { home, keyFile, environment, refreshRuntimeEnvironment, store, config, keyring, restart };
 }
 
 const chat = {
@@ -106,6 +108,13 @@ test("custom connections keep each other's keys, and a damaged file blocks nothi
     (await store.resolveCustomWebSearchConnections("w")).map(({ credential }) => credential);
   await Promise.all([save("a"), save("b")]);
   expect(await keys()).toEqual(["key-a", "key-b"]);
+  await store.synchronizeCustomWebSearch({
+    workspaceId: "w",
+    connections: connections.map((each) =>
+      each.id === "a" ? { ...each, baseUrl: "https://other.example/" } : each,
+    ),
+  });
+  expect(await keys()).toEqual(["key-b"]);
   await writeFile(path.join(home, "workspaces", "w", "web-search-custom.json"), "[{");
   expect(await keys()).toEqual([]);
   await save("b");
@@ -143,4 +152,16 @@ test("keys are sealed on disk, and outlast a run with a locked secret store", as
   expect(await restart().resolveCustomWebSearchConnections("w")).toMatchObject([
     { credential: "key-custom" },
   ]);
+});
+
+test("without a secret store a search key is sealed with a key file, whose loss costs only the search", async () => {
+  const { home, keyFile, store, keyring, restart } = await setUp();
+  keyring.isUnlocked = false;
+  await store.synchronizeWebSearch({ workspaceId: "w", credential: "key-known" });
+  await store.synchronizeWebSearch({ workspaceId: "w", provider: "BRAVE", credential: "key-other" });
+  await store.synchronizeWebSearch({ workspaceId: "w", credential: "" });
+  expect(await readFile(path.join(home, "workspaces", "w", "web-search.json"), "utf8")).not.toContain("key-");
+  expect(await restart().resolveWebSearchCredential("w")).toBe("key-known");
+  await rm(keyFile);
+  expect(await restart().resolveWebSearchCredential("w")).toBeUndefined();
 });

@@ -28,7 +28,7 @@ import type {
 import { createSerialQueue } from "../../shared/async/serialQueue.ts";
 import { writeFileAtomically } from "../files/atomicWrite.ts";
 import { readTextIfPresent } from "../files/readText.ts";
-import { sealKey, unsealKey } from "./sealedKeys.ts";
+import { sealKey, sealWithKeyFile, unsealKey } from "./sealedKeys.ts";
 
 const CREDENTIAL_INVALID = "DESKTOP_WEB_SEARCH_CREDENTIAL_INVALID";
 const CONNECTIONS_INVALID = "DESKTOP_WEB_SEARCH_CONFIGURATION_INVALID";
@@ -64,6 +64,8 @@ export interface LocalAgentModelStoreOptions {
   /** The live table, from which legacy keys are removed. */
   readonly environment: NodeJS.ProcessEnv;
   readonly secrets: ShellSecrets;
+  /** Encrypts search keys where the system has no secret store. It must lie outside `home`. */
+  readonly keyFile: string;
   /** Lets running programs see new search keys. Never awaited. */
   readonly refreshRuntimeEnvironment?: () => unknown;
   readonly onUnreadableFile?: (code: string) => void;
@@ -165,8 +167,12 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
       const stored = await this.#readConnections(file);
       const connections: LocalConnection[] = [];
       for (const { id, name, baseUrl, protocol, logo, enabled, modelId } of input.connections) {
+        // A stored key must never follow the connection to another server.
+        const current = stored.find(
+          (each) => each.id === id && URL.parse(each.baseUrl)?.origin === URL.parse(baseUrl)?.origin,
+        );
         const credential = await this.#sealSearchKey(
-          (id === input.connectionId && typed) || (stored.find((each) => each.id === id)?.credential ?? ""),
+          (id === input.connectionId && typed) || (current?.credential ?? ""),
         );
         connections.push({
           id,
@@ -215,15 +221,15 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
     return usable;
   }
 
-  /** Searching needs this copy: without a secret store, only the file's mode protects it. */
+  /** Searching needs this copy, so it is kept even without a secret store. */
   async #sealSearchKey(key: string): Promise<string> {
-    return (await sealKey(this.#options.secrets, key)) ?? key;
+    return (await sealKey(this.#options.secrets, key)) ?? sealWithKeyFile(this.#options.keyFile, key);
   }
 
   /** A locked secret store costs a conversation its search, not its start. */
   async #unsealSearchKey(stored: string): Promise<string | undefined> {
     try {
-      return await unsealKey(this.#options.secrets, stored);
+      return await unsealKey(this.#options.secrets, this.#options.keyFile, stored);
     } catch {
       this.#options.onUnreadableFile?.(CREDENTIAL_LOCKED);
       return undefined;

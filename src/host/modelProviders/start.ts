@@ -17,6 +17,7 @@ export const modelProviders: StartStep = {
         home: agentHomeDirectory(host.environment),
         environment: host.environment,
         secrets: host.shell.secrets,
+        keyFile: path.join(host.shell.application.paths.userData, "web-search.key"),
         refreshRuntimeEnvironment: () => host.find(restartRunningHost)?.(),
         onUnreadableFile: (code) => recordDesktopError(code, new Error(code)),
       });

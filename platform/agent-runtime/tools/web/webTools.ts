@@ -77,7 +77,7 @@ export const webSearch = defineTool({
         return {
           text: list ? `${UNTRUSTED}\n\n${list}` : "Nothing was found.",
           shown: list,
-          resources: sourcesOf(results, "discovered"),
+          ...(results.length > 0 && { resources: sourcesOf(results, "discovered") }),
         };
       } catch (reason) {
         signal.throwIfAborted();

@@ -25,8 +25,8 @@ export function statusFailure(status: number, body = ""): ProviderFailure {
   const isJson = isRecord(parseJson(body));
   const failure = (code: string) => new ProviderFailure(`MODEL_PROVIDER_${code}`, status);
   // Some providers report a wrong key as a bad request.
-  if (status === 401 || status === 403 || (status === 400 && /api.?key/i.test(body)))
-    return failure("AUTHENTICATION_FAILED");
+  const blamesKey = (status === 400 || status === 422) && /api.?key|token.invalid/i.test(body);
+  if (status === 401 || status === 403 || blamesKey) return failure("AUTHENTICATION_FAILED");
   if (status === 402 || status === 429) return failure("QUOTA_EXCEEDED");
   if (status >= 502) return failure("UNREACHABLE");
   if (!isJson || status < 400) return failure("UNEXPECTED_RESPONSE");

@@ -82,6 +82,15 @@ function changeOf(session: SessionHead, areas: readonly WorkbenchChangeArea[], h
   });
 }
 
+/** The bridge drops a delta whose attachments name their source. */
+function withoutSourcePaths(delta: WorkbenchHistoryDeltaNotification): WorkbenchHistoryDeltaNotification {
+  const { entry } = delta;
+  if (!("attachments" in entry) || !entry.attachments?.some(({ sourcePath }) => sourcePath !== undefined))
+    return delta;
+  const attachments = entry.attachments.map(({ sourcePath: _sourcePath, ...attachment }) => attachment);
+  return { ...delta, entry: { ...entry, attachments } };
+}
+
 /** Tells listeners what changed. Session records never travel: pages read them back. */
 export class ChangeFeed {
   readonly #changeListeners = new Set<Listener<WorkbenchChangeNotification>>();
@@ -113,6 +122,6 @@ export class ChangeFeed {
   ): void {
     const { workspaceId, ownerScope, id: sessionId } = session;
     const delta = present({ workspaceId, ownerScope, sessionId, historyRevision, entry });
-    deliver(this.#historyDeltaListeners, projectWorkbenchHistoryDeltaNotification(delta));
+    deliver(this.#historyDeltaListeners, projectWorkbenchHistoryDeltaNotification(withoutSourcePaths(delta)));
   }
 }

@@ -74,7 +74,7 @@ const soniox: ProtocolFactory = ({ baseUrl, apiKey, model, language }, sampleRat
   closing: "",
   read(message) {
     const status = valueAt(message, "error_code");
-    if (typeof status === "number") throw statusFailure(status, "{}");
+    if (typeof status === "number") throw statusFailure(status, JSON.stringify(message));
     const text = (isFinal: boolean) =>
       listAt(message, "tokens")
         .filter((token) => (valueAt(token, "is_final") === true) === isFinal)
@@ -82,6 +82,7 @@ const soniox: ProtocolFactory = ({ baseUrl, apiKey, model, language }, sampleRat
         .join("");
     return { settled: text(true), tentative: text(false) };
   },
+  isLast: (message) => valueAt(message, "finished") === true,
 });
 
 const sign = (key: string, text: string) => createHmac("sha1", key).update(text).digest("base64");

@@ -1,5 +1,5 @@
 import { isString } from "@corvane/client-sdk/validation/values.ts";
-import { requestBytes, unexpectedResponse, type ProviderRequest } from "../http.ts";
+import { ProviderFailure, requestBytes, unexpectedResponse, type ProviderRequest } from "../http.ts";
 
 const SIGNATURES = [
   ["image/png", /^\x89PNG/],
@@ -8,6 +8,10 @@ const SIGNATURES = [
   ["video/mp4", /^.{4}ftyp/s],
   ["video/webm", /^.\x45\xdf\xa3/],
 ] as const;
+
+export function generationFailed(): never {
+  throw new ProviderFailure("MEDIA_GENERATION_REJECTED");
+}
 
 /** The content with its real type, which must be of the kind that was asked for. */
 export function generatedMedia(content: Buffer, kind: "image" | "video") {

@@ -11,12 +11,19 @@ import {
   type ProviderRequest,
 } from "../http.ts";
 import { listProviderModels } from "../modelList.ts";
-import { downloadResult, generatedMedia } from "./content.ts";
+import { downloadResult, generatedMedia, generationFailed } from "./content.ts";
 
 const SIZES = { "1:1": "1024x1024", "3:2": "1536x1024", "2:3": "1024x1536" } as const;
 const STABILITY_SIZES = { "1:1": [1024, 1024], "3:2": [1216, 832], "2:3": [832, 1216] } as const;
 
-const MINIMAX_STATUSES: Readonly<Record<number, number>> = { 1002: 429, 1004: 401, 1008: 402, 2049: 401 };
+const MINIMAX_STATUSES: Readonly<Record<number, number>> = {
+  1000: 502,
+  1001: 504,
+  1002: 429,
+  1004: 401,
+  1008: 402,
+  2049: 401,
+};
 
 /** MiniMax responds with 200 to everything, and has the real status in the body. */
 export function requireMiniMaxSuccess(response: unknown): unknown {
@@ -43,17 +50,25 @@ function generation(
         contents: [{ parts: [{ text: prompt }] }],
         generationConfig,
       }),
-      (response) =>
-        [valueAt(response, "candidates", 0, "content", "parts")]
+      (response) => {
+        if (!valueAt(response, "candidates") && !valueAt(response, "promptFeedback")) unexpectedResponse();
+        const image = [valueAt(response, "candidates", 0, "content", "parts")]
           .flat()
+          // Models that think send their sketches too.
+          .filter((part) => valueAt(part, "thought") !== true)
           .map((part) => valueAt(part, "inlineData", "data"))
-          .find(isString),
+          .find(isString);
+        return image ?? generationFailed();
+      },
     ];
   }
   if (provider === "MINIMAX") {
     return [
       post("/image_generation", { model, prompt, aspect_ratio: aspectRatio, response_format: "base64" }),
-      (response) => valueAt(requireMiniMaxSuccess(response), "data", "image_base64", 0),
+      (response) =>
+        Number(valueAt(requireMiniMaxSuccess(response), "metadata", "failed_count")) > 0
+          ? generationFailed()
+          : valueAt(response, "data", "image_base64", 0),
     ];
   }
   if (provider === "STABILITY") {
@@ -64,7 +79,11 @@ function generation(
         width,
         height,
       }),
-      (response) => valueAt(response, "artifacts", 0, "base64"),
+      // A filtered image still arrives, blurred.
+      (response) =>
+        (valueAt(response, "artifacts", 0, "finishReason") ?? "SUCCESS") === "SUCCESS"
+          ? valueAt(response, "artifacts", 0, "base64")
+          : generationFailed(),
     ];
   }
   return [

@@ -4,7 +4,7 @@ import type { ModelProviderId } from "@corvane/client-sdk/modelProviders/catalog
 import { isOneOf, isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { nativeHeaders, nativeUrl, type Upstream } from "../endpoints.ts";
 import { jsonRequest, ProviderFailure, requestJson, unexpectedResponse, UNREACHABLE } from "../http.ts";
-import { downloadResult, generatedMedia } from "./content.ts";
+import { downloadResult, generatedMedia, generationFailed } from "./content.ts";
 import { requireMiniMaxSuccess } from "./images.ts";
 
 const FIRST_POLL_MS = 100;
@@ -23,10 +23,6 @@ type VideoProtocol = (api: VideoApi, request: VideoGenerationRequest) => Promise
 
 const identifier = (value: unknown) =>
   isString(value) || typeof value === "number" ? encodeURIComponent(value) : unexpectedResponse();
-
-function generationFailed(): never {
-  throw new ProviderFailure("MEDIA_GENERATION_REJECTED");
-}
 
 /** OpenAI's protocol, which custom servers speak too. */
 const openAiVideos: VideoProtocol = async ({ model, url, get, post }, { prompt, aspectRatio, seconds }) => {
