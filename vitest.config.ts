@@ -1,4 +1,5 @@
 import { defineConfig } from "vitest/config";
+import { JOURNEY_LIMIT_MS, TEST_LIMIT_MS, WAIT_LIMIT_MS } from "./scripts/testLimits.ts";
 import { LongestFirst } from "./scripts/testOrder.ts";
 
 const pages = [
@@ -15,8 +16,12 @@ const services = [
   "platform/control-plane/**/*.test.ts",
 ];
 
-/** A limit catches what hangs. It says nothing of speed, which a busy machine would make fail. */
-const limits = { testTimeout: 60_000, hookTimeout: 60_000 };
+const limits = (testTimeout: number) => ({
+  testTimeout,
+  hookTimeout: testTimeout,
+  expect: { poll: { timeout: WAIT_LIMIT_MS } },
+  setupFiles: ["scripts/testSetup.ts"],
+});
 
 // Loading modules costs more than most tests do, so each project has the cheapest pool that suits it.
 // Except in journeys, every file still gets its own modules and globals.
@@ -27,20 +32,34 @@ export default defineConfig({
       {
         test: {
           name: "host",
-          ...limits,
+          ...limits(TEST_LIMIT_MS),
           environment: "node",
           include: ["{src,shared,platform,scripts}/**/*.test.ts"],
           exclude: [...pages, ...services, "**/node_modules/**"],
         },
       },
-      { test: { name: "services", ...limits, environment: "node", pool: "threads", include: services } },
-      { test: { name: "pages", ...limits, environment: "happy-dom", pool: "threads", include: pages } },
+      {
+        test: {
+          name: "services",
+          ...limits(TEST_LIMIT_MS),
+          environment: "node",
+          pool: "threads",
+          include: services,
+        },
+      },
+      {
+        test: {
+          name: "pages",
+          ...limits(TEST_LIMIT_MS),
+          environment: "happy-dom",
+          pool: "threads",
+          include: pages,
+        },
+      },
       {
         test: {
           name: "journeys",
-          // A journey starts the whole application, some of them several times.
-          testTimeout: 180_000,
-          hookTimeout: 180_000,
+          ...limits(JOURNEY_LIMIT_MS),
           environment: "node",
           include: ["tests/**/*.test.ts"],
           // Lets the files of one worker share a running application.

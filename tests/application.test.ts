@@ -4,7 +4,7 @@ import path from "node:path";
 import { promisify } from "node:util";
 import type { Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
-import { createInstance, type Instance } from "./support/application.ts";
+import { createInstance, killProcesses, type Instance } from "./support/application.ts";
 
 /** What a window without a login shows. */
 const signIn = (page: Page) => page.getByRole("heading", { name: "登录 Corvane" });
@@ -39,13 +39,13 @@ test("the window opens, answers, takes a later start's link, and closing it ends
 
   await page.close();
   expect(await ended(application)).toBe(0);
-  expect(instance.leftovers()).toEqual([]);
+  await expect.poll(() => instance.leftovers()).toEqual([]);
 
   const next = instance.start();
   await signIn(await instance.window()).waitFor();
   next.kill("SIGTERM");
   expect(await ended(next)).toBe(0);
-  expect(instance.leftovers()).toEqual([]);
+  await expect.poll(() => instance.leftovers()).toEqual([]);
 });
 
 test("a start beside a frozen application, or without a usable data folder, fails and says why", async () => {
@@ -74,11 +74,9 @@ test.each(["the browser", "the application"])("killing %s leaves no process and 
   const application = instance.start();
   await signIn(await instance.window()).waitFor();
   const browser = instance.leftovers().filter((id) => id !== application.pid);
-  for (const id of victim === "the browser" ? browser : [application.pid as number]) {
-    process.kill(id, "SIGKILL");
-  }
+  killProcesses(victim === "the browser" ? browser : [application.pid as number]);
   await ended(application);
-  await expect.poll(() => instance.leftovers(), { timeout: 10_000 }).toEqual([]);
+  await expect.poll(() => instance.leftovers()).toEqual([]);
 
   instance.start();
   await signIn(await instance.window()).waitFor();

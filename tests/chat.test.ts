@@ -17,8 +17,7 @@ function startChat(root: string, folder: string) {
   onTestFinished(() => void chat.kill("SIGKILL"));
   let heard = "";
   chat.stdout.setEncoding("utf8").on("data", (piece: string) => (heard += piece));
-  const until = (part: string) =>
-    vi.waitFor(() => expect(heard).toContain(part), { timeout: 30_000, interval: 20 });
+  const until = (part: string) => vi.waitFor(() => expect(heard).toContain(part), { interval: 20 });
   return {
     chat,
     until,
@@ -60,15 +59,12 @@ test.skipIf(process.platform === "win32")(
     const command = `sleep 4321.${process.pid}`;
     await second.say(`Run the command ${command}`, "\n  3  ");
     second.chat.stdin.write("1\n");
-    await vi.waitFor(async () => expect(await processes()).toContain(`\n${command}\n`), { timeout: 30_000 });
+    await vi.waitFor(async () => expect(await processes()).toContain(`\n${command}\n`));
     second.chat.kill("SIGKILL");
-    await vi.waitFor(
-      async () => {
-        const running = await processes();
-        expect(running).not.toContain(`\n${command}\n`);
-        expect(running).not.toContain(root);
-      },
-      { timeout: 30_000 },
-    );
+    await vi.waitFor(async () => {
+      const running = await processes();
+      expect(running).not.toContain(`\n${command}\n`);
+      expect(running).not.toContain(root);
+    });
   },
 );

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { writeTextWorkbook } from "@corvane/client-sdk/documents/spreadsheet/writer.ts";
 import { everythingOverStdio, SECRET } from "@corvane/mcp/testing/servers.ts";
@@ -9,14 +9,14 @@ import { temporaryFolder } from "../src/host/testing/temporaryFolder.ts";
 import { createAgent } from "./support/agents.ts";
 import { addConnector, builtinConnector } from "./support/connectors.ts";
 import { openExecutions } from "./support/executions.ts";
+import { readFilesBelow } from "./support/files.ts";
 import { journey } from "./support/journey.ts";
 import { connectProvider, until } from "./support/workbench.ts";
 
 const filesWith = (folder: string, text: string) =>
-  readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile() && /\.(?:jsonl?|log|sqlite3?)(?:-wal)?$/.test(entry.name))
-    .map((entry) => path.join(entry.parentPath, entry.name))
-    .filter((file) => readFileSync(file).includes(text));
+  readFilesBelow(folder, (name) => /\.(?:jsonl?|log|sqlite3?)(?:-wal)?$/.test(name))
+    .filter(({ content }) => content.includes(text))
+    .map(({ file }) => file);
 
 journey("a server added on the page shows its tools, and a conversation calls one", async ({ app }) => {
   const replies: Reply[] = [{ tool: "mcp__everything__get-env", input: {} }, "The server is set up."];
@@ -37,12 +37,15 @@ journey("a server added on the page shows its tools, and a conversation calls on
 
   await page.getByRole("button", { name: "在对话中使用" }).click();
   await page.getByRole("button", { name: /连接器.*1/ }).waitFor();
+  await page.getByRole("button", { name: "模型: scripted" }).waitFor();
   await page.locator("[data-guide=composer]").getByRole("textbox").fill("Check the server");
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "允许", exact: true }).click();
   await page.getByText("The server is set up.").first().waitFor();
 
-  const environment = String(provider.requests.at(-1)?.messages.at(-1)?.content);
+  const environment = provider.requests
+    .flatMap(({ messages }) => messages)
+    .find(({ role }) => role === "tool")?.content;
   expect(environment).toContain('"FRUIT": "[REDACTED]"');
   expect(environment).not.toMatch(/CORVANE_\w*TOKEN/);
   expect(await page.content()).not.toContain(SECRET);

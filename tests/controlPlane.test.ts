@@ -8,7 +8,7 @@ import type { Duplex } from "node:stream";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { localControlPlane } from "../scripts/controlPlane.mjs";
 import { temporaryFolder } from "../src/host/testing/temporaryFolder.ts";
-import { processesWith } from "./support/application.ts";
+import { killProcesses, processesWith } from "./support/application.ts";
 
 test("the application gets a control plane of its own, which comes back when it dies and ends with the application", async () => {
   const folder = path.join(await temporaryFolder(), "control-plane");
@@ -34,9 +34,9 @@ test("the application gets a control plane of its own, which comes back when it 
   expect(await (await ask()).json()).toBe(folder);
   expect((await localControlPlane())?.environment).toEqual(started?.environment);
 
-  for (const id of processesWith(folder)) process.kill(id, "SIGKILL");
-  await vi.waitFor(async () => expect(await (await ask()).json()).toBe(folder), { timeout: 30_000 });
+  killProcesses(processesWith(folder));
+  await vi.waitFor(async () => expect(await (await ask()).json()).toBe(folder));
 
   application.kill("SIGKILL");
-  await vi.waitFor(() => expect(ask()).rejects.toThrow(), { timeout: 30_000 });
+  await vi.waitFor(() => expect(ask()).rejects.toThrow());
 });

@@ -22,7 +22,7 @@ journey("a notification reaches the page over the WebSocket, and so does reading
     (await app.page.evaluate<DesktopRealtimeMessage[]>("seen")).map((message) =>
       message.kind === "state" ? message.state.kind : message.kind === "event" && message.event.eventType,
     );
-  const arrives = (name: string) => expect.poll(seen, { timeout: 30_000 }).toContain(name);
+  const arrives = (name: string) => expect.poll(seen).toContain(name);
   await arrives("online");
 
   app.plane

@@ -34,7 +34,11 @@ test("the first-run guide leads from the workbench to my work, and its answer re
   const guide = app.page.locator('[data-slot="first-run-guide"]');
   const next = guide.locator('[data-tone="primary"]');
   async function advanceTo(step: string) {
-    while ((await guide.getAttribute("data-step")) !== step) await next.click();
+    const shown = () => guide.getAttribute("data-step");
+    for (let current = await shown(); current !== step; current = await shown()) {
+      await next.click();
+      await expect.poll(shown).not.toBe(current);
+    }
   }
 
   await advanceTo("9");
@@ -44,12 +48,9 @@ test("the first-run guide leads from the workbench to my work, and its answer re
   await advanceTo("15");
   await next.click();
   await guide.waitFor({ state: "detached" });
-  const record = await app.client.getFirstRunGuideV1(
-    app.workspace.id,
-    FIRST_RUN_GUIDE_REVISION,
-    app.accessToken(),
-  );
-  expect(record.state).toBe("completed");
+  await expect
+    .poll(() => app.client.getFirstRunGuideV1(app.workspace.id, FIRST_RUN_GUIDE_REVISION, app.accessToken()))
+    .toMatchObject({ state: "completed" });
   await expect(
     app.invoke("productSettings.firstRunGuide", app.workspace.id, "somebody-else", "r"),
   ).rejects.toThrow("WORKBENCH_IDENTITY_CHANGED");

@@ -6,6 +6,7 @@ import { startScriptedProvider, type Reply } from "../platform/agent-runtime/tes
 import { findBrowser } from "../platform/desktop-shell/browser/find.mjs";
 import type { WorkbenchPermissionRequest } from "@corvane/client-sdk/workbench/agent.ts";
 import { temporaryFolder } from "../src/host/testing/temporaryFolder.ts";
+import { readFilesBelow } from "./support/files.ts";
 import { startSignedInApplication } from "./support/signedInApplication.ts";
 import { connectProvider, openWorkbenchFolder, until } from "./support/workbench.ts";
 
@@ -45,7 +46,15 @@ test.runIf(process.platform === "linux")(
     async function authorize(name: string) {
       const link = card(name).getByRole("link", { name: "Open the authorization page" });
       if (name === "Tianyancha") await link.click();
-      const consentPage = await opener.next(`the consent page of ${name}`);
+      const consentPage = await opener.next(`the consent page of ${name}`).catch(async (cause: unknown) => {
+        const states = readFilesBelow(
+          path.join(app.instance.userData, "managed-connectors"),
+          (file) => file === "state.json",
+        );
+        throw new Error([await card(name).innerText(), ...states.map(({ content }) => content)].join("\n"), {
+          cause,
+        });
+      });
       if (name === "Zsxq") {
         await link.click();
         expect(await opener.next("the same page again")).toBe(consentPage);

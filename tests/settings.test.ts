@@ -14,7 +14,7 @@ let app: SignedInApplication;
 beforeAll(async () => {
   app = await startSignedInApplication({ locale: "en-US" });
   return () => app[Symbol.asyncDispose]();
-}, 120_000);
+});
 
 test("profile and preferences show in the whole window and reach the next turn", async () => {
   using provider = await startScriptedProvider(() => "Hello.");
@@ -70,9 +70,7 @@ test("profile and preferences show in the whole window and reach the next turn",
   expect(await app.invoke("identity.status")).toMatchObject({ appearance: "dark", locale: "ja-JP" });
 
   await (await openWorkbenchFolder(app)).run("Say hello");
-  const request = await until("the turn reaches the model", () =>
-    provider.requests.find(({ stream }) => stream !== false),
-  );
+  const request = await until("the turn reaches the model", () => provider.requests[0]);
   for (const text of ["Mei Tanaka", "I keep bees."]) expect(JSON.stringify(request)).toContain(text);
 });
 

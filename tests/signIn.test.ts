@@ -55,6 +55,6 @@ test("a new person signs in, makes a workspace, and is still there after a resta
   expect(readFileSync(path.join(identity, "fingerprint"), "utf8")).toMatch(/^desktop-/);
   second.kill("SIGTERM");
   await once(second, "exit");
-  expect(instance.leftovers()).toEqual([]);
+  await expect.poll(() => instance.leftovers()).toEqual([]);
   plane = await startControlPlane();
 });

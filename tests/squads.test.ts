@@ -47,5 +47,5 @@ journey("a user forms a squad, finds it in its organization and mentions it", as
   const editor = page.getByRole("textbox", { name: "消息" });
   await editor.pressSequentially("@Cr");
   await page.getByRole("option", { name: "Crew" }).click();
-  expect(await editor.textContent()).toContain("Crew");
+  await expect.poll(() => editor.textContent()).toContain("Crew");
 });

@@ -49,7 +49,7 @@ journey(
     await pane.waitFor({ state: "detached" });
 
     await page.keyboard.press("Control+k");
-    await page.keyboard.type("venue");
+    await page.getByRole("dialog").getByRole("combobox").pressSequentially("venue");
     await page.getByRole("option", { name: "Book the venue", disabled: false }).click();
     await page.locator(`[data-notification-work-item="${id}"]:visible`).waitFor();
 

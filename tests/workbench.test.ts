@@ -21,9 +21,7 @@ const neverEnding: Reply = (response) =>
 
 function script({ stream, messages }: ChatRequest): Reply {
   const last = JSON.stringify(messages.at(-1));
-  if (stream === false) {
-    return last.includes("How far") ? '{"kind":"question","reply":"Halfway."}' : "Chart the totals";
-  }
+  if (stream === false && last.includes("How far")) return '{"kind":"question","reply":"Halfway."}';
   if (last.includes("Take your time")) return neverEnding;
   if (last.includes("Sum up"))
     return { tool: "run_command", input: { command: "echo $((6 * 7)) > total.txt" } };
@@ -31,11 +29,13 @@ function script({ stream, messages }: ChatRequest): Reply {
 }
 
 test("a conversation runs from a page, outlives a restart and stays with its account", async () => {
-  using provider = await startScriptedProvider(script, ({ messages }) =>
-    messages[0]?.content.includes("sales.csv")
-      ? "<think>\nA sum.\n</think>\n“Sales total”\nAnything else?"
-      : "",
-  );
+  using provider = await startScriptedProvider(script, {
+    title: ({ messages }) =>
+      messages[0]?.content.includes("sales.csv")
+        ? "<think>\nA sum.\n</think>\n“Sales total”\nAnything else?"
+        : "",
+    suggestion: () => "Chart the totals",
+  });
   await using app = await startSignedInApplication();
   await connectProvider(app, provider);
   await until("signing in has started the runtime", () => agentRuntimePids(app).length === 1);
@@ -62,11 +62,13 @@ test("a conversation runs from a page, outlives a restart and stays with its acc
   expect(JSON.stringify(provider.requests[0])).toContain("sales.csv");
   await until("the title is settled", async () => (await summary(id))?.titleStatus !== "provisional");
   expect(await summary(id)).toMatchObject({ title: "Sales total", titleStatus: "generated" });
-  const deltas = await app.page.evaluate<WorkbenchHistoryDeltaNotification[]>("deltas");
-  expect(deltas.findLast(({ entry }) => entry.kind === "agent-message")).toMatchObject({
-    sessionId: id,
-    entry: { text: "The total is 42." },
-  });
+  const deltas = () => app.page.evaluate<WorkbenchHistoryDeltaNotification[]>("deltas");
+  await expect
+    .poll(async () => (await deltas()).findLast(({ entry }) => entry.kind === "agent-message"))
+    .toMatchObject({
+      sessionId: id,
+      entry: { text: "The total is 42." },
+    });
   const preview = (file: string) => app.invoke("workbench.previewResource", { ...folder, path: file });
   expect(await preview("total.txt")).toMatchObject({ kind: "TEXT", content: "42\n" });
   await symlink(app.instance.folder, path.join(folder.directory, "outside"));
@@ -105,13 +107,13 @@ test("a conversation runs from a page, outlives a restart and stays with its acc
     "detection fails",
     async () => (await app.invoke<{ kind: string }>("workbench.detect")).kind !== "ready",
   );
-  expect(agentRuntimePids(app)).toEqual([]);
+  await expect.poll(() => agentRuntimePids(app)).toEqual([]);
   const challenge = await app.invoke<Record<string, string>>("identity.requestCode", "bob@example.com");
   await app.invoke("identity.verifyCode", challenge["challengeId"], challenge["developmentCode"]);
   await app.invoke("identity.createWorkspace", { name: "Bob", slug: "bob", workItemPrefix: "BOB" });
   await expect(history(id)).rejects.toThrow("WORKBENCH_SESSION_NOT_FOUND");
   await expect(summary(id)).rejects.toThrow("WORKBENCH_OWNER_SCOPE_DENIED");
-  expect(agentRuntimePids(app)).toHaveLength(1);
+  await expect.poll(() => agentRuntimePids(app)).toHaveLength(1);
 });
 
 test.skipIf(process.platform === "win32")(
@@ -120,6 +122,4 @@ test.skipIf(process.platform === "win32")(
     const { acknowledged } = await killDuringTurns({ turns: 6, seed: 1 });
     expect(acknowledged).toBeGreaterThanOrEqual(3);
   },
-  // The application restarts several times, which takes long on a busy machine.
-  180_000,
 );

@@ -144,7 +144,7 @@ journey(
     await composer.getByText("scans.py").waitFor();
 
     await page.reload();
-    await editor.focus();
+    await editor.filter({ hasText: "分析" }).focus();
     expect(await copyAll()).toBe(`${typed}<b>a</b>\ncb`);
   },
 );

@@ -6,6 +6,7 @@ import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { chromium, type Browser, type Page } from "playwright-core";
 import { findBrowser } from "../../platform/desktop-shell/browser/find.mjs";
+import { WAIT_LIMIT_MS } from "../../scripts/testLimits.ts";
 
 const root = path.resolve(import.meta.dirname, "../..");
 const host = path.join(root, "dist/host/main.js");
@@ -62,7 +63,10 @@ export function createInstance(environment: NodeJS.ProcessEnv = {}): Instance {
       connected = await connect(path.join(userData, "browser", "DevToolsActivePort"));
       const context = connected.contexts()[0];
       if (!context) throw new Error("The browser shows no window");
-      return context.pages()[0] ?? context.waitForEvent("page");
+      context.setDefaultTimeout(WAIT_LIMIT_MS);
+      const page = context.pages()[0] ?? (await context.waitForEvent("page"));
+      await leaveHoveredToasts(page);
+      return page;
     },
     leftovers: () => processesWith(folder),
     async dispose() {
@@ -75,12 +79,20 @@ export function createInstance(environment: NodeJS.ProcessEnv = {}): Instance {
   return instance;
 }
 
-/** The port's file may still be that of an earlier start. */
+/** A toast stays while the pointer is on it, and a test's pointer rests wherever it last clicked. */
+const leaveHoveredToasts = (page: Page) =>
+  page.addLocatorHandler(page.locator("[data-sonner-toast]:hover").first(), () => page.mouse.move(0, 0), {
+    noWaitAfter: true,
+  });
+
+/** Removes the port's file, since by the next start that port may be another test's. */
 async function connect(portFile: string): Promise<Browser> {
   for (;;) {
     try {
       const [port] = readFileSync(portFile, "utf8").split("\n");
-      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+      const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+      rmSync(portFile, { force: true });
+      return browser;
     } catch {
       await delay(20);
     }
@@ -93,4 +105,15 @@ export function processesWith(text: string): number[] {
     .split("\n")
     .filter((line) => line.includes(text))
     .map((line) => Number.parseInt(line, 10));
+}
+
+/** Some may have ended since they were listed, or with those before them. */
+export function killProcesses(ids: readonly number[]): void {
+  for (const id of ids) {
+    try {
+      process.kill(id, "SIGKILL");
+    } catch (failure) {
+      if ((failure as NodeJS.ErrnoException).code !== "ESRCH") throw failure;
+    }
+  }
 }

@@ -2,25 +2,18 @@ import type { ExecutionRecord, ExecutionState } from "@corvane/client-sdk/execut
 import { executionQueue, type ExecutionTask } from "../../platform/control-plane/executions/services.ts";
 import { testTask } from "../../platform/control-plane/executions/testing/tasks.ts";
 import { runtimeRegistry } from "../../platform/control-plane/runtimeIdentity/services.ts";
-import { readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { WORKER_HEALTH_FILE, type WorkerHealth } from "@corvane/client-sdk/hostProgram/healthFile.ts";
+import { readFilesBelow } from "./files.ts";
 import type { SignedInApplication } from "./signedInApplication.ts";
 import { until } from "./workbench.ts";
 
 /** The workers that have reported their health, whether or not they still run. */
 export function workerPids({ instance }: SignedInApplication): number[] {
   const root = path.join(instance.userData, "runtime-host");
-  return readdirSync(root, { recursive: true, encoding: "utf8" })
-    .filter((file) => file.endsWith(WORKER_HEALTH_FILE))
-    .flatMap((file) => {
-      try {
-        return (JSON.parse(readFileSync(path.join(root, file), "utf8")) as WorkerHealth).pid;
-      } catch {
-        // The worker has just stopped.
-        return [];
-      }
-    });
+  return readFilesBelow(root, (name) => name.endsWith(WORKER_HEALTH_FILE)).map(
+    ({ content }) => (JSON.parse(String(content)) as WorkerHealth).pid,
+  );
 }
 
 /** The queue as a domain uses it, once the desktop is a ready runtime of the current workspace. */

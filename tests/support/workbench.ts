@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { connectTestModel } from "../../platform/control-plane/models/testing/connectTestModel.ts";
 import { workspaceScopeOf } from "../../platform/control-plane/workspaces/membership.ts";
+import { WAIT_LIMIT_MS } from "../../scripts/testLimits.ts";
 import type { DirectorySelection } from "../../src/shared/directories/types.ts";
 import type { WorkbenchRunInput } from "../../src/shared/workbench/inputs.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
@@ -15,7 +16,7 @@ export const SCRIPTED_MODEL = { provider: "CUSTOM", model: "scripted" } as const
 export async function until<Value>(
   what: string,
   read: () => Value | false | undefined | Promise<Value | false | undefined>,
-  timeoutMs = 30_000,
+  timeoutMs = WAIT_LIMIT_MS,
 ): Promise<Value> {
   const start = Date.now();
   // Less often as the wait grows: asking takes processor time from what is waited for.

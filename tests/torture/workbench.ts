@@ -19,7 +19,7 @@ import {
   TRANSIENT_WORKBENCH_SESSION_STATES,
   type StoredWorkbenchSession,
 } from "@corvane/client-sdk/workbench/sessions.ts";
-import { processesWith } from "../support/application.ts";
+import { killProcesses, processesWith } from "../support/application.ts";
 import { startSignedInApplication } from "../support/signedInApplication.ts";
 import { agentRuntimePids, connectProvider, openWorkbenchFolder, until } from "../support/workbench.ts";
 
@@ -69,7 +69,7 @@ export async function killDuringTurns({ turns, seed }: { turns: number; seed: nu
 
   async function kill(victim: (typeof VICTIMS)[number]): Promise<void> {
     if (victim === "provider") return provider.dropConnections();
-    if (victim === "runtime") return agentRuntimePids(app).forEach((pid) => process.kill(pid, "SIGKILL"));
+    if (victim === "runtime") return killProcesses(agentRuntimePids(app));
     await app.quit("SIGKILL");
     await noProcessLeft(() => app.instance.leftovers());
     await app.restart();

@@ -11,7 +11,6 @@ import { startSignedInApplication, type SignedInApplication } from "../support/s
 import { problemsOnScreen, settle } from "./inspect.ts";
 import { loadTour, tourDomains } from "./tour.ts";
 
-const TIMEOUT_MS = 180_000;
 /** In one application the tour would outlast all other tests, so several share the domains. */
 const DOMAINS_PER_APPLICATION = 8;
 const shots = process.env["CORVANE_TOUR_SHOTS"];
@@ -53,7 +52,7 @@ describe.concurrent.each(lanes)("the route tour in $locale", ({ locale, colorSch
   });
   afterAll(() => app[Symbol.asyncDispose]());
 
-  test.for(laneDomains)("%s", { concurrent: false, timeout: TIMEOUT_MS }, async (domain, { expect }) => {
+  test.for(laneDomains)("%s", { concurrent: false }, async (domain, { expect }) => {
     if (domain !== laneDomains[0]) await app.enterNewWorkspace(app.workspace.name);
     const stops = await (await loadTour(domain))(app);
     for (const { name, route, prepare } of stops.filter((stop) => isSelected(domain, stop.name))) {

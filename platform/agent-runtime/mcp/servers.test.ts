@@ -22,8 +22,7 @@ const echo = { tool: "mcp__everything__echo", input: { message: "hello" } };
 const faulty = (name: string) => ({ tool: `mcp__faulty__${name}`, input: {} });
 const questions = ({ requests }: Runtime) =>
   requests.map(({ params }) => (params.toolCall as ValueRecord).title);
-const untilGone = (marker: string) =>
-  expect.poll(() => processesWith(marker), { timeout: 20_000 }).toEqual([]);
+const untilGone = (marker: string) => expect.poll(() => processesWith(marker)).toEqual([]);
 
 test.each(TRANSPORTS)(
   "calls a tool of the reference server over %s, once the user allows it",

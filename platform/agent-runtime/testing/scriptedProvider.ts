@@ -57,19 +57,33 @@ function streamReply(response: ServerResponse, reply: Exclude<Reply, Function>):
 
 type Script = (request: ChatRequest) => Reply | Promise<Reply>;
 
-const isTitleRequest = ({ stream, messages }: ChatRequest) =>
-  stream === false && String(messages[0]?.content).startsWith("Write a title for the task");
+/** What the application asks by itself, at moments that no test controls; by the first words of the prompt. */
+const BACKGROUND_PROMPTS = {
+  title: "Write a title for the task",
+  suggestion: "Below is a conversation between a user and an agent",
+} as const;
+
+type BackgroundKind = keyof typeof BACKGROUND_PROMPTS;
+
+const backgroundKind = ({ stream, messages }: ChatRequest) =>
+  (Object.keys(BACKGROUND_PROMPTS) as BackgroundKind[]).find(
+    (kind) => stream === false && String(messages[0]?.content).startsWith(BACKGROUND_PROMPTS[kind]),
+  );
 
 /**
  * A chat-completions server that replies as the script says, and remembers what it was asked. Requests for
- * a title race with a conversation's first turn, so they have a script of their own and are not remembered.
+ * a title or a suggestion race with the turns, so they have scripts of their own and are not remembered.
  */
-export async function startScriptedProvider(script: Script, titleScript: Script = () => "") {
+export async function startScriptedProvider(
+  script: Script,
+  { title = () => "", suggestion = () => "NONE" }: Partial<Record<BackgroundKind, Script>> = {},
+) {
   const requests: ChatRequest[] = [];
   async function respond(request: IncomingMessage, response: ServerResponse): Promise<unknown> {
     const chat = (await json(request)) as ChatRequest;
-    if (!isTitleRequest(chat)) requests.push(chat);
-    const reply = await (isTitleRequest(chat) ? titleScript : script)(chat);
+    const kind = backgroundKind(chat);
+    if (!kind) requests.push(chat);
+    const reply = await (kind ? { title, suggestion }[kind] : script)(chat);
     if (typeof reply === "function") return reply(response, request);
     if (chat.stream !== false) return streamReply(response, reply);
     const choices = [{ message: { role: "assistant", content: reply }, finish_reason: "stop" }];

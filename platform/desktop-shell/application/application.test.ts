@@ -4,11 +4,8 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { createInterface } from "node:readline";
-import { test, vi } from "vitest";
+import { test } from "vitest";
 import { processesWith } from "../testing/processes.ts";
-
-// A real browser starts for each test.
-vi.setConfig({ testTimeout: 60_000 });
 
 const shellFolder = path.dirname(import.meta.dirname);
 
@@ -81,7 +78,7 @@ test.concurrent.for([
   }
   context.expect(happened).toEqual(events);
   context.expect((await exit)[0]).toBe(code);
-  await context.expect.poll(() => processesWith(folder), { timeout: 5000 }).toEqual([]);
+  await context.expect.poll(() => processesWith(folder)).toEqual([]);
 });
 
 test("a start during a postponed quit waits, and becomes the application", async (context) => {

@@ -11,6 +11,7 @@ interface Pending {
   readonly resolve: (result: DevToolsRecord) => void;
   readonly reject: (error: Error) => void;
   readonly method: string;
+  readonly sessionId: string | undefined;
 }
 
 /** One target's side of the connection; the browser itself is the session without an id. */
@@ -98,7 +99,7 @@ export class DevToolsConnection {
     if (!this.#open) return Promise.reject(closedError(method));
     const id = ++this.#lastId;
     return new Promise((resolve, reject) => {
-      this.#pending.set(id, { resolve, reject, method });
+      this.#pending.set(id, { resolve, reject, method, sessionId });
       this.#output.write(`${JSON.stringify({ id, method, params: parameters, sessionId })}\0`);
     });
   }
@@ -116,10 +117,15 @@ export class DevToolsConnection {
     else pending?.resolve(message.result);
   }
 
-  /** Events of a session end with its target; requests still open are answered by the browser. */
+  /** A session ends with its target, and the browser never answers the requests that are still open. */
   #end(sessionId: string): void {
     this.#sessions.get(sessionId)?.emit("detached", undefined);
     this.#sessions.delete(sessionId);
+    for (const [id, pending] of this.#pending) {
+      if (pending.sessionId !== sessionId) continue;
+      this.#pending.delete(id);
+      pending.reject(new Error(`${pending.method}: the target is gone`));
+    }
   }
 }
 

@@ -8,12 +8,6 @@ import { processesWith } from "../testing/processes.ts";
 import { OwnPages } from "../window/ownPages.ts";
 import type { WebPage } from "../window/webPage.ts";
 
-// A real browser draws the window and its dialogs.
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
-
-const PATIENCE = { timeout: 10_000 };
-const eventually = <Value>(read: () => Value) => expect.poll(read, PATIENCE);
-
 const folder = mkdtempSync(path.join(tmpdir(), "desk-"));
 const inFolder = (name: string) => path.join(folder, name);
 const shell = openDesktopShell({
@@ -45,7 +39,7 @@ beforeAll(async () => {
 afterAll(async () => {
   window.destroy();
   // The browser writes to the folder until it has ended.
-  await vi.waitUntil(() => processesWith(folder).length === 0, PATIENCE);
+  await vi.waitUntil(() => processesWith(folder).length === 0);
   rmSync(folder, { recursive: true, force: true });
 });
 
@@ -73,7 +67,7 @@ test("a consumed key is for the application alone; a menu's accelerator waits fo
   // The page has heard of the rules when it answers.
   await window.page.evaluate("0");
   for (const key of ["Ctrl+w", "Ctrl+k", "Ctrl+t", "a"]) await press(session, key);
-  await eventually(() => heard).toEqual(["key w", "CmdOrCtrl+T"]);
+  await expect.poll(() => heard).toEqual(["key w", "CmdOrCtrl+T"]);
   expect(await window.page.evaluate("keys.splice(0)")).toEqual(["k", "t", "a"]);
 });
 
@@ -87,10 +81,10 @@ test("a context menu edits the text below it and leaves the page alone", async (
   const place = { x: 20, y: 20, button: "right", clickCount: 1 };
   await session.send("Input.dispatchMouseEvent", { type: "mousePressed", ...place });
   await session.send("Input.dispatchMouseEvent", { type: "mouseReleased", ...place });
-  await eventually(() => window.page.evaluate("document.querySelector('[popover]') !== null")).toBe(true);
+  await expect.poll(() => window.page.evaluate("document.querySelector('[popover]') !== null")).toBe(true);
   await press(session, "ArrowDown");
   await press(session, "Enter");
-  await eventually(() => window.page.evaluate(value)).toBe("");
+  await expect.poll(() => window.page.evaluate(value)).toBe("");
   expect(await window.page.evaluate("keys.splice(0)")).toEqual([]);
   expect(await shell.clipboard.readText()).toBe("some words");
   dispose();
@@ -107,20 +101,20 @@ test("zoom leaves the page its own measures", async () => {
   const before = parseInt(String(await widths()));
   window.page.setZoomLevel(2);
   const zoomed = Math.round(before / 1.45);
-  await eventually(widths).toBe(`${zoomed} ${zoomed}`);
+  await expect.poll(widths).toBe(`${zoomed} ${zoomed}`);
   window.page.setZoomLevel(0);
-  await eventually(widths).toBe(`${before} ${before}`);
+  await expect.poll(widths).toBe(`${before} ${before}`);
 });
 
 const dialogs = vi.spyOn(OwnPages.prototype, "openWindow");
 
 /** Goes through the dialog that opens next: waits for a text, presses a key, and so on. */
 async function answer(...steps: readonly (readonly [text: string, key?: string])[]): Promise<void> {
-  await vi.waitUntil(() => dialogs.mock.results.length > 0, PATIENCE);
+  await vi.waitUntil(() => dialogs.mock.results.length > 0);
   const page = await dialogs.mock.results[0]!.value;
   dialogs.mockClear();
   for (const [text, key] of steps) {
-    await eventually(() => page.evaluate("document.body.innerText").catch(() => "")).toContain(text);
+    await expect.poll(() => page.evaluate("document.body.innerText").catch(() => "")).toContain(text);
     if (!key) continue;
     // A new page drops keys until it has been painted, and one that a key closes may never acknowledge it.
     await page.evaluate("new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))");

@@ -3,12 +3,9 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { openDesktopShell, type ShellWindow } from "../index.ts";
 import { processesWith } from "../testing/processes.ts";
-
-// A real browser starts for each test.
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 const folder = mkdtempSync(path.join(tmpdir(), "windows-"));
 const page = path.join(folder, "index.html");
@@ -121,5 +118,5 @@ test("a window closes when nobody objects, and the browser ends with the last", 
   dispose();
   first.close();
   await next(shell.application, "window-all-closed");
-  await expect.poll(() => processesWith(folder), { timeout: 5000 }).toEqual([]);
+  await expect.poll(() => processesWith(folder)).toEqual([]);
 });

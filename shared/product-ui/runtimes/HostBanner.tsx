@@ -12,6 +12,7 @@ import { Sheet } from "../components/overlays/Sheet.tsx";
 import { useMutation } from "../data/useMutation.ts";
 import { useQuery } from "../data/useQuery.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
+import { useTrackedShellElement } from "../shell/floating/useTrackedShellElement.ts";
 import { runtimeWrite, type HostCommand, type RuntimeActions } from "./actions.ts";
 import { HostStateBadge, type HostState } from "./status.tsx";
 
@@ -61,6 +62,7 @@ export function HostBanner({
     ...runtimeWrite,
     onSuccess: (_, command) => productToast.success(t(COMMANDS[command].done)),
   });
+  const keepClearOfToasts = useTrackedShellElement();
   const offered: HostCommand[] =
     state === "externally-managed" ? [] : state === "stopped" ? ["start"] : ["restart", "stop"];
   const title = t("runtime.workspace.desktopHost.title");
@@ -78,21 +80,23 @@ export function HostBanner({
         </div>
         <p className="text-sm text-muted">{t("runtime.workspace.desktopHost.description")}</p>
       </div>
-      <Button tone="ghost" icon={ScrollText} onClick={() => setShowsLogs(true)}>
-        {t("runtime.host.logs")}
-      </Button>
-      {offered.map((command) => (
-        <Button
-          key={command}
-          tone={command === "start" ? "primary" : "secondary"}
-          icon={COMMANDS[command].icon}
-          busy={pendingInputs.includes(command)}
-          disabled={isPending}
-          onClick={() => mutate(command)}
-        >
-          {t(`runtime.host.${command}`)}
+      <div ref={keepClearOfToasts} className="flex flex-wrap items-center gap-2">
+        <Button tone="ghost" icon={ScrollText} onClick={() => setShowsLogs(true)}>
+          {t("runtime.host.logs")}
         </Button>
-      ))}
+        {offered.map((command) => (
+          <Button
+            key={command}
+            tone={command === "start" ? "primary" : "secondary"}
+            icon={COMMANDS[command].icon}
+            busy={pendingInputs.includes(command)}
+            disabled={isPending}
+            onClick={() => mutate(command)}
+          >
+            {t(`runtime.host.${command}`)}
+          </Button>
+        ))}
+      </div>
       {showsLogs && <HostLogs load={actions.loadLogs} onClose={() => setShowsLogs(false)} />}
     </section>
   );

@@ -91,7 +91,7 @@ test("leases outlive the sign-in token that took them, and end without heartbeat
     desktop.identity = { ...scope, accessToken: signIn("owner@example.com").accessToken };
     vi.advanceTimersByTime(45_000);
     await handle.ensureReady();
-    await vi.waitFor(() => expect(renewed()).toHaveLength(2), { interval: 5, timeout: 10_000 });
+    await vi.waitFor(() => expect(renewed()).toHaveLength(2), { interval: 5 });
   }
   await run(handle, "echo late > late.txt");
   expect(await handle.deliverAttachments(folder, ["late.txt"])).toMatchObject([{ cloudFile: {} }]);
@@ -154,7 +154,7 @@ test("a conversation's next lease ends the one before with its processes, and ke
   const first = await openTask(sessionId);
   const pid = Number(await run(first, "echo kept > kept.txt; sleep 300 & echo $!"));
   const second = await openTask(sessionId);
-  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow("ESRCH"), { timeout: 10_000 });
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow("ESRCH"));
   await first.close();
   expect([await run(first, "true"), await run(second, "cat kept.txt")]).toEqual(["404", "kept"]);
   await second.close();

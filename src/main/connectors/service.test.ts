@@ -239,7 +239,7 @@ test("an account of the platform is connected only by its own member's consent",
     const [, port, token] = /stand-in-(\d+)-(\w+)/.exec(started?.authorizationUrl ?? "") ?? [];
     await fetch(`http://127.0.0.1:${port}/${token}/${answer}`, { method: "POST" });
     const stateNow = async () => (await operate("poll", started?.connectionId))?.state;
-    await expect.poll(stateNow, { timeout: 20_000 }).toBe(answer === "allow" ? "connected" : "failed");
+    await expect.poll(stateNow).toBe(answer === "allow" ? "connected" : "failed");
     return member.connectors.listMcpConnectors(ws);
   }
 

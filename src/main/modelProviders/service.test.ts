@@ -373,11 +373,11 @@ test("files are transcribed and analysed, and a failed job can be retried", asyn
   });
   const read = () => service.speechFile(workspaceId, { action: "read", jobId: failing.id });
   await expect
-    .poll(read, { timeout: 10_000 })
+    .poll(read)
     .toMatchObject({ status: "FAILED", errorCode: "MODEL_PROVIDER_AUTHENTICATION_FAILED" });
   await service.configure(workspaceId, "CUSTOM", input({ speechMode: "BATCH" }), "SPEECH");
   await service.speechFile(workspaceId, { action: "retry", jobId: failing.id });
-  await expect.poll(read, { timeout: 10_000 }).toMatchObject({ status: "SUCCEEDED" });
+  await expect.poll(read).toMatchObject({ status: "SUCCEEDED" });
 
   const request = {
     fileId: await upload("clip.mp4", "video/mp4", new Uint8Array(3)),
@@ -403,7 +403,7 @@ test("a generated image is cached once, for its own member only", async () => {
   await expect(invoke(start, member.actorId)).rejects.toThrow("MEDIA_GENERATION_ACCESS_DENIED");
   const { id: jobId } = (await invoke(start)) as { id: string };
   await expect
-    .poll(() => invoke({ action: "read", jobId }), { timeout: 10_000 })
+    .poll(() => invoke({ action: "read", jobId }))
     .toMatchObject({ status: "SUCCEEDED", mediaType: "image/png" });
   const [first, second] = await Promise.all([
     invoke({ action: "content", jobId }),

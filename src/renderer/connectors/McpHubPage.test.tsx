@@ -109,7 +109,7 @@ test("a card waits for the authorisation, announces it, and disconnects", async 
   await user.click(connect);
   await card.findByRole("link", { name: "Open the authorization page" });
   polled.resolve([{ ...wecom, state: "connected" }]);
-  await screen.findByText("WeCom authorization complete", undefined, { timeout: 20_000 });
+  await screen.findByText("WeCom authorization complete");
   await user.click(card.getByRole("button", { name: "Disconnect" }));
   await user.click(
     within(await screen.findByRole("alertdialog")).getByRole("button", { name: "Disconnect" }),

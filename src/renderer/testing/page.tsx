@@ -23,7 +23,7 @@ interface PageOptions {
 }
 
 // The default of one second does not hold on a loaded machine.
-configure({ asyncUtilTimeout: 10_000 });
+configure({ asyncUtilTimeout: 30_000 });
 
 let view: RenderResult | undefined;
 

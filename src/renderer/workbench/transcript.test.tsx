@@ -149,7 +149,7 @@ test("a structured view keeps its state and hands it over", async () => {
       <AgentMarkdown text={text} />
     </ViewHostContext>,
   );
-  await user.type(await screen.findByLabelText("Name", {}, { timeout: 20_000 }), "Ann");
+  await user.type(await screen.findByLabelText("Name"), "Ann");
   await user.click(screen.getByRole("button", { name: "Send" }));
   expect(onData).toHaveBeenCalledWith({ "a/b": "Ann" });
   expect(screen.getByRole("progressbar").getAttribute("aria-valuetext")).toBe("45%");
@@ -163,5 +163,5 @@ test.each([
   { root: { type: "script" } },
 ])("the hostile view %j falls back to its text", async (elements) => {
   await show(<AgentMarkdown text={view(elements)} />);
-  expect(await screen.findByText("Fallback", {}, { timeout: 20_000 })).toBeTruthy();
+  expect(await screen.findByText("Fallback")).toBeTruthy();
 });

@@ -36,7 +36,8 @@ export async function showDialog(
   try {
     const { promise: result, resolve: finish, reject } = Promise.withResolvers<Result | undefined>();
     void page.closed.then(() => finish(undefined));
-    await answerQuestions(page, { ...requests, grow: (by) => page.grow(by), finish });
+    const listening = answerQuestions(page, { ...requests, grow: (by) => page.grow(by), finish });
+    await Promise.race([listening, page.closed]);
     const values = [content, await readFile(icon, "base64").catch(() => "")];
     const list = values.map((value) => JSON.stringify(value)).join(", ");
     page.evaluate(`${builtScript("dialogs")}\nshellDialogs.show(${list})`).catch(reject);

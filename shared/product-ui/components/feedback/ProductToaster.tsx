@@ -29,6 +29,13 @@ const style = {
   pointerEvents: "auto",
 } as CSSProperties;
 
+/**
+ * A confirmation lets the pointer through. It often appears under a resting pointer, which would keep it
+ * there for good, over the control that was just used. Problems and toasts with buttons wait to be read.
+ */
+const TOAST_CLASSES =
+  "shadow-overlay! [&:not([data-type=error],[data-type=warning],:has(a,button))]:pointer-events-none";
+
 interface ProductToasterProps {
   readonly position?: ToasterProps["position"];
   /** Toasts sent to this toaster come to no other. */
@@ -49,7 +56,7 @@ export function ProductToaster({ position = "top-right", id }: ProductToasterPro
       style={style}
       toastOptions={{
         closeButtonAriaLabel: t("common.close"),
-        classNames: { toast: "shadow-overlay!", description: "text-muted!" },
+        classNames: { toast: TOAST_CLASSES, description: "text-muted!" },
       }}
       {...(id === undefined ? {} : { id })}
     />

@@ -83,8 +83,7 @@ async function startAccount() {
   });
   const observer = createCloudWorkbenchSessionClient(plane.baseUrl());
   const inCloud = () => observer.get(scope.tenantId, scope.workspaceId, id, accessToken);
-  const uploaded = (fields: object) =>
-    vi.waitFor(async () => expect(await inCloud()).toMatchObject(fields), { timeout: 10_000 });
+  const uploaded = (fields: object) => vi.waitFor(async () => expect(await inCloud()).toMatchObject(fields));
   const first = startDesktop();
   onTestFinished(() => first.store.delete(id).catch(() => undefined));
   return { id, scope, addMember, startDesktop, first, session, inCloud, uploaded };

@@ -1,0 +1,10 @@
+import { vi } from "vitest";
+import { WAIT_LIMIT_MS } from "./testLimits.ts";
+
+// Vitest has no setting for these two, and their default of one second does not hold on a busy machine.
+const { waitFor, waitUntil } = vi;
+const withLimit = (options: Parameters<typeof waitFor>[1]) =>
+  typeof options === "number" ? options : { timeout: WAIT_LIMIT_MS, ...options };
+
+vi.waitFor = (check, options) => waitFor(check, withLimit(options));
+vi.waitUntil = (check, options) => waitUntil(check, withLimit(options));
