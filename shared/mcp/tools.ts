@@ -5,7 +5,7 @@ import { isRecord, isString, valueAt, type ValueRecord } from "@corvane/client-s
 import { McpFailure } from "./channel.ts";
 import type { McpClient } from "./client.ts";
 
-const MAX_PAGES = 100;
+export const MAX_PAGES = 100;
 
 const malformed = () => new McpFailure("PROTOCOL");
 

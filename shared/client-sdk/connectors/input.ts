@@ -15,9 +15,12 @@ const MAX_VALUES = 50;
 
 const COMMAND_INVALID = "RUDUZOROR_MCP_COMMAND_INVALID";
 const ENVIRONMENT_INVALID = "RUDUZOROR_MCP_ENVIRONMENT_INVALID";
-const HEADER_NAME = /^[\w!#$%&'*+.^`|~-]{1,128}$/;
+export const HEADER_NAME = /^[\w!#$%&'*+.^`|~-]{1,128}$/;
 
 export const hasLineBreakOrNul = (value: string): boolean => /[\r\n]/.test(value) || value.includes("\0");
+
+export const isMcpTimeout = (milliseconds: number): boolean =>
+  Number.isInteger(milliseconds) && milliseconds >= MIN_MCP_TIMEOUT_MS && milliseconds <= MAX_MCP_TIMEOUT_MS;
 
 const inputSchema = z.lazy(() => {
   const oneLine = (max: number) => boundedString(max, 1).check(z.refine((text) => !hasLineBreakOrNul(text)));

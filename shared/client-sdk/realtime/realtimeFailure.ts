@@ -1,6 +1,7 @@
 import { failureField } from "../errors/failures.ts";
 import {
   isRealtimeFailureDiagnostic,
+  type RealtimeConnectionState,
   type RealtimeFailureDiagnostic,
   type RealtimeStage,
   type RealtimeTransport,
@@ -35,3 +36,7 @@ export function realtimeFailureDiagnostic(
   const isStatus = Number.isInteger(status) && (status as number) >= 100 && (status as number) <= 599;
   return { code, stage, transport, ...(isStatus ? { httpStatus: status as number } : {}) };
 }
+
+/** The server refuses the connection because the membership or the login has ended. */
+export const isRealtimeAccessLost = ({ reason }: Pick<RealtimeConnectionState, "reason">): boolean =>
+  reason === "REALTIME_ACCESS_DENIED" || reason === "REALTIME_TICKET_DENIED";

@@ -4,7 +4,6 @@ import {
   createDesktopConnectorsService,
   type DesktopConnectorsService,
 } from "../../main/connectors/service.ts";
-import { unavailable } from "../../main/requestRows.ts";
 import { hostProgramResources } from "../hostProgram/tokens.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost } from "../lifecycle/host.ts";
@@ -42,17 +41,17 @@ export function createConnectorsService(host: DesktopHost): DesktopConnectorsSer
   });
 }
 
-export const createLocalMcpPort = (
+export async function createLocalMcpPort(
   host: DesktopHost,
-  service: DesktopConnectorsService,
-): OrchestrationLocalMcpPort => ({
-  async call(workspaceId, serverId, tool, args) {
-    const options = (await localServerOptions(host)) ?? unavailable();
-    const server = await service.resolveLocalOrchestrationMcpServer(workspaceId, serverId);
-    return new OrchestrationLocalMcpInvoker({ ...options, environment: host.environment }).call(
-      server,
-      tool,
-      args,
-    );
-  },
-});
+  service: Pick<DesktopConnectorsService, "resolveLocalOrchestrationMcpServer">,
+): Promise<OrchestrationLocalMcpPort | undefined> {
+  const options = await localServerOptions(host);
+  if (!options) return undefined;
+  return {
+    async call(workspaceId, serverId, tool, args) {
+      const server = await service.resolveLocalOrchestrationMcpServer(workspaceId, serverId);
+      const invoker = new OrchestrationLocalMcpInvoker({ ...options, environment: host.environment });
+      return invoker.call(server, tool, args);
+    },
+  };
+}

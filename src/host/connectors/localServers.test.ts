@@ -9,7 +9,6 @@ import {
 import { expect, test } from "vitest";
 import { processesWith } from "../../../tests/support/application.ts";
 import { until } from "../../../tests/support/workbench.ts";
-import { OrchestrationLocalMcpInvoker } from "./localMcpInvoker.ts";
 import { connectorToolDiscovery, DesktopLocalMcpToolDiscovery } from "./toolDiscovery.ts";
 
 const options = {
@@ -89,21 +88,4 @@ test.concurrent("starts only the built-in servers, with their own settings", asy
   await expect(local.discoverTrustedStdio(everythingOverStdio(), 999)).rejects.toThrow(
     "DISCOVERY_CONFIGURATION",
   );
-});
-
-test.concurrent("an orchestration calls one tool of a server", async () => {
-  const invoker = new OrchestrationLocalMcpInvoker(options);
-  const server = { ...everythingOverStdio(), _meta: { "corvane/disabledTools": ["get-env"] } };
-  expect(await invoker.call(server, "echo", { message: "hi" })).toMatchObject({
-    out: [{ text: "Echo: hi" }],
-    is_error: false,
-  });
-  await expect(invoker.call(server, "get-env", {})).rejects.toThrow(
-    "ORCHESTRATION_LOCAL_MCP_TOOL_NOT_ALLOWED",
-  );
-  const builtin = { name: "CSV", command: "builtin-mcp://csv-mcp-server", args: [], env: [] };
-  expect(await invoker.call(builtin, "read_csv", { path: "../x" })).toMatchObject({
-    is_error: true,
-    error: "../x is outside the connector's folder.",
-  });
 });

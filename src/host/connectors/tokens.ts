@@ -7,8 +7,8 @@ import type { AssistantWindows, IsolatedBrowser } from "./authorization/ports.ts
 
 export const connectorsService = serviceToken<Lazy<DesktopConnectorsService>>("IPC_CAPABILITY_UNAVAILABLE");
 
-/** Runs the local MCP nodes of orchestrations. */
-export const orchestrationLocalMcp = serviceToken<Lazy<OrchestrationLocalMcpPort>>(
+/** Runs the local MCP nodes of orchestrations. Loads nothing without a verified script runtime. */
+export const orchestrationLocalMcp = serviceToken<Lazy<OrchestrationLocalMcpPort | undefined>>(
   "IPC_CAPABILITY_UNAVAILABLE",
 );
 

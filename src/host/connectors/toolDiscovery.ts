@@ -3,8 +3,7 @@ import { BUILTIN_IDS, builtinMcpId } from "@corvane/client-sdk/connectors/catalo
 import {
   DEFAULT_MCP_TIMEOUT_MS,
   hasLineBreakOrNul,
-  MAX_MCP_TIMEOUT_MS,
-  MIN_MCP_TIMEOUT_MS,
+  isMcpTimeout,
 } from "@corvane/client-sdk/connectors/input.ts";
 import type { McpToolDiscovery, McpToolPaging } from "@corvane/client-sdk/connectors/records.ts";
 import {
@@ -88,9 +87,7 @@ export class DesktopLocalMcpToolDiscovery implements LocalMcpToolDiscovery {
   }
 
   async discoverTrustedStdio(server: McpServerRuntimeConfig, timeoutMs: number, paging?: McpToolPaging) {
-    const isTimeout =
-      Number.isInteger(timeoutMs) && timeoutMs >= MIN_MCP_TIMEOUT_MS && timeoutMs <= MAX_MCP_TIMEOUT_MS;
-    if (!isStdioMcpServer(server) || !server.command || !server.args.length || !isTimeout)
+    if (!isStdioMcpServer(server) || !server.command || !server.args.length || !isMcpTimeout(timeoutMs))
       throw discoveryFailure("CONFIGURATION");
     const launch = { ...server, env: serverEnvironment({}, server.env) };
     return discoverTools(localServerChannel(launch, this.#options.workDirectory), timeoutMs, paging, []);

@@ -1,4 +1,5 @@
 import path from "node:path";
+import { isRealtimeAccessLost } from "@corvane/client-sdk/realtime/realtimeFailure.ts";
 import { createEventStreamProxy } from "../../main/realtime/eventStreamProxy.ts";
 import { DesktopRealtimeHubService } from "../../main/realtime/hubService.ts";
 import { desktopRealtimeWebSocketUrl } from "../../main/realtime/validation.ts";
@@ -42,7 +43,11 @@ export function createRealtimeHub(
     },
     onConnectionState(workspaceId, state) {
       const key = `${state.kind}:${state.reason}`;
-      if (lastRecorded.get(workspaceId) !== key) void recordDesktopRealtimeFailure(workspaceId, state);
+      if (lastRecorded.get(workspaceId) !== key) {
+        void recordDesktopRealtimeFailure(workspaceId, state);
+        // The page reads the identity when it gets this state, and must not be given the cached one.
+        if (isRealtimeAccessLost(state)) identity.invalidateStatusCache();
+      }
       lastRecorded.set(workspaceId, key);
       if (state.kind !== "online" && state.kind !== "fallback") return;
       for (const listener of onlineListeners) listener(workspaceId);

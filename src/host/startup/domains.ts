@@ -9,6 +9,7 @@ export { documentPages, documentPrinting } from "../documents/start.ts";
 export { documents } from "../documents/start.ts";
 export { feedback } from "../feedback/start.ts";
 export { fileScheme } from "../files/fileScheme.ts";
+export { textExports } from "../files/textExports.ts";
 export { hostSupervision } from "../hostProgram/start.ts";
 export { inbox } from "../inbox/start.ts";
 export { memberships } from "../memberships/start.ts";

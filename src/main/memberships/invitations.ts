@@ -26,6 +26,7 @@ import { MEMBERSHIP_INVALID, normalizedEmail, requireValid, secretText, tagOf } 
 
 const DAY_MS = 86_400_000;
 const MAX_INVITATIONS = 2000;
+const MAX_PAGE_SIZE = 100;
 
 const invitationsSchema = z.lazy(() => {
   const instant = mapped(line(64).check(z.regex(/(?:Z|[+-]\d\d:\d\d)$/), z.refine(isDateString)), (text) =>
@@ -77,11 +78,26 @@ export async function invite(
   return { invitation, credential: created.token };
 }
 
+/** A full list may have left the oldest invitations out; the pending ones are then read page by page. */
+async function findInvitation(context: MembershipContext, invitationId: string) {
+  const { client, workspaceId, bearer } = context;
+  const isTarget = ({ id }: WorkspaceInvitation) => id === invitationId;
+  const listed = parseInvitations(await client.listInvitationsV1(workspaceId, bearer), context);
+  let target = listed.find(isTarget);
+  let cursor = listed.length === MAX_INVITATIONS ? "" : undefined;
+  while (!target && cursor !== undefined) {
+    const page = await loadInvitationPage(context, { cursor, limit: MAX_PAGE_SIZE, state: "PENDING" });
+    requireValid(page.nextCursor !== cursor);
+    target = page.items.find(isTarget);
+    cursor = page.nextCursor;
+  }
+  return target;
+}
+
 export async function revokeInvitation(context: MembershipContext, invitationId: string): Promise<void> {
   const { client, workspaceId, bearer } = context;
   parse(uuid, invitationId, MEMBERSHIP_INVALID);
-  const invitations = parseInvitations(await client.listInvitationsV1(workspaceId, bearer), context);
-  const target = invitations.find(({ id }) => id === invitationId);
+  const target = await findInvitation(context, invitationId);
   if (!target) throw new Error("DESKTOP_INVITATION_NOT_FOUND");
   if (target.state !== "PENDING") throw new Error("DESKTOP_INVITATION_NOT_PENDING");
   const [revoked] = parseInvitations(

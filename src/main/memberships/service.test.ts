@@ -1,5 +1,6 @@
 import type { MemberDirectoryQuery } from "@corvane/client-sdk/memberships/records.ts";
 import { expect, test } from "vitest";
+import { issueInvitation } from "../../../platform/control-plane/invitations/invitationStore.ts";
 import { joinWorkspace } from "../../../platform/control-plane/workspaces/membership.ts";
 import type { SignedInState } from "../../shared/identity/authState.ts";
 import { testDesktops } from "../identity/auth/testing/desktops.ts";
@@ -94,6 +95,22 @@ test("somebody who was made a member edits only their own name, phone and gender
   ]) {
     await expect(call()).rejects.toThrow("DESKTOP_MEMBERSHIP_MANAGE_DENIED");
   }
+});
+
+test("the oldest of more pending invitations than a list holds can be revoked", async () => {
+  const { memberships, client, plane, workspaceId, actorId } = await setUp();
+  const request = { workspaceId, role: "MEMBER", expiresAt: plane.now() + 86_400_000 } as const;
+  const issue = (index: number) =>
+    issueInvitation(plane, actorId, { ...request, email: `${index}@example.com` });
+  const oldest = issue(0);
+  plane.transaction(() => {
+    for (let index = 1; index <= 2000; index += 1) issue(index);
+  });
+  await memberships.revokeInvitation(workspaceId, oldest.id);
+  expect(await client.checkInvitationV1(oldest.secret)).toMatchObject({ status: "REVOKED" });
+  await expect(memberships.revokeInvitation(workspaceId, actorId)).rejects.toThrow(
+    "DESKTOP_INVITATION_NOT_FOUND",
+  );
 });
 
 test("an invitation is listed, and revoked once", async () => {

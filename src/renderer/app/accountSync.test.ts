@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import { DESKTOP_REALTIME_MESSAGE_CHANNEL } from "../../shared/ipc/channels.ts";
 import { testSignedInState } from "../../shared/testing/authState.ts";
 import { createTestHost } from "../testing/host.ts";
 import { startAccountSync } from "./accountSync.ts";
@@ -32,13 +33,13 @@ async function follow(status: unknown, preferences: (frame: DesktopFrame) => unk
     vi.useRealTimers();
   });
   await vi.advanceTimersByTimeAsync(0);
-  return frame;
+  return { frame, host };
 }
 
 test("a local change wins over a load in flight; the next wake brings the other desktop's preferences", async () => {
   const load = vi.fn<(frame: DesktopFrame) => unknown>(() => korean);
   load.mockImplementationOnce((frame) => (frame.updateLocale("ja-JP"), korean));
-  const frame = await follow(ann, load);
+  const { frame } = await follow(ann, load);
   expect(frame.state().locale).toBe("ja-JP");
   dispatchEvent(new Event("online"));
   await vi.advanceTimersByTimeAsync(0);
@@ -54,6 +55,25 @@ test.each([
   ["signs out", { authenticated: false }, { authenticated: false }],
   ["never switches accounts", { ...ann, actorId: "bob", selectionVersion: 9 }, ann],
 ])("the identity poll %s", async (_name, status, expected) => {
-  const frame = await follow(status, () => Promise.reject(new Error("OFFLINE")));
+  const { frame } = await follow(status, () => Promise.reject(new Error("OFFLINE")));
   expect(frame.state().auth).toEqual(expected);
 });
+
+test.each([
+  ["REALTIME_ACCESS_DENIED", undefined],
+  ["REALTIME_TIMEOUT", workspaceId],
+])(
+  "after %s the current workspace is %s, without waiting for the poll",
+  async (reason, currentWorkspaceId) => {
+    const { frame, host } = await follow(ann, () => Promise.reject(new Error("OFFLINE")));
+    host.answers["identity:status"] = () => testSignedInState([]);
+    host.push(DESKTOP_REALTIME_MESSAGE_CHANNEL, {
+      kind: "state",
+      workspaceId: crypto.randomUUID(),
+      subscriptionId: crypto.randomUUID(),
+      state: { kind: "reconnecting", transport: "websocket", attempt: 1, reason },
+    });
+    await vi.advanceTimersByTimeAsync(0);
+    expect(frame.state().auth).toEqual(currentWorkspaceId ? ann : testSignedInState([]));
+  },
+);

@@ -3,6 +3,7 @@ import {
   ACCOUNT_PREFERENCES_UPDATED_EVENT,
   startAccountPreferenceSync,
 } from "@corvane/client-sdk/identity/accountPreferenceSync.ts";
+import { isRealtimeAccessLost } from "@corvane/client-sdk/realtime/realtimeFailure.ts";
 import {
   PRODUCT_PROFILE_UPDATED_EVENT,
   PRODUCT_WORK_MESSAGE_AVATARS_UPDATED_EVENT,
@@ -23,7 +24,7 @@ export function startAccountSync(
   actorId: string,
   workspaceId: string | undefined,
 ): () => void {
-  const { identity } = frame.desktop;
+  const { identity, realtime } = frame.desktop;
   const stopped = new AbortController();
   const { signal } = stopped;
   let appliedSyncKey: string | undefined;
@@ -70,16 +71,22 @@ export function startAccountSync(
     frame.change({ auth: { ...current, workspaces, selectionVersion, canCreateFirstWorkspace } });
   }
 
-  function follow(refresh: () => Promise<void>, eventDriven: boolean, event: string): void {
+  function follow(refresh: () => Promise<void>, eventDriven: boolean, event: string): () => void {
     const { wake, stop } = startAccountPreferenceSync({ refresh, isVisible, eventDriven });
     addEventListener(event, wake, { signal });
     addEventListener("online", wake, { signal });
     document.addEventListener("visibilitychange", wake, { signal });
     signal.addEventListener("abort", stop);
     wake();
+    return wake;
   }
 
   follow(refreshPreferences, true, ACCOUNT_PREFERENCES_UPDATED_EVENT);
-  follow(refreshIdentity, false, "focus");
+  const wakeIdentity = follow(refreshIdentity, false, "focus");
+  // A removed member gets no more events, only the refusal of their connection.
+  const unsubscribe = realtime.onMessage((message) => {
+    if (message.kind === "state" && isRealtimeAccessLost(message.state)) wakeIdentity();
+  });
+  signal.addEventListener("abort", unsubscribe);
   return () => stopped.abort();
 }
