@@ -86,6 +86,9 @@ export const skills = controlPlaneModule({
 
       listSkillFilesV1: (caller, _tenantId, _workspaceId, skillId) => store.files(readable(caller, skillId)),
 
+      listSkillFilesForDisplayV1: (caller, _tenantId, _workspaceId, skillId) =>
+        store.filesForDisplay(readable(caller, skillId)),
+
       listApprovedSkillFilesV1: (caller, _tenantId, _workspaceId, skillId, { expectedVersion }) =>
         store.files(atVersion(caller, skillId, expectedVersion)),
 

@@ -1,4 +1,4 @@
-import type { SkillFileInput } from "@corvane/client-sdk/skills/files.ts";
+import { isTextSkillFile, type SkillFileInput } from "@corvane/client-sdk/skills/files.ts";
 import type {
   SkillChange,
   SkillFileRecord,
@@ -163,6 +163,15 @@ export function skillStore(plane: ControlPlane, prefix: CodePrefix) {
     files: ({ workspaceId, id, version }: StoredSkill): SkillFileRecord[] =>
       sql.all`SELECT * FROM skill_files WHERE workspace_id = ${workspaceId} AND skill_id = ${id}
         ORDER BY path <> 'SKILL.md', path`.map((row) => toFile(row, version)),
+
+    /** Leaves the content of binary files unread. */
+    filesForDisplay: (skill: StoredSkill): SkillFileRecord[] =>
+      sql.all`SELECT path, media_type, size, sha256, x'' AS content FROM skill_files
+        WHERE workspace_id = ${skill.workspaceId} AND skill_id = ${skill.id} ORDER BY path <> 'SKILL.md', path`
+        .map((row) => toFile(row, skill.version))
+        .map((listed) =>
+          isTextSkillFile(listed.path, listed.mediaType) ? file(skill, listed.path) : listed,
+        ),
 
     /** Newest first. */
     revisions: ({ workspaceId, id }: StoredSkill): SkillRevisionRecord[] =>

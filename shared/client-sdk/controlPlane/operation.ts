@@ -83,6 +83,15 @@ export function body(schema?: ZodMiniType): Argument {
   return { in: "body", ...(schema && { schema }) };
 }
 
+/** Lets the client give a body's `files` as a blob that holds their JSON, which another thread has written. */
+export const withEncodedFiles = <Sent extends { readonly files: unknown }, Received>(
+  argument: Argument<Sent, Received>,
+): Argument<WithEncodedFiles<Sent>, Received> => argument;
+
+export type WithEncodedFiles<Body extends { readonly files: unknown }> = Omit<Body, "files"> & {
+  readonly files: Body["files"] | Blob;
+};
+
 /** A body that the handler receives as bytes: JSON to pass on, or a file that the host sends by plain HTTP. */
 export const unparsedBody: Argument<object, Uint8Array> = { in: "body", unparsed: true };
 

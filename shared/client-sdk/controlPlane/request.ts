@@ -18,10 +18,18 @@ export interface OperationRequest {
   /** With the query. */
   readonly path: string;
   readonly headers: Readonly<Record<string, string>>;
-  readonly body: string | undefined;
+  readonly body: string | Blob | undefined;
 }
 
 type QueryValue = string | number | boolean | readonly (string | number)[] | null | undefined;
+
+/** A field that is already JSON, in a blob, goes into the body without being read. */
+function jsonBody(value: object): string | Blob {
+  const [key, encoded] = Object.entries(value).find(([, field]) => field instanceof Blob) ?? [];
+  if (key === undefined) return JSON.stringify(value);
+  const others = JSON.stringify({ ...value, [key]: undefined }).slice(1);
+  return new Blob([`{${JSON.stringify(key)}:`, encoded as Blob, others === "}" ? "" : ",", others]);
+}
 
 export function buildRequest(operation: Operation, values: readonly unknown[]): OperationRequest {
   const headers: Record<string, string> = {};
@@ -31,7 +39,7 @@ export function buildRequest(operation: Operation, values: readonly unknown[]): 
     const text = String((value as QueryValue) ?? "");
     if (text !== "") query.set(name, text);
   };
-  let body: string | undefined;
+  let body: OperationRequest["body"];
   operation.arguments.forEach((argument, index) => {
     const value = values[index];
     if (typeof argument === "string") {
@@ -40,7 +48,7 @@ export function buildRequest(operation: Operation, values: readonly unknown[]): 
     } else if (argument.in === "query") {
       for (const [name, member] of Object.entries(value ?? {})) addQuery(name, member);
     } else if (argument.in === "body") {
-      body = JSON.stringify(value ?? {});
+      body = jsonBody(value ?? {});
       headers["Content-Type"] = "application/json";
     } else if (argument.name !== undefined && value !== undefined) {
       headers[argument.name] = value as string;

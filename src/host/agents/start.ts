@@ -12,8 +12,9 @@ export const agents: StartStep = {
   run(host) {
     const { client, service: identity, baseUrl } = host.use(desktopAuth);
     const service = lazy(async () => {
-      const [{ createDesktopAgentsService }, runtimeIdentity] = await Promise.all([
+      const [{ createDesktopAgentsService }, { skillBundles }, runtimeIdentity] = await Promise.all([
         import("../../main/agents/service.ts"),
+        import("../skills/bundles.ts"),
         host.use(hostSupervisor).load(),
       ]);
       return createDesktopAgentsService({
@@ -21,6 +22,7 @@ export const agents: StartStep = {
         identity,
         baseUrl,
         runtimeIdentity,
+        skillBundles,
         buildSha: host.environment["CORVANE_DESKTOP_BUILD_SHA"],
         prepareAssignedSkillRuntime: async (...skill) =>
           (await import("../skills/assignedSkillRuntime.ts")).prepareAssignedSkillRuntime(...skill),

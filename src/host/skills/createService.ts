@@ -5,6 +5,7 @@ import { createAttachmentSavePort } from "../files/attachmentSaving.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost } from "../lifecycle/host.ts";
 import { SkillActivityStore } from "./activityStore.ts";
+import { skillBundles } from "./bundles.ts";
 import { PersonalSkillCache } from "./materializations.ts";
 import { connectedSkills } from "./tokens.ts";
 
@@ -13,6 +14,7 @@ export function createSkillsService(host: DesktopHost): DesktopSkillsService {
   return createDesktopSkillsService({
     client,
     identity,
+    bundles: skillBundles,
     baseUrl,
     fetchImpl: fetch,
     githubToken: host.environment["GITHUB_TOKEN"],

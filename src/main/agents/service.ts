@@ -1,3 +1,4 @@
+import type { SkillBundles } from "../skills/ports.ts";
 import { createAgentsContext, type AgentsServiceOptions } from "./context.ts";
 import type { DelegationPolicy } from "./delegation/delegationPolicy.ts";
 import { mentionRuns } from "./delegation/mentionRuns.ts";
@@ -19,6 +20,7 @@ import { ownedSkills } from "./skills/ownedSkills.ts";
 
 interface Options extends AgentsServiceOptions {
   readonly prepareAssignedSkillRuntime: AssignedSkillPreparer;
+  readonly skillBundles: SkillBundles;
   readonly buildSha?: string | undefined;
   readonly delegationPolicy?: DelegationPolicy;
 }
@@ -26,6 +28,7 @@ interface Options extends AgentsServiceOptions {
 /** Agents and digital employees, for pages and for the workbench. All their records live in the control plane. */
 export function createDesktopAgentsService({
   prepareAssignedSkillRuntime,
+  skillBundles,
   buildSha,
   delegationPolicy,
   ...options
@@ -44,7 +47,7 @@ export function createDesktopAgentsService({
     ...mentionRuns(context, runs, delegationPolicy),
     ...workerSnapshots(context, reads),
     ...squadSnapshots(context, reads),
-    ...ownedSkills(context),
+    ...ownedSkills(context, skillBundles),
     ...employeeMemory(context),
     ...employeeKnowledge(context, buildSha ?? "desktop-development"),
     ...knowledgeUploads(context),

@@ -25,11 +25,14 @@ test("a file is authorised, sent and committed", async () => {
   });
 });
 
-test("a large body is a copy that the transport reads in small parts", async () => {
+test("a large body is copied and read in small parts, with other work in between", async () => {
   const MIB = 1024 * 1024;
   const original = randomBytes(3 * MIB + 1);
   const bytes = Buffer.from(original);
-  const request = new Request("http://localhost/", desktopUploadRequest(bytes, "text/plain"));
+  const otherWork = vi.fn();
+  setImmediate(otherWork);
+  const request = new Request("http://localhost/", await desktopUploadRequest(bytes, "text/plain"));
+  expect(otherWork).toHaveBeenCalled();
   bytes.fill(0);
   const parts: Uint8Array[] = [];
   await request.body?.pipeTo(new WritableStream({ write: (part: Uint8Array) => void parts.push(part) }));

@@ -9,31 +9,22 @@ import { resolveUploadUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
 import { isString } from "@corvane/client-sdk/validation/values.ts";
 import { digestParts } from "@corvane/office/digest.ts";
 import { runDesensitizationFileTransfer } from "../desensitization/gateway.ts";
+import { blobInParts } from "./blobInParts.ts";
 import type { FileTransferControl } from "./transferDeadline.ts";
 
 /** Every file reaches the control plane in three steps: authorise, PUT the bytes to a signed URL, commit. */
 
 type UploadOptions = Pick<RequestInit, "cache" | "redirect" | "signal">;
 
-const PART_BYTES = 1024 * 1024;
-
-/** `fetch` would copy a byte array again in one go; of a blob it reads one part at a time. */
-function copyInParts(bytes: Uint8Array): Blob {
-  const parts: Blob[] = [];
-  for (let start = 0; start < bytes.length; start += PART_BYTES)
-    parts.push(new Blob([bytes.subarray(start, start + PART_BYTES) as Uint8Array<ArrayBuffer>]));
-  return new Blob(parts);
-}
-
 /** The signed URL stands in for a token. The transport rejects requests that set their own length. */
-export const desktopUploadRequest = (
+export const desktopUploadRequest = async (
   bytes: Uint8Array,
   mediaType: string,
   options: UploadOptions = {},
-): RequestInit => ({
+): Promise<RequestInit> => ({
   method: "PUT",
   headers: { "Content-Type": mediaType },
-  body: copyInParts(bytes),
+  body: await blobInParts(bytes),
   ...options,
 });
 
@@ -81,13 +72,15 @@ export async function putUpload(
   const url = trustedUploadUrl(uploadUri, baseUrl, uriInvalid);
   const failureCode = (response?: Response) =>
     isString(uploadFailed) ? uploadFailed : uploadFailed(response);
+  const request = await desktopUploadRequest(bytes, mediaType, {
+    cache: "no-store",
+    redirect: "error",
+    signal,
+  });
   signal.throwIfAborted();
   let response: Response;
   try {
-    response = await fetchImpl(
-      url,
-      desktopUploadRequest(bytes, mediaType, { cache: "no-store", redirect: "error", signal }),
-    );
+    response = await fetchImpl(url, request);
   } catch (cause) {
     signal.throwIfAborted();
     throw new Error(await failureCode(), { cause });

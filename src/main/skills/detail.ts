@@ -58,7 +58,7 @@ export function skillDetail({ client, scope: scopeOf }: SkillServiceContext) {
     const { tenantId, bearer } = scope;
     const [skill, files, revisions, catalog, nameOf] = await Promise.all([
       client.getSkillV1(tenantId, workspaceId, skillId, bearer),
-      client.listSkillFilesV1(tenantId, workspaceId, skillId, bearer),
+      client.listSkillFilesForDisplayV1(tenantId, workspaceId, skillId, bearer),
       client.listSkillRevisionsV1(tenantId, workspaceId, skillId, bearer).catch(() => undefined),
       client.listSkillsV1(tenantId, workspaceId, bearer),
       loadMemberNames(client, scope),

@@ -1,5 +1,10 @@
+import type { WithEncodedFiles } from "@corvane/client-sdk/controlPlane/operation.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
-import { SKILL_MANIFEST } from "@corvane/client-sdk/skills/files.ts";
+import {
+  SKILL_MANIFEST,
+  type SkillFileInput,
+  type SkillUploadFile,
+} from "@corvane/client-sdk/skills/files.ts";
 import type {
   SkillCleanupPage,
   SkillCleanupQuery,
@@ -8,6 +13,7 @@ import type {
 } from "@corvane/client-sdk/skills/pageModels.ts";
 import type { SkillRecord } from "@corvane/client-sdk/skills/records.ts";
 import type { SkillResource } from "@corvane/client-sdk/skills/resourceBundle.ts";
+import type { SkillBundle } from "./bundles/bundle.ts";
 import { sha256Hex } from "./bundles/resources.ts";
 import type { SkillServiceScope } from "./scope.ts";
 
@@ -37,6 +43,16 @@ export interface SkillActivity {
     request: SkillCleanupSelection,
     disable: DisableSkills,
   ): Promise<SkillCleanupResult>;
+}
+
+export type PreparedSkillBundle = WithEncodedFiles<SkillBundle>;
+
+/** Checks and unpacks what is imported, without holding up the event loop. */
+export interface SkillBundles {
+  fromUpload(files: readonly SkillUploadFile[]): Promise<PreparedSkillBundle & { readonly source: string }>;
+  fromArchive(archive: Uint8Array, fallbackName: string): Promise<PreparedSkillBundle>;
+  /** For a skill that belongs to an agent or a digital employee. */
+  fromOwnedUpload(files: readonly SkillFileInput[]): Promise<WithEncodedFiles<{ files: SkillFileInput[] }>>;
 }
 
 export interface SkillDirectory {

@@ -69,6 +69,25 @@ test("an office file opens in the viewer, which a frame may then load", async ()
   expect((await fetch(String(content))).status).toBe(404);
 });
 
+test("a large folder arrives intact, and its detail leaves out binary contents", async () => {
+  const { skills, workspaceId: id, saved } = await startSkillsService();
+  const model = "模型".repeat(400_000);
+  const files = skillFolder("large", "", { "资料.md": "说明", "model.bin": model });
+  const damaged = files.map((file) => ({ ...file, content: file.content.replace(/^./, "\n") }));
+  await expect(skills.importUploaded(id, "PERSONAL", damaged, "FAIL")).rejects.toThrow(
+    "DESKTOP_SKILL_CONTENT_INVALID",
+  );
+
+  const skill = await skills.importUploaded(id, "PERSONAL", files, "FAIL");
+  expect((await skills.get(id, skill.id)).files).toMatchObject([
+    { path: "SKILL.md" },
+    { path: "model.bin", content: "", size: 2_400_000 },
+    { path: "资料.md", content: "说明" },
+  ]);
+  await skills.downloadFile(id, skill.id, "model.bin");
+  expect(saved[0]?.bytes.equals(Buffer.from(model))).toBe(true);
+});
+
 test("a taken name is resolved as asked", async () => {
   const { skills, workspaceId: id } = await startSkillsService();
   const upload = (resolution: string) =>

@@ -9,7 +9,7 @@ import {
 } from "../../agents/ownedSkills.ts";
 import { invocationContextSchema } from "../../agents/schemas.ts";
 import { count, normalizedUuid } from "../../validation/schemas.ts";
-import { body, entityTag, operation, query } from "../operation.ts";
+import { body, entityTag, operation, query, withEncodedFiles } from "../operation.ts";
 import { AGENT, EMPLOYEE, worker, WORKER, workspace, WORKSPACE } from "./agents.ts";
 import {
   MAX_SKILL_REQUEST_BYTES,
@@ -33,7 +33,11 @@ function operationsBelow(path: typeof AGENT | typeof EMPLOYEE) {
     get: operation(`GET ${one}`, ...worker, "skillId")
       .timeout(SKILL_TRANSFER_TIMEOUT_MS)
       .returns<OwnedSkillDetail>(),
-    import: operation(`POST ${skills}`, ...worker, body(z.lazy(() => z.object({ ...about(), files }))))
+    import: operation(
+      `POST ${skills}`,
+      ...worker,
+      withEncodedFiles(body(z.lazy(() => z.object({ ...about(), files })))),
+    )
       .maxBody(MAX_SKILL_REQUEST_BYTES)
       .timeout(SKILL_TRANSFER_TIMEOUT_MS)
       .returns<OwnedSkill>(),
@@ -50,9 +54,11 @@ function operationsBelow(path: typeof AGENT | typeof EMPLOYEE) {
     replaceFiles: operation(
       `PUT ${one}/files`,
       ...skill,
-      body(
-        z.lazy(() =>
-          z.object({ name: z.optional(skillName), description: z.optional(skillDescription), files }),
+      withEncodedFiles(
+        body(
+          z.lazy(() =>
+            z.object({ name: z.optional(skillName), description: z.optional(skillDescription), files }),
+          ),
         ),
       ),
     )

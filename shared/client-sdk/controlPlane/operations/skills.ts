@@ -17,7 +17,7 @@ import {
   type SkillTextChunk,
 } from "../../skills/records.ts";
 import { boundedString, count, integer, line, list, matching, uuid } from "../../validation/schemas.ts";
-import { body, entityTag, operation, query } from "../operation.ts";
+import { body, entityTag, operation, query, withEncodedFiles } from "../operation.ts";
 
 const WORKSPACE = "/v1/tenants/{tenantId}/workspaces/{workspaceId}";
 const SKILL = `${WORKSPACE}/skills/{skillId}` as const;
@@ -77,7 +77,11 @@ export const skillOperations = {
   /** The caller's personal skills and the workspace's. */
   listSkillsV1: operation(`GET ${WORKSPACE}/skills`, ...workspace).returns<readonly CatalogSkillRecord[]>(),
   getSkillV1: operation(`GET ${SKILL}`, ...skill).returns<SkillRecord>(),
-  importSkillV1: operation(`POST ${WORKSPACE}/skills:import`, ...workspace, body(importSchema))
+  importSkillV1: operation(
+    `POST ${WORKSPACE}/skills:import`,
+    ...workspace,
+    withEncodedFiles(body(importSchema)),
+  )
     .maxBody(MAX_SKILL_REQUEST_BYTES)
     .timeout(SKILL_TRANSFER_TIMEOUT_MS)
     .returns<SkillRecord>(),
@@ -100,6 +104,10 @@ export const skillOperations = {
   ).returns<{ readonly disabledIds: readonly string[] }>(),
 
   listSkillFilesV1: operation(`GET ${SKILL}/files`, ...skill)
+    .timeout(SKILL_TRANSFER_TIMEOUT_MS)
+    .returns<readonly SkillFileRecord[]>(),
+  /** The same records, with an empty content for all but text files. */
+  listSkillFilesForDisplayV1: operation(`GET ${SKILL}/display-files`, ...skill)
     .timeout(SKILL_TRANSFER_TIMEOUT_MS)
     .returns<readonly SkillFileRecord[]>(),
   listApprovedSkillFilesV1: operation(

@@ -10,12 +10,9 @@ import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import type { SkillFileInput } from "@corvane/client-sdk/skills/files.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { boundedString } from "@corvane/client-sdk/validation/schemas.ts";
-import {
-  prepareAgentOwnedSkillFiles,
-  prepareDesktopSkillFileMutation,
-} from "../../skills/bundles/prepare.ts";
+import { prepareDesktopSkillFileMutation } from "../../skills/bundles/prepare.ts";
+import type { SkillBundles } from "../../skills/ports.ts";
 import { requireUuid, requireVersion, strongEtag, withProblemCode, type AgentsContext } from "../context.ts";
-import { validateOwnedSkillUploadFiles } from "./uploadFiles.ts";
 
 type Files = readonly SkillFileInput[];
 
@@ -53,10 +50,8 @@ const preserveAgentSkillProblem = <Result>(operation: () => Promise<Result>) =>
 const checkedName = (name: string) => parse(filled(120), name, "DESKTOP_AGENT_SKILL_NAME_INVALID");
 const checkedDescription = (text: string) =>
   parse(boundedString(2000), text, "DESKTOP_AGENT_SKILL_DESCRIPTION_INVALID");
-const prepareFiles = async (files: Files) =>
-  prepareAgentOwnedSkillFiles(validateOwnedSkillUploadFiles(files));
 
-export function ownedSkills({ client, target, cache }: AgentsContext) {
+export function ownedSkills({ client, target, cache }: AgentsContext, bundles: SkillBundles) {
   /** The next page load shows the result, even if the control plane's list does not yet. */
   async function write(workspaceId: string, workerId: string, operation: () => Promise<OwnedSkill>) {
     const skill = await preserveAgentSkillProblem(operation);
@@ -123,7 +118,7 @@ export function ownedSkills({ client, target, cache }: AgentsContext) {
       return write(workspaceId, agentId, async () =>
         client.importOwnedAgentSkillV1(
           ...path,
-          { name: checkedName(name), description, files: await prepareFiles(files) },
+          { name: checkedName(name), description, ...(await bundles.fromOwnedUpload(files)) },
           bearer,
         ),
       );
@@ -139,7 +134,7 @@ export function ownedSkills({ client, target, cache }: AgentsContext) {
       const { path, bearer } = await target(workspaceId, employeeId);
       const skill = {
         description: checkedDescription(description),
-        files: await prepareFiles(files),
+        ...(await bundles.fromOwnedUpload(files)),
         name: checkedName(name),
       };
       await client.importDigitalEmployeeSkillV1(...path, skill, bearer);
@@ -176,7 +171,7 @@ export function ownedSkills({ client, target, cache }: AgentsContext) {
       const change = {
         description: description === undefined ? undefined : checkedDescription(description),
         name: name === undefined ? undefined : checkedName(name),
-        files: await prepareFiles(files),
+        ...(await bundles.fromOwnedUpload(files)),
       };
       await write(workspaceId, workerId, () =>
         skillOperations(client, kind).replaceFiles(...skill, change, bearer),

@@ -13,6 +13,7 @@ import {
   skillUploadFileByteLimit,
   type SkillFileInput,
 } from "@corvane/client-sdk/skills/files.ts";
+import { prepareAgentOwnedSkillFiles } from "../../skills/bundles/prepare.ts";
 
 export const skillResourcePath = (path: string): string =>
   normalizeSkillResourcePath(path, "DESKTOP_AGENT_SKILL_PATH_INVALID");
@@ -45,3 +46,6 @@ export function validateOwnedSkillUploadFiles(files: readonly SkillFileInput[]):
     return { path, content, mediaType: mediaType.trim() || "application/octet-stream" };
   });
 }
+
+export const prepareOwnedSkillUpload = (files: readonly SkillFileInput[]): SkillFileInput[] =>
+  prepareAgentOwnedSkillFiles(validateOwnedSkillUploadFiles(files));

@@ -1,6 +1,7 @@
 import type { AgentMutation } from "@corvane/client-sdk/agents/inputs.ts";
 import type { WorkspaceRole } from "@corvane/client-sdk/controlPlane/operation.ts";
 import { joinWorkspace } from "../../../../platform/control-plane/workspaces/membership.ts";
+import { skillBundles } from "../../../host/skills/bundles.ts";
 import { testDesktops } from "../../identity/auth/testing/desktops.ts";
 import { createDesktopAgentsService } from "../service.ts";
 
@@ -35,6 +36,7 @@ export async function startWorkforce() {
         identity,
         baseUrl: plane.baseUrl(),
         fetchImpl: network.fetch,
+        skillBundles,
         prepareAssignedSkillRuntime: () => Promise.reject(new Error("No folder in this test.")),
         ...options,
       });

@@ -66,6 +66,9 @@ export function prepareDesktopSkillUpload(
   };
 }
 
+export const prepareSkillArchive = (archive: Uint8Array, fallbackName: string): SkillBundle =>
+  completeBundle(normalizeUploadedRoot(unzipSkillBundle(archive)), fallbackName);
+
 /** The files of a worker's own skill. An archive inside an archive, or among loose files, is opened too. */
 export function prepareAgentOwnedSkillFiles(given: readonly SkillFileInput[]): SkillFileInput[] {
   const hasManifest = (list: readonly BundleFile[]) => list.some(({ path }) => isSkillManifestPath(path));

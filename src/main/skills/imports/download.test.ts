@@ -1,6 +1,7 @@
 import { validateSkillImportSource } from "@corvane/client-sdk/skills/importSources.ts";
 import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import { expect, test } from "vitest";
+import { skillBundles } from "../../../host/skills/bundles.ts";
 import { downloadSkillBundle } from "./download.ts";
 import { createRemote } from "./remote.ts";
 
@@ -24,7 +25,10 @@ function download(link: string, site: Site) {
         ? new Response(reply)
         : Response.json(reply);
   };
-  return { requests, bundle: downloadSkillBundle(createRemote(fetchImpl as typeof fetch, "secret"), link) };
+  return {
+    requests,
+    bundle: downloadSkillBundle(createRemote(fetchImpl as typeof fetch, "secret"), link, skillBundles),
+  };
 }
 
 const blobs = (...paths: string[]) => paths.map((path) => ({ path, type: "blob", mode: "100644" }));
@@ -82,7 +86,11 @@ test.each<[string, Site, string]>([
     "pack",
   ],
 ])("%s is imported", async (link, site, name) => {
-  expect(await download(link, site).bundle).toMatchObject({ name, files: [{ path: "SKILL.md" }] });
+  const { files, ...bundle } = await download(link, site).bundle;
+  expect(bundle.name).toBe(name);
+  expect(files instanceof Blob ? JSON.parse(await files.text()) : files).toMatchObject([
+    { path: "SKILL.md" },
+  ]);
 });
 
 test.each<[string, Site, string]>([

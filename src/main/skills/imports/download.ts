@@ -6,8 +6,8 @@ import {
   skillImporterOf,
   type SkillImporter,
 } from "@corvane/client-sdk/skills/importSources.ts";
-import { unzipSkillBundle, ZIP_TOO_LARGE } from "../bundles/archive.ts";
-import { completeBundle, normalizeUploadedRoot, type SkillBundle } from "../bundles/bundle.ts";
+import { ZIP_TOO_LARGE } from "../bundles/archive.ts";
+import type { PreparedSkillBundle, SkillBundles } from "../ports.ts";
 import { downloadClawHubSkill } from "./clawHub.ts";
 import { bundleFromSingleFile, downloadGitHubSkill, downloadSkillsShSkill } from "./github.ts";
 import {
@@ -24,7 +24,11 @@ const ZIP_TYPE = /^\s*application\/(?:zip|x-zip-compressed|octet-stream)\s*(?:;|
 
 const lastSegment = (url: URL) => pathSegments(url).at(-1) ?? "";
 
-async function downloadDirectZipSkill({ fetchImpl }: Remote, url: URL): Promise<SkillBundle> {
+async function downloadDirectZipSkill(
+  { fetchImpl }: Remote,
+  url: URL,
+  bundles: SkillBundles,
+): Promise<PreparedSkillBundle> {
   const response = await fetchImpl(validateImportUrl(url.href, DIRECT_ZIP_SKILL_HOSTS).href, {
     headers: { Accept: "application/zip,application/octet-stream;q=0.8", "User-Agent": USER_AGENT },
     redirect: "error",
@@ -36,10 +40,10 @@ async function downloadDirectZipSkill({ fetchImpl }: Remote, url: URL): Promise<
     throw new Error("DESKTOP_SKILL_REMOTE_ZIP_MEDIA_INVALID");
   }
   const archive = await readResponseLimited(response, SKILL_UPLOAD_MAX_ZIP_BYTES, ZIP_TOO_LARGE);
-  return completeBundle(normalizeUploadedRoot(unzipSkillBundle(archive)), lastSegment(url));
+  return bundles.fromArchive(archive, lastSegment(url));
 }
 
-const IMPORTERS: Readonly<Record<SkillImporter, (remote: Remote, url: URL) => Promise<SkillBundle>>> = {
+const IMPORTERS: Readonly<Record<SkillImporter, typeof downloadDirectZipSkill>> = {
   archive: downloadDirectZipSkill,
   clawHub: downloadClawHubSkill,
   directory: downloadSkillsShSkill,
@@ -47,11 +51,15 @@ const IMPORTERS: Readonly<Record<SkillImporter, (remote: Remote, url: URL) => Pr
   githubRaw: (remote, url) => bundleFromSingleFile(remote, url.href, lastSegment(url)),
 };
 
-export async function downloadSkillBundle(remote: Remote, link: string): Promise<SkillBundle> {
+export async function downloadSkillBundle(
+  remote: Remote,
+  link: string,
+  bundles: SkillBundles,
+): Promise<PreparedSkillBundle> {
   const url = new URL(link);
   const importer = skillImporterOf(url);
   if (!importer) throw new Error("DESKTOP_SKILL_URL_HOST_DENIED");
-  return IMPORTERS[importer](remote, url).catch((cause: unknown) => {
+  return IMPORTERS[importer](remote, url, bundles).catch((cause: unknown) => {
     const name = failureField(cause, "name");
     if (name === "AbortError" || name === "TimeoutError")
       throw new Error("DESKTOP_SKILL_DOWNLOAD_TIMEOUT", { cause });

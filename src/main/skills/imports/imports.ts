@@ -1,3 +1,4 @@
+import type { WithEncodedFiles } from "@corvane/client-sdk/controlPlane/operation.ts";
 import { MAX_RUNTIME_SKILL_KEY_LENGTH } from "@corvane/client-sdk/controlPlane/operations/runnerDevices.ts";
 import type { SkillImportRequest } from "@corvane/client-sdk/controlPlane/operations/skills.ts";
 import type { SkillUploadFile } from "@corvane/client-sdk/skills/files.ts";
@@ -10,7 +11,8 @@ import { SKILL_RESOLUTIONS, type WritableSkillLayer } from "@corvane/client-sdk/
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { sleep } from "../../../shared/async/sleep.ts";
 import { requireWorkspaceAdmin } from "../../identity/workspaceScope.ts";
-import { FILE_COUNT_INVALID, prepareDesktopSkillUpload } from "../bundles/prepare.ts";
+import { FILE_COUNT_INVALID } from "../bundles/prepare.ts";
+import type { SkillBundles } from "../ports.ts";
 import { requireSkillIds, skillTag, type SkillServiceContext, type SkillServiceScope } from "../scope.ts";
 import { skillAllowedActions, skillSummary } from "../summaries.ts";
 import { downloadSkillBundle } from "./download.ts";
@@ -31,8 +33,15 @@ function checkRuntime(runtimeId: string, protocolFamily: string): void {
 }
 
 /** Skills from uploads, links and runner devices. */
-export function skillImports({ client, scope: scopeOf }: SkillServiceContext, remote: Remote) {
-  async function importSkill(scope: SkillServiceScope, request: SkillImportRequest): Promise<SkillSummary> {
+export function skillImports(
+  { client, scope: scopeOf }: SkillServiceContext,
+  remote: Remote,
+  bundles: SkillBundles,
+) {
+  async function importSkill(
+    scope: SkillServiceScope,
+    request: WithEncodedFiles<SkillImportRequest>,
+  ): Promise<SkillSummary> {
     return skillSummary(
       scope,
       await client.importSkillV1(scope.tenantId, scope.workspaceId, request, scope.bearer),
@@ -70,7 +79,7 @@ export function skillImports({ client, scope: scopeOf }: SkillServiceContext, re
         requireSkillIds(categoryId);
         if (layer !== "WORKSPACE") throw new Error("DESKTOP_SKILL_HUB_CATEGORY_INVALID");
       }
-      const upload = prepareDesktopSkillUpload(files);
+      const upload = await bundles.fromUpload(files);
       return importSkill(scope, {
         layer,
         categoryId,
@@ -99,7 +108,7 @@ export function skillImports({ client, scope: scopeOf }: SkillServiceContext, re
         targetSkillId: skillId,
         expectedVersion,
         sourceKind: "UPLOAD",
-        ...prepareDesktopSkillUpload(files),
+        ...(await bundles.fromUpload(files)),
         resolution: "REPLACE",
       });
       if (replaced.id !== skillId) throw new Error("DESKTOP_SKILL_REPLACE_TARGET_CHANGED");
@@ -117,7 +126,7 @@ export function skillImports({ client, scope: scopeOf }: SkillServiceContext, re
       const checked = validateSkillImportSource(link);
       if (!checked.valid) throw new Error(skillImportSourceErrorCode(checked.error));
       const source = checked.normalizedSource;
-      const bundle = await downloadSkillBundle(remote, source);
+      const bundle = await downloadSkillBundle(remote, source, bundles);
       await scope.verify();
       return importSkill(scope, {
         layer,

@@ -4,6 +4,7 @@ import path from "node:path";
 import { onTestFinished } from "vitest";
 import { startTestWorkspace } from "../../../../platform/control-plane/testing/controlPlane.ts";
 import { SkillActivityStore } from "../../../host/skills/activityStore.ts";
+import { skillBundles } from "../../../host/skills/bundles.ts";
 import { PersonalSkillCache } from "../../../host/skills/materializations.ts";
 import { removeSkillTree } from "../../../host/skills/skillTree.ts";
 import { createDesktopSkillsService, type SkillsServiceOptions } from "../service.ts";
@@ -41,6 +42,7 @@ export async function startSkillsService(options: Partial<SkillsServiceOptions> 
       identity: identity as unknown as SkillsServiceOptions["identity"],
       baseUrl: plane.baseUrl(),
       fetchImpl: fetch,
+      bundles: skillBundles,
       activity: new SkillActivityStore(":memory:", () => clock.now),
       materializations: new PersonalSkillCache(cacheRoot),
       connectedSkills: async () => [],

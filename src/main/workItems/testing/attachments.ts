@@ -35,7 +35,7 @@ export function attachmentsOf(
     } as AttachmentOptions["session"],
     savePort: { save, openHtml: save },
   });
-  return { ...service, saved };
+  return { ...service, saved, frames };
 }
 
 /** Loses the next matching request, or only its response. */
