@@ -4,13 +4,16 @@ import { isFilledText } from "../validation/values.ts";
 import { readToolProtocol, toolCallName, toolDisplayKind, type ToolCallHeader } from "./names.ts";
 import { shellCommandDisplay, shellCommandText } from "./shellCommands.ts";
 
+/** The copy of a delegated run's image has a fingerprint before its name. */
+const MIRRORED_PREVIEW = /(?:^|\/)\.corvane-agentic\/delegated-previews\/[^/]+\/[\da-f]{12}-([^/]+)$/;
+
 export function resourceDisplayName(given: string, t: Translate): string {
   const path = given.trim().replace(/(?<![\\/])[\\/]+$/, "");
   if (path === ".") return t("desktop.workbench.transcript.toolResult.projectRoot");
   if (/(?:^|[\\/])\.corvane-agentic[\\/]attachments[\\/][\da-f-]{36}$/i.test(path)) {
     return t("desktop.workbench.transcript.toolResult.currentTaskAttachments");
   }
-  return path.split(/[\\/]/).findLast(Boolean) ?? given;
+  return MIRRORED_PREVIEW.exec(path)?.[1] ?? path.split(/[\\/]/).findLast(Boolean) ?? given;
 }
 
 export const toolCallTargetPath = ({ input }: ToolCallHeader): string | undefined =>

@@ -3,7 +3,7 @@ import { hasControlCharacter, isRecord, parseJson } from "../validation/values.t
 const MAX_PATHS = 20;
 const MAX_DEPTH = 6;
 const PATH_KEY = /(?:paths?|files?)$/i;
-const IMAGE_PATH = /^(?![a-z][a-z0-9+.-]+:).{1,4090}\.(?:avif|gif|jpe?g|png|svg|webp)$/i;
+const IMAGE_PATH = /^(?![a-z][a-z0-9+.-]+:).{1,4090}\.(?:avif|bmp|gif|jpe?g|png|svg|webp)$/i;
 
 function* imagePaths(value: unknown, isPath: boolean, depth: number): Generator<string> {
   if (depth > MAX_DEPTH) return;

@@ -8,7 +8,6 @@ import {
 import type { AgentRecord } from "@corvane/client-sdk/agents/workers.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { line } from "@corvane/client-sdk/validation/schemas.ts";
-import { withTimeout } from "../../shared/async/withTimeout.ts";
 import { uploadAvatar } from "../files/avatarUpload.ts";
 import { buildConfiguration, validateMutation } from "./configuration.ts";
 import {
@@ -21,6 +20,13 @@ import {
 } from "./context.ts";
 
 const EMPLOYEE_AVATAR_TIMEOUT_MS = 5000;
+const AVATAR_CODES = {
+  prefix: "DESKTOP_AGENT_AVATAR",
+  grantCodes: {
+    uploadId: "DESKTOP_AGENT_AVATAR_UPLOAD_ID_INVALID",
+    uploadUri: "DESKTOP_AGENT_AVATAR_UPLOAD_URI_INVALID",
+  },
+};
 
 export const preserveUpdateProblem = <Result>(operation: () => Promise<Result>) =>
   withProblemCode(problemCode, "AGENT_UPDATE_FAILED", operation);
@@ -42,10 +48,15 @@ function profileOf(edit: AgentMutation) {
 export function agentMutations(context: AgentsContext) {
   const { client, target, baseUrl, fetchImpl } = context;
 
-  async function storeAvatar(scope: AgentServiceScope, avatar: AgentAvatarInput): Promise<string> {
+  async function storeAvatar(
+    scope: AgentServiceScope,
+    avatar: AgentAvatarInput,
+    deadline?: AbortSignal,
+  ): Promise<string> {
     const { objectId } = await uploadAvatar(
-      { ...scope, baseUrl, fetchImpl, prefix: "DESKTOP_AGENT_AVATAR" },
+      { ...scope, baseUrl, fetchImpl, ...AVATAR_CODES },
       avatar,
+      deadline,
     );
     return parse(line(200), objectId, "DESKTOP_AGENT_AVATAR_OBJECT_ID_INVALID");
   }
@@ -58,11 +69,10 @@ export function agentMutations(context: AgentsContext) {
   ) {
     const { tenantId, workspaceId, bearer } = scope;
     try {
-      const upload = storeAvatar(scope, avatar);
-      const avatarObjectId = await withTimeout(
-        upload,
-        EMPLOYEE_AVATAR_TIMEOUT_MS,
-        "DESKTOP_AGENT_AVATAR_UPLOAD_FAILED",
+      const avatarObjectId = await storeAvatar(
+        scope,
+        avatar,
+        AbortSignal.timeout(EMPLOYEE_AVATAR_TIMEOUT_MS),
       );
       await client.updateDigitalEmployeeV1(
         tenantId,

@@ -29,6 +29,8 @@ export interface AvatarDestination {
   readonly workspaceId: string;
   /** Begins the code of every failure. */
   readonly prefix: string;
+  /** In place of the one code for any malformed authorisation. */
+  readonly grantCodes?: Readonly<Record<"uploadId" | "uploadUri", string>>;
 }
 
 function readImage({ fileName, mediaType, content }: DesktopAvatarUpload, prefix: string) {
@@ -60,8 +62,9 @@ async function readRecord(request: Promise<Response>, code: string): Promise<Val
 
 /** Stores a picture and answers how a profile or a workspace refers to it. */
 export async function uploadAvatar(
-  { fetchImpl, baseUrl, bearer, tenantId, workspaceId, prefix }: AvatarDestination,
+  { fetchImpl, baseUrl, bearer, tenantId, workspaceId, prefix, grantCodes }: AvatarDestination,
   avatar: DesktopAvatarUpload,
+  deadline?: AbortSignal,
 ): Promise<AvatarRecord> {
   const { name, type, bytes } = readImage(avatar, prefix);
   const avatars = `${baseUrl.replace(/\/$/, "")}/v1/tenants/${tenantId}/workspaces/${workspaceId}/files/avatar-uploads`;
@@ -76,25 +79,31 @@ export async function uploadAvatar(
     });
 
   const invalid = `${prefix}_RESPONSE_INVALID`;
+  const codes = grantCodes ?? { uploadId: invalid, uploadUri: invalid };
   const transport = {
     baseUrl,
     fetchImpl,
-    codes: { uriInvalid: invalid, uploadFailed: `${prefix}_UPLOAD_FAILED` },
+    codes: { uriInvalid: codes.uploadUri, uploadFailed: `${prefix}_UPLOAD_FAILED` },
   };
   const file = { fileName: name, mediaType: type, bytes };
-  const stored = await uploadFile(transport, file, {
-    authorize: async (request, options) => {
-      const upload = await readRecord(post(":authorize", request, options), `${prefix}_AUTHORIZE_FAILED`);
-      return {
-        uploadId: parse(line(200), upload["uploadId"], invalid),
-        uploadUri: parse(line(2000), upload["uploadUri"], invalid),
-      };
+  const stored = await uploadFile(
+    transport,
+    file,
+    {
+      authorize: async (request, options) => {
+        const upload = await readRecord(post(":authorize", request, options), `${prefix}_AUTHORIZE_FAILED`);
+        return {
+          uploadId: parse(line(200), upload["uploadId"], codes.uploadId),
+          uploadUri: parse(line(2000), upload["uploadUri"], codes.uploadUri),
+        };
+      },
+      commit: ({ uploadId }, { sha256 }, options) =>
+        readRecord(
+          post(`/${encodeURIComponent(uploadId)}:commit`, { sha256 }, options),
+          `${prefix}_COMMIT_FAILED`,
+        ),
     },
-    commit: ({ uploadId }, { sha256 }, options) =>
-      readRecord(
-        post(`/${encodeURIComponent(uploadId)}:commit`, { sha256 }, options),
-        `${prefix}_COMMIT_FAILED`,
-      ),
-  });
+    deadline && { signal: deadline, committing: () => deadline.throwIfAborted() },
+  );
   return stored as unknown as AvatarRecord;
 }

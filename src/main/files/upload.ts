@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { CallOptions } from "@corvane/client-sdk/controlPlane/operation.ts";
 import type {
@@ -16,15 +17,17 @@ import type { FileTransferControl } from "./transferDeadline.ts";
 
 type UploadOptions = Pick<RequestInit, "cache" | "redirect" | "signal">;
 
+const DIGEST_STEP_BYTES = 1024 * 1024;
+
 /** The signed URL stands in for a token. The transport rejects requests that set their own length. */
 export const desktopUploadRequest = async (
-  bytes: Uint8Array,
+  bytes: Uint8Array | Blob,
   mediaType: string,
   options: UploadOptions = {},
 ): Promise<RequestInit> => ({
   method: "PUT",
   headers: { "Content-Type": mediaType },
-  body: await blobInParts(bytes),
+  body: bytes instanceof Blob ? bytes : await blobInParts(bytes),
   ...options,
 });
 
@@ -40,6 +43,9 @@ export interface UploadSource {
   readonly mediaType: string;
   readonly bytes: Uint8Array;
 }
+
+/** A blob stays on disk, and is read as it is hashed and sent. */
+type UploadContent = Omit<UploadSource, "bytes"> & { readonly bytes: Uint8Array | Blob };
 
 /** The connection to the control plane, and the service's own failure codes. */
 export interface UploadTransport {
@@ -58,15 +64,20 @@ export interface UploadSteps<Grant, Result> {
 }
 
 /** Hashes in steps: Web Crypto would first copy all of a large file on the event loop. */
-export async function describeUpload({ fileName, mediaType, bytes }: UploadSource): Promise<UploadRequest> {
-  return { fileName, mediaType, length: bytes.length, sha256: await digestParts(bytes) };
+export async function describeUpload({ fileName, mediaType, bytes }: UploadContent): Promise<UploadRequest> {
+  if (!(bytes instanceof Blob))
+    return { fileName, mediaType, length: bytes.length, sha256: await digestParts(bytes) };
+  const hash = createHash("sha256");
+  for (let start = 0; start < bytes.size; start += DIGEST_STEP_BYTES)
+    hash.update(await bytes.slice(start, start + DIGEST_STEP_BYTES).bytes());
+  return { fileName, mediaType, length: bytes.size, sha256: hash.digest("hex") };
 }
 
 /** The middle step alone, for services that keep authorisations or commits of their own. */
 export async function putUpload(
   { baseUrl, fetchImpl, codes: { uriInvalid, uploadFailed } }: UploadTransport,
   uploadUri: string,
-  { bytes, mediaType }: UploadSource,
+  { bytes, mediaType }: UploadContent,
   signal: AbortSignal,
 ): Promise<void> {
   const url = trustedUploadUrl(uploadUri, baseUrl, uriInvalid);
@@ -99,7 +110,7 @@ export async function putUpload(
  */
 export function uploadFile<Grant extends { readonly uploadUri: string }, Result>(
   transport: UploadTransport,
-  file: UploadSource,
+  file: UploadContent,
   { authorize, commit }: UploadSteps<Grant, Result>,
   control?: FileTransferControl,
 ): Promise<Result> {

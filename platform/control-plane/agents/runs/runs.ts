@@ -110,7 +110,8 @@ function startRun(
     model: execution.model ?? "",
     thinkingLevel: worker.configuration.thinkingLevel,
     configurationVersion: worker.version,
-    runtimeId: execution.runtimeId,
+    // The desktop takes a runtime here for the worker's own, and cancels a run on any other.
+    ...(worker.configuration.runtimeId !== undefined && { runtimeId: execution.runtimeId }),
     skillCount: profile.skillIds?.length ?? 0,
     mcpCount: profile.mcpServerIds?.length ?? 0,
     createdAt: execution.createdAt,

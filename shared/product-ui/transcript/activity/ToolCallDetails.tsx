@@ -8,6 +8,7 @@ import {
   toolCallOutputText,
 } from "@corvane/client-sdk/toolCalls/results.ts";
 import { shellCommandText } from "@corvane/client-sdk/toolCalls/shellCommands.ts";
+import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchToolCall } from "@corvane/client-sdk/workbench/history.ts";
 import Braces from "lucide-react/icons/braces";
 import { CopyButton } from "../../components/buttons/CopyButton.tsx";
@@ -94,6 +95,8 @@ function DirectoryListing({ call }: CallProps) {
 
 function touchedPaths(call: WorkbenchToolCall): string[] {
   if (call.status !== "completed" || call.kind === "delete" || call.kind === "search") return [];
+  // The row itself shows these copies, and the run's own paths lead nowhere here.
+  if (valueAt(call.output, "delegatedPreviewPaths") !== undefined) return [];
   const target = toolCallTargetPath(call);
   const paths = collectToolCallPaths(call.output, target ?? call.input);
   return paths.length === 0 && target ? [target] : paths;

@@ -14,6 +14,7 @@ export class RunApprovals implements Disposable {
   readonly #actor: WorkbenchAgentActor;
   readonly #signal: AbortSignal;
   readonly #open = new Map<string, AbortController>();
+  readonly #resolved = new Set<string>();
 
   constructor(session: AcpSession, actor: WorkbenchAgentActor, signal: AbortSignal) {
     this.#session = session;
@@ -21,12 +22,17 @@ export class RunApprovals implements Disposable {
     this.#signal = signal;
   }
 
+  /** Before a poll's messages are shown: a request may have been decided on another page, or have expired. */
+  withdrawResolved(messages: readonly ExecutionMessage[]): void {
+    for (const { approvalId } of messages.flatMap((message) => readApprovalResolvedMessage(message) ?? [])) {
+      this.#resolved.add(approvalId);
+      this.#open.get(approvalId)?.abort();
+    }
+  }
+
   receive(message: ExecutionMessage, run: ProjectedAgentRun): void {
-    // It may have been decided on another page, or have expired.
-    const resolved = readApprovalResolvedMessage(message);
-    if (resolved) this.#open.get(resolved.approvalId)?.abort();
     const request = readApprovalRequestMessage(message);
-    if (request) void this.#ask(request, run);
+    if (request && !this.#resolved.has(request.approvalId)) void this.#ask(request, run);
   }
 
   async #ask(

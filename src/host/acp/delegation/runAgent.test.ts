@@ -167,7 +167,12 @@ test("a denied approval reaches the run, and is asked again while the decision d
     await call[5]?.({
       attemptId: "a1",
       progressSummary: "",
-      messages: [message("APPROVAL_REQUEST", approval)],
+      messages: [
+        // Decided on the run's page before this poll.
+        message("APPROVAL_REQUEST", approval.replace("p1", "p0").replace("old", "older")),
+        message("APPROVAL_RESOLVED", JSON.stringify({ approvalId: "p0", status: "APPROVED" })),
+        message("APPROVAL_REQUEST", approval),
+      ],
     });
     await decided.promise;
     return done;

@@ -107,6 +107,7 @@ async function projectRun(
     ));
   }
   async function onProgress({ attemptId, messages, fencingToken }: AgentRunProgress): Promise<void> {
+    approvals.withdrawResolved(messages);
     for (const message of messages) {
       // A full queue would drop the events of others.
       while (session.updates.isBacklogged && !signal.aborted) await sleep(BACKLOG_PAUSE_MS);

@@ -13,6 +13,7 @@ function setUp(policy?: DelegationPolicy) {
     startRun: async () => ({ attemptId: "a1", ...binding }),
     loadTest: vi.fn(async () => succeeded("It is 4.")),
     cancelTest: vi.fn(async () => {}),
+    legacyUnboundAttemptIds: new Set<string>(),
   };
   const target = async () => ({ tenantId: "tenant", bearer: "token" });
   return { ...client, ...runs, service: mentionRuns({ client, target } as never, runs as never, policy) };

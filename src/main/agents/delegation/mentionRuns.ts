@@ -71,10 +71,11 @@ export function mentionRuns(
     waitForSettlement(runs.cancelTest(workspaceId, attemptId), cancelTimeoutMs);
 
   async function requireMatchingRun(workspaceId: string, delegate: BoundAgentDelegate, run: RunHandle) {
+    const { attemptId, runtimeId } = run;
+    // A run that began unbound has been given a runtime by the time its question is answered.
     const isExpectedRuntime =
-      run.runtimeId === undefined
-        ? runs.legacyUnboundAttemptIds.has(run.attemptId)
-        : run.runtimeId === delegate.runtimeId || runs.v2AttemptIds.has(run.attemptId);
+      runs.legacyUnboundAttemptIds.has(attemptId) ||
+      (runtimeId !== undefined && (runtimeId === delegate.runtimeId || runs.v2AttemptIds.has(attemptId)));
     if (isExpectedRuntime && matchesConfiguration(delegate, run)) return;
     await cancel(workspaceId, run);
     throw new Error(code("CONFIGURATION_CHANGED"));

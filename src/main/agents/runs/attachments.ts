@@ -1,4 +1,4 @@
-import { readFile, stat } from "node:fs/promises";
+import { openAsBlob } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { MAX_AGENT_ATTACHMENTS } from "@corvane/client-sdk/agents/limits.ts";
 import { filled } from "@corvane/client-sdk/agents/schemas.ts";
@@ -6,7 +6,7 @@ import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { integer } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
 import type { PromptAttachment } from "../../agentRuntime/agentSession.ts";
-import { prepareDesensitizationFile } from "../../desensitization/gateway.ts";
+import { canStreamUnmodifiedAttachment, prepareDesensitizationFile } from "../../desensitization/gateway.ts";
 import { chatFileSteps, uploadFile } from "../../files/upload.ts";
 import { requireUuid, type AgentServiceScope, type AgentsContext } from "../context.ts";
 
@@ -28,11 +28,10 @@ const attachmentSchema = z.lazy(() =>
   }),
 );
 
-async function readAttachment(uri: string, size: number): Promise<Buffer> {
+async function openAttachment(uri: string, size: number): Promise<Blob> {
   try {
-    const file = fileURLToPath(uri);
-    const bytes = (await stat(file)).size === size ? await readFile(file) : undefined;
-    if (bytes?.length === size) return bytes;
+    const blob = await openAsBlob(fileURLToPath(uri));
+    if (blob.size === size) return blob;
   } catch (cause) {
     throw new Error(code("UNAVAILABLE"), { cause });
   }
@@ -47,8 +46,13 @@ export function attachmentUploads({ client, scope: scopeOf, baseUrl, fetchImpl }
   async function uploadUncached(scope: AgentServiceScope, attachment: PromptAttachment): Promise<string> {
     requireUuid(attachment.id);
     const { name, mediaType, size, uri } = parse(attachmentSchema, attachment, code("INVALID"));
-    const original = { fileName: name, mediaType, bytes: await readAttachment(uri, size) };
-    const file = await prepareDesensitizationFile(scope.workspaceId, original);
+    const original = { fileName: name, mediaType, bytes: await openAttachment(uri, size) };
+    const file = (await canStreamUnmodifiedAttachment(scope.workspaceId))
+      ? original
+      : await prepareDesensitizationFile(scope.workspaceId, {
+          ...original,
+          bytes: await original.bytes.bytes(),
+        });
     const steps = chatFileSteps(client, scope);
     return uploadFile({ baseUrl, fetchImpl, codes }, file, {
       async authorize(request, options) {

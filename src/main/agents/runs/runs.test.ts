@@ -1,9 +1,15 @@
+import { hash, randomBytes, randomUUID } from "node:crypto";
+import { mkdtempDisposable, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { pathToFileURL } from "node:url";
 import type { AvailableModelProviderRecord } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import { expect, test } from "vitest";
 import { executionQueue } from "../../../../platform/control-plane/executions/services.ts";
 import { requireExecution, save } from "../../../../platform/control-plane/executions/store.ts";
 import { askHuman, listHumanRequests } from "../../../../platform/control-plane/executions/humanRequests.ts";
 import { claimNext } from "../../../../platform/control-plane/executions/leases.ts";
+import { endLease, finish } from "../../../../platform/control-plane/executions/transitions.ts";
 import { connectTestModel } from "../../../../platform/control-plane/models/testing/connectTestModel.ts";
 import {
   runtimeRegistry,
@@ -11,6 +17,7 @@ import {
 } from "../../../../platform/control-plane/runtimeIdentity/services.ts";
 import { registerTestDesktop } from "../../../host/runtimeIdentity/testing/registeredDesktop.ts";
 import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
+import { LEGACY_ROLLOUT } from "../../hostProgram/testing/fakes.ts";
 import type { AgentsServiceOptions } from "../context.ts";
 import { agentEdit, employeeEdit, startWorkforce } from "../testing/workforce.ts";
 import { chooseInvocationModel } from "./invocationModel.ts";
@@ -147,6 +154,49 @@ test.each([
   const late = { ...reply, humanRequestId: result.humanRequestId ?? "" };
   await expect(restarted.rejoinMention(id, writer, late)).rejects.toThrow("HUMAN_REQUEST_INVALID");
   expect(queue.list({ workspaceId: id })).toHaveLength(1);
+});
+
+test("under the earlier policy the control plane starts tests and runs, with their attachments", async () => {
+  const { workspaceId: id, owner, plane, queue, claim } = await startDesktop();
+  connectTestModel(plane, owner.scope, { baseUrl: "http://127.0.0.1:9/v1", models: ["m"] });
+  const executionLocationRollout = async () => LEGACY_ROLLOUT;
+  const agents = owner.serviceWith({
+    runtimeIdentity: { executionLocationRollout } as never,
+    delegationPolicy: { sleep: async () => {} },
+  });
+  const writer = await agents.create(id, agentEdit("Writer", { model: "m" }));
+  const ada = await agents.create(id, employeeEdit("Ada"));
+
+  await using folder = await mkdtempDisposable(path.join(tmpdir(), "attachment-"));
+  const file = path.join(folder.path, "data.bin");
+  const bytes = randomBytes(1024 * 1024 + 1);
+  await writeFile(file, bytes);
+  const uri = pathToFileURL(file).href;
+  const attachment = { id: randomUUID(), name: "data.bin", mediaType: "text/plain", size: bytes.length, uri };
+  await expect(agents.uploadWorkbenchAttachments(id, [{ ...attachment, size: 1 }])).rejects.toThrow(
+    "ATTACHMENT_UNAVAILABLE",
+  );
+
+  /** Plays the runner: it asks once, then finishes. */
+  const work = ({ attemptId }: { attemptId: string }) => {
+    if (queue.find(attemptId)?.state !== "QUEUED") return;
+    const { inputs, answers = [] } = claim() ?? {};
+    expect(inputs).toMatchObject([{ sha256: hash("sha256", bytes) }]);
+    plane.transaction(() => {
+      const execution = requireExecution(plane, attemptId);
+      execution.record.resultSummary = `For ${answers[0]?.response}.`;
+      endLease(plane, execution);
+      if (answers.length > 0) finish(plane, execution, "SUCCEEDED");
+      else askHuman(plane, execution, { kind: "CLARIFICATION", prompt: "For whom?", questions: [] });
+    });
+  };
+  for (const delegate of await agents.resolve(id, [writer, ada])) {
+    const asked = await agents.executeMention(id, delegate, "Go", [attachment], undefined, work);
+    const reply = { humanRequestId: "", ...asked, response: "staff" };
+    expect((await agents.continueMention(id, delegate, reply, undefined, work)).output).toBe("For staff.");
+  }
+  const { attemptId } = await agents.startTest(id, writer, 1, "Go");
+  expect(queue.find(attemptId)).toMatchObject({ workerId: writer, source: { type: "AGENT_TEST" } });
 });
 
 const catalogue: AvailableModelProviderRecord[] = [
