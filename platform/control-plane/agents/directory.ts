@@ -1,4 +1,9 @@
-import type { DirectoryPage, DirectoryQuery, Page } from "@corvane/client-sdk/agents/directory.ts";
+import {
+  NOT_SET,
+  type DirectoryPage,
+  type DirectoryQuery,
+  type Page,
+} from "@corvane/client-sdk/agents/directory.ts";
 import type { AgentRecord, WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { allRows, fragment, joinFragments, type Fragment } from "../storage/fragments.ts";
@@ -61,6 +66,12 @@ const ORDERS = {
   RUNS: fragment`run_count DESC, position DESC`,
 };
 
+const REVERSED_ORDERS = {
+  NAME: fragment`sort_name DESC, position DESC`,
+  ACTIVITY: fragment`last_activity_at, position`,
+  RUNS: fragment`run_count, position`,
+};
+
 const isAmong = (column: Fragment, ids: readonly string[]) =>
   fragment`${column} IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
 
@@ -84,6 +95,18 @@ function filterOf(plane: ControlPlane, member: Member, query: Query): Fragment {
     conditions.push(isAmong(fragment`organization_id`, tree?.(member, id) ?? [id]));
   }
   return joinFragments(conditions, " AND ");
+}
+
+/** The conditions that the tallies can't answer. */
+function recordConditions({ query = "", runtimeId, model }: Query): Fragment[] {
+  const text = foldText(query);
+  const isSetTo = (path: string, value: string | undefined) =>
+    value ? [fragment`data ->> ${path} IS ${value === NOT_SET ? null : value}`] : [];
+  return [
+    ...(text === "" ? [] : [fragment`instr(data ->> 'searchText', ${text}) > 0`]),
+    ...isSetTo("$.configuration.runtimeId", runtimeId),
+    ...isSetTo("$.configuration.model", model),
+  ];
 }
 
 const TALLY_COLUMNS = fragment`lifecycle, owner_id, busy, category_id, organization_id`;
@@ -136,7 +159,12 @@ function pageBySquad(plane: ControlPlane, member: Member, where: Fragment, order
   });
   const inSquads = new Set(grouped.map(({ id }) => id));
   const others = ids.filter((id) => !inSquads.has(id)).map((id) => ({ id, squad: null }));
-  const page = pageOf([...grouped, ...others], query);
+  const rows = {
+    ALL: [...grouped, ...others],
+    LEADER: grouped.filter(({ id, squad }) => id === squad.leaderId),
+    MEMBER: grouped.filter(({ id, squad }) => id !== squad.leaderId),
+  };
+  const page = pageOf(choose(rows, query.squadRole || "ALL", "squadRole"), query);
   return {
     ...page,
     items: page.items.map(({ id }) => viewOf(plane, member, findWorker(plane, member, id) as Worker)),
@@ -154,13 +182,12 @@ export function queryDirectory(
   const ofKind = fragment`workspace_id = ${member.workspaceId} AND kind = ${kind}`;
   const filter = filterOf(plane, member, query);
   const { total: tallied, ...counts } = countVisible(plane, member, ofKind, filter);
-  const text = foldText(query.query ?? "");
-  const matchesText = text === "" ? fragment`TRUE` : fragment`instr(data ->> 'searchText', ${text}) > 0`;
-  const where = fragment`${ofKind} AND ${filter} AND ${isVisibleTo(plane, member)} AND ${matchesText}`;
-  const order = choose(ORDERS, query.sort || "NAME", "sort");
+  const conditions = recordConditions(query);
+  const where = joinFragments([ofKind, filter, isVisibleTo(plane, member), ...conditions], " AND ");
+  const order = choose(query.reversed === "true" ? REVERSED_ORDERS : ORDERS, query.sort || "NAME", "sort");
   if (query.groupBySquad === "true") return { ...pageBySquad(plane, member, where, order, query), ...counts };
   const total =
-    text === ""
+    conditions.length === 0
       ? tallied
       : Number(allRows(plane, fragment`SELECT count(*) AS total FROM workers WHERE ${where}`)[0]?.["total"]);
   const found = selectWorkers(

@@ -21,6 +21,7 @@ import {
   type Worker,
   type WorkerFields,
 } from "./store.ts";
+import { environmentAuthorOf, maySetRuntime } from "./workerHost.ts";
 import { chooseModelProvider } from "./workerModels.ts";
 
 const MAX_NAME_LENGTH = 100;
@@ -104,6 +105,8 @@ function requireValidReferences(
   if (categoryId) requireAssignableCategory(plane, member, categoryId);
   if (organizationId) requireOrganization(plane, member, organizationId);
   if (supervisorId) requireSupervisor(plane, member, supervisorId, current?.id);
+  if (!maySetRuntime(plane, member, change.configuration?.runtimeId, current))
+    throw new ApiError(422, "WORKER_RUNTIME_NOT_AVAILABLE");
   for (const serverId of change.configuration?.toolServerReferences ?? []) {
     if (!current?.configuration.toolServerReferences.includes(serverId))
       requireBindableServer(plane, member, serverId);
@@ -152,6 +155,7 @@ export const createWorker = (
       avatarObjectId: input.avatarObjectId ?? null,
       configuration,
       modelProvider: chooseModelProvider(plane, member, configuration, undefined),
+      environmentAuthorId: environmentAuthorOf(member, configuration),
       budget: null,
       releaseNumber: 0,
       ...searchFields(name, roleTitle, configuration.description),
@@ -178,11 +182,13 @@ export function copyAgent(
     const suffix = ` (${(number += 1)})`;
     name = base.slice(0, MAX_NAME_LENGTH - suffix.length).toWellFormed() + suffix;
   } while (isNameTaken(plane, member, "AGENT", name));
+  const { runtimeId } = source.configuration;
   const fields: WorkerFields = {
     ...source,
-    // Somebody else's own connectors stay with the original.
+    // Somebody else's computer and own connectors stay with the original.
     configuration: {
       ...source.configuration,
+      runtimeId: maySetRuntime(plane, member, runtimeId) ? runtimeId : undefined,
       toolServerReferences: source.configuration.toolServerReferences.filter((serverId) =>
         isBindableServer(plane, member, serverId),
       ),
@@ -231,6 +237,7 @@ export const updateWorker = (
         avatarObjectId: orCleared(change.avatarObjectId, change.clearAvatar),
         configuration,
         modelProvider: chooseModelProvider(plane, member, configuration, current),
+        environmentAuthorId: environmentAuthorOf(member, configuration, current),
         ...searchFields(name, roleTitle, configuration.description),
       },
     );

@@ -6,6 +6,7 @@ import { reload, toStored } from "./edits.ts";
 import type { Member } from "./services.ts";
 import { searchFields, workers, type Worker, type WorkerFields } from "./store.ts";
 import { configurationOf } from "./views.ts";
+import { environmentAuthorOf, maySetRuntime } from "./workerHost.ts";
 import { chooseModelProvider } from "./workerModels.ts";
 
 const MAX_LISTED_RELEASES = 100;
@@ -32,9 +33,12 @@ function restoredFields(
   release: AgentRelease,
 ): Partial<WorkerFields> {
   // Who may use a worker is no part of a release.
-  const configuration = toStored(release.configuration);
+  const released = toStored(release.configuration);
+  const { runtimeId } = maySetRuntime(plane, member, released.runtimeId) ? released : worker.configuration;
+  const configuration = { ...released, runtimeId };
   return {
     configuration,
+    environmentAuthorId: environmentAuthorOf(member, configuration, worker),
     modelProvider: chooseModelProvider(plane, member, configuration, worker),
     ...searchFields(worker.name, worker.roleTitle, configuration.description),
   };

@@ -45,17 +45,22 @@ function startSweeping(plane: ControlPlane) {
   });
 }
 
+function queueReasonOf(plane: ControlPlane, record: ExecutionRecord): ExecutionRecord["queueReason"] {
+  if (record.state !== "QUEUED" || record.executionBackend === "CLOUD_SANDBOX") return undefined;
+  const { readiness = "OFFLINE", availableSlots } =
+    plane.service(runtimeRegistry).latest(record.runtimeId) ?? {};
+  if (readiness === "READY") return availableSlots === 0 ? "RUNNER_CAPACITY_FULL" : undefined;
+  return readiness === "REGISTERING" ? "TARGET_NOT_READY" : "TARGET_OFFLINE";
+}
+
 function withQueueStatus(plane: ControlPlane, row: Row): ExecutionRecord {
   const record = recordOf(row);
   if (record.state !== "QUEUED") return record;
-  const queueExpiresAt = isoTime(row["due_at"] as number);
-  if (record.executionBackend === "CLOUD_SANDBOX") return { ...record, queueExpiresAt };
-  const { readiness = "OFFLINE", availableSlots } =
-    plane.service(runtimeRegistry).latest(record.runtimeId) ?? {};
-  const whenReady = availableSlots === 0 ? "RUNNER_CAPACITY_FULL" : undefined;
-  const queueReason =
-    readiness === "READY" ? whenReady : readiness === "REGISTERING" ? "TARGET_NOT_READY" : "TARGET_OFFLINE";
-  return { ...record, queueExpiresAt, queueReason };
+  return {
+    ...record,
+    queueExpiresAt: isoTime(row["due_at"] as number),
+    queueReason: queueReasonOf(plane, record),
+  };
 }
 
 /** A retry stays where its source ran; a re-execution moves between a desktop and the sandbox. */
@@ -130,8 +135,10 @@ export const executions = controlPlaneModule({
         return { ...page, items: page.items.map((row) => withQueueStatus(plane, row)) };
       },
 
-      getExecutionV1: (caller, tenantId, attemptId) =>
-        requireVisible(plane, caller, tenantId, attemptId).record,
+      getExecutionV1(caller, tenantId, attemptId) {
+        const { record } = requireVisible(plane, caller, tenantId, attemptId);
+        return { ...record, queueReason: queueReasonOf(plane, record) };
+      },
 
       listExecutionMessagesV1: (caller, tenantId, attemptId, afterSeq) => {
         const { record } = requireVisible(plane, caller, tenantId, attemptId);

@@ -58,4 +58,6 @@ export const executionMigrations = {
       record TEXT NOT NULL
     ) STRICT;
     CREATE INDEX execution_approvals_of_attempt ON execution_approvals (attempt_id)`,
+  "index-followers": `CREATE INDEX executions_following ON executions (control ->> 'waitsFor')
+    WHERE control ->> 'waitsFor' IS NOT NULL`,
 };

@@ -26,14 +26,15 @@ const MAX_LOST_LEASES = 3;
 
 /** Causes that the requester can do something about. */
 const EXPLAINED_CAUSES = [
+  "EXECUTION_ENVIRONMENT_UNAVAILABLE",
   "EXECUTION_MCP_WORKBENCH_CONFIGURATION_REQUIRED",
   "RUDUZOROR_MCP_HOST_REQUIRED",
   "RUDUZOROR_MCP_USER_KEY_REQUIRED",
 ] as const;
 
-const statusText = (
+export const statusText = (
   { control }: Execution,
-  key: ExecutionFailureCode | (typeof EXPLAINED_CAUSES)[number] | "restarted",
+  key: ExecutionFailureCode | (typeof EXPLAINED_CAUSES)[number] | "restarted" | "computerOffline",
 ): string => formatMessage(executionStatusMessages[`executionStatus.${key}`], control.locale);
 
 export function endLease(plane: ControlPlane, execution: Execution): void {
@@ -54,12 +55,8 @@ export function requeue(plane: ControlPlane, execution: Execution): void {
 }
 
 /** Those that waited for the execution go on, or end with it. */
-function settleFollowers(
-  plane: ControlPlane,
-  { id, runtimeId }: Execution["record"],
-  hasSucceeded: boolean,
-): void {
-  const waiting = fragment`runtime_id = ${runtimeId} AND state IN ('QUEUED', 'PAUSED') AND control ->> 'waitsFor' = ${id}`;
+function settleFollowers(plane: ControlPlane, { id }: Execution["record"], hasSucceeded: boolean): void {
+  const waiting = fragment`control ->> 'waitsFor' = ${id} AND state IN ('QUEUED', 'PAUSED')`;
   for (const follower of selectExecutions(plane, waiting)) {
     const { record, control } = follower;
     control.waitsFor = undefined;

@@ -8,9 +8,12 @@ import { MAX_CLAIM_WAIT_MS } from "@corvane/client-sdk/executions/runnerProtocol
 import { appendEvent } from "../events/eventLog.ts";
 import { longPoll } from "../events/longPoll.ts";
 import { newId } from "../ids.ts";
+import { listOfferings, mayUse } from "../models/offerings.ts";
+import { RULES_MODEL } from "../models/rulesChat.ts";
 import { ApiError, controlPlaneModule, type WorkspaceCaller } from "../module.ts";
 import { listRuntimes } from "../runtimes/store.ts";
 import { authenticateRunner } from "./authenticateRunner.ts";
+import { findOwnRuntime } from "./ownRuntime.ts";
 import { runtimeRegistry, type RuntimeRegistration } from "./services.ts";
 
 /** Longer than any client waits for the result. */
@@ -58,10 +61,8 @@ export const runnerDevices = controlPlaneModule({
 
     /** A device's files are its owner's alone. */
     function ownRuntime(caller: WorkspaceCaller, runtimeId: string): RuntimeRegistration {
-      const runtime = plane.service(runtimeRegistry).latest(runtimeId);
-      if (runtime?.workspaceId !== caller.workspaceId || runtime.actorId !== caller.actorId) {
-        throw new ApiError(404, "RUNTIME_NOT_FOUND");
-      }
+      const runtime = findOwnRuntime(plane, caller, runtimeId);
+      if (!runtime) throw new ApiError(404, "RUNTIME_NOT_FOUND");
       return runtime;
     }
 
@@ -88,6 +89,12 @@ export const runnerDevices = controlPlaneModule({
         },
       );
       return state;
+    }
+
+    function gatewayModels(caller: WorkspaceCaller): string[] {
+      const offerings = listOfferings(plane, caller, "CHAT");
+      if (offerings.length === 0) return [RULES_MODEL];
+      return offerings.filter((offering) => mayUse(offering, caller)).map(({ name }) => name);
     }
 
     function requestOf({ logicalRuntimeId }: RuntimeRegistration, id: string): OpenRequest {
@@ -120,12 +127,12 @@ export const runnerDevices = controlPlaneModule({
       requestRuntimeLocalSkillImportV1: (caller, _tenantId, _workspaceId, runtimeId, asked) =>
         open(ownRuntime(caller, runtimeId), asked),
 
-      /** A runtime reports its models with every heartbeat. */
+      /** A tool reports its models with every heartbeat. Our own agent has none: it uses its owner's, through the gateway. */
       requestRuntimeModelDiscoveryV1(caller, _tenantId, _workspaceId, runtimeId, asked) {
         const runtime = ownRuntime(caller, runtimeId);
         const tool = runtime.tools.find(({ protocolFamily }) => protocolFamily === asked.protocolFamily);
         if (!tool) throw new ApiError(404, "RUNTIME_TOOL_NOT_FOUND");
-        return open(runtime, asked, tool.models);
+        return open(runtime, asked, tool.protocolFamily === "CV_AGENT" ? gatewayModels(caller) : tool.models);
       },
 
       getRuntimeLocalSkillRequestV1: (caller, _tenantId, _workspaceId, runtimeId, requestId) =>

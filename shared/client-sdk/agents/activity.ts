@@ -4,11 +4,12 @@ import type { PageQuery } from "./directory.ts";
 export interface AgentRun {
   readonly attemptId: string;
   readonly state: ExecutionState;
-  /** The beginning of its prompt. */
+  /** Its work item's, or else the beginning of its prompt. */
   readonly title: string;
   /** Such as "AGENT_TEST" or "DIRECT". */
   readonly sourceType: string;
   readonly workItemId?: string | undefined;
+  readonly workItemRef?: string | undefined;
   readonly requesterId: string;
   readonly model?: string | undefined;
   readonly resultSummary?: string | undefined;

@@ -8,6 +8,10 @@ export type DirectorySegment = (typeof DIRECTORY_SEGMENTS)[number];
 export const DIRECTORY_AVAILABILITIES = ["ALL", "BUSY", "ONLINE"] as const;
 export const DIRECTORY_SORTS = ["NAME", "ACTIVITY", "RUNS"] as const;
 
+export const SQUAD_ROLE_FILTERS = ["ALL", "LEADER", "MEMBER"] as const;
+/** As a filter's runtime or model: the workers that are set to none. */
+export const NOT_SET = ":none";
+
 export interface PageQuery {
   /** From 1. */
   readonly page: number;
@@ -27,6 +31,10 @@ export interface DirectoryQuery extends PageQuery {
   readonly segment?: DirectorySegment | undefined;
   readonly availability?: (typeof DIRECTORY_AVAILABILITIES)[number] | undefined;
   readonly sort?: (typeof DIRECTORY_SORTS)[number] | undefined;
+  /** Names from Z, and the least active first. */
+  readonly reversed?: boolean | undefined;
+  readonly runtimeId?: string | undefined;
+  readonly model?: string | undefined;
   readonly locale?: string | undefined;
   /** With its subcategories. */
   readonly categoryId?: string | undefined;
@@ -34,6 +42,8 @@ export interface DirectoryQuery extends PageQuery {
   readonly includeDescendants?: boolean | undefined;
   /** Lists a worker once under each of its squads, and those without one last. */
   readonly groupBySquad?: boolean | undefined;
+  /** With `groupBySquad`. */
+  readonly squadRole?: (typeof SQUAD_ROLE_FILTERS)[number] | undefined;
 }
 
 export interface DigitalEmployeeDirectoryQuery extends Omit<DirectoryQuery, "categoryId"> {
@@ -64,6 +74,9 @@ export interface DirectoryPage<Item = Agent> extends Page<Item> {
 const isUpTo = (max: number) => (value: unknown) => isCount(value) && value >= 1 && value <= max;
 const isAbsentOrOneOf = (values: readonly string[]) => absentOr((value) => isOneOf(value, values));
 
+export const isRuntimeFilter = (value: unknown): value is string => value === NOT_SET || isUuid(value);
+export const isModelFilter = (value: unknown): value is string => isString(value) && value.length <= 200;
+
 export const isDirectoryQuery = (value: unknown): value is DirectoryQuery =>
   hasFields(value, {
     page: isUpTo(1_000_000),
@@ -72,6 +85,10 @@ export const isDirectoryQuery = (value: unknown): value is DirectoryQuery =>
     segment: isAbsentOrOneOf(DIRECTORY_SEGMENTS),
     availability: isAbsentOrOneOf(DIRECTORY_AVAILABILITIES),
     sort: isAbsentOrOneOf(DIRECTORY_SORTS),
+    reversed: absentOr(isBoolean),
+    runtimeId: absentOr(isRuntimeFilter),
+    model: absentOr(isModelFilter),
+    squadRole: isAbsentOrOneOf(SQUAD_ROLE_FILTERS),
     locale: absentOr(isSupportedLocale),
     categoryId: absentOr(isUuid),
     organizationId: absentOr(isUuid),

@@ -1,7 +1,13 @@
 import type { AvailableModelProviderRecord } from "../controlPlane/operations/models.ts";
 import type { OrganizationRecord } from "../controlPlane/operations/organizations.ts";
+import type { RunnerDevice } from "../controlPlane/operations/runnerDevices.ts";
 import type { MemberRecord } from "../controlPlane/operations/workspaces.ts";
-import type { ExecutionMessage, ExecutionState, ExecutionUsage } from "../executions/records.ts";
+import type {
+  ExecutionMessage,
+  ExecutionRecord,
+  ExecutionState,
+  ExecutionUsage,
+} from "../executions/records.ts";
 import type { AgentRunPage, ReplyEvaluation, WorkerStatistics } from "./activity.ts";
 import type { DirectoryPage } from "./directory.ts";
 import type { EmployeeMemoryOverview } from "./memory.ts";
@@ -19,7 +25,10 @@ export interface AgentExecutionLocationPolicy {
   readonly requesterPolicyEnforced: boolean;
 }
 
-interface FormChoices {
+export interface FormChoices {
+  readonly actorId: string;
+  /** The member's own, and those that others show to the workspace. */
+  readonly runtimeDevices: readonly RunnerDevice[];
   readonly modelProviders: readonly AgentModelProvider[];
   /** Archived ones too. */
   readonly categories: readonly AgentCategory[];
@@ -50,7 +59,6 @@ export interface WorkerDetails {
 export interface AgentsData extends FormChoices, WorkerDetails {
   readonly tenantId: string;
   readonly workspaceId: string;
-  readonly actorId: string;
   readonly currentRole: string;
   /** The selected worker, or else the first page of the directory; lists ask for their own pages. */
   readonly agents: readonly Agent[];
@@ -82,6 +90,7 @@ export interface AgentTestSnapshot {
   readonly progressSummary: string;
   readonly resultSummary: string;
   readonly runtimeId?: string;
+  readonly queueReason?: ExecutionRecord["queueReason"];
   readonly failureCode?: string | undefined;
   readonly failureOperatorAction?: string | undefined;
   readonly failureMessage?: string | undefined;

@@ -8,6 +8,18 @@ export const agentSkillsMessages = defineMessages({
     "スキルは特定のタスクの進め方を教えます。",
     "스킬은 특정 작업을 수행하는 방법을 알려 줍니다.",
   ],
+  "agents.skills.packageSelectionSwitched": [
+    "已改用新选择的技能包。",
+    "The new package takes the place of the earlier one.",
+    "新しく選択したパッケージに切り替えました。",
+    "새로 선택한 패키지로 바꿨습니다.",
+  ],
+  "agents.skills.filesReplaced": [
+    "已替换 {count} 个同名文件。",
+    "{count, plural, one {# file} other {# files}} of the same name replaced.",
+    "同名のファイル {count} 件を置き換えました。",
+    "같은 이름의 파일 {count}개를 교체했습니다.",
+  ],
   "agents.skills.upload": ["上传技能", "Upload skill", "スキルをアップロード", "스킬 업로드"],
   "agents.skills.replace": ["替换文件", "Replace files", "ファイルを置き換え", "파일 교체"],
   "agents.skills.fromLibrary": [

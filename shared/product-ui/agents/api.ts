@@ -64,6 +64,7 @@ import type {
 import type { UploadGrant, UploadRequest } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import type { ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
 import type { KnowledgeSourceAccess } from "@corvane/client-sdk/knowledge/sourceAccess.ts";
+import type { ModelDiscoveryApi } from "./runtime/discovery.ts";
 
 /** The agents service as the screens use it, bound to the current workspace. */
 
@@ -233,4 +234,4 @@ export interface KnowledgeApi {
   ) => Promise<unknown>;
 }
 
-export type AgentsApi = WorkersApi & RunsApi & SkillsApi & MemoryApi & KnowledgeApi;
+export type AgentsApi = WorkersApi & ModelDiscoveryApi & RunsApi & SkillsApi & MemoryApi & KnowledgeApi;

@@ -10,7 +10,7 @@ interface TreeNode {
   readonly parentId?: string | null | undefined;
 }
 
-/** Categories or organizations in reading order, each under its parent's name. */
+/** Categories or organizations in reading order, each under its parent's path. */
 export function treeChoices(nodes: readonly TreeNode[], excludedId?: string): Choice[] {
   const names = new Map(nodes.map(({ id, name }) => [id, name]));
   const tree = nodes
@@ -20,11 +20,12 @@ export function treeChoices(nodes: readonly TreeNode[], excludedId?: string): Ch
       name,
       parentId: parentId && names.has(parentId) ? parentId : undefined,
     }));
-  return flattenOrganizations(tree).map(({ organization: { id, name, parentId } }) => ({
-    value: id,
-    label: name,
-    description: names.get(parentId ?? ""),
-  }));
+  const paths = new Map<string, string>();
+  return flattenOrganizations(tree).map(({ organization: { id, name, parentId } }) => {
+    const above = paths.get(parentId ?? "");
+    paths.set(id, above === undefined ? name : `${above} / ${name}`);
+    return { value: id, label: name, description: above };
+  });
 }
 
 export const activeOnly = <Item extends { readonly lifecycle: string }>(

@@ -70,6 +70,6 @@ export function useEditorOptions(employeeId?: string) {
   return useQuery({
     key: [AGENTS, "options", kind, employeeId],
     load: () => api.loadEditorOptions(surfaceOf(kind), employeeId),
-    invalidateOn: [onChanges(["agent_category", "organization"])],
+    invalidateOn: [onChanges(["agent_category", "organization", "runtime"])],
   });
 }

@@ -37,6 +37,7 @@ export const WORKER_ERRORS: ErrorTable = {
   WORKER_NAME_CONFLICT: "digitalEmployees.notice.nameConflict",
   WORKER_REASONING_EFFORT_NOT_SUPPORTED: "agents.notice.reasoningNotSupported",
   WORKER_HAS_ACTIVE_EXECUTIONS: "digitalEmployees.notice.archiveActiveFailed",
+  WORKER_RUNTIME_NOT_AVAILABLE: "agents.runtime.unavailable",
   AGENT_BUDGET_EXCEEDED: "agents.asset.budgetExceeded",
   DIGITAL_EMPLOYEE_SUPERVISOR_INVALID: "digitalEmployees.notice.supervisorInvalid",
   DIGITAL_EMPLOYEE_SUPERVISOR_CYCLE: "digitalEmployees.archive.cycle",

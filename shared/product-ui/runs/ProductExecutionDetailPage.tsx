@@ -21,6 +21,7 @@ import { useMutation } from "../data/useMutation.ts";
 import type { AsyncState } from "../data/useQuery.ts";
 import { ExecutionLog } from "../executions/ExecutionLog.tsx";
 import { ExecutionMetricTile } from "../executions/ExecutionMetricTile.tsx";
+import { QueueNotice } from "../executions/QueueNotice.tsx";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { RunCommandButton, RUNS, type RunControl } from "./RunCommandButton.tsx";
 import { runDuration, RunStateBadge } from "./runFacts.tsx";
@@ -91,6 +92,7 @@ function Content({
   const reason = cancelReason && !/^[A-Z]+(?:_[A-Z]+)+$/.test(cancelReason) ? cancelReason : undefined;
   return (
     <>
+      <QueueNotice reason={execution.queueReason} />
       {failureSafeMessage && <Alert>{failureSafeMessage}</Alert>}
       {reason && (
         <Alert tone="info" title={t("runs.reason")}>

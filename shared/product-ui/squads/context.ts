@@ -12,13 +12,14 @@ import type {
   SquadMemberDetail,
 } from "@corvane/client-sdk/squads/records.ts";
 import { createContext, use, type ReactNode } from "react";
+import type { ModelDiscoveryApi } from "../agents/runtime/discovery.ts";
 import type { ErrorTable } from "../data/errorMessage.ts";
 import { useMutation } from "../data/useMutation.ts";
 
 /** The first part of every query key of these screens. */
 export const SQUADS = "squads";
 
-export interface SquadsActions {
+export interface SquadsActions extends ModelDiscoveryApi {
   readonly canCreate: boolean;
   readonly loadDirectoryPage: (query: DirectoryQuery) => Promise<SquadDirectoryPage>;
   readonly loadCreationOptions: () => Promise<SquadEditorOptions>;

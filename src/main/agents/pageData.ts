@@ -13,6 +13,7 @@ import { executionLocationPolicy, presentWorker, withAvatarUrl } from "./presenc
 const FIRST_AGENT_PAGE_SIZE = 20;
 
 const NO_CHOICES = {
+  runtimeDevices: [],
   modelProviders: [],
   categories: [],
   mcpServers: [],
@@ -32,18 +33,28 @@ export function agentPageData(context: AgentsContext) {
 
   /** A refresh of executions leaves out what the page keeps from its previous load. */
   async function loadChoices(
-    { tenantId, workspaceId, bearer }: AgentServiceScope,
+    { tenantId, workspaceId, actorId, bearer }: AgentServiceScope,
     executionRefresh: boolean,
   ) {
-    const [providers, categories, mcpServers, organizations, workspaceMembers] = await Promise.all([
-      executionRefresh ? [] : client.listAvailableModelsV1(tenantId, workspaceId, bearer),
-      client.listAgentCategoriesV1(tenantId, workspaceId, bearer),
-      client.listMcpServersV1(tenantId, workspaceId, "false", bearer),
-      client.listOrganizationsV1(workspaceId, bearer),
-      executionRefresh ? [] : client.listWorkspaceMembersV1(workspaceId, bearer),
-    ]);
+    const [providers, categories, mcpServers, organizations, workspaceMembers, runtimeDevices] =
+      await Promise.all([
+        executionRefresh ? [] : client.listAvailableModelsV1(tenantId, workspaceId, bearer),
+        client.listAgentCategoriesV1(tenantId, workspaceId, bearer),
+        client.listMcpServersV1(tenantId, workspaceId, "false", bearer),
+        client.listOrganizationsV1(workspaceId, bearer),
+        executionRefresh ? [] : client.listWorkspaceMembersV1(workspaceId, bearer),
+        client.listRunnerDevicesV1(tenantId, workspaceId, bearer),
+      ]);
     const modelProviders = providers.map((provider) => ({ ...provider, enabled: true }));
-    return { modelProviders, categories, mcpServers, organizations, workspaceMembers };
+    return {
+      actorId,
+      modelProviders,
+      categories,
+      mcpServers,
+      organizations,
+      workspaceMembers,
+      runtimeDevices,
+    };
   }
 
   async function loadDirectory({ tenantId, workspaceId, bearer }: AgentServiceScope, ofEmployees: boolean) {

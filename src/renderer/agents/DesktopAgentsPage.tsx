@@ -1,5 +1,7 @@
+import { DIRECTORY_SEGMENTS } from "@corvane/client-sdk/agents/directory.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { routeParameter } from "@corvane/client-sdk/navigation/routes.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import {
   AGENTS,
   AgentsScreenContext,
@@ -10,10 +12,12 @@ import { ProductWorkerDetailPage } from "@corvane/product-ui/agents/detail/Produ
 import { ProductWorkerDirectory } from "@corvane/product-ui/agents/directory/ProductWorkerDirectory.tsx";
 import {
   MAX_QUERY_LENGTH,
+  readDirectoryScroll,
   readDirectoryView,
   type DirectoryFilters,
 } from "@corvane/product-ui/agents/directory/savedView.ts";
 import { PendingPage } from "@corvane/product-ui/agents/PendingPage.tsx";
+import { createScrollMemory } from "@corvane/product-ui/components/lists/scrollMemory.ts";
 import type { InvalidationSource } from "@corvane/product-ui/data/invalidation.ts";
 import { onWindowEvent } from "@corvane/product-ui/data/signal.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
@@ -76,7 +80,7 @@ function WorkerPage({
       ),
       // Other workers' changes reach its supervisor and its reports.
       loader.asking("activity", onChanges(["agent"], kind === "AGENT" ? workerId : undefined)),
-      loader.asking("full", onChanges(["agent_category", "mcp_server", "organization"])),
+      loader.asking("full", onChanges(["agent_category", "mcp_server", "organization", "runtime"])),
       loader.asking("full", onWindowActive),
     ],
   });
@@ -117,8 +121,12 @@ function AgentsRoutePage() {
   const { route, query } = useRoute();
   const { kind, workerId, skillId } = readAgentsRoute(route);
   const search = query.get("q")?.slice(0, MAX_QUERY_LENGTH);
+  const segment = query.get("directorySegment");
+  const saved = kind === "AGENT" ? routeParameter(route, "agentDirectory") : undefined;
+  const [scrollMemory] = useState(() => createScrollMemory(readDirectoryScroll(saved)));
   const [view, changeView] = usePagedView<DirectoryFilters>({
-    ...readDirectoryView(kind === "AGENT" ? routeParameter(route, "agentDirectory") : undefined),
+    ...readDirectoryView(saved),
+    ...(kind === "DIGITAL_EMPLOYEE" && isOneOf(segment, DIRECTORY_SEGMENTS) && { segment }),
     ...(search !== undefined && { query: search }),
   });
   const [appliedSearch, setAppliedSearch] = useState(search);
@@ -134,6 +142,7 @@ function AgentsRoutePage() {
         <ProductWorkerDirectory
           view={view}
           onViewChange={changeView}
+          scrollMemory={scrollMemory}
           openCreateOnMount={query.get("create") === "1"}
         />
       )}

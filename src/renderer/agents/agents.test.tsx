@@ -2,6 +2,7 @@ import type { AgentsData } from "@corvane/client-sdk/agents/pageData.ts";
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
 import { lastActiveText } from "@corvane/product-ui/agents/status.tsx";
 import { createTranslator } from "@corvane/localization";
+import { fireEvent } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
 import { field, pageText, press, screen, show, type, user, waitFor, within } from "../testing/page.tsx";
@@ -13,6 +14,8 @@ import { createWorkerLoader } from "./workerLoader.ts";
 type Fakes = NonNullable<NonNullable<Parameters<typeof fakeBridge>[0]>["agents"]>;
 
 const CHOICES = {
+  actorId: "ann",
+  runtimeDevices: [],
   modelProviders: [],
   categories: [],
   mcpServers: [],
@@ -201,4 +204,72 @@ test.each([
   await open(route, { load: () => pageOf(employee({ allowedActions: ["VIEW", "USE"] })) });
   await waitFor(() => expect(pageText()).toContain(notice));
   expect(pageText()).not.toContain("Ming");
+});
+
+const computer = (id: string, change?: object) => ({
+  id,
+  deviceName: id,
+  ownerActorId: "ann",
+  status: "ONLINE",
+  detectedTools: [{ protocol: "CV_AGENT", health: "HEALTHY" }],
+  ...change,
+});
+
+test("the picker offers the member's own computers, and follows the discovery of their models", async () => {
+  const update = vi.fn<NonNullable<Fakes["update"]>>(() => ({ version: 2 }));
+  const runtimeDevices = [
+    computer("office"),
+    computer("attic", { status: "OFFLINE" }),
+    computer("bob's", { ownerActorId: "bob" }),
+    computer("broken", { detectedTools: [{ protocol: "CV_AGENT", health: "UNAVAILABLE" }] }),
+  ];
+  await open("/digital-employees/ming?tab=settings", {
+    load: () => pageOf(employee(), { runtimeDevices }),
+    startRuntimeModelDiscovery: () => ({ ok: true, requestId: "r", status: "PENDING", models: [] }),
+    getRuntimeModelDiscovery: () => ({ ok: true, requestId: "r", status: "COMPLETED", models: ["a", "b"] }),
+    update,
+  });
+  await user.click(await screen.findByLabelText("Runs on"));
+  expect(screen.getAllByRole("option")).toHaveLength(3);
+  await user.click(screen.getByRole("option", { name: /attic/ }));
+  await screen.findByText(/The chosen computer is offline/);
+  await user.click(screen.getByLabelText("Runs on"));
+  await user.click(screen.getByRole("option", { name: /office/ }));
+  await screen.findByText("2 models available");
+  await press("Save");
+  await waitFor(() => expect(update.mock.lastCall?.[3]).toMatchObject({ runtimeId: "office" }));
+});
+
+test("the directory's filters, columns and position travel with the link to a squad", async () => {
+  const loadDirectoryPage = vi.fn<NonNullable<Fakes["loadDirectoryPage"]>>(() => ({
+    items: [employee({ workerKind: "AGENT", runCount: 0 })],
+    itemSquads: [{ id: "buyers", name: "Buyers", leaderId: "ming" }],
+    total: 99,
+  }));
+  const saved = {
+    groupBySquad: true,
+    page: 2,
+    pageSize: 20,
+    modelFilter: "m",
+    runtimeFilter: 7,
+    hiddenColumns: ["runs", "name"],
+  };
+  const navigate = await open(`/agents?agentDirectory=${encodeURIComponent(JSON.stringify(saved))}`, {
+    loadDirectoryPage,
+  });
+  await screen.findByText("Ming");
+  expect(loadDirectoryPage.mock.lastCall?.[1]).toMatchObject({ model: "m", page: 2 });
+  expect(screen.queryByRole("columnheader", { name: "Runs" })).toBeNull();
+  await user.click(screen.getByRole("button", { name: "Columns" }));
+  await user.click(screen.getByRole("menuitemcheckbox", { name: "Model" }));
+  await user.keyboard("{Escape}");
+  fireEvent.scroll(screen.getByRole("table").parentElement as Element, { target: { scrollTop: 120 } });
+  await press("Buyers");
+  const link = new URL(String(vi.mocked(navigate).mock.lastCall?.[0]), "http://app");
+  expect(JSON.parse(link.searchParams.get("agentDirectory") ?? "")).toMatchObject({
+    ...saved,
+    runtimeFilter: "",
+    hiddenColumns: ["runs", "model"],
+    scrollTop: 120,
+  });
 });

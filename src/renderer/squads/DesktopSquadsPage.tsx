@@ -66,6 +66,8 @@ export function DesktopSquadsPage() {
     loadDirectoryPage: (query) => squads.loadDirectoryPage(id, query),
     loadCreationOptions: () => squads.load(id),
     loadAgentEditorOptions: () => agents.loadEditorOptions(id, "agents"),
+    startRuntimeModelDiscovery: (...tool) => squads.startRuntimeModelDiscovery(id, ...tool),
+    getRuntimeModelDiscovery: (...request) => squads.getRuntimeModelDiscovery(id, ...request),
     loadMemberDetail: (...member) => squads.loadMemberDetail(id, ...member),
     loadPermissions: (resourceId) => squads.loadPermissions(id, resourceId),
     savePermissions: (...policy) => squads.savePermissions(id, ...policy),

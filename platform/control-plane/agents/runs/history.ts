@@ -8,23 +8,24 @@ import type {
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { isDateString } from "@corvane/client-sdk/validation/values.ts";
 import { recordOf, visibleTo } from "../../executions/store.ts";
-import { ApiError, type ControlPlane } from "../../module.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { allRows, fragment, type Fragment } from "../../storage/fragments.ts";
 import { pageByNumber, type NumberedPageRequest } from "../../storage/paging.ts";
+import { workItemRecords, type WorkItem } from "../../workItems/services.ts";
 import { toPage } from "../directory.ts";
-import type { Member } from "../services.ts";
 import type { Worker } from "../store.ts";
 import { monthCost } from "./budgets.ts";
 import { sumUsage } from "./usage.ts";
 
 const HAS_FAILED = fragment`state IN ('FAILED', 'EXPIRED')`;
 
-const runOf = (execution: ExecutionRecord): AgentRun => ({
+const runOf = (execution: ExecutionRecord, item: WorkItem | undefined): AgentRun => ({
   attemptId: execution.id,
   state: execution.state,
-  title: execution.taskBrief,
+  title: item?.title ?? execution.taskBrief,
   sourceType: execution.source.type,
   workItemId: execution.workItemId ?? undefined,
+  workItemRef: item?.identifier,
   requesterId: execution.requesterId,
   model: execution.model,
   resultSummary: execution.resultSummary,
@@ -37,7 +38,7 @@ const runOf = (execution: ExecutionRecord): AgentRun => ({
 
 export function runPage(
   plane: ControlPlane,
-  member: Member,
+  member: WorkspaceCaller,
   worker: Worker,
   query: NumberedPageRequest & { readonly filter?: string },
 ): AgentRunPage {
@@ -45,7 +46,12 @@ export function runPage(
     AND ${query.filter === "fail" ? HAS_FAILED : fragment`TRUE`} ORDER BY position DESC`;
   const found = pageByNumber(plane, select, query);
   const { items, ...page } = toPage(found.items, found);
-  return { ...page, runs: items.map((row) => runOf(recordOf(row))) };
+  const [workItems] = plane.services(workItemRecords);
+  const runs = items.map((row) => {
+    const execution = recordOf<ExecutionRecord>(row);
+    return runOf(execution, execution.workItemId ? workItems?.find(member, execution.workItemId) : undefined);
+  });
+  return { ...page, runs };
 }
 
 export function statisticsOf(plane: ControlPlane, worker: Worker): WorkerStatistics {

@@ -34,6 +34,7 @@ import {
 import { pageOf } from "../directory.ts";
 import { employeeSchedules } from "../services.ts";
 import { deletedWithWorker, findWorker, type Worker } from "../store.ts";
+import { environmentOf } from "../workerHost.ts";
 import { requireOffering } from "../workerModels.ts";
 import { meterSubagents, requireMonthlyBudget, watchRunBudgets } from "./budgets.ts";
 import { limitContext, recallFor } from "./context.ts";
@@ -161,6 +162,7 @@ export const agentRuns = controlPlaneModule({
         plane.sql.get`SELECT workspace_id FROM workers WHERE id = ${id.toLowerCase()}`?.["workspace_id"] as
           | string
           | undefined,
+      runtimeOf: (scope, id) => findWorker(plane, scope, id)?.configuration.runtimeId,
       profile: (caller, id, direct) =>
         profileOf(plane, caller, requireWorker(plane, caller, id, "USE"), !direct?.agentInvocation),
     })),
@@ -170,9 +172,13 @@ export const agentRuns = controlPlaneModule({
     ),
     provide(executionResources, (plane) => (execution) => {
       const worker = findWorker(plane, execution, execution.workerId);
-      return worker?.workerKind === "DIGITAL_EMPLOYEE"
-        ? { instructions: limitContext(recallFor(plane, worker, execution.requesterId, execution.taskBrief)) }
-        : {};
+      if (!worker) return {};
+      return {
+        environment: environmentOf(worker, execution),
+        ...(worker.workerKind === "DIGITAL_EMPLOYEE" && {
+          instructions: limitContext(recallFor(plane, worker, execution.requesterId, execution.taskBrief)),
+        }),
+      };
     }),
   ],
   handlers: (plane) => {

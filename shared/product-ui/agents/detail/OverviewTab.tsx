@@ -13,6 +13,8 @@ import { useQuery } from "../../data/useQuery.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { AGENTS, may, surfaceOf, useAgentsScreen, type WorkerTabProps } from "../context.ts";
 import { WORKER_ERRORS } from "../errors.ts";
+import { ownDevice } from "../runtime/choices.ts";
+import { WorkerRuntime } from "../runtime/WorkerRuntime.tsx";
 import { lastActiveText } from "../status.tsx";
 import { BudgetSection } from "./BudgetSection.tsx";
 import { TokenUsageSection } from "./TokenUsageSection.tsx";
@@ -65,6 +67,7 @@ export function OverviewTab({ worker, data }: WorkerTabProps) {
   const group = isEmployee
     ? data.organizations.find(({ id }) => id === worker.organizationId)
     : data.categories.find(({ id }) => id === worker.categoryId);
+  const device = ownDevice(data, worker.runtimeId);
   const owner = nameOf(worker.ownerId, t("permissions.formerMember"));
   const texts = [
     [t("common.description"), isEmployee ? worker.description : ""],
@@ -76,6 +79,7 @@ export function OverviewTab({ worker, data }: WorkerTabProps) {
       {worker.modelResolutionState === "MODEL_RESELECTION_REQUIRED" && (
         <Alert tone="warning">{t("agents.model.reselect")}</Alert>
       )}
+      {device?.status === "OFFLINE" && <Alert tone="warning">{t("agents.runtime.offlineHint")}</Alert>}
       <div className="grid grid-cols-4 gap-3">
         <MetricTile label={t("agents.runs.count")} value={format.number(worker.runCount)} />
         <MetricTile
@@ -99,9 +103,7 @@ export function OverviewTab({ worker, data }: WorkerTabProps) {
           </span>
         </DescriptionItem>
         <DescriptionItem label={t("agents.runtime")}>
-          <span title={t("executionLocation.requesterRuntimeOnlyDescription")}>
-            {t("executionLocation.cvAgentRuntime")}
-          </span>
+          <WorkerRuntime device={device} />
         </DescriptionItem>
         <DescriptionItem label={t(`${surfaceOf(worker.workerKind)}.group`)}>{group?.name}</DescriptionItem>
         <DescriptionItem label={t("permissions.owner")}>{owner}</DescriptionItem>

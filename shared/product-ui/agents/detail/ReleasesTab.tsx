@@ -24,6 +24,7 @@ import { useWrite } from "../writes.ts";
 const RELEASED_FIELDS = [
   "model",
   "thinkingLevel",
+  "runtimeId",
   "instructions",
   "description",
   "concurrencyLimit",

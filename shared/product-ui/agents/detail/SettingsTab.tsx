@@ -11,16 +11,10 @@ import { PRODUCT_WORK_MESSAGE_AVATARS_UPDATED_EVENT } from "../../profileEvents.
 import { useAgentsScreen, type WorkerTabProps } from "../context.ts";
 import { isVersionConflict } from "../errors.ts";
 import { draftOf, updateWorker, type WorkerDraft } from "../form/draft.ts";
-import {
-  AvatarField,
-  bindText,
-  DescriptionFields,
-  GroupField,
-  InstructionsField,
-  ModelFields,
-} from "../form/fields.tsx";
+import { AvatarField, bindText, DescriptionFields, GroupField, InstructionsField } from "../form/fields.tsx";
 import { NumberField } from "../form/NumberField.tsx";
 import { EnvironmentEditor, PairsEditor } from "../form/PairsEditor.tsx";
+import { RuntimeFields } from "../runtime/RuntimeFields.tsx";
 import { useWrite } from "../writes.ts";
 
 /** Holds only the fields that were edited, so that the others follow the worker. It outlives a change of tabs. */
@@ -74,6 +68,7 @@ export function SettingsTab({
   settings,
 }: WorkerTabProps & { readonly settings: ReturnType<typeof useSettingsDraft> }) {
   const t = useTranslate();
+  const { api } = useAgentsScreen();
   const { draft, onChange } = settings;
   const fields = { draft, onChange };
   const lacksRole = worker.roleTitle !== "" && draft.roleTitle?.trim() === "";
@@ -105,12 +100,9 @@ export function SettingsTab({
           <DescriptionFields {...fields} />
           <InstructionsField {...fields} />
         </Section>
-        <Section
-          title={t("agents.form.execution")}
-          description={t("executionLocation.requesterRuntimeOnlyDescription")}
-        >
+        <Section title={t("agents.form.execution")}>
           <div className="grid grid-cols-3 items-start gap-x-4">
-            <ModelFields {...fields} providers={data.modelProviders} />
+            <RuntimeFields {...fields} api={api} options={data} />
             <NumberField
               label={t("agents.form.concurrency")}
               min={1}
@@ -120,6 +112,7 @@ export function SettingsTab({
             />
           </div>
           <EnvironmentEditor
+            description={t("agents.form.commandEnvironmentHint")}
             pairs={draft.environmentReferences ?? Object.entries(worker.environmentReferences)}
             onChange={(environmentReferences) => onChange({ environmentReferences })}
           />

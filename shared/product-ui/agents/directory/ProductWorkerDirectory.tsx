@@ -1,6 +1,9 @@
 import { DIRECTORY_SEGMENTS, DIRECTORY_SORTS } from "@corvane/client-sdk/agents/directory.ts";
 import type { WorkerAction } from "@corvane/client-sdk/agents/workers.ts";
 import { withRouteParameters } from "@corvane/client-sdk/navigation/routes.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import ArrowDownWideNarrow from "lucide-react/icons/arrow-down-wide-narrow";
+import ArrowUpWideNarrow from "lucide-react/icons/arrow-up-wide-narrow";
 import Bot from "lucide-react/icons/bot";
 import FolderTree from "lucide-react/icons/folder-tree";
 import IdCard from "lucide-react/icons/id-card";
@@ -8,13 +11,15 @@ import Plus from "lucide-react/icons/plus";
 import SearchX from "lucide-react/icons/search-x";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
+import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
-import { Checkbox } from "../../components/forms/Checkbox.tsx";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { Page, PageBody, PageHeader, Toolbar } from "../../components/layout/Page.tsx";
 import { Tabs } from "../../components/layout/Tabs.tsx";
+import { ColumnMenu } from "../../components/lists/ColumnMenu.tsx";
+import type { ScrollMemory } from "../../components/lists/scrollMemory.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { PagedTable } from "../../memberships/PagedTable.tsx";
@@ -22,20 +27,23 @@ import { activeOnly, treeChoices } from "../choices.tsx";
 import { AGENTS, may, surfaceOf, useAgentsScreen, useEditorOptions, workerRoute } from "../context.ts";
 import { CreateWorkerDialog } from "../form/CreateWorkerDialog.tsx";
 import { useLifecycle } from "../lifecycle/useLifecycle.tsx";
+import { SetupFilters, SquadFilters } from "./AgentFilters.tsx";
 import { CategoriesDialog } from "./CategoriesDialog.tsx";
 import { directoryRows, useDirectoryColumns, useSquadColumn } from "./columns.tsx";
-import { MAX_QUERY_LENGTH, type DirectoryView } from "./savedView.ts";
+import { MAX_QUERY_LENGTH, OPTIONAL_COLUMNS, type DirectoryView } from "./savedView.ts";
 
 interface ProductWorkerDirectoryProps {
   /** Kept by the page, so that the list is as it was on the way back from a worker. */
   readonly view: DirectoryView;
   readonly onViewChange: (change: Partial<DirectoryView>) => void;
+  readonly scrollMemory: ScrollMemory;
   readonly openCreateOnMount: boolean;
 }
 
 export function ProductWorkerDirectory({
   view,
   onViewChange,
+  scrollMemory,
   openCreateOnMount,
 }: ProductWorkerDirectoryProps) {
   const t = useTranslate();
@@ -50,10 +58,11 @@ export function ProductWorkerDirectory({
   const [selectedIds, setSelectedIds] = useState<ReadonlySet<string>>(new Set());
   const lifecycle = useLifecycle();
   const options = useEditorOptions();
+  const { hiddenColumns, ...filters } = view;
   const directory = useQuery({
-    key: [AGENTS, "directory", kind, view, locale],
+    key: [AGENTS, "directory", kind, filters, locale],
     async load() {
-      const { groupId, groupBySquad, ...query } = view;
+      const { groupId, reversed, runtimeFilter, modelFilter, groupBySquad, squadRole, ...query } = filters;
       const page = await (isEmployee
         ? api.loadDigitalEmployeePage({
             ...query,
@@ -61,7 +70,16 @@ export function ProductWorkerDirectory({
             availability: "ALL",
             ...(groupId && { organizationId: groupId, includeDescendants: true }),
           })
-        : api.loadDirectoryPage({ ...query, locale, groupBySquad, ...(groupId && { categoryId: groupId }) }));
+        : api.loadDirectoryPage({
+            ...query,
+            locale,
+            reversed,
+            groupBySquad,
+            squadRole,
+            ...(groupId && { categoryId: groupId }),
+            ...(runtimeFilter && { runtimeId: runtimeFilter }),
+            ...(modelFilter && { model: modelFilter }),
+          }));
       return { ...page, items: directoryRows(page) };
     },
     keepPrevious: true,
@@ -71,10 +89,26 @@ export function ProductWorkerDirectory({
   const groups = treeChoices(
     isEmployee ? (options.data?.organizations ?? []) : activeOnly(options.data?.categories),
   );
-  const columns = useDirectoryColumns(groups, lifecycle.menuItems);
+  const allColumns = useDirectoryColumns(groups, options.data, lifecycle.menuItems);
+  const columns = allColumns.filter(({ id }) => !isOneOf(id, hiddenColumns));
+  const columnMenu = (
+    <ColumnMenu
+      columns={allColumns.flatMap(({ id, header }) =>
+        isOneOf(id, OPTIONAL_COLUMNS) ? { id, header, isShown: !hiddenColumns.includes(id) } : [],
+      )}
+      onChange={(id, isShown) =>
+        onViewChange({
+          page: view.page,
+          hiddenColumns: isShown ? hiddenColumns.filter((each) => each !== id) : [...hiddenColumns, id],
+        })
+      }
+    />
+  );
   const squadColumn = useSquadColumn((squadId) =>
     navigate(
-      withRouteParameters(`/squads/${encodeURIComponent(squadId)}`, { agentDirectory: JSON.stringify(view) }),
+      withRouteParameters(`/squads/${encodeURIComponent(squadId)}`, {
+        agentDirectory: JSON.stringify({ ...view, ...scrollMemory.read() }),
+      }),
     ),
   );
   // An agent in two squads has two rows, which are ticked together.
@@ -99,7 +133,10 @@ export function ProductWorkerDirectory({
       {t(`${surface}.create.title`)}
     </Button>
   );
-  const isFiltered = view.query !== "" || view.groupId !== "" || view.segment !== "ALL";
+  const isFiltered =
+    [view.query, view.groupId, view.runtimeFilter, view.modelFilter].some(Boolean) ||
+    view.segment !== "ALL" ||
+    view.squadRole !== "ALL";
   const empty = isFiltered ? (
     <EmptyState icon={SearchX} title={t("common.noResults")} />
   ) : (
@@ -140,7 +177,9 @@ export function ProductWorkerDirectory({
       >
         <Toolbar
           end={
-            selected.length > 0 && (
+            selected.length === 0 ? (
+              columnMenu
+            ) : (
               <>
                 <span className="text-sm text-muted">
                   {t("common.selectedCount", { count: selected.length })}
@@ -188,6 +227,7 @@ export function ProductWorkerDirectory({
               onValueChange={(groupId) => onViewChange({ groupId })}
             />
           )}
+          {!isEmployee && <SetupFilters view={view} onViewChange={onViewChange} options={options.data} />}
           <Select
             aria-label={t("agents.sort.label")}
             value={view.sort}
@@ -195,13 +235,15 @@ export function ProductWorkerDirectory({
             onValueChange={(sort) => onViewChange({ sort })}
           />
           {!isEmployee && (
-            <Checkbox
-              className="ml-1"
-              checked={view.groupBySquad}
-              onCheckedChange={(groupBySquad) => onViewChange({ groupBySquad })}
-            >
-              {t("agents.directory.groupBySquad")}
-            </Checkbox>
+            <>
+              <IconButton
+                icon={view.reversed ? ArrowUpWideNarrow : ArrowDownWideNarrow}
+                label={t("agents.sort.reverse")}
+                aria-pressed={view.reversed}
+                onClick={() => onViewChange({ reversed: !view.reversed })}
+              />
+              <SquadFilters view={view} onViewChange={onViewChange} />
+            </>
           )}
         </Toolbar>
         <PageBody>
@@ -212,6 +254,7 @@ export function ProductWorkerDirectory({
             rowKey={({ rowKey }) => rowKey}
             selection={mayCreate ? { keys, onChange: select } : undefined}
             paging={view}
+            scrollMemory={scrollMemory}
             onPagingChange={onViewChange}
             onOpen={(worker) => navigate(workerRoute(worker))}
             empty={empty}

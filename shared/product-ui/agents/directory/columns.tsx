@@ -5,6 +5,7 @@ import type { ReactNode } from "react";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import type { Choice } from "../../components/forms/choice.tsx";
+import { useMemberNames } from "../../components/identity/memberDirectory.ts";
 import type { Column } from "../../components/lists/DataTable.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import {
@@ -17,6 +18,8 @@ import {
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { AgentAvatar } from "../AgentAvatar.tsx";
 import { may, surfaceOf, useAgentsScreen } from "../context.ts";
+import type { RuntimeOptions } from "../runtime/choices.ts";
+import { WorkerRuntime } from "../runtime/WorkerRuntime.tsx";
 import { lastActiveText, WorkerStatus } from "../status.tsx";
 import { useWrite } from "../writes.ts";
 
@@ -54,10 +57,12 @@ export function useSquadColumn(openSquad: (squadId: string) => void): Column<Dir
 
 export function useDirectoryColumns(
   groups: readonly Choice[],
+  options: RuntimeOptions | undefined,
   menuItems: (worker: Agent) => ReactNode,
 ): Column<DirectoryRow>[] {
   const t = useTranslate();
   const format = useFormat();
+  const nameOf = useMemberNames();
   const { api, kind } = useAgentsScreen();
   const isEmployee = kind === "DIGITAL_EMPLOYEE";
   const assign = useWrite(
@@ -94,6 +99,7 @@ export function useDirectoryColumns(
     {
       id: "name",
       header: t("common.name"),
+      minWidth: 260,
       cell: (worker) => (
         <div className="flex min-h-11 items-center gap-3">
           <AgentAvatar agent={worker} />
@@ -121,6 +127,34 @@ export function useDirectoryColumns(
       ),
     },
     ...(groups.length > 0 ? [groupColumn] : []),
+    {
+      id: "owner",
+      header: t("permissions.owner"),
+      width: 100,
+      className: "text-muted",
+      cell: ({ ownerId }) => nameOf(ownerId, t("permissions.formerMember")),
+    },
+    {
+      id: "model",
+      header: t("agents.model.label"),
+      width: 150,
+      className: "text-muted",
+      cell: ({ model }) => model ?? t("agents.model.default"),
+    },
+    {
+      id: "runtime",
+      header: t("agents.runtime"),
+      width: 210,
+      className: "text-muted",
+      cell({ runtimeId }) {
+        const device = options?.runtimeDevices.find(({ id }) => id === runtimeId);
+        return options && runtimeId && !device ? (
+          t("agents.runtime.foreign")
+        ) : (
+          <WorkerRuntime compact device={device} />
+        );
+      },
+    },
     {
       id: "runs",
       header: t("agents.runs.count"),

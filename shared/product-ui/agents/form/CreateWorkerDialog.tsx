@@ -24,19 +24,13 @@ import type { AgentsApi } from "../api.ts";
 import { supervisorChoices } from "../choices.tsx";
 import { surfaceOf, useAgentsScreen, useEditorOptions, workerRoute } from "../context.ts";
 import { WORKER_ERRORS } from "../errors.ts";
+import { RuntimeFields } from "../runtime/RuntimeFields.tsx";
 import { SkillLibraryDialog } from "../skills/SkillLibraryDialog.tsx";
 import { addLibrarySkill, uploadSkill, type SkillPackage } from "../skills/skillPackage.ts";
 import { SkillPackageDialog } from "../skills/SkillPackageDialog.tsx";
 import { useWriteForm } from "../writes.ts";
 import { mutationOf, newDraft, type WorkerDraft } from "./draft.ts";
-import {
-  AvatarField,
-  bindText,
-  DescriptionFields,
-  GroupField,
-  InstructionsField,
-  ModelFields,
-} from "./fields.tsx";
+import { AvatarField, bindText, DescriptionFields, GroupField, InstructionsField } from "./fields.tsx";
 import { MoreSettings } from "./MoreSettings.tsx";
 
 const MAX_SKILL_DRAFTS = 20;
@@ -197,7 +191,7 @@ export function CreateWorkerDialog({ onClose }: { readonly onClose: () => void }
         <AvatarField {...fields} />
         <DescriptionFields {...fields} />
         <div className="grid grid-cols-2 items-start gap-x-4">
-          <ModelFields {...fields} providers={options?.modelProviders} />
+          <RuntimeFields {...fields} api={api} options={options} />
           <GroupField {...fields} options={options} />
           {isEmployee && (
             <Field label={t("digitalEmployees.team.supervisor")}>

@@ -16,7 +16,7 @@ import { AgentAvatar } from "../AgentAvatar.tsx";
 import { activeOnly, treeChoices } from "../choices.tsx";
 import type { WorkerDraft } from "./draft.ts";
 
-interface FieldsProps {
+export interface FieldsProps {
   readonly draft: WorkerDraft;
   readonly onChange: (change: Partial<WorkerDraft>) => void;
 }
@@ -130,11 +130,18 @@ export function ModelFields({
   draft,
   onChange,
   providers = [],
-}: FieldsProps & { readonly providers: readonly AgentModelProvider[] | undefined }) {
+  offered,
+}: FieldsProps & {
+  readonly providers: readonly AgentModelProvider[] | undefined;
+  /** The models of the chosen runtime, once they are known. */
+  readonly offered: readonly string[] | undefined;
+}) {
   const t = useTranslate();
   // A worker names only the model, and runs on the first provider that offers it.
   const models = availableWorkbenchModelOptions(providers).filter(
-    (option, index, all) => all.findIndex(({ model }) => model === option.model) === index,
+    (option, index, all) =>
+      all.findIndex(({ model }) => model === option.model) === index &&
+      (offered?.includes(option.model) ?? true),
   );
   const chosen = models.find(({ model }) => model === draft.model);
   const isGone = draft.model !== undefined && !chosen;

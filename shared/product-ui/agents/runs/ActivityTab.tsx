@@ -19,6 +19,7 @@ import { PagedTable, usePagedView } from "../../memberships/PagedTable.tsx";
 import { AGENTS, may, useAgentsScreen, type WorkerTabProps } from "../context.ts";
 import { ReplyEvaluations } from "./ReplyEvaluations.tsx";
 import { RunLog, useRunProgress } from "./RunLog.tsx";
+import { WorkItemsTable } from "./WorkItemsTable.tsx";
 
 function RunSheet({ run, onClose }: { readonly run: AgentRun; readonly onClose: () => void }) {
   const t = useTranslate();
@@ -181,10 +182,11 @@ function SchedulesTable({ worker }: { readonly worker: Agent }) {
 export function ActivityTab({ worker, data }: WorkerTabProps) {
   const t = useTranslate();
   const isEmployee = worker.workerKind === "DIGITAL_EMPLOYEE";
-  const views = (["all", "fail", "evaluations", "schedules"] as const).filter(
+  const views = (["all", "fail", "workItems", "evaluations", "schedules"] as const).filter(
     (each) =>
       each === "all" ||
       each === "fail" ||
+      each === "workItems" ||
       (isEmployee && (each === "schedules" || may(worker, "MANAGE_PERMISSIONS"))),
   );
   const [view, setView] = useState<(typeof views)[number]>("all");
@@ -200,6 +202,7 @@ export function ActivityTab({ worker, data }: WorkerTabProps) {
       </Toolbar>
       <PageBody narrow={view === "evaluations"}>
         {(view === "all" || view === "fail") && <RunsTable key={view} worker={worker} filter={view} />}
+        {view === "workItems" && <WorkItemsTable worker={worker} />}
         {view === "evaluations" && (
           <ReplyEvaluations worker={worker} evaluations={data.selectedEvaluations ?? []} />
         )}

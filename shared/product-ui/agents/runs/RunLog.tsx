@@ -6,12 +6,13 @@ import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { Skeleton } from "../../components/feedback/Skeleton.tsx";
 import { useQuery, type AsyncState } from "../../data/useQuery.ts";
 import { ExecutionLog } from "../../executions/ExecutionLog.tsx";
+import { QueueNotice } from "../../executions/QueueNotice.tsx";
 import { AGENTS, useAgentsScreen } from "../context.ts";
 
 /** In case events are lost. */
 const POLL_MS = 3000;
 
-type Progress = Pick<AgentTestSnapshot, "state" | "messages" | "failureMessage">;
+type Progress = Pick<AgentTestSnapshot, "state" | "messages" | "failureMessage" | "queueReason">;
 
 /** Follows one execution, reading only the messages that it does not hold yet. Key its component by the attempt. */
 export function useRunProgress(
@@ -52,11 +53,14 @@ export function RunLog({
       errors={{ fallback: "agents.test.loadFailed" }}
       skeleton={<Skeleton className="w-1/2" />}
     >
-      {({ state, messages, failureMessage }) => (
+      {({ state, messages, failureMessage, queueReason }) => (
         <div className="grid min-w-0 gap-3 *:min-w-0">
+          <QueueNotice reason={queueReason} />
           <ExecutionLog showFinalResponse messages={messages} live={state === "RUNNING"} />
           {state.startsWith("AWAITING_") && renderPendingInput(messages, workItemId)}
-          {failureMessage && <Alert>{failureMessage}</Alert>}
+          {failureMessage && !messages.some(({ kind }) => kind === "ERROR") && (
+            <Alert>{failureMessage}</Alert>
+          )}
         </div>
       )}
     </AsyncView>

@@ -4,6 +4,7 @@ import { MAX_SKILL_DESCRIPTION_LENGTH, MAX_SKILL_NAME_LENGTH } from "@corvane/cl
 import type { MessageKey } from "@corvane/localization";
 import { useRef, useState } from "react";
 import { Alert } from "../../components/feedback/Alert.tsx";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input, Textarea } from "../../components/forms/Input.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
@@ -12,7 +13,7 @@ import { uploadPathOf } from "../../skills/upload/serialize.ts";
 import { SkillFilePicker } from "../../skills/upload/SkillFilePicker.tsx";
 import { OWNED_SKILL_ERRORS } from "../errors.ts";
 import { useWriteForm } from "../writes.ts";
-import { readSkillMetadata, serializePackage, type SkillPackage } from "./skillPackage.ts";
+import { mergePackageFiles, readSkillMetadata, serializePackage, type SkillPackage } from "./skillPackage.ts";
 
 interface SkillPackageDialogProps {
   /** The skill whose files the package replaces. */
@@ -35,7 +36,10 @@ export function SkillPackageDialog({ replaces, successMessage, onSave, onClose }
     files.map((file) => ({ path: uploadPathOf(file), size: file.size })),
   );
 
-  async function select(chosen: readonly File[]) {
+  async function select(added: readonly File[]) {
+    const { files: chosen, isSwitched, replaced } = mergePackageFiles(files, added);
+    if (isSwitched) productToast.warning(t("agents.skills.packageSelectionSwitched"));
+    else if (replaced > 0) productToast.warning(t("agents.skills.filesReplaced", { count: replaced }));
     latest.current = chosen;
     setFiles(chosen);
     setMetadata(undefined);

@@ -57,6 +57,17 @@ export const serializePackage = async (files: readonly File[]): Promise<OwnedSki
     })),
   );
 
+const isLoose = (file: File) => !isZipName(file.name) && !uploadPathOf(file).includes("/");
+
+/** Single files join a manifest that was chosen by itself. Anything else is another package. */
+export function mergePackageFiles(current: readonly File[], added: readonly File[]) {
+  const all = [...current, ...added];
+  if (!all.every(isLoose) || !all.some(({ name }) => isSkillManifestPath(name)))
+    return { files: added, isSwitched: current.length > 0, replaced: 0 };
+  const kept = current.filter((file) => !added.some(({ name }) => name === file.name));
+  return { files: [...kept, ...added], isSwitched: false, replaced: current.length - kept.length };
+}
+
 const outermostManifest = <Entry>(entries: readonly Entry[], pathOf: (entry: Entry) => string) =>
   entries
     .filter((entry) => isSkillManifestPath(skillFileName(pathOf(entry))))

@@ -9,6 +9,7 @@ import { Skeleton, skeletonLineWidth } from "../feedback/Skeleton.tsx";
 import { Checkbox } from "../forms/Checkbox.tsx";
 import { decorativeIcon } from "../icon.tsx";
 import { NumberedPagination, type NumberedPaginationProps } from "./NumberedPagination.tsx";
+import type { ScrollMemory } from "./scrollMemory.ts";
 import { nextSort, sortRows, type Sort } from "./sorting.ts";
 
 const ROW_HEIGHT = 40;
@@ -25,6 +26,8 @@ export interface Column<Row> {
   readonly cell: (row: Row) => ReactNode;
   /** In pixels. Columns without a width share the rest. */
   readonly width?: number;
+  /** For a column without a width: the table scrolls sideways before it gets narrower. */
+  readonly minWidth?: number;
   readonly align?: "start" | "end";
   /** Makes the column sortable in the page. */
   readonly sortBy?: (row: Row) => string | number | undefined;
@@ -47,6 +50,8 @@ interface DataTableProps<Row> {
   readonly sort?: Sort | undefined;
   readonly onSortChange?: (sort: Sort | undefined) => void;
   readonly pagination?: NumberedPaginationProps;
+  /** With `pagination`: the table opens where it was left. */
+  readonly scrollMemory?: ScrollMemory;
   /** Below the last row, such as `LoadMore` or an `EmptyState`. */
   readonly footer?: ReactNode;
   readonly className?: string;
@@ -109,6 +114,7 @@ export function DataTable<Row>({
   activeKey,
   selection,
   pagination,
+  scrollMemory,
   footer,
   className,
   ...sorting
@@ -123,9 +129,13 @@ export function DataTable<Row>({
     rows && sort && sortBy ? sortRows(rows, sortBy, sort.direction, format.compare) : (rows ?? []);
 
   const page = pagination?.page;
+  const shownPage = useRef(page);
   useLayoutEffect(() => {
-    if (page !== undefined) scroller.current?.scrollTo({ top: 0 });
-  }, [page]);
+    const kept = page === shownPage.current ? scrollMemory?.read() : undefined;
+    shownPage.current = page;
+    if (page === undefined) return;
+    scroller.current?.scrollTo(kept ? { top: kept.scrollTop, left: kept.scrollLeft } : { top: 0 });
+  }, [page, scrollMemory]);
 
   const setSelected = (changed: readonly Row[], checked: boolean) => {
     const keys = new Set(selection?.keys);
@@ -178,7 +188,7 @@ export function DataTable<Row>({
   };
 
   const minWidth = columns.reduce(
-    (sum, { width = MIN_FLEXIBLE_COLUMN_WIDTH }) => sum + width,
+    (sum, column) => sum + (column.width ?? column.minWidth ?? MIN_FLEXIBLE_COLUMN_WIDTH),
     selection ? SELECTION_COLUMN_WIDTH : 0,
   );
   const body = () => {
@@ -192,6 +202,7 @@ export function DataTable<Row>({
         ref={scroller}
         data-slot="data-table-scroller"
         className="relative min-h-0 grow scroll-pt-9 overflow-auto"
+        onScroll={({ currentTarget }) => rows && scrollMemory?.write(currentTarget)}
       >
         <table
           aria-label={label}

@@ -4,7 +4,6 @@ import {
   type DirectoryMember,
   type MemberCounts,
 } from "@corvane/client-sdk/memberships/records.ts";
-import Columns3 from "lucide-react/icons/columns-3";
 import Download from "lucide-react/icons/download";
 import Users from "lucide-react/icons/users";
 import { useState } from "react";
@@ -13,13 +12,8 @@ import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { PageBody, Toolbar } from "../../components/layout/Page.tsx";
+import { ColumnMenu } from "../../components/lists/ColumnMenu.tsx";
 import { type Column } from "../../components/lists/DataTable.tsx";
-import {
-  DropdownMenu,
-  DropdownMenuTrigger,
-  DropdownMenuContent,
-  DropdownMenuCheckboxItem,
-} from "../../components/overlays/DropdownMenu.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { MEMBERSHIPS, useOrganizationMembers } from "../context.ts";
@@ -83,23 +77,16 @@ export function MemberList({ directory: { view, change, filter, members }, onOpe
     </Button>
   );
   const columnMenu = (
-    <DropdownMenu>
-      <DropdownMenuTrigger icon={Columns3} aria-label={t("members.columns")} title={t("members.columns")} />
-      <DropdownMenuContent align="end">
-        {OPTIONAL_COLUMNS.map((id) => (
-          <DropdownMenuCheckboxItem
-            key={id}
-            checked={shown.includes(id)}
-            onSelect={(event) => event.preventDefault()}
-            onCheckedChange={(isShown) =>
-              setShown(OPTIONAL_COLUMNS.filter((each) => (each === id ? isShown : shown.includes(each))))
-            }
-          >
-            {columns[id].header}
-          </DropdownMenuCheckboxItem>
-        ))}
-      </DropdownMenuContent>
-    </DropdownMenu>
+    <ColumnMenu
+      columns={OPTIONAL_COLUMNS.map((id) => ({
+        id,
+        header: columns[id].header,
+        isShown: shown.includes(id),
+      }))}
+      onChange={(id, isShown) =>
+        setShown(OPTIONAL_COLUMNS.filter((each) => (each === id ? isShown : shown.includes(each))))
+      }
+    />
   );
   const menuColumn: Column<DirectoryMember> = {
     id: "actions",

@@ -10,9 +10,9 @@ import {
   DescriptionFields,
   GroupField,
   InstructionsField,
-  ModelFields,
 } from "../../agents/form/fields.tsx";
 import { MoreSettings } from "../../agents/form/MoreSettings.tsx";
+import { RuntimeFields } from "../../agents/runtime/RuntimeFields.tsx";
 import { SkillPackageDialog } from "../../agents/skills/SkillPackageDialog.tsx";
 import { Button } from "../../components/buttons/Button.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
@@ -28,12 +28,12 @@ import { ResponsibilityField } from "./MemberMenu.tsx";
 /** Creates an agent straight into the squad. It is shared with the workspace if the squad is. */
 export function NewAgentDialog({ squad, onClose }: { readonly squad: Squad; readonly onClose: () => void }) {
   const t = useTranslate();
-  const { loadAgentEditorOptions } = useSquads();
+  const actions = useSquads();
   const [draft, setDraft] = useState<WorkerDraft>({ ...newDraft("AGENT"), visibility: squad.visibility });
   const [responsibility, setResponsibility] = useState("");
   const [skillDrafts, setSkillDrafts] = useState<readonly SquadSkillDraft[]>([]);
   const [isUploading, setUploading] = useState(false);
-  const options = useQuery({ key: [SQUADS, "agentOptions"], load: loadAgentEditorOptions }).data;
+  const options = useQuery({ key: [SQUADS, "agentOptions"], load: actions.loadAgentEditorOptions }).data;
   const creation = useSquadCommand<"CREATE_AGENT">({
     inlineError: true,
     errors: { ...WORKER_ERRORS, ...squadErrors },
@@ -80,7 +80,7 @@ export function NewAgentDialog({ squad, onClose }: { readonly squad: Squad; read
         <AvatarField {...fields} />
         <DescriptionFields {...fields} />
         <div className="grid grid-cols-2 items-start gap-x-4">
-          <ModelFields {...fields} providers={options?.modelProviders} />
+          <RuntimeFields {...fields} api={actions} options={options} />
           <GroupField {...fields} options={options} />
         </div>
         <div className="flex flex-wrap gap-2">

@@ -70,6 +70,11 @@ export function agentRuns(context: AgentsContext) {
       agentTestRun: purpose === "TEST",
       modelSelection: { provider, model },
     });
+    // The control plane sends a worker that is set to another of the member's computers there.
+    const moved =
+      (worker.runtimeId ?? runtimeId) === runtimeId
+        ? undefined
+        : await client.getExecutionV1(scope.tenantId, id, scope.bearer).catch(() => undefined);
     const [oldest] = v2AttemptIds;
     if (oldest !== undefined && v2AttemptIds.size >= MAX_TRACKED_ATTEMPTS) v2AttemptIds.delete(oldest);
     v2AttemptIds.add(id);
@@ -80,7 +85,7 @@ export function agentRuns(context: AgentsContext) {
       model,
       thinkingLevel: worker.thinkingLevel,
       configurationVersion: worker.version,
-      runtimeId,
+      runtimeId: moved?.runtimeId ?? runtimeId,
       skillCount: worker.skillIds.length,
       mcpCount: worker.toolServerReferences.length,
       createdAt,
@@ -166,6 +171,7 @@ export function agentRuns(context: AgentsContext) {
         progressSummary: execution.progressSummary ?? "",
         resultSummary: execution.resultSummary ?? "",
         runtimeId: execution.runtimeId,
+        queueReason: execution.queueReason,
         failureCode: execution.failureCode,
         failureOperatorAction: execution.failureOperatorAction,
         failureMessage: execution.failureSafeMessage,

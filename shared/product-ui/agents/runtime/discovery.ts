@@ -1,0 +1,24 @@
+import type { ModelDiscoveryResult } from "@corvane/client-sdk/agents/pageData.ts";
+import { AGENT_PROTOCOL } from "./choices.ts";
+
+const POLL_MS = 500;
+const MAX_POLLS = 60;
+
+export interface ModelDiscoveryApi {
+  readonly startRuntimeModelDiscovery: (
+    runtimeId: string,
+    protocolFamily: string,
+  ) => Promise<ModelDiscoveryResult>;
+  readonly getRuntimeModelDiscovery: (runtimeId: string, requestId: string) => Promise<ModelDiscoveryResult>;
+}
+
+export async function discoverModels(api: ModelDiscoveryApi, runtimeId: string): Promise<readonly string[]> {
+  let result = await api.startRuntimeModelDiscovery(runtimeId, AGENT_PROTOCOL);
+  for (let polls = 0; result.ok && result.status !== "COMPLETED"; polls += 1) {
+    if (polls === MAX_POLLS) throw new Error("DESKTOP_AGENT_MODEL_DISCOVERY_FAILED");
+    await new Promise((resolve) => setTimeout(resolve, POLL_MS));
+    result = await api.getRuntimeModelDiscovery(runtimeId, result.requestId);
+  }
+  if (!result.ok) throw new Error(result.message);
+  return result.models;
+}
