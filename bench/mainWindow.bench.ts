@@ -1,8 +1,8 @@
-/** Switching among many open tabs, and what the window costs while nobody uses it. */
+/** Switching among many open tabs, and what the application costs while nobody uses it. */
 import { setTimeout as delay } from "node:timers/promises";
 import { startSignedInApplication } from "../tests/support/signedInApplication.ts";
 import { median, report } from "./report.ts";
-import { processorShare } from "./support/processTime.ts";
+import { reportIdleApplication } from "./support/processTime.ts";
 
 const TABS = 20;
 const ROUTES = ["/inbox", "/projects", "/agents", "/skills", "/members"];
@@ -35,13 +35,8 @@ report(`switching among ${TABS} tabs`, median(times), "ms", 50);
 
 if (process.platform === "linux") {
   await delay(SETTLE_MS);
-  report("idle window", await processorShare(app.instance.leftovers(), IDLE_MS), "% of a core", 1);
+  await reportIdleApplication(`idle application with ${TABS} tabs`, IDLE_MS);
   // The figure above includes the garbage collection that follows the last activity.
   await delay(SETTLE_MS);
-  report(
-    "idle window, from 50 s on",
-    await processorShare(app.instance.leftovers(), IDLE_MS),
-    "% of a core",
-    1,
-  );
+  await reportIdleApplication(`idle application with ${TABS} tabs, from 50 s on`, IDLE_MS);
 }

@@ -1,22 +1,64 @@
 import { execFileSync } from "node:child_process";
-import { readFileSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import { setTimeout as delay } from "node:timers/promises";
+import { WORKER_COMMAND } from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
+import { report } from "../report.ts";
+
+/** By what their command lines hold. */
+const ROLES = { host: "host/main.js", worker: WORKER_COMMAND, "agent runtime": "agentic-cli" };
+
+const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0);
 
 /** The fields after the command's name, which may itself hold blanks. */
 export const statusOf = (pid: number) =>
   readFileSync(`/proc/${pid}/stat`, "utf8").split(") ").at(-1)?.split(" ") ?? [];
 
-/** User and system time of a process and of its children that have ended. */
-const ticksOf = (pid: number) =>
-  statusOf(pid)
-    .slice(11, 15)
-    .reduce((sum, ticks) => sum + Number(ticks), 0);
+/** User and system time, by process, of all that this one has started, with their children that have ended. */
+function descendantTicks(): Map<number, number> {
+  const processes = readdirSync("/proc")
+    .map(Number)
+    .filter(Number.isInteger)
+    .flatMap((pid) => {
+      try {
+        return [{ pid, status: statusOf(pid).map(Number) }];
+      } catch {
+        // It has just ended.
+        return [];
+      }
+    });
+  const ticks = new Map<number, number>();
+  const parents = [process.pid];
+  for (const parent of parents) {
+    for (const { pid, status } of processes.filter((each) => each.status[1] === parent)) {
+      parents.push(pid);
+      ticks.set(pid, sum(status.slice(11, 15)));
+    }
+  }
+  return ticks;
+}
 
-/** What these processes use together over a while, in percent of one core. Linux only. */
-export async function processorShare(processes: readonly number[], durationMs: number): Promise<number> {
-  const totalTicks = () => processes.reduce((sum, pid) => sum + ticksOf(pid), 0);
+function roleOf(pid: number): string {
+  const commandLine = readFileSync(`/proc/${pid}/cmdline`, "utf8");
+  return Object.entries(ROLES).find(([, mark]) => commandLine.includes(mark))?.[0] ?? "browser";
+}
+
+/**
+ * What the application that this process has started uses over a while, in percent of one core: host, worker,
+ * agent runtime and every process of the browser. The control plane runs in this process. Linux only.
+ */
+export async function reportIdleApplication(what: string, durationMs: number): Promise<void> {
   const ticksPerSecond = Number(execFileSync("getconf", ["CLK_TCK"], { encoding: "utf8" }));
-  const before = totalTicks();
+  const share = (ticks: number) => (100 * ticks) / ticksPerSecond / (durationMs / 1000);
+  const before = descendantTicks();
   await delay(durationMs);
-  return (100 * (totalTicks() - before)) / ticksPerSecond / (durationMs / 1000);
+  const after = descendantTicks();
+  const byRole = Map.groupBy(after.keys(), roleOf);
+  if (!byRole.has("worker")) throw new Error("The host program's worker is not running");
+  // A process that has ended meanwhile is now counted, whole, in its parent's time.
+  report(what, share(sum([...after.values()]) - sum([...before.values()])), "% of a core", 1);
+  const parts = [...byRole].map(
+    ([role, pids]) =>
+      `${role} ${share(sum(pids.map((pid) => (after.get(pid) ?? 0) - (before.get(pid) ?? 0)))).toFixed(2)}`,
+  );
+  console.log(`       ${parts.join(", ")}`);
 }

@@ -14,6 +14,8 @@ import { ScriptedAgent } from "./scripted/scriptedAgent.ts";
 import { printModelSetup } from "./setup.ts";
 
 const OWNER_CHECK_MS = 1_000;
+/** The end of a parent closes the standard input, so that check is only a fallback. */
+const PARENT_CHECK_MS = 30_000;
 
 const { values, positionals } = parseArgs({
   allowPositionals: true,
@@ -53,11 +55,14 @@ process.stdout.on("error", () => void end());
 
 const owner = Number(process.env.CORVANE_DESKTOP_OWNER_PID);
 if (owner) {
-  setInterval(() => {
-    try {
-      process.kill(owner, 0);
-    } catch (failure) {
-      if ((failure as NodeJS.ErrnoException).code === "ESRCH") void end();
-    }
-  }, OWNER_CHECK_MS);
+  setInterval(
+    () => {
+      try {
+        process.kill(owner, 0);
+      } catch (failure) {
+        if ((failure as NodeJS.ErrnoException).code === "ESRCH") void end();
+      }
+    },
+    owner === process.ppid ? PARENT_CHECK_MS : OWNER_CHECK_MS,
+  );
 }

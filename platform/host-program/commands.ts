@@ -2,12 +2,12 @@ import { hash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import path from "node:path";
-import { CLI_DAEMON_NOT_RUNNING } from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
 import { agentRuntimeEntry } from "@corvane/client-sdk/hostProgram/manifests.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { sha256Hex } from "@corvane/client-sdk/validation/schemas.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import * as z from "zod/mini";
+import { runDaemonCommand } from "./daemon.ts";
 import { HOST_PROGRAM_VERSION } from "./version.ts";
 
 const runtimeManifest = z.extend(agentRuntimeEntry, {
@@ -32,17 +32,14 @@ async function verifyAgentRuntime() {
   return { integrity: "verified", version: manifest.version };
 }
 
-/** The worker runs only as the desktop's child, so there is never a background service to stop or remove. */
 export async function runCommand(command: string): Promise<Record<string, string>> {
+  if (command.startsWith("daemon "))
+    return { message: await runDaemonCommand(command.slice("daemon ".length)) };
   switch (command) {
     case "version show":
       return { version: HOST_PROGRAM_VERSION };
     case "agent verify":
       return verifyAgentRuntime();
-    case "daemon stop":
-      throw new Error(CLI_DAEMON_NOT_RUNNING);
-    case "daemon uninstall":
-      return { message: "No background service is installed." };
     default:
       throw new Error("CLI_COMMAND_UNSUPPORTED");
   }

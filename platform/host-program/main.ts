@@ -5,13 +5,16 @@
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { CLI_SCHEMA, JSON_OUTPUT, WORKER_COMMAND } from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
 import { runCommand } from "./commands.ts";
+import { DAEMON_COMMAND, runDaemon } from "./daemon.ts";
 import { runWorker } from "./worker/worker.ts";
 
-const words = process.argv.slice(2);
+// It never asks anything.
+const words = process.argv.slice(2).filter((word) => word !== "--non-interactive");
 const isJson = JSON_OUTPUT.every((word, index) => words[index] === word);
 
 try {
   if (words[0] === WORKER_COMMAND) await runWorker(process.env);
+  else if (words[0] === DAEMON_COMMAND) await runDaemon();
   else {
     const data = await runCommand(words.slice(isJson ? JSON_OUTPUT.length : 0).join(" "));
     console.log(

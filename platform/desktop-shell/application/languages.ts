@@ -23,30 +23,34 @@ export function posixLanguages(environment: NodeJS.ProcessEnv): string[] {
   return [...new Set([...wanted, first])].filter((tag) => tag !== undefined);
 }
 
+/** Every request to the platform asks for the languages, and must not start a program each time. */
+const SYSTEM_LANGUAGES_AGE_MS = 60_000;
+
 /** The user's languages, in order of preference. */
 export class PreferredLanguages {
   readonly #platform: NodeJS.Platform;
-  readonly #environment: NodeJS.ProcessEnv;
+  readonly #own: readonly string[];
   /** macOS tells them to a program of its own only. */
   #system: readonly string[] = [];
+  #readAt = -Infinity;
 
   constructor(platform: NodeJS.Platform, environment: NodeJS.ProcessEnv) {
     this.#platform = platform;
-    this.#environment = environment;
+    this.#own = platform === "win32" ? [] : posixLanguages(environment);
   }
 
   list(): readonly string[] {
     if (this.#platform === "darwin") {
       // The answer to the next question, should the user change them.
-      void this.read();
+      if (performance.now() - this.#readAt > SYSTEM_LANGUAGES_AGE_MS) void this.read();
       if (this.#system.length > 0) return this.#system;
     }
-    const own = this.#platform === "win32" ? [] : posixLanguages(this.#environment);
-    return own.length > 0 ? own : [navigator.language];
+    return this.#own.length > 0 ? this.#own : [navigator.language];
   }
 
   async read(): Promise<void> {
     if (this.#platform !== "darwin") return;
+    this.#readAt = performance.now();
     try {
       const { stdout } = await promisify(execFile)("/usr/bin/defaults", ["read", "-g", "AppleLanguages"]);
       this.#system = stdout.match(/[A-Za-z][\w-]+/g) ?? [];

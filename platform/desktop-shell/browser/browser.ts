@@ -67,6 +67,8 @@ export class Browser {
         "--disable-component-update",
         "--disable-sync",
         `--disable-features=${UNUSED_FEATURES.join(",")}`,
+        // By default each of its processes wakes every few seconds to hand back free memory.
+        "--enable-features=PartitionAllocMemoryReclaimer:interval/60s",
         // Its own folder holds nothing for which the user should be asked to open a keyring.
         "--password-store=basic",
         "--use-mock-keychain",

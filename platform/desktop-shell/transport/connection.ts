@@ -12,6 +12,8 @@ export type ScriptListeners = ReadonlyMap<string, ReadonlySet<ScriptListener>>;
 export class PageConnection {
   readonly target: PageTarget;
   readonly buffers = new LargeBuffers();
+  /** When the page sent its latest message, by `performance.now()`. */
+  heardAt = -Infinity;
   readonly #socket: WebSocket;
   readonly #requests: PageRequests;
   readonly #scriptListeners: ScriptListeners;
@@ -28,6 +30,7 @@ export class PageConnection {
     this.#requests = requests;
     this.#scriptListeners = scriptListeners;
     socket.on("message", (data: Buffer) => {
+      this.heardAt = performance.now();
       // The shell's script writes no message that cannot be read.
       this.#receive(data.toString("utf8")).catch(() => this.close());
     });

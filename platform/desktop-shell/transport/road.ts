@@ -99,6 +99,10 @@ class LoopbackRoad implements PageRoad {
     this.#page(target).connection?.send("send", channel, payload);
   }
 
+  heardAt(target: PageTarget): number {
+    return this.#pages.get(target)?.connection?.heardAt ?? -Infinity;
+  }
+
   tellShellScript(target: PageTarget, name: string, value?: unknown): void {
     this.#page(target).connection?.send("shell", name, value);
   }

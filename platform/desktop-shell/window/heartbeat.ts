@@ -11,6 +11,8 @@ const REMINDER = 6;
 export interface PulseOptions {
   /** Whether the page has good reasons to stand still. */
   readonly rests: () => boolean;
+  /** When the page last sent something of its own accord, which saves asking it. */
+  readonly heardAt: () => number;
   readonly changed: (responsive: boolean) => void;
 }
 
@@ -40,8 +42,9 @@ export class Pulse {
 
   #look(): void {
     if (this.#options.rests()) return;
-    if (!this.#asked) void this.#ask();
-    else if (this.#missed++ % REMINDER === 0) this.#options.changed(false);
+    if (this.#asked) {
+      if (this.#missed++ % REMINDER === 0) this.#options.changed(false);
+    } else if (performance.now() - this.#options.heardAt() > PULSE_MS) void this.#ask();
   }
 
   async #ask(): Promise<void> {

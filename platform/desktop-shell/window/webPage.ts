@@ -93,6 +93,7 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     this.#pulse = new Pulse(session, {
       // A page may stand still in a debugger, and the browser may let one rest that nobody sees.
       rests: () => this.#crashed || this.#dialog || this.developerToolsOpen || window.minimized,
+      heardAt: () => road.heardAt(target),
       changed: (responsive) => window.emit(responsive ? "responsive" : "unresponsive"),
     });
     road.onShellScript(target, "window", (sight: WindowSight) => this.#see(sight));

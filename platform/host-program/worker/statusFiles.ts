@@ -16,9 +16,9 @@ export const codeOf = (failure: unknown): string =>
   failureCode(failure) ?? String((failure as Partial<NodeJS.ErrnoException> | undefined)?.code ?? "UNKNOWN");
 
 /** The two files through which the desktop sees the worker. */
-export function openStatusFiles(directory: string) {
+export function openStatusFiles(directory: string, logName: string = WORKER_LOG_FILE) {
   mkdirSync(directory, { recursive: true, mode: 0o700 });
-  const logFile = path.join(directory, WORKER_LOG_FILE);
+  const logFile = path.join(directory, logName);
   const healthFile = path.join(directory, WORKER_HEALTH_FILE);
   let written: string | undefined;
 

@@ -2,17 +2,19 @@ import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
-import { setFlagsFromString } from "node:v8";
 import { PROGRAM_VARIABLES, WORKER_VARIABLES } from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
+import type { RuntimeHandoffRegistration } from "@corvane/client-sdk/runtimeIdentity/handoff.ts";
 import { execute } from "../execution/execute.ts";
 import { HOST_PROGRAM_VERSION } from "../version.ts";
 import { claimExecutions } from "./claimLoop.ts";
 import { receiveRegistration } from "./handoff.ts";
 import { serveLocalSkills } from "./localSkills.ts";
+import { plainFetch } from "./plainFetch.ts";
 import { createRunner } from "./runner.ts";
 import { codeOf, openStatusFiles, type Log } from "./statusFiles.ts";
 
-const OWNER_CHECK_MS = 1000;
+/** Only a fallback: the desktop's end breaks the open requests to its bridge, which prompts a check. */
+const OWNER_CHECK_MS = 10_000;
 /** The desktop kills the worker two seconds after asking it to stop. */
 const SHUTDOWN_GRACE_MS = 1800;
 
@@ -24,8 +26,8 @@ function isAlive(pid: number): boolean {
   }
 }
 
-/** Aborts when the worker is asked to stop, or the desktop is gone. */
-function shutdownSignal(ownerPid: number, log: Log): AbortSignal {
+/** `shutdown` aborts when the worker is asked to stop, or the desktop is gone. A daemon has no owner. */
+function watchForShutdown(ownerPid: number, log: Log) {
   const shutdown = new AbortController();
   const stop = (reason: string) => {
     if (shutdown.signal.aborted) return;
@@ -36,33 +38,37 @@ function shutdownSignal(ownerPid: number, log: Log): AbortSignal {
   for (const name of ["SIGTERM", "SIGINT", "SIGHUP"] as const) process.on(name, () => stop(name));
   // A dead desktop keeps its id until it is reaped, but its children get a new parent at once.
   const parentPid = process.ppid;
-  setInterval(() => {
-    if (process.ppid !== parentPid || (ownerPid > 0 && !isAlive(ownerPid))) stop("owner-gone");
-  }, OWNER_CHECK_MS);
-  return shutdown.signal;
+  const checkOwner = () => {
+    if (ownerPid > 0 && (process.ppid !== parentPid || !isAlive(ownerPid))) stop("owner-gone");
+  };
+  setInterval(checkOwner, OWNER_CHECK_MS);
+  return { shutdown: shutdown.signal, checkOwner };
 }
 
-/**
- * The only WebAssembly here is the HTTP parser. Optimizing it after a few responses costs more processor time
- * and memory than it ever saves a process that mostly waits.
- */
-function keepHttpParserUnoptimized(): void {
-  // Loads the network client first: a changed flag invalidates its precompiled code.
-  Reflect.get(globalThis, "Headers");
-  setFlagsFromString("--no-wasm-dynamic-tiering");
-  setFlagsFromString("--no-wasm-tier-up");
+interface WorkerOptions {
+  readonly logFile?: string;
+  readonly onRegistered?: (registration: RuntimeHandoffRegistration) => void;
 }
 
-export async function runWorker(environment: NodeJS.ProcessEnv): Promise<never> {
+export async function runWorker(
+  environment: NodeJS.ProcessEnv,
+  { logFile, onRegistered }: WorkerOptions = {},
+): Promise<never> {
   const configDirectory = environment[PROGRAM_VARIABLES.configDirectory];
   if (!configDirectory) throw new Error("CLI_CONFIG_DIR_REQUIRED");
-  const status = openStatusFiles(configDirectory);
+  const status = openStatusFiles(configDirectory, logFile);
   const { log } = status;
-  const shutdown = shutdownSignal(Number(environment[WORKER_VARIABLES.ownerPid]), log);
+  const { shutdown, checkOwner } = watchForShutdown(Number(environment[WORKER_VARIABLES.ownerPid]), log);
   log("started", { version: HOST_PROGRAM_VERSION, pid: process.pid });
-  keepHttpParserUnoptimized();
   try {
-    const runner = createRunner(await receiveRegistration(environment));
+    const registration = await receiveRegistration(environment);
+    onRegistered?.(registration);
+    const runner = createRunner(registration, (url, init) =>
+      plainFetch(url, init).catch((failure: unknown) => {
+        checkOwner();
+        throw failure;
+      }),
+    );
     void serveLocalSkills(runner, shutdown);
     const agentRuntime = {
       node: environment[PROGRAM_VARIABLES.nodePath] ?? process.execPath,

@@ -61,7 +61,8 @@ const EXECUTION_CONTROL = route(
 const MODEL_STREAM = route(
   "/v[12]/tenants/{id}/workspaces/{id}/model-providers/gateway/[^/]+/chat/completions",
 );
-const EXECUTION_CLAIM = route("/v[12]/tenants/{id}/runners/{id}/leases:claim");
+/** The worker's long polls. */
+const EXECUTION_CLAIM = route("/v[12]/tenants/{id}/runners/{id}/(?:leases|requests):claim");
 const API_PATH = /^\/v[12]\/[^\\\r\n]*$/;
 
 function fetcherFor(path: string, options: BridgeOptions): Fetch {

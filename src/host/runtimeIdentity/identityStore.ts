@@ -108,8 +108,12 @@ export class RuntimeIdentitySecureStore implements RegistrationStore {
         await writeJson(file, created);
         stored = created;
       }
+      // Every heartbeat comes here, and looking is far cheaper than removing what isn't there.
+      const names = await readdir(this.#root).catch(() => OBSOLETE_ENTRIES);
       await Promise.allSettled(
-        OBSOLETE_ENTRIES.map((name) => rm(path.join(this.#root, name), { recursive: true, force: true })),
+        OBSOLETE_ENTRIES.filter((name) => names.includes(name)).map((name) =>
+          rm(path.join(this.#root, name), { recursive: true, force: true }),
+        ),
       );
       return parseInstallationId(stored);
     });

@@ -3,10 +3,12 @@ import { createRoot } from "react-dom/client";
 import { DesktopApp } from "./DesktopApp.tsx";
 import { DesktopErrorBoundary } from "./DesktopErrorBoundary.tsx";
 import type { DesktopFrame } from "./desktopFrame.ts";
+import { restCaretWhenIdle } from "./restingCaret.ts";
 import { ignoreStrayClicks } from "./strayClicks.ts";
 
 export function showFrame(frame: DesktopFrame): void {
   ignoreStrayClicks();
+  restCaretWhenIdle();
   installPointerTracking();
   createRoot(document.querySelector("#root") as Element).render(
     <DesktopErrorBoundary>

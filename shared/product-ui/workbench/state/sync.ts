@@ -36,7 +36,11 @@ export async function refreshSessions(screen: Screen): Promise<void> {
     if (version !== screen.listVersion) return;
     const known = new Map(screen.state.sessions?.map((session) => [session.id, session]));
     const sessions = listed.map((session) => reuseUnchanged(known.get(session.id), session));
-    screen.store.set({ sessions, listError: undefined });
+    const shown = screen.state.sessions;
+    // The cloud poll comes here every few seconds, mostly with nothing new to render.
+    const isUnchanged =
+      shown?.length === sessions.length && sessions.every((session, index) => session === shown[index]);
+    screen.store.set({ sessions: isUnchanged ? shown : sessions, listError: undefined });
     if (screen.state.selectedId !== undefined && !selectedSession(screen.state))
       select(screen, undefined, screen.defaultSettings());
     for (const session of sessions) {

@@ -10,6 +10,8 @@ import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
 const MAX_LINE_LENGTH = 16_384;
 const DEFAULT_FILE_BYTES = 2 * 1024 * 1024;
 const MAX_FILE_BYTES = 64 * 1024 * 1024;
+/** Every status poll logs several transitions within moments; they are written together. */
+const BATCH_MS = 250;
 
 /** The allow-list is what keeps actor ids, credentials and tokens out of the file. */
 export function safeDesktopHostSupervisorLogLine(line: string): boolean {
@@ -23,6 +25,8 @@ export class JsonlDesktopHostStructuredLogSink implements DesktopHostLogSink {
   readonly #file: string;
   readonly #maxBytes: number;
   readonly #writes = createSerialQueue();
+  readonly #pending: string[] = [];
+  #timer: NodeJS.Timeout | undefined;
 
   constructor(file: string, maxBytes = DEFAULT_FILE_BYTES) {
     if (!Number.isInteger(maxBytes) || maxBytes < MAX_LINE_LENGTH || maxBytes > MAX_FILE_BYTES) {
@@ -34,20 +38,32 @@ export class JsonlDesktopHostStructuredLogSink implements DesktopHostLogSink {
 
   /** Trouble with the log never delays or fails a host operation: the line is lost. */
   append(line: string): void {
-    if (safeDesktopHostSupervisorLogLine(line)) this.#writes(() => this.#write(line)).catch(() => undefined);
+    if (!safeDesktopHostSupervisorLogLine(line)) return;
+    this.#pending.push(line);
+    this.#timer ??= setTimeout(() => void this.flush(), BATCH_MS).unref();
   }
 
   flush(): Promise<void> {
-    return this.#writes(() => undefined);
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    const lines = this.#pending.splice(0);
+    return this.#writes(() => this.#write(lines)).catch(() => undefined);
   }
 
-  async #write(line: string): Promise<void> {
+  async #write(lines: readonly string[]): Promise<void> {
+    if (lines.length === 0) return;
     const file = this.#file;
+    const text = lines.join("");
     const status = await stat(file).catch(() => undefined);
-    const isFull = status && status.size + Buffer.byteLength(line) > this.#maxBytes;
+    const overflows = (status?.size ?? 0) + Buffer.byteLength(text) > this.#maxBytes;
+    if (overflows && lines.length > 1) {
+      for (const line of lines) await this.#write([line]);
+      return;
+    }
+    const isFull = status && overflows;
     if (!status) await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
     if (isFull) await rename(file, `${file}.1`);
-    await appendFile(file, line, { mode: 0o600 });
+    await appendFile(file, text, { mode: 0o600 });
     if (!status || isFull || (status.mode & 0o777) !== 0o600) await chmod(file, 0o600);
   }
 }
