@@ -12,7 +12,9 @@ if (process.platform !== "linux") {
   process.exit(0);
 }
 
-await using _app = await startSignedInApplication();
+await using app = await startSignedInApplication();
+// The page would go on reporting its requests to the test driver.
+await app.page.context().browser()?.close();
 await delay(SETTLE_MS);
 await reportIdleApplication("idle application", MEASURE_MS);
 // The figure above includes the garbage collection that follows the start.

@@ -34,6 +34,8 @@ for (let round = 0; round < 4 * TABS; round += 1) {
 report(`switching among ${TABS} tabs`, median(times), "ms", 50);
 
 if (process.platform === "linux") {
+  // The page would go on reporting its requests to the test driver.
+  await app.page.context().browser()?.close();
   await delay(SETTLE_MS);
   await reportIdleApplication(`idle application with ${TABS} tabs`, IDLE_MS);
   // The figure above includes the garbage collection that follows the last activity.

@@ -29,6 +29,8 @@ export interface PageRoad {
   send(target: PageTarget, channel: string, payload: unknown): void;
   /** Messages between the shell and its own script in the page (`page/`); never the application's. */
   tellShellScript(target: PageTarget, name: string, value?: unknown): void;
+  /** When the page sent its latest message, by `performance.now()`. */
+  heardAt(target: PageTarget): number;
   onShellScript(target: PageTarget, name: string, listener: (value: never) => void): Dispose;
   close(): Promise<void>;
 }

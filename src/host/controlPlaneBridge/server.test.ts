@@ -69,11 +69,12 @@ test("a request passes with its bearer, query and encoding, but without cookies 
 test("long polls, streams and control requests each have their own pool", async () => {
   const { send, pools } = await bridgeTo((_request, response) => response.end());
   await send(`${RUNNER}/leases:claim?wait=20`, {}, "");
+  await send(`${RUNNER}/requests:claim`, {}, "");
   await send(`${RUNNER}/leases/${ID}:keepalive`, {}, "");
   await send(`${RUNNER}/attempts/${ID}/status`);
   await send(`/v1/tenants/${ID}/workspaces/${ID}/model-providers/gateway/x/chat/completions`, {}, "");
   await send(`${RUNNER.replace("ab", "AB")}/leases:claim`, {}, "");
-  expect(pools).toEqual(["claim", "control", "control", "model", "default"]);
+  expect(pools).toEqual(["claim", "claim", "control", "control", "model", "default"]);
 });
 
 test("a response streams, and either side's going away reaches the other", async () => {
