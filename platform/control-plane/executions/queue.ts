@@ -126,7 +126,7 @@ function enqueue(
     plane.sql.run`INSERT INTO execution_inputs VALUES (${record.id}, ${fileId})`;
   }
   for (const observe of plane.services(executionObservers)) observe(record, undefined);
-  // A conversation shows only the log, and would wait without a sign.
+  // A conversation would wait without a sign: it shows thoughts, but neither progress nor the queue's state.
   const isElsewhere = task.runtimeId !== undefined && task.runtimeId !== record.runtimeId;
   if (
     task.source.type === "DIRECT" &&
@@ -134,7 +134,7 @@ function enqueue(
     findOwnRuntime(plane, caller, record.runtimeId)?.readiness !== "READY"
   ) {
     const content = statusText({ record, control }, "computerOffline");
-    appendMessages(plane, { record, control }, [{ kind: "PROGRESS", content }]);
+    appendMessages(plane, { record, control }, [{ kind: "THINKING", content: `${content}\n\n` }]);
   }
   return record;
 }
