@@ -37,7 +37,7 @@ export interface Principal {
 }
 
 export interface Caller extends Principal {
-  /** The device's language, for accounts that haven't chosen one. */
+  /** The account's language, or the device's until it has chosen one. */
   readonly locale: Locale;
   /** Aborts when the client disconnects before the response is complete. */
   readonly signal: AbortSignal;

@@ -51,6 +51,13 @@ test("an account speaks the language of the device until it chooses one", async 
   expect(await client.getProfileV1(accessToken)).toMatchObject({ locale: "ko-KR" });
   await client.updateUserV1('"1"', actorId, { locale: "ja-JP" }, accessToken);
   expect(await client.getProfileV1(accessToken)).toMatchObject({ locale: "ja-JP" });
+
+  // The server's own texts follow the choice too.
+  await client.updateUserV1('"2"', actorId, { locale: "en-US" }, accessToken);
+  const { id, tenantId } = await client.createWorkspaceV1(names, accessToken);
+  expect(JSON.stringify(await client.listAvailableModelsV1(tenantId, id, accessToken))).toContain(
+    "Offline assistant",
+  );
 });
 
 test("members begin with preferences in their language and keep what they save", async () => {

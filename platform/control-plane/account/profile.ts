@@ -2,6 +2,7 @@ import {
   accountOperations,
   type ProfileRecord,
 } from "@corvane/client-sdk/controlPlane/operations/account.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
 import { controlPlaneModule, ApiError, requireVersion, type Caller, type ControlPlane } from "../module.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { appendAccountEvent } from "../login/accounts.ts";
@@ -38,6 +39,9 @@ const firstNameMigration = `
   WHERE display_name = ''`;
 
 const isChange = (change: object) => Object.values(change).some((value) => value !== undefined);
+
+export const chosenLocale = ({ sql }: ControlPlane, actorId: string) =>
+  sql.get`SELECT locale FROM profiles WHERE actor_id = ${actorId}`?.["locale"] as Locale | null | undefined;
 
 const readProfile = ({ sql }: ControlPlane, { actorId, locale }: Caller) =>
   withAvatar<ProfileRecord>(sql.get`SELECT actor_id AS id, accounts.tenant_id AS tenantId, display_name AS displayName,

@@ -1,4 +1,5 @@
 import { MAX_SEARCH_QUERY_LENGTH } from "@corvane/client-sdk/navigation/resources.ts";
+import { withoutMarkdown } from "../markdown.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { parseCount } from "../storage/paging.ts";
 import { searchSources, type SearchableResource } from "./sources.ts";
@@ -19,7 +20,7 @@ function relevance({ title, identifier = "" }: SearchableResource, needle: strin
 function snippet({ identifier, body = "" }: SearchableResource, needle: string): string {
   const start = Math.max(0, body.toLowerCase().indexOf(needle) - SNIPPET_LEAD);
   const end = start + SNIPPET_LENGTH;
-  const excerpt = body.slice(start, end).toWellFormed().replaceAll(/\s+/g, " ").trim();
+  const excerpt = withoutMarkdown(body.slice(start, end)).toWellFormed().replaceAll(/\s+/g, " ").trim();
   const text = `${start > 0 ? "…" : ""}${excerpt}${end < body.length ? "…" : ""}`;
   return [identifier, text].filter(Boolean).join(" · ");
 }

@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { idempotencyKey, type Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
+import { chosenLocale } from "../account/profile.ts";
 import {
   ApiError,
   type AnonymousCaller,
@@ -89,10 +90,13 @@ export function createControlPlaneServer(
     }
     const { operation } = match.target;
     const signal = disconnectSignal(response);
-    const caller =
-      operation.access === "public"
-        ? undefined
-        : { ...authenticate(authenticators, request, operation), locale: requestLocale(headers), signal };
+    const principal =
+      operation.access === "public" ? undefined : authenticate(authenticators, request, operation);
+    const caller = principal && {
+      ...principal,
+      locale: chosenLocale(plane, principal.actorId) ?? requestLocale(headers),
+      signal,
+    };
     const body = await readJsonBody(operation, request);
     const input = { headers, path: match.values, query: new URLSearchParams(url.slice(path.length)), body };
     const result = await invoke(plane, match.target, caller, input, {

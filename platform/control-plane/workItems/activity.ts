@@ -5,6 +5,7 @@ import type { WorkTimelineEntry, WorkTimelineType } from "@corvane/client-sdk/wo
 import type { Locale } from "@corvane/localization/locales.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { newId } from "../ids.ts";
+import { withoutMarkdown } from "../markdown.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
 import { findAppearance } from "../workspaces/membership.ts";
@@ -18,16 +19,6 @@ export const COLLABORATION_AGGREGATE = "work_item_collaboration";
 const SUMMARY_LENGTH = 500;
 
 export const excerpt = (text: string): string => toPlainText(text).slice(0, SUMMARY_LENGTH).toWellFormed();
-
-const LINK = /!?\[((?:\\.|[^\\[\]\n])*)\]\([^()\s]*\)/g;
-const MARKS = /^ {0,3}(?:#{1,6}|[-*>]) +|^```.*|\*\*|`/gm;
-
-/** Rows and notifications show a comment as plain text. */
-const withoutMarkdown = (text: string): string =>
-  text
-    .slice(0, 20 * SUMMARY_LENGTH)
-    .replace(LINK, "$1")
-    .replace(MARKS, "");
 
 export const callerActor = (plane: ControlPlane, { workspaceId, actorId }: WorkspaceCaller): NamedActor => ({
   type: "MEMBER",

@@ -28,6 +28,7 @@ export const desktopWorkbenchMessages = defineMessages({
   ],
   "desktop.workbench.tasks": ["任务列表", "Tasks", "タスク一覧", "작업 목록"],
   "desktop.workbench.showTasks": ["显示任务列表", "Show the task list", "タスク一覧を表示", "작업 목록 표시"],
+  "desktop.workbench.exit": ["退出工作台", "Leave the workbench", "ワークベンチを終了", "워크벤치 나가기"],
   "desktop.workbench.hideTasks": [
     "隐藏任务列表",
     "Hide the task list",

@@ -1,4 +1,8 @@
 import type { InboxNotification } from "@corvane/client-sdk/inbox/types.ts";
+import { createSignal } from "../data/signal.ts";
+
+/** For a screen that shows another target without changing its route. */
+export const notificationTargetChanged = createSignal();
 
 /** Screens mark what they show with `data-notification-*` attributes. Hidden tabs stay mounted. */
 export function isNotificationTargetVisible(
@@ -15,6 +19,7 @@ export function isNotificationTargetVisible(
       (element) => element.getAttribute("data-notification-workspace-id") === context?.["workspaceId"],
     );
   }
+  if (targetType === "WORKBENCH_SESSION") return shown("data-notification-session").length > 0;
   return (
     targetType === "WORK_ITEM" &&
     shown("data-notification-work-item").some(

@@ -74,6 +74,7 @@ function useColumns(): Column<ProjectListItem>[] {
       id: "priority",
       header: t("workItems.field.priority"),
       width: 76,
+      secondary: true,
       cell: ({ priority }) => (
         <span role="img" aria-label={workPriorityLabel(priority, t)} title={workPriorityLabel(priority, t)}>
           <WorkPriorityIcon priority={priority} />
@@ -97,6 +98,7 @@ function useColumns(): Column<ProjectListItem>[] {
       id: "updated",
       header: t("common.updatedAt"),
       width: 116,
+      secondary: true,
       className: "text-sm text-muted",
       cell: ({ updatedAt }) => <RelativeTime value={updatedAt} />,
     },

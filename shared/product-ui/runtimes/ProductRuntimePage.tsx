@@ -103,6 +103,7 @@ export function ProductRuntimePage({
       id: "owner",
       header: t("runtime.owner"),
       width: 96,
+      secondary: true,
       cell: ({ ownerActorId }) => runtimeOwnerNames?.[ownerActorId],
     },
     {
@@ -117,6 +118,7 @@ export function ProductRuntimePage({
       id: "tokens",
       header: t("runtime.weekTokens"),
       width: 124,
+      secondary: true,
       align: "end",
       cell({ id }) {
         const usage = runtimeUsage.find(({ runtimeId }) => runtimeId === id);

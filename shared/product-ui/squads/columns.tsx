@@ -48,6 +48,7 @@ export function useSquadColumns() {
       id: "routing",
       header: t("squads.routing"),
       width: 130,
+      secondary: true,
       cell: ({ routingStrategy }) => t(`squads.routing.${routingStrategy}`),
     },
     lastUsed: {

@@ -101,7 +101,7 @@ export function ProductAttachmentPreviewPage(props: ProductAttachmentPreviewPage
   );
 
   return (
-    <Page>
+    <Page data-slot="task-attachment-preview">
       <PageHeader
         title={filename}
         leading={<ProductFileTypeIcon filename={filename} size={20} />}

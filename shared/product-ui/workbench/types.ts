@@ -249,6 +249,8 @@ export interface ProductLocalWorkbenchPageProps {
   readonly sections?: { readonly [Name in WorkbenchSection]?: ReactNode };
   readonly onActivateAssistantSearchResult?: (result: SearchResult) => void;
   readonly onConfigureModels?: (() => void) | undefined;
+  /** Leaves the full-window workbench. */
+  readonly onExit?: () => void;
 
   /** "conversation" shows the one session `fixedSessionId`, without the task list. */
   readonly layout?: "workbench" | "conversation";

@@ -19,7 +19,7 @@ const project = (title: string, body = "") => ({
 
 async function start() {
   const records = [
-    project("Suppliers", `${"Some lead. ".repeat(10)}The budget is tight`),
+    project("Suppliers", `${"Some lead. ".repeat(10)}The **budget** is tight`),
     project("Yearly budget"),
     project("Budget"),
   ];

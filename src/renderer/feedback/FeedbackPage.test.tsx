@@ -73,7 +73,7 @@ test("a failed submission keeps text and files for the next try; reading the rep
   await screen.findByText("Fixed in 1.3");
   expect(sent[1]).toMatchObject({
     message: "At 80%",
-    currentPath: "/inbox",
+    currentPath: expect.stringMatching(/^\/[^/]+\/inbox$/),
     systemVersion: "macos 15",
     attachments: [{ fileName: "run.log" }],
   });

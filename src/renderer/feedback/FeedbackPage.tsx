@@ -1,4 +1,4 @@
-import { parseRoute } from "@corvane/client-sdk/navigation/routes.ts";
+import { routePath, workspaceHref } from "@corvane/client-sdk/navigation/routes.ts";
 import { ProductFeedback } from "@corvane/product-ui/feedback/ProductFeedback.tsx";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { PageLoading } from "../routes/registry.tsx";
@@ -8,7 +8,7 @@ import { reportUnreadReply } from "./UnreadReplies.ts";
 export function FeedbackPage() {
   const { feedback } = useBridge();
   const { displayName } = useAccount();
-  const { id, name } = useWorkspace();
+  const { id, name, slug } = useWorkspace();
   const { applicationInfo } = useShell();
   const { feedbackOrigin } = useShellState();
   const { navigatePrimaryRoute } = useNavigation();
@@ -20,7 +20,7 @@ export function FeedbackPage() {
         organizationName: name,
         clientVersion: applicationInfo.version,
         systemVersion: `${applicationInfo.os} ${applicationInfo.systemVersion}`,
-        currentPath: parseRoute(feedbackOrigin).pathname,
+        currentPath: workspaceHref(slug, routePath(feedbackOrigin)),
       }}
       actions={{
         submit: (input) => feedback.submit(id, input),

@@ -1,23 +1,24 @@
-import { resourceRoute, type ResourcePin } from "@corvane/client-sdk/navigation/resources.ts";
+import { resourceRoute } from "@corvane/client-sdk/navigation/resources.ts";
 import { parseRoute } from "@corvane/client-sdk/navigation/routes.ts";
-import { Sheet } from "@corvane/product-ui/components/overlays/Sheet.tsx";
 import { ProductResourcePins } from "@corvane/product-ui/navigation/ProductResourcePins.tsx";
-import { use, useState } from "react";
+import { useState } from "react";
+import { lazyScreen } from "../app/lazyScreen.tsx";
 import { useWorkspace } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
-import { RegistryContext } from "../routes/registry.tsx";
-import { EmbeddedPage } from "../routes/TabPage.tsx";
 import { useNavigation, useShellState } from "../shell/context.ts";
+
+const WorkItemDrawer = lazyScreen(
+  async () => (await import("../workItems/detail/WorkItemDrawer.tsx")).WorkItemDrawer,
+  null,
+);
 
 /** A pinned project opens as a page; a pinned work item opens over the page that the user is on. */
 export function ResourcePins() {
   const { id: workspaceId } = useWorkspace();
   const { activeRoute = "/" } = useShellState();
   const { navigate, openNewTab } = useNavigation();
-  const { pages } = use(RegistryContext);
-  const [shown, setShown] = useState<{ readonly pin: ResourcePin; readonly over: string }>();
+  const [shown, setShown] = useState<{ readonly workItemId: string; readonly over: string }>();
   if (shown && shown.over !== activeRoute) setShown(undefined);
-  if (!pages.has("workItem") && !pages.has("project")) return undefined;
   return (
     <>
       <ProductResourcePins
@@ -26,20 +27,11 @@ export function ResourcePins() {
         onOpen={(pin) =>
           pin.targetType === "PROJECT"
             ? void navigate(resourceRoute("PROJECT", pin.targetId))
-            : setShown({ pin, over: activeRoute })
+            : setShown({ workItemId: pin.targetId, over: activeRoute })
         }
         onOpenInNewTab={(route, title) => void openNewTab(route, title)}
       />
-      {shown && (
-        <Sheet
-          size="wide"
-          title={shown.pin.identifier ?? shown.pin.title}
-          bodyClassName="p-0!"
-          onClose={() => setShown(undefined)}
-        >
-          <EmbeddedPage key={shown.pin.id} route={resourceRoute("WORK_ITEM", shown.pin.targetId)} />
-        </Sheet>
-      )}
+      {shown && <WorkItemDrawer workItemId={shown.workItemId} onClose={() => setShown(undefined)} />}
     </>
   );
 }

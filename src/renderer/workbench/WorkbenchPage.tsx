@@ -3,6 +3,7 @@ import { WORKBENCH_ROUTE, workbenchSessionIdFromRoute } from "@corvane/client-sd
 import { workbenchExecutionLocations } from "@corvane/client-sdk/workbench/sessions.ts";
 import { DesktopCompleteBrandMark } from "@corvane/product-ui/brand/DesktopCompleteBrandMark.tsx";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { notificationTargetChanged } from "@corvane/product-ui/inbox/attention.ts";
 import { useDocumentTabVisible } from "@corvane/product-ui/shell/tabs/documentTab.ts";
 import { ProductLocalWorkbenchPage } from "@corvane/product-ui/workbench/ProductLocalWorkbenchPage.tsx";
 import { useCallback, useEffect, useMemo, useState } from "react";
@@ -36,7 +37,7 @@ export function WorkbenchPage() {
   const { workbench, modelProviders, productSettings } = useBridge();
   const { id: workspaceId, slug } = useWorkspace();
   const { route, query } = useRoute();
-  const { navigate } = useNavigation();
+  const { navigate, exitInfiniteMode } = useNavigation();
   const visible = useDocumentTabVisible();
   const { actions, projectMemoryScope } = useWorkbenchActions();
   const cloud = useQuery({
@@ -62,8 +63,11 @@ export function WorkbenchPage() {
       initialSessionId={mcpServerId || cliConnectorId ? null : routedId}
       initialMcpServerId={mcpServerId}
       initialCliConnectorId={cliConnectorId}
-      // While the route names a task that the user has left, a second link to it would change nothing.
-      onSessionChange={(id) => routedId && id !== routedId && visible && void navigate(WORKBENCH_ROUTE)}
+      onSessionChange={(id) => {
+        notificationTargetChanged.emit();
+        // While the route names a task that the user has left, a second link to it would change nothing.
+        if (routedId && id !== routedId && visible) void navigate(WORKBENCH_ROUTE);
+      }}
       modelOptions={useModelOptions(visible)}
       executionLocations={cloud.data ? workbenchExecutionLocations : undefined}
       sendBehavior={useDesktopSendBehavior(productSettings, workspaceId)}
@@ -73,6 +77,7 @@ export function WorkbenchPage() {
       renderBrowserPage={renderDesktopBrowserPage}
       newTaskBrandMark={completeBrandMark}
       onConfigureModels={onConfigureModels}
+      onExit={() => void exitInfiniteMode()}
     />
   );
 }

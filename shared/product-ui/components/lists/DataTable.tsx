@@ -2,7 +2,14 @@ import { useVirtualizer } from "@tanstack/react-virtual";
 import ArrowDown from "lucide-react/icons/arrow-down";
 import ArrowUp from "lucide-react/icons/arrow-up";
 import ChevronsUpDown from "lucide-react/icons/chevrons-up-down";
-import { useLayoutEffect, useRef, useState, type ReactNode, type SyntheticEvent } from "react";
+import {
+  useLayoutEffect,
+  useRef,
+  useState,
+  type CSSProperties,
+  type ReactNode,
+  type SyntheticEvent,
+} from "react";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { cn } from "../cn.ts";
 import { Skeleton, skeletonLineWidth } from "../feedback/Skeleton.tsx";
@@ -29,6 +36,8 @@ export interface Column<Row> {
   /** For a column without a width: the table scrolls sideways before it gets narrower. */
   readonly minWidth?: number;
   readonly align?: "start" | "end";
+  /** Left out while the table is narrow, so that the other columns need no scrolling. */
+  readonly secondary?: boolean;
   /** Makes the column sortable in the page. */
   readonly sortBy?: (row: Row) => string | number | undefined;
   /** Makes the column sortable by the server, through the table's `sort` and `onSortChange`. */
@@ -57,8 +66,17 @@ interface DataTableProps<Row> {
   readonly className?: string;
 }
 
-const cellClass = (column: Pick<Column<never>, "align">) =>
-  cn("truncate border-b border-line px-3", column.align === "end" ? "text-right tabular-nums" : "text-left");
+type CellLayout = Pick<Column<never>, "align" | "secondary" | "width" | "minWidth">;
+
+const cellClass = ({ align, secondary }: CellLayout) =>
+  cn(
+    "truncate border-b border-line px-3",
+    align === "end" ? "text-right tabular-nums" : "text-left",
+    secondary && "@max-[820px]/table:hidden",
+  );
+
+const totalWidth = (columns: readonly CellLayout[]) =>
+  `${columns.reduce((sum, { width, minWidth }) => sum + (width ?? minWidth ?? MIN_FLEXIBLE_COLUMN_WIDTH), 0)}px`;
 
 /** React events also bubble out of the menus and dialogs that a cell renders into portals. */
 function isOnRowItself({ target, currentTarget }: SyntheticEvent): boolean {
@@ -187,12 +205,11 @@ export function DataTable<Row>({
     );
   };
 
-  const minWidth = columns.reduce(
-    (sum, column) => sum + (column.width ?? column.minWidth ?? MIN_FLEXIBLE_COLUMN_WIDTH),
-    selection ? SELECTION_COLUMN_WIDTH : 0,
-  );
+  const layout: readonly CellLayout[] = selection ? [{ width: SELECTION_COLUMN_WIDTH }, ...columns] : columns;
+  const essential = layout.filter(({ secondary }) => !secondary);
+  const widths = { "--full-width": totalWidth(layout), "--narrow-width": totalWidth(essential) };
   const body = () => {
-    if (!rows) return <SkeletonBody columnCount={columns.length + (selection ? 1 : 0)} />;
+    if (!rows) return <SkeletonBody columns={layout} />;
     if (sorted.length > MAX_UNVIRTUALIZED_ROWS) return <VirtualBody rows={sorted} renderRow={renderRow} />;
     return <tbody>{sorted.map((row, index) => renderRow(row, index))}</tbody>;
   };
@@ -201,14 +218,17 @@ export function DataTable<Row>({
       <div
         ref={scroller}
         data-slot="data-table-scroller"
-        className="relative min-h-0 grow scroll-pt-9 overflow-auto"
+        className={cn(
+          "relative min-h-0 grow scroll-pt-9 overflow-auto",
+          essential.length < layout.length && "@container/table",
+        )}
         onScroll={({ currentTarget }) => rows && scrollMemory?.write(currentTarget)}
       >
         <table
           aria-label={label}
           aria-busy={!rows}
-          style={{ minWidth }}
-          className="w-full table-fixed border-separate border-spacing-0"
+          style={widths as CSSProperties}
+          className="w-full min-w-(--full-width) table-fixed border-separate border-spacing-0 @max-[820px]/table:min-w-(--narrow-width)"
         >
           <thead className="sticky top-0 z-10 bg-surface in-[[role=dialog]]:bg-raised">
             <tr>
@@ -267,13 +287,13 @@ function VirtualBody<Row>({
   );
 }
 
-function SkeletonBody({ columnCount }: { readonly columnCount: number }) {
+function SkeletonBody({ columns }: { readonly columns: readonly CellLayout[] }) {
   return (
     <tbody>
       {Array.from({ length: SKELETON_ROWS }, (_, row) => (
         <tr key={row} className="h-10">
-          {Array.from({ length: columnCount }, (_, column) => (
-            <td key={column} className={cellClass({})}>
+          {columns.map(({ secondary }, column) => (
+            <td key={column} className={cellClass({ secondary })}>
               <Skeleton className={cn("min-w-4", skeletonLineWidth(row + column))} />
             </td>
           ))}

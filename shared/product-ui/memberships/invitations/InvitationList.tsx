@@ -76,6 +76,7 @@ export function InvitationList({ inviteButton }: { readonly inviteButton: ReactN
       id: "invited",
       header: t("members.invitations.invitedAt"),
       width: 140,
+      secondary: true,
       className: "text-muted",
       cell: (row) => date(row.createdAt),
     },

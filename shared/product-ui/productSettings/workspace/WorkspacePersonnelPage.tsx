@@ -85,7 +85,13 @@ export function WorkspacePersonnelPage({ kind, transport, loadMembers }: Workspa
   };
   const columns: Column<PersonnelEntry>[] = [
     { id: "name", header: t("common.name"), className: "font-medium", cell: ({ name }) => name },
-    { id: "code", header: t("settings.personnel.code"), width: 140, cell: ({ code }) => code },
+    {
+      id: "code",
+      header: t("settings.personnel.code"),
+      width: 140,
+      secondary: true,
+      cell: ({ code }) => code,
+    },
     {
       id: "description",
       header: t("common.description"),

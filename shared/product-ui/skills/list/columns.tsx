@@ -104,6 +104,7 @@ export function skillColumns(
     ...(choices.length > 0 ? [category] : []),
     {
       id: "owner",
+      secondary: true,
       header: t("skills.owner"),
       width: 104,
       className: muted,

@@ -91,6 +91,7 @@ export function Conversation() {
       <Panel id="conversation" minSize={300}>
         <FileDropZone
           data-new-task={isNew || undefined}
+          data-notification-session={sessionId}
           className={cn("@container flex h-full flex-col", isNew && "overflow-y-auto")}
           onFiles={actions.stageAttachments && ((files) => void attachFiles(screen, files))}
         >

@@ -4,6 +4,7 @@ import BookOpen from "lucide-react/icons/book-open";
 import Bot from "lucide-react/icons/bot";
 import Cpu from "lucide-react/icons/cpu";
 import LayoutDashboard from "lucide-react/icons/layout-dashboard";
+import Minimize2 from "lucide-react/icons/minimize-2";
 import PanelLeftClose from "lucide-react/icons/panel-left-close";
 import Plug from "lucide-react/icons/plug";
 import Puzzle from "lucide-react/icons/puzzle";
@@ -90,7 +91,17 @@ export function TaskSidebar() {
           active={view === "archived"}
           onClick={() => showView(screen, "archived")}
         />
-        <RuntimeStatus />
+        <div className="flex items-center justify-between">
+          <RuntimeStatus />
+          {props.onExit && (
+            <IconButton
+              size="compact"
+              icon={Minimize2}
+              label={t("desktop.workbench.exit")}
+              onClick={props.onExit}
+            />
+          )}
+        </div>
       </div>
     </nav>
   );

@@ -5,6 +5,7 @@ import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import {
   isNotificationTargetVisible,
+  notificationTargetChanged,
   subscribeAttentionRegained,
 } from "@corvane/product-ui/inbox/attention.ts";
 import { use, useEffect, useEffectEvent, useState } from "react";
@@ -28,11 +29,19 @@ function useSeen(news: readonly unknown[] | undefined, onSeen: () => void): void
   );
   useEffect(() => {
     if (!news?.length) return undefined;
-    const timer = setTimeout(() => check(), SEEN_AFTER_MS);
-    const unsubscribe = subscribeAttentionRegained(window, document, () => check());
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    function checkLater() {
+      clearTimeout(timer);
+      timer = setTimeout(() => check(), SEEN_AFTER_MS);
+    }
+    checkLater();
+    const stops = [
+      notificationTargetChanged.subscribe(checkLater),
+      subscribeAttentionRegained(window, document, () => check()),
+    ];
     return () => {
       clearTimeout(timer);
-      unsubscribe();
+      for (const stop of stops) stop();
     };
   }, [news, activeRoute]);
 }

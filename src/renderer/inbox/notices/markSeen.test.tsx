@@ -13,7 +13,13 @@ const items = [
     targetType: "WORK_ITEM",
     targetId: id,
   })),
-  { id: "session", occurredAt, targetType: "WORKBENCH_SESSION", context: { sessionId: "s1" } },
+  {
+    id: "session",
+    occurredAt,
+    targetType: "WORKBENCH_SESSION",
+    targetId: "s1",
+    context: { sessionId: "s1" },
+  },
 ];
 
 const detail = (id: string) => <div data-notification-work-item={id} data-notification-workspace="design" />;
@@ -27,6 +33,7 @@ const workItems = (
 test.each([
   ["/issues/open", workItems, ["open"], [["design", "open"]]],
   ["/work/s1", undefined, ["session"], []],
+  ["/work", <div key="s1" data-notification-session="s1" />, ["session"], []],
 ])("what %s shows is marked as read, but only in a focused window", async (route, page, ids, viewed) => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(false);

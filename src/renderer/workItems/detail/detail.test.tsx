@@ -9,6 +9,7 @@ import { screen, show, user, waitFor } from "../../testing/page.tsx";
 import { fakeShell } from "../../testing/route.tsx";
 import { WorkItemPage } from "./DesktopWorkItemDetailPage.tsx";
 import { EMPTY_RESOURCES } from "./useDetailData.ts";
+import { WorkItemDrawer } from "./WorkItemDrawer.tsx";
 
 const ITEM = {
   id: "item",
@@ -30,7 +31,12 @@ beforeEach(() => void vi.spyOn(console, "warn").mockImplementation(() => {}));
 
 const click = async (name: string | RegExp) => user.click(await screen.findByRole("button", { name }));
 
-async function open({ route = "/issues/item", failures = [] as string[], item = ITEM } = {}) {
+async function open({
+  route = "/issues/item",
+  failures = [] as string[],
+  item = ITEM,
+  page = <WorkItemPage />,
+} = {}) {
   const server = { item, reads: 0, inputs: [] as WorkCollaborationInput[] };
   const { bridge } = fakeBridge({
     projects: {
@@ -53,6 +59,7 @@ async function open({ route = "/issues/item", failures = [] as string[], item = 
           version: version + 1,
         });
       },
+      delete: async () => undefined as never,
       loadResources: async () => EMPTY_RESOURCES,
       loadCollaboration: async () => ({
         comments: NO_PAGE,
@@ -67,8 +74,9 @@ async function open({ route = "/issues/item", failures = [] as string[], item = 
       },
     },
   });
-  await show(fakeShell().at(route, <WorkItemPage />), { bridge, toasts: true });
-  return server;
+  const { at, navigation } = fakeShell();
+  await show(at(route, page), { bridge, toasts: true });
+  return Object.assign(server, { navigation });
 }
 
 test.each([
@@ -171,4 +179,18 @@ test("a reply resumes its draft, returns to an unanswered question and survives 
   await click("Send answer");
   expect(resolve.mock.calls).toEqual(Array(2).fill(["r", "Year?\n2026\n\nRegion?\nSouth"]));
   expect(screen.queryByRole("textbox")).toBeNull();
+});
+
+test("deleting an item in its drawer closes the drawer and leaves the tab below alone", async () => {
+  const onClose = vi.fn<() => void>();
+  const { navigation } = await open({
+    route: "/projects",
+    item: { ...ITEM, allowedActions: ["DELETE"] },
+    page: <WorkItemDrawer workItemId="item" onClose={onClose} />,
+  });
+  await click("More actions");
+  await user.click(await screen.findByRole("menuitem", { name: "Delete" }));
+  await click("Delete");
+  await waitFor(() => expect(onClose).toHaveBeenCalled());
+  expect(navigation.navigate).not.toHaveBeenCalled();
 });
