@@ -1,4 +1,4 @@
-import { decode, encode, type Encoded } from "../transport/codec.ts";
+import { decode, encode, encodeRequest, type Encoded } from "../transport/codec.ts";
 import {
   ADMISSION,
   readMessage,
@@ -60,7 +60,7 @@ export class HostRoad {
   invoke(channel: string, payload?: unknown): Promise<unknown> {
     return new Promise((resolve, reject) => {
       if (this.#hostGone) throw hostGone(channel);
-      const encoded = encode(payload);
+      const encoded = encodeRequest(payload);
       const id = String(++this.#lastId);
       this.#requests.set(id, { channel, resolve, reject });
       this.#post("request", id, channel, encoded);

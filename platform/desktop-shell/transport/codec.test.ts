@@ -1,5 +1,6 @@
+import { isDeepStrictEqual } from "node:util";
 import { expect, test } from "vitest";
-import { decode, encode } from "./codec.ts";
+import { decode, encode, encodeRequest } from "./codec.ts";
 
 const large = new Uint8Array(100_000).fill(3);
 
@@ -19,6 +20,18 @@ test.each([
   ["a key named __proto__", JSON.parse(`{ "__proto__": { "inner": null }, "a": 1 }`)],
 ])("%s arrives as it was", (_, value) => {
   expect(roundTrip(value)).toStrictEqual(value);
+});
+
+test("only a request with very much text sends its long strings beside the message", () => {
+  const [long, broken] = ["\ufeff页".repeat(50_000), "\ud800".repeat(50_000)];
+  expect(encodeRequest({ long }).parts).toEqual([]);
+  const upload = { files: [{ name: "a", content: "A".repeat(9_000_000) }], long, broken, large };
+  expect(encode(upload).parts).toHaveLength(1);
+  const { text, parts } = encodeRequest(upload);
+  expect(parts).toHaveLength(3);
+  expect(isDeepStrictEqual(decode(text).finish(parts.map((part) => new Uint8Array(part))), upload)).toBe(
+    true,
+  );
 });
 
 test("fields of any object arrive as a plain record's", () => {

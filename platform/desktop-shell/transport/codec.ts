@@ -19,6 +19,11 @@ type Correction = readonly [kind: string, data: Key | null, ...path: Key[]];
 /** Smaller buffers are cheaper as text than on a road of their own. */
 const INLINE_BYTES = 32 * 1024;
 
+/** With more text than this in long strings, reading the message would hold up the host. */
+const MAX_INLINE_TEXT_LENGTH = 8 * 1024 * 1024;
+
+const textEncoder = new TextEncoder();
+const textDecoder = new TextDecoder("utf-8", { ignoreBOM: true });
 const { isArray } = Array;
 const { getPrototypeOf, prototype: plain } = Object;
 const { parse, stringify } = JSON;
@@ -32,17 +37,21 @@ function refuse(value: unknown): never {
 class Encoder {
   readonly corrections: Correction[] = [];
   readonly parts: Uint8Array[] = [];
+  longTextLength = 0;
   readonly #inlineBytes: number;
+  readonly #movesLongTexts: boolean;
   readonly #path: Key[] = [];
 
-  constructor(inlineBytes: number) {
+  constructor(inlineBytes: number, movesLongTexts = false) {
     this.#inlineBytes = inlineBytes;
+    this.#movesLongTexts = movesLongTexts;
   }
 
   /** The value itself when JSON says it as it is, otherwise a copy that JSON can say. */
   simplify(value: unknown): unknown {
     switch (typeof value) {
       case "string":
+        return value.length > INLINE_BYTES ? this.#longText(value) : value;
       case "boolean":
         return value;
       case "number":
@@ -67,7 +76,7 @@ class Encoder {
 
   #inside(key: Key, value: unknown): unknown {
     // Texts are most of what travels; they need no path.
-    if (typeof value === "string") return value;
+    if (typeof value === "string" && value.length <= INLINE_BYTES) return value;
     this.#path.push(key);
     const simple = this.simplify(value);
     this.#path.pop();
@@ -101,6 +110,13 @@ class Encoder {
     return copy ?? value;
   }
 
+  #longText(text: string): string | null {
+    this.longTextLength += text.length;
+    // UTF-8 has no form for half a surrogate pair.
+    if (!this.#movesLongTexts || !text.isWellFormed()) return text;
+    return this.#correct("text", this.parts.push(textEncoder.encode(text)) - 1);
+  }
+
   #bytes(kind: string, bytes: Uint8Array): null {
     if (bytes.byteLength <= this.#inlineBytes) return this.#correct(kind, bytes.toBase64());
     return this.#correct(kind, this.parts.push(bytes) - 1);
@@ -108,12 +124,24 @@ class Encoder {
 }
 
 /** `inlineBytes`: buffers up to this size stay in the text. */
-export function encode(value: unknown, inlineBytes = INLINE_BYTES): Encoded {
+export const encode = (value: unknown, inlineBytes = INLINE_BYTES): Encoded =>
+  encodeWithin(value, inlineBytes, Infinity);
+
+/** Very much text, such as an upload in base64, travels like large buffers, and may be overtaken like them. */
+export const encodeRequest = (value: unknown): Encoded =>
+  encodeWithin(value, INLINE_BYTES, MAX_INLINE_TEXT_LENGTH);
+
+function encodeWithin(value: unknown, inlineBytes: number, inlineTextLength: number): Encoded {
   if (value === undefined) return { text: "", parts: [] };
-  const encoder = new Encoder(inlineBytes);
+  let encoder = new Encoder(inlineBytes);
   let text: string;
   try {
-    text = stringify(encoder.simplify(value));
+    let simple = encoder.simplify(value);
+    if (encoder.longTextLength > inlineTextLength) {
+      encoder = new Encoder(inlineBytes, true);
+      simple = encoder.simplify(value);
+    }
+    text = stringify(simple);
   } catch (error) {
     // The stack ends only where an object holds itself.
     if (error instanceof RangeError) refuse(value);
@@ -138,6 +166,7 @@ function corrected([kind, data]: Correction, parts: readonly Uint8Array<ArrayBuf
   if (kind === "date") return new Date(data ?? Number.NaN);
   const bytes = typeof data === "string" ? Uint8Array.fromBase64(data) : parts[data ?? -1];
   if (!bytes) throw new TypeError("A buffer is missing");
+  if (kind === "text") return textDecoder.decode(bytes);
   return kind === "buffer" ? bytes.buffer : bytes;
 }
 

@@ -59,6 +59,12 @@ export const commonMessages = defineMessages({
     "一致する結果がありません",
     "일치하는 결과가 없습니다",
   ],
+  "common.fieldHelp": [
+    "关于“{field}”的帮助",
+    "Help with “{field}”",
+    "「{field}」のヘルプ",
+    "“{field}” 도움말",
+  ],
   "common.irreversible": [
     "此操作无法撤销。",
     "This cannot be undone.",

@@ -33,6 +33,18 @@ export const permissionsMessages = defineMessages({
   ],
   "permissions.formerMember": ["已离开的成员", "Former member", "退出したメンバー", "이전 멤버"],
   "permissions.unknownOrganization": ["未知组织", "Unknown organization", "不明な組織", "알 수 없는 조직"],
+  "permissions.everyoneHelp": [
+    "适用于工作区的所有成员，包括以后加入的。管理权限只能授予指定的成员或组织。",
+    "Applies to all members of the workspace, including those who join later. Only named members and organizations can be allowed to manage.",
+    "今後参加する人を含め、ワークスペースの全メンバーに適用されます。管理権限は、指定したメンバーまたは組織にのみ付与できます。",
+    "나중에 참여하는 사람을 포함해 워크스페이스의 모든 멤버에게 적용됩니다. 관리 권한은 지정한 멤버나 조직에만 부여할 수 있습니다.",
+  ],
+  "permissions.limit": [
+    "最多可添加 {limit} 项授权。",
+    "There can be at most {limit} grants.",
+    "権限は最大 {limit} 件まで追加できます。",
+    "권한은 최대 {limit}개까지 추가할 수 있습니다.",
+  ],
   "permissions.level.NONE": ["无权访问", "No access", "アクセス不可", "접근 불가"],
   "permissions.level.VIEW": ["可查看", "Can view", "閲覧可", "보기 가능"],
   "permissions.level.USE": ["可使用", "Can use", "使用可", "사용 가능"],

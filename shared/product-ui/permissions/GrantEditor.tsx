@@ -13,6 +13,7 @@ import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { Checkbox } from "../components/forms/Checkbox.tsx";
 import { Combobox } from "../components/forms/Combobox.tsx";
+import { FieldHelpPopover } from "../components/forms/FieldHelpPopover.tsx";
 import { Select } from "../components/forms/Select.tsx";
 import { useMemberNames } from "../components/identity/memberDirectory.ts";
 import { ProductMemberAvatar } from "../components/identity/ProductMemberAvatar.tsx";
@@ -27,6 +28,8 @@ export interface GrantEditorProps {
   readonly organizations?: readonly { readonly id: string; readonly name: string }[] | undefined;
   readonly disabled?: boolean;
 }
+
+const MAX_GRANTS = 100;
 
 const glyph = (icon: Icon) => (
   <span className="grid size-6 shrink-0 place-items-center rounded-full bg-fill text-muted">
@@ -74,6 +77,10 @@ export function GrantEditor({
   const share = (level: PermissionLevel | "") =>
     onChange(level === "" ? named : [{ subjectType: "WORKSPACE", level }, ...named]);
 
+  // A stored grant still shows as what it is.
+  const sharedLevels = levels.filter(({ value }) => value !== "MANAGE" || shared?.level === value);
+  const isFull = grants.length >= MAX_GRANTS;
+
   const taken = new Set([...grants.map(grantSubjectKey), `MEMBER:${ownerId}`]);
   const candidates = [
     ...organizations.map(({ id, name }) => ({
@@ -113,13 +120,14 @@ export function GrantEditor({
           </Row>
         )}
         <Row leading={glyph(Globe)} name={t("permissions.everyone")}>
+          <FieldHelpPopover label={t("permissions.everyone")} content={t("permissions.everyoneHelp")} />
           <Select
             aria-label={t("permissions.everyone")}
             className="w-36"
             size="compact"
-            disabled={disabled}
+            disabled={disabled || (isFull && !shared)}
             value={shared?.level ?? ""}
-            choices={[{ value: "" as const, label: t("permissions.level.NONE") }, ...levels]}
+            choices={[{ value: "" as const, label: t("permissions.level.NONE") }, ...sharedLevels]}
             onValueChange={share}
           />
         </Row>
@@ -158,7 +166,10 @@ export function GrantEditor({
           );
         })}
       </ul>
-      {!disabled && (
+      {!disabled && isFull && (
+        <p className="mt-2 text-sm text-muted">{t("permissions.limit", { limit: MAX_GRANTS })}</p>
+      )}
+      {!disabled && !isFull && (
         <Combobox
           aria-label={t("permissions.add")}
           value={undefined}

@@ -33,6 +33,7 @@ import { MessageEditor, type MessageEditorHandle } from "../composer/MessageEdit
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import type { QuickCreatePreset } from "../quickActions/quickCreateRequests.ts";
 import { EntryAttachments, entryFileKey } from "../workAttachments/EntryAttachments.tsx";
+import { useCloudPreparation, type CloudPreparationPort } from "../workItems/cloudPreparation.ts";
 import {
   FieldButton,
   WorkPriorityPicker,
@@ -59,6 +60,7 @@ interface ProductQuickCreateDialogProps {
   readonly port: QuickCreatePort;
   readonly localExecution: LocalExecution;
   readonly cloudAvailable: boolean;
+  readonly cloudPreparation: CloudPreparationPort;
   readonly sendBehavior: ComponentProps<typeof MessageEditor>["sendBehavior"];
   /** The item has all that it was given. */
   readonly onCompleted: (item: CreatedItem, plan: QuickCreatePlan) => void;
@@ -77,12 +79,19 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
   const plan = planCreation(draft, assignees, parent?.id);
   const isManual = draft.mode === "manual";
   const focusFirstField = () => (titleField.current ?? editor.current)?.focus();
+  // The creation key is all that the request can name its sandbox by.
+  const cloud = useCloudPreparation(
+    props.cloudPreparation,
+    plan.input.executionLocationOverride === "CLOUD_SANDBOX",
+    draft.creationKey,
+  );
 
   const { submit, isPending, progress, problem, setProblem } = useSubmission(props.port, {
     onKeyUsed: () => change({ creationKey: newDraft(draft.mode).creationKey }),
     onDone(item, done) {
       props.onCompleted(item, done);
       if (done.waitsForRepository) return props.onOpenWorkItem(item.id);
+      cloud.markUsed();
       if (!keepsOpen) return onClose();
       const { creationKey, title, text, acceptanceCriteria, files } = newDraft(draft.mode);
       change({ creationKey, title, text, acceptanceCriteria, files });

@@ -31,6 +31,8 @@ interface ProductAttachmentPreviewPageProps {
   readonly comparison?: AttachmentComparison | undefined;
   /** Resolves to the URL of the office editor's frame. */
   readonly onEdit?: (() => Promise<string>) | undefined;
+  /** The editor was closed, and may have saved a new version. */
+  readonly onEdited: () => void;
   readonly evidenceTarget?: AttachmentEvidenceTarget | undefined;
 }
 
@@ -50,6 +52,7 @@ export function ProductAttachmentPreviewPage(props: ProductAttachmentPreviewPage
   function closeEditor(): void {
     setEditorUrl(undefined);
     setEdits(edits + 1);
+    props.onEdited();
   }
 
   const actions = editorUrl ? (

@@ -10,6 +10,7 @@ import {
 import { workspaceHref } from "@corvane/client-sdk/navigation/routes.ts";
 import { isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { ProductAttachmentPreviewPage } from "@corvane/product-ui/workAttachments/ProductAttachmentPreviewPage.tsx";
@@ -26,6 +27,7 @@ function AttachmentPage() {
   const { actorId } = useAccount();
   const { route, segments, query, tabId } = useRoute();
   const { returnFromAttachment } = useNavigation();
+  const invalidate = useInvalidate();
   const port = useWorkAttachmentPort();
   const identifier = (value: string | null | undefined) => (isUuid(value) ? value : undefined);
   const id = identifier(isAttachmentPreviewRoute(route) ? segments[1] : undefined) ?? "";
@@ -70,6 +72,7 @@ function AttachmentPage() {
         }
       }
       onEdit={listed?.canManage ? () => port.openEditor(listed.ownerId, file) : undefined}
+      onEdited={() => void invalidate(["attachments"])}
       evidenceTarget={evidenceTarget}
     />
   );

@@ -82,6 +82,26 @@ test("a cited passage is found in a later chunk", async () => {
   await waitFor(() => expect(document.querySelector("mark")?.textContent).toBe("the passage"));
 });
 
+test("an office file opens in the editor, and the page then shows what was saved", async () => {
+  let content = "old";
+  const file = { id, fileName: "plan.docx", ownerType: "WORK_ITEM", ownerId: id, canManage: true };
+  const { bridge } = fakeBridge({
+    workItems: {
+      loadAttachmentPreview: async () => text(content, 0, content.length),
+      loadResources: async () => ({ files: [{ ...file, length: content.length }] }) as never,
+      openAttachmentEditor: async () => "about:blank#editor",
+    },
+  });
+  const route = `/attachments/${id}/preview?name=plan.docx&workItemId=${id}`;
+  await show(fakeShell().at(route, <DesktopAttachmentPreviewPage />), { bridge });
+  await user.click(await screen.findByRole("button", { name: "Edit" }));
+  await waitFor(() => expect(document.querySelector("iframe")?.src).toBe("about:blank#editor"));
+  content = "edited";
+  await user.click(screen.getByRole("button", { name: /Done|Finish/ }));
+  await screen.findByText("edited");
+  await screen.findByText("6 B");
+});
+
 test("a failed upload keeps the remaining files for a retry, and a new version replaces its file", async () => {
   const file = {
     id,

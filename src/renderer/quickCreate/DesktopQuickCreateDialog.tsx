@@ -19,13 +19,14 @@ import {
 } from "@corvane/product-ui/quickCreate/draft.ts";
 import { ProductQuickCreateDialog } from "@corvane/product-ui/quickCreate/ProductQuickCreateDialog.tsx";
 import type { CreatedItem, QuickCreatePort } from "@corvane/product-ui/quickCreate/useSubmission.ts";
-import { useRef, useState } from "react";
+import { useMemo, useRef, useState } from "react";
 import { DesktopEntryAttachmentPreviewProvider } from "../attachments/DesktopEntryAttachmentPreviewProvider.tsx";
 import { useWorkAttachmentPort } from "../attachments/workAttachmentPort.ts";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
 import { useNavigation } from "../shell/context.ts";
 import { notifyDesktopWorkItemsChanged } from "../workItems/changedEvent.ts";
+import { cloudPreparationPort } from "../workItems/cloudPreparationPort.ts";
 import {
   readRememberedSelection,
   rememberSelection,
@@ -73,6 +74,10 @@ export default function DesktopQuickCreateDialog({ preset, unsent, onClose }: De
     key: ["workbench", "cloudSandboxAvailable"],
     load: () => workbench.cloudSandboxAvailable(workspaceId),
   });
+  const cloudPreparation = useMemo(
+    () => cloudPreparationPort(workbench, workspaceId),
+    [workbench, workspaceId],
+  );
 
   function defaultAssignees(): ActorOption[] {
     const { worker, memberId } = preset;
@@ -148,6 +153,7 @@ export default function DesktopQuickCreateDialog({ preset, unsent, onClose }: De
         port={port}
         localExecution={useLocalExecution()}
         cloudAvailable={cloud.data === true}
+        cloudPreparation={cloudPreparation}
         sendBehavior={useDesktopSendBehavior(productSettings, workspaceId)}
         onCompleted={(item, plan) => void announce(item, plan)}
         onOpenWorkItem={(id) => {

@@ -25,6 +25,7 @@ async function open(preset?: QuickCreatePreset, identity = snapshot("READY")) {
     ),
     finalizeAssignment: vi.fn<() => Promise<void>>(async () => {}),
     upload: vi.fn<(name: string) => Promise<never>>(async () => ({}) as never),
+    sandbox: vi.fn<(operation: string, id: string) => Promise<never>>(async () => ({}) as never),
     repair: vi.fn<() => Promise<DesktopRuntimeIdentitySnapshot>>(async () => snapshot("READY")),
   };
   const { bridge } = fakeBridge({
@@ -37,7 +38,11 @@ async function open(preset?: QuickCreatePreset, identity = snapshot("READY")) {
       uploadAttachment: (_workspaceId, _id, { fileName }) => calls.upload(fileName),
       loadExecutionActivity: async () => [],
     },
-    workbench: { cloudSandboxAvailable: async () => false },
+    workbench: {
+      cloudSandboxAvailable: async () => true,
+      prepareTaskEnvironment: (_workspaceId, id, operation) => calls.sandbox(operation, id),
+      releaseTaskEnvironment: (_workspaceId, id) => calls.sandbox("release", id),
+    },
     runtimeIdentity: { snapshot: async () => identity, repair: calls.repair },
     productSettings: { getPersonalPreferences: () => new Promise(() => {}), desensitization: {} as never },
   });
@@ -112,4 +117,18 @@ test("no agent is started on a damaged identity, and a failed repair stays offer
   await press("Repair");
   await press("Repair");
   await waitFor(() => expect(submit.disabled).toBe(false));
+});
+
+test("a sandbox is prepared while the cloud is chosen, and kept for the item that is created", async () => {
+  const { create, sandbox } = await open({ prompt: "Sum" });
+  await user.click(screen.getByRole("button", { name: "More" }));
+  const inCloud = await screen.findByRole("checkbox", { name: /cloud/i });
+  await user.click(inCloud);
+  await user.click(inCloud);
+  await waitFor(() => expect(sandbox).toHaveBeenCalledTimes(2));
+  await user.click(inCloud);
+  await press("Create and start");
+  await closed();
+  const key = create.mock.calls[0]?.[1].idempotencyKey;
+  expect(sandbox.mock.calls).toEqual(["prepare", "release", "prepare"].map((operation) => [operation, key]));
 });

@@ -31,6 +31,7 @@ import type { ActorSource } from "../../actors/selection.ts";
 import type { SendBehavior } from "../../composer/MessageEditor.tsx";
 import type { ReplyDraftPort } from "../../executions/useReplyDraft.ts";
 import type { HumanReplyAttachmentPort } from "../humanInputPorts.ts";
+import type { CloudPreparationPort } from "../cloudPreparation.ts";
 
 /** All that the detail screen can do. Each port is bound to the one work item. */
 
@@ -110,11 +111,6 @@ export interface DelegationPort extends Readonly<Record<"accept" | "cancel" | "r
   readonly page: (page: number, pageSize: number) => Promise<WorkDelegationPage>;
   readonly loadPlan: (planId: string) => Promise<DelegationPlan>;
 }
-
-/** Warms a sandbox up while a comment for it is being written. */
-export type CloudPreparationPort = Readonly<
-  Record<"prepare" | "heartbeat" | "release", (id: string) => Promise<unknown>>
->;
 
 export type AttachedFile = Pick<WorkItemFile, "id" | "fileName" | "mediaType">;
 

@@ -23,6 +23,7 @@ import { useDesktopSendBehavior } from "../../productSettings/sendBehavior.ts";
 import { DesktopExecutionPreparation } from "../../quickCreate/DesktopExecutionPreparation.tsx";
 import { useActorSource } from "../../quickCreate/useActorSource.ts";
 import { useNavigation, useRoute, useTabTitle } from "../../shell/context.ts";
+import { cloudPreparationPort } from "../cloudPreparationPort.ts";
 import { desktopWorkItemErrorMessage, readableCollaborationError } from "../errorMessages.ts";
 import type { ActionContext } from "./actionContext.ts";
 import { collaborationAction } from "./collaborationAction.ts";
@@ -120,11 +121,7 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
       executions: executionPort(page),
       collaboration: collaborationPort(page),
       delegations: delegationPort(page),
-      cloudPreparation: {
-        prepare: (id) => workbench.prepareTaskEnvironment(workspaceId, id, "prepare"),
-        heartbeat: (id) => workbench.prepareTaskEnvironment(workspaceId, id, "heartbeat"),
-        release: (id) => workbench.releaseTaskEnvironment(workspaceId, id),
-      },
+      cloudPreparation: cloudPreparationPort(workbench, workspaceId),
       actors: { loadPage, loadOrganizations },
       subscribeOrchestrationEvents: desktopOrchestrationEvents(workspaceId),
       loadProjects: async (q) =>

@@ -23,7 +23,8 @@ import { useWorkItemPorts, type FormFields } from "../ports.ts";
 import { useDetailScope } from "../scope.ts";
 import { useLeaveGuard } from "../../../shell/tabs/useLeaveGuard.ts";
 import { useActors } from "./authors.ts";
-import { useAddressedAgents, useCloudPreparation, useCommentFiles } from "./composerHooks.ts";
+import { useCloudPreparation } from "../../cloudPreparation.ts";
+import { useAddressedAgents, useCommentFiles } from "./composerHooks.ts";
 import { useCollaborationCommand } from "./useCollaborationCommand.ts";
 
 interface CommentComposerProps {
@@ -36,7 +37,7 @@ interface CommentComposerProps {
 /** Writes a comment or a reply, or edits one. A failure keeps the draft. */
 export function CommentComposer({ parent, edited, onDone }: CommentComposerProps) {
   const [t, format, actorOf, command] = [useTranslate(), useFormat(), useActors(), useCollaborationCommand()];
-  const { FileCards, sendBehavior, isCloudAvailable } = useWorkItemPorts();
+  const { FileCards, sendBehavior, isCloudAvailable, cloudPreparation } = useWorkItemPorts();
   const { workItemId, mentionGroups, location: preferred } = useDetailScope();
   const [base] = useState(() => ({ text: commentMarkdown(edited?.blocks ?? []), version: edited?.version }));
   const [text, setText] = useState(base.text);
@@ -54,7 +55,7 @@ export function CommentComposer({ parent, edited, onDone }: CommentComposerProps
   const { agentIds, isImplied } = useAddressedAgents(blocks, parent, hasContent && !edited);
   const startsAgents = agentIds.length > 0 && !(isImplied && commentOnly);
   const location = chosenLocation ?? preferred;
-  const cloud = useCloudPreparation(startsAgents && location === "CLOUD_SANDBOX");
+  const cloud = useCloudPreparation(cloudPreparation, startsAgents && location === "CLOUD_SANDBOX");
   const agentName = (authorId: string) => actorOf({ authorId, authorType: "AGENT" }).name;
   useLeaveGuard(text.trim() !== base.text.trim() && !sending);
 

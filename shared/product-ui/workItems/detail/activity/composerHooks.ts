@@ -5,7 +5,7 @@ import {
   MAX_COMMENT_ATTACHMENTS,
   type CommentBlock,
 } from "@corvane/client-sdk/workItems/comments.ts";
-import { useEffect, useRef, useState } from "react";
+import { useState } from "react";
 import { productToast } from "../../../components/feedback/ProductToaster.tsx";
 import { errorMessage } from "../../../data/errorMessage.ts";
 import { useQuery } from "../../../data/useQuery.ts";
@@ -13,8 +13,6 @@ import { useTranslate } from "../../../i18n/useTranslate.ts";
 import { ATTACHMENT_ERRORS } from "../../../workAttachments/errors.ts";
 import { toForm, useWorkItemPorts, type AttachedFile } from "../ports.ts";
 import { useDetailScope } from "../scope.ts";
-
-const HEARTBEAT_MS = 30_000;
 
 /** Files go up as they are picked, so that sending doesn't wait for them. */
 export function useCommentFiles(initial: readonly AttachedFile[]) {
@@ -69,34 +67,5 @@ export function useAddressedAgents(
   return {
     agentIds: enabled ? (followsParent ? implied : (preview.data ?? [])) : [],
     isImplied: mentionedIds.length === 0,
-  };
-}
-
-/** Has a sandbox made ready while `active`. One that was handed over with a comment is not released. */
-export function useCloudPreparation(active: boolean) {
-  const { cloudPreparation } = useWorkItemPorts();
-  const current = useRef<{ readonly id: string; isReady: boolean; isUsed: boolean }>(undefined);
-  useEffect(() => {
-    if (!active) return;
-    const preparation = { id: crypto.randomUUID(), isReady: false, isUsed: false };
-    current.current = preparation;
-    // The run starts without it too, only more slowly.
-    const fail = () => void (preparation.isReady = false);
-    const prepared = cloudPreparation.prepare(preparation.id).then(() => (preparation.isReady = true), fail);
-    const timer = setInterval(
-      () => void cloudPreparation.heartbeat(preparation.id).catch(fail),
-      HEARTBEAT_MS,
-    );
-    return () => {
-      clearInterval(timer);
-      current.current = undefined;
-      if (!preparation.isUsed) void prepared.then(() => cloudPreparation.release(preparation.id)).catch(fail);
-    };
-  }, [active, cloudPreparation]);
-  return {
-    readyId: () => (current.current?.isReady ? current.current.id : undefined),
-    markUsed() {
-      if (current.current?.isReady) current.current.isUsed = true;
-    },
   };
 }
