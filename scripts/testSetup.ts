@@ -8,3 +8,6 @@ const withLimit = (options: Parameters<typeof waitFor>[1]) =>
 
 vi.waitFor = (check, options) => waitFor(check, withLimit(options));
 vi.waitUntil = (check, options) => waitUntil(check, withLimit(options));
+
+// What npm exports depends on where it is installed, and would reach the search path of what tests start.
+for (const name of Object.keys(process.env)) if (name.startsWith("npm_")) delete process.env[name];

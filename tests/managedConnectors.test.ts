@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
@@ -15,13 +15,12 @@ async function recordingOpener() {
   const folder = await temporaryFolder();
   const log = path.join(folder, "opened");
   writeFileSync(log, "");
-  writeFileSync(path.join(folder, "xdg-open"), `#!/bin/sh\necho "$1" >> '${log}'\n`, { mode: 0o755 });
-  const shell = path.join(folder, "login-shell");
-  // The application puts the login shell's search path before its own.
-  writeFileSync(shell, "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+  mkdirSync(path.join(folder, "bin"));
+  writeFileSync(path.join(folder, "bin/xdg-open"), `#!/bin/sh\necho "$1" >> '${log}'\n`, { mode: 0o755 });
   let count = 0;
   return {
-    environment: { PATH: `${folder}${path.delimiter}${process.env["PATH"]}`, SHELL: shell },
+    // The application reorders its search path and puts this prefix's programs first, so PATH would not do.
+    environment: { NPM_CONFIG_PREFIX: folder },
     async next(what: string): Promise<string> {
       const index = count++;
       const opened = () => readFileSync(log, "utf8").split("\n")[index] ?? "";

@@ -73,6 +73,7 @@ export function createInstance(environment: NodeJS.ProcessEnv = {}): Instance {
       await connected?.close().catch(() => undefined);
       for (const child of started) child.kill("SIGKILL");
       for (let wait = 0; instance.leftovers().length > 0 && wait < 100; wait += 1) await delay(50);
+      killProcesses(instance.leftovers());
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     },
   };
