@@ -38,7 +38,8 @@ function SegmentView({
     ...new Map(entries.flatMap(({ actor }) => (actor ? [[actor.id, actor] as const] : []))).values(),
   ];
   const lastError = entries.findLast(({ kind }) => kind === "error");
-  const firstTurn = items.find(({ kind }) => kind === "turn");
+  // A retry does not count its time from the message that failed.
+  const firstTurn = items.find((item) => item.kind === "turn" || itemEntries(item)[0]?.kind === "error");
 
   function single(entry: TranscriptEntry): ReactNode {
     if (entry.kind === "user-message") return <UserMessage message={entry} renderText={renderUserText} />;

@@ -136,7 +136,10 @@ function TranscriptView(props: TranscriptProps) {
             ) : (
               isLive &&
               segments[turnStart]?.[0] && (
-                <WorkingNotice segment={segments.at(-1) ?? []} since={segments[turnStart][0].at} />
+                <WorkingNotice
+                  segment={segments.at(-1) ?? []}
+                  since={attemptStart(segments.slice(turnStart).flat())}
+                />
               )
             )}
           </div>
@@ -175,3 +178,10 @@ export const Transcript = (props: TranscriptProps) => (
     <TranscriptView key={props.history.sessionId} {...props} />
   </ResourceScope>
 );
+
+/** A retry adds no message, and the time since the failure was not spent working. */
+function attemptStart(turn: readonly StructuredHistoryEntry[]): number {
+  const failure = turn.findLastIndex(({ kind }) => kind === "error");
+  const first = turn.slice(failure + 1).find(({ kind }) => kind !== "status");
+  return (first ?? turn.at(-1))?.at ?? 0;
+}

@@ -114,6 +114,18 @@ test("shows grouped steps, a diff, and failures in the user's language", async (
   expect(onRetry).toHaveBeenCalledOnce();
 });
 
+test("a retried turn counts its time from the retry", async () => {
+  const now = Date.now();
+  const failedAt = now - 3 * 3_600_000;
+  const { history } = await connect([
+    { kind: "user-message", sequence: 1, at: failedAt, text: "Go" },
+    { kind: "error", sequence: 2, at: failedAt, message: "Failed" },
+    { ...answer(3), at: now - 120_000 },
+  ]);
+  await show(<Transcript history={history} running actions={{}} directory={undefined} />);
+  expect(document.querySelector("[data-slot=working]")?.textContent).toMatch(/^Working2m/);
+});
+
 test("hostile Markdown neither runs nor loads anything", async () => {
   const text =
     "<img src=x onerror=alert(1)>\n\n[a](javascript:alert(1)) [b](data:text/html,x) [c](file://server/x) ![d](https://evil.test/leak)";
