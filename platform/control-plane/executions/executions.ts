@@ -22,6 +22,7 @@ import { SANDBOX_RUNTIME_ID } from "./sandboxRuntime.ts";
 import { executionQueue } from "./services.ts";
 import {
   filterCondition,
+  findExecution,
   IS_UNFINISHED,
   isoTime,
   OUTPUT_OWNER,
@@ -46,7 +47,9 @@ function startSweeping(plane: ControlPlane) {
 }
 
 function queueReasonOf(plane: ControlPlane, record: ExecutionRecord): ExecutionRecord["queueReason"] {
-  if (record.state !== "QUEUED" || record.executionBackend === "CLOUD_SANDBOX") return undefined;
+  if (record.state !== "QUEUED") return undefined;
+  if (findExecution(plane, record.id)?.control.waitsFor) return "WORK_ITEM_PREDECESSOR_ACTIVE";
+  if (record.executionBackend === "CLOUD_SANDBOX") return undefined;
   const { readiness = "OFFLINE", availableSlots } =
     plane.service(runtimeRegistry).latest(record.runtimeId) ?? {};
   if (readiness === "READY") return availableSlots === 0 ? "RUNNER_CAPACITY_FULL" : undefined;
@@ -56,9 +59,11 @@ function queueReasonOf(plane: ControlPlane, record: ExecutionRecord): ExecutionR
 function withQueueStatus(plane: ControlPlane, row: Row): ExecutionRecord {
   const record = recordOf(row);
   if (record.state !== "QUEUED") return record;
+  // One that waits for its turn has no deadline yet.
+  const dueAt = row["due_at"] as number | null;
   return {
     ...record,
-    queueExpiresAt: isoTime(row["due_at"] as number),
+    ...(dueAt !== null && { queueExpiresAt: isoTime(dueAt) }),
     queueReason: queueReasonOf(plane, record),
   };
 }

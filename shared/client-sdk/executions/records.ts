@@ -83,6 +83,14 @@ export type ExecutionFailureCode =
   | "EXECUTION_RESPONSE_TIMEOUT"
   | "EXECUTION_TIMEOUT";
 
+export const QUEUE_REASONS = [
+  "TARGET_OFFLINE",
+  "TARGET_NOT_READY",
+  "TARGET_RECOVERING",
+  "RUNNER_CAPACITY_FULL",
+  "WORK_ITEM_PREDECESSOR_ACTIVE",
+] as const;
+
 export interface ExecutionRecord {
   readonly id: string;
   readonly tenantId: string;
@@ -112,7 +120,7 @@ export interface ExecutionRecord {
   readonly state: ExecutionState;
   /** Of a queued execution in a page of executions: when it expires, and why it waits if that is known. */
   readonly queueExpiresAt?: string | undefined;
-  readonly queueReason?: "TARGET_OFFLINE" | "TARGET_NOT_READY" | "RUNNER_CAPACITY_FULL" | undefined;
+  readonly queueReason?: (typeof QUEUE_REASONS)[number] | undefined;
   /** A running execution pauses once its runtime has stopped the agent. */
   readonly pauseRequested: boolean;
   /** The generation of its lease and of its folder: 0 before the first claim, higher with each restart. */

@@ -1,5 +1,6 @@
 import type { Locale, MessageKey, Translate } from "@corvane/localization";
 import { isOneOf } from "../validation/values.ts";
+import { QUEUE_REASONS } from "./records.ts";
 
 const STATE_KEYS = new Map<string, MessageKey>([
   ["QUEUED", "work.execution.state.queued"],
@@ -40,13 +41,6 @@ export const executionCountSummary = (
   }).join(" · ");
 
 const MINUTE_MS = 60_000;
-const EXPLAINED_WAITS = [
-  "TARGET_OFFLINE",
-  "TARGET_NOT_READY",
-  "TARGET_RECOVERING",
-  "RUNNER_CAPACITY_FULL",
-  "WORK_ITEM_PREDECESSOR_ACTIVE",
-];
 
 interface QueuedExecution {
   readonly state: string;
@@ -60,6 +54,6 @@ export function queueWaitMinutes(execution: QueuedExecution, now: number): numbe
   const { state, lastActivityAt = "", queueExpiresAt = "", queueReason = "" } = execution;
   const [activeAt, expiresAt] = [Date.parse(lastActivityAt), Date.parse(queueExpiresAt)];
   if (state.toUpperCase() !== "QUEUED" || Number.isNaN(activeAt + expiresAt)) return undefined;
-  if (!EXPLAINED_WAITS.includes(queueReason) && now - activeAt < MINUTE_MS) return undefined;
+  if (!isOneOf(queueReason, QUEUE_REASONS) && now - activeAt < MINUTE_MS) return undefined;
   return Math.max(1, Math.ceil((expiresAt - now) / MINUTE_MS));
 }

@@ -165,6 +165,18 @@ export const workExecutionMessages = defineMessages({
     "実行するコンピューターの準備ができていません。",
     "실행할 컴퓨터가 준비되지 않았습니다.",
   ],
+  "work.execution.queue.TARGET_RECOVERING": [
+    "执行它的电脑正在恢复。",
+    "The computer that runs it is recovering.",
+    "実行するコンピューターは復旧中です。",
+    "실행할 컴퓨터가 복구 중입니다.",
+  ],
+  "work.execution.queue.WORK_ITEM_PREDECESSOR_ACTIVE": [
+    "将在前一个运行完成后开始。",
+    "It starts when the run before it has finished.",
+    "前の実行が完了すると開始します。",
+    "이전 실행이 끝나면 시작됩니다.",
+  ],
   "work.execution.queue.RUNNER_CAPACITY_FULL": [
     "执行它的电脑正忙于其他运行。",
     "The computer that runs it is busy with other runs.",

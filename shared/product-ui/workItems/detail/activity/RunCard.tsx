@@ -46,11 +46,11 @@ const Elapsed = ({ since }: { readonly since: string }) => (
 function QueueNote({ run }: RunProps) {
   const t = useTranslate();
   const count = queueWaitMinutes(run, useNow(QUEUE_CLOCK_MS));
-  if (count === undefined) return undefined;
+  if (count === undefined && !run.queueReason) return undefined;
   return (
     <p className="text-sm text-muted">
       {run.queueReason && t(`work.execution.queue.${run.queueReason}`)}{" "}
-      {t("work.execution.queue.minutes", { count })}
+      {count !== undefined && t("work.execution.queue.minutes", { count })}
     </p>
   );
 }
