@@ -265,7 +265,7 @@ test.each(["assigned", "mentioned"])(
     const first = claim();
     expect(claim()).toBeUndefined();
     const { client, tenantId, accessToken } = owner;
-    const waiting = await client.pageExecutionsV1(tenantId, workspaceId, { states: "QUEUED" }, accessToken);
+    const waiting = await client.pageExecutionsV1(tenantId, workspaceId, { states: ["QUEUED"] }, accessToken);
     expect(waiting.items.map(({ queueReason, queueExpiresAt }) => [queueReason, queueExpiresAt])).toEqual([
       ["WORK_ITEM_PREDECESSOR_ACTIVE", undefined],
       ["WORK_ITEM_PREDECESSOR_ACTIVE", undefined],
