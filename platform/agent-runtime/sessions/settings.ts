@@ -62,8 +62,6 @@ export interface Settings {
   readonly disabledSkills: readonly string[];
   /** Tried in this order. */
   readonly searchServices: readonly WebSearchService[];
-  /** Added to the environment of commands. The values are secrets. */
-  readonly commandEnvironment: Readonly<Record<string, string>>;
 }
 
 const IDLE_TIMEOUT_MS = 300_000;
@@ -127,13 +125,6 @@ function readNames(read: Read, name: string): readonly string[] {
   return isTextList(names) ? names : [];
 }
 
-function readCommandEnvironment(read: Read): Record<string, string> {
-  const values = parseJson(read("CORVANE_COMMAND_ENVIRONMENT") ?? "{}");
-  return Object.fromEntries(
-    Object.entries(isRecord(values) ? values : {}).map(([name, value]) => [name, String(value)]),
-  );
-}
-
 /** Goes by the variables that are filled: `config.json` has only one back-end for all workspaces. */
 function readSearchServices(read: Read): WebSearchService[] {
   const custom = [parseJson(read("CORVANE_CUSTOM_WEB_SEARCH") ?? "[]")].flat().filter(isRecord);
@@ -175,7 +166,6 @@ export function readSettings(
     ...readLimits(read),
     callableSkills: readNames(read, "CORVANE_CALLABLE_BUILTIN_SKILLS"),
     searchServices: readSearchServices(read),
-    commandEnvironment: readCommandEnvironment(read),
     disabledSkills: readNames(read, "CORVANE_DISABLED_BUILTIN_SKILLS"),
   };
 }

@@ -21,7 +21,7 @@ import {
   type Worker,
   type WorkerFields,
 } from "./store.ts";
-import { environmentAuthorOf, maySetRuntime } from "./workerHost.ts";
+import { maySetRuntime } from "./workerHost.ts";
 import { chooseModelProvider } from "./workerModels.ts";
 
 const MAX_NAME_LENGTH = 100;
@@ -155,7 +155,6 @@ export const createWorker = (
       avatarObjectId: input.avatarObjectId ?? null,
       configuration,
       modelProvider: chooseModelProvider(plane, member, configuration, undefined),
-      environmentAuthorId: environmentAuthorOf(member, configuration),
       budget: null,
       releaseNumber: 0,
       ...searchFields(name, roleTitle, configuration.description),
@@ -237,7 +236,6 @@ export const updateWorker = (
         avatarObjectId: orCleared(change.avatarObjectId, change.clearAvatar),
         configuration,
         modelProvider: chooseModelProvider(plane, member, configuration, current),
-        environmentAuthorId: environmentAuthorOf(member, configuration, current),
         ...searchFields(name, roleTitle, configuration.description),
       },
     );

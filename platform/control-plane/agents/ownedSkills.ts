@@ -42,6 +42,7 @@ function viewOf(skill: WorkerSkill): OwnedSkill {
     enabled,
     source,
     sourceSkillId,
+    avatarDataUrl: skill.avatarDataUrl,
     fileCount,
     totalBytes,
     updatedAt,
@@ -129,8 +130,12 @@ export const ownedSkills = controlPlaneModule({
       setOwnedDigitalEmployeeSkillEnabledV1: employee.update,
       deleteOwnedDigitalEmployeeSkillV1: employee.delete,
 
+      // Every mention reads this list, and shows no pictures.
       listInvocationSkillsV1: (caller, _tenant, _workspace, id, { invocation }) =>
-        listOf(requireInvokable(plane, caller, id, invocation)),
+        listOf(requireInvokable(plane, caller, id, invocation)).map((skill) => ({
+          ...skill,
+          avatarDataUrl: undefined,
+        })),
       getInvocationSkillV1: (caller, _tenant, _workspace, id, skillId, { invocation }) =>
         detailOf(caller, requireInvokable(plane, caller, id, invocation), skillId),
 
@@ -142,7 +147,10 @@ export const ownedSkills = controlPlaneModule({
           .filter(
             ({ enabled, name, description }) => enabled && foldText(`${name}\n${description}`).includes(text),
           )
-          .map(({ id, name, description, version }) => ({ id, name, description, version, source }) as const);
+          .map(
+            ({ id, name, description, version, avatarDataUrl }) =>
+              ({ id, name, description, version, source, avatarDataUrl }) as const,
+          );
         return pageOf(found, query);
       },
     };

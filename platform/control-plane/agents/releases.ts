@@ -6,7 +6,7 @@ import { reload, toStored } from "./edits.ts";
 import type { Member } from "./services.ts";
 import { searchFields, workers, type Worker, type WorkerFields } from "./store.ts";
 import { configurationOf } from "./views.ts";
-import { environmentAuthorOf, maySetRuntime } from "./workerHost.ts";
+import { maySetRuntime } from "./workerHost.ts";
 import { chooseModelProvider } from "./workerModels.ts";
 
 const MAX_LISTED_RELEASES = 100;
@@ -38,7 +38,6 @@ function restoredFields(
   const configuration = { ...released, runtimeId };
   return {
     configuration,
-    environmentAuthorId: environmentAuthorOf(member, configuration, worker),
     modelProvider: chooseModelProvider(plane, member, configuration, worker),
     ...searchFields(worker.name, worker.roleTitle, configuration.description),
   };

@@ -28,8 +28,6 @@ export interface WorkerFields {
   readonly avatarObjectId: string | null;
   readonly configuration: StoredConfiguration;
   readonly modelProvider: string | null;
-  /** Who last changed its environment references. Anybody else is asked before their variables are read. */
-  readonly environmentAuthorId?: string | undefined;
   readonly budget: AgentBudget | null;
   readonly releaseNumber: number;
   readonly nameKey: string;

@@ -1,8 +1,4 @@
-import {
-  CONNECTOR_START_ACTION,
-  ENVIRONMENT_ACTION,
-  type ApprovalRecord,
-} from "@corvane/client-sdk/executions/records.ts";
+import { CONNECTOR_START_ACTION, type ApprovalRecord } from "@corvane/client-sdk/executions/records.ts";
 import type { StatusReport } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { appendMessages } from "./messages.ts";
@@ -27,8 +23,7 @@ export function requestApproval(
   const { record, control } = execution;
   if (record.state !== "RUNNING") throw new ApiError(409, "EXECUTION_STATE_CONFLICT");
   const isCovered = plane.sql.get`SELECT 1 FROM execution_approvals
-    WHERE attempt_id = ${record.id} AND record ->> 'scope' = 'TASK' AND record ->> 'action' = ${action}
-      AND (${action} <> ${ENVIRONMENT_ACTION} OR record ->> 'target' = ${target})`;
+    WHERE attempt_id = ${record.id} AND record ->> 'scope' = 'TASK' AND record ->> 'action' = ${action}`;
   if (isCovered && action !== CONNECTOR_START_ACTION) {
     direct(execution, { approval: { approvalId, status: "APPROVED" } });
     return save(plane, execution, "EXECUTION_PROGRESS_REPORTED");

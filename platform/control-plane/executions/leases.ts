@@ -113,7 +113,6 @@ function describeWork(plane: ControlPlane, { record, control }: Execution) {
     runtimeEnvironment: Object.fromEntries(
       resources.flatMap(({ runtimeEnvironment = {} }) => Object.entries(runtimeEnvironment)),
     ),
-    environment: resources.find(({ environment }) => environment)?.environment,
     answers: listHumanRequests(plane, record.id).flatMap(({ prompt: asked, response }) =>
       response === undefined ? [] : [{ prompt: asked, response }],
     ),

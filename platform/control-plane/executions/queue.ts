@@ -3,19 +3,12 @@ import { NO_USAGE } from "@corvane/client-sdk/executions/usage.ts";
 import { listFiles, requireReadableFile } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
-import { findOwnRuntime } from "../runtimeIdentity/ownRuntime.ts";
 import { runtimeRegistry } from "../runtimeIdentity/services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { requireMembership } from "../workspaces/membership.ts";
-import { appendMessages, finalResponseOf } from "./messages.ts";
+import { finalResponseOf } from "./messages.ts";
 import { SANDBOX_RUNTIME_ID } from "./sandboxRuntime.ts";
-import {
-  executionObservers,
-  executionWorkers,
-  type ExecutionQueue,
-  type ExecutionTask,
-  type Requester,
-} from "./services.ts";
+import { executionObservers, type ExecutionQueue, type ExecutionTask, type Requester } from "./services.ts";
 import {
   direct,
   filterCondition,
@@ -28,7 +21,7 @@ import {
   taskOf,
   type Execution,
 } from "./store.ts";
-import { finish, requeue, statusText } from "./transitions.ts";
+import { finish, requeue } from "./transitions.ts";
 
 const DEFAULT_TIMEOUT_MS = 30 * 60_000;
 const DEFAULT_QUEUE_TIMEOUT_MS = 2 * 60 * 60_000;
@@ -52,19 +45,11 @@ export function actAs(plane: ControlPlane, { actorId, workspaceId, locale }: Req
 }
 
 /** Work runs only on its requester's own computers, or in the sandbox. */
-function chooseRuntime(
-  plane: ControlPlane,
-  caller: WorkspaceCaller,
-  { worker, runtimeId }: ExecutionTask,
-): string {
+function chooseRuntime(plane: ControlPlane, { workspaceId, actorId }: Requester, runtimeId?: string): string {
   if (runtimeId === SANDBOX_RUNTIME_ID) return runtimeId;
-  const bound = plane.services(executionWorkers)[0]?.runtimeOf(caller, worker.id);
-  const runtime =
-    findOwnRuntime(plane, caller, bound) ??
-    (runtimeId
-      ? findOwnRuntime(plane, caller, runtimeId)
-      : plane.service(runtimeRegistry).defaultOf(caller.workspaceId, caller.actorId));
-  if (runtime) return runtime.logicalRuntimeId;
+  const registry = plane.service(runtimeRegistry);
+  const runtime = runtimeId ? registry.latest(runtimeId) : registry.defaultOf(workspaceId, actorId);
+  if (runtime?.workspaceId === workspaceId && runtime.actorId === actorId) return runtime.logicalRuntimeId;
   throw runtimeId
     ? new ApiError(404, "EXECUTION_RUNTIME_NOT_FOUND")
     : new ApiError(422, "EXECUTION_PRINCIPAL_DEFAULT_RUNTIME_REQUIRED");
@@ -96,7 +81,7 @@ function enqueue(
     visibility: task.visibility ?? (workItemId ? "WORKSPACE" : "PRIVATE"),
     taskBrief: task.prompt.slice(0, TASK_BRIEF_LENGTH).toWellFormed(),
     executionBackend: task.runtimeId === SANDBOX_RUNTIME_ID ? "CLOUD_SANDBOX" : "LOCAL_RUNTIME",
-    runtimeId: chooseRuntime(plane, caller, task),
+    runtimeId: chooseRuntime(plane, caller, task.runtimeId),
     provider: "CV_AGENT",
     modelProvider: worker.model?.provider,
     model: worker.model?.model,
@@ -126,16 +111,6 @@ function enqueue(
     plane.sql.run`INSERT INTO execution_inputs VALUES (${record.id}, ${fileId})`;
   }
   for (const observe of plane.services(executionObservers)) observe(record, undefined);
-  // A conversation would wait without a sign: it shows thoughts, but neither progress nor the queue's state.
-  const isElsewhere = task.runtimeId !== undefined && task.runtimeId !== record.runtimeId;
-  if (
-    task.source.type === "DIRECT" &&
-    isElsewhere &&
-    findOwnRuntime(plane, caller, record.runtimeId)?.readiness !== "READY"
-  ) {
-    const content = statusText({ record, control }, "computerOffline");
-    appendMessages(plane, { record, control }, [{ kind: "THINKING", content: `${content}\n\n` }]);
-  }
   return record;
 }
 

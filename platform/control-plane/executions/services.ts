@@ -10,7 +10,6 @@ import type { Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
 import type { WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
 import type { Fragment } from "../storage/fragments.ts";
-import type { WorkspaceScope } from "../storage/records.ts";
 
 /**
  * The one queue through which all domains have agents work on members' runtimes.
@@ -53,10 +52,7 @@ export interface ExecutionTask {
   readonly orchestrationChild?: boolean;
   /** By default "WORKSPACE" with a work item, else "PRIVATE". */
   readonly visibility?: ExecutionRecord["visibility"];
-  /**
-   * One of the requester's logical runtimes, or `SANDBOX_RUNTIME_ID`; by default the one that they last used.
-   * Except for the sandbox, it gives way to a runtime of theirs that the worker is set to.
-   */
+  /** One of the requester's logical runtimes, or `SANDBOX_RUNTIME_ID`; by default the one that they last used. */
   readonly runtimeId?: string | undefined;
   /** Files that the requester can read. They are put into the execution's folder. */
   readonly inputFileIds?: readonly string[];
@@ -122,8 +118,6 @@ export const executionRestrictions = serviceKey<(actorId: string) => Fragment>("
 /** Provided by the domain that owns agents. */
 export interface ExecutionWorkers {
   workspaceOf(workerId: string): string | undefined;
-  /** The runtime that it is set to now, so that a retry can leave a computer that is gone for good. */
-  runtimeOf(scope: WorkspaceScope, workerId: string): string | undefined;
   /** Throws unless the caller may run the worker now. `direct` is the request of a direct execution. */
   profile(caller: WorkspaceCaller, workerId: string, direct?: DirectExecutionBody): WorkerProfile;
 }

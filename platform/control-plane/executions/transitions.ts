@@ -26,15 +26,14 @@ const MAX_LOST_LEASES = 3;
 
 /** Causes that the requester can do something about. */
 const EXPLAINED_CAUSES = [
-  "EXECUTION_ENVIRONMENT_UNAVAILABLE",
   "EXECUTION_MCP_WORKBENCH_CONFIGURATION_REQUIRED",
   "RUDUZOROR_MCP_HOST_REQUIRED",
   "RUDUZOROR_MCP_USER_KEY_REQUIRED",
 ] as const;
 
-export const statusText = (
+const statusText = (
   { control }: Execution,
-  key: ExecutionFailureCode | (typeof EXPLAINED_CAUSES)[number] | "restarted" | "computerOffline",
+  key: ExecutionFailureCode | (typeof EXPLAINED_CAUSES)[number] | "restarted",
 ): string => formatMessage(executionStatusMessages[`executionStatus.${key}`], control.locale);
 
 export function endLease(plane: ControlPlane, execution: Execution): void {

@@ -53,8 +53,15 @@ export function createWorkerSkills(plane: ControlPlane): WorkerSkills {
       if (list(author, workerId).some(({ sourceSkillId }) => sourceSkillId === source.id)) {
         throw new ApiError(409, "AGENT_SKILL_PERSONAL_ALREADY_LINKED");
       }
-      const { name, description, id: sourceSkillId, version: sourceVersion } = source;
-      const fields = { ...ownerOf(author, workerId), name, description, sourceSkillId, sourceVersion };
+      const { name, description, avatarDataUrl, id: sourceSkillId, version: sourceVersion } = source;
+      const fields = {
+        ...ownerOf(author, workerId),
+        name,
+        description,
+        avatarDataUrl,
+        sourceSkillId,
+        sourceVersion,
+      };
       return asWorkerSkill(store.create(author, fields, source));
     },
 

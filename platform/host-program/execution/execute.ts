@@ -13,7 +13,6 @@ import type { Runner } from "../worker/runner.ts";
 import { codeOf, type Log } from "../worker/statusFiles.ts";
 import { AgentExited, type AgentRuntimeProgram } from "./agentProcess.ts";
 import { AgentTurn } from "./agentTurn.ts";
-import { environmentSettings } from "./environment.ts";
 import { prepareFolder } from "./folder.ts";
 import { Lease } from "./lease.ts";
 import { resolveModel } from "./model.ts";
@@ -73,14 +72,10 @@ async function work(
     const model = await resolveModel(context.runner, assignment, signal);
     if (!model) return failed("EXECUTION_MODEL_UNAVAILABLE");
     await lease.start(model.selection, signal);
-    const variables = await environmentSettings(assignment, lease, context.runner.serverUrl, signal);
     const folder = await prepareFolder(context.workspacesRoot, assignment, lease, signal);
 
     failureCode = "EXECUTION_AGENT_FAILED";
-    const outcome = outcomeOf(
-      await turn.run(context.agentRuntime, folder, { ...model.settings, ...variables }),
-      turn,
-    );
+    const outcome = outcomeOf(await turn.run(context.agentRuntime, folder, model.settings), turn);
     if (outcome.type === "ABANDONED") signal.throwIfAborted();
     if (outcome.type !== "SUCCEEDED") return outcome;
 

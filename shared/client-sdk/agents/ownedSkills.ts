@@ -9,6 +9,7 @@ export interface OwnedSkill {
   /** A skill from a library is a copy, which later edits of the original leave alone. */
   readonly source: "UPLOAD" | "LIBRARY";
   readonly sourceSkillId?: string | undefined;
+  readonly avatarDataUrl?: string | undefined;
   readonly fileCount: number;
   readonly totalBytes: number;
   readonly updatedAt: string;
@@ -47,4 +48,5 @@ export interface SelectableSkill {
   readonly description: string;
   readonly version: number;
   readonly source: LibrarySource;
+  readonly avatarDataUrl?: string | undefined;
 }

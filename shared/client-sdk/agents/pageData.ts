@@ -27,6 +27,8 @@ export interface AgentExecutionLocationPolicy {
 
 export interface FormChoices {
   readonly actorId: string;
+  /** Missing when it can't be read. */
+  readonly executionLocationPolicy?: AgentExecutionLocationPolicy;
   /** The member's own, and those that others show to the workspace. */
   readonly runtimeDevices: readonly RunnerDevice[];
   readonly modelProviders: readonly AgentModelProvider[];
@@ -64,7 +66,6 @@ export interface AgentsData extends FormChoices, WorkerDetails {
   readonly agents: readonly Agent[];
   readonly digitalEmployeePage?: DirectoryPage;
   readonly selectedAgent?: Agent;
-  readonly executionLocationPolicy?: AgentExecutionLocationPolicy;
 }
 
 export type AgentStatus = Pick<

@@ -1,6 +1,5 @@
 import { createFormatter, type Locale, type MessageKey, type Translate } from "@corvane/localization";
 import { hasControlCharacter, isString, parseJson, valueAt } from "../validation/values.ts";
-import { ENVIRONMENT_ACTION } from "./records.ts";
 
 const MAX_DISPLAY_LENGTH = 300;
 
@@ -9,7 +8,6 @@ const ACTION_KEYS = new Map<string, MessageKey>([
   ["command_execution", "work.approval.action.command"],
   ["FILESYSTEM", "work.approval.action.file"],
   ["file_change", "work.approval.action.file"],
-  [ENVIRONMENT_ACTION, "agents.form.environment"],
   ["NETWORK", "work.approval.action.network"],
   ["PUBLISH", "work.approval.action.publish"],
   ["PRODUCTION", "work.approval.action.production"],

@@ -207,6 +207,3 @@ export type Answerable<Request> = Request & { readonly viewerCanRespond: boolean
 
 /** The action that starts somebody else's connector. Its approval holds for exactly that target, never for the task. */
 export const CONNECTOR_START_ACTION = "connector_connect";
-
-/** The action of the approval to give an agent variables of the requester's computer. */
-export const ENVIRONMENT_ACTION = "environment_access";

@@ -45,13 +45,6 @@ export interface ModelSelection {
   readonly model: string;
 }
 
-/** Variables for the agent's commands, whose values only the desktop knows. */
-export interface ExecutionEnvironment {
-  readonly references: Readonly<Record<string, string>>;
-  /** Somebody other than the requester chose them. */
-  readonly needsApproval: boolean;
-}
-
 /** What may be resolved only at the claim, since it can hold secrets or change while the execution waits. */
 export interface ExecutionResources {
   /** Added to the worker's own. */
@@ -61,11 +54,9 @@ export interface ExecutionResources {
   readonly mcpServers?: readonly object[];
   /** Session settings of the agent runtime, such as its step policy. */
   readonly runtimeEnvironment?: Readonly<Record<string, string>>;
-  readonly environment?: ExecutionEnvironment | undefined;
 }
 
-export interface ExecutionAssignment
-  extends Required<Omit<ExecutionResources, "environment">>, Pick<ExecutionResources, "environment"> {
+export interface ExecutionAssignment extends Required<ExecutionResources> {
   readonly attemptId: string;
   readonly leaseId: string;
   readonly fencingToken: number;

@@ -5,8 +5,5 @@ export const DESKTOP_BRIDGE_PORTS = { production: 28731, development: 28732 } as
 /** Public pages of the web application post `{}` here to bring the desktop's window forward. */
 export const DESKTOP_ACTIVATION_PATH = "/desktop/activate";
 
-/** The worker posts a record of references here, with the launch token as its bearer, and gets their values. */
-export const DESKTOP_ENVIRONMENT_PATH = "/desktop/environment";
-
 export const BRIDGE_TOKEN_HEADER = "x-corvane-desktop-bridge-token";
 export const KELT_APPROVAL_HEADER = "x-corvane-kelt-approved-digest";

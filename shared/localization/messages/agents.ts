@@ -25,17 +25,11 @@ export const agentsMessages = defineMessages({
     "요청자의 컴퓨터",
   ],
   "agents.runtime.foreign": ["其他电脑", "Another computer", "別のコンピューター", "다른 컴퓨터"],
-  "agents.runtime.foreignHint": [
-    "它被设置到他人的电脑或已移除的电脑。你发起的任务仍在你自己的电脑上运行。",
-    "It is set to somebody else's computer, or to one that was removed. Your tasks run on your own.",
-    "他の人のコンピューター、または削除されたコンピューターに設定されています。あなたのタスクは自分のコンピューターで実行されます。",
-    "다른 사람의 컴퓨터나 제거된 컴퓨터로 설정되어 있습니다. 내 작업은 내 컴퓨터에서 실행됩니다.",
-  ],
   "agents.runtime.boundHint": [
-    "所选电脑执行其所有者发起的测试、工作项和正式运行；其他成员使用各自的电脑。",
-    "The chosen computer runs its owner's tests, work items and formal runs. Other members use their own.",
-    "所有者のテスト、作業項目、正式な実行は選択したコンピューターで行われます。他のメンバーは各自のコンピューターを使います。",
-    "소유자의 테스트, 작업 항목, 정식 실행은 선택한 컴퓨터에서 실행됩니다. 다른 멤버는 각자의 컴퓨터를 사용합니다.",
+    "所选电脑执行其所有者发起的测试和正式运行；其他成员使用各自的电脑。",
+    "The chosen computer runs its owner's tests and formal runs. Other members use their own.",
+    "所有者のテストと正式な実行は選択したコンピューターで行われます。他のメンバーは各自のコンピューターを使います。",
+    "소유자의 테스트와 정식 실행은 선택한 컴퓨터에서 실행됩니다. 다른 멤버는 각자의 컴퓨터를 사용합니다.",
   ],
   "agents.runtime.offlineHint": [
     "所选电脑已离线。你发起的任务会排队等待它上线，超时则过期。",
@@ -183,12 +177,6 @@ export const agentsMessages = defineMessages({
     "Give a reference to a secret (env-ref://, keychain://, secret:// or vault://), never the secret itself.",
     "シークレットそのものではなく、参照（env-ref://、keychain://、secret://、vault://）を入力します。",
     "비밀 값 자체가 아닌 참조(env-ref://, keychain://, secret://, vault://)를 입력하세요.",
-  ],
-  "agents.form.commandEnvironmentHint": [
-    "供测试、工作项和正式运行中的命令使用。填写 env-ref://变量名，引用运行它的电脑上的变量，不要填写密钥本身。",
-    "For the commands of tests, work items and formal runs. Name a variable of the computer that runs them, as env-ref://NAME, never the secret itself.",
-    "テスト、作業項目、正式な実行のコマンドで使われます。シークレットそのものではなく、実行するコンピューターの変数を env-ref://NAME の形で指定します。",
-    "테스트, 작업 항목, 정식 실행의 명령에 사용됩니다. 비밀 값 대신 실행하는 컴퓨터의 변수를 env-ref://NAME 형식으로 지정하세요.",
   ],
   "agents.form.environmentInvalid": [
     "环境变量名须为大写字母、数字和下划线，值须为引用。",

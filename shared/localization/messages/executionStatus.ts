@@ -32,24 +32,6 @@ export const executionStatusMessages = defineMessages({
     "タスクに必要なファイルまたはツールを準備できませんでした。",
     "작업에 필요한 파일 또는 도구를 준비하지 못했습니다.",
   ],
-  "executionStatus.EXECUTION_ENVIRONMENT_UNAVAILABLE": [
-    "无法读取智能体的某个环境变量。只支持 env-ref:// 引用，且该变量须在运行它的电脑上已设置；云端沙箱不提供这些变量。",
-    "One of the agent's environment variables can't be read. Each needs an env-ref:// reference to a variable that is set on the computer that runs it; the cloud sandbox has none.",
-    "エージェントの環境変数を読み取れません。実行するコンピューターに設定された変数への env-ref:// 参照が必要です。クラウドサンドボックスでは使えません。",
-    "에이전트의 환경 변수를 읽을 수 없습니다. 실행하는 컴퓨터에 설정된 변수를 가리키는 env-ref:// 참조가 필요하며 클라우드 샌드박스에서는 사용할 수 없습니다.",
-  ],
-  "executionStatus.computerOffline": [
-    "该智能体所用的电脑已离线，任务正在等待它上线。",
-    "The agent's computer is offline. The task is waiting for it.",
-    "このエージェントのコンピューターはオフラインです。タスクは復帰を待っています。",
-    "이 에이전트의 컴퓨터가 오프라인입니다. 작업이 대기 중입니다.",
-  ],
-  "executionStatus.environmentApproval": [
-    "允许智能体的命令使用你电脑上的这些变量：",
-    "Let the agent's commands use these variables of your computer:",
-    "エージェントのコマンドに、お使いのコンピューターの次の変数の使用を許可します：",
-    "에이전트의 명령이 내 컴퓨터의 다음 변수를 사용하도록 허용합니다:",
-  ],
   "executionStatus.EXECUTION_MCP_WORKBENCH_CONFIGURATION_REQUIRED": [
     "有连接器使用了本机环境变量，只能在对话中使用。请在连接器中直接填写该值。",
     "A connector takes one of this computer's variables, which only conversations can read. Enter the value in the connector instead.",

@@ -3,7 +3,6 @@ import Check from "lucide-react/icons/check";
 import Download from "lucide-react/icons/download";
 import Image from "lucide-react/icons/image";
 import Plus from "lucide-react/icons/plus";
-import Puzzle from "lucide-react/icons/puzzle";
 import Trash from "lucide-react/icons/trash";
 import type { ReactNode } from "react";
 import { Button } from "../components/buttons/Button.tsx";
@@ -13,6 +12,7 @@ import { Switch } from "../components/forms/Switch.tsx";
 import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../components/overlays/DropdownMenu.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
+import { SkillPicture } from "./SkillPicture.tsx";
 import type { SkillCommands } from "./useSkillCommands.ts";
 
 /** What a skill's row and its page have in common. */
@@ -25,20 +25,7 @@ interface ControlProps {
 export const mayUpdate = ({ allowedActions }: SkillRow): boolean => allowedActions.includes("UPDATE");
 
 export function SkillAvatar({ skill, className }: { readonly skill: SkillRow; readonly className?: string }) {
-  const frame = cn("size-8 shrink-0 rounded-md", className);
-  if (skill.avatarDataUrl)
-    return <img alt="" src={skill.avatarDataUrl} className={cn(frame, "object-cover")} />;
-  return (
-    <span
-      className={cn(
-        frame,
-        "grid place-items-center",
-        skill.enabled ? "bg-accent-soft text-accent-ink" : "bg-fill text-muted",
-      )}
-    >
-      <Puzzle aria-hidden="true" className="size-1/2" />
-    </span>
-  );
+  return <SkillPicture skill={skill} className={cn(!skill.enabled && "bg-fill text-muted", className)} />;
 }
 
 export function SkillSwitch({ skill, commands }: ControlProps) {

@@ -5,10 +5,8 @@ export type KnowledgeBrowser = (input: unknown, origin: string) => Promise<unkno
 export type DocumentPageRenderer = (input: Record<string, unknown>, signal: AbortSignal) => Promise<unknown>;
 
 export interface BridgeOptions {
-  /** Made for each launch. Approved write calls of the Kelt task tool need it, and so do variables. */
+  /** Made for each launch. Only approved write calls of the Kelt task tool need it. */
   readonly taskBridgeToken: string;
-  /** What the environment references of agents name. */
-  readonly environment?: Readonly<Record<string, string | undefined>>;
   readonly upstreamUrl: string;
   readonly port: number;
   readonly activation?: { readonly appUrl: string; showWindow(): Promise<void> };

@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { request, type IncomingMessage, type RequestOptions, type ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
 import { gzipSync } from "node:zlib";
-import { DESKTOP_ACTIVATION_PATH, DESKTOP_ENVIRONMENT_PATH } from "@corvane/client-sdk/hostProgram/bridge.ts";
+import { DESKTOP_ACTIVATION_PATH } from "@corvane/client-sdk/hostProgram/bridge.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { serve } from "../testing/httpServer.ts";
 import type { BridgeOptions } from "./exchange.ts";
@@ -118,18 +118,6 @@ test("only the web application brings the window forward", async () => {
   expect(await activate({}, "[]")).toBe("400");
   expect(await activate({}, "{ }")).toMatch(/^502/);
   expect(showWindow).toHaveBeenCalledOnce();
-});
-
-test.each([
-  ["token", "env-ref://MINE", '200 {"KEY":"value"}'],
-  ["other", "env-ref://MINE", "403"],
-  ["token", "env-ref://UNSET", "422"],
-  ["token", "env-ref://CORVANE_TOKEN", "422"],
-  ["token", "vault://MINE", "422"],
-])("with the bearer %s, %s resolves to %s", async (bearer, KEY, expected) => {
-  const { send } = await bridgeTo(() => undefined, { environment: { MINE: "value", CORVANE_TOKEN: "own" } });
-  const headers = { authorization: `Bearer ${bearer}` };
-  expect(await send(DESKTOP_ENVIRONMENT_PATH, { headers }, JSON.stringify({ KEY }))).toBe(expected);
 });
 
 test("a knowledge page learns known failure codes and nothing else", async () => {

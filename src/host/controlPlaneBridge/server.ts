@@ -1,14 +1,9 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
-import {
-  DESKTOP_ACTIVATION_PATH,
-  DESKTOP_BRIDGE_PORTS,
-  DESKTOP_ENVIRONMENT_PATH,
-} from "@corvane/client-sdk/hostProgram/bridge.ts";
+import { DESKTOP_ACTIVATION_PATH, DESKTOP_BRIDGE_PORTS } from "@corvane/client-sdk/hostProgram/bridge.ts";
 import { isCount } from "@corvane/client-sdk/validation/values.ts";
 import { parseBareTransportUrl } from "../../main/shell/endpoints.ts";
 import { openLoopbackServer } from "../network/loopbackServer.ts";
 import { activateDesktopWindow, forwardKnowledge } from "./browserRoutes.ts";
-import { resolveEnvironment } from "./environment.ts";
 import { respondJson, type BridgeOptions } from "./exchange.ts";
 import { forwardRequest } from "./forward.ts";
 
@@ -48,7 +43,6 @@ export async function startDesktopControlPlaneBridge(
 
   function dispatch(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (request.url === DESKTOP_ACTIVATION_PATH) return activateDesktopWindow(request, response, options);
-    if (request.url === DESKTOP_ENVIRONMENT_PATH) return resolveEnvironment(request, response, options);
     if (request.url === "/knowledge-local") return forwardKnowledge(request, response, options);
     return forwardRequest(request, response, upstreamRoot, options);
   }

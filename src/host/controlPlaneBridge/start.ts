@@ -34,7 +34,6 @@ export const controlPlaneBridge: StartStep = {
     const token = randomBytes(32).toString("hex");
     const { serverUrl, close } = await startDesktopControlPlaneBridge({
       taskBridgeToken: token,
-      environment: host.environment,
       upstreamUrl: apiUrl,
       port: resolveDesktopControlPlaneBridgePort(host.identity.variant, configuredPort(host)),
       activation: { appUrl, showWindow: () => showWindow(host) },

@@ -154,14 +154,16 @@ export function agentPageData(context: AgentsContext) {
       const reads = Promise.all([
         loadChoices(scope, false),
         surface === "agents" ? [] : client.listWorkerSummariesV1(scope.tenantId, workspaceId, scope.bearer),
+        executionLocationPolicy(context, scope, true),
       ]);
-      const [choices, workers] = await withTimeout(
+      const [choices, workers, policy] = await withTimeout(
         reads,
         AGENT_READ_TIMEOUT_MS,
         "DESKTOP_AGENT_EDITOR_OPTIONS_TIMEOUT",
       );
       return {
         ...choices,
+        ...(policy && { executionLocationPolicy: policy }),
         workers: workers
           .filter(({ id }) => !isSameId(employeeId, id))
           .map((each) => withAvatarUrl(workspaceId, each)),

@@ -143,6 +143,7 @@ function AgentsRoutePage() {
           view={view}
           onViewChange={changeView}
           scrollMemory={scrollMemory}
+          directoryReturnId={kind === "AGENT" ? undefined : routeParameter(route, "directoryReturn")}
           openCreateOnMount={query.get("create") === "1"}
         />
       )}

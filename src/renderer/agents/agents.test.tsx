@@ -1,5 +1,6 @@
 import type { AgentsData } from "@corvane/client-sdk/agents/pageData.ts";
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
+import { runtimeChoices, selectRuntimeChoice } from "@corvane/product-ui/agents/runtime/choices.ts";
 import { lastActiveText } from "@corvane/product-ui/agents/status.tsx";
 import { createTranslator } from "@corvane/localization";
 import { fireEvent } from "@testing-library/react";
@@ -215,7 +216,35 @@ const computer = (id: string, change?: object) => ({
   ...change,
 });
 
-test("the picker offers the member's own computers, and follows the discovery of their models", async () => {
+test("under the requester-only policy a worker's computer is neither shown nor asked for models", async () => {
+  const startRuntimeModelDiscovery = vi.fn<NonNullable<Fakes["startRuntimeModelDiscovery"]>>();
+  await open("/digital-employees/ming?tab=settings", {
+    load: () => pageOf(employee({ runtimeId: "office" }), { runtimeDevices: [computer("office")] }),
+    startRuntimeModelDiscovery,
+  });
+  const card = await screen.findByRole("group", { name: "Runs on" });
+  expect(card.textContent).toContain("Corvane Agent on the requester's computer");
+  expect(pageText()).not.toContain("office");
+  expect(startRuntimeModelDiscovery).not.toHaveBeenCalled();
+});
+
+test.each([
+  [{ runtimeId: "b", provider: "PI" }, "b:PI"],
+  [{ runtimeId: "b", provider: "KIMI" }, "b:CODEX"],
+  [{ runtimeId: "gone", provider: "PI" }, "b:PI"],
+  [{ provider: "KIMI", model: "CODEX-model" }, "b:CODEX"],
+  [{ provider: "KIMI" }, "a:CV_AGENT"],
+])("the settings %j select the runtime %s", (settings, expected) => {
+  const tools = (...protocols: string[]) => ({
+    detectedTools: protocols.map((protocol) => ({ protocol, models: [`${protocol}-model`] })),
+  });
+  const runtimeDevices = [computer("a", tools("CV_AGENT")), computer("b", tools("CODEX", "PI"))] as never;
+  expect(selectRuntimeChoice(runtimeChoices({ actorId: "ann", runtimeDevices }), settings)?.value).toBe(
+    expected,
+  );
+});
+
+test("where members may choose, the picker offers their own computers, and follows the discovery of their models", async () => {
   const update = vi.fn<NonNullable<Fakes["update"]>>(() => ({ version: 2 }));
   const runtimeDevices = [
     computer("office"),
@@ -224,13 +253,14 @@ test("the picker offers the member's own computers, and follows the discovery of
     computer("broken", { detectedTools: [{ protocol: "CV_AGENT", health: "UNAVAILABLE" }] }),
   ];
   await open("/digital-employees/ming?tab=settings", {
-    load: () => pageOf(employee(), { runtimeDevices }),
+    load: () =>
+      pageOf(employee(), { runtimeDevices, executionLocationPolicy: { allowCrossComputerExecution: true } }),
     startRuntimeModelDiscovery: () => ({ ok: true, requestId: "r", status: "PENDING", models: [] }),
     getRuntimeModelDiscovery: () => ({ ok: true, requestId: "r", status: "COMPLETED", models: ["a", "b"] }),
     update,
   });
   await user.click(await screen.findByLabelText("Runs on"));
-  expect(screen.getAllByRole("option")).toHaveLength(3);
+  expect(screen.getAllByRole("option")).toHaveLength(2);
   await user.click(screen.getByRole("option", { name: /attic/ }));
   await screen.findByText(/The chosen computer is offline/);
   await user.click(screen.getByLabelText("Runs on"));

@@ -31,18 +31,6 @@ const pidsIn = (cwd: string): Promise<number[]> =>
     ["outer", "inner", "daemon"].map(async (file) => Number(await readFile(path.join(cwd, file), "utf8"))),
   );
 
-test("a command gets the session's variables, and their values stay out of its output", async () => {
-  const { prompt, toolResults } = await startConversation(
-    [{ tool: "run_command", input: { command: "echo $MY_API_KEY ${#MY_API_KEY}" } }, "Done."],
-    {
-      answer: permit("allow_once"),
-      sessionSettings: { CORVANE_COMMAND_ENVIRONMENT: '{"MY_API_KEY":"0123456789"}' },
-    },
-  );
-  await prompt("Run it");
-  expect(toolResults()).toEqual(["[REDACTED] 10\n"]);
-});
-
 test("commands run when the user agrees, and their output is told", async () => {
   const { prompt, runtime, toolResults } = await startConversation(
     [

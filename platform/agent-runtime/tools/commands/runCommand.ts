@@ -25,15 +25,6 @@ async function lastRounds(): Promise<void> {
   for (let round = 0; round < LAST_ROUNDS; round += 1) await delay(ROUND_MS);
 }
 
-/** Shorter values would match ordinary output. */
-const MIN_MASKED_LENGTH = 8;
-
-/** Against a secret that is printed by accident: colleagues read an execution's log. */
-const maskValues = (output: string, variables: Readonly<Record<string, string>>): string =>
-  Object.values(variables)
-    .filter(({ length }) => length >= MIN_MASKED_LENGTH)
-    .reduce((rest, value) => rest.replaceAll(value, "[REDACTED]"), output);
-
 export const runCommand = defineTool({
   name: "run_command",
   kind: "execute",
@@ -50,20 +41,18 @@ export const runCommand = defineTool({
     await permits.require("command");
     const seconds = Math.min(given, MAX_SECONDS);
     const { session, locale } = turn;
-    const { commandEnvironment } = session.settings;
-    const masked = (output: string) => maskValues(output, commandEnvironment);
     const id = randomUUID();
     const summary = { op: "upsert", id, commandSummary: singleLine(command) };
     const output = new CommandOutput(path.join(session.outputFolder, `${id}.txt`), locale);
     await mkdir(session.outputFolder, { recursive: true, mode: 0o700 });
     const changedFiles = await trackFolderChanges(session.cwd);
     signal.throwIfAborted();
-    const child = startCommand(command, session.cwd, commandEnvironment);
+    const child = startCommand(command, session.cwd);
     const reportStatus = (status: string) => report({ resources: { processes: [{ ...summary, status }] } });
     reportStatus("running");
     turn.atEnd(() => stopCommand(child));
 
-    const news = new Pulse(SHOW_EVERY_MS, () => report({ text: masked(output.latest) }));
+    const news = new Pulse(SHOW_EVERY_MS, () => report({ text: output.latest }));
     for (const stream of [child.stdout, child.stderr]) if (stream) output.follow(stream, () => news.beat());
 
     const limit = AbortSignal.timeout(seconds * 1_000);
@@ -90,8 +79,8 @@ export const runCommand = defineTool({
     const files = await changedFiles();
     const status = isTimedOut ? "stopped" : exitCode === 0 ? "completed" : "failed";
     return {
-      text: [masked(output.finish()), ending].filter(Boolean).join("\n") || "(No output.)",
-      shown: [masked(output.latest), ending].filter(Boolean).join("\n"),
+      text: [output.finish(), ending].filter(Boolean).join("\n") || "(No output.)",
+      shown: [output.latest, ending].filter(Boolean).join("\n"),
       resources: {
         processes: [{ ...summary, status, exitCode: exitCode ?? undefined }],
         files: files.length ? files : undefined,

@@ -67,8 +67,8 @@ function toolEnvironment(): NodeJS.ProcessEnv {
 
 export const shellName = process.platform === "win32" ? "cmd.exe" : SHELL;
 
-export function startCommand(command: string, cwd: string, variables?: NodeJS.ProcessEnv): ChildProcess {
-  const options = { cwd, env: { ...toolEnvironment(), ...variables }, windowsHide: true } as const;
+export function startCommand(command: string, cwd: string): ChildProcess {
+  const options = { cwd, env: toolEnvironment(), windowsHide: true } as const;
   if (process.platform === "win32") {
     // Otherwise programs write in the encoding of the system's language.
     return spawn(`chcp 65001>nul & ${command}`, {

@@ -23,6 +23,7 @@ import { listOfferings, upstreamOf } from "../../models/offerings.ts";
 import { RULES_MODEL } from "../../models/rulesChat.ts";
 import { completeChat } from "../../models/upstream/forwardChat.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { findOwnRuntime } from "../../runtimeIdentity/ownRuntime.ts";
 import { provide } from "../../services.ts";
 import {
   requireEmployee,
@@ -34,7 +35,6 @@ import {
 import { pageOf } from "../directory.ts";
 import { employeeSchedules } from "../services.ts";
 import { deletedWithWorker, findWorker, type Worker } from "../store.ts";
-import { environmentOf } from "../workerHost.ts";
 import { requireOffering } from "../workerModels.ts";
 import { meterSubagents, requireMonthlyBudget, watchRunBudgets } from "./budgets.ts";
 import { limitContext, recallFor } from "./context.ts";
@@ -85,6 +85,7 @@ function trackExecution(
   });
 }
 
+/** Desktops start runs this way only where members may choose a computer. Other work ignores the worker's. */
 function startRun(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -98,8 +99,10 @@ function startRun(
     throw new ApiError(409, isTest ? "AGENT_TEST_VERSION_CHANGED" : "AGENT_RUN_VERSION_CHANGED");
   }
   const profile = profileOf(plane, caller, worker);
+  const runtimeId = findOwnRuntime(plane, caller, worker.configuration.runtimeId)?.logicalRuntimeId;
   const execution = plane.service(executionQueue).enqueue(caller, {
     worker: profile,
+    runtimeId,
     prompt,
     source: { type: isTest ? "AGENT_TEST" : "DIRECT" },
     inputFileIds: attachmentIds,
@@ -112,7 +115,7 @@ function startRun(
     thinkingLevel: worker.configuration.thinkingLevel,
     configurationVersion: worker.version,
     // The desktop takes a runtime here for the worker's own, and cancels a run on any other.
-    ...(worker.configuration.runtimeId !== undefined && { runtimeId: execution.runtimeId }),
+    ...(runtimeId !== undefined && { runtimeId }),
     skillCount: profile.skillIds?.length ?? 0,
     mcpCount: profile.mcpServerIds?.length ?? 0,
     createdAt: execution.createdAt,
@@ -162,7 +165,6 @@ export const agentRuns = controlPlaneModule({
         plane.sql.get`SELECT workspace_id FROM workers WHERE id = ${id.toLowerCase()}`?.["workspace_id"] as
           | string
           | undefined,
-      runtimeOf: (scope, id) => findWorker(plane, scope, id)?.configuration.runtimeId,
       profile: (caller, id, direct) =>
         profileOf(plane, caller, requireWorker(plane, caller, id, "USE"), !direct?.agentInvocation),
     })),
@@ -172,13 +174,9 @@ export const agentRuns = controlPlaneModule({
     ),
     provide(executionResources, (plane) => (execution) => {
       const worker = findWorker(plane, execution, execution.workerId);
-      if (!worker) return {};
-      return {
-        environment: environmentOf(worker, execution),
-        ...(worker.workerKind === "DIGITAL_EMPLOYEE" && {
-          instructions: limitContext(recallFor(plane, worker, execution.requesterId, execution.taskBrief)),
-        }),
-      };
+      return worker?.workerKind === "DIGITAL_EMPLOYEE"
+        ? { instructions: limitContext(recallFor(plane, worker, execution.requesterId, execution.taskBrief)) }
+        : {};
     }),
   ],
   handlers: (plane) => {

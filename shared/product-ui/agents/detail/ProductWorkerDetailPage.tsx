@@ -1,4 +1,5 @@
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
+import { withRouteParameters } from "@corvane/client-sdk/navigation/routes.ts";
 import ArchiveRestore from "lucide-react/icons/archive-restore";
 import Play from "lucide-react/icons/play";
 import SquarePen from "lucide-react/icons/square-pen";
@@ -73,9 +74,12 @@ export function ProductWorkerDetailPage({
   const t = useTranslate();
   const { api, kind, role, navigate } = useAgentsScreen();
   const worker = data.selectedAgent;
-  const toDirectory = () => navigate(directoryRoute(kind));
-  const lifecycle = useLifecycle(toDirectory);
-  const settings = useSettingsDraft(worker);
+  const lifecycle = useLifecycle(() => navigate(directoryRoute(kind)));
+  const toDirectory = () =>
+    navigate(
+      withRouteParameters(directoryRoute(kind), kind === "AGENT" ? {} : { directoryReturn: worker.id }),
+    );
+  const settings = useSettingsDraft(worker, data);
   const confirmLeave = useLeaveGuard(settings.isDirty);
   const [isTesting, setTesting] = useState(false);
   const [test, setTest] = useState<TestState>({ prompt: "" });
@@ -206,7 +210,13 @@ export function ProductWorkerDetailPage({
             </PageBody>
           }
         >
-          {panels[tab]()}
+          <div
+            id={`agent-section-${tab}`}
+            data-agent-section={tab}
+            className="flex min-h-0 grow scroll-mt-16 flex-col"
+          >
+            {panels[tab]()}
+          </div>
         </Suspense>
       </Tabs>
       {lifecycle.dialog}

@@ -14,20 +14,22 @@ import { draftOf, updateWorker, type WorkerDraft } from "../form/draft.ts";
 import { AvatarField, bindText, DescriptionFields, GroupField, InstructionsField } from "../form/fields.tsx";
 import { NumberField } from "../form/NumberField.tsx";
 import { EnvironmentEditor, PairsEditor } from "../form/PairsEditor.tsx";
+import { withChosenRuntime, type RuntimeOptions } from "../runtime/choices.ts";
 import { RuntimeFields } from "../runtime/RuntimeFields.tsx";
 import { useWrite } from "../writes.ts";
 
 /** Holds only the fields that were edited, so that the others follow the worker. It outlives a change of tabs. */
-export function useSettingsDraft(worker: Agent) {
+export function useSettingsDraft(worker: Agent, options: RuntimeOptions) {
   const t = useTranslate();
   const { api } = useAgentsScreen();
   const [edit, setEdit] = useState<{
     readonly baseVersion?: number;
     readonly change: Partial<WorkerDraft>;
   }>();
+  const draft = withChosenRuntime({ ...draftOf(worker), ...edit?.change }, options);
   const save = useWrite(
     // Saving again after a conflict applies the edited fields to the current version.
-    async (): Promise<unknown> => updateWorker(api, worker, edit?.change ?? {}, edit?.baseVersion),
+    async (): Promise<unknown> => updateWorker(api, worker, draft, edit?.baseVersion),
     {
       inlineError: true,
       successMessage: t("agents.notice.updated"),
@@ -37,7 +39,7 @@ export function useSettingsDraft(worker: Agent) {
     },
   );
   return {
-    draft: { ...draftOf(worker), ...edit?.change },
+    draft,
     isDirty: edit !== undefined,
     isSaving: save.isPending,
     error: save.errorText,
@@ -112,7 +114,6 @@ export function SettingsTab({
             />
           </div>
           <EnvironmentEditor
-            description={t("agents.form.commandEnvironmentHint")}
             pairs={draft.environmentReferences ?? Object.entries(worker.environmentReferences)}
             onChange={(environmentReferences) => onChange({ environmentReferences })}
           />

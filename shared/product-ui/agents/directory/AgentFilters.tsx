@@ -6,7 +6,7 @@ import type { Choice } from "../../components/forms/choice.tsx";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { deviceLabel } from "../runtime/choices.ts";
+import { deviceLabel, mayChooseRuntime } from "../runtime/choices.ts";
 import type { DirectoryView } from "./savedView.ts";
 
 interface AgentFiltersProps {
@@ -32,19 +32,21 @@ export function SetupFilters({
   );
   return (
     <>
-      <Combobox
-        aria-label={t("agents.runtime")}
-        value={runtimeFilter}
-        choices={keeping(runtimeFilter, t("agents.runtime.foreign"), [
-          { value: "", label: t("agents.directory.allRuntimes") },
-          { value: NOT_SET, label: t("agents.runtime.requester") },
-          ...(options?.runtimeDevices ?? []).map((device) => ({
-            value: device.id,
-            label: deviceLabel(device),
-          })),
-        ])}
-        onValueChange={(value) => onViewChange({ runtimeFilter: value })}
-      />
+      {(mayChooseRuntime(options) || runtimeFilter !== "") && (
+        <Combobox
+          aria-label={t("agents.runtime")}
+          value={runtimeFilter}
+          choices={keeping(runtimeFilter, t("agents.runtime.foreign"), [
+            { value: "", label: t("agents.directory.allRuntimes") },
+            { value: NOT_SET, label: t("agents.runtime.requester") },
+            ...(options?.runtimeDevices ?? []).map((device) => ({
+              value: device.id,
+              label: deviceLabel(device),
+            })),
+          ])}
+          onValueChange={(value) => onViewChange({ runtimeFilter: value })}
+        />
+      )}
       <Combobox
         aria-label={t("agents.model.label")}
         value={modelFilter}

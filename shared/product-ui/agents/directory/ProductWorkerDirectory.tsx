@@ -37,6 +37,8 @@ interface ProductWorkerDirectoryProps {
   readonly view: DirectoryView;
   readonly onViewChange: (change: Partial<DirectoryView>) => void;
   readonly scrollMemory: ScrollMemory;
+  /** The employee whose page the user has come back from. */
+  readonly directoryReturnId: string | undefined;
   readonly openCreateOnMount: boolean;
 }
 
@@ -44,6 +46,7 @@ export function ProductWorkerDirectory({
   view,
   onViewChange,
   scrollMemory,
+  directoryReturnId,
   openCreateOnMount,
 }: ProductWorkerDirectoryProps) {
   const t = useTranslate();
@@ -253,6 +256,7 @@ export function ProductWorkerDirectory({
             columns={directory.data?.itemSquads ? [squadColumn, ...columns] : columns}
             rowKey={({ rowKey }) => rowKey}
             selection={mayCreate ? { keys, onChange: select } : undefined}
+            activeKey={directoryReturnId}
             paging={view}
             scrollMemory={scrollMemory}
             onPagingChange={onViewChange}

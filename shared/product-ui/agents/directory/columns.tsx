@@ -18,7 +18,7 @@ import {
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { AgentAvatar } from "../AgentAvatar.tsx";
 import { may, surfaceOf, useAgentsScreen } from "../context.ts";
-import type { RuntimeOptions } from "../runtime/choices.ts";
+import { mayChooseRuntime, type RuntimeOptions } from "../runtime/choices.ts";
 import { WorkerRuntime } from "../runtime/WorkerRuntime.tsx";
 import { lastActiveText, WorkerStatus } from "../status.tsx";
 import { useWrite } from "../writes.ts";
@@ -147,12 +147,9 @@ export function useDirectoryColumns(
       width: 210,
       className: "text-muted",
       cell({ runtimeId }) {
+        if (!mayChooseRuntime(options)) return <WorkerRuntime compact device={undefined} />;
         const device = options?.runtimeDevices.find(({ id }) => id === runtimeId);
-        return options && runtimeId && !device ? (
-          t("agents.runtime.foreign")
-        ) : (
-          <WorkerRuntime compact device={device} />
-        );
+        return runtimeId && !device ? t("agents.runtime.foreign") : <WorkerRuntime compact device={device} />;
       },
     },
     {

@@ -24,6 +24,7 @@ import type { AgentsApi } from "../api.ts";
 import { supervisorChoices } from "../choices.tsx";
 import { surfaceOf, useAgentsScreen, useEditorOptions, workerRoute } from "../context.ts";
 import { WORKER_ERRORS } from "../errors.ts";
+import { withChosenRuntime } from "../runtime/choices.ts";
 import { RuntimeFields } from "../runtime/RuntimeFields.tsx";
 import { SkillLibraryDialog } from "../skills/SkillLibraryDialog.tsx";
 import { addLibrarySkill, uploadSkill, type SkillPackage } from "../skills/skillPackage.ts";
@@ -144,7 +145,10 @@ export function CreateWorkerDialog({ onClose }: { readonly onClose: () => void }
     const worker = {
       workerKind: kind,
       id: await api.create(
-        mutationOf({ ...draft, permissionGrants: permissions === SHARED ? undefined : permissions.grants }),
+        mutationOf({
+          ...withChosenRuntime(draft, options),
+          permissionGrants: permissions === SHARED ? undefined : permissions.grants,
+        }),
       ),
     };
     if (await addSkills(api, worker, skills)) productToast.success(t(`${surface}.notice.created`));

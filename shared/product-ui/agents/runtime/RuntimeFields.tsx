@@ -1,53 +1,64 @@
 import type { FormChoices } from "@corvane/client-sdk/agents/pageData.ts";
+import { pageFilePath } from "../../components/assetPath.ts";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { agentCliKindLabel } from "../../skills/list/agentCliKinds.ts";
 import { ModelFields, type FieldsProps } from "../form/fields.tsx";
-import { AGENT_PROTOCOL, agentToolOf, deviceLabel, ownDevice, type RuntimeOptions } from "./choices.ts";
+import {
+  mayChooseRuntime,
+  ownDevice,
+  runtimeChoices,
+  selectRuntimeChoice,
+  type RuntimeOptions,
+} from "./choices.ts";
 import { discoverModels, type ModelDiscoveryApi } from "./discovery.ts";
+
+type Options = RuntimeOptions & Pick<FormChoices, "modelProviders">;
 
 interface RuntimeFieldsProps extends FieldsProps {
   readonly api: ModelDiscoveryApi;
-  readonly options: (RuntimeOptions & Pick<FormChoices, "modelProviders">) | undefined;
+  readonly options: Options | undefined;
 }
 
-/** The computer, and the models that it can use. The cells of a grid; the first takes a whole row. */
-export function RuntimeFields({ api, options, ...fields }: RuntimeFieldsProps) {
+function RequesterRuntimeCard() {
   const t = useTranslate();
-  const { runtimeId } = fields.draft;
-  const device = ownDevice(options, runtimeId);
-  const isOnline = device?.status === "ONLINE";
+  return (
+    <div role="group" aria-label={t("agents.runtime")} className="col-span-full mb-6">
+      <p className="mb-1.5 font-medium">{t("agents.runtime")}</p>
+      <p
+        title={t("executionLocation.requesterRuntimeOnlyDescription")}
+        className="flex h-8 items-center gap-2 rounded-md bg-fill px-2.5"
+      >
+        <img
+          alt=""
+          src={pageFilePath("brand/corvane-logo-mark-transparent.png")}
+          className="size-4 object-contain"
+        />
+        {t("executionLocation.cvAgentRuntime")}
+      </p>
+    </div>
+  );
+}
+
+function RuntimePicker({ api, options, ...fields }: RuntimeFieldsProps & { readonly options: Options }) {
+  const t = useTranslate();
+  const choices = runtimeChoices(options);
+  const chosen = selectRuntimeChoice(choices, fields.draft);
+  const isOnline = ownDevice(options, chosen?.runtimeId)?.status === "ONLINE";
   const discovery = useQuery({
-    key: ["runtime-models", runtimeId, options?.modelProviders.flatMap(({ models }) => models)],
-    load: () => discoverModels(api, runtimeId ?? ""),
+    key: ["runtime-models", chosen?.value, options.modelProviders.flatMap(({ models }) => models)],
+    load: async () => (chosen ? discoverModels(api, chosen) : []),
     enabled: isOnline,
   });
   const models = isOnline && discovery.error === undefined ? discovery.data : undefined;
-  const isForeign = runtimeId !== undefined && options !== undefined && !device;
+  if (!chosen) return <p className="col-span-full mb-6 text-muted">{t("agents.create.runtimeEmpty")}</p>;
 
-  const own = (options?.runtimeDevices ?? []).flatMap((each) => {
-    const tool = agentToolOf(each);
-    if (each.ownerActorId !== options?.actorId || (!tool && each !== device)) return [];
-    const status = t(each.status === "ONLINE" ? "runtime.status.online" : "runtime.status.offline");
-    const agent = [agentCliKindLabel(AGENT_PROTOCOL), tool?.version].filter(Boolean).join(" ");
-    return { value: each.id, label: deviceLabel(each), description: `${agent} · ${status}`, disabled: !tool };
-  });
-  const choices = [
-    { value: "", label: t("executionLocation.cvAgentRuntime") },
-    ...own,
-    ...(isForeign ? [{ value: runtimeId, label: t("agents.runtime.foreign"), disabled: true }] : []),
-  ];
-
-  function describe(): string {
-    if (isForeign) return t("agents.runtime.foreignHint");
-    if (device) return t(isOnline ? "agents.runtime.boundHint" : "agents.runtime.offlineHint");
-    const isEmpty = options !== undefined && own.length === 0;
-    return t(isEmpty ? "agents.create.runtimeEmpty" : "executionLocation.requesterRuntimeOnlyDescription");
+  function choose(value: string) {
+    const choice = choices.find((each) => each.value === value);
+    if (choice) fields.onChange({ runtimeId: choice.runtimeId, provider: choice.provider });
   }
-
   const discoveryStatus = isOnline && (
     <span role="status" className="flex items-center gap-2 text-sm text-muted">
       {discovery.isFetching
@@ -66,15 +77,26 @@ export function RuntimeFields({ api, options, ...fields }: RuntimeFieldsProps) {
         className="col-span-full"
         label={t("agents.runtime")}
         aside={discoveryStatus}
-        description={describe()}
+        description={t(isOnline ? "agents.runtime.boundHint" : "agents.runtime.offlineHint")}
       >
         <Select
-          value={runtimeId ?? ""}
-          choices={choices}
-          onValueChange={(id) => fields.onChange({ runtimeId: id || undefined })}
+          value={chosen.value}
+          choices={choices.map(({ value, label, detail }) => ({ value, label: `${label} · ${detail}` }))}
+          onValueChange={choose}
         />
       </Field>
-      <ModelFields {...fields} providers={options?.modelProviders} offered={models} />
+      <ModelFields {...fields} providers={options.modelProviders} offered={models} />
+    </>
+  );
+}
+
+/** Where a worker runs, and on which model. The cells of a grid; the first takes a whole row. */
+export function RuntimeFields({ api, options, ...fields }: RuntimeFieldsProps) {
+  if (options && mayChooseRuntime(options)) return <RuntimePicker {...fields} api={api} options={options} />;
+  return (
+    <>
+      <RequesterRuntimeCard />
+      <ModelFields {...fields} providers={options?.modelProviders} offered={undefined} />
     </>
   );
 }

@@ -1,5 +1,5 @@
 import type { ModelDiscoveryResult } from "@corvane/client-sdk/agents/pageData.ts";
-import { AGENT_PROTOCOL } from "./choices.ts";
+import type { RuntimeChoice } from "./choices.ts";
 
 const POLL_MS = 500;
 const MAX_POLLS = 60;
@@ -12,8 +12,11 @@ export interface ModelDiscoveryApi {
   readonly getRuntimeModelDiscovery: (runtimeId: string, requestId: string) => Promise<ModelDiscoveryResult>;
 }
 
-export async function discoverModels(api: ModelDiscoveryApi, runtimeId: string): Promise<readonly string[]> {
-  let result = await api.startRuntimeModelDiscovery(runtimeId, AGENT_PROTOCOL);
+export async function discoverModels(
+  api: ModelDiscoveryApi,
+  { runtimeId, provider }: RuntimeChoice,
+): Promise<readonly string[]> {
+  let result = await api.startRuntimeModelDiscovery(runtimeId, provider);
   for (let polls = 0; result.ok && result.status !== "COMPLETED"; polls += 1) {
     if (polls === MAX_POLLS) throw new Error("DESKTOP_AGENT_MODEL_DISCOVERY_FAILED");
     await new Promise((resolve) => setTimeout(resolve, POLL_MS));

@@ -10,7 +10,6 @@ import {
 import type { SkillPageFile } from "@corvane/client-sdk/skills/pageModels.ts";
 import { useMemo } from "react";
 import { Badge } from "../../components/feedback/Badge.tsx";
-import { Avatar } from "../../components/identity/Avatar.tsx";
 import { Page, PageHeader } from "../../components/layout/Page.tsx";
 import { errorMessage } from "../../data/errorMessage.ts";
 import { useInvalidate } from "../../data/invalidation.ts";
@@ -19,6 +18,7 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useConfirmDiscard, useLeaveGuard } from "../../shell/tabs/useLeaveGuard.ts";
 import { SkillFiles } from "../../skills/detail/SkillFiles.tsx";
 import { useFileDrafts } from "../../skills/detail/useFileDrafts.ts";
+import { SkillPicture } from "../../skills/SkillPicture.tsx";
 import { AGENTS, may, useAgentsScreen, workerRoute } from "../context.ts";
 import { OWNED_SKILL_ERRORS } from "../errors.ts";
 import { PendingPage } from "../PendingPage.tsx";
@@ -76,7 +76,7 @@ function OwnedSkillView({ worker, skill, onBack }: OwnedSkillProps) {
     <Page>
       <PageHeader
         onBack={() => void confirmLeave(onBack)}
-        leading={<Avatar shape="square" name={skill.name} className="size-10" />}
+        leading={<SkillPicture skill={skill} className="size-10" />}
         title={skill.name}
         description={skill.description}
         meta={<Badge className="max-w-48">{worker.name}</Badge>}

@@ -12,6 +12,7 @@ import {
   InstructionsField,
 } from "../../agents/form/fields.tsx";
 import { MoreSettings } from "../../agents/form/MoreSettings.tsx";
+import { withChosenRuntime } from "../../agents/runtime/choices.ts";
 import { RuntimeFields } from "../../agents/runtime/RuntimeFields.tsx";
 import { SkillPackageDialog } from "../../agents/skills/SkillPackageDialog.tsx";
 import { Button } from "../../components/buttons/Button.tsx";
@@ -53,7 +54,7 @@ export function NewAgentDialog({ squad, onClose }: { readonly squad: Squad; read
       type: "CREATE_AGENT",
       squadId,
       version,
-      input: mutationOf(draft),
+      input: mutationOf(withChosenRuntime(draft, options)),
       responsibility,
       skillDrafts,
     });

@@ -70,11 +70,6 @@ export function agentRuns(context: AgentsContext) {
       agentTestRun: purpose === "TEST",
       modelSelection: { provider, model },
     });
-    // The control plane sends a worker that is set to another of the member's computers there.
-    const moved =
-      (worker.runtimeId ?? runtimeId) === runtimeId
-        ? undefined
-        : await client.getExecutionV1(scope.tenantId, id, scope.bearer).catch(() => undefined);
     const [oldest] = v2AttemptIds;
     if (oldest !== undefined && v2AttemptIds.size >= MAX_TRACKED_ATTEMPTS) v2AttemptIds.delete(oldest);
     v2AttemptIds.add(id);
@@ -85,7 +80,7 @@ export function agentRuns(context: AgentsContext) {
       model,
       thinkingLevel: worker.thinkingLevel,
       configurationVersion: worker.version,
-      runtimeId: moved?.runtimeId ?? runtimeId,
+      runtimeId,
       skillCount: worker.skillIds.length,
       mcpCount: worker.toolServerReferences.length,
       createdAt,

@@ -3,10 +3,6 @@ import { expect, test } from "vitest";
 import { agentDirectory } from "../../../../platform/control-plane/agents/services.ts";
 import { claimNext } from "../../../../platform/control-plane/executions/leases.ts";
 import {
-  SANDBOX_RUNTIME,
-  SANDBOX_RUNTIME_ID,
-} from "../../../../platform/control-plane/executions/sandboxRuntime.ts";
-import {
   executionQueue,
   type ExecutionTask,
 } from "../../../../platform/control-plane/executions/services.ts";
@@ -16,6 +12,7 @@ import {
   type RuntimeRegistration,
 } from "../../../../platform/control-plane/runtimeIdentity/services.ts";
 import { registerTestDesktop } from "../../../host/runtimeIdentity/testing/registeredDesktop.ts";
+import { LEGACY_ROLLOUT } from "../../hostProgram/testing/fakes.ts";
 import type { AgentsServiceOptions } from "../context.ts";
 import { agentEdit, startWorkforce } from "../testing/workforce.ts";
 
@@ -48,10 +45,15 @@ async function startComputers() {
   const agents = owner.serviceWith({
     runtimeIdentity: laptop.identity as unknown as AgentsServiceOptions["runtimeIdentity"],
   });
-  return { ...workforce, colleague, queue, laptop, office, theirs, enqueue, agents };
+  /** The service of a desktop in a workspace whose members may choose a computer. */
+  const choosing = (member: typeof owner) =>
+    member.serviceWith({
+      runtimeIdentity: { executionLocationRollout: async () => LEGACY_ROLLOUT } as never,
+    });
+  return { ...workforce, colleague, queue, laptop, office, theirs, enqueue, agents, choosing };
 }
 
-test("an agent's computer takes its owner's work and nobody else's", async () => {
+test("an agent's computer counts only where members may choose one, and only for its owner", async () => {
   const {
     agents,
     workspaceId: id,
@@ -62,18 +64,26 @@ test("an agent's computer takes its owner's work and nobody else's", async () =>
     theirs,
     enqueue,
     queue,
+    choosing,
   } = await startComputers();
   const edit = agentEdit("Writer", { runtimeId: office.id });
   await expect(colleague.agents.create(id, edit)).rejects.toThrow("WORKER_RUNTIME_NOT_AVAILABLE");
   const agent = await agents.create(id, edit);
-  const run = await agents.startTest(id, agent, 1, "Hello");
+  const ignored = [
+    await agents.startTest(id, agent, 1, "Hello").then(({ attemptId }) => queue.find(attemptId)),
+    enqueue(owner, agent, { runtimeId: laptop.id }),
+  ];
+  expect(ignored.map((each) => each?.runtimeId)).toEqual([laptop.id, laptop.id]);
+  for (const each of ignored) queue.cancel(each?.id ?? "", "Stop");
+
+  const run = await choosing(owner).startTest(id, agent, 1, "Hello");
   expect([run.runtimeId, laptop.claim(), office.claim()?.attemptId]).toEqual([
     office.id,
     undefined,
     run.attemptId,
   ]);
-  expect(enqueue(colleague, agent).runtimeId).toBe(theirs.id);
-  expect(enqueue(owner, agent, { runtimeId: SANDBOX_RUNTIME_ID }).runtimeId).toBe(SANDBOX_RUNTIME_ID);
+  const unbound = await choosing(colleague).startRun(id, agent, 1, "Hello");
+  expect([unbound.runtimeId, queue.find(unbound.attemptId)?.runtimeId]).toEqual([undefined, theirs.id]);
 
   await colleague.agents.update(id, agent, 1, { ...edit, description: "Edited" });
   const copy = await colleague.agents.duplicate(id, agent);
@@ -93,8 +103,8 @@ test("an agent's computer takes its owner's work and nobody else's", async () =>
   expect(queue.find(follower.id)?.state).toBe("CANCELLED");
 });
 
-test("a run says that its computer is offline, and a retry leaves it once the agent does", async () => {
-  const { agents, plane, workspaceId: id, owner, laptop, office, enqueue, queue } = await startComputers();
+test("an offline computer lists no models, and its run says why it waits", async () => {
+  const { agents, plane, workspaceId: id, owner, office, choosing } = await startComputers();
   connectTestModel(plane, owner.scope, { baseUrl: "http://127.0.0.1:9/v1", models: ["a", "b"] });
   const discover = () => agents.startRuntimeModelDiscovery(id, office.id, "CV_AGENT");
   expect(await discover()).toMatchObject({ status: "COMPLETED", models: ["a", "b"] });
@@ -102,41 +112,6 @@ test("a run says that its computer is offline, and a retry leaves it once the ag
   const agent = await agents.create(id, agentEdit("Writer", { runtimeId: office.id }));
   await office.identity.forceRevoke("TEST");
   expect(await discover()).toMatchObject({ ok: false });
-  const run = enqueue(owner, agent, { runtimeId: laptop.id });
-  expect(await agents.loadTest(id, run.id, 0)).toMatchObject({
-    queueReason: "TARGET_OFFLINE",
-    messages: [{ content: expect.stringContaining("offline") }],
-  });
-  queue.cancel(run.id, "Stop");
-  await agents.update(id, agent, 1, agentEdit("Writer"));
-  expect(queue.retry({ ...owner.scope, locale: "en-US" }, run.id, laptop.id).runtimeId).toBe(laptop.id);
-});
-
-test("variables need the approval of anybody but the member who chose them, and a computer", async () => {
-  const {
-    agents,
-    plane,
-    workspaceId: id,
-    owner,
-    colleague,
-    laptop,
-    theirs,
-    enqueue,
-    queue,
-  } = await startComputers();
-  const edit = agentEdit("Writer", { environmentReferences: "KEY=env-ref://MINE", concurrencyLimit: 9 });
-  const agent = await agents.create(id, edit);
-  const claimFor = (member: typeof owner, computer: typeof laptop) => {
-    enqueue(member, agent, { runtimeId: computer.id });
-    return computer.claim()?.environment;
-  };
-  await colleague.agents.update(id, agent, 1, { ...edit, description: "Edited" });
-  expect(claimFor(owner, laptop)).toEqual({ references: { KEY: "env-ref://MINE" }, needsApproval: false });
-  expect(claimFor(colleague, theirs)?.needsApproval).toBe(true);
-  await colleague.agents.update(id, agent, 2, { ...edit, environmentReferences: "KEY=env-ref://OTHER" });
-  expect(claimFor(owner, laptop)?.needsApproval).toBe(true);
-
-  const inSandbox = enqueue(owner, agent, { runtimeId: SANDBOX_RUNTIME_ID });
-  plane.transaction(() => void claimNext(plane, SANDBOX_RUNTIME));
-  expect(queue.find(inSandbox.id)?.failureSafeMessage).toContain("environment variables");
+  const { attemptId } = await choosing(owner).startTest(id, agent, 1, "Hello");
+  expect(await agents.loadTest(id, attemptId, 0)).toMatchObject({ queueReason: "TARGET_OFFLINE" });
 });
