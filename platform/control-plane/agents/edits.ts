@@ -1,3 +1,4 @@
+import { WORKSPACE_GRANT } from "@corvane/client-sdk/agents/permissions.ts";
 import type { AgentConfiguration, WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
 import type { WorkerChange, WorkerCreation } from "@corvane/client-sdk/controlPlane/operations/agents.ts";
 import { findFile } from "../files/fileStore.ts";
@@ -7,7 +8,7 @@ import { RULES_MODEL } from "../models/rulesChat.ts";
 import { ApiError, requireVersion, type ControlPlane } from "../module.ts";
 import { allowedActions, mayManage, requireWorker } from "./access.ts";
 import { requireAssignableCategory } from "./categories.ts";
-import { setShared, WORKSPACE_GRANT, writeGrants } from "./permissions.ts";
+import { setShared, writeGrants } from "./permissions.ts";
 import { organizationTree, type Member } from "./services.ts";
 import {
   activeReportsOf,

@@ -1,12 +1,19 @@
 import {
+  areGrantsValid,
+  GRANT_ACTIONS,
+  grantRowsFromPermissions,
+  MAX_GRANTS,
+  permissionsFromGrantRows,
+  type GrantTarget,
+} from "@corvane/client-sdk/agents/grantRows.ts";
+import {
   parseRuduzororPermissionGrants,
-  PERMISSION_LEVELS,
+  WORKSPACE_GRANT,
   type PermissionGrant,
-  type PermissionLevel,
   type PermissionPolicy,
   type ResourceKind,
 } from "@corvane/client-sdk/agents/permissions.ts";
-import { isRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isOneOf, isRecord } from "@corvane/client-sdk/validation/values.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { organizationTable } from "../organizations/organizationStore.ts";
 import { fragment, type Fragment } from "../storage/fragments.ts";
@@ -42,9 +49,14 @@ export interface Resource {
   readonly ownerId: string;
 }
 
+const invalidGrants = () => new ApiError(400, "REQUEST_INVALID", { field: "grants" });
+
 export const accessDenied = () => new ApiError(403, "RUDUZOROR_ACCESS_DENIED");
 
-export const rankOf = (level: PermissionLevel): number => PERMISSION_LEVELS.indexOf(level) + 1;
+/** Each includes those before it. The action "READ" grants "USE". */
+const LEVELS = ["VIEW", "USE", "MANAGE"] as const;
+
+export const rankOf = (level: (typeof LEVELS)[number]): number => LEVELS.indexOf(level) + 1;
 
 export const ownsOrAdministers = ({ actorId, role }: Member, ownerId: string): boolean =>
   role !== "VIEWER" && (actorId === ownerId || hasRole(role, "ADMIN"));
@@ -84,32 +96,30 @@ export function accessRank(plane: ControlPlane, member: Member, { id, ownerId }:
   return role === "VIEWER" ? Math.min(rank, rankOf("VIEW")) : rank;
 }
 
-function subjectOf(grant: PermissionGrant): string {
-  if (grant.subjectType === "WORKSPACE") return "";
-  if (grant.subjectType === "MEMBER") return grant.subjectId;
-  return `${grant.includeDescendants === false ? "unit" : "tree"}:${grant.subjectId}`;
+function subjectOf({ kind, id, includeDescendants }: GrantTarget): string {
+  return kind === "ORGANIZATION" ? `${includeDescendants ? "tree" : "unit"}:${id}` : id;
 }
+
+function targetOf(subject: string): GrantTarget {
+  const [reach, id] = subject.split(":");
+  if (id !== undefined) return { kind: "ORGANIZATION", id, includeDescendants: reach === "tree" };
+  return { kind: subject === "" ? "WORKSPACE" : "MEMBER", id: subject };
+}
+
+/** Whoever manages also reads. */
+const actionsOf = (manages: boolean) => (manages ? GRANT_ACTIONS : (["READ"] as const));
 
 const policyVersion = ({ sql }: ControlPlane, id: string) =>
   Number(sql.get`SELECT version FROM resource_policies WHERE resource_id = ${id}`?.["version"] ?? 0);
 
 const grantsOf = ({ sql }: ControlPlane, id: string): PermissionGrant[] =>
-  sql.all`SELECT subject_id, rank FROM resource_grants WHERE resource_id = ${id} ORDER BY rowid`.map(
-    (row) => {
-      const level = PERMISSION_LEVELS[Number(row["rank"]) - 1] as PermissionLevel;
-      const [subjectId = "", organizationId] = (row["subject_id"] as string).split(":");
-      if (organizationId !== undefined) {
-        return {
-          subjectType: "ORGANIZATION",
-          subjectId: organizationId,
-          level,
-          includeDescendants: subjectId === "tree",
-        };
-      }
-      return subjectId === ""
-        ? { subjectType: "WORKSPACE", level }
-        : { subjectType: "MEMBER", subjectId, level };
-    },
+  permissionsFromGrantRows(
+    sql.all`SELECT subject_id, rank FROM resource_grants WHERE resource_id = ${id} ORDER BY rowid`.map(
+      (row) => ({
+        targets: [targetOf(row["subject_id"] as string)],
+        actions: actionsOf(Number(row["rank"]) === rankOf("MANAGE")),
+      }),
+    ),
   );
 
 /** A new resource gets its first grants at version 0. */
@@ -123,21 +133,24 @@ export function writeGrants(
   sql.run`INSERT INTO resource_policies VALUES (${id}, ${workspaceId}, ${version})
     ON CONFLICT DO UPDATE SET version = excluded.version`;
   sql.run`DELETE FROM resource_grants WHERE resource_id = ${id}`;
-  for (const grant of grants) {
-    sql.run`INSERT INTO resource_grants VALUES (${id}, ${subjectOf(grant)}, ${rankOf(grant.level)})`;
+  let shared = 0;
+  for (const { targets, actions } of grantRowsFromPermissions(grants)) {
+    const rank = rankOf(actions.includes("MANAGE") ? "MANAGE" : "USE");
+    for (const target of targets) {
+      sql.run`INSERT INTO resource_grants VALUES (${id}, ${subjectOf(target)}, ${rank})`;
+      if (target.kind === "WORKSPACE") shared = rank;
+    }
   }
-  const shared = grants.find(({ subjectType }) => subjectType === "WORKSPACE");
-  sql.run`UPDATE workers SET shared = ${shared ? rankOf(shared.level) : 0} WHERE id = ${id}`;
+  sql.run`UPDATE workers SET shared = ${shared} WHERE id = ${id}`;
 }
-
-export const WORKSPACE_GRANT: PermissionGrant = { subjectType: "WORKSPACE", level: "USE" };
 
 export const isShared = ({ sql }: ControlPlane, id: string): boolean =>
   sql.get`SELECT 1 FROM resource_grants WHERE resource_id = ${id} AND subject_id = ''` !== undefined;
 
 /** Adds or removes the grant for the whole workspace, and leaves the others alone. */
 export function setShared(plane: ControlPlane, scope: WorkspaceScope, id: string, shared: boolean): void {
-  const others = grantsOf(plane, id).filter(({ subjectType }) => subjectType !== "WORKSPACE");
+  const others = grantsOf(plane, id).filter(({ subjectKind }) => subjectKind !== "WORKSPACE");
+  if (shared && others.length >= MAX_GRANTS) throw invalidGrants();
   writeGrants(plane, scope, id, policyVersion(plane, id) + 1, shared ? [WORKSPACE_GRANT, ...others] : others);
 }
 
@@ -169,12 +182,26 @@ export function readPolicy(
   };
 }
 
+/** A denial or an unknown action is refused, because nothing here would enforce it. */
+const isSupported = ({ effect, action }: PermissionGrant) =>
+  effect === "ALLOW" && (action === "USE" || isOneOf(action, GRANT_ACTIONS));
+
+/** The grants as they will be read back. */
 function parseGrants(body: unknown): readonly PermissionGrant[] {
+  let given: readonly PermissionGrant[];
   try {
-    return parseRuduzororPermissionGrants(isRecord(body) ? body["grants"] : undefined);
+    given = parseRuduzororPermissionGrants(isRecord(body) ? body["grants"] : undefined);
   } catch {
-    throw new ApiError(400, "REQUEST_INVALID", { field: "grants" });
+    throw invalidGrants();
   }
+  const grants = permissionsFromGrantRows(
+    grantRowsFromPermissions(given).map(({ targets, actions }) => ({
+      targets,
+      actions: actionsOf(actions.includes("MANAGE")),
+    })),
+  );
+  if (!given.every(isSupported) || !areGrantsValid(grants)) throw invalidGrants();
+  return grants;
 }
 
 export function replacePolicy(

@@ -1,3 +1,4 @@
+import { WORKSPACE_GRANT } from "@corvane/client-sdk/agents/permissions.ts";
 import type {
   SquadHumanMemberChange,
   SquadMemberChange,
@@ -6,7 +7,7 @@ import type {
 import { MAX_SQUAD_MEMBERS } from "@corvane/client-sdk/squads/records.ts";
 import { mayManage, requireWorker, workerNotFound } from "../agents/access.ts";
 import { requireOrganization, requireWorkspacePicture } from "../agents/edits.ts";
-import { isShared, setShared, WORKSPACE_GRANT, writeGrants } from "../agents/permissions.ts";
+import { isShared, setShared, writeGrants } from "../agents/permissions.ts";
 import { organizationTree, type Member } from "../agents/services.ts";
 import { foldText, searchFields } from "../agents/store.ts";
 import { getMember } from "../memberships/memberStore.ts";

@@ -7,14 +7,12 @@ export interface PermissionValue {
 }
 
 const concerns = (grant: PermissionGrant, organizationId: string | undefined) =>
-  grant.subjectType === "ORGANIZATION" && grant.subjectId === organizationId;
+  grant.subjectKind === "ORGANIZATION" && grant.subjectId === organizationId;
 
 const termsOf = (grants: readonly PermissionGrant[], organizationId: string) =>
   grants
     .filter((grant) => concerns(grant, organizationId))
-    .map(
-      (grant) => `${grant.level}:${!("includeDescendants" in grant) || grant.includeDescendants !== false}`,
-    );
+    .map(({ action, effect, includeDescendants }) => `${action}:${effect}:${includeDescendants !== false}`);
 
 /** An automatic grant that the user edits becomes their own. */
 export function carryAutomaticOrganization(
@@ -40,7 +38,13 @@ export function withAutomaticOrganization(
   return {
     grants: [
       ...grants,
-      { subjectType: "ORGANIZATION", subjectId: organizationId, level: "USE", includeDescendants: true },
+      {
+        effect: "ALLOW",
+        subjectKind: "ORGANIZATION",
+        subjectId: organizationId,
+        action: "READ",
+        includeDescendants: true,
+      },
     ],
     automaticOrganizationId: organizationId,
   };

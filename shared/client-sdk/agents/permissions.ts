@@ -1,38 +1,25 @@
-import {
-  hasOnlyKeys,
-  isBoolean,
-  isOneOf,
-  isRecord,
-  isString,
-  isUuid,
-  parseJson,
-} from "../validation/values.ts";
+import { isBoolean, isOneOf, isRecord, isString, isUuid, parseJson } from "../validation/values.ts";
 
 export const RESOURCE_KINDS = ["AGENT", "DIGITAL_EMPLOYEE", "SQUAD"] as const;
 export type ResourceKind = (typeof RESOURCE_KINDS)[number];
 
-/** Each includes those before it. */
-export const PERMISSION_LEVELS = ["VIEW", "USE", "MANAGE"] as const;
-export type PermissionLevel = (typeof PERMISSION_LEVELS)[number];
+const MAX_RECORDS = 500;
 
-const MAX_GRANTS = 500;
+/** One action of one subject. */
+export interface PermissionGrant {
+  readonly effect: "ALLOW" | "DENY";
+  readonly subjectKind: "WORKSPACE" | "MEMBER" | "ORGANIZATION";
+  /** Absent for the workspace. */
+  readonly subjectId?: string;
+  /** For an organization. Only `false` leaves out the members of the organizations below it. */
+  readonly includeDescendants?: boolean;
+  /** A control plane may know more actions than the editor offers. */
+  readonly action: string;
+}
 
-export type PermissionGrant = { readonly level: PermissionLevel } & (
-  | { readonly subjectType: "WORKSPACE" }
-  | { readonly subjectType: "MEMBER"; readonly subjectId: string }
-  | {
-      readonly subjectType: "ORGANIZATION";
-      readonly subjectId: string;
-      /** Only `false` leaves out the members of the organizations below it. */
-      readonly includeDescendants?: boolean;
-    }
-);
+export const WORKSPACE_GRANT: PermissionGrant = { effect: "ALLOW", subjectKind: "WORKSPACE", action: "READ" };
 
-/** A list holds one grant for each subject. */
-export const grantSubjectKey = (grant: PermissionGrant): string =>
-  grant.subjectType === "WORKSPACE" ? "" : `${grant.subjectType}:${grant.subjectId}`;
-
-/** The owner and the workspace's administrators need no grant. Viewers never get more than "VIEW". */
+/** The owner and the workspace's administrators need no grant. Viewers can only ever look. */
 export interface PermissionPolicy {
   readonly kind: ResourceKind;
   readonly resourceId: string;
@@ -48,32 +35,22 @@ function invalid(): never {
 }
 
 function parseGrant(value: unknown): PermissionGrant {
-  if (!isRecord(value) || !hasOnlyKeys(value, ["subjectType", "subjectId", "level", "includeDescendants"]))
-    invalid();
-  const { subjectType, subjectId, level, includeDescendants } = value;
-  if (!isOneOf(level, PERMISSION_LEVELS)) invalid();
-  if (subjectType === "ORGANIZATION") {
-    if (!isUuid(subjectId) || !isBoolean(includeDescendants ?? true)) invalid();
-    return {
-      subjectType,
-      subjectId: subjectId.toLowerCase(),
-      level,
-      includeDescendants: includeDescendants !== false,
-    };
-  }
-  if (includeDescendants !== undefined) invalid();
-  if (subjectType === "WORKSPACE" && subjectId === undefined) return { subjectType, level };
-  if (subjectType !== "MEMBER" || !isUuid(subjectId)) invalid();
-  return { subjectType, subjectId: subjectId.toLowerCase(), level };
+  if (!isRecord(value)) invalid();
+  const { effect, subjectKind, subjectId, includeDescendants, action } = value;
+  if (!isOneOf(effect, ["ALLOW", "DENY"] as const) || !isString(action) || action === "") invalid();
+  if (subjectKind === "WORKSPACE") return subjectId ? invalid() : { effect, subjectKind, action };
+  if (!isOneOf(subjectKind, ["MEMBER", "ORGANIZATION"] as const) || !isUuid(subjectId)) invalid();
+  const grant = { effect, subjectKind, subjectId: subjectId.toLowerCase(), action };
+  if (subjectKind === "MEMBER") return grant;
+  if (!isBoolean(includeDescendants ?? true)) invalid();
+  return { ...grant, includeDescendants: includeDescendants !== false };
 }
 
 /** Reads a list of grants, or its JSON text. Written without a schema, because the bridge bundles it. */
 export function parseRuduzororPermissionGrants(value: unknown): readonly PermissionGrant[] {
   const entries = isString(value) ? parseJson(value) : value;
-  if (!Array.isArray(entries) || entries.length > MAX_GRANTS) invalid();
-  const grants = entries.map(parseGrant);
-  const subjects = new Set(grants.map(grantSubjectKey));
-  return subjects.size === grants.length ? grants : invalid();
+  if (!Array.isArray(entries) || entries.length > MAX_RECORDS) invalid();
+  return entries.map(parseGrant);
 }
 
 export const parseRuduzororPermissionPolicy = (policy: PermissionPolicy): PermissionPolicy => ({

@@ -1,9 +1,14 @@
 import {
-  grantSubjectKey,
-  PERMISSION_LEVELS,
-  type PermissionGrant,
-  type PermissionLevel,
-} from "@corvane/client-sdk/agents/permissions.ts";
+  GRANT_ACTIONS,
+  grantRowsFromPermissions,
+  MAX_GRANTS,
+  permissionsFromGrantRows,
+  validateGrantRows,
+  type GrantAction,
+  type GrantRow,
+  type GrantTarget,
+} from "@corvane/client-sdk/agents/grantRows.ts";
+import type { PermissionGrant } from "@corvane/client-sdk/agents/permissions.ts";
 import Building from "lucide-react/icons/building-2";
 import Globe from "lucide-react/icons/globe";
 import Plus from "lucide-react/icons/plus";
@@ -14,6 +19,7 @@ import { IconButton } from "../components/buttons/IconButton.tsx";
 import { Checkbox } from "../components/forms/Checkbox.tsx";
 import { Combobox } from "../components/forms/Combobox.tsx";
 import { FieldHelpPopover } from "../components/forms/FieldHelpPopover.tsx";
+import { FormError } from "../components/forms/FormError.tsx";
 import { Select } from "../components/forms/Select.tsx";
 import { useMemberNames } from "../components/identity/memberDirectory.ts";
 import { ProductMemberAvatar } from "../components/identity/ProductMemberAvatar.tsx";
@@ -29,7 +35,13 @@ export interface GrantEditorProps {
   readonly disabled?: boolean;
 }
 
-const MAX_GRANTS = 100;
+type EditedRow = Omit<GrantRow, "key">;
+
+/** A row's picker shows its strongest action, which brings those before it. */
+const rowOf = (target: GrantTarget, strongest: GrantAction): EditedRow => ({
+  targets: [target],
+  actions: GRANT_ACTIONS.slice(0, GRANT_ACTIONS.indexOf(strongest) + 1),
+});
 
 const glyph = (icon: Icon) => (
   <span className="grid size-6 shrink-0 place-items-center rounded-full bg-fill text-muted">
@@ -53,7 +65,7 @@ const Row = ({
   </li>
 );
 
-/** Who may see, use and manage an agent, a digital employee or a squad. Keep it out of a `Field`. */
+/** Who may use and manage an agent, a digital employee or a squad. Keep it out of a `Field`. */
 export function GrantEditor({
   grants,
   onChange,
@@ -64,24 +76,32 @@ export function GrantEditor({
   const t = useTranslate();
   const nameOf = useMemberNames();
   const members = useMemberChoices();
-  const levels = PERMISSION_LEVELS.map((value) => ({
+  const levels = GRANT_ACTIONS.map((value) => ({
     value,
     label: t(`permissions.level.${value}`),
     description: t(`permissions.levelHint.${value}`),
   }));
-  const replace = (old: PermissionGrant, ...next: PermissionGrant[]) =>
-    onChange(grants.flatMap((grant) => (grant === old ? next : [grant])));
+  const rows = grantRowsFromPermissions(grants);
+  const validation = validateGrantRows(rows);
+  // Denials have no row, and must outlast an edit of the rows.
+  const commit = (next: readonly EditedRow[]) =>
+    onChange([...permissionsFromGrantRows(next), ...grants.filter(({ effect }) => effect === "DENY")]);
+  const replace = (old: GrantRow, ...next: EditedRow[]) =>
+    commit(rows.flatMap((row) => (row === old ? next : [row])));
 
-  const shared = grants.find(({ subjectType }) => subjectType === "WORKSPACE");
-  const named = grants.filter((grant) => grant.subjectType !== "WORKSPACE");
-  const share = (level: PermissionLevel | "") =>
-    onChange(level === "" ? named : [{ subjectType: "WORKSPACE", level }, ...named]);
+  const entries = rows.flatMap((row) => row.targets.map((target) => ({ row, target })));
+  const shared = entries.find(({ target }) => target.kind === "WORKSPACE")?.row;
+  const sharedLevel = shared?.actions.at(-1) ?? "";
+  const named = entries.filter(({ row }) => row !== shared);
+  function share(level: GrantAction | "") {
+    const others = rows.filter((row) => row !== shared);
+    commit(level === "" ? others : [rowOf({ kind: "WORKSPACE", id: "" }, level), ...others]);
+  }
 
   // A stored grant still shows as what it is.
-  const sharedLevels = levels.filter(({ value }) => value !== "MANAGE" || shared?.level === value);
-  const isFull = grants.length >= MAX_GRANTS;
+  const sharedLevels = levels.filter(({ value }) => value === "READ" || value === sharedLevel);
 
-  const taken = new Set([...grants.map(grantSubjectKey), `MEMBER:${ownerId}`]);
+  const taken = new Set([...named.map(({ target }) => `${target.kind}:${target.id}`), `MEMBER:${ownerId}`]);
   const candidates = [
     ...organizations.map(({ id, name }) => ({
       value: `ORGANIZATION:${id}`,
@@ -95,11 +115,8 @@ export function GrantEditor({
     })),
   ].filter(({ value }) => !taken.has(value));
   function add(key: string) {
-    const [type, subjectId = ""] = key.split(":");
-    onChange([
-      ...grants,
-      { subjectType: type === "MEMBER" ? type : "ORGANIZATION", subjectId, level: "USE" },
-    ]);
+    const [kind, id = ""] = key.split(":");
+    commit([...rows, rowOf({ kind: kind === "MEMBER" ? kind : "ORGANIZATION", id }, "READ")]);
   }
 
   const memberRow = (actorId: string) => {
@@ -125,22 +142,24 @@ export function GrantEditor({
             aria-label={t("permissions.everyone")}
             className="w-36"
             size="compact"
-            disabled={disabled || (isFull && !shared)}
-            value={shared?.level ?? ""}
+            disabled={disabled}
+            value={sharedLevel}
             choices={[{ value: "" as const, label: t("permissions.level.NONE") }, ...sharedLevels]}
             onValueChange={share}
           />
         </Row>
-        {named.map((grant) => {
-          const row = (grant.subjectType === "MEMBER" ? memberRow : organizationRow)(grant.subjectId);
+        {named.map(({ row, target }) => {
+          const subject = (target.kind === "MEMBER" ? memberRow : organizationRow)(target.id);
           return (
-            <Row key={grantSubjectKey(grant)} {...row}>
-              {grant.subjectType === "ORGANIZATION" && (
+            <Row key={row.key} {...subject}>
+              {target.kind === "ORGANIZATION" && (
                 <Checkbox
                   className="shrink-0 text-sm text-muted"
                   disabled={disabled}
-                  checked={grant.includeDescendants !== false}
-                  onCheckedChange={(includeDescendants) => replace(grant, { ...grant, includeDescendants })}
+                  checked={target.includeDescendants !== false}
+                  onCheckedChange={(includeDescendants) =>
+                    replace(row, { ...row, targets: [{ ...target, includeDescendants }] })
+                  }
                 >
                   {t("permissions.includeDescendants")}
                 </Checkbox>
@@ -149,27 +168,30 @@ export function GrantEditor({
                 <IconButton
                   size="compact"
                   icon={X}
-                  label={t("permissions.remove", { name: row.name })}
-                  onClick={() => replace(grant)}
+                  label={t("permissions.remove", { name: subject.name })}
+                  onClick={() => replace(row)}
                 />
               )}
               <Select
-                aria-label={row.name}
+                aria-label={subject.name}
                 className="w-36 shrink-0"
                 size="compact"
                 disabled={disabled}
-                value={grant.level}
+                value={row.actions.at(-1)}
                 choices={levels}
-                onValueChange={(level) => replace(grant, { ...grant, level })}
+                onValueChange={(level) => replace(row, rowOf(target, level))}
               />
             </Row>
           );
         })}
       </ul>
-      {!disabled && isFull && (
-        <p className="mt-2 text-sm text-muted">{t("permissions.limit", { limit: MAX_GRANTS })}</p>
-      )}
-      {!disabled && !isFull && (
+      <FormError
+        className="mt-2"
+        text={
+          validation === "valid" ? undefined : t(`permissions.invalid.${validation}`, { limit: MAX_GRANTS })
+        }
+      />
+      {!disabled && validation !== "limit" && (
         <Combobox
           aria-label={t("permissions.add")}
           value={undefined}

@@ -1,3 +1,4 @@
+import { areGrantsValid } from "@corvane/client-sdk/agents/grantRows.ts";
 import type { PermissionGrant, PermissionPolicy } from "@corvane/client-sdk/agents/permissions.ts";
 import { useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
@@ -47,6 +48,7 @@ export function PermissionsSection({ queryKey, load, save, organizations }: Perm
             </Button>
             <Button
               tone="primary"
+              disabled={!areGrantsValid(draft.grants)}
               busy={saving.isPending}
               onClick={() => saving.mutate({ ...draft, version })}
             >

@@ -1,5 +1,6 @@
 import type { OwnedSkill } from "@corvane/client-sdk/agents/ownedSkills.ts";
 import { MASKED_SECRET_REFERENCE } from "@corvane/client-sdk/agents/workers.ts";
+import { WORKSPACE_GRANT, type PermissionGrant } from "@corvane/client-sdk/agents/permissions.ts";
 import { expect, test } from "vitest";
 import { modelReferences } from "../../../platform/control-plane/models/references.ts";
 import { connectTestModel } from "../../../platform/control-plane/models/testing/connectTestModel.ts";
@@ -23,7 +24,9 @@ test("nobody sees, reads or edits a worker beyond their grant, and the counts ag
   expect(await listed(owner, "cwzs")).toEqual(["财务助手", 1, 2, 0]);
   await expect(member.detail(secret)).rejects.toThrow("WORKER_NOT_FOUND");
 
-  const grants = [{ subjectType: "MEMBER", subjectId: member.scope.actorId, level: "USE" }] as const;
+  const grants = [
+    { effect: "ALLOW", subjectKind: "MEMBER", subjectId: member.scope.actorId, action: "READ" },
+  ] as const;
   await author.agents.savePermissions(id, "AGENT", secret, 0, grants);
   expect(await listed(member)).toEqual(["财务助手,Translator", 2, 2, 0]);
   expect((await member.detail(secret)).worker).toMatchObject({
@@ -55,7 +58,13 @@ test("a grant for an organization reaches its members, and those below it unless
     .run`UPDATE memberships SET organization_id = ${north.id} WHERE actor_id = ${member.scope.actorId}`;
   const agent = await owner.agents.create(id, agentEdit("Quotes", { visibility: "PRIVATE" }));
   const grant = (subjectId: string, includeDescendants: boolean) =>
-    ({ subjectType: "ORGANIZATION", subjectId, level: "USE", includeDescendants }) as const;
+    ({
+      effect: "ALLOW",
+      subjectKind: "ORGANIZATION",
+      subjectId,
+      action: "READ",
+      includeDescendants,
+    }) as const;
   const cases = [
     [[grant(sales.id, true), grant(north.id, false)], 1],
     [[grant(sales.id, false)], 0],
@@ -70,6 +79,31 @@ test("a grant for an organization reaches its members, and those below it unless
       total ? [["VIEW", "USE"]] : [],
     ]);
   }
+});
+
+test("the control plane keeps the editor's limits, and refuses what it would not enforce", async () => {
+  const { workspaceId: id, owner, join } = await startWorkforce();
+  const member = await join("MEMBER");
+  const agent = await owner.agents.create(id, agentEdit("Quotes"));
+  const save = (grants: PermissionGrant[]) => owner.agents.savePermissions(id, "AGENT", agent, 0, grants);
+  const manager = (subjectId: string): PermissionGrant[] =>
+    ["READ", "MANAGE"].map((action) => ({ effect: "ALLOW", subjectKind: "MEMBER", subjectId, action }));
+  const hundred = [member.scope.actorId, ...Array.from({ length: 49 }, () => crypto.randomUUID())].flatMap(
+    manager,
+  );
+  const refused: PermissionGrant[][] = [
+    [{ ...WORKSPACE_GRANT, action: "MANAGE" }],
+    [...hundred, WORKSPACE_GRANT],
+    [{ ...WORKSPACE_GRANT, effect: "DENY" }],
+    [WORKSPACE_GRANT, { ...WORKSPACE_GRANT, action: "AUDIT" }],
+  ];
+  for (const grants of refused) await expect(save(grants)).rejects.toThrow("REQUEST_INVALID");
+
+  await save(hundred);
+  expect(await member.agents.loadPermissions(id, "AGENT", agent)).toMatchObject({
+    grants: hundred,
+    canManage: true,
+  });
 });
 
 test("an edit is checked before it is sent, keeps masked references and conflicts when stale", async () => {

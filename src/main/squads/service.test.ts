@@ -153,7 +153,7 @@ test("a squad lends its agents only as far as their owners agree", async () => {
   const { owner, join, client, workspaceId, tenantId, writer } = await setUp();
   const [ann, bob] = [await join("MEMBER", "ann@example.com"), await join("MEMBER", "bob@example.com")];
   const grant = ({ scope }: typeof ann) => [
-    { subjectType: "MEMBER", subjectId: scope.actorId, level: "USE" } as const,
+    { effect: "ALLOW", subjectKind: "MEMBER", subjectId: scope.actorId, action: "READ" } as const,
   ];
   const secret = await owner.agents.create(
     workspaceId,

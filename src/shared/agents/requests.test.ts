@@ -49,7 +49,7 @@ test.each<[Method, unknown[], string]>([
   ["restore", ["id", 1, "SQUAD"], "IPC_PAYLOAD_INVALID"],
   [
     "create",
-    [{ ...edit, permissionGrants: [{ subjectType: "MEMBER", level: "USE" }] }],
+    [{ ...edit, permissionGrants: [{ effect: "ALLOW", subjectKind: "MEMBER", action: "READ" }] }],
     "PERMISSION_GRANTS_INVALID",
   ],
   [

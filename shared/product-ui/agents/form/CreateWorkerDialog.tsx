@@ -3,6 +3,8 @@ import {
   withAutomaticOrganization,
   type PermissionValue,
 } from "@corvane/client-sdk/agents/automaticOrganization.ts";
+import { areGrantsValid } from "@corvane/client-sdk/agents/grantRows.ts";
+import { WORKSPACE_GRANT } from "@corvane/client-sdk/agents/permissions.ts";
 import type { SelectableSkill } from "@corvane/client-sdk/agents/ownedSkills.ts";
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
 import Library from "lucide-react/icons/library";
@@ -36,7 +38,7 @@ import { MoreSettings } from "./MoreSettings.tsx";
 
 const MAX_SKILL_DRAFTS = 20;
 /** What a new worker gets without a second request. */
-const SHARED: PermissionValue = { grants: [{ subjectType: "WORKSPACE", level: "USE" }] };
+const SHARED: PermissionValue = { grants: [WORKSPACE_GRANT] };
 
 interface NewSkills {
   readonly packages: readonly SkillPackage[];
@@ -167,7 +169,7 @@ export function CreateWorkerDialog({ onClose }: { readonly onClose: () => void }
       title={t(`${surface}.create.title`)}
       description={t("agents.create.hint")}
       submitLabel={t("common.create")}
-      submitDisabled={draft.name.trim() === "" || isNameTaken}
+      submitDisabled={draft.name.trim() === "" || isNameTaken || !areGrantsValid(permissions.grants)}
     >
       <div className={cn(isEmployee && "grid grid-cols-2 items-start gap-x-4")}>
         <Field

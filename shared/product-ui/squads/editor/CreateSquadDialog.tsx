@@ -3,6 +3,8 @@ import {
   withAutomaticOrganization,
   type PermissionValue,
 } from "@corvane/client-sdk/agents/automaticOrganization.ts";
+import { areGrantsValid } from "@corvane/client-sdk/agents/grantRows.ts";
+import { WORKSPACE_GRANT } from "@corvane/client-sdk/agents/permissions.ts";
 import { useState } from "react";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
@@ -27,9 +29,7 @@ export function CreateSquadDialog({ onClose }: { readonly onClose: () => void })
   const [draft, setDraft] = useState(() => draftOf());
   const [chosenIds, setChosenIds] = useState<readonly string[]>([]);
   const [humanMemberIds, setHumanMemberIds] = useState<readonly string[]>([]);
-  const [permissions, setPermissions] = useState<PermissionValue>({
-    grants: [{ subjectType: "WORKSPACE", level: "USE" }],
-  });
+  const [permissions, setPermissions] = useState<PermissionValue>({ grants: [WORKSPACE_GRANT] });
   const [isGenerating, setGenerating] = useState(false);
   const creation = useSquadCommand<"CREATE">({
     inlineError: true,
@@ -57,7 +57,7 @@ export function CreateSquadDialog({ onClose }: { readonly onClose: () => void })
       title={t("squads.create")}
       description={t("squads.teamHint")}
       submitLabel={t("common.create")}
-      submitDisabled={draft.name.trim() === "" || !hasTeam}
+      submitDisabled={draft.name.trim() === "" || !hasTeam || !areGrantsValid(permissions.grants)}
       busy={creation.isPending}
       error={creation.errorText}
       onSubmit={submit}
