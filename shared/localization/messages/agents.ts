@@ -328,6 +328,30 @@ export const agentsMessages = defineMessages({
     "カテゴリはまだありません",
     "아직 카테고리가 없습니다",
   ],
+  "agents.category.createFailed": [
+    "无法创建分类。",
+    "The category couldn't be created.",
+    "カテゴリを作成できませんでした。",
+    "카테고리를 만들지 못했습니다.",
+  ],
+  "agents.category.updateFailed": [
+    "无法保存分类。",
+    "The category couldn't be saved.",
+    "カテゴリを保存できませんでした。",
+    "카테고리를 저장하지 못했습니다.",
+  ],
+  "agents.category.archiveFailed": [
+    "无法归档分类。",
+    "The category couldn't be archived.",
+    "カテゴリをアーカイブできませんでした。",
+    "카테고리를 보관하지 못했습니다.",
+  ],
+  "agents.category.restoreFailed": [
+    "无法恢复分类。",
+    "The category couldn't be restored.",
+    "カテゴリを復元できませんでした。",
+    "카테고리를 복원하지 못했습니다.",
+  ],
   "agents.category.created": [
     "分类已创建",
     "Category created",

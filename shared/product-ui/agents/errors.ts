@@ -142,7 +142,6 @@ export const CATEGORY_ERRORS: ErrorTable = {
   RUDUZOROR_CATEGORY_NAME_CONFLICT: "agents.category.errorNameConflict",
   ...all("agents.category.errorAccessDenied", "RUDUZOROR_CATEGORY_ACCESS_DENIED", "RUDUZOROR_ACCESS_DENIED"),
   RUDUZOROR_VERSION_CONFLICT: "agents.category.errorVersionConflict",
-  fallback: "agents.notice.operationFailed",
 };
 
 export const MEMORY_ERRORS: ErrorTable = {

@@ -1,4 +1,4 @@
-import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
+import { MASKED_SECRET_REFERENCE, type Agent } from "@corvane/client-sdk/agents/workers.ts";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Field } from "../../components/forms/Field.tsx";
@@ -114,7 +114,10 @@ export function SettingsTab({
             />
           </div>
           <EnvironmentEditor
-            pairs={draft.environmentReferences ?? Object.entries(worker.environmentReferences)}
+            pairs={
+              draft.environmentReferences ??
+              Object.keys(worker.environmentReferences).map((key) => [key, MASKED_SECRET_REFERENCE])
+            }
             onChange={(environmentReferences) => onChange({ environmentReferences })}
           />
           <PairsEditor

@@ -10,7 +10,6 @@ import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
-import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import type { Choice } from "../../components/forms/choice.tsx";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
@@ -52,7 +51,7 @@ function CategoryDialog({ category, categories, onClose }: CategoryDialogProps) 
         : api.createCategory(input),
     {
       successMessage: t(category ? "agents.category.updated" : "agents.category.created"),
-      errors: CATEGORY_ERRORS,
+      errors: { ...CATEGORY_ERRORS, fallback: `agents.category.${category ? "update" : "create"}Failed` },
       onClose,
     },
   );
@@ -93,20 +92,18 @@ export function CategoriesDialog({
   const categories = options.data?.categories ?? [];
   /** The empty string stands for a new category. */
   const [editedId, setEditedId] = useState<string>();
-  const toggle = useWrite(
-    ({ id, version, lifecycle }: AgentCategory) =>
-      (lifecycle === "ACTIVE" ? api.archiveCategory : api.restoreCategory)(id, version),
-    {
-      errors: CATEGORY_ERRORS,
-      onSuccess: (_, { lifecycle }) =>
-        void productToast.success(
-          t(lifecycle === "ACTIVE" ? "agents.category.archived" : "agents.category.restored"),
-        ),
-    },
-  );
+  const archive = useWrite(({ id, version }: AgentCategory) => api.archiveCategory(id, version), {
+    errors: { ...CATEGORY_ERRORS, fallback: "agents.category.archiveFailed" },
+    successMessage: t("agents.category.archived"),
+  });
+  const restore = useWrite(({ id, version }: AgentCategory) => api.restoreCategory(id, version), {
+    errors: { ...CATEGORY_ERRORS, fallback: "agents.category.restoreFailed" },
+    successMessage: t("agents.category.restored"),
+  });
   const row = ({ value, label, description }: Choice) => {
     const category = categories.find(({ id }) => id === value) as AgentCategory;
     const isActive = category.lifecycle === "ACTIVE";
+    const toggle = isActive ? archive : restore;
     return (
       <li key={value} className="flex min-h-10 items-center gap-2">
         <span className="truncate">
