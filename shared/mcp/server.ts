@@ -32,7 +32,7 @@ export interface McpServer {
 const refusal = (error: object) => ({ jsonrpc: "2.0", id: null, error });
 const isRequestId = (id: unknown) => isString(id) || typeof id === "number";
 
-/** Answers one client's messages, whatever carries them. A notification gets no response. */
+/** Handles one client's messages over any transport. A notification gets no response. */
 function mcpResponder(server: McpServer) {
   const calls = new Set<{ readonly id: unknown; readonly controller: AbortController }>();
   const runningCall = (id: unknown) => [...calls].findLast((each) => each.id === id);

@@ -41,7 +41,7 @@ const windowsPaths = (env: Environment) =>
       : [],
   );
 
-/** The file that a candidate leads to, as far as that can be told: most are links to one installation. */
+/** The file that a candidate leads to, as far as that can be determined: most are links to one installation. */
 export async function resolveProgram(command: string, env: Environment): Promise<string> {
   const folders = path.isAbsolute(command) ? [""] : (env["PATH"]?.split(path.delimiter) ?? []);
   for (const folder of folders) {

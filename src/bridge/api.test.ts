@@ -12,43 +12,43 @@ const signedIn = {
   workspaces: [],
 };
 
-/** A host whose answers the test gives by hand, in any order. */
+/** A host whose responses the test resolves manually, in any order. */
 function openHost() {
   const open = new Map<string, PromiseWithResolvers<unknown>>();
   const frame = createRequestFrame((channel) => {
-    const answer = Promise.withResolvers<unknown>();
-    open.set(channel, answer);
-    return answer.promise;
+    const response = Promise.withResolvers<unknown>();
+    open.set(channel, response);
+    return response.promise;
   });
   const settle = async (channel: string, outcome: unknown) => {
-    const answer = open.get(channel);
-    if (outcome instanceof Error) answer?.reject(outcome);
-    else answer?.resolve(outcome);
+    const response = open.get(channel);
+    if (outcome instanceof Error) response?.reject(outcome);
+    else response?.resolve(outcome);
     await new Promise((resolve) => setTimeout(resolve));
   };
-  const ask = (channel: string) => void frame.invoke(channel).catch(() => undefined);
-  return { frame, ask, settle };
+  const send = (channel: string) => void frame.invoke(channel).catch(() => undefined);
+  return { frame, send, settle };
 }
 
 const expired = new Error("Error invoking remote method 'inbox:list': Error: DESKTOP_AUTH_EXPIRED");
 
-test("a page hears that it must sign in, but not from requests of an earlier session", async () => {
-  const { frame, ask, settle } = openHost();
+test("a page is notified that it must sign in, but not from requests of an earlier session", async () => {
+  const { frame, send, settle } = openHost();
   const required = vi.fn();
   frame.onAuthRequired(required);
 
-  ask("inbox:list");
+  send("inbox:list");
   await settle("inbox:list", expired);
   expect(required).toHaveBeenCalledTimes(1);
 
-  ask("inbox:list");
-  ask("identity:logout");
+  send("inbox:list");
+  send("identity:logout");
   await settle("identity:logout", { authenticated: false });
   await settle("inbox:list", expired);
   expect(required).toHaveBeenCalledTimes(1);
 
-  ask("runs:list");
-  ask("identity:verify-code");
+  send("runs:list");
+  send("identity:verify-code");
   await settle("identity:verify-code", signedIn);
   expect(frame.signedOutByUser()).toBe(false);
   await settle("runs:list", expired);
@@ -56,9 +56,9 @@ test("a page hears that it must sign in, but not from requests of an earlier ses
 });
 
 test("only a sign-in ends a user's sign-out; a failed sign-out ends by itself", async () => {
-  const { frame, ask, settle } = openHost();
-  ask("identity:logout");
-  ask("identity:restore");
+  const { frame, send, settle } = openHost();
+  send("identity:logout");
+  send("identity:restore");
   await settle("identity:restore", signedIn);
   expect(frame.signedOutByUser()).toBe(true);
   await settle("identity:logout", new Error("IDENTITY_UNAVAILABLE"));

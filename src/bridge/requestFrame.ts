@@ -9,14 +9,14 @@ const FILE_BATCH = "productSettings:desensitization-invoke-file-batch";
 /** A request with a file names its workspace, which the host compares with the batch's. */
 type FilePayload = { readonly workspaceId: string } & Readonly<Record<string, unknown>>;
 
-/** The road of every request of one page, and what the page may know of its sign-in meanwhile. */
+/** The transport for all of a page's requests, and the sign-in state that the page tracks. */
 export interface RequestFrame {
   readonly invoke: RawInvoke;
-  /** For answers that carry their failure as a record, since a failure itself crosses with its message only. */
+  /** For responses that carry their error as a record, since a thrown error crosses with its message only. */
   readonly invokeResult: <Result>(
     channel: string,
     payload: unknown,
-    unwrap: (answer: unknown) => Result,
+    unwrap: (response: unknown) => Result,
   ) => Promise<Result>;
   /** Runs a request with a file inside a batch of them when the page names one. */
   readonly invokeFile: (channel: string, payload: FilePayload, batchId?: string) => Promise<unknown>;
@@ -76,9 +76,9 @@ export function createRequestFrame(rawInvoke: RawInvoke): RequestFrame {
     invoke,
     async invokeResult(channel, payload, unwrap) {
       const generation = sessionGeneration;
-      const answer = await invoke(channel, payload);
+      const response = await invoke(channel, payload);
       try {
-        return unwrap(answer);
+        return unwrap(response);
       } catch (failure) {
         notifyAuthRequired(failure, generation);
         throw failure;

@@ -5,7 +5,7 @@ import type { RequestContext } from "./requestRows.ts";
 import { requestTable } from "./requestTable.ts";
 import { createIpcRouter, type IpcRouter } from "./router.ts";
 
-/** The host's one entry for what pages ask. */
+/** The host's single entry point for page requests. */
 export interface RequestEntry {
   readonly ipc: IpcRouter;
 }

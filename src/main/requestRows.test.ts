@@ -71,8 +71,8 @@ function table(service: Partial<Notes> | undefined) {
     select: { serialized: "choose" },
   });
   const handlers = new Map(rows.map(({ channel, handler }) => [channel, handler(context)]));
-  const ask = (channel: string, payload?: unknown) => handlers.get(channel)?.(payload);
-  return { ask, context };
+  const sendRequest = (channel: string, payload?: unknown) => handlers.get(channel)?.(payload);
+  return { sendRequest, context };
 }
 
 test.each<[keyof Notes | "select", unknown[], unknown, unknown[]]>([
@@ -99,7 +99,9 @@ test.each<[keyof Notes | "select", unknown[], unknown, unknown[]]>([
 ])("%s%j travels as a payload and reaches its service", async (method, given, payload, call) => {
   const spec: Request = notesRequests.requests[method as "list"];
   expect(buildPayload(spec, given)).toStrictEqual(payload);
-  await expect(table(notes).ask(notesRequests.channel(method as "list"), payload)).resolves.toBe("result");
+  await expect(table(notes).sendRequest(notesRequests.channel(method as "list"), payload)).resolves.toBe(
+    "result",
+  );
   expect(called).toHaveBeenLastCalledWith(...call);
 });
 
@@ -119,22 +121,24 @@ test.each<[string, unknown, string, string]>([
   ["notes:check", { surface: "squads", id: "i" }, "IPC_PAYLOAD_INVALID", "IPC_PAYLOAD_INVALID"],
   ["notes:check", { surface: "agents", id: 1 }, "IPC_PAYLOAD_INVALID", "IPC_CAPABILITY_UNAVAILABLE"],
 ])("%s refuses %j", async (channel, payload, code, codeWithoutService) => {
-  await expect(table(notes).ask(channel, payload)).rejects.toThrow(code);
-  await expect(table(undefined).ask(channel, payload)).rejects.toThrow(codeWithoutService);
-  await expect(table({}).ask("notes:list", { workspaceId: 1 })).rejects.toThrow("IPC_CAPABILITY_UNAVAILABLE");
+  await expect(table(notes).sendRequest(channel, payload)).rejects.toThrow(code);
+  await expect(table(undefined).sendRequest(channel, payload)).rejects.toThrow(codeWithoutService);
+  await expect(table({}).sendRequest("notes:list", { workspaceId: 1 })).rejects.toThrow(
+    "IPC_CAPABILITY_UNAVAILABLE",
+  );
 });
 
 test("a change of workspace waits for the one before it", async () => {
-  const { ask, context } = table(notes);
+  const { sendRequest, context } = table(notes);
   const before = Promise.withResolvers<void>();
   const earlier = context.serializeWorkspaceLifecycle(() => before.promise);
   called.mockClear();
-  const answer = ask("notes:select", { workspaceId: "w" });
+  const result = sendRequest("notes:select", { workspaceId: "w" });
   await new Promise(setImmediate);
   expect(called).not.toHaveBeenCalled();
   before.reject(new Error("failed"));
   await expect(earlier).rejects.toThrow("failed");
-  await expect(answer).resolves.toBe("result");
+  await expect(result).resolves.toBe("result");
 });
 
 test("a lazy service is loaded once by its first valid requests, and again after a failed load", async () => {
@@ -154,8 +158,8 @@ test("a lazy service is loaded once by its first valid requests, and again after
   expect(create).toHaveBeenCalledTimes(2);
 });
 
-test("a row must be told where the service does not fit", () => {
-  // @ts-expect-error: nothing answers `select`.
+test("a row must be explicit where the service's method does not match", () => {
+  // @ts-expect-error: nothing handles `select`.
   expect(requestRows(notesRequests, () => notes)).toHaveLength(10);
   // @ts-expect-error: the method takes other arguments.
   expect(requestRows(notesRequests, () => notes, { select: "refresh" })).toHaveLength(10);

@@ -1,4 +1,9 @@
-import { payloadReader, type Answer, type Request, type RequestGroup } from "../shared/ipc/contract.ts";
+import {
+  payloadReader,
+  type HandlerResult,
+  type Request,
+  type RequestGroup,
+} from "../shared/ipc/contract.ts";
 import { Lazy } from "../shared/async/lazy.ts";
 import type { SerialQueue } from "../shared/async/serialQueue.ts";
 import type { DesktopShellDependencies } from "./dependencies.ts";
@@ -48,28 +53,28 @@ type ServiceOf<Source> = Source extends ServiceKey
     : never;
 
 /** The service's methods whose signature fits the request. */
-type Answering<Service, Spec> = {
-  [Name in keyof Service]: NonNullable<Service[Name]> extends Answer<Spec> ? Name : never;
+type MatchingMethods<Service, Spec> = {
+  [Name in keyof Service]: NonNullable<Service[Name]> extends HandlerResult<Spec> ? Name : never;
 }[keyof Service];
 
 /** A method's name, or a function that runs once the service is found and before the fields are read. */
 type Call<Service, Spec> =
-  | Answering<Service, Spec>
-  | ((service: Service, context: RequestContext) => Answer<Spec>);
+  | MatchingMethods<Service, Spec>
+  | ((service: Service, context: RequestContext) => HandlerResult<Spec>);
 
 /** `serialized` waits for earlier account and workspace changes, and holds up later ones. */
 type Row<Service, Spec> = Call<Service, Spec> | { readonly serialized: Call<Service, Spec> };
 
-type SelfAnswering<Requests, Service> = {
-  [Method in keyof Requests]: Method extends Answering<Service, Requests[Method]> ? Method : never;
+type DirectMethods<Requests, Service> = {
+  [Method in keyof Requests]: Method extends MatchingMethods<Service, Requests[Method]> ? Method : never;
 }[keyof Requests];
 
 type Rows<Requests, Service> = {
-  readonly [Method in Exclude<keyof Requests, SelfAnswering<Requests, Service>>]: Row<
+  readonly [Method in Exclude<keyof Requests, DirectMethods<Requests, Service>>]: Row<
     Service,
     Requests[Method]
   >;
-} & { readonly [Method in SelfAnswering<Requests, Service>]?: Row<Service, Requests[Method]> };
+} & { readonly [Method in DirectMethods<Requests, Service>]?: Row<Service, Requests[Method]> };
 
 /** Optional when the service has a fitting method for every request. */
 type Differing<All> = Record<never, never> extends All ? [rows?: All] : [rows: All];
@@ -105,7 +110,7 @@ function requestHandler(
     const values: unknown[] = [];
     reader.check(payload);
     reader.read(payload, values, true);
-    const answer = async () => {
+    const runHandler = async () => {
       const found = guard(context.dependencies);
       const pending = found instanceof Lazy ? found.load() : found;
       const service = pending instanceof Promise ? await pending : pending;
@@ -113,7 +118,7 @@ function requestHandler(
       reader.read(payload, values, false);
       return method.apply(service, values);
     };
-    return serialized ? context.serializeWorkspaceLifecycle(answer) : answer();
+    return serialized ? context.serializeWorkspaceLifecycle(runHandler) : runHandler();
   };
 }
 

@@ -14,7 +14,7 @@ const handlers = new Map<string, RequestHandler>([
 ]);
 const router = createIpcRouter(handlers, new Set(["a:echo", "a:fail", "a:missing"]));
 
-test("answers what the handler answers, with the payload as it came", async () => {
+test("returns the handler's result, and passes the payload unchanged", async () => {
   await expect(router.invoke("a:echo", null)).resolves.toStrictEqual([null]);
   await expect(router.invoke("a:echo")).resolves.toStrictEqual([undefined]);
 });
@@ -25,6 +25,6 @@ test.each([
   ["a:missing", "IPC_CAPABILITY_UNAVAILABLE"],
   ["a:fail", "A_FAILED"],
 ])("%s fails with %s, never at once", async (channel, code) => {
-  const answer = router.invoke(channel);
-  await expect(answer).rejects.toThrow(code);
+  const response = router.invoke(channel);
+  await expect(response).rejects.toThrow(code);
 });

@@ -1,7 +1,7 @@
 import { loadMessages } from "@corvane/localization/messageTables.ts";
 import { DesktopFrame } from "./app/desktopFrame.ts";
 
-// It has its questions on their way to the host, and hears whatever that tells, while the far larger rest of
+// It sends its requests to the host, and receives the host's events, while the far larger rest of
 // the page's code is still being read.
 const frame = new DesktopFrame(globalThis.corvaneDesktop);
 

@@ -18,7 +18,7 @@ test("an update's code is read from whatever carries a message, and only from up
   expect(desktopUpdateErrorCode("UPDATE_BUSY")).toBeUndefined();
 });
 
-test("a failed hand-off tells a system error's code, never its text", () => {
+test("a failed hand-off reports a system error's code, never its message", () => {
   const systemError = Object.assign(new Error("spawn /Users/jo/x ENOENT"), { code: "ENOENT" });
   const failure = new UpdateInstallerError("launcher-start-failed", {
     systemError,
@@ -35,7 +35,7 @@ test("a failed hand-off tells a system error's code, never its text", () => {
   expect(other.diagnostic).toEqual({ cause: "handoff-timeout", exitCode: 1 });
 });
 
-test("a work item's failure is told by its code, its status or a near cause", () => {
+test("a work item's failure is identified by its code, its status or a near cause", () => {
   const causedBy = (depth: number): unknown =>
     depth === 0 ? { code: "WORK_LOCKED" } : { message: "no code", cause: causedBy(depth - 1) };
   const failures = [

@@ -21,7 +21,7 @@ export const BUILTIN_IDS = [
 
 export type BuiltinMcpId = (typeof BUILTIN_IDS)[number];
 
-/** These reach no service: they answer with sample data, and say so. */
+/** These call no service: they return sample data, labelled as such. */
 export const STAND_IN_IDS = ["email-mcp-server", "ima-mcp-server", "ctrip-mcp"] as const;
 
 export const TRAIN_CATALOG_ID = "12306-mcp";

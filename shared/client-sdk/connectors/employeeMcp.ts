@@ -39,7 +39,7 @@ export interface EmployeeMcpBinding {
 export const validateEmployeeMcpRequest = (value: unknown): EmployeeMcpRequest =>
   parse(employeeMcpRequestSchema, value, "RUDUZOROR_MCP_INVALID");
 
-/** Every request is answered with the employee's connectors as they then are. */
+/** Every request returns the employee's current connectors. */
 export const employeeMcpActions = (
   send: (request: EmployeeMcpRequest) => Promise<readonly EmployeeMcpBinding[]>,
 ) => ({

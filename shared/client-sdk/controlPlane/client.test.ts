@@ -14,14 +14,14 @@ test.each<[string, () => Response, string[]]>([
     },
     [],
   ],
-])("support hears of %s only if it is nobody's daily life", async (_what, answer, told) => {
+])("%s is reported to support only if it is not a routine failure", async (_what, respond, reported) => {
   const events: ClientErrorEvent[] = [];
   const client = createControlPlaneClient({
     baseUrl: "https://api.example.com",
     surface: "desktop",
-    fetch: async () => answer(),
+    fetch: async () => respond(),
     telemetry: { onEvent: (event) => events.push(event) },
   });
   await expect(client.getProfileV1("cvn_clt_token")).rejects.toThrow();
-  expect(events.map(({ failure }) => failure.message)).toEqual(told);
+  expect(events.map(({ failure }) => failure.message)).toEqual(reported);
 });

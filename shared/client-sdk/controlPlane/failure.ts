@@ -38,6 +38,6 @@ export function responseFailure(status: number, body: unknown): ControlPlaneFail
 /** The client's own codes, and the messages of a plain `fetch`. */
 const UNREACHABLE = /\bCONTROL_PLANE_(?:UNREACHABLE|TIMEOUT)\b|^fetch failed$|aborted due to timeout$/;
 
-/** Whether the network is at fault, also for a page that has only the failure's text. */
+/** Whether this is a network error, also for a page that has only the error message. */
 export const isNetworkConnectionFailure = (failure: unknown): boolean =>
   failureChain(failure).some((each) => UNREACHABLE.test(failureText(each)));

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { recordClientError } from "./clientErrors.ts";
 
-test("an event tells code, status, trace and context, but no secret, file or query", () => {
+test("an event reports code, status, trace and context, but no secret, file or query", () => {
   const failure = new TypeError(
     "open '/Users/jo/My plans/pay.xlsx' or C:\\Users\\jo\\My plans\\pay.xlsx at https://a:b@x.test/y?z=1, token=abc",
     { cause: { status: 502, traceId: "ab-12" } },

@@ -41,7 +41,7 @@ const PLACE =
   /\b(?:https?|wss?):\/\/[^\s"'`<>]+|(["'`])(?:file:|[a-z]:[\\/]|\\\\|~?\/)[^"'`\r\n]*\1|(?<![\w.<-])(?:file:|[a-z]:[\\/]|\\\\|~?\/(?=[^\s/]))[^\s"'`()]*(?: [^\s"'`()\\/]*[\\/][^\s"'`()]*)*/gi;
 
 /**
- * Addresses lose what they ask for, files their names: those are the user's. Only in a stack, which
+ * URLs lose their query, files their names: those are the user's. Only in a stack, which
  * names the program's own files, the last part stays.
  */
 function withoutPlaces(text: string, isStack: boolean): string {
@@ -67,7 +67,7 @@ const stackOf = (stack: string) =>
     .map((line) => sanitize(line, MAXIMUM_LINE, line.startsWith("at ")))
     .filter((line) => line !== "");
 
-/** What may be told of anything that was thrown. */
+/** The reportable part of any thrown value. */
 export function describeClientFailure(failure: unknown): ClientFailureSummary {
   const stack = failureField(failure, "stack");
   // Errors of other windows are none of this one's, but have a stack as well.
@@ -137,7 +137,7 @@ export function recordClientError(
   return event;
 }
 
-/** Members' names could not be read. The error that a page sees says little, so its cause is told too. */
+/** Members' names could not be read. The page's error has little detail, so its cause is reported too. */
 export function recordWorkspaceMemberReadFailure(failure: unknown, options?: ClientErrorOptions): void {
   const cause = failureChain(failure).at(-1);
   recordClientError("WORKSPACE_MEMBERS_READ_FAILED", failure, options);

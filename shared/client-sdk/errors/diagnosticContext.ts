@@ -1,6 +1,6 @@
 import { isCount, isOneOf, isRecord } from "../validation/values.ts";
 
-/** All that a diagnostic may tell of a request: how much, whether, and which of these words. */
+/** All that a diagnostic may report about a request: counts, booleans and these enum values. */
 
 const counters = [
   "attempt",

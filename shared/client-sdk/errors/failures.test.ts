@@ -31,12 +31,20 @@ test("only a proxy that can't be reached is a proxy failure", () => {
   expect(isProxyConnectionFailure(loop)).toBe(false);
 });
 
-test("a realtime failure is told by its own diagnostic, or by its code and status", () => {
-  const tell = (failure: unknown) => realtimeFailureDiagnostic(failure, "RT_UNKNOWN", "ticket", "sse");
+test("a realtime failure is reported with its own diagnostic, or by its code and status", () => {
+  const diagnose = (failure: unknown) => realtimeFailureDiagnostic(failure, "RT_UNKNOWN", "ticket", "sse");
   const known = { code: "RT_FRAME", stage: "frame_decode", transport: "websocket" } as const;
-  expect(tell(new RealtimeFailureError(known))).toEqual({ ...known, transport: "sse" });
-  expect(tell(new Error("REALTIME_SSE_503"))).toMatchObject({ code: "REALTIME_SSE_503", httpStatus: 503 });
+  expect(diagnose(new RealtimeFailureError(known))).toEqual({ ...known, transport: "sse" });
+  expect(diagnose(new Error("REALTIME_SSE_503"))).toMatchObject({
+    code: "REALTIME_SSE_503",
+    httpStatus: 503,
+  });
   const refused = Object.assign(new Error("No ticket for you"), { status: 403 });
-  expect(tell(refused)).toEqual({ code: "RT_UNKNOWN", stage: "ticket", transport: "sse", httpStatus: 403 });
-  expect(tell({ status: 700 })).not.toHaveProperty("httpStatus");
+  expect(diagnose(refused)).toEqual({
+    code: "RT_UNKNOWN",
+    stage: "ticket",
+    transport: "sse",
+    httpStatus: 403,
+  });
+  expect(diagnose({ status: 700 })).not.toHaveProperty("httpStatus");
 });

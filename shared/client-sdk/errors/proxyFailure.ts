@@ -4,7 +4,7 @@ const PREFIX = /^(?:Error invoking remote method '[^']*':\s*)?(?:(?:Error|TypeEr
 const PROXY_FAILURE = /^(?:net::)?ERR_(?:PROXY|TUNNEL)_CONNECTION_FAILED$/;
 const PROXY_CODE = /^ERR_(?:PROXY|TUNNEL)_CONNECTION_FAILED$/;
 
-/** Whether the proxy could not be reached. A server's answer, however bad, came through it. */
+/** Whether the proxy was unreachable. Any server response, even an error, came through it. */
 export function isProxyConnectionFailure(failure: unknown): boolean {
   for (const each of failureChain(failure)) {
     const status = failureField(each, "status");

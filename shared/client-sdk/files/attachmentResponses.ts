@@ -56,7 +56,7 @@ function sliceStream(body: ReadableStream<Uint8Array>, start: number, end: numbe
   );
 }
 
-/** Answers a page's `Range` request from a whole upstream body, without holding any of it. */
+/** Serves a page's `Range` request from a whole upstream body, without holding any of it. */
 export function attachmentContentRangeResponse(
   upstream: Response,
   header: string | undefined,

@@ -180,7 +180,7 @@ function matchingItem(
   return rest < 0 ? undefined : items[texts.findIndex(({ length }) => (rest -= length) < 0)];
 }
 
-/** Searches outwards from the page where the chunk should be, which is also the answer when nothing matches. */
+/** Searches outwards from the page where the chunk should be, which is also the result when nothing matches. */
 export async function locatePdfEvidencePage(
   pdf: EvidencePdf,
   target: AttachmentEvidenceTarget,

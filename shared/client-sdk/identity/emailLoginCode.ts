@@ -7,7 +7,7 @@ const keys = {
   EXPIRED: "login.error.emailCodeExpired",
 } satisfies Record<EmailCodeRefusal["reason"], string>;
 
-/** The sentence that tells why a code was refused, where the control plane has said why. */
+/** The message explaining why a code was rejected, if the control plane gave a reason. */
 export function emailLoginCodeErrorKey(code: string, details: unknown): string | undefined {
   const reason = failureField(details, "reason");
   if (code !== "IDENTITY_CODE_INVALID" || typeof reason !== "string") return undefined;

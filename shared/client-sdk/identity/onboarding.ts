@@ -41,7 +41,7 @@ export function onboardingStep(value: unknown): OnboardingDefinition | undefined
     : undefined;
 }
 
-/** Where an account stands in the flow, as the host tells it. */
+/** An account's position in the flow, as reported by the host. */
 export interface VisibleOnboarding {
   readonly tenantId: string;
   readonly userId: string;

@@ -23,6 +23,6 @@ test("a list gives the invitations in it, without what belongs to none", () => {
   ).toEqual([invitation]);
 });
 
-test("ids are told once, and only those that can be one", () => {
+test("ids are deduplicated, and invalid ones dropped", () => {
   expect(normalizeProductPersonalInvitationIds([" b ", "a", "b", "", "a/c"])).toEqual(["b", "a"]);
 });

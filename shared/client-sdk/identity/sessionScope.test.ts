@@ -5,8 +5,8 @@ const owner = { tenantId: "t:1", workspaceId: "w.1", actorId: "a-1" };
 
 test("an owner is three identifiers and nothing else", () => {
   expect(isWorkbenchOwnerScope(owner)).toBe(true);
-  const faults = [{ role: "x" }, { actorId: undefined }, { tenantId: "" }, { tenantId: ".t" }];
-  for (const fault of faults) expect(isWorkbenchOwnerScope({ ...owner, ...fault })).toBe(false);
+  const invalidCases = [{ role: "x" }, { actorId: undefined }, { tenantId: "" }, { tenantId: ".t" }];
+  for (const invalid of invalidCases) expect(isWorkbenchOwnerScope({ ...owner, ...invalid })).toBe(false);
   expect(sameWorkbenchOwner(owner, { ...owner })).toBe(true);
   expect(sameWorkbenchOwner(owner, { ...owner, actorId: "a-2" })).toBe(false);
   expect(sameWorkbenchOwner(undefined, undefined)).toBe(false);

@@ -45,7 +45,7 @@ export const toWorkspaceSlug = (text: string): string =>
 
 /** Shorter ones say little and are taken. */
 const SHORTEST_SUGGESTION = 3;
-const LONGEST_SUGGESTION = 40;
+const MAX_SUGGESTION_LENGTH = 40;
 const CHANCE_CHARACTERS = "abcdefghjkmnpqrstuvwxyz23456789";
 
 /** A few letters and digits of chance, none of them easily misread. */
@@ -63,7 +63,7 @@ export function suggestWorkspaceSlug(name: string, ending: string): string {
     .normalize("NFKD")
     .replace(/\p{Mark}+/gu, "")
     .replace(/\p{Script=Han}+/gu, (han) => ` ${toNameSearchKey(han)} `);
-  const slug = toWorkspaceSlug(toWorkspaceSlug(letters).slice(0, LONGEST_SUGGESTION));
+  const slug = toWorkspaceSlug(toWorkspaceSlug(letters).slice(0, MAX_SUGGESTION_LENGTH));
   return slug.length >= SHORTEST_SUGGESTION ? slug : `${slug || "team"}-${ending}`;
 }
 

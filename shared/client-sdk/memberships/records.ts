@@ -42,7 +42,7 @@ export interface Organization {
   readonly version: number;
 }
 
-/** The people of the workspace, as the one who asks may see them. */
+/** The people of the workspace, as the caller may see them. */
 export interface MembershipSnapshot {
   readonly actorId: string;
   readonly currentRole: MemberRole;

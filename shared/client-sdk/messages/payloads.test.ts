@@ -117,7 +117,7 @@ test("reads references, links and stored entries leniently but within their limi
   expect(markdownTitle("intro\n## A **bold** [link](x)", "")).toBe("A bold link");
 });
 
-test("tells web apps among the outputs and the pages that an agent asks to show", () => {
+test("detects web apps among the outputs and the pages that an agent asks to show", () => {
   const files = ["site/index.html", "site/app.js", "other.css", "site/report.pdf"].map((path) => ({ path }));
   expect(splitOutputWebApps(files)).toEqual({
     files: files.slice(2),

@@ -3,7 +3,7 @@ import { resolveModelRuntimeDefaults, type ModelRuntimeBudget } from "./runtimeD
 
 /** What the platform knows of a model. */
 export interface ModelCapabilityProfile {
-  /** The efforts that may be asked of it; "none" switches its thinking off. */
+  /** The supported reasoning efforts; "none" disables thinking. */
   readonly reasoningEfforts: readonly string[];
   /** Missing where nobody knows whether it takes pictures. */
   readonly vision?: boolean;

@@ -23,7 +23,7 @@ interface Family {
   readonly contextWindowTokens: number;
 }
 
-/** Where each provider tells how long its models' context is. */
+/** Where each provider reports its models' context length. */
 const sources = {
   OPENAI: "https://platform.openai.com/docs/models",
   ANTHROPIC: "https://docs.claude.com/en/docs/about-claude/models/overview",
@@ -46,7 +46,7 @@ const entriesOf = (provider: keyof typeof sources, ...families: readonly Family[
 /** The first entry that matches counts, so narrower ones stand before wider ones. */
 export const MODEL_RUNTIME_DEFAULTS_REGISTRY = {
   version: MODEL_RUNTIME_DEFAULTS_REGISTRY_VERSION,
-  /** When the entries were last compared with what the providers tell. */
+  /** When the entries were last compared with what the providers report. */
   verifiedAt: "2026-09-18",
   entries: [
     ...entriesOf(

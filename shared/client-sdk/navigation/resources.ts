@@ -19,7 +19,7 @@ export interface RecentResource extends ResourceReference {
   readonly accessedAt: string;
 }
 
-/** `recent` answers an empty query, `results` any other. */
+/** `recent` is for an empty query, `results` for any other. */
 export interface NavigationSearchResponse {
   readonly results: readonly FoundResource[];
   readonly recent: readonly RecentResource[];

@@ -64,7 +64,7 @@ export function executionTabWithSource(route: string, source: RoutedTab | undefi
   });
 }
 
-/** The tab that the active run page returns to when it asks for `route`. */
+/** The tab that the active run page returns to when it navigates to `route`. */
 export function executionReturnTabId(
   tabs: readonly RoutedTab[],
   activeTabId: string | null,

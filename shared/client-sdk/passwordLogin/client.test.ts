@@ -2,8 +2,8 @@ import { expect, test } from "vitest";
 import { isNetworkConnectionFailure } from "../controlPlane/failure.ts";
 import { createProductPasswordLoginClient } from "./client.ts";
 
-const client = (answer: () => Response) =>
-  createProductPasswordLoginClient("https://api.example.com/", async () => answer(), "1.0.0");
+const client = (respond: () => Response) =>
+  createProductPasswordLoginClient("https://api.example.com/", async () => respond(), "1.0.0");
 
 test.each([
   [
@@ -14,11 +14,11 @@ test.each([
   ["a redirect", () => Response.redirect("https://elsewhere.example"), "IDENTITY_SERVICE_UNAVAILABLE"],
   ["some network's own page", () => new Response("<html>"), "IDENTITY_SERVICE_UNAVAILABLE"],
   ["no policy", () => Response.json({}), "IDENTITY_SERVICE_UNAVAILABLE"],
-])("%s tells the user what can be done", async (_what, answer, code) => {
-  await expect(client(answer).policy()).rejects.toMatchObject({ code, message: code });
+])("%s maps to an actionable error", async (_what, respond, code) => {
+  await expect(client(respond).policy()).rejects.toMatchObject({ code, message: code });
 });
 
-test("a lost network can still be told from a server at fault", async () => {
+test("a network error can still be distinguished from a server error", async () => {
   const offline = client(() => {
     throw new TypeError("fetch failed");
   });

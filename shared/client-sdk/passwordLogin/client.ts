@@ -7,10 +7,10 @@ import type { LoginPolicy, PasswordCredentials, PuzzleAnswer, RecoveryCompletion
 
 const unavailable = (cause: unknown) => new ControlPlaneFailure("IDENTITY_SERVICE_UNAVAILABLE", { cause });
 
-/** Refusals say why; all else is to the user one thing: nobody could be asked. */
-async function told<Answer>(answer: Promise<Answer>): Promise<Answer> {
+/** Rejections keep their code; any other error is reported as the service being unavailable. */
+async function mapErrors<Result>(request: Promise<Result>): Promise<Result> {
   try {
-    return await answer;
+    return await request;
   } catch (failure) {
     throw failureText(failure).startsWith("CONTROL_PLANE_") ? unavailable(failure) : failure;
   }
@@ -30,15 +30,16 @@ export function createProductPasswordLoginClient(rootUrl: string, fetchImpl: typ
     ...(version !== undefined && { clientVersion: version }),
   });
   return {
-    policy: async () => readPolicy(await told(client.policy())),
-    puzzle: (username: string, context: string) => told(client.puzzle({ username }, context)),
-    verifyPuzzle: (answer: PuzzleAnswer, context: string) => told(client.verifyPuzzle(answer, context)),
-    login: (credentials: PasswordCredentials, context: string) => told(client.login(credentials, context)),
+    policy: async () => readPolicy(await mapErrors(client.policy())),
+    puzzle: (username: string, context: string) => mapErrors(client.puzzle({ username }, context)),
+    verifyPuzzle: (answer: PuzzleAnswer, context: string) => mapErrors(client.verifyPuzzle(answer, context)),
+    login: (credentials: PasswordCredentials, context: string) =>
+      mapErrors(client.login(credentials, context)),
     requestRecovery: (account: string, clientFingerprint: string) =>
-      told(client.requestRecovery({ account, clientFingerprint })),
+      mapErrors(client.requestRecovery({ account, clientFingerprint })),
     verifyRecovery: (challengeId: string, proof: string) =>
-      told(client.verifyRecovery({ challengeId, proof })),
-    completeRecovery: (completion: RecoveryCompletion) => told(client.completeRecovery(completion)),
+      mapErrors(client.verifyRecovery({ challengeId, proof })),
+    completeRecovery: (completion: RecoveryCompletion) => mapErrors(client.completeRecovery(completion)),
   };
 }
 

@@ -1,4 +1,4 @@
-/** What the control plane, the password-login client and the login screen tell each other. */
+/** Types shared by the control plane, the password-login client and the login screen. */
 
 export type LoginMethod = "ACCOUNT_PASSWORD" | "EMAIL_CODE";
 
@@ -68,10 +68,10 @@ export interface RememberedLogin {
   readonly hasPassword?: boolean;
 }
 
-/** Six digits go to the account's e-mail address. An unknown account gets the same kind of answer. */
+/** Six digits go to the account's e-mail address. An unknown account gets the same kind of response. */
 export interface RecoveryChallenge {
   readonly challengeId: string;
-  /** Where the code went, as in "l***@example.com"; absent when that would tell who has an account. */
+  /** Where the code went, as in "l***@example.com"; absent when that would reveal who has an account. */
   readonly maskedEmail?: string;
   readonly expiresAt: string;
   readonly resendAt: string;
@@ -118,7 +118,7 @@ export const passwordLoginFailureCodes = [
   "IDENTITY_ACCOUNT_LOCKED",
   /** The account was disabled or may not use this application. */
   "IDENTITY_LOGIN_ACCESS_DENIED",
-  /** No answer, or none that can be read. */
+  /** No response, or an unparsable one. */
   "IDENTITY_SERVICE_UNAVAILABLE",
   /** The configured address of the service can't be used. */
   "DESKTOP_CONTROL_PLANE_HTTPS_REQUIRED",

@@ -20,7 +20,7 @@ export class RealtimeFailureError extends Error {
 const CODE = /^(?:REALTIME_|RT_|DESKTOP_REALTIME_)[A-Z0-9_]{1,100}$/;
 const STATUS_CODE = /^REALTIME_(?:STREAM|SSE|TICKET)_(\d{3})$/;
 
-/** What may be told of a realtime failure; `fallbackCode` stands for one without a code of its own. */
+/** The reportable part of a realtime failure; `fallbackCode` is used when it has no code. */
 export function realtimeFailureDiagnostic(
   failure: unknown,
   fallbackCode: string,
@@ -31,8 +31,8 @@ export function realtimeFailureDiagnostic(
     return { ...failure.diagnostic, transport };
   }
   const code = failure instanceof Error && CODE.test(failure.message) ? failure.message : fallbackCode;
-  const told = STATUS_CODE.exec(code)?.[1];
-  const status = told === undefined ? failureField(failure, "status") : Number(told);
+  const statusInCode = STATUS_CODE.exec(code)?.[1];
+  const status = statusInCode === undefined ? failureField(failure, "status") : Number(statusInCode);
   const isStatus = Number.isInteger(status) && (status as number) >= 100 && (status as number) <= 599;
   return { code, stage, transport, ...(isStatus ? { httpStatus: status as number } : {}) };
 }

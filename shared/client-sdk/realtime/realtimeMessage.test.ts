@@ -18,8 +18,8 @@ const event = {
   payload: null,
 };
 
-test("an event is diagnosed by its first fault, without the value", () => {
-  const faults = [
+test("an event is diagnosed by its first violation, without the value", () => {
+  const invalidCases = [
     [[event], "event", "object", "array"],
     [{ ...event, eventId: "1", extra: 1 }, "event", "known_fields", "object"],
     [{ ...event, aggregateId: uuid(3) }, "aggregateId", "uuid_v4_v7", "string"],
@@ -29,7 +29,7 @@ test("an event is diagnosed by its first fault, without the value", () => {
       (occurredAt) => [{ ...event, occurredAt }, "occurredAt", "iso_datetime", "string"],
     ),
   ] as const;
-  for (const [value, field, rule, receivedType] of faults) {
+  for (const [value, field, rule, receivedType] of invalidCases) {
     expect(diagnoseEventEnvelopeV1(value)).toMatchObject({ field, rule, receivedType });
   }
   expect(diagnoseEventEnvelopeV1({ ...event, cursor: 1 })).toHaveProperty("eventId", event.eventId);
@@ -60,15 +60,16 @@ test("a message has the fields of its kind and no other", () => {
   expect(refused.map(isDesktopRealtimeMessage)).toEqual(refused.map(() => false));
 });
 
-test("a failure is told in fixed words and bounded numbers", () => {
+test("a failure is reported with fixed strings and bounded numbers", () => {
   const diagnostic = { code: `RT_${"a".repeat(100)}`, stage: "ipc", transport: "none", closeCode: 1000 };
   expect(isRealtimeFailureDiagnostic(diagnostic)).toBe(true);
-  const faults = [
+  const invalidCases = [
     { code: "RT_" },
     { code: `${diagnostic.code}a` },
     { closeCode: 999 },
     { httpStatus: 600 },
     { message: "no" },
   ];
-  for (const fault of faults) expect(isRealtimeFailureDiagnostic({ ...diagnostic, ...fault })).toBe(false);
+  for (const invalid of invalidCases)
+    expect(isRealtimeFailureDiagnostic({ ...diagnostic, ...invalid })).toBe(false);
 });

@@ -14,7 +14,7 @@ import {
   type ValueTest,
 } from "../validation/values.ts";
 
-/** What the realtime connection of a workspace tells pages, and how each message is tested on the way. */
+/** The messages that a workspace's realtime connection sends to pages, and their validators. */
 
 const realtimeStages = [
   "ticket",
@@ -135,7 +135,7 @@ export interface EventEnvelopeV1 {
   readonly payload: ValueRecord | null;
 }
 
-/** The first rule that an event breaks; of the value itself only its type is told. */
+/** The first rule that an event violates; only the value's type is reported. */
 export interface EventEnvelopeDiagnosis {
   readonly field: RealtimeField;
   readonly rule: RealtimeRule;
@@ -231,7 +231,7 @@ export function realtimeDiagnosticValueType(value: unknown): RealtimeValueType {
 
 type EnvelopeRule = readonly [field: keyof EventEnvelopeV1, rule: RealtimeRule, test: ValueTest];
 
-/** In the order in which faults are told. */
+/** In the order in which violations are reported. */
 const envelopeRules: readonly EnvelopeRule[] = [
   ["eventId", "uuid_v4_v7", isUuidV4OrV7],
   ["tenantId", "uuid_v7", isUuidV7],

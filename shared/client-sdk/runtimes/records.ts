@@ -38,7 +38,7 @@ export interface RuntimeView {
   readonly status: string;
   readonly totalSlots: number;
   readonly availableSlots: number;
-  /** Its load. The slots don't tell: a computer offers all of them or none, whatever it runs. */
+  /** Its load. The slots don't show it: a computer offers all of them or none, whatever it runs. */
   readonly activeExecutions: number;
   readonly version: number;
   readonly updatedAt: string;

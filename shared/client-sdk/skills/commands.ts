@@ -1,7 +1,7 @@
 import type { AvailableCommand } from "../workbench/agent.ts";
 import type { SkillRow } from "./pageModels.ts";
 
-/** The slash commands of a catalog's enabled skills, for a conversation whose runtime cannot be asked. */
+/** The slash commands of a catalog's enabled skills, for a conversation whose runtime cannot be queried. */
 export const workbenchSkillCatalogCommands = (skills: readonly SkillRow[]): AvailableCommand[] =>
   skills
     .filter(({ layer, enabled, marketStatus }) => enabled && layer !== "builtin" && !marketStatus)

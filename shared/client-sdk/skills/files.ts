@@ -126,7 +126,7 @@ export const normalizeStandaloneSkillMarkdown = <File extends SkillFileInput>(fi
     ? [{ ...files[0], path: SKILL_MANIFEST }]
     : files;
 
-/** What is too large in a selection, as far as its sizes tell. */
+/** What is too large in a selection, judging by its sizes. */
 export function skillUploadSizeIssue(
   files: readonly { readonly path: string; readonly size: number }[],
 ): "FILE_TOO_LARGE" | "ZIP_TOO_LARGE" | "BUNDLE_TOO_LARGE" | undefined {

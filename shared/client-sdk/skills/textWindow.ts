@@ -9,7 +9,7 @@ export function skillTextWindow(text: string, offset: number, maxChars: number):
   return hasMore ? { ...window, nextOffset: end } : window;
 }
 
-/** Whether a window that another party cut is the one asked for. Callers check `nextOffset` themselves. */
+/** Whether a window that another party cut is the requested one. Callers check `nextOffset` themselves. */
 export function isRequestedWindow(window: SkillTextWindow, offset: number, maxChars: number): boolean {
   const end = offset + window.returnedChars;
   return (

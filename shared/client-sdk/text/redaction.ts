@@ -100,7 +100,7 @@ function cutShort(word: string, after: string): string {
 }
 
 /** The end of a text that may become an opener with what comes next; never longer than this. */
-const LONGEST_CUT = 100;
+const MAX_CUT_LENGTH = 100;
 const CUT_OPENER = new RegExp(
   [
     ...names.map((name) => cutShort(name, "\\\\{0,7}(?:[\"'`]|\\*\\*?)?\\s{0,64}$")),
@@ -123,11 +123,11 @@ const OPERATOR = /(?:==?|>)\s/y;
 const JSON_OTHER = /[{[]|(?:null|true|false)\b/y;
 const JSON_END = /[\s,;&}\]]/g;
 
-/** So much tells whether a value follows, and of what kind. */
-const LONGEST_START = 20;
+/** Enough to determine whether a value follows, and of what kind. */
+const MAX_START_LENGTH = 20;
 
 /** A word after "basic" that is longer than this is a credential. */
-const LONGEST_WORD = 400;
+const MAX_WORD_LENGTH = 400;
 
 /** Whether this is a user name and a password, as `Basic` sends them, and not the next word. */
 function isUserAndPassword(text: string): boolean {
@@ -152,7 +152,7 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
   function* more(): Generator<string, void, string | undefined> {
     const piece = yield output;
     output = "";
-    // The last character stays: it tells whether a word starts after it.
+    // The last character stays: it determines whether a word starts after it.
     const from = Math.max(at - 1, 0);
     text = text.slice(from) + (piece ?? "");
     at -= from;
@@ -223,7 +223,7 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
     if (at === text.length || isAt(style.credentialEnd)) return false;
     if (terse || scheme.toLowerCase() !== "basic") return true;
     let length = 0;
-    while (length < LONGEST_WORD) {
+    while (length < MAX_WORD_LENGTH) {
       style.credentialEnd.lastIndex = at;
       length = (style.credentialEnd.exec(text)?.index ?? text.length) - at;
       if (ended || at + length < text.length) return isUserAndPassword(text.slice(at, at + length));
@@ -255,11 +255,11 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
       return;
     }
     let between = lead + (yield* blanks());
-    yield* ahead(LONGEST_START);
+    yield* ahead(MAX_START_LENGTH);
     const emphasis = take(EMPHASIS);
     if (emphasis) {
       between += emphasis + (yield* blanks());
-      yield* ahead(LONGEST_START);
+      yield* ahead(MAX_START_LENGTH);
     }
     const end = isQuoted ? JSON_END : style.valueEnd;
     const isOther = isQuoted && isAt(JSON_OTHER);
@@ -284,7 +284,7 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
     OPENER.lastIndex = at;
     const opener = OPENER.exec(text);
     if (!opener) {
-      CUT_OPENER.lastIndex = Math.max(at, text.length - LONGEST_CUT);
+      CUT_OPENER.lastIndex = Math.max(at, text.length - MAX_CUT_LENGTH);
       const safe = ended ? text.length : (CUT_OPENER.exec(text)?.index ?? text.length);
       output += text.slice(at, safe);
       at = safe;
@@ -393,7 +393,7 @@ export const redact = (text: string): string => redactSecrets(text.replace(COLOR
 
 /**
  * A program's text as conversations keep it: nothing in it is for a terminal, nothing is secret. The
- * text may still grow, so what its end tells of a token is masked already.
+ * text may still grow, so a partial token at its end is masked already.
  */
 export function normalizeOutput(text: string): string {
   const readable = stripTerminalSequences(text);

@@ -10,7 +10,7 @@ import {
   type ValueTest,
 } from "../validation/values.ts";
 
-/** How an operation of the Today home went, as its page tells the diagnostics log. */
+/** The outcome of a Today home operation, as its page reports it to the diagnostics log. */
 export interface TodayHomeDiagnostic {
   readonly schemaVersion: 1;
   readonly occurredAt: string;

@@ -12,6 +12,6 @@ export function delegatedAgentKey(entry: TranscriptEntry): string | undefined {
   return (entry.actor?.id ?? mirrored)?.toLowerCase();
 }
 
-/** Tells parallel delegated runs apart. */
+/** Distinguishes parallel delegated runs. */
 export const delegationLane = (entry: TranscriptEntry): string | undefined =>
   entry.kind === "tool" ? entry.toolCall.executionAttemptId : undefined;

@@ -4,8 +4,8 @@ import { parseApprovalSuggestion, plainApprovalOpinion } from "./approvals.ts";
 test("a suggestion needs a reason, and items of bounded length", () => {
   const suggestion = { decision: "APPROVE", keyFacts: ["a".repeat(300)], reasons: ["ok"], missingInfo: [] };
   expect(parseApprovalSuggestion(JSON.stringify({ ...suggestion, extra: 1 }))).toEqual(suggestion);
-  for (const fault of [{ reasons: [] }, { keyFacts: ["a".repeat(301)] }, { decision: "MAYBE" }]) {
-    expect(parseApprovalSuggestion(JSON.stringify({ ...suggestion, ...fault }))).toBeUndefined();
+  for (const invalid of [{ reasons: [] }, { keyFacts: ["a".repeat(301)] }, { decision: "MAYBE" }]) {
+    expect(parseApprovalSuggestion(JSON.stringify({ ...suggestion, ...invalid }))).toBeUndefined();
   }
   expect([undefined, " ", "{"].map(parseApprovalSuggestion)).toEqual([undefined, undefined, undefined]);
 });

@@ -3,7 +3,7 @@ const RESULT = /^[^\S\r\n]*CORVANE_RESULT:\s*(?:SUCCEEDED|BLOCKED|FAILED)/im;
 
 /**
  * An agent's reply without the marks that only the agent runtime reads: where the final answer
- * begins, and the line that tells how the work ended, with all that follows it.
+ * begins, and the line that states how the work ended, with all that follows it.
  */
 export function visibleExecutionReply(reply: string): string {
   const text = reply.replace(BOUNDARY, "");

@@ -41,7 +41,7 @@ export interface WorkMonitorQuery {
   readonly cursor?: string | undefined;
   /** 1 to 100. */
   readonly limit: number;
-  /** Counting reads every match, so ask for it in a request of its own, with `limit` 1. */
+  /** Counting reads every match, so use a separate request, with `limit` 1. */
   readonly withCounts?: boolean | undefined;
 }
 

@@ -32,8 +32,8 @@ export const isWorkbenchClarification = ({ id, name, awaitingUserInput }: Asking
  * Gives every user message the question that it answers: the agent's last one, unless another user
  * message stands between them. What is there already stays; untouched entries come back as they are.
  *
- * When the entries are only a part of a history, `findBoundary` tells the nearest user message or
- * question before a sequence. It is asked once at most.
+ * When the entries are only a part of a history, `findBoundary` returns the nearest user message or
+ * question before a sequence. It is called at most once.
  */
 export function attachWorkbenchClarificationContexts<Entry extends HistoryRow>(
   entries: readonly Entry[],

@@ -11,7 +11,7 @@ const instructions: Readonly<Record<Locale, (directory: string) => string>> = {
     `당신은 클라우드 컴퓨터에서 작업하고 있으며 작업 디렉터리는 ${directory}입니다. 파일을 읽고 쓰거나 명령을 실행할 때는 이 디렉터리를 사용하고, 사용자에게 줄 파일은 클라우드 첨부 파일로 전달하세요.`,
 };
 
-/** What an agent whose tools work in the cloud is told with every prompt. */
+/** Instructions added to every prompt of an agent whose tools run in the cloud. */
 export const cloudWorkbenchWorkspaceInstructions = (directory: string, locale: string | undefined): string =>
   instructions[isSupportedLocale(locale) ? locale : defaultLocale](JSON.stringify(directory));
 

@@ -4,7 +4,7 @@ import type { WorkbenchContextUsage } from "./models.ts";
 
 /**
  * What happened in a conversation, one entry after the other. Entries are never changed in place: a
- * streamed update puts a new entry where the old one stood, and readers tell by that what changed.
+ * streamed update puts a new entry where the old one stood, and readers detect changes by identity.
  */
 export type StructuredHistoryEntry =
   | StatusEntry

@@ -7,7 +7,7 @@ export interface WorkbenchHistoryPageRequest {
   readonly beforeSequence?: number;
   readonly afterSequence?: number;
   readonly aroundSequence?: number;
-  /** Asks for `navigation` and `squadContext` too. */
+  /** Requests `navigation` and `squadContext` too. */
   readonly includeNavigation?: boolean;
   /** Widens the page to whole turns, beyond the limit. */
   readonly completeTurns?: boolean;

@@ -64,14 +64,14 @@ export function historyPageFromEntries(
   const limit = validateWorkbenchHistoryPageRequest(request);
   const { beforeSequence = Infinity, afterSequence = -Infinity, aroundSequence } = request;
   const history = attachWorkbenchClarificationContexts(entries);
-  const isAsked = ({ sequence }: StructuredHistoryEntry) =>
+  const isRequested = ({ sequence }: StructuredHistoryEntry) =>
     sequence < beforeSequence && sequence > afterSequence;
 
   let window: History;
   if (aroundSequence !== undefined) window = nearest(history, aroundSequence, limit);
-  else if (request.afterSequence !== undefined) window = history.filter(isAsked).slice(0, limit);
-  else window = history.filter(isAsked).slice(-limit);
-  if (request.completeTurns) window = wholeTurns(history, window).filter(isAsked);
+  else if (request.afterSequence !== undefined) window = history.filter(isRequested).slice(0, limit);
+  else window = history.filter(isRequested).slice(-limit);
+  if (request.completeTurns) window = wholeTurns(history, window).filter(isRequested);
 
   const oldestSequence = window[0]?.sequence;
   const newestSequence = window.at(-1)?.sequence;

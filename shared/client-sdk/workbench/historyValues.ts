@@ -5,7 +5,7 @@ const MAXIMUM_DEPTH = 100;
 
 /**
  * A copy of a JSON value for a conversation: every text and name in it is cleaned, and a text under
- * the name of a secret is masked, which the text alone could not tell.
+ * the name of a secret is masked, which the text alone could not reveal.
  */
 export function sanitizeWorkbenchHistoryValue(
   value: unknown,

@@ -74,7 +74,7 @@ export interface PreviewBrowserCursor {
   readonly versions: ReadonlyMap<string, number>;
 }
 
-/** The pages that an agent asked to show since the cursor. The first sight of a scope only records them. */
+/** The pages that an agent asked to show since the cursor. The first call for a scope only records them. */
 export function planPreviewBrowserRequests<Item extends BrowserItem>(
   previous: PreviewBrowserCursor | undefined,
   scope: string,

@@ -137,7 +137,7 @@ export interface StoredWorkbenchSession {
   readonly outputs?: WorkbenchOutputSnapshot;
 }
 
-/** The page may be another than the one asked for: the last when that lay beyond it. */
+/** The page may differ from the requested one: an out-of-range request returns the last page. */
 export interface WorkbenchSessionPage {
   /** Without their histories and outputs, like every list of conversations. */
   readonly items: readonly StoredWorkbenchSession[];

@@ -16,7 +16,7 @@ export const commandPinKey = ({ source, skillLayer, name }: AvailableCommand): s
     ? `${skillLayer ?? (source === "skill" ? "workspace" : "personal")}:${name}`
     : undefined;
 
-/** The skills that every runtime has, for a directory in which the runtime cannot be asked. */
+/** The skills that every runtime has, for a directory in which the runtime cannot be queried. */
 export const builtinSkillCommands = (): AvailableCommand[] =>
   BUILTIN_SKILL_CATALOG.filter(({ lifecycle, callable }) => lifecycle === "active" && callable).map(
     ({ runtimeName }) => ({ name: runtimeName, description: "", source: "skill", skillLayer: "builtin" }),

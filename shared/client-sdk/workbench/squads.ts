@@ -14,10 +14,10 @@ export interface WorkbenchSquadRouting {
 }
 
 const MAXIMUM_NAME = 100;
-/** Pages are told of no longer list. */
+/** The maximum length of the list sent to pages. */
 const MAXIMUM_MEMBERS = 100;
 
-/** Reads what the agent runtime or a stored conversation tells of it; anything else gives nothing. */
+/** Parses it from the agent runtime or a stored conversation; anything else yields nothing. */
 export function parseWorkbenchSquadRoutingDisplaySnapshot(value: unknown): WorkbenchSquadRouting | undefined {
   if (!isRecord(value)) return undefined;
   const { squadId, leaderId, leaderName, strategy, memberIds } = value;
@@ -56,7 +56,7 @@ const isDispatch = ({ toolCall }: HistoryRow) =>
   (toolCall.squadRouting !== undefined ||
     [toolCall.name, toolCall.title, toolCall.id].some((text) => text && /squad_dispatch/i.test(text)));
 
-/** Whether the entry tells what its author is doing. */
+/** Whether the entry describes what its author is doing. */
 function isWork({ kind, messagePhase, text, activity }: HistoryRow): boolean {
   if (kind === "activity") return activity?.status === "in_progress";
   if (kind === "agent-message" && messagePhase === "discarded") return false;

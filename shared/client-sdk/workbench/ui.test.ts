@@ -6,12 +6,12 @@ const result = { status: "applied", components: [{ target: "outputs", open: true
 
 test.each([{ action: "toggle" }, { target: "settings" }, { url: "x" }])(
   "rejects a command with %j",
-  (fault) => {
-    expect(() => parseWorkbenchUiCommand({ ...command, ...fault })).toThrow("WORKBENCH_UI_INPUT_INVALID");
+  (invalid) => {
+    expect(() => parseWorkbenchUiCommand({ ...command, ...invalid })).toThrow("WORKBENCH_UI_INPUT_INVALID");
   },
 );
 
-test("a request is answered once, and only with a valid result", async () => {
+test("a request is resolved once, and only with a valid result", async () => {
   const broker = new WorkbenchUiRequestBroker();
   const { id, response } = broker.register(command, new AbortController().signal);
   expect(() => broker.resolve(id, { status: "done" })).toThrow("WORKBENCH_UI_RESULT_INVALID");

@@ -49,12 +49,12 @@ export interface WorkbenchUiRequest {
   readonly expiresAt: number;
 }
 
-/** No screen answers while the conversation is not displayed, and the turn must not hang on that. */
+/** No screen responds while the conversation is not displayed, and the turn must not hang on that. */
 export const WORKBENCH_UI_TIMEOUT_MS = 15_000;
 
 const EXPIRED = "WORKBENCH_UI_REQUEST_EXPIRED";
 
-/** Holds one session's screen commands until the screen answers them. */
+/** Holds one session's screen commands until the screen responds. */
 export class WorkbenchUiRequestBroker {
   readonly #entries = new Map<
     string,

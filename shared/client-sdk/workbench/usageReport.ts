@@ -1,4 +1,4 @@
-/** What the usage report is asked for. It covers the days from `from` to the one before `to`. */
+/** The usage report query. It covers the days from `from` to the one before `to`. */
 export interface UsageReportQuery {
   readonly from: string;
   readonly to: string;

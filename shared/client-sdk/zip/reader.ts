@@ -1,6 +1,6 @@
 /**
  * Reads ZIP archives from outside: stored and deflated entries, without ZIP64 or encryption. It inflates
- * only the entries that are asked for, and never beyond their declared size, so a caller bounds the work by
+ * only the requested entries, and never beyond their declared size, so a caller bounds the work by
  * checking `size` first. Names are untrusted, and a link entry is a plain file that holds its target.
  *
  *     const sheet = openZip(bytes).find(({ name }) => name === "xl/workbook.xml");

@@ -83,7 +83,7 @@ export function ActorPicker(props: ActorPickerProps) {
     onChange(actors);
   };
 
-  // Until the server has answered, Enter must not pick somebody who matched only the previous text.
+  // Until the server has responded, Enter must not pick somebody who matched only the previous text.
   const matches = ({ name }: ActorOption) =>
     found.data?.query === query || nameMatchesQuery(name.toLowerCase(), query.toLowerCase());
   // Who was selected on opening stays on top, so that rows do not move under the pointer.

@@ -12,7 +12,7 @@ export interface ActorSelection extends ActorSource {
   readonly categories: readonly WorkActorType[];
   readonly selected: readonly ActorOption[];
   readonly multiple?: boolean | undefined;
-  /** Tells loaders that offer different actors apart in the cache. */
+  /** Cache key that distinguishes loaders offering different actors. */
   readonly cacheKey?: string | undefined;
 }
 

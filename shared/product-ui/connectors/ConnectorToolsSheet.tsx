@@ -82,7 +82,7 @@ interface ConnectorToolsSheetProps {
   readonly onClose: () => void;
 }
 
-/** Shows the tools that were last found, and asks the server when there are none. */
+/** Shows the tools that were last found, and queries the server when there are none. */
 export function ConnectorToolsSheet(props: ConnectorToolsSheetProps) {
   const { record, actions, isSaving, onSave, onEdit, onTry, onClose } = props;
   const t = useTranslate();

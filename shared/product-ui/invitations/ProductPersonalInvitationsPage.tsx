@@ -66,7 +66,7 @@ export function ProductPersonalInvitationsPage({
     setLeftOut(next);
   };
   const isEmpty = invitations.length === 0;
-  const trouble = failure ?? error;
+  const shownError = failure ?? error;
   const kind = !isEmpty ? "some" : error === undefined ? "none" : "unknown";
   return (
     <StartLayout
@@ -111,7 +111,7 @@ export function ProductPersonalInvitationsPage({
               );
             })}
           </ul>
-          <FormError text={trouble} className="mb-3" />
+          <FormError text={shownError} className="mb-3" />
           <div className="grid gap-3">
             {!isEmpty && (
               <Button
@@ -126,7 +126,7 @@ export function ProductPersonalInvitationsPage({
                   : t("invitations.join")}
               </Button>
             )}
-            {(isEmpty || trouble !== undefined) && (
+            {(isEmpty || shownError !== undefined) && (
               <Button
                 size="large"
                 busy={running === "refresh"}

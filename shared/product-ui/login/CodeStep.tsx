@@ -62,11 +62,11 @@ export function CodeStep({
     productToast.success(t("login.code.resent"));
   };
 
-  const told = challenge.developmentCode === undefined ? "login.code.sent" : "login.code.enter";
+  const messageKey = challenge.developmentCode === undefined ? "login.code.sent" : "login.code.enter";
   return (
     <LoginStep
       title={t("login.code.title")}
-      intro={address === undefined ? t("login.recovery.sent") : t(told, { address })}
+      intro={address === undefined ? t("login.recovery.sent") : t(messageKey, { address })}
       back={back}
       submitLabel={submitLabel}
       submission={submission}

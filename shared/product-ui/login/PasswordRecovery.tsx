@@ -55,11 +55,11 @@ export function PasswordRecovery({
         throw error;
       }
       try {
-        const answer = await port.login(
+        const result = await port.login(
           { username, password: newPassword },
           { account: remember.account ?? false, password: remember.password ?? false },
         );
-        if (answer === "CHANGE_REQUIRED") onRecovered();
+        if (result === "CHANGE_REQUIRED") onRecovered();
       } catch {
         // Whatever stands in the way, the password login knows how to deal with it.
         onRecovered();

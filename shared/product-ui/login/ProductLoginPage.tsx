@@ -14,15 +14,15 @@ import type { EmailCodePort, PasswordLoginPort, RememberChoice } from "./ports.t
 /** How long the form waits for what the service and this computer know of the user. */
 const PATIENCE = 800;
 
-type Road = "email" | "password" | "recovery";
+type LoginView = "email" | "password" | "recovery";
 
-interface Knowledge {
+interface LoginInfo {
   readonly policy: LoginPolicy;
   /** The account name that this computer remembers, or nothing. */
   readonly remembered: string;
 }
 
-async function learn(port: PasswordLoginPort): Promise<Knowledge> {
+async function loadLoginInfo(port: PasswordLoginPort): Promise<LoginInfo> {
   const policy = await port.loadPolicy();
   const login: RememberedLogin = await port.readRemembered(policy).catch(() => ({}));
   return { policy, remembered: login.username ?? "" };
@@ -46,7 +46,7 @@ export function ProductLoginPage({
   resolveError,
 }: ProductLoginPageProps) {
   const [policy, setPolicy] = useState<LoginPolicy>();
-  const [road, setRoad] = useState<Road>();
+  const [view, setView] = useState<LoginView>();
   const [account, setAccount] = useState("");
   const [remember, setRemember] = useState<RememberChoice>({});
   const [recovered, setRecovered] = useState(false);
@@ -58,28 +58,28 @@ export function ProductLoginPage({
     [translate, resolveError],
   );
 
-  /** Takes in what is known, and answers where to begin with it. */
-  const takeIn = ({ policy: loaded, remembered }: Knowledge): Road => {
+  /** Applies the loaded policy and remembered login, and returns the initial view. */
+  const applyLoginInfo = ({ policy: loaded, remembered }: LoginInfo): LoginView => {
     setPolicy(loaded);
     setAccount((typed) => typed || remembered);
     return remembered !== "" || !loaded.loginMethods.includes("EMAIL_CODE") ? "password" : "email";
   };
   useEffect(() => {
     // The first to know decides: nothing changes under the user's hands later.
-    const start = (first: Road) => setRoad((chosen) => chosen ?? first);
+    const start = (first: LoginView) => setView((chosen) => chosen ?? first);
     const timer = setTimeout(start, PATIENCE, "email");
-    learn(passwordLogin).then(
-      (knowledge) => start(takeIn(knowledge)),
+    loadLoginInfo(passwordLogin).then(
+      (info) => start(applyLoginInfo(info)),
       () => start("email"),
     );
     return () => clearTimeout(timer);
   }, [passwordLogin]);
 
   const allows = (method: LoginMethod) => policy?.loginMethods.includes(method) ?? true;
-  const choose = (next: Road) => {
-    setRoad(next);
+  const choose = (next: LoginView) => {
+    setView(next);
     // It may have failed only because the network wasn't there yet.
-    if (!policy) learn(passwordLogin).then(takeIn, () => undefined);
+    if (!policy) loadLoginInfo(passwordLogin).then(applyLoginInfo, () => undefined);
   };
   const shared = { account, onAccountChange: setAccount };
   const notice: Notice | undefined = recovered
@@ -88,7 +88,7 @@ export function ProductLoginPage({
       ? undefined
       : { tone: "warning", text: initialError };
 
-  const roads = {
+  const views = {
     email: () => (
       <EmailLogin
         {...shared}
@@ -127,7 +127,7 @@ export function ProductLoginPage({
     <LoginContext value={tools}>
       <StartLayout
         panel={
-          <StartPanel className={road ? "animate-appear" : "invisible"}>{road && roads[road]()}</StartPanel>
+          <StartPanel className={view ? "animate-appear" : "invisible"}>{view && views[view]()}</StartPanel>
         }
       >
         <p className="mt-1.5 text-balance text-muted">{translate("login.promise")}</p>

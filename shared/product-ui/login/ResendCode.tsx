@@ -3,7 +3,7 @@ import { TextButton } from "../components/buttons/TextButton.tsx";
 import { useLogin } from "./loginContext.ts";
 
 /** No service makes anyone wait longer; more than this comes from a clock that is wrong. */
-const LONGEST_WAIT = 120_000;
+const MAX_WAIT_MS = 120_000;
 
 interface ResendCodeProps {
   readonly resendAt: string;
@@ -11,11 +11,11 @@ interface ResendCodeProps {
   readonly onResend: () => void;
 }
 
-/** Counts down to the moment from which another code may be asked for. */
+/** Counts down until another code may be requested. */
 export function ResendCode({ resendAt, running, onResend }: ResendCodeProps) {
   const { translate: t } = useLogin();
   const [now, setNow] = useState(Date.now);
-  const [end] = useState(() => Math.min(Date.parse(resendAt), now + LONGEST_WAIT));
+  const [end] = useState(() => Math.min(Date.parse(resendAt), now + MAX_WAIT_MS));
   const seconds = Math.ceil((end - now) / 1000);
   const waiting = seconds > 0;
 

@@ -9,7 +9,7 @@ import type {
   RememberOptions,
 } from "@corvane/client-sdk/passwordLogin/types.ts";
 
-/** What the login page asks of whoever shows it. */
+/** The ports that the login page requires. */
 
 export interface EmailCodeChallenge {
   readonly challengeId: string;

@@ -4,24 +4,24 @@ import type { PasswordLoginPort } from "./ports.ts";
 
 const nothing: RememberedLogin = {};
 
-/** Whether this computer keeps a password for the account. While the user types, nobody is asked. */
+/** Whether this computer keeps a password for the account. The lookup waits until the user stops typing. */
 export function useSavedPassword(port: PasswordLoginPort, policy: LoginPolicy | undefined, account: string) {
-  const [asked, setAsked] = useState(account);
-  const [answer, setAnswer] = useState({ account: "", found: nothing });
+  const [settledAccount, setSettledAccount] = useState(account);
+  const [lookup, setLookup] = useState({ account: "", found: nothing });
   useEffect(() => {
     if (!policy) return;
-    port.readRemembered(policy, asked).then(
-      (found) => setAnswer({ account: asked, found }),
-      () => setAnswer({ account: asked, found: nothing }),
+    port.readRemembered(policy, settledAccount).then(
+      (found) => setLookup({ account: settledAccount, found }),
+      () => setLookup({ account: settledAccount, found: nothing }),
     );
-  }, [port, policy, asked]);
+  }, [port, policy, settledAccount]);
 
-  const drop = () => setAnswer({ ...answer, found: { ...answer.found, hasPassword: false } });
+  const drop = () => setLookup({ ...lookup, found: { ...lookup.found, hasPassword: false } });
   return {
     /** For when the account name is complete. */
-    look: () => setAsked(account),
-    canSave: answer.found.passwordAvailable === true,
-    saved: answer.found.hasPassword === true && answer.account === account,
+    look: () => setSettledAccount(account),
+    canSave: lookup.found.passwordAvailable === true,
+    saved: lookup.found.hasPassword === true && lookup.account === account,
     /** It didn't work: the user has to type one, which then takes its place. */
     drop,
     forget: () => {

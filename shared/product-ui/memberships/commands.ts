@@ -7,7 +7,7 @@ import type {
 } from "@corvane/client-sdk/memberships/records.ts";
 import type { MemberRemovalImpact, MemberRemovalPlan } from "@corvane/client-sdk/memberships/removal.ts";
 
-/** What the screens ask of their adapter, and what they get back. */
+/** The commands that screens send to their adapter, and their results. */
 
 /** The member editor's fields. An empty string is no value. */
 export interface MemberForm {

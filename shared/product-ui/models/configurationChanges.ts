@@ -2,7 +2,7 @@ import { createSignal } from "../data/signal.ts";
 
 const changes = createSignal<string>();
 
-/** Tells the page's model pickers that the workspace's model settings were saved. */
+/** Notifies the page's model pickers that the workspace's model settings were saved. */
 export const publishProductModelConfigurationChange = changes.emit;
 
 export const subscribeProductModelConfigurationChange = (workspaceSlug: string, listener: () => void) =>

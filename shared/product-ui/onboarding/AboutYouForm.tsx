@@ -4,7 +4,7 @@ import { Button } from "../components/buttons/Button.tsx";
 import { Field } from "../components/forms/Field.tsx";
 import { Input, Textarea } from "../components/forms/Input.tsx";
 import { ChoiceField } from "./ChoiceField.tsx";
-import { LONGEST_NAME, LONGEST_TEXT, type DraftStepProps } from "./personalization.ts";
+import { MAX_NAME_LENGTH, MAX_TEXT_LENGTH, type DraftStepProps } from "./personalization.ts";
 
 interface AboutYouFormProps extends DraftStepProps {
   readonly assetPath: string;
@@ -44,7 +44,7 @@ export function AboutYouForm({
           <Input
             autoFocus
             autoComplete="name"
-            maxLength={LONGEST_NAME}
+            maxLength={MAX_NAME_LENGTH}
             value={displayName}
             onChange={(event) => onEdit({ displayName: event.target.value })}
           />
@@ -66,7 +66,7 @@ export function AboutYouForm({
       >
         <Textarea
           rows={4}
-          maxLength={LONGEST_TEXT}
+          maxLength={MAX_TEXT_LENGTH}
           placeholder={t("personalization.you.aboutPlaceholder")}
           value={aboutMe}
           onChange={(event) => onEdit({ aboutMe: event.target.value })}

@@ -9,7 +9,7 @@ import { Button } from "../components/buttons/Button.tsx";
 import { Field } from "../components/forms/Field.tsx";
 import { Input, Textarea } from "../components/forms/Input.tsx";
 import { ChoiceField } from "./ChoiceField.tsx";
-import { LONGEST_PARTNER_NAME, LONGEST_TEXT, type DraftStepProps } from "./personalization.ts";
+import { MAX_PARTNER_NAME_LENGTH, MAX_TEXT_LENGTH, type DraftStepProps } from "./personalization.ts";
 
 const icons = { gentle: Heart, cheerful: Sun, rational: Brain, calm: Waves };
 
@@ -31,7 +31,7 @@ export function PartnerForm({ draft, onEdit, finishing, onBack, onFinish, transl
     >
       <Field label={t("personalization.partner.name")}>
         <Input
-          maxLength={LONGEST_PARTNER_NAME}
+          maxLength={MAX_PARTNER_NAME_LENGTH}
           value={draft.digitalPartnerIdentity}
           onChange={(event) => onEdit({ digitalPartnerIdentity: event.target.value })}
         />
@@ -51,7 +51,7 @@ export function PartnerForm({ draft, onEdit, finishing, onBack, onFinish, transl
       />
       <Field label={t("personalization.partner.mission")}>
         <Textarea
-          maxLength={LONGEST_TEXT}
+          maxLength={MAX_TEXT_LENGTH}
           value={draft.digitalPartnerMission}
           onChange={(event) => onEdit({ digitalPartnerMission: event.target.value })}
         />

@@ -54,7 +54,7 @@ export function ProductPersonalizationOnboardingPage({
   const [step, setStep] = useState<"you" | "partner" | "ready">("you");
   const [edits, setEdits] = useState<Partial<PersonalizationDraft>>({});
 
-  // What the user has typed stays when the rest is read anew.
+  // What the user has typed stays when the rest is refetched.
   const draft: PersonalizationDraft = {
     displayName: initialDisplayName,
     gender: initialGender,

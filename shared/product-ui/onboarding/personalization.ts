@@ -5,7 +5,7 @@ import type {
 
 export type PersonalizationGender = "male" | "female";
 
-/** What users tell of themselves and of the partner that they want. */
+/** What users enter about themselves and the partner they want. */
 export interface Personalization {
   readonly displayName: string;
   readonly gender: PersonalizationGender;
@@ -26,6 +26,6 @@ export interface DraftStepProps {
   readonly onEdit: (fields: Partial<PersonalizationDraft>) => void;
 }
 
-export const LONGEST_NAME = 100;
-export const LONGEST_PARTNER_NAME = 80;
-export const LONGEST_TEXT = 2000;
+export const MAX_NAME_LENGTH = 100;
+export const MAX_PARTNER_NAME_LENGTH = 80;
+export const MAX_TEXT_LENGTH = 2000;

@@ -30,7 +30,7 @@ export function PermissionsSection({ queryKey, load, save, organizations }: Perm
       setDraft(undefined);
     },
   });
-  // Whoever saves again after being told of a conflict means to replace the other change.
+  // Saving again after a conflict warning overwrites the other change.
   const version = (saving.failure ? policy.data : (draft ?? policy.data))?.version ?? 0;
   function discard() {
     setDraft(undefined);

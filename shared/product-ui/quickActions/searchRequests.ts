@@ -11,10 +11,10 @@ export function requestProductSearch(): void {
 }
 
 export function subscribeProductSearch(listener: () => void): () => void {
-  const answer = () => {
+  const handle = () => {
     unanswered = false;
     listener();
   };
-  if (unanswered) answer();
-  return subscribe(answer);
+  if (unanswered) handle();
+  return subscribe(handle);
 }

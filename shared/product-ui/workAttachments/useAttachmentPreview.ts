@@ -9,7 +9,7 @@ export interface PreviewState {
   readonly retry: () => void;
 }
 
-/** Loads once for each key, also when its tab was hidden in between, and asks again while the file is converted. */
+/** Loads once for each key, also when its tab was hidden in between, and polls while the file is converted. */
 export function useAttachmentPreview(key: string, loadPreview: LoadPreview): PreviewState {
   const t = useTranslate();
   const [state, setState] = useState<Omit<PreviewState, "retry"> & { readonly key: string }>();

@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { readWorkMessageOpenRequest } from "./openRequest.ts";
 import { createUnreadReplyRefresher } from "./unreadReplyRefresher.ts";
 
-test("a local change drops the running load's answer, and exactly one more load follows", async () => {
+test("a local change drops the running load's result, and exactly one more load follows", async () => {
   const first = Promise.withResolvers<{ hasUnreadReply: boolean }>();
   const load = vi.fn().mockReturnValueOnce(first.promise).mockRejectedValue(new Error("OFFLINE"));
   const setFlag = vi.fn();

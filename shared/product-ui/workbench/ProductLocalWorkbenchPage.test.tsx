@@ -180,7 +180,7 @@ test("tasks are reordered, renamed within 80 characters, and a project with a ru
   expect(rows()).toHaveLength(3);
 });
 
-test("the agent's screen commands are performed where they can be, and answered", async () => {
+test("the agent's screen commands are performed where they can be, and acknowledged", async () => {
   const commands = [
     ["open", "outputs"],
     ["open", "home"],

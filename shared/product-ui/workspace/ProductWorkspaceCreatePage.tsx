@@ -43,7 +43,7 @@ const fields: Readonly<Record<string, "name" | "slug">> = {
 
 const fieldOf = (error: unknown) => fields[failureCode(error) ?? ""];
 
-/** Asks for a name. The address comes from it, and is only talked of with those who want another. */
+/** Asks for a name. The address is derived from it, and shown only to users who want to change it. */
 export function ProductWorkspaceCreatePage({
   firstWorkspace,
   displayName,
@@ -64,7 +64,7 @@ export function ProductWorkspaceCreatePage({
     try {
       await onCreate(names);
     } catch (failure) {
-      // Nobody has asked for just this address.
+      // The user did not choose this particular address.
       if (ownSlug !== undefined || failureCode(failure) !== TAKEN) throw failure;
       await onCreate({ ...names, slug: `${slug}-${chanceEnding()}` });
     }

@@ -30,7 +30,7 @@ const texts = {
   },
 } as const;
 
-/** Leaving the workspace, and deleting it for everybody. Each is asked for twice, the second with its name. */
+/** Leaving the workspace, and deleting it for everybody. Each is confirmed twice, the second time by typing its name. */
 export function WorkspaceDangerZone({
   workspaceName,
   isOwner,

@@ -1,6 +1,6 @@
 import { bridgeExtension } from "../extension.ts";
 
-/** The host answers these two itself, before the request table. */
+/** The host handles these two itself, before the request table. */
 export const draftHtmlBridge = bridgeExtension("workItems", ({ frame: { invoke } }) => ({
   /** Returns the URL under which a sandboxed frame shows the document, until it is closed or replaced. */
   openDraftHtmlPreview: (bytes: Uint8Array) =>

@@ -12,7 +12,7 @@ const mustArrive = (event: SessionUpdate): boolean =>
   ((event.kind === "tool-call" || event.kind === "tool-call-update") && event.resourceDelta !== undefined);
 
 /**
- * What happened in a session, on its way to whoever reads it. An agent that tells more than is read
+ * What happened in a session, queued for its reader. An agent that emits more than is read
  * loses its oldest events; the memory that it takes stays bounded.
  */
 export class AcpEventQueue implements AsyncIterable<SessionUpdate, void, undefined> {

@@ -11,7 +11,7 @@ export const ACP_APPROVAL_UPDATE_TIMEOUT_MS = 5000;
 export const ACP_CLOSE_REQUEST_TIMEOUT_MS = 1000;
 /** A cancelled turn ends within this time, or its connection does. */
 export const ACP_CANCEL_GRACE_MS = 3000;
-/** How long closing waits for a runtime that was asked to end, and again after each stronger means. */
+/** How long closing waits for the runtime to exit, and again after each escalation. */
 export const ACP_END_WAIT_MS = 2000;
 
 export const MAX_SESSION_AUTHORIZED_ATTACHMENTS = 20;
@@ -22,7 +22,7 @@ export const ACP_CANCEL_REQUEST_METHOD = "$/cancel_request";
 
 export const APPROVAL_CONFIG_ID = "_corvane_approval";
 
-/** Error codes of the answers that the client gives. */
+/** Error codes of the client's responses. */
 export const METHOD_NOT_FOUND = -32601;
 export const REQUEST_FAILED = -32000;
 

@@ -25,7 +25,7 @@ test.each([
   for (const value of invalid) expect(() => read(value)).toThrow();
 });
 
-test("a session's settings are told to the shared runtime, and nothing else is", () => {
+test("a session's settings are sent to the shared runtime, and nothing else is", () => {
   const environment = { HOME: "/home", CORVANE_WORKBENCH_CLOUD_DIRECTORY: "/c", BOCHA_API_KEY: "" };
   const local = { ...environment, CORVANE_WORKBENCH_EXECUTION_LOCATION: "local" };
   const cloud = { ...environment, CORVANE_WORKBENCH_EXECUTION_LOCATION: "cloud" };

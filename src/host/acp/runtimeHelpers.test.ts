@@ -20,6 +20,6 @@ test.each([
   [{ killed: true, signal: "SIGKILL" }, false],
   [{ killed: false, code: 1 }, false],
   [undefined, false],
-])("%o tells of a verification that took too long: %s", (failure, isTimeout) => {
+])("%o is a verification timeout: %s", (failure, isTimeout) => {
   expect(isAgentRuntimeVerificationTimeout(failure)).toBe(isTimeout);
 });

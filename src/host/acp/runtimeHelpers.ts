@@ -6,12 +6,12 @@ import { isCleanAbsolutePath } from "../processes/searchPath.ts";
 
 export { AGENT_RUNTIME_STEP_SCENARIOS as WORKBENCH_AGENT_STEP_SCENARIOS } from "@corvane/client-sdk/workbench/stepPolicy.ts";
 
-/** Everybody who asks within this time after a verification shares it: one screen asks several times. */
+/** Callers within this time after a verification share its result: one screen calls several times. */
 export const AGENTIC_CLI_VERIFICATION_REUSE_WINDOW_MS = 2000;
 /** The first one after an installation reads thousands of files, which a scanner may look into. */
 export const AGENTIC_RUNTIME_VERIFICATION_TIMEOUT_MS = 60_000;
 
-/** A function, so that asking again after a wait isn't taken for the answer from before. */
+/** A function, so that a check after an await isn't narrowed to the earlier result. */
 export const abortRequested = (signal: AbortSignal | undefined): boolean => signal?.aborted === true;
 
 export const isAcpStartupTimeout = (failure: unknown): boolean =>

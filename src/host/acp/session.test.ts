@@ -51,7 +51,7 @@ test.each([
   await opening;
 });
 
-test("all requests that open a session share one budget, and a late answer does no harm", async () => {
+test("all requests that open a session share one budget, and a late response is ignored", async () => {
   stopClock();
   const { agent, session } = connect();
   const opening = session.initialize("/work");
@@ -123,21 +123,21 @@ test.each([
   ["WORKBENCH_ACP_PROCESS_EXIT_2: 坏了", "坏了\u0007\n", "", 2],
   ["WORKBENCH_ACP_PROCESS_EXIT_1", "", "", null],
   ["WORKBENCH_ACP_TRUNCATED_MESSAGE", "", '{"jsonrpc"', 0],
-])("%s: the end of the agent is the end of its turn", async (code, complaint, rest, exitCode) => {
+])("%s: the end of the agent is the end of its turn", async (code, errorOutput, rest, exitCode) => {
   const { agent, session, ended } = await openFakeSession();
   const turn = expect(session.prompt("Hello")).rejects.toThrow(new Error(code));
   await agent.hear();
   agent.tell("last words");
-  if (complaint) agent.stderr.write(complaint);
+  if (errorOutput) agent.stderr.write(errorOutput);
   if (rest) agent.write(rest);
-  await take(session, complaint ? 2 : 1);
+  await take(session, errorOutput ? 2 : 1);
   agent.end(exitCode);
   await turn;
   for await (const event of session.events) expect(event).toBe("nothing after the end");
   expect(ended).toHaveBeenCalledOnce();
 });
 
-test("what an agent said before it ended is heard, the answer too", async () => {
+test("everything an agent sent before it exited is received, including the response", async () => {
   const { agent, session } = await openFakeSession();
   const turn = session.prompt("Hello");
   const { id } = await agent.hear();
@@ -148,7 +148,7 @@ test("what an agent said before it ended is heard, the answer too", async () => 
   expect(await take(session, 1)).toEqual([{ kind: "agent-message", text: "Bye" }]);
 });
 
-test("closing asks the agent once, and leaves the shared runtime alone", async () => {
+test("closing sends the agent one request, and leaves the shared runtime alone", async () => {
   const { agent, session, ended } = await openFakeSession();
   const closings = [session.close(), session.close()];
   expect(await agent.answer("session/close", {})).toEqual({ sessionId: "session-1" });
@@ -173,7 +173,7 @@ test.each([
   },
 );
 
-test("an agent that answers nothing and won't end is given up in time", async () => {
+test("an unresponsive agent that won't exit is abandoned after a timeout", async () => {
   stopClock();
   const { agent, session, ended } = await openFakeSession();
   agent.corvaneCloseChannel.mockReturnValue(undefined);

@@ -82,7 +82,7 @@ export class AcpStdioSession implements AgentSessionHandle {
     return openSession(this.#session, { cwd, loadSessionId, mcpServers, runtimeEnvironment });
   }
 
-  /** Only asks what the agent can do. */
+  /** Only queries the agent's capabilities. */
   async initializeCapabilities(): Promise<void> {
     await initializeAgent(this.#session);
   }

@@ -29,7 +29,7 @@ export interface AcpSessionOptions {
   readonly startupAttemptTimeoutMs?: number;
 }
 
-/** A request of the client that the agent hasn't answered. */
+/** A client request still awaiting the agent's response. */
 export interface PendingRequest {
   readonly resolve: (result: unknown) => void;
   readonly reject: (failure: Error) => void;
@@ -43,7 +43,7 @@ export interface OpenPermission {
 }
 
 /**
- * What a request of the agent works on, which tells what may end it early: the end of its turn doesn't
+ * What a request of the agent works on, which determines what may end it early: the end of its turn doesn't
  * end a run, and the agent takes back everything but what people see.
  */
 export type RequestKind = "ui" | "file" | "run";
@@ -61,9 +61,9 @@ export interface AcpTurn {
   readonly locale: string | undefined;
   /** What the workbench does for the agent. */
   context: PromptTurnContext;
-  /** The user asked for it in so many words. */
+  /** The user requested it explicitly. */
   readonly companionMemoryImportAuthorized: boolean;
-  /** The agent has the prompt, and its answer ends the turn. */
+  /** The agent has the prompt, and its response ends the turn. */
   isSent: boolean;
   /** Everybody whom the agent may pass work on to, and those among them whom the user named. */
   promptDelegates: readonly AgentDelegate[];
@@ -92,7 +92,7 @@ export interface AcpSession {
   readonly lines: LineSplitter;
   stderrTail: string;
 
-  /** Empty until the agent has named it; updates may name it earlier than the answer does. */
+  /** Empty until the agent has named it; updates may name it earlier than the response does. */
   sessionId: string;
   announcedSession: string;
   commands: readonly AvailableCommand[];

@@ -54,7 +54,7 @@ test("a broken deployment file stops the start before it changes anything", asyn
   }
 });
 
-test("recordings are kept with the user's data unless told otherwise", () => {
+test("recordings are kept with the user's data unless configured otherwise", () => {
   expect(resolveWorkflowRecorderRoot("/user", " ")).toBe(path.join("/user", "workflow-recordings"));
   expect(resolveWorkflowRecorderRoot("/user", "/a/../b/")).toBe(path.resolve("/b"));
   expect(() => resolveWorkflowRecorderRoot("/user", "b")).toThrow("WORKFLOW_RECORDER_STORAGE_PATH_INVALID");

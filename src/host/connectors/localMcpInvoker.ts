@@ -107,7 +107,7 @@ async function httpTransport(server: RemoteMcpServer, callTimeoutMs: number): Pr
     if (isMessage) code = "CONNECTION_FAILED";
     const response = await fetch(target, { ...init, redirect: "error", cache: "no-store" });
     if (!isMessage || !response.ok) return response;
-    // The server has accepted the message, so only its response can be at fault now.
+    // The server has accepted the message, so only its response can be invalid now.
     code = "RESULT_INVALID";
     const sessionId = response.headers.get("mcp-session-id");
     if (sessionId === null || SESSION_ID.test(sessionId)) return response;

@@ -32,7 +32,7 @@ export async function activateDesktopWindow(
   respondJson(response, 200, { application: "corvane", activated: true });
 }
 
-/** Any origin may ask: the handler redeems the request's ticket, together with the origin, at the control plane. */
+/** Any origin may call: the handler redeems the request's ticket, together with the origin, at the control plane. */
 export async function forwardKnowledge(
   request: IncomingMessage,
   response: ServerResponse,

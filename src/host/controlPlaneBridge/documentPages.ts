@@ -14,7 +14,7 @@ const FAILURE_STATUSES = new Map([
   ["DESKTOP_DOCUMENT_PAGE_SOURCE_CHANGED", 422],
 ]);
 
-/** Asks the control plane whose task the caller's token belongs to. */
+/** Resolves the task of the caller's token through the control plane. */
 async function authorize({ url, headers, options, signal }: ControlPlaneExchange) {
   const response = await options.fetcher(url.href.replace(/:render$/, ":authorize"), {
     method: "POST",

@@ -39,7 +39,7 @@ export interface ControlPlaneExchange {
 export const hasLoopbackHost = ({ headers }: IncomingMessage): boolean =>
   /^127\.0\.0\.1:\d+$/.test(headers.host ?? "");
 
-/** Leaves the connection open when the body is too large, so that the client can be told. */
+/** Leaves the connection open when the body is too large, so that the client receives the error. */
 export async function readRequestBody(
   request: IncomingMessage,
   maxBytes: number,

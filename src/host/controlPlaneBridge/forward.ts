@@ -106,7 +106,7 @@ function localRoute(target: string) {
 }
 
 /**
- * Adds no credentials: the control plane checks each request's own bearer token. Nor does it ask for the
+ * Adds no credentials: the control plane checks each request's own bearer token. Nor does it request the
  * launch token, so that a host program from a previous launch can still finish its executions.
  */
 export async function forwardRequest(

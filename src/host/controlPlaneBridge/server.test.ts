@@ -125,12 +125,12 @@ test("a knowledge page learns known failure codes and nothing else", async () =>
     knowledgeBrowser: async (input, origin) =>
       input === "ok" ? { origin } : Promise.reject(new Error(String(input))),
   });
-  const ask = (input: string, origin = APP) =>
+  const sendRequest = (input: string, origin = APP) =>
     send("/knowledge-local", { headers: { ...json, origin } }, `"${input}"`);
-  expect(await ask("ok")).toBe(`200 {"origin":"${APP}"}`);
-  expect(await ask("accessDenied")).toBe('422 {"code":"accessDenied"}');
-  expect(await ask("/Users/ann/file")).toBe('422 {"code":"sourceBridgeUnavailable"}');
-  expect(await ask("ok", "null")).toBe("403");
+  expect(await sendRequest("ok")).toBe(`200 {"origin":"${APP}"}`);
+  expect(await sendRequest("accessDenied")).toBe('422 {"code":"accessDenied"}');
+  expect(await sendRequest("/Users/ann/file")).toBe('422 {"code":"sourceBridgeUnavailable"}');
+  expect(await sendRequest("ok", "null")).toBe("403");
 });
 
 test.each([

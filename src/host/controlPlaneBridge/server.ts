@@ -17,7 +17,7 @@ function requirePort(port: number): number {
   return port;
 }
 
-/** A configured 0 asks for any free port. */
+/** A configured 0 selects any free port. */
 export function resolveDesktopControlPlaneBridgePort(
   variant: keyof typeof DESKTOP_BRIDGE_PORTS,
   configured?: string,

@@ -72,7 +72,7 @@ test("a page's console shows as far as it warns, without its secrets", async () 
   expect(others).toEqual([]);
 });
 
-test("a connection that does with less says why, as far as that is safe to tell", async () => {
+test("a degraded connection logs why, as far as that is safe", async () => {
   const state = { transport: "sse", attempt: 2, reason: "the ticket was abc" } as const;
   const diagnostic = { code: "REALTIME_SSE_503", stage: "sse_connect", transport: "sse" } as const;
   await recordDesktopRealtimeFailure("w", { ...state, kind: "online" });

@@ -13,7 +13,7 @@ const selection = {
 
 afterEach(() => vi.useRealTimers());
 
-test("a page tells of its file dialogs sixty times a minute at most", () => {
+test("a page reports its file dialogs sixty times a minute at most", () => {
   vi.useFakeTimers();
   const report = vi.fn();
   const listener = createFileSelectionDiagnosticHandler(report);
@@ -30,7 +30,7 @@ test("a page tells of its file dialogs sixty times a minute at most", () => {
   expect(report).toHaveBeenCalledTimes(62);
 });
 
-test("the Today home tells how its operations went, in texts that cannot hold the host up", () => {
+test("the Today home reports its operations' outcomes, in strings that cannot block the host", () => {
   const report = vi.fn(() => {
     throw new Error("ignored");
   });

@@ -80,7 +80,7 @@ export class ShellDirectoryPort implements DirectoryPort {
     return picked ? { path: picked, bookmark: `selection:${randomUUID()}` } : null;
   }
 
-  /** A named directory is shared by all who ask for that name, each under a bookmark of their own. */
+  /** A named directory is shared by all who request that name, each under a bookmark of their own. */
   async createManagedDirectory(name?: string): Promise<DirectorySelection> {
     const root = await prepareManagedRoot(this.#managedRoot).catch((error: unknown) => {
       if (!this.#recoveryRoot) throw error;

@@ -1,7 +1,7 @@
 const PASSED_THROUGH =
   /^(?:DOCUMENT_PAGE_[A-Z_]+|DESKTOP_AUTH_REQUIRED|DESKTOP_WORK_ITEMS_WORKSPACE_SCOPE_DENIED|DESKTOP_DOCUMENT_PAGE_SOURCE_CHANGED)$/;
 
-/** The code that an agent is told for a failed rendering. */
+/** The error code returned to an agent for a failed rendering. */
 export function documentPageErrorCode(failure: unknown): string {
   const message = failure instanceof Error ? failure.message : "";
   if (/^KK_PAGE_[A-Z_]+$/.test(message)) return `DOCUMENT_PAGE_${message}`;

@@ -1,7 +1,7 @@
 import { convertLocalDocxDocumentToHtml } from "@corvane/client-sdk/documents/docxPreview.ts";
 import { extractOfficeMarkdown } from "@corvane/client-sdk/documents/officeMarkdown.ts";
 import { convertLocalXlsxDocumentToHtml } from "@corvane/client-sdk/documents/spreadsheet/preview.ts";
-import { answerCalls, transferred } from "../threads/calls.ts";
+import { serveCalls, transferred } from "../threads/calls.ts";
 
 type NamedFile = Parameters<typeof convertLocalXlsxDocumentToHtml>[0];
 
@@ -20,4 +20,4 @@ const operations = {
 
 export type DocumentOperations = typeof operations;
 
-answerCalls(operations);
+serveCalls(operations);

@@ -16,13 +16,13 @@ test.each([
   [HOST.replace("a.test", "untrusted.test"), undefined, []],
 ])("a frame that loaded %s and is now at %s listens for %j", (url, href, expected) => {
   const page = events<PageEvents>();
-  const heard: string[] = [];
+  const received: string[] = [];
   const frame = {
     location: { href: href ?? url },
     parent: { postMessage() {} },
-    addEventListener: (type: string) => heard.push(type),
+    addEventListener: (type: string) => received.push(type),
   };
   installOfficePreviewAnnotations(page, (target) => !target.includes("untrusted"));
   page.emit("frame-loaded", { url, run: async (script) => void runInNewContext(script, frame) });
-  expect(heard).toEqual(expected);
+  expect(received).toEqual(expected);
 });

@@ -22,9 +22,9 @@ test("an uploaded picture is shown until another one takes its place", async () 
     baseUrl: plane.baseUrl(),
     fetchImpl: fetch,
   });
-  const ask = async (address: string, method = "GET") => {
-    const answer = await handleAttachmentProtocol(streams, new Request(`cvn-file://${address}`, { method }));
-    return [answer.status, answer.headers.get("Content-Type"), await answer.text()];
+  const sendRequest = async (address: string, method = "GET") => {
+    const result = await handleAttachmentProtocol(streams, new Request(`cvn-file://${address}`, { method }));
+    return [result.status, result.headers.get("Content-Type"), await result.text()];
   };
   const shown = [200, "image/png", "first"];
   const nothing = [404, null, ""];
@@ -33,18 +33,18 @@ test("an uploaded picture is shown until another one takes its place", async () 
   const { workspaces } = (await desktop.updateWorkspace(currentWorkspaceId, settings)) as SignedInState;
   const icon = workspaces[0]?.avatar;
   expect(
-    await ask(`workspace-avatar/${currentWorkspaceId}/${icon?.tenantId}/${icon?.objectId}?inline=1`),
+    await sendRequest(`workspace-avatar/${currentWorkspaceId}/${icon?.tenantId}/${icon?.objectId}?inline=1`),
   ).toEqual(shown);
 
   const change = (text: string) => desktop.updateProfile({ displayName: "lin", avatar: picture(text) });
   const { avatar } = await change("first");
   const address = `profile-avatar/${currentWorkspaceId}/${avatar?.tenantId}/${avatar?.objectId}`;
-  expect(await ask(address)).toEqual(shown);
-  expect(await ask(address, "POST")).toEqual(nothing);
-  expect(await ask(`${address}/more`)).toEqual(nothing);
-  expect(await ask(address.replace("profile", "workspace"))).toEqual(nothing);
+  expect(await sendRequest(address)).toEqual(shown);
+  expect(await sendRequest(address, "POST")).toEqual(nothing);
+  expect(await sendRequest(`${address}/more`)).toEqual(nothing);
+  expect(await sendRequest(address.replace("profile", "workspace"))).toEqual(nothing);
   await change("second");
-  expect(await ask(address)).toEqual(nothing);
+  expect(await sendRequest(address)).toEqual(nothing);
 });
 
 test.each([

@@ -40,7 +40,7 @@ function stream(
   }
 }
 
-/** Answers `cvn-file://…` addresses. A page learns no more of a failure than that there is nothing. */
+/** Serves `cvn-file://…` URLs. A page sees every failure as not found. */
 export async function handleAttachmentProtocol(
   workItems: AttachmentStreams,
   request: Request,

@@ -6,7 +6,7 @@ import { handleAttachmentProtocol, notFound, type KnowledgeImages } from "./atta
 
 const UNAVAILABLE = "DESKTOP_FILE_REQUESTS_UNAVAILABLE";
 
-// What other services serve under the scheme. Until one is provided, its addresses answer 404.
+// What other services serve under the scheme. Until one is provided, its addresses return 404.
 export const attachmentStreams = serviceToken<Lazy<AttachmentStreams>>(UNAVAILABLE);
 export const knowledgeImages = serviceToken<KnowledgeImages>(UNAVAILABLE);
 export const draftHtmlResponder =

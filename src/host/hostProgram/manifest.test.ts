@@ -23,9 +23,9 @@ const manifest = {
 };
 const { nativeMachineIdentity: identity, nodeRuntime } = manifest;
 
-test("a manifest with any fault is none", async () => {
+test("a manifest with any invalid field is rejected", async () => {
   expect(parseBundledManifest(manifest)).toEqual(manifest);
-  const faults = [
+  const invalidCases = [
     { schema: "corvane.desktop-host.v2" },
     { version: "1.2" },
     { sha256: sha256.slice(1) },
@@ -43,6 +43,7 @@ test("a manifest with any fault is none", async () => {
       },
     },
   ];
-  for (const fault of faults) expect(parseBundledManifest({ ...manifest, ...fault })).toBeUndefined();
+  for (const invalid of invalidCases)
+    expect(parseBundledManifest({ ...manifest, ...invalid })).toBeUndefined();
   expect(await readBundledManifest("/no/manifest.json")).toBeUndefined();
 });

@@ -24,7 +24,7 @@ export interface ShellAuthRuntime {
   readonly accessTokens: { load(): Promise<string> };
   readonly baseUrl: string;
   readonly client: ControlPlaneClient;
-  /** A client of its own that asks in the workspace's name. */
+  /** A separate client that sends requests on behalf of the workspace. */
   readonly workspaceClient: (workspaceId: string) => ControlPlaneClient;
 }
 
@@ -76,7 +76,7 @@ export function createShellAuthRuntime(host: DesktopHost): ShellAuthRuntime {
   };
 }
 
-/** For a state that no request answers; nobody waits for what follows it. */
+/** For a state change that no request returns; its follow-up work is not awaited. */
 const identityEvents = (host: DesktopHost): ChangeSink<DesktopAuthState> => ({
   changed(state) {
     announceIdentity(host.identityFollowers, state, () =>

@@ -12,7 +12,7 @@ interface RememberedLogin {
   readonly encryptedPassword?: string | undefined;
 }
 
-const textOrNothing = (value: unknown) => (typeof value === "string" ? value : undefined);
+const stringOrUndefined = (value: unknown) => (typeof value === "string" ? value : undefined);
 
 /** The last login at one control plane; the file exists only while there is something to remember. */
 export class LocalDesktopRememberedLoginStore implements RememberedLoginStore {
@@ -40,7 +40,7 @@ export class LocalDesktopRememberedLoginStore implements RememberedLoginStore {
       const secrets = await this.#openSecrets();
       const sealed = parseJson((await secrets?.decrypt(Buffer.from(encryptedPassword, "base64"))) ?? "");
       return isRecord(sealed) && sealed["username"] === username
-        ? textOrNothing(sealed["password"])
+        ? stringOrUndefined(sealed["password"])
         : undefined;
     } catch {
       // The user can still type it.
@@ -80,8 +80,8 @@ export class LocalDesktopRememberedLoginStore implements RememberedLoginStore {
     const stored = parseJson((await readTextIfPresent(this.#file)) ?? "");
     if (!isRecord(stored)) return {};
     return {
-      account: textOrNothing(stored["account"]),
-      encryptedPassword: textOrNothing(stored["encryptedPassword"]),
+      account: stringOrUndefined(stored["account"]),
+      encryptedPassword: stringOrUndefined(stored["encryptedPassword"]),
     };
   }
 

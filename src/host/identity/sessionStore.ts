@@ -39,7 +39,7 @@ type Write = () => Promise<LoginSession | null>;
 
 /**
  * The login in a private file. It is read once a run and then kept in memory. After a failed write nothing
- * is answered until it succeeds, or another one does: what is on the disk is not what counts.
+ * is returned until it succeeds, or another one does: what is on the disk is not what counts.
  */
 export class LocalDesktopAuthSessionStore implements DesktopAuthSessionStore {
   readonly #file: string;
@@ -53,7 +53,7 @@ export class LocalDesktopAuthSessionStore implements DesktopAuthSessionStore {
   /** As it was written last. */
   #state: string | undefined;
   #isSignedOut = false;
-  /** Tells a read that a save or clear has overtaken. */
+  /** Detects a read that a save or clear has overtaken. */
   #generation = 0;
 
   constructor(

@@ -40,7 +40,7 @@ export class DesktopHost {
   readonly shell: DesktopShell;
   readonly identity: DesktopApplicationIdentity;
   readonly environment: NodeJS.ProcessEnv;
-  /** The system that services are told they run on; `shell.application.platform` is the real one. */
+  /** The platform reported to services; `shell.application.platform` is the real one. */
   readonly platform: NodeJS.Platform;
   /** The services that the request table reaches; a step adds its own. */
   readonly services: Mutable<DesktopShellDependencies> = {};

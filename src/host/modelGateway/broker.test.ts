@@ -4,7 +4,7 @@ import { currentWorkbenchAccess, runWithWorkbenchAccess } from "../../main/ident
 import type { WorkspaceModelResolver } from "../../main/modelProviders/gatewayResolver.ts";
 import { runWithWorkbenchUsageSource } from "../../main/workbench/usageSource.ts";
 import type { Fetch } from "../network/proxiedFetch.ts";
-import { serve, type Answer } from "../testing/httpServer.ts";
+import { serve, type RequestHandler } from "../testing/httpServer.ts";
 import { WorkspaceModelGatewayBroker } from "./broker.ts";
 
 const contentOf = async (request: IncomingMessage) =>
@@ -13,12 +13,12 @@ const contentOf = async (request: IncomingMessage) =>
 interface Options {
   readonly resolver?: Partial<WorkspaceModelResolver>;
   readonly fetch?: Fetch;
-  /** The member's access token at each moment that it is asked for. */
+  /** The member's access token for each successive call. */
   readonly tokens?: readonly string[];
 }
 
 /** A broker whose models all lie behind one server. */
-async function start(upstream: Answer, { resolver, fetch, tokens = ["token"] }: Options = {}) {
+async function start(upstream: RequestHandler, { resolver, fetch, tokens = ["token"] }: Options = {}) {
   const upstreamUrl = await serve(upstream);
   const report = vi.fn();
   const left = [...tokens];
@@ -28,26 +28,26 @@ async function start(upstream: Answer, { resolver, fetch, tokens = ["token"] }: 
   const open = async (model = "swift", more = {}) => {
     const lease = await broker.open({ workspaceId: "w1", provider: "OPENAI", model, ...more });
     onTestFinished(() => lease.close());
-    const ask = (body: unknown = { model }, path = "/chat/completions", init: RequestInit = {}) =>
+    const send = (body: unknown = { model }, path = "/chat/completions", init: RequestInit = {}) =>
       globalThis.fetch(lease.baseUrl + path, {
         method: "POST",
         headers: { authorization: `Bearer ${lease.apiKey}` },
         body: typeof body === "string" ? body : JSON.stringify(body),
         ...init,
       });
-    return { lease, ask };
+    return { lease, send };
   };
   const reported = () =>
     report.mock.calls.map(([code, { message, ...rest }]) => ({ code, ...rest, ...JSON.parse(message) }));
   return { open, reported };
 }
 
-const codeOf = async (answer: Response) => {
-  const { error } = (await answer.json()) as { error: { code: string } };
-  return [answer.status, error.code];
+const codeOf = async (reply: Response) => {
+  const { error } = (await reply.json()) as { error: { code: string } };
+  return [reply.status, error.code];
 };
 
-test("each piece of an answer reaches the agent before the next one is there, also for two models at once", async () => {
+test("each response chunk reaches the agent before the next one arrives, also for two models at once", async () => {
   const waiting = new Map<string, ServerResponse>();
   const seen: object[] = [];
   const { open } = await start(async (request, response) => {
@@ -60,13 +60,13 @@ test("each piece of an answer reaches the agent before the next one is there, al
   });
   const swift = await open("swift", { usageContext: { name: "小林" } });
   const deep = await runWithWorkbenchUsageSource("ASSISTANT", () => open("deep"));
-  const answers = await Promise.all([swift.ask(), deep.ask()]);
-  const readers = answers.map((answer) => answer.body?.pipeThrough(new TextDecoderStream()).getReader());
+  const replies = await Promise.all([swift.send(), deep.send()]);
+  const readers = replies.map((reply) => reply.body?.pipeThrough(new TextDecoderStream()).getReader());
   const next = () => Promise.all(readers.map(async (reader) => (await reader?.read())?.value));
   expect(await next()).toEqual(["swift begins", "deep begins"]);
   for (const [model, response] of waiting) response.end(`${model} ends`);
   expect(await next()).toEqual(["swift ends", "deep ends"]);
-  expect(answers.map(({ headers }) => headers.get("content-type"))).toEqual(
+  expect(replies.map(({ headers }) => headers.get("content-type"))).toEqual(
     Array(2).fill("text/event-stream"),
   );
   expect(seen).toEqual(
@@ -78,45 +78,45 @@ test("each piece of an answer reaches the agent before the next one is there, al
 });
 
 test("only the agent that the key was made for gets through, and only to its model", async () => {
-  const upstream = vi.fn<Answer>();
+  const upstream = vi.fn<RequestHandler>();
   const { open, reported } = await start(upstream);
-  const { lease, ask } = await open();
+  const { lease, send } = await open();
   const denied = [403, "WORKBENCH_MODEL_GATEWAY_DENIED"];
   const withKey = (authorization: string) => ({ headers: { authorization } });
-  expect(await codeOf(await ask({}, "/v1/chat/completions"))).toEqual(denied);
-  expect(await codeOf(await ask({}, "/chat/completions?a=b"))).toEqual(denied);
-  expect(await codeOf(await ask({}, undefined, withKey(`Bearer ${lease.apiKey}x`)))).toEqual(denied);
-  expect(await codeOf(await ask({}, undefined, withKey(`bearer ${lease.apiKey}`)))).toEqual(denied);
-  expect(await codeOf(await ask({ model: "deep" }))).toEqual([400, "WORKBENCH_MODEL_GATEWAY_MODEL_INVALID"]);
-  const malformed = await ask("{");
+  expect(await codeOf(await send({}, "/v1/chat/completions"))).toEqual(denied);
+  expect(await codeOf(await send({}, "/chat/completions?a=b"))).toEqual(denied);
+  expect(await codeOf(await send({}, undefined, withKey(`Bearer ${lease.apiKey}x`)))).toEqual(denied);
+  expect(await codeOf(await send({}, undefined, withKey(`bearer ${lease.apiKey}`)))).toEqual(denied);
+  expect(await codeOf(await send({ model: "deep" }))).toEqual([400, "WORKBENCH_MODEL_GATEWAY_MODEL_INVALID"]);
+  const malformed = await send("{");
   expect(malformed.headers.get("x-trace-id")).toMatch(/^[0-9a-f]{32}$/);
   expect(await codeOf(malformed)).toEqual([400, "WORKBENCH_MODEL_GATEWAY_REQUEST_INVALID"]);
   expect(upstream).not.toHaveBeenCalled();
   expect(reported()).toMatchObject([{ causeCode: "SYNTAX_ERROR", source: "local", phase: "request" }]);
 });
 
-test("a login that was renewed meanwhile is tried once more, and no other answer is asked for twice", async () => {
-  const asked: unknown[] = [];
-  const upstream: Answer = ({ headers }, response) => {
-    asked.push(headers.authorization);
+test("a request is retried once after a token renewal, and in no other case", async () => {
+  const requests: unknown[] = [];
+  const upstream: RequestHandler = ({ headers }, response) => {
+    requests.push(headers.authorization);
     response.writeHead(headers.authorization === "Bearer new" ? 200 : 401).end("{}");
   };
   const renewed = await (await start(upstream, { tokens: ["old", "new"] })).open();
-  expect((await renewed.ask()).status).toBe(200);
-  expect(asked.splice(0)).toEqual(["Bearer old", "Bearer new"]);
+  expect((await renewed.send()).status).toBe(200);
+  expect(requests.splice(0)).toEqual(["Bearer old", "Bearer new"]);
   const same = await (await start(upstream, { tokens: ["old"] })).open();
-  expect((await same.ask()).status).toBe(401);
-  expect(asked).toEqual(["Bearer old"]);
+  expect((await same.send()).status).toBe(401);
+  expect(requests).toEqual(["Bearer old"]);
 });
 
 test("a provider's refusal is passed on as it came, and recorded without its words", async () => {
   const { open, reported } = await start((_request, response) => {
     response.writeHead(429, { "retry-after": "7", "x-trace-id": "A".repeat(32) }).end("slow down, sk-secret");
   });
-  const answer = await (await open()).ask();
-  expect([answer.status, answer.headers.get("retry-after")]).toEqual([429, "7"]);
-  expect(answer.headers.get("content-type")).toBe("application/json");
-  expect(await answer.text()).toContain("slow down");
+  const reply = await (await open()).send();
+  expect([reply.status, reply.headers.get("retry-after")]).toEqual([429, "7"]);
+  expect(reply.headers.get("content-type")).toBe("application/json");
+  expect(await reply.text()).toContain("slow down");
   expect(reported()).toEqual([
     {
       code: "WORKBENCH_MODEL_GATEWAY_UPSTREAM_ERROR",
@@ -132,22 +132,22 @@ test("a provider's refusal is passed on as it came, and recorded without its wor
   ]);
 });
 
-test("an answer that breaks off is told as a failure, or breaks off for the agent too once it has begun", async () => {
+test("an interrupted response is reported as an error, or aborted for the agent too once it has begun", async () => {
   let begins = false;
   const { open, reported } = await start((_request, response) => {
     if (!begins) return void response.destroy();
     response.write("begun", () => response.destroy());
   });
-  const { ask } = await open();
-  expect(await codeOf(await ask())).toEqual([503, "WORKBENCH_MODEL_GATEWAY_CONNECTION_FAILED"]);
+  const { send } = await open();
+  expect(await codeOf(await send())).toEqual([503, "WORKBENCH_MODEL_GATEWAY_CONNECTION_FAILED"]);
   begins = true;
-  await expect(ask().then((answer) => answer.text())).rejects.toThrow();
+  await expect(send().then((reply) => reply.text())).rejects.toThrow();
   expect(reported()).toMatchObject([{ headersSent: false }, { headersSent: true, phase: "response" }]);
 });
 
-test("an answer ends where it grows too large", async () => {
+test("a response is cut off at the size limit", async () => {
   const sizes = [9];
-  const { open } = await start(vi.fn<Answer>(), {
+  const { open } = await start(vi.fn<RequestHandler>(), {
     fetch: async () =>
       new Response(
         new ReadableStream({
@@ -159,14 +159,14 @@ test("an answer ends where it grows too large", async () => {
         }),
       ),
   });
-  const { ask } = await open();
-  expect(await codeOf(await ask())).toEqual([502, "WORKBENCH_MODEL_GATEWAY_RESPONSE_TOO_LARGE"]);
+  const { send } = await open();
+  expect(await codeOf(await send())).toEqual([502, "WORKBENCH_MODEL_GATEWAY_RESPONSE_TOO_LARGE"]);
   sizes.push(4, 4);
-  expect((await (await ask()).bytes()).length).toBe(8 * 1024 * 1024);
+  expect((await (await send()).bytes()).length).toBe(8 * 1024 * 1024);
   sizes.push(4, 5);
   let received = 0;
   const drain = async () => {
-    for await (const chunk of (await ask()).body ?? []) received += chunk.length;
+    for await (const chunk of (await send()).body ?? []) received += chunk.length;
   };
   await expect(drain()).rejects.toThrow();
   // By this the agent knows not to retry.
@@ -178,15 +178,15 @@ test("nobody goes on thinking for an agent that has left, or whose lease is clos
   const { open, reported } = await start((_request, response) => {
     response.on("close", ended).write("thinking");
   });
-  const { lease, ask } = await open();
+  const { lease, send } = await open();
   const leaving = new AbortController();
-  await ask(undefined, undefined, { signal: leaving.signal });
+  await send(undefined, undefined, { signal: leaving.signal });
   leaving.abort();
   await vi.waitFor(() => expect(ended).toHaveBeenCalledTimes(1));
-  const answer = await ask();
+  const reply = await send();
   await lease.close();
   await lease.close();
-  await expect(answer.text()).rejects.toThrow();
+  await expect(reply.text()).rejects.toThrow();
   await vi.waitFor(() => expect(ended).toHaveBeenCalledTimes(2));
   expect(reported()).toEqual([]);
 });
@@ -201,7 +201,7 @@ test("questions about a picture go to the workspace's own model for them, in the
     SEEING: { ...resolution, vision: true },
   };
   let chosen: string | undefined;
-  const { open } = await start(vi.fn<Answer>(), {
+  const { open } = await start(vi.fn<RequestHandler>(), {
     resolver: {
       resolve: async ({ provider }) => known[provider as keyof typeof known],
       resolveVision: async () => {
@@ -211,7 +211,7 @@ test("questions about a picture go to the workspace's own model for them, in the
     },
   });
   const owner = { tenantId: "t1", workspaceId: "w1", actorId: "ann" };
-  const { ask } = await runWithWorkbenchAccess({ owner, loginSessionId: "s1" }, () =>
+  const { send } = await runWithWorkbenchAccess({ owner, loginSessionId: "s1" }, () =>
     open("eye", { provider: "OWN" }),
   );
   const messages = [{ role: "user", content: [{ type: "image_url", image_url: { url: "data:" } }] }];
@@ -222,17 +222,17 @@ test("questions about a picture go to the workspace's own model for them, in the
     reasoning_effort: "low",
     top_p: 1,
   };
-  const askVision = (body: object = question) => ask(body, "/vision/chat/completions");
+  const requestVision = (body: object = question) => send(body, "/vision/chat/completions");
 
   for (const none of [undefined, "OWN", "BLIND"]) {
     chosen = none;
-    expect(await codeOf(await askVision())).toEqual([400, "WORKBENCH_VISION_MODEL_UNAVAILABLE"]);
+    expect(await codeOf(await requestVision())).toEqual([400, "WORKBENCH_VISION_MODEL_UNAVAILABLE"]);
   }
   chosen = "SEEING";
-  expect(await (await askVision()).json()).toEqual({ model: "eye", messages, top_p: 1 });
+  expect(await (await requestVision()).json()).toEqual({ model: "eye", messages, top_p: 1 });
   expect(owners).toEqual(Array(4).fill("ann"));
   const invalid = [400, "WORKBENCH_MODEL_GATEWAY_REQUEST_INVALID"];
-  expect(await codeOf(await askVision({ ...question, tools: [] }))).toEqual(invalid);
+  expect(await codeOf(await requestVision({ ...question, tools: [] }))).toEqual(invalid);
   const answered = messages.map((message) => ({ ...message, role: "assistant" }));
-  expect(await codeOf(await askVision({ ...question, messages: answered }))).toEqual(invalid);
+  expect(await codeOf(await requestVision({ ...question, messages: answered }))).toEqual(invalid);
 });

@@ -9,7 +9,7 @@ import { currentWorkbenchUsageSource } from "../../main/workbench/usageSource.ts
 import { recordDesktopError } from "../diagnostics/log.ts";
 import { openLoopbackServer } from "../network/loopbackServer.ts";
 import type { Fetch } from "../network/proxiedFetch.ts";
-import { relayModelRequest, type ModelRoad } from "./relay.ts";
+import { relayModelRequest, type ModelRoute } from "./relay.ts";
 
 export interface ModelGatewayRequest extends WorkspaceModelRequest {
   /** For which part of the product the model works; that of the caller when left out. */
@@ -31,7 +31,7 @@ const plainJson = (value: object) =>
 
 /**
  * Gives agents their models without the member's login or the workspace's keys: each model that a session
- * uses has a small server of its own, which sends what it is asked to the control plane in the member's name.
+ * uses has a small server of its own, which forwards its requests to the control plane in the member's name.
  */
 export class WorkspaceModelGatewayBroker {
   readonly #resolver: WorkspaceModelResolver;
@@ -53,7 +53,7 @@ export class WorkspaceModelGatewayBroker {
     const { usageSource = currentWorkbenchUsageSource(), usageContext } = request;
     const resolution = await this.#resolver.resolve(request);
     const apiKey = randomBytes(32).toString("base64url");
-    const road: ModelRoad = {
+    const route: ModelRoute = {
       apiKey,
       selection: request,
       resolution,
@@ -68,7 +68,7 @@ export class WorkspaceModelGatewayBroker {
     // Requests come over a connection of the agent's, and work for whoever has opened the session.
     const relay = bindWorkbenchAccess(relayModelRequest);
     const server = await openLoopbackServer(
-      (...exchange) => void relay(road, ...exchange),
+      (...exchange) => void relay(route, ...exchange),
       "WORKBENCH_MODEL_GATEWAY_START_FAILED",
     );
     return {

@@ -39,7 +39,7 @@ test.each<[GatewayPhase, unknown, number, string, string]>([
   ],
   ["response", new SyntaxError("sk-secret"), 502, "FAILED", "SYNTAX_ERROR"],
   ["response", "sk-secret", 502, "FAILED", "UNKNOWN"],
-])("in the phase %s, %s is answered %i %s", (phase, failure, status, code, causeCode) => {
+])("in the phase %s, %s maps to %i %s", (phase, failure, status, code, causeCode) => {
   expect(workspaceModelGatewayFailure(failure, phase)).toEqual({
     status,
     code: `WORKBENCH_MODEL_GATEWAY_${code}`,

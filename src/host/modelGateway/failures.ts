@@ -35,7 +35,7 @@ const UNREACHABLE = [
   "CONTROL_PLANE_UNREACHABLE",
 ];
 
-/** What a cause means to the agent, the first that fits; the upper ones only while the member's rights are asked for. */
+/** Maps causes to agent errors, first match wins; the upper ones apply only while the member is being authorised. */
 const rightsOutcomes = [
   { causes: SIGNED_OUT, status: 401, code: "WORKBENCH_MODEL_GATEWAY_AUTH_REQUIRED" },
   {
@@ -57,7 +57,7 @@ const outcomes = [
 
 const known = new Set([...rightsOutcomes, ...outcomes].flatMap(({ causes }) => causes));
 
-/** Only known codes are taken: a failure's own text may hold credentials or what was asked. */
+/** Only known codes are used: an error message may contain credentials or request content. */
 const causesOf = (failure: unknown): string[] =>
   failureChain(failure).flatMap((each) => {
     const texts = [failureField(each, "code"), failureField(each, "message")]
@@ -67,7 +67,7 @@ const causesOf = (failure: unknown): string[] =>
     return failureField(each, "name") === "TimeoutError" ? [...texts, "ETIMEDOUT"] : texts;
   });
 
-/** What the agent is told of a failure. */
+/** The error returned to the agent for a failure. */
 export function workspaceModelGatewayFailure(failure: unknown, phase: GatewayPhase): GatewayFailure {
   const causes = causesOf(failure);
   const isSyntaxError = failure instanceof SyntaxError;
@@ -75,8 +75,8 @@ export function workspaceModelGatewayFailure(failure: unknown, phase: GatewayPha
   if (phase === "request" && isSyntaxError) {
     return { status: 400, code: "WORKBENCH_MODEL_GATEWAY_REQUEST_INVALID", causeCode };
   }
-  const asksForRights = phase === "authentication" || phase === "vision";
-  const { status, code } = [...(asksForRights ? rightsOutcomes : []), ...outcomes].find((outcome) =>
+  const isAuthorizing = phase === "authentication" || phase === "vision";
+  const { status, code } = [...(isAuthorizing ? rightsOutcomes : []), ...outcomes].find((outcome) =>
     causes.some((cause) => outcome.causes.includes(cause)),
   ) ?? { status: 502, code: "WORKBENCH_MODEL_GATEWAY_FAILED" };
   return { status, code, causeCode };

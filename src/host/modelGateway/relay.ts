@@ -18,12 +18,12 @@ import { asksAboutImage, visionRequest, VISION_MODEL } from "./vision.ts";
 import { hasBearerToken } from "../network/loopbackServer.ts";
 
 /** All that the requests for one model share. */
-export interface ModelRoad {
+export interface ModelRoute {
   readonly apiKey: string;
   readonly selection: WorkspaceModelRequest;
   readonly resolution: WorkspaceModelResolution;
   readonly resolver: WorkspaceModelResolver;
-  /** Headers that tell for whom the model works. */
+  /** Headers that attribute the model's usage. */
   readonly usage: Readonly<Record<string, string>>;
   readonly fetch: Fetch;
   readonly report: typeof recordDesktopError;
@@ -35,8 +35,8 @@ const LOOPBACK_PEERS = ["127.0.0.1", "::1", "::ffff:127.0.0.1"];
 
 const isTraceId = textOf(/^[0-9a-f]{32}$/i);
 
-/** An answer of the gateway's own to a request that it doesn't send on. */
-class Refusal extends Error {
+/** The gateway's own error response to a request that it doesn't forward. */
+class GatewayRejection extends Error {
   readonly status: number;
 
   constructor(status: number, code: string) {
@@ -53,7 +53,7 @@ function refuse(response: ServerResponse, status: number, code: string, requestI
   response.end(JSON.stringify({ error: { code, message: code } }));
 }
 
-function isAdmitted({ socket, method, url, headers }: IncomingMessage, apiKey: string): boolean {
+function isAuthorized({ socket, method, url, headers }: IncomingMessage, apiKey: string): boolean {
   return (
     LOOPBACK_PEERS.includes(socket.remoteAddress ?? "") &&
     method === "POST" &&
@@ -64,7 +64,7 @@ function isAdmitted({ socket, method, url, headers }: IncomingMessage, apiKey: s
 
 type Content = string | Buffer<ArrayBuffer>;
 
-async function readContent(request: IncomingMessage): Promise<Buffer<ArrayBuffer>> {
+async function readBody(request: IncomingMessage): Promise<Buffer<ArrayBuffer>> {
   const parts: Buffer[] = [];
   for await (const part of request) parts.push(part as Buffer);
   return Buffer.concat(parts);
@@ -72,103 +72,103 @@ async function readContent(request: IncomingMessage): Promise<Buffer<ArrayBuffer
 
 /** One request of an agent on its way to the model and back. */
 class Exchange {
-  readonly #road: ModelRoad;
+  readonly #route: ModelRoute;
   readonly #response: ServerResponse;
   readonly #requestId: string;
-  readonly #left: AbortSignal;
+  readonly #signal: AbortSignal;
   #phase: GatewayPhase = "request";
   #upstreamStatus: number | undefined;
   #upstreamTraceId: string | undefined;
 
-  constructor(road: ModelRoad, response: ServerResponse, requestId: string, left: AbortSignal) {
-    this.#road = road;
+  constructor(route: ModelRoute, response: ServerResponse, requestId: string, signal: AbortSignal) {
+    this.#route = route;
     this.#response = response;
     this.#requestId = requestId;
-    this.#left = left;
+    this.#signal = signal;
   }
 
   async run(request: IncomingMessage): Promise<void> {
-    const content = await readContent(request);
+    const content = await readBody(request);
     const isVision = request.url === VISION_ROUTE;
-    const { model } = isVision ? { model: VISION_MODEL } : this.#road.selection;
+    const { model } = isVision ? { model: VISION_MODEL } : this.#route.selection;
     if (requestedModel(content) !== model) {
-      throw new Refusal(400, "WORKBENCH_MODEL_GATEWAY_MODEL_INVALID");
+      throw new GatewayRejection(400, "WORKBENCH_MODEL_GATEWAY_MODEL_INVALID");
     }
-    await this.#pass(
+    await this.#pipeResponse(
       isVision
-        ? await this.#askVision(JSON.parse(content.toString("utf8")) as ValueRecord)
-        : await this.#ask(this.#road.resolution, content),
+        ? await this.#requestVision(JSON.parse(content.toString("utf8")) as ValueRecord)
+        : await this.#send(this.#route.resolution, content),
     );
   }
 
   fail(failure: unknown): void {
     const response = this.#response;
-    if (failure instanceof Refusal) {
+    if (failure instanceof GatewayRejection) {
       return refuse(response, failure.status, failure.message, this.#requestId);
     }
     const { status, code, causeCode } = workspaceModelGatewayFailure(failure, this.#phase);
     this.#record("local", code, status, causeCode);
     if (!response.headersSent) return refuse(response, status, code, this.#requestId);
-    // A response that has begun can only break off. The agent tells an oversized one from a lost
+    // A response that has begun can only be aborted. The agent distinguishes an oversized one from a lost
     // connection by the bytes it received, so those are flushed first.
     if (code === RESPONSE_TOO_LARGE) setImmediate(() => response.socket?.destroySoon());
     else response.destroy();
   }
 
-  async #askVision(body: ValueRecord): Promise<Response> {
+  async #requestVision(body: ValueRecord): Promise<Response> {
     this.#phase = "vision";
-    if (!asksAboutImage(body)) throw new Refusal(400, "WORKBENCH_MODEL_GATEWAY_REQUEST_INVALID");
-    const { selection, resolver } = this.#road;
+    if (!asksAboutImage(body)) throw new GatewayRejection(400, "WORKBENCH_MODEL_GATEWAY_REQUEST_INVALID");
+    const { selection, resolver } = this.#route;
     const { workspaceId } = selection;
     const chosen = await resolver.resolveVision?.(workspaceId);
     const isOwn = chosen?.provider === selection.provider && chosen.model === selection.model;
     const resolution = chosen && !isOwn && (await resolver.resolve({ workspaceId, ...chosen }));
     if (!resolution || !(resolution.knownVision ?? resolution.vision)) {
-      throw new Refusal(400, "WORKBENCH_VISION_MODEL_UNAVAILABLE");
+      throw new GatewayRejection(400, "WORKBENCH_VISION_MODEL_UNAVAILABLE");
     }
-    return this.#ask(resolution, JSON.stringify(visionRequest(body, chosen.model)));
+    return this.#send(resolution, JSON.stringify(visionRequest(body, chosen.model)));
   }
 
   /** A login that was renewed meanwhile gets a second try, and only that. */
-  async #ask({ upstreamUrl, loadBearer }: WorkspaceModelResolution, content: Content): Promise<Response> {
+  async #send({ upstreamUrl, loadBearer }: WorkspaceModelResolution, content: Content): Promise<Response> {
     this.#phase = "authentication";
     const bearer = await loadBearer();
-    const answer = await this.#forward(upstreamUrl, bearer, content);
-    if (answer.status !== 401) return answer;
+    const upstream = await this.#forward(upstreamUrl, bearer, content);
+    if (upstream.status !== 401) return upstream;
     this.#phase = "authentication";
     let renewed: string | undefined;
     try {
       renewed = await loadBearer();
     } finally {
-      if (renewed !== bearer) await answer.body?.cancel();
+      if (renewed !== bearer) await upstream.body?.cancel();
     }
-    return renewed === bearer ? answer : this.#forward(upstreamUrl, renewed, content);
+    return renewed === bearer ? upstream : this.#forward(upstreamUrl, renewed, content);
   }
 
   async #forward(url: string, bearer: string, content: Content): Promise<Response> {
     this.#phase = "forward";
-    const answer = await this.#road.fetch(url, {
+    const upstream = await this.#route.fetch(url, {
       method: "POST",
       redirect: "error",
-      signal: this.#left,
+      signal: this.#signal,
       headers: {
-        ...this.#road.usage,
+        ...this.#route.usage,
         authorization: `Bearer ${bearer}`,
         "content-type": "application/json",
         accept: "application/json, text/event-stream",
-        // Whatever packs an answer holds its pieces back.
+        // Compression would buffer the streamed chunks.
         "accept-encoding": "identity",
       },
       body: content,
     });
-    const traceId = answer.headers.get("x-trace-id");
-    this.#upstreamStatus = answer.status;
+    const traceId = upstream.headers.get("x-trace-id");
+    this.#upstreamStatus = upstream.status;
     this.#upstreamTraceId = isTraceId(traceId) ? traceId : undefined;
-    return answer;
+    return upstream;
   }
 
   /** Never waits for the agent to read: the limit bounds what that can cost. */
-  async #pass({ ok, status, headers, body }: Response): Promise<void> {
+  async #pipeResponse({ ok, status, headers, body }: Response): Promise<void> {
     const response = this.#response;
     this.#phase = "response";
     if (!ok) this.#record("upstream", "WORKBENCH_MODEL_GATEWAY_UPSTREAM_ERROR", status, `HTTP_${status}`);
@@ -177,10 +177,10 @@ class Exchange {
     const retryAfter = headers.get("retry-after");
     if (retryAfter !== null) response.setHeader("retry-after", retryAfter);
     let size = 0;
-    for await (const piece of body ?? []) {
-      size += piece.byteLength;
+    for await (const chunk of body ?? []) {
+      size += chunk.byteLength;
       if (size > MAX_MODEL_RESPONSE_BYTES) throw new Error(RESPONSE_TOO_LARGE);
-      response.write(piece);
+      response.write(chunk);
     }
     response.end();
   }
@@ -196,30 +196,30 @@ class Exchange {
     });
     try {
       const failure = { message, status, traceId: this.#upstreamTraceId };
-      this.#road.report(code, failure, { workspaceId: this.#road.selection.workspaceId });
+      this.#route.report(code, failure, { workspaceId: this.#route.selection.workspaceId });
     } catch {
-      // The agent gets its answer all the same.
+      // The agent still gets its response.
     }
   }
 }
 
-/** Answers one request of an agent; it never fails. */
+/** Handles one agent request; never throws. */
 export async function relayModelRequest(
-  road: ModelRoad,
+  route: ModelRoute,
   request: IncomingMessage,
   response: ServerResponse,
 ): Promise<void> {
-  if (!isAdmitted(request, road.apiKey)) return refuse(response, 403, "WORKBENCH_MODEL_GATEWAY_DENIED");
-  const left = new AbortController();
-  const leave = () => left.abort();
-  response.on("close", leave);
-  const exchange = new Exchange(road, response, randomBytes(16).toString("hex"), left.signal);
+  if (!isAuthorized(request, route.apiKey)) return refuse(response, 403, "WORKBENCH_MODEL_GATEWAY_DENIED");
+  const aborter = new AbortController();
+  const abort = () => aborter.abort();
+  response.on("close", abort);
+  const exchange = new Exchange(route, response, randomBytes(16).toString("hex"), aborter.signal);
   try {
     await exchange.run(request);
   } catch (failure) {
-    if (!left.signal.aborted) exchange.fail(failure);
+    if (!aborter.signal.aborted) exchange.fail(failure);
   } finally {
-    response.off("close", leave);
-    left.abort();
+    response.off("close", abort);
+    aborter.abort();
   }
 }

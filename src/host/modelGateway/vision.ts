@@ -11,13 +11,13 @@ const holdsImage = (message: unknown): boolean =>
   Array.isArray(message["content"]) &&
   message["content"].some((part) => isRecord(part) && part["type"] === "image_url");
 
-/** Whether a user asks about a picture and nothing else is wanted: this way is no second road to a model. */
+/** Whether this is only a user's question about an image: the route must not give general access to a model. */
 export const asksAboutImage = (body: ValueRecord): boolean =>
   !TOOL_FIELDS.some((field) => Object.hasOwn(body, field)) &&
   Array.isArray(body["messages"]) &&
   body["messages"].some(holdsImage);
 
-/** The request for the model that answers it. The settings were those of the model that asks. */
+/** The request for the vision model. The original settings were meant for the calling model. */
 export function visionRequest(body: ValueRecord, model: string): ValueRecord {
   const { temperature: _temperature, reasoning_effort: _effort, thinking: _thinking, ...rest } = body;
   return { ...rest, model };

@@ -49,19 +49,19 @@ test("requests go through the proxy, and each redirect the way that is right for
   expect(settings.reads()).toBe(1);
 });
 
-test("a secure request asks the proxy for a way to the server and tells it nothing else", async () => {
-  const asked: string[] = [];
-  const server = http.createServer(() => asked.push("more than the way"));
+test("an HTTPS request opens a tunnel through the proxy and reveals nothing else to it", async () => {
+  const requested: string[] = [];
+  const server = http.createServer(() => requested.push("more than the way"));
   server.on("connect", (request, socket) => {
-    asked.push(request.url ?? "");
+    requested.push(request.url ?? "");
     socket.end("HTTP/1.1 403 Forbidden\r\n\r\n");
   });
   install({ https: await listen(server) });
   await expect(fetch("https://api.invalid/secret")).rejects.toThrow("fetch failed");
-  expect(asked).toEqual(["api.invalid:443"]);
+  expect(requested).toEqual(["api.invalid:443"]);
 });
 
-test("a proxy that is down is told from a server that is", async () => {
+test("a proxy that is down is distinguished from a server that is", async () => {
   const closed = http.createServer();
   const proxy = await listen(closed);
   closed.close();

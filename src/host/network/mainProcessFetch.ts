@@ -21,7 +21,7 @@ export const isolatedControlPlaneFetch = serviceToken<IsolatedControlPlaneFetch>
 );
 
 /**
- * From here on all that the host asks over HTTP follows the system's proxy. Nothing of the network client
+ * From here on every HTTP request of the host follows the system's proxy. Nothing of the network client
  * is loaded before the first request.
  */
 export function installShellMainProcessFetch(

@@ -80,7 +80,7 @@ export type ProxyRouter = ReturnType<typeof createProxyRouter>;
 /**
  * Sends through the proxy that the settings name.
  *
- * Long-lived requests have no time limit and connections of their own. Many share one, and there an answer
+ * Long-lived requests have no time limit and connections of their own. Many share one, and there a response
  * that isn't read holds up all others.
  */
 export function createProxiedFetch(

@@ -3,7 +3,7 @@ import { subscribe } from "node:diagnostics_channel";
 import type { Socket } from "node:net";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 
-/** Says which server sent a malformed header, and nothing of what was asked or answered. */
+/** Identifies the server that sent a malformed header, without any request or response content. */
 export interface ResponseHeaderFailure {
   readonly origin: string;
   readonly pathHash: string;
@@ -40,7 +40,7 @@ function describeHead(head: string): Pick<ResponseHeaderFailure, "status" | "hea
 let report: ((failure: ResponseHeaderFailure) => void) | undefined;
 
 /**
- * Node's parser fails such a response itself, but tells neither status nor header. So the bytes of each
+ * Node's parser fails such a response itself, but reports neither status nor header. So the bytes of each
  * response head, whose size the parser bounds, are kept until it has been accepted.
  */
 export function installResponseHeaderGuard(reporter: (failure: ResponseHeaderFailure) => void): void {
@@ -74,10 +74,10 @@ export function installResponseHeaderGuard(reporter: (failure: ResponseHeaderFai
     const { request, error } = message as { request: HttpRequest; error: unknown };
     const capture = release(request);
     if (!capture || failureField(error, "name") !== "HTTPParserError") return;
-    const fault = describeHead(Buffer.concat(capture.chunks).toString("latin1"));
+    const violation = describeHead(Buffer.concat(capture.chunks).toString("latin1"));
     const url = URL.parse(request.path, request.origin);
-    if (!fault || !url) return;
+    if (!violation || !url) return;
     const pathHash = createHash("sha256").update(url.pathname).digest("hex");
-    report?.({ origin: url.origin, pathHash, requestId: capture.requestId, ...fault });
+    report?.({ origin: url.origin, pathHash, requestId: capture.requestId, ...violation });
   });
 }

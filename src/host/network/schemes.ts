@@ -3,13 +3,13 @@ import { serviceToken, type StartStep } from "../lifecycle/host.ts";
 
 type SchemeHandler = (request: Request) => Promise<Response>;
 
-/** What answers each of the application's own URL schemes, for the services to provide. */
+/** The handler of each of the application's URL schemes, provided by services. */
 export const schemeHandlers = {
   "cvn-file": serviceToken<SchemeHandler>("DESKTOP_FILE_REQUESTS_UNAVAILABLE"),
   [DESKTOP_NETWORK_DIAGNOSTIC_SCHEME]: serviceToken<SchemeHandler>("DESKTOP_NETWORK_DIAGNOSTICS_UNAVAILABLE"),
 };
 
-/** Pages learn of the schemes as they load, which is before there is a service to answer them. */
+/** Pages learn of the schemes as they load, which is before there is a service to handle them. */
 export const schemes: StartStep = {
   name: "schemes",
   run(host) {

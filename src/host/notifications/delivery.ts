@@ -9,7 +9,7 @@ export interface DeliveryPorts {
   readonly platform: NodeJS.Platform;
   readonly handleActivation: ShellNotifications["handleActivation"];
   create(notification: DesktopSystemNotification, toastXml?: string): ShellNotification;
-  /** Brings the window forward and tells its page; the page then takes the request from here. */
+  /** Brings the window forward and notifies its page; the page then takes the request from here. */
   open(request: DesktopNotificationOpenRequest): void;
   failed(): void;
 }

@@ -5,15 +5,19 @@ import { readDesktopNotificationPermission, windowsToastPermissionState } from "
 const shell = (platform: string, supported = true) =>
   ({ application: { platform }, notifications: { supported } }) as DesktopShell;
 
-const windowSaying = (answer: unknown, destroyed = false) =>
-  ({ destroyed, page: { evaluate: async () => answer } }) as unknown as ShellWindow;
+const windowReturning = (result: unknown, destroyed = false) =>
+  ({ destroyed, page: { evaluate: async () => result } }) as unknown as ShellWindow;
 
 test.each([
-  [shell("darwin"), windowSaying("default"), { platform: "macos", state: "prompt", canRequest: true }],
-  [shell("darwin"), windowSaying("granted"), { platform: "macos", state: "granted", canRequest: false }],
-  [shell("linux"), windowSaying("default"), { platform: "linux", state: "prompt", canRequest: false }],
-  [shell("linux"), windowSaying("odd"), { platform: "linux", state: "unknown", canRequest: false }],
-  [shell("linux"), windowSaying("granted", true), { platform: "linux", state: "unknown", canRequest: false }],
+  [shell("darwin"), windowReturning("default"), { platform: "macos", state: "prompt", canRequest: true }],
+  [shell("darwin"), windowReturning("granted"), { platform: "macos", state: "granted", canRequest: false }],
+  [shell("linux"), windowReturning("default"), { platform: "linux", state: "prompt", canRequest: false }],
+  [shell("linux"), windowReturning("odd"), { platform: "linux", state: "unknown", canRequest: false }],
+  [
+    shell("linux"),
+    windowReturning("granted", true),
+    { platform: "linux", state: "unknown", canRequest: false },
+  ],
   [shell("linux", false), undefined, { platform: "linux", state: "unsupported", canRequest: false }],
 ])("the permission is what system and page say (%#)", async (given, window, status) => {
   expect(await readDesktopNotificationPermission(given, "com.example", window, false)).toEqual(status);

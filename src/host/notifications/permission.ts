@@ -20,7 +20,7 @@ export function windowsToastPermissionState(setting: string): NotificationPermis
   return /^disabled(?:forapplication|foruser|bygroupp?olicy|bymanifest)$/.test(word) ? "denied" : "unknown";
 }
 
-/** Only macOS asks the user when it is told to. */
+/** Only macOS can prompt the user on demand. */
 export function notificationPermissionStatus(
   platform: NodeJS.Platform,
   state: NotificationPermissionState,
@@ -56,26 +56,28 @@ async function readState(
   { application, notifications }: DesktopShell,
   applicationId: string,
   window: ShellWindow | undefined,
-  ask: boolean,
+  shouldPrompt: boolean,
 ): Promise<NotificationPermissionState> {
   if (!notifications.supported) return "unsupported";
   if (application.platform === "win32") return readWindowsToastPermission(applicationId);
   if (!window || window.destroyed) return "unknown";
   try {
-    const answer = await window.page.evaluate(ask ? askPermission : readPermission, { userGesture: true });
-    return rendererNotificationPermissionState(answer);
+    const result = await window.page.evaluate(shouldPrompt ? askPermission : readPermission, {
+      userGesture: true,
+    });
+    return rendererNotificationPermissionState(result);
   } catch {
     return "unknown";
   }
 }
 
-/** Whether the system shows the application's notifications; asks the user first when told to. */
+/** Whether the system shows the application's notifications; optionally prompts the user first. */
 export async function readDesktopNotificationPermission(
   shell: DesktopShell,
   applicationId: string,
   window: ShellWindow | undefined,
-  ask: boolean,
+  shouldPrompt: boolean,
 ): Promise<NotificationPermissionStatus> {
-  const state = await readState(shell, applicationId, window, ask);
+  const state = await readState(shell, applicationId, window, shouldPrompt);
   return notificationPermissionStatus(shell.application.platform, state);
 }

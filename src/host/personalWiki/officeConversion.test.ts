@@ -38,7 +38,7 @@ test("MarkItDown comes first and starts in an empty folder; text that it damaged
   );
 });
 
-test("a binary format goes through the current workspace's server, which must return the asked type", async () => {
+test("a binary format goes through the current workspace's server, which must return the requested type", async () => {
   const converted = await sampleDocument();
   let mediaType = "";
   const server = await openLoopbackServer(

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../testing/temporaryFolder.ts";
 import { signalProcessTree, stopProcessTree } from "./stopTree.ts";
 
-/** A program with a tool that ignores being asked to end; both are up when this returns. */
+/** A program with a tool that ignores termination requests; both are up when this returns. */
 async function programWithTool(onTerminate: string) {
   const tool = "process.on('SIGTERM', () => {}); setInterval(() => {}, 1000); console.log()";
   const program = `

@@ -47,7 +47,7 @@ export function killLeftovers({ pid }: Child): void {
 }
 
 /**
- * Ends a child and everything that it has started: first it is asked, and what is left after the wait
+ * Ends a child and everything that it has started: first gracefully, and what is left after the wait
  * is killed. Gives whether the child has ended, which takes two waits at most.
  */
 export async function stopProcessTree(child: ChildProcess, waitMilliseconds: number): Promise<boolean> {

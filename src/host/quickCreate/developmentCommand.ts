@@ -28,7 +28,7 @@ export const developmentCommand =
       if (length > MAX_OUTPUT_BYTES) kill();
       else chunks.push(chunk);
     });
-    // A command that ends early is told by its exit code.
+    // A command that ends early is reported through its exit code.
     child.stdin.on("error", () => undefined).end(JSON.stringify(request));
     const [code] = await once(child, "close").finally(() => clearTimeout(timer));
     const response = code === 0 ? parseJson(Buffer.concat(chunks).toString()) : undefined;

@@ -2,7 +2,7 @@ import { CODE_PATTERN, isRecord, isUuid } from "@corvane/client-sdk/validation/v
 import { desktopUpdateErrorCode } from "../../shared/updates/errors.ts";
 import { recordDesktopError, type DiagnosticContext } from "../diagnostics/log.ts";
 
-/** Failed requests that support asks about. All others are the page's own business. */
+/** Failed requests that are logged for support. The page handles all others itself. */
 
 const WORK_ITEM_DETAILS = new Set(
   [

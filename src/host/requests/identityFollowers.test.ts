@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { announceIdentity } from "./identityFollowers.ts";
 
-test("the page hears of a change after the followers that it relies on, even when one of them fails", () => {
+test("the page is notified of a change after the followers that it relies on, even when one of them fails", () => {
   const order: string[] = [];
   const follower = (name: string, afterPush = false) => ({
     failureCode: "TEST_FAILED",

@@ -8,15 +8,15 @@ export interface IdentityFollower {
   readonly failureCode: string;
   /** The requests that do not wait for it; all others do, and fail with it. Left out, none waits. */
   readonly unawaitedBy?: readonly string[];
-  /** On a change that no request has caused, it starts after the page has been told instead of before. */
+  /** On a change that no request has caused, it starts after the page has been notified instead of before. */
   readonly afterPush?: boolean;
-  /** `routine`: a page only asked how things are. */
+  /** `routine`: a page only polled the status. */
   reconcile(state: DesktopAuthState, routine: boolean): unknown;
 }
 
 const STATUS = "identity:status";
 
-/** Other answers of the identity group, such as a login policy, are no states. */
+/** Other responses of the identity group, such as a login policy, are not states. */
 export function isDesktopAuthStateResult(value: unknown): value is DesktopAuthState {
   if (!isRecord(value)) return false;
   const { authenticated, actorId, workspaces } = value;
@@ -41,11 +41,11 @@ export function announceIdentity(
   followers.filter(({ afterPush }) => afterPush).forEach(start);
 }
 
-/** Tells the followers, in their order, of each signed-in state that a request has answered. */
+/** Notifies the followers, in order, of each signed-in state that a request returned. */
 export function followIdentity(
   followers: readonly IdentityFollower[],
 ): (channel: string, result: unknown) => Promise<void> {
-  /** Pages ask for the state all the time; an unchanged one is no news. */
+  /** Pages poll the state constantly; an unchanged one is skipped. */
   let last: string | undefined;
   return async (channel, result) => {
     if (!channel.startsWith("identity:") || !isDesktopAuthStateResult(result)) return;

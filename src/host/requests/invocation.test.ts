@@ -12,7 +12,7 @@ const workspaceId = "0b5a7d1c-9d0e-4a11-8b22-0123456789ab";
 const sender = {} as RequestSender;
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
-/** A host whose services answer with a value, or fail with an error. */
+/** A host whose services return a value or throw an error. */
 function host(outcome: unknown, options: Partial<RequestInvocationOptions> = {}) {
   recorded.length = 0;
   const invoke = createRequestInvocation({
@@ -66,7 +66,7 @@ test("a wiki failure is recorded with its cause, and without a workspace that is
   expect(recorded[0]?.[2]).toEqual({ route: "personalWiki:page" });
 });
 
-test("every window hears of a change to the wiki", async () => {
+test("every window is notified of a change to the wiki", async () => {
   const windows = [fakeWindow(), fakeWindow()];
   const invoke = host("done", { windows: () => windows as never });
   await invoke("personalWiki:favorite", { workspaceId });
@@ -82,15 +82,15 @@ test("who signs in is followed once, and again after a failure", async () => {
     reconcile: vi.fn(async (_state: unknown, _routine: boolean) => undefined),
   };
   const invoke = host(state, { followers: [follower] });
-  const ask = async () => {
+  const sendRequest = async () => {
     await invoke("identity:status");
     await settled();
   };
   follower.reconcile.mockRejectedValueOnce(new Error("DOWN"));
-  await ask();
+  await sendRequest();
   expect(recorded).toEqual([["FOLLOWER_FAILED", new Error("DOWN"), { route: "identity:status" }]]);
-  await ask();
-  await ask();
+  await sendRequest();
+  await sendRequest();
   expect(follower.reconcile.mock.calls).toEqual([
     [state, true],
     [state, true],
@@ -98,11 +98,11 @@ test("who signs in is followed once, and again after a failure", async () => {
 
   follower.reconcile.mockRejectedValueOnce(new Error("DOWN"));
   await expect(invoke("identity:select-workspace")).rejects.toThrow("DOWN");
-  await ask();
+  await sendRequest();
   expect(follower.reconcile).toHaveBeenCalledTimes(4);
 });
 
-test("answers that are no signed-in state change nobody", async () => {
+test("responses that are not a signed-in state trigger no followers", async () => {
   const reconcile = vi.fn();
   const invoke = host({ methods: [] }, { followers: [{ failureCode: "X", reconcile }] });
   await invoke("identity:login-policy");
@@ -110,7 +110,7 @@ test("answers that are no signed-in state change nobody", async () => {
   expect(reconcile).not.toHaveBeenCalled();
 });
 
-test("meeting windows and draft previews answer for themselves", async () => {
+test("meeting windows and draft previews handle their own requests", async () => {
   const meetingWindows = {
     request: async (_sender: RequestSender, payload: unknown) => ["window", payload],
     downloadFrom: async (_sender: RequestSender, download: () => Promise<unknown>) => [

@@ -6,16 +6,16 @@ import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
 import { desktopDiagnosticWorkspaceId, recordRequestFailure } from "./failures.ts";
 import { followIdentity, type IdentityFollower } from "./identityFollowers.ts";
 
-type Answer = Promise<unknown>;
+type RequestResult = Promise<unknown>;
 
-export type RequestInvocation = (channel: string, payload: unknown, sender: RequestSender) => Answer;
+export type RequestInvocation = (channel: string, payload: unknown, sender: RequestSender) => RequestResult;
 
-/** What answers a few requests itself; without it they go the way of all others. */
+/** Handlers that intercept a few requests; without them those are routed normally. */
 export interface RequestInvocationPorts {
   readonly meetingWindows?: {
-    request(sender: RequestSender, payload: unknown): Answer;
+    request(sender: RequestSender, payload: unknown): RequestResult;
     /** Runs a download that asks for its place in the sender's window; false when that has gone. */
-    downloadFrom(sender: RequestSender, download: () => Answer): Answer;
+    downloadFrom(sender: RequestSender, download: () => RequestResult): RequestResult;
   };
   readonly draftHtmlPreview?: {
     open(payload: unknown): unknown;
@@ -37,7 +37,7 @@ const WIKI_CHANGES = new Set([
 
 const MEETING_DOWNLOADS = new Set(["meetings:downloadAudio", "meetings:downloadExport"]);
 
-/** Answers what pages ask, and sees to what a request means for the rest of the host. */
+/** Handles page requests and applies their side effects to the rest of the host. */
 export function createRequestInvocation({
   entry,
   followers,
@@ -47,7 +47,7 @@ export function createRequestInvocation({
 }: RequestInvocationOptions): RequestInvocation {
   const follow = followIdentity(followers);
 
-  async function answer(channel: string, payload: unknown): Answer {
+  async function dispatch(channel: string, payload: unknown): RequestResult {
     if (draftHtmlPreview && channel === "workItems:open-draft-html-preview") {
       return draftHtmlPreview.open(payload);
     }
@@ -65,9 +65,9 @@ export function createRequestInvocation({
     return result;
   }
 
-  async function invokeWithDiagnostics(channel: string, payload: unknown): Answer {
+  async function invokeWithDiagnostics(channel: string, payload: unknown): RequestResult {
     try {
-      return await answer(channel, payload);
+      return await dispatch(channel, payload);
     } catch (failure) {
       recordRequestFailure(channel, payload, failure);
       throw failure;

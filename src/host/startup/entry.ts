@@ -72,7 +72,7 @@ function installQuit(host: DesktopHost): void {
   });
 }
 
-/** One start of the application: it becomes the application, or tells the running one what it was asked. */
+/** One launch: it becomes the primary instance, or forwards its arguments to the running one. */
 export async function enterDesktop(shell: DesktopShell, environment: NodeJS.ProcessEnv): Promise<void> {
   const { application } = shell;
   const identity = applyIdentity(application, environment);

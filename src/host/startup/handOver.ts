@@ -9,7 +9,7 @@ export const readiness: StartStep = {
   run: ({ shell }) => shell.application.whenReady(),
 };
 
-/** From here on pages get answers. */
+/** From here on page requests are handled. */
 export const handOver: StartStep = {
   name: "hand-over to the window",
   async run(host) {

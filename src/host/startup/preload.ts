@@ -13,7 +13,7 @@ async function preloadForSession(host: DesktopHost): Promise<void> {
   }
 }
 
-/** The host is idle while the browser starts, so it loads then what a signed-in page is sure to ask for. */
+/** The host is idle while the browser starts, so it loads then what a signed-in page is sure to request. */
 export const preload: StartStep = {
   name: "preload",
   run(host) {

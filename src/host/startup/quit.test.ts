@@ -25,7 +25,7 @@ function setUp(options: Partial<QuitOptions> = {}) {
   return { application, add, done };
 }
 
-test("a quit drains everything once and in order, whatever fails or is asked again", async () => {
+test("a quit drains everything once and in order, whatever fails or is requested again", async () => {
   const { application, add, done } = setUp();
   add("cleanup", "tray", () => {
     throw new Error("NO_TRAY");

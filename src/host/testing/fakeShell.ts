@@ -43,7 +43,7 @@ export function cancellable(): Cancellable {
   };
 }
 
-/** A window that does as it is told and keeps what its page was sent. */
+/** A fake window that applies every call and records what was sent to its page. */
 export function fakeWindow({
   x = 0,
   y = 0,
@@ -93,7 +93,7 @@ interface FakeShellOptions {
   readonly resources?: string;
 }
 
-/** A shell without a browser: its application ends when a quit is asked for and not cancelled. */
+/** A shell without a browser: its application ends when a quit is requested and not cancelled. */
 export function fakeShell({
   platform = "linux",
   commandLine = [],

@@ -10,10 +10,10 @@ export async function listen(server: Server): Promise<string> {
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
-export type Answer = (request: IncomingMessage, response: ServerResponse) => unknown;
+export type RequestHandler = (request: IncomingMessage, response: ServerResponse) => unknown;
 
-export async function serve(answer: Answer): Promise<string> {
-  const server = createServer((request, response) => void answer(request, response));
+export async function serve(handler: RequestHandler): Promise<string> {
+  const server = createServer((request, response) => void handler(request, response));
   onTestFinished(() => server.closeAllConnections());
   return listen(server);
 }

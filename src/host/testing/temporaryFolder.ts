@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { onTestFinished } from "vitest";
 
-/** An empty folder that goes with the test that asked for it. */
+/** An empty folder that is removed when its test ends. */
 export async function temporaryFolder(): Promise<string> {
   const folder = await mkdtemp(path.join(tmpdir(), "corvane-"));
   onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));

@@ -19,10 +19,10 @@ export interface PackedFailure {
   readonly fields: object;
 }
 
-export type Answer =
+export type ThreadMessage =
   | { readonly id: number; readonly value: Parcel }
   | { readonly id: number; readonly failure: PackedFailure }
-  | { readonly news: unknown };
+  | { readonly notification: unknown };
 
 function packFailure(failure: unknown): PackedFailure {
   if (!(failure instanceof Error)) return { message: String(failure), fields: {} };
@@ -49,7 +49,7 @@ export function transferred<Bytes extends Uint8Array<ArrayBuffer> | undefined>(b
   return bytes;
 }
 
-async function answer(operations: Operations, { id, name, values }: Call): Promise<void> {
+async function handleCall(operations: Operations, { id, name, values }: Call): Promise<void> {
   try {
     const operation = operations[name];
     if (!operation) throw new Error("HOST_THREAD_OPERATION_UNKNOWN");
@@ -59,16 +59,17 @@ async function answer(operations: Operations, { id, name, values }: Call): Promi
     const value = await pack(result, false);
     const moved =
       result instanceof Uint8Array && transferable.has(result.buffer) ? [result.buffer as ArrayBuffer] : [];
-    parentPort?.postMessage({ id, value } satisfies Answer, [...buffersOf([value]), ...moved]);
+    parentPort?.postMessage({ id, value } satisfies ThreadMessage, [...buffersOf([value]), ...moved]);
   } catch (failure) {
-    parentPort?.postMessage({ id, failure: packFailure(failure) } satisfies Answer);
+    parentPort?.postMessage({ id, failure: packFailure(failure) } satisfies ThreadMessage);
   }
 }
 
 /** In a thread: does what the host calls for. An operation that never waits is not interrupted by others. */
-export function answerCalls(operations: Operations): void {
-  parentPort?.on("message", (call: Call) => void answer(operations, call));
+export function serveCalls(operations: Operations): void {
+  parentPort?.on("message", (call: Call) => void handleCall(operations, call));
 }
 
-/** In a thread: tells the host something that it did not ask for. */
-export const tellHost = (news: unknown): void => parentPort?.postMessage({ news } satisfies Answer);
+/** In a thread: sends the host a notification. */
+export const notifyHost = (notification: unknown): void =>
+  parentPort?.postMessage({ notification } satisfies ThreadMessage);

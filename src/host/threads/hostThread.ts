@@ -1,6 +1,6 @@
 import path from "node:path";
 import { Worker } from "node:worker_threads";
-import { unpackFailure, type Answer, type Call, type Operations } from "./calls.ts";
+import { unpackFailure, type ThreadMessage, type Call, type Operations } from "./calls.ts";
 import { buffersOf, pack, unpack } from "./parcels.ts";
 
 interface Waiting {
@@ -10,11 +10,11 @@ interface Waiting {
 
 /**
  * A thread of the host for what would hold up its event loop. It starts with its first call, keeps the
- * process alive only while it works, and starts anew after it broke.
+ * process alive only while it works, and restarts after a crash.
  */
 export class HostThread<Work extends Operations> {
   readonly #entry: URL;
-  readonly #hear: (news: unknown) => void;
+  readonly #onNotification: (notification: unknown) => void;
   readonly #waiting = new Map<number, Waiting>();
   #worker: Worker | undefined;
   #calls = 0;
@@ -23,9 +23,13 @@ export class HostThread<Work extends Operations> {
    * `<name>.thread.ts` lies beside its caller, as does the `.js` file that the build makes of it.
    * Give the caller's `import.meta.url`.
    */
-  constructor(name: string, caller: string, hear: (news: unknown) => void = () => undefined) {
+  constructor(
+    name: string,
+    caller: string,
+    onNotification: (notification: unknown) => void = () => undefined,
+  ) {
     this.#entry = new URL(`./${name}.thread${path.extname(new URL(caller).pathname)}`, caller);
-    this.#hear = hear;
+    this.#onNotification = onNotification;
   }
 
   async call<Name extends keyof Work & string>(
@@ -45,7 +49,7 @@ export class HostThread<Work extends Operations> {
 
   #start(): Worker {
     const worker = new Worker(this.#entry);
-    worker.on("message", (answer: Answer) => this.#receive(answer));
+    worker.on("message", (message: ThreadMessage) => this.#receive(message));
     let cause: unknown;
     worker.on("error", (failure) => (cause = failure));
     worker.on("exit", () => {
@@ -57,13 +61,13 @@ export class HostThread<Work extends Operations> {
     return worker;
   }
 
-  #receive(answer: Answer): void {
-    if ("news" in answer) return this.#hear(answer.news);
-    const waiting = this.#waiting.get(answer.id);
-    this.#waiting.delete(answer.id);
+  #receive(message: ThreadMessage): void {
+    if ("notification" in message) return this.#onNotification(message.notification);
+    const waiting = this.#waiting.get(message.id);
+    this.#waiting.delete(message.id);
     if (this.#waiting.size === 0) this.#worker?.unref();
     if (!waiting) return;
-    if ("failure" in answer) waiting.reject(unpackFailure(answer.failure));
-    else unpack(answer.value, true).then(waiting.resolve, waiting.reject);
+    if ("failure" in message) waiting.reject(unpackFailure(message.failure));
+    else unpack(message.value, true).then(waiting.resolve, waiting.reject);
   }
 }

@@ -6,7 +6,7 @@ interface CloseToTrayOptions {
   readonly quitRequested: () => boolean;
 }
 
-/** On Windows closing the main window only hides it, until the application is told to quit. */
+/** On Windows closing the main window only hides it, until the application quits. */
 export function installWindowsCloseToTray(
   window: ShellWindow,
   { platform, markQuitRequested, quitRequested }: CloseToTrayOptions,

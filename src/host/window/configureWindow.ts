@@ -28,7 +28,7 @@ const trustedPreviews: readonly ((host: DesktopHost, url: string) => boolean)[] 
   (host, url) => host.services.skills?.current?.isOfficeFrameUrl(url) ?? false,
 ];
 
-/** The cloud sandbox's test for its desktops, which forbid frames by default. It is asked for every load. */
+/** The cloud sandbox's predicate for its desktops, which forbid frames by default. It is asked for every load. */
 export const trustedDesktopUrls = serviceToken<(url: string) => boolean>("IPC_CAPABILITY_UNAVAILABLE");
 
 function keepBadgeClear({ shell }: DesktopHost, window: ShellWindow): void {
@@ -62,11 +62,11 @@ function dropDraftWithPage(host: DesktopHost, window: ShellWindow): void {
   window.page.on("process-gone", clear);
 }
 
-function tellWindowState(_host: DesktopHost, window: ShellWindow): void {
-  const tell = (maximized: boolean) => () =>
+function sendWindowState(_host: DesktopHost, window: ShellWindow): void {
+  const notify = (maximized: boolean) => () =>
     void sendToLiveWindow(window, DESKTOP_WINDOW_STATE_CHANGED_CHANNEL, { maximized });
-  window.on("maximize", tell(true));
-  window.on("unmaximize", tell(false));
+  window.on("maximize", notify(true));
+  window.on("unmaximize", notify(false));
 }
 
 function nativeShell(host: DesktopHost, window: ShellWindow): void {
@@ -90,7 +90,7 @@ const bindings: readonly ((host: DesktopHost, window: ShellWindow) => void)[] = 
   flushSessionsOnClose,
   installWindowsTray,
   dropDraftWithPage,
-  tellWindowState,
+  sendWindowState,
   nativeShell,
   (host, window) => host.find(diagnosticsPage)?.attach(window.page),
 ];

@@ -57,7 +57,7 @@ test("menu commands reach the window that was opened last", () => {
   expect(first.window.sent).toEqual([]);
 });
 
-test("the page hears once of a new system language, and of swipes on macOS", () => {
+test("the page is notified once of a new system language, and of swipes on macOS", () => {
   const { open, speak } = openShell("darwin");
   const { window } = open();
   window.emit("focus");

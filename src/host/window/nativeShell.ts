@@ -37,7 +37,7 @@ function installNavigationGestures(window: ShellWindow): void {
   });
 }
 
-/** The system tells nobody that its language changed, so each return to the window looks. */
+/** The system emits no event when its language changes, so it is checked whenever the window regains focus. */
 function installSystemLocaleChanges({ application }: DesktopShell, window: ShellWindow): void {
   let known = matchLocale(application.preferredLanguages());
   window.on("focus", () => {

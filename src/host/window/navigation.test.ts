@@ -35,7 +35,7 @@ test.each([
   expect(opened.mock.calls).toEqual(opens ? [[new URL(url).href]] : []);
 });
 
-test("frames show trusted previews, and the page hears of every other address", () => {
+test("frames show trusted previews, and the page is notified of every other address", () => {
   const { policy, sent } = install();
   expect(policy.frame("https://office.example.com/")).toBe(true);
   expect(policy.frame("https://example.com/")).toBe(false);

@@ -18,7 +18,7 @@ export interface ManagedAuthorization {
 
 export interface NavigationRules {
   readonly externalUrls: ExternalUrlPolicy;
-  /** The control plane's own pages that frames may show are told by it. */
+  /** Identifies the control plane's own pages that frames may show. */
   readonly controlPlaneUrl: string;
   /** Whether the host itself issued this address as a preview. */
   readonly isTrustedPreview: (url: string) => boolean;

@@ -6,7 +6,7 @@ export interface RecoveryPorts {
   isDestroyed(): boolean;
   /** Notes the failure; never fails itself. */
   persist(kind: RecoveryKind, detail: string): Promise<void>;
-  /** Asks the user and answers the chosen button's index; the signal closes the question. */
+  /** Asks the user and returns the chosen button's index; the signal closes the question. */
   show(kind: RecoveryKind, signal: AbortSignal): Promise<number>;
   reload(): void;
 }
@@ -42,7 +42,7 @@ export class RendererRecoveryPrompt {
     }
   }
 
-  /** The page answers again. */
+  /** The page is responsive again. */
   responsive(): void {
     if (this.#active?.kind === "unresponsive") this.cancel();
   }

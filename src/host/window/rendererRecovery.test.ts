@@ -67,7 +67,7 @@ test("a crash is noted, and the page reloads when the user wants it", async () =
   await vi.waitFor(() => expect(reload).toHaveBeenCalledOnce());
 });
 
-test("a hang is asked about after a moment, until it ends or the page crashes", async () => {
+test("a hang prompts the user after a delay, until it ends or the page crashes", async () => {
   const { asks, open, window } = install();
   window.emit("unresponsive");
   vi.advanceTimersByTime(1499);
@@ -96,7 +96,7 @@ test("a hang is asked about after a moment, until it ends or the page crashes", 
   await asks();
 });
 
-test("a page that is loaded again without being asked about is no longer asked about", async () => {
+test("a page reloaded by other means no longer prompts", async () => {
   const { asks, window } = install();
   window.page.emit("process-gone", { reason: "crashed", exitCode: 5 });
   await asks(CRASHED);
@@ -108,7 +108,7 @@ test("a page that is loaded again without being asked about is no longer asked a
   await asks(CRASHED);
 });
 
-test("only a failed main page asks; a failed preview is told to the page", async () => {
+test("only a failed main page prompts; a failed preview is reported to the page", async () => {
   const { asks, open, window } = install();
   const failure = { code: -102, description: "ERR_CONNECTION_REFUSED", url: "https://pdf.example.com/" };
   const main = { ...failure, mainFrame: true, outermostFrameUrl: undefined };

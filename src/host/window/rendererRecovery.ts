@@ -18,7 +18,7 @@ const ABORTED = -3;
 const MAXIMUM_CONSOLE_LENGTH = 2000;
 const MAXIMUM_DETAIL_LENGTH = 512;
 
-/** Other ends were asked for, by the system or by the user. */
+/** Other exits were requested by the system or the user. */
 const FAILED_EXITS = new Set(["crashed", "oom", "abnormal-exit", "launch-failed", "integrity-failure"]);
 
 export const rendererExitRequiresRecovery = (reason: string): boolean => FAILED_EXITS.has(reason);

@@ -35,8 +35,8 @@ function createApplicationInformation(host: DesktopHost): Service<"application">
 
 function createNativeShell(host: DesktopHost): Service<"nativeShell"> {
   const { application, opener } = host.shell;
-  const permission = (ask: boolean) =>
-    readDesktopNotificationPermission(host.shell, host.identity.applicationId, host.mainWindow, ask);
+  const permission = (shouldPrompt: boolean) =>
+    readDesktopNotificationPermission(host.shell, host.identity.applicationId, host.mainWindow, shouldPrompt);
   return {
     openDocumentation: () => opener.openUrl(desktopDocumentationUrl(host.use(applicationEndpoints).appUrl)),
     setRouteContext: (route) => host.find(nativeShellController)?.setRouteContext(route),
@@ -53,7 +53,7 @@ function createNativeShell(host: DesktopHost): Service<"nativeShell"> {
   };
 }
 
-/** What pages ask of the desktop itself. */
+/** Handlers for page requests to the desktop shell. */
 export const shellServices: StartStep = {
   name: "shell services",
   run(host) {

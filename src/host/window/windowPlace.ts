@@ -13,7 +13,7 @@ const SAVE_DELAY_MS = 500;
 /** So much of a window's upper edge must be on the screen that it can be taken and moved. */
 const REACHABLE_WIDTH = 120;
 const REACHABLE_HEIGHT = 40;
-/** Three of the largest screens side by side. What a damaged file may ask for beyond it stops the browser. */
+/** Three of the largest screens side by side. A larger size from a corrupt file would stop the browser. */
 const MAXIMUM_SIZE = 12_000;
 
 const isSize = (value: unknown) => Number(value) > 0 && Number(value) <= MAXIMUM_SIZE;
@@ -56,7 +56,7 @@ export function placeWithin(area: Rectangle, bounds: Rectangle): Rectangle {
   };
 }
 
-/** Keeps a window's place in a file while it is moved about; answers what saves the last of it. */
+/** Persists a window's bounds as it moves; returns a function that saves the latest ones. */
 export function rememberWindowPlace(window: ShellWindow, file: string): () => Promise<void> {
   let timer: NodeJS.Timeout | undefined;
   let { bounds } = window;

@@ -15,9 +15,9 @@ export interface MainWindowOptions {
 }
 
 export interface WindowRuntimeOptions extends MainWindowOptions {
-  /** The window that start-up has asked for already. */
+  /** The window that start-up has already requested. */
   readonly firstWindow: Promise<ShellWindow>;
-  /** The main window was asked for by a plain start and not by anything that it should show. */
+  /** The main window was opened by a plain launch, not to show a specific target. */
   onReopenWindow(window: ShellWindow): void;
   configureWindow(window: ShellWindow): void;
 }
@@ -72,7 +72,7 @@ export async function wireShellRuntime(
     window = opened;
     savePlace = rememberWindowPlace(window, placeFile(shell));
     options.configureWindow(window);
-    // Without a screen to ask there is nothing to correct.
+    // Without display information there is nothing to correct.
     keepReachable(window).catch(() => undefined);
   }
 
@@ -81,7 +81,7 @@ export async function wireShellRuntime(
     return true;
   }
 
-  /** Answers whether the window is a new one. */
+  /** Returns whether the window is new. */
   async function bringForward(): Promise<boolean> {
     if (opening || window.destroyed) {
       opening ??= reopen().finally(() => (opening = undefined));

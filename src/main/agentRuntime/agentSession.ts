@@ -49,7 +49,7 @@ export interface PromptAttachment {
   readonly size: number;
 }
 
-/** Who asks: the agent is told, and nothing of it is stored with the conversation. */
+/** The requester: passed to the agent, never stored with the conversation. */
 export interface WorkbenchRequesterContext {
   readonly locale?: string;
   readonly displayName: string;
@@ -68,7 +68,7 @@ export interface PromptTurnContext {
   /** The message as its author wrote it. */
   readonly displayPrompt?: string;
   readonly assistantConversation?: boolean;
-  /** In mode GOAL: the runtime cannot tell a new goal from the continuation of a stopped one. */
+  /** In mode GOAL: the runtime cannot distinguish a new goal from the continuation of a stopped one. */
   readonly goalObjective?: string | undefined;
   readonly analyzeMedia?: (input: unknown, signal: AbortSignal) => Promise<unknown>;
   readonly transcribeAudio?: (

@@ -9,7 +9,7 @@ import type { WorkbenchSkillPort } from "../skills/workbenchPort.ts";
 import type { AgentDelegate } from "./delegates.ts";
 import type { CloudFile } from "./sessionUpdate.ts";
 
-/** An operation that a session only looks for here; the tool that calls it tells its values. */
+/** An operation that a session only looks for here; the tool that calls it defines its arguments. */
 type Operation = (...values: never[]) => unknown;
 
 type Offers<Name extends string> = { readonly [Each in Name]?: Operation };

@@ -27,7 +27,7 @@ export interface ConnectorOwner extends WorkbenchOwnerScope {
   readonly locale: string;
 }
 
-/** Answers nothing for an id that is not its provider's connection. */
+/** Returns nothing for an id that is not its provider's connection. */
 type ForConnection<Result> = (owner: ConnectorOwner, id: string) => Promise<Result | undefined>;
 
 /** The connectors that are installed and authorised on this desktop. */

@@ -32,7 +32,7 @@ export interface ShareConnection {
   readonly client: ControlPlaneClient;
   readonly tenantId: string;
   readonly workspaceId: string;
-  /** Asked before every request; fails when the identity has changed. */
+  /** Called before every request; fails when the identity has changed. */
   readonly bearer: () => Promise<string>;
 }
 

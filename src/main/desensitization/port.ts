@@ -6,7 +6,7 @@ import type {
 import type { FileTransferControl } from "../files/transferDeadline.ts";
 
 /**
- * What the gateway asks of the redaction service; a host may install only part of it. `enabled` is the
+ * What the gateway requires of the redaction service; a host may install only part of it. `enabled` is the
  * caller's demand: true requires redaction, false declines it, undefined follows the context's policy.
  */
 export interface DesensitizationPreparationPort {

@@ -21,7 +21,7 @@ const CLIPBOARD_LIFETIME_MS = 60_000;
 const CREDENTIAL_REFERENCE = /^[A-Za-z0-9][A-Za-z0-9._:-]{2,127}$/;
 const SECRET = /\bBearer\s+\S|(?:token|password|secret|authorization|api[_-]?key)\s*[:=]\s*\S/i;
 
-const isValidText = (text: string, maxLength: number) =>
+const isValidString = (text: string, maxLength: number) =>
   text.length <= maxLength && text.trim() !== "" && isPlainText(text);
 
 /** Keeps credentials out of notifications and the clipboard, and lends them to one operation at a time. */
@@ -38,7 +38,8 @@ export class DesktopOsBridge {
   }
 
   async notify({ title, body }: DesktopNotice): Promise<void> {
-    if (!isValidText(title, 120) || !isValidText(body, 1000)) throw new Error("NOTIFICATION_CONTENT_INVALID");
+    if (!isValidString(title, 120) || !isValidString(body, 1000))
+      throw new Error("NOTIFICATION_CONTENT_INVALID");
     if (SECRET.test(title) || SECRET.test(body)) throw new Error("NOTIFICATION_SECRET_DENIED");
     if ((await this.#port.requestNotificationPermission()) !== "granted") {
       throw new Error("NOTIFICATION_PERMISSION_DENIED");
@@ -47,7 +48,7 @@ export class DesktopOsBridge {
   }
 
   async copyText(text: string): Promise<void> {
-    if (!isValidText(text, MAX_TEXT_LENGTH)) throw new Error("CLIPBOARD_CONTENT_INVALID");
+    if (!isValidString(text, MAX_TEXT_LENGTH)) throw new Error("CLIPBOARD_CONTENT_INVALID");
     if (SECRET.test(text)) throw new Error("CLIPBOARD_SECRET_DENIED");
     await this.#port.writeClipboardText(text);
     this.#schedule(() => this.#port.clearClipboardText(text), CLIPBOARD_LIFETIME_MS);

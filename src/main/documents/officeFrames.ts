@@ -105,7 +105,7 @@ function isNestedFrame(url: URL, entry: FrameEntry): boolean {
 
 /**
  * The office previews that one service has handed to pages, and the frames that they open in turn, for as long
- * as they last. What it refuses to register it ignores: a caller that must know asks `allows` afterwards.
+ * as they last. What it refuses to register it ignores: a caller that must know checks `allows` afterwards.
  */
 export class DesktopDocumentOfficeFrames {
   readonly #frames = new Map<string, FrameEntry>();

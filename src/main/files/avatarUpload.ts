@@ -60,7 +60,7 @@ async function readRecord(request: Promise<Response>, code: string): Promise<Val
   throw new Error(!response.ok && isCode(detail) ? detail : code);
 }
 
-/** Stores a picture and answers how a profile or a workspace refers to it. */
+/** Stores a picture and returns the reference that a profile or workspace uses for it. */
 export async function uploadAvatar(
   { fetchImpl, baseUrl, bearer, tenantId, workspaceId, prefix, grantCodes }: AvatarDestination,
   avatar: DesktopAvatarUpload,

@@ -46,7 +46,7 @@ export async function endDesktopIdentitySession(
     try {
       await (hostSupervisor ?? runtimeIdentity)?.reconcile(await identity.status());
     } catch {
-      // The refusal is what the user must hear of.
+      // The rejection is the error that the user must see.
     }
     throw refusal;
   }

@@ -5,7 +5,7 @@ import type { DesktopHostSnapshot } from "../hostProgram/snapshot.ts";
 
 /**
  * Keeps the local host bound to whoever is signed in, where they work now. The host supervisor sees to
- * host and runtime identity; without one each is told by itself.
+ * host and runtime identity; without one each is notified separately.
  */
 
 type Dependencies = DesktopShellDependencies;
@@ -25,7 +25,7 @@ export function managedHostSnapshot(
   };
 }
 
-/** Only a hint to pages: what it tells of has happened whether or not they hear it. */
+/** Only a hint to pages: the change has happened whether or not they receive it. */
 export function emitManagedHostChanged(
   { desktopHostEvents }: Dependencies,
   snapshot: DesktopManagedHostSnapshot,
@@ -79,8 +79,8 @@ function isServing(host: DesktopHostSnapshot | undefined, state: DesktopAuthStat
 }
 
 /**
- * For changes that a page must not wait for: binding the host can take half a minute. Pages hear how it
- * goes; nothing is announced for a host that serves this state already, as pages ask for it all the time.
+ * For changes that a page must not wait for: binding the host can take half a minute. Pages are notified of how it
+ * goes; nothing is announced for a host that serves this state already, as pages poll it constantly.
  */
 export function reconcileDesktopHostInBackground(dependencies: Dependencies, state: DesktopAuthState): void {
   const { hostSupervisor, desktopHost, runtimeIdentity } = dependencies;

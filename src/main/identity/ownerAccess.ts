@@ -64,7 +64,7 @@ export function canUseWorkbenchWorkspace(state: DesktopAuthState, workspaceId: s
   );
 }
 
-/** The owner's own directory below a root; its name tells nobody whose it is. */
+/** The owner's own directory below a root; its name does not reveal the owner. */
 export function workbenchOwnerDirectory(root: string, owner: WorkbenchOwnerScope): string {
   return join(root, "owners-v1", createHash("sha256").update(workbenchOwnerKey(owner)).digest("hex"));
 }

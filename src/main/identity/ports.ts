@@ -17,7 +17,7 @@ declare module "../dependencies.ts" {
   }
 }
 
-/** What account and workspace changes ask of the services around them. */
+/** What account and workspace changes require of the services around them. */
 
 export interface WorkspaceInput {
   readonly name: string;
@@ -27,7 +27,7 @@ export interface WorkspaceInput {
 
 export interface IdentityPort {
   readonly status: () => Promise<DesktopAuthState>;
-  /** The control plane's own answer, past every cache. */
+  /** The control plane's own response, bypassing every cache. */
   readonly refreshStatus?: () => Promise<DesktopAuthState>;
   /** Which login this is, without the network; fails when there is none. */
   readonly localSessionIdentity?: () => Promise<LogicalSession>;
@@ -36,7 +36,7 @@ export interface IdentityPort {
   readonly createWorkspace: (input: WorkspaceInput) => Promise<DesktopAuthState>;
 }
 
-/** What pages ask of the account goes to it as well. */
+/** Pages' account requests are routed to it as well. */
 export type IdentityService = IdentityPort &
   Pick<DesktopAuthService, keyof (typeof identityRequests)["requests"]>;
 

@@ -9,7 +9,7 @@ import { lost, testDesktops } from "./auth/testing/desktops.ts";
 
 const team = { name: "Team", slug: "team", workItemPrefix: "TEAM" };
 
-/** A page of a desktop on which this address is signed in, and what its local host is told. */
+/** A page of a desktop on which this address is signed in, and the calls to its local host. */
 async function page(email: string) {
   const desktops = await testDesktops();
   const log: string[] = [];
@@ -28,16 +28,16 @@ async function page(email: string) {
   return { ...desktops, identity, hostSupervisor, invoke, log };
 }
 
-/** The host is told on a later turn. */
+/** The host is notified on a later tick. */
 const settled = () => new Promise((resolve) => setImmediate(() => setImmediate(resolve)));
 
-test("a workspace counts as made when only the answer was lost", async () => {
+test("a workspace counts as created when only the response was lost", async () => {
   const { invoke, network } = await page("lin@example.com");
   network.next("/v1/workspaces", lost);
   expect(await invoke("create-workspace", team)).toMatchObject({ workspaces: [{ slug: "team" }] });
-  network.next("/v1/workspaces", (answer) => {
+  network.next("/v1/workspaces", (response) => {
     network.next("/v1/me", lost);
-    return answer;
+    return response;
   });
   const second = (await invoke("create-workspace", { ...team, slug: "second" })) as SignedInState;
   expect(second.workspaces.find(({ id }) => id === second.currentWorkspaceId)).toMatchObject({
@@ -45,14 +45,14 @@ test("a workspace counts as made when only the answer was lost", async () => {
   });
 });
 
-test("the host signs off from a workspace before its user leaves, also when the answer is lost", async () => {
+test("the host signs off from a workspace before its user leaves, also when the response is lost", async () => {
   const { invoke, identity, network, log, plane, signIn, client } = await page("guest@example.com");
   const { accessToken } = signIn("owner@example.com");
   const { id: workspaceId } = await client.createWorkspaceV1({ ...team, avatar: null }, accessToken);
   joinWorkspace(plane, workspaceId, (await identity.requireSession()).actorId, "MEMBER");
-  network.next(`/v1/workspaces/${workspaceId}:leave`, (answer) => {
+  network.next(`/v1/workspaces/${workspaceId}:leave`, (response) => {
     log.push("leave");
-    return lost(answer);
+    return lost(response);
   });
   expect(await invoke("leave-workspace", { workspaceId })).toMatchObject({ workspaces: [] });
   await settled();
@@ -77,7 +77,7 @@ test("who joins a workspace goes on there once the host works for it", async () 
   expect(log).toEqual([`bind ${workspaceId}`]);
 });
 
-test("a start shows what was there, and asks the control plane behind it", async () => {
+test("a start shows the stored state, and verifies it with the control plane in the background", async () => {
   const { invoke, identity, client, log } = await page("lin@example.com");
   await invoke("create-workspace", team);
   const { actorId, accessToken } = await identity.requireSession();
@@ -119,7 +119,7 @@ test.each<[string, () => Promise<number>]>([
   expect(log).toEqual(["drain with a login", "bind nowhere", "bind nowhere"]);
 });
 
-test("a login that was ended elsewhere is over for whoever asks next, and a token alone is not", async () => {
+test("a login that was ended elsewhere is over at the next request, and a token alone is not", async () => {
   const { invoke, identity, plane } = await page("lin@example.com");
   await invoke("create-workspace", team);
   plane.sql.run`UPDATE login_tokens SET access_expires_at = 0`;
@@ -134,13 +134,13 @@ test.each([
   ["load-account-settings", "/v1/me/workspaces"],
   ["list-personal-invitations", "/v1/me/invitations"],
   ["resume-onboarding", "/v1/me/onboarding"],
-])("the answer to %s never reaches whoever has signed in since", async (action, path) => {
+])("the response to %s never reaches whoever has signed in since", async (action, path) => {
   const { invoke, identity, network, signIn } = await page("lin@example.com");
   const { reached, release } = network.hold(path);
-  const answer = expect(invoke(action)).rejects.toThrow("WORKBENCH_IDENTITY_CHANGED");
+  const response = expect(invoke(action)).rejects.toThrow("WORKBENCH_IDENTITY_CHANGED");
   await reached;
   await invoke("logout");
   await identity.saveSession(signIn("mei@example.com"));
   release();
-  await answer;
+  await response;
 });

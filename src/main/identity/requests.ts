@@ -17,7 +17,7 @@ type Operation<Values extends readonly unknown[], State> = (
   identity: IdentityService,
 ) => (...values: Values) => Promise<State>;
 
-/** The page has the answer at once, and the local host follows behind it. */
+/** The page gets the response at once, and the local host follows behind it. */
 const hostFollows =
   <Values extends readonly unknown[], State extends DesktopPasswordLoginResult>(
     operation: Operation<Values, State>,
@@ -29,7 +29,7 @@ const hostFollows =
     return state;
   };
 
-/** The answer waits until the local host works for the new workspace. */
+/** The response waits until the local host works for the new workspace. */
 const hostComesAlong =
   <Values extends readonly unknown[]>(operation: Operation<Values, DesktopAuthState>) =>
   (identity: IdentityService, { dependencies }: RequestContext) =>

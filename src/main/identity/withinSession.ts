@@ -9,7 +9,7 @@ import { identityChanged } from "./ownerAccess.ts";
 import { refreshDesktopIdentityState } from "./workspaceLifecycle.ts";
 
 /**
- * The session may have been ended elsewhere, and any request may be the first to hear of it. Its page then
+ * The session may have been ended elsewhere, and any request may be the first to detect it. Its page then
  * learns that nobody is signed in. Whoever still is has a new token by then and can try again.
  */
 async function noticeEndedSession(dependencies: DesktopShellDependencies, failure: unknown): Promise<never> {
@@ -28,15 +28,15 @@ export const withinSession = ({ handler, ...row }: RequestRow): RequestRow => ({
     const handle = handler(context);
     const currentSession = () => dependencies.identity?.localSessionIdentity?.().catch(() => undefined);
     return async (payload) => {
-      const asking = currentSession();
-      const answer = await handle(payload).catch((failure: unknown) =>
+      const requestSession = currentSession();
+      const result = await handle(payload).catch((failure: unknown) =>
         noticeEndedSession(dependencies, failure),
       );
-      // This one tells who is signed in now.
-      if (isDesktopAuthState(answer)) return answer;
-      const [before, after] = [await asking, await currentSession()];
+      // This one reports who is signed in now.
+      if (isDesktopAuthState(result)) return result;
+      const [before, after] = [await requestSession, await currentSession()];
       if (before && !(after && sameLogicalSession(before, after))) throw identityChanged();
-      return answer;
+      return result;
     };
   },
 });

@@ -31,7 +31,7 @@ export async function requireCurrentWorkspaceAccess(
   return { owner, locale: state.locale, selectionVersion: state.selectionVersion };
 }
 
-/** Binds work on project directories to the owner who asked for it. */
+/** Binds work on project directories to the owner who requested it. */
 export async function withProjectDirectoryAccess<Result>(
   dependencies: DesktopShellDependencies,
   operation: (

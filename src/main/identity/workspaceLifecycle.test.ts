@@ -22,7 +22,7 @@ const running = (workspaceId: string): DesktopHostSnapshot => ({
   binding: { actorId: "ann", workspaceId },
 });
 
-/** Services that do what they are told, and what was asked of them in order. */
+/** Fake services, and the log of their calls in order. */
 function services(states: readonly DesktopAuthState[], other: Partial<DesktopShellDependencies> = {}) {
   const log: string[] = [];
   const next = [...states];
@@ -54,19 +54,25 @@ test.each<[string, DesktopAuthState, "created" | "refused"]>([
   ["new but not current", signedIn(["a", "b"]), "refused"],
   ["known before", signedIn(["a"]), "refused"],
   ["signed out", signedOut, "refused"],
-])("a creation whose answer was lost counts when the workspace is %s", async (_, authoritative, outcome) => {
-  const { dependencies } = services([signedIn(["a"]), authoritative]);
-  const identity = { ...dependencies.identity, createWorkspace: fail("LOST") } as unknown as IdentityService;
-  const slug = authoritative.authenticated ? (authoritative.workspaces.at(-1)?.slug ?? "") : "b-slug";
-  const answer = createDesktopWorkspace(
-    { ...dependencies, identity },
-    { name: "B", slug, workItemPrefix: "B" },
-  );
-  if (outcome === "created") await expect(answer).resolves.toBe(authoritative);
-  else await expect(answer).rejects.toThrow("LOST");
-});
+])(
+  "a creation whose response was lost counts when the workspace is %s",
+  async (_, authoritative, outcome) => {
+    const { dependencies } = services([signedIn(["a"]), authoritative]);
+    const identity = {
+      ...dependencies.identity,
+      createWorkspace: fail("LOST"),
+    } as unknown as IdentityService;
+    const slug = authoritative.authenticated ? (authoritative.workspaces.at(-1)?.slug ?? "") : "b-slug";
+    const result = createDesktopWorkspace(
+      { ...dependencies, identity },
+      { name: "B", slug, workItemPrefix: "B" },
+    );
+    if (outcome === "created") await expect(result).resolves.toBe(authoritative);
+    else await expect(result).rejects.toThrow("LOST");
+  },
+);
 
-test("leaving the current workspace drains the host first and binds it anew afterwards", async () => {
+test("leaving the current workspace drains the host first and rebinds it afterwards", async () => {
   const { dependencies, log } = services([signedIn(["a", "b"])]);
   const leave = async () => {
     log.push("leave");
@@ -121,11 +127,11 @@ test.each<[string, DesktopAuthState, IdentityPort["ensureLandingWorkspace"], str
       "a",
       fail("LOST"),
     );
-    const answer = removal.then(
+    const result = removal.then(
       (after) => String(after.authenticated && after.currentWorkspaceId),
       (failure: Error) => failure.message,
     );
-    await expect(answer).resolves.toBe(outcome);
+    await expect(result).resolves.toBe(outcome);
     expect(log).toEqual(host);
   },
 );
@@ -152,7 +158,7 @@ test("an account that may not be closed goes on working; a closed one stops the 
   expect(log).toEqual(["drain", "tell stopped undefined"]);
 });
 
-test("pages hear of a change, but not of a host that serves them already", async () => {
+test("pages are notified of a change, but not of a host that serves them already", async () => {
   const { dependencies, log } = services([]);
   reconcileDesktopHostInBackground(dependencies, signedOut);
   await settled();

@@ -104,7 +104,7 @@ export async function removeDesktopWorkspaceBinding(
   }
 }
 
-/** Asks the control plane about a session that was restored from this machine, once the page has it. */
+/** Verifies a locally restored session with the control plane, once the page has it. */
 export function reconcileDesktopIdentityInBackground(
   dependencies: Dependencies,
   identity: IdentityPort,

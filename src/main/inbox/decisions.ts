@@ -4,7 +4,7 @@ import { identityChanged } from "../identity/ownerAccess.ts";
 import { workspaceScope, type ScopeIdentity } from "../identity/workspaceScope.ts";
 import type { WorkbenchNotificationPort } from "../workbench/ports.ts";
 
-/** Asks the control plane, and only ever with the credentials of the conversation's owner. */
+/** Queries the control plane, and only ever with the credentials of the conversation's owner. */
 export function notificationDecisions(
   client: ControlPlaneClient,
   identity: ScopeIdentity,

@@ -101,7 +101,7 @@ export const memberPreviewSchema = z.lazy(() => {
   );
 });
 
-/** Whether rows, counts and paging agree with each other and with the page that was asked for. */
+/** Whether rows, counts and paging agree with each other and with the requested page. */
 function isConsistentlyPaged(preview: ImportPreview, query: ImportPreviewQuery | undefined): boolean {
   if (!preview.paging) return !query;
   const { page, pageSize, total, filter } = preview.paging;

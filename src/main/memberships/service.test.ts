@@ -17,7 +17,7 @@ async function setUp() {
   return { ...desktops, desktop, memberships, workspaceId, tenantId, actorId: state.actorId };
 }
 
-test("members are told with their roles, for the current workspace only", async () => {
+test("members are listed with their roles, for the current workspace only", async () => {
   const { memberships, desktop, plane, signIn, workspaceId, actorId } = await setUp();
   joinWorkspace(plane, workspaceId, signIn("wu@example.com").actorId, "VIEWER");
   const snapshot = await memberships.load(workspaceId);
@@ -148,14 +148,14 @@ test("an import preview shows the errors first, and must agree with its own coun
     inviteRows: 5,
     paging: { page: 3, total: 25, filter: "ERROR" },
   });
-  for (const fault of [
+  for (const invalid of [
     { errorRows: 24 },
     { sourceDigest: "e" },
     { rows: preview.rows.slice(1) },
     { paging: null },
   ]) {
     network.next(`/v1/workspaces/${id}/member-imports:preview`, () =>
-      Response.json({ ...preview, ...fault }),
+      Response.json({ ...preview, ...invalid }),
     );
     await expect(memberships.previewMemberImport(id, input)).rejects.toThrow(
       "DESKTOP_MEMBERSHIP_RESPONSE_INVALID",
@@ -188,7 +188,7 @@ test.each<[string, object, object, string]>([
   ["an unknown field", { salary: 1 }, {}, "DESKTOP_MEMBERSHIP_RESPONSE_INVALID"],
   ["an organization of another company", {}, { tenantId: ids[1] }, "DESKTOP_MEMBERSHIP_RESPONSE_INVALID"],
   ["an organization above itself", {}, { parentId: ids[0] }, "DESKTOP_ORGANIZATION_PARENT_INVALID"],
-])("an answer with %s", async (_, member, organization, outcome) => {
+])("a response with %s", async (_, member, organization, outcome) => {
   const { memberships, network, workspaceId, tenantId, actorId } = await setUp();
   const lin = {
     actorId,

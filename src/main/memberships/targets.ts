@@ -46,7 +46,7 @@ export function guardLastOwner(members: readonly WorkspaceMember[], target: Work
   }
 }
 
-/** A write's response must be the same member in a later version, with the fields that were asked for. */
+/** A write's response must be the same member in a later version, with the requested fields. */
 export function requireChangedMember(
   current: WorkspaceMember,
   response: unknown,

@@ -56,7 +56,7 @@ function create(vision: Vision = new Error("unused")) {
 
 const failureOf = (call: Promise<unknown>) => call.catch(({ message }: Error) => message);
 
-test("a model comes with the road to it and with what the workspace has set for it", async () => {
+test("a model resolves with its route and the workspace's settings for it", async () => {
   const resolve = (provider: string, model: string, reasoningEffort?: string) =>
     create().resolve({ workspaceId: "w1", provider, model, reasoningEffort });
   expect(await resolve("DEEPSEEK", "thinker")).toEqual({

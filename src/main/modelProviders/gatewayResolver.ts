@@ -15,7 +15,7 @@ export interface WorkspaceModelRequest {
   readonly reasoningEffort?: string | undefined;
 }
 
-/** The road to a model, and how an agent is to use it. */
+/** The route to a model, and how an agent should use it. */
 export interface WorkspaceModelResolution extends Partial<ModelRuntimeBudget> {
   readonly upstreamUrl: string;
   /** The member's access token, as it is at the moment of the call. */
@@ -41,7 +41,7 @@ interface Identity {
 
 const NO_VISION_MODEL = ["MODEL_PURPOSE_VISION_NOT_AVAILABLE", "MODEL_PURPOSE_VISION_REQUIRED"];
 
-/** Decides whether whoever is signed in may use a model, and what their agents are told about it. */
+/** Decides whether the signed-in user may use a model, and which settings their agents get for it. */
 export function createWorkspaceModelResolver(
   client: Pick<ControlPlaneClient, "listAvailableModelsV1" | "resolveModelPurposeV1">,
   identity: Identity,

@@ -138,7 +138,7 @@ test("the server refuses members, stale versions and another provider's key", as
   );
 });
 
-test("a connection test tells what is wrong", async () => {
+test("a connection test reports what is wrong", async () => {
   const { workspaceId, service, input, server } = await setUp();
   const cases = [
     ["CHAT", {}, "OK"],

@@ -325,7 +325,7 @@ export function createDesktopModelProviderService(
       return parseTest(await client.testModelProviderCapabilityDraftV1(...path, request, bearer));
     },
 
-    /** The control plane asks the provider itself, so the caller's list is not sent. */
+    /** The control plane queries the provider itself, so the caller's list is not sent. */
     async syncModels(
       workspaceId: string,
       name: string,

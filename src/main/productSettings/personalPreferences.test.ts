@@ -64,7 +64,7 @@ test.each([
   { assistantLearningDirectories: [{ libraryId: "1" }] },
   { expectedVersion: -1 },
   { extra: 1 },
-])("the input %j is refused before anything is asked", async (wrong) => {
+])("the input %j is rejected before any request is sent", async (wrong) => {
   const { settings, workspaceId, network, path } = await setUp();
   const update = settings.updatePersonalPreferences(workspaceId, {
     ...input,
@@ -74,7 +74,7 @@ test.each([
   expect(network.count(path)).toBe(0);
 });
 
-test("an answer may leave out what is new, but says nothing unknown", async () => {
+test("a response may omit newer fields, but must contain nothing unknown", async () => {
   const { settings, workspaceId, network, path } = await setUp();
   const answered = { ...input, personalizationOnboardingState: "PENDING", version: 3 };
   network.next(path, () => Response.json(answered));

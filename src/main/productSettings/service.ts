@@ -11,7 +11,7 @@ import { workspaceFeatures } from "./workspaceFeatures.ts";
 
 /**
  * Settings of members and workspaces. The control plane keeps them all; a page names a workspace, and who
- * asks is found out afresh with each call.
+ * is calling is resolved again on each call.
  */
 export function createDesktopProductSettingsService(
   client: ControlPlaneClient,

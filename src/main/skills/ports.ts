@@ -26,7 +26,7 @@ export type DisableSkills = (
 
 /** When each of the user's enabled personal skills was first seen and last used on this computer. */
 export interface SkillActivity {
-  /** Never fails: a disk fault costs only the cleanup. */
+  /** Never fails: a disk error costs only the cleanup. */
   observeCatalog(scope: WorkbenchOwnerScope, skills: readonly ObservedSkill[]): void;
   observe(scope: WorkbenchOwnerScope, skills: readonly ObservedSkill[]): void;
   /** Nothing until the scope has been observed reliably. */
@@ -70,7 +70,7 @@ export interface SkillMaterializations {
     skill: SkillVersion,
     load: () => Promise<readonly SkillResource[]>,
   ): Promise<SkillDirectory>;
-  /** Written anew each time. */
+  /** Rewritten each time. */
   connected(scopeId: string, id: string, files: readonly SkillResource[]): Promise<SkillDirectory>;
   release(scopeId: string): Promise<void>;
 }

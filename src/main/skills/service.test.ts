@@ -88,7 +88,7 @@ test("a large folder arrives intact, and its detail leaves out binary contents",
   expect(saved[0]?.bytes.equals(Buffer.from(model))).toBe(true);
 });
 
-test("a taken name is resolved as asked", async () => {
+test("a taken name is resolved as requested", async () => {
   const { skills, workspaceId: id } = await startSkillsService();
   const upload = (resolution: string) =>
     skills.importUploaded(id, "PERSONAL", skillFolder("pdf", resolution), resolution);

@@ -71,15 +71,18 @@ function checkRead(...[skillId, expectedVersion, resource, offset, maxChars]: Re
   return { path, expectedVersion, offset, maxChars };
 }
 
-function checkedWindow(prefix: string, chunk: SkillTextChunk, asked: ReturnType<typeof checkRead>) {
+function checkedWindow(prefix: string, chunk: SkillTextChunk, requested: ReturnType<typeof checkRead>) {
   const { path, mediaType, content, offset, returnedChars, totalChars, hasMore, nextOffset } = chunk;
   const isResource =
-    path === asked.path &&
-    chunk.skillVersion === asked.expectedVersion &&
+    path === requested.path &&
+    chunk.skillVersion === requested.expectedVersion &&
     isTextSkillFile(path, mediaType) &&
     /^[0-9a-f]{64}$/i.test(chunk.sha256);
   if (!isResource) throw new Error(`${prefix}_RESOURCE_UNAVAILABLE`);
-  if (!isRequestedWindow(chunk, asked.offset, asked.maxChars) || nextOffset !== offset + returnedChars) {
+  if (
+    !isRequestedWindow(chunk, requested.offset, requested.maxChars) ||
+    nextOffset !== offset + returnedChars
+  ) {
     throw new Error(`${prefix}_RESOURCE_RANGE_INVALID`);
   }
   return {
@@ -171,29 +174,38 @@ export function workbenchSkillPort(
     ): Promise<WorkbenchSkillResourceChunk> {
       const scope = await scopeOf(workspaceId);
       const [skillId, version] = read;
-      const asked = checkRead(...read);
+      const requested = checkRead(...read);
       const connected = await findConnected(scope, skillId);
       if (connected) {
-        const file = connectedSkillFiles(connected).find(({ path }) => path === asked.path);
+        const file = connectedSkillFiles(connected).find(({ path }) => path === requested.path);
         const text =
           file && isTextSkillFile(file.path, file.mediaType)
             ? new TextDecoder().decode(file.bytes)
             : undefined;
-        if (version !== CONNECTED_SKILL_VERSION || text === undefined || asked.offset > text.length) {
+        if (version !== CONNECTED_SKILL_VERSION || text === undefined || requested.offset > text.length) {
           throw new Error(`${PERSONAL}_RESOURCE_UNAVAILABLE`);
         }
         return {
           ...connectedIdentity(connected),
-          resource: asked.path,
-          ...skillTextWindow(text, asked.offset, asked.maxChars),
+          resource: requested.path,
+          ...skillTextWindow(text, requested.offset, requested.maxChars),
         };
       }
       return activity.run(scope, { id: skillId.toLowerCase(), version }, async () => {
-        const chunk = client.readSkillTextFileV1(scope.tenantId, workspaceId, skillId, asked, scope.bearer);
+        const chunk = client.readSkillTextFileV1(
+          scope.tenantId,
+          workspaceId,
+          skillId,
+          requested,
+          scope.bearer,
+        );
         // Both reads run at once, but what is wrong with the skill is reported first.
         chunk.catch(() => undefined);
         const skill = await ownSkill(scope, skillId, version, "use");
-        return { ...identityOf(skill, "personal" as const), ...checkedWindow(PERSONAL, await chunk, asked) };
+        return {
+          ...identityOf(skill, "personal" as const),
+          ...checkedWindow(PERSONAL, await chunk, requested),
+        };
       });
     },
 
@@ -203,7 +215,7 @@ export function workbenchSkillPort(
     ): Promise<WorkbenchSkillResourceChunk> {
       const { tenantId, bearer } = await scopeOf(workspaceId);
       const [skillId, version] = read;
-      const asked = checkRead(...read);
+      const requested = checkRead(...read);
       const skill = await client.getSkillV1(tenantId, workspaceId, skillId, bearer);
       if (
         !isSameId(skill.id, skillId) ||
@@ -213,8 +225,8 @@ export function workbenchSkillPort(
         throw new Error(`${WORKSPACE}_SCOPE_DENIED`);
       }
       requireVersion(WORKSPACE, skill.version, version);
-      const chunk = await client.readSkillTextFileV1(tenantId, workspaceId, skillId, asked, bearer);
-      return { ...identityOf(skill, "workspace" as const), ...checkedWindow(WORKSPACE, chunk, asked) };
+      const chunk = await client.readSkillTextFileV1(tenantId, workspaceId, skillId, requested, bearer);
+      return { ...identityOf(skill, "workspace" as const), ...checkedWindow(WORKSPACE, chunk, requested) };
     },
 
     async materializePersonalForWorkbench(

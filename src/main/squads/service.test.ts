@@ -279,7 +279,7 @@ test.each([
   else expect(read).toThrow("IPC_PAYLOAD_INVALID");
 });
 
-test("editor options are asked for unless the page turns them off", () => {
+test("editor options are requested unless the page turns them off", () => {
   const { load } = squadsRequests.requests;
   expect(buildPayload(load, ["w"])).toStrictEqual({ workspaceId: "w", selectedSquadId: "" });
   expect(buildPayload(load, ["w", "s", null])).toMatchObject({ includeEditorOptions: false });

@@ -112,7 +112,7 @@ test("a record of another tenant fails a list, and only empties a resource", asy
   warn.mockRestore();
 });
 
-test("search gives the same answers whether a filter matches few items or many", async () => {
+test("search gives the same results whether a filter matches few items or many", async () => {
   const { owner, workspaceId, plane, join } = await startTeam();
   const member = join("MEMBER");
   const assignees = [{ type: "MEMBER", id: member.actorId } as const];

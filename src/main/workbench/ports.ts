@@ -52,7 +52,7 @@ export interface WorkbenchRequest extends WorkbenchRunInput {
   readonly followupObjective?: string;
 }
 
-/** Hands an answer to a cloud assistant's pending question; nothing means that it is no such session. */
+/** Hands an answer to a cloud assistant's pending question; returns nothing for any other session. */
 export type CloudClarificationPort = (
   request: WorkbenchRequest,
   session: StoredWorkbenchSession,

@@ -31,7 +31,7 @@ beforeEach(async () => {
 });
 afterEach(() => frame.dispose());
 
-test("signing out is asked for once at a time, and leaves the workspace open when it fails", async () => {
+test("only one sign-out request runs at a time, and a failed one leaves the workspace open", async () => {
   const leave = () => act(() => signOut(frame, createTranslator("en-US")));
   logout.mockRejectedValueOnce(new Error("HOST_GONE"));
   await act(() => Promise.all([leave(), leave()]));

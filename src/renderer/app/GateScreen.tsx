@@ -23,7 +23,7 @@ export function GateScreen({ frame, state, gate }: GateScreenProps) {
   const { identity, memberships, productSettings } = frame.desktop;
   const { loginError } = state;
   const actorId = accountOf(state.auth)?.actorId;
-  // Screens load anew when they get other callbacks.
+  // Screens reload when their callbacks change.
   const onState = useMemo(() => frame.updateAuthOf(actorId), [frame, actorId]);
   const onDone = useCallback(() => frame.passGate(gate.key), [frame, gate.key]);
   const windowControls = <WindowControls floating frame={frame} state={state} translate={translate} />;

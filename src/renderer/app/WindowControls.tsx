@@ -3,7 +3,7 @@ import { WindowsWindowControls } from "@corvane/product-ui/shell/WindowsWindowCo
 import type { DesktopFrame } from "./desktopFrame.ts";
 import type { FrameState } from "./frameState.ts";
 
-/** So the browser tells of a window that the system draws a frame around, with these buttons on it. */
+/** This is how the browser reports a window with a system frame, which already has these buttons. */
 const framed = matchMedia("(display-mode: standalone)");
 
 const isWindows = ({ applicationInfo }: FrameState) =>

@@ -23,8 +23,8 @@ async function follow(status: unknown, preferences: (frame: DesktopFrame) => unk
   });
   const frame = new DesktopFrame(host.desktop);
   await vi.waitFor(() => expect(frame.state().auth).toBeDefined());
-  host.answers["identity:status"] = () => status;
-  host.answers["identity:load-account-preferences"] = () => preferences(frame);
+  host.handlers["identity:status"] = () => status;
+  host.handlers["identity:load-account-preferences"] = () => preferences(frame);
   vi.useFakeTimers();
   const stop = startAccountSync(frame, actorId, workspaceId);
   onTestFinished(() => {
@@ -66,7 +66,7 @@ test.each([
   "after %s the current workspace is %s, without waiting for the poll",
   async (reason, currentWorkspaceId) => {
     const { frame, host } = await follow(ann, () => Promise.reject(new Error("OFFLINE")));
-    host.answers["identity:status"] = () => testSignedInState([]);
+    host.handlers["identity:status"] = () => testSignedInState([]);
     host.push(DESKTOP_REALTIME_MESSAGE_CHANNEL, {
       kind: "state",
       workspaceId: crypto.randomUUID(),

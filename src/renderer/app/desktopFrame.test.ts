@@ -43,7 +43,7 @@ test("every gate is passed once in its order, and again by whoever signs in next
     { kind: "work", id: "1" },
     { kind: "invite", invitationCode: "code" },
   ];
-  host.answers["deepLinks:consume"] = () => links.shift();
+  host.handlers["deepLinks:consume"] = () => links.shift();
   await start();
   expect(walk()).toEqual(["invitation", "personalInvitations", "personalization", "shell"]);
   expect(frame.state().pendingDeepLinks).toEqual([{ kind: "work", id: "1" }]);
@@ -62,7 +62,7 @@ test("every gate is passed once in its order, and again by whoever signs in next
 
 test("somebody new makes a workspace and gets to know the partner there", async () => {
   const nobodyYet: SignedInState = { ...testSignedInState([]), canCreateFirstWorkspace: true };
-  host.answers["identity:restore"] = () => nobodyYet;
+  host.handlers["identity:restore"] = () => nobodyYet;
   await start();
   expect(gate()).toBe("workspaces");
   frame.workspaceCreated(ann);
@@ -84,9 +84,9 @@ test("what an account's screens obtain late doesn't reach the next one", async (
   expect(gateOf(frame.state()).key).toBe("invitations bob");
 });
 
-test("what the host tells during the start is newer than what it had stored", async () => {
+test("what the host pushes during the start is newer than what it had stored", async () => {
   const information = Promise.withResolvers();
-  host.answers["app:get-info"] = () => information.promise;
+  host.handlers["app:get-info"] = () => information.promise;
   frame = new DesktopFrame(host.desktop);
   host.push("identity:state-changed", { ...ann, displayName: "Anna" });
   information.resolve({ systemLocale: "en-US" });
@@ -102,8 +102,8 @@ test.each([
     "zh-Hans",
   ],
 ])("without a stored sign-in the login speaks %s", async (_, information, language) => {
-  host.answers["identity:restore"] = () => Promise.reject(new Error("DESKTOP_AUTH_STORE_FAILED"));
-  host.answers["app:get-info"] = information;
+  host.handlers["identity:restore"] = () => Promise.reject(new Error("DESKTOP_AUTH_STORE_FAILED"));
+  host.handlers["app:get-info"] = information;
   await start();
   expect(gate()).toBe("login");
   const root = document.documentElement;
@@ -118,7 +118,7 @@ test.each([
 
 test("a sign-in that is over leads to the login, which says why; one that the user ended doesn't", async () => {
   await start();
-  host.answers["identity:select-workspace"] = () => Promise.reject(new Error("DESKTOP_AUTH_EXPIRED"));
+  host.handlers["identity:select-workspace"] = () => Promise.reject(new Error("DESKTOP_AUTH_EXPIRED"));
   await host.desktop.identity.selectWorkspace("sales").catch(() => undefined);
   expect([gate(), frame.state().loginError]).toEqual(["login", "desktop.shell.sessionExpired"]);
 
@@ -127,7 +127,7 @@ test("a sign-in that is over leads to the login, which says why; one that the us
   expect([gate(), frame.state().loginError]).toEqual(["login", "desktop.shell.sessionExpired"]);
 
   frame.updateAuth(ann);
-  host.answers["identity:logout"] = () => signedOut;
+  host.handlers["identity:logout"] = () => signedOut;
   await frame.signOut();
   expect([gate(), frame.state().loginError]).toEqual(["login", undefined]);
 });

@@ -13,7 +13,7 @@ import { consumePendingDeepLinks } from "./pendingDeepLinks.ts";
 const SIGNED_OUT: DesktopAuthState = { authenticated: false };
 
 /**
- * Who is signed in, where, and what the window shows because of it. It listens and asks from the page's
+ * Who is signed in, where, and what the window shows because of it. It subscribes and sends requests from the page's
  * first moment on, before there is anything to draw; the components only show its state.
  */
 export class DesktopFrame {
@@ -112,7 +112,7 @@ export class DesktopFrame {
     applyAppearance(this.#state.appearance);
   };
 
-  /** The first question got no answer in time, so the next one is not asked either. */
+  /** The first request timed out, so the next one is skipped. */
   readonly skipNetworkGates = (): void => {
     const invitations = gateOf(this.#state);
     if (invitations.shows !== "personalInvitations") return;
@@ -153,7 +153,7 @@ export class DesktopFrame {
     for (const stop of this.#stops) stop();
   }
 
-  /** Asks all that the first screen depends on at once, and takes the answers together. */
+  /** Requests everything that the first screen needs in parallel, and applies the responses together. */
   async #start(): Promise<void> {
     const { app, identity } = this.desktop;
     const [restored, applicationInfo] = await Promise.all([
@@ -166,7 +166,7 @@ export class DesktopFrame {
     if (restored.authenticated) await loadMessages(restored.locale).catch(() => undefined);
     if (this.#disposed) return;
     this.change({ applicationInfo });
-    // The host may have told of a newer state in the meantime.
+    // The host may have pushed a newer state in the meantime.
     const known = this.#state.auth;
     if (!accountOf(known ?? restored)) {
       this.updateAppearance("system");

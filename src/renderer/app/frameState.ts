@@ -7,12 +7,12 @@ import type { DesktopApplicationInformation } from "../../shared/shell/appReques
 
 /** What the main window's page knows. Nothing of it outlives the page. */
 export interface FrameState {
-  /** As the host last told it; undefined until it has. */
+  /** As last reported by the host; undefined until then. */
   readonly auth?: DesktopAuthState;
   readonly locale: Locale;
   readonly appearance: Appearance;
   readonly applicationInfo?: DesktopApplicationInformation;
-  /** Those that nothing has opened yet; undefined until the host was asked for them. */
+  /** Those that nothing has opened yet; undefined until they are fetched from the host. */
   readonly pendingDeepLinks?: readonly DeepLink[];
   /** The latest click on a system notification, until its target is open. */
   readonly pendingNotificationOpen?: DesktopNotificationOpenRequest;
@@ -45,7 +45,7 @@ const everyGateAgain = {
   replayingPersonalization: false,
 };
 
-/** Names who works where: what was asked for in one scope means nothing in another. */
+/** Identifies user and workspace: a request made in one scope is void in another. */
 export function scopeOf(auth: DesktopAuthState | undefined): string | undefined {
   const account = accountOf(auth);
   return account?.currentWorkspaceId && `${account.actorId}:${account.currentWorkspaceId}`;

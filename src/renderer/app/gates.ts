@@ -6,7 +6,7 @@ import {
 import { scopeOf, type FrameState } from "./frameState.ts";
 
 interface Step {
-  /** Tells this screen from the same one for somebody else. */
+  /** Distinguishes this screen from the same one for another user. */
   readonly key: string;
   /** What changes when the screen has done its part. */
   readonly passed?: Partial<FrameState>;
@@ -26,7 +26,7 @@ export type Gate =
   | (ForAccount & { readonly shows: "personalInvitations" | "workspaces" })
   | (InWorkspace & {
       readonly shows: "personalization";
-      /** The user has asked for it. */
+      /** Requested by the user. */
       readonly replay?: boolean;
       readonly newWorkspace?: boolean;
     })

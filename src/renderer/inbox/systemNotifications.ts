@@ -4,7 +4,7 @@ import type {
   NotificationPreferences,
 } from "@corvane/client-sdk/inbox/types.ts";
 
-/** Tells news from what was there when the window opened. One for each account and workspace. */
+/** Distinguishes new items from those present when the window opened. One for each account and workspace. */
 export class InboxSystemNotificationState {
   readonly #seenIds = new Set<string>();
   readonly #seenEvents = new Set<string>();

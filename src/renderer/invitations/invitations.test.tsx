@@ -23,8 +23,8 @@ const invitation = {
   status: "OPEN",
   expiresAt: "2030-01-01T00:00:00Z",
 };
-const openLink = (answer: () => unknown) => {
-  host.answers["identity:check-invitation"] = answer;
+const openLink = (respond: () => unknown) => {
+  host.handlers["identity:check-invitation"] = respond;
   return show(
     <InvitationOverlay
       controller={host.desktop.identity}
@@ -45,7 +45,7 @@ test("an open invitation is joined or declined, and says why when it can't be", 
       ),
     )
     .mockReturnValue(ann);
-  host.answers["identity:accept-invitation"] = accept;
+  host.handlers["identity:accept-invitation"] = accept;
   await openLink(() => invitation);
   expect(button("Back to work")).toBeUndefined();
   await press("Join");
@@ -60,8 +60,8 @@ test("an open invitation is joined or declined, and says why when it can't be", 
 test.each([
   [() => ({ ...invitation, status: "EXPIRED" }), "Invitation expired"],
   [() => Promise.reject(new Error("DESKTOP_INVITATION_CREDENTIAL_INVALID")), "link is incomplete"],
-])("an invitation that nobody can answer holds nobody up (%#)", async (answer, reason) => {
-  await openLink(answer);
+])("an invitation that nobody can answer holds nobody up (%#)", async (respond, reason) => {
+  await openLink(respond);
   expect(pageText()).toContain(reason);
   expect(button("Join")).toBeUndefined();
   await press("Go to work");
@@ -70,7 +70,7 @@ test.each([
 
 const openPersonal = (ids: readonly string[], hasWorkspaces: boolean) => {
   let open = ids;
-  Object.assign(host.answers, {
+  Object.assign(host.handlers, {
     "identity:list-personal-invitations": () =>
       open.map((id) => ({ id, workspaceId: id, workspaceName: id, role: "MEMBER", expiresAt: "2030-01-01" })),
     "identity:reject-personal-invitation": ({ invitationId }: { invitationId: string }) => {
@@ -110,7 +110,7 @@ test("whoever declines the only way into a workspace may be allowed to make one"
 
 test("the chosen invitations are accepted together, and declined ones leave the list", async () => {
   const accept = vi.fn<() => unknown>(() => ann);
-  host.answers["identity:accept-personal-invitations"] = accept;
+  host.handlers["identity:accept-personal-invitations"] = accept;
   await openPersonal(["design", "sales", "support"], true);
   await decline();
   expect(pageText()).toContain("The invitation is declined");

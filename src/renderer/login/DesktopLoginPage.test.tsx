@@ -45,7 +45,7 @@ test("an address and its code sign in; a wrong code says so at the field, and a 
     )
     .mockResolvedValue(ann);
   const resend = vi.fn(() => ({ ...codeChallenge(Date.now() + 30_000), challengeId: "c2" }));
-  Object.assign(host.answers, {
+  Object.assign(host.handlers, {
     "identity:request-code": () => codeChallenge(Date.now()),
     "identity:resend-code": resend,
     "identity:verify-code": verify,
@@ -78,15 +78,15 @@ test("after a wrong password a puzzle comes first, and its ticket goes with the 
     .fn()
     .mockRejectedValueOnce(failed("identity:password-puzzle-verify", "IDENTITY_PUZZLE_INVALID"))
     .mockResolvedValue({ puzzleTicket: "ticket" });
-  host.answers["identity:password-login"] = login;
-  host.answers["identity:password-puzzle-verify"] = verify;
+  host.handlers["identity:password-login"] = login;
+  host.handlers["identity:password-puzzle-verify"] = verify;
   await openPassword();
   await type("Password", "wrong");
   await press("Sign in");
   expect(pageText()).toContain("The account or the password is wrong");
 
   const images = ["first", "second"];
-  host.answers["identity:password-puzzle"] = () => {
+  host.handlers["identity:password-puzzle"] = () => {
     const challengeId = images.shift();
     return { challengeId, kind: "CODE", image: `data:image/png,${challengeId}` };
   };
@@ -109,7 +109,7 @@ test("after a wrong password a puzzle comes first, and its ticket goes with the 
 
 test("an account that needs a new password isn't in before it has one", async () => {
   const login = vi.fn().mockResolvedValueOnce({ changeRequired: true }).mockResolvedValue(ann);
-  host.answers["identity:password-login"] = login;
+  host.handlers["identity:password-login"] = login;
   await openPassword();
   await type("Password", "old password");
   await press("Sign in");
@@ -127,8 +127,8 @@ test("an account that needs a new password isn't in before it has one", async ()
 
 test("a saved password signs in without being typed, unless it no longer works", async () => {
   const login = vi.fn().mockRejectedValue(failed("identity:password-login", "IDENTITY_PASSWORD_INVALID"));
-  host.answers["identity:password-login"] = login;
-  host.answers["identity:remembered-login"] = () => ({
+  host.handlers["identity:password-login"] = login;
+  host.handlers["identity:remembered-login"] = () => ({
     username: "ann",
     passwordAvailable: true,
     hasPassword: true,
@@ -153,7 +153,7 @@ test("whoever forgot the password gets in with a new one", async () => {
     .fn()
     .mockRejectedValueOnce(failed("identity:password-recovery-complete", "IDENTITY_CODE_EXPIRED"))
     .mockResolvedValue(null);
-  Object.assign(host.answers, {
+  Object.assign(host.handlers, {
     "identity:password-recovery": () => codeChallenge(Date.now()),
     "identity:password-recovery-verify": verify,
     "identity:password-recovery-complete": complete,
@@ -185,7 +185,7 @@ test("whoever forgot the password gets in with a new one", async () => {
 
 test("a sign-in under way ends at the newest callback, and one that was lost at once says so", async () => {
   const { promise, resolve } = Promise.withResolvers();
-  host.answers["identity:password-login"] = vi
+  host.handlers["identity:password-login"] = vi
     .fn()
     .mockResolvedValueOnce({ authenticated: false })
     .mockReturnValue(promise);
@@ -207,8 +207,8 @@ test("a bridge that remembers no logins, and a service that can't be reached, st
   await show(<DesktopLoginPage controller={identity} onAuthenticated={onAuthenticated} />);
   expect(field("Email address")).toBeDefined();
 
-  host.answers["identity:login-policy"] = () => Promise.reject(new Error("IDENTITY_SERVICE_UNAVAILABLE"));
-  host.answers["identity:request-code"] = () =>
+  host.handlers["identity:login-policy"] = () => Promise.reject(new Error("IDENTITY_SERVICE_UNAVAILABLE"));
+  host.handlers["identity:request-code"] = () =>
     Promise.reject(new Error("DESKTOP_AUTH_SERVICE_UNAVAILABLE:ECONNREFUSED"));
   await open();
   await press("Send me a code");

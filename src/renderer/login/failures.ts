@@ -5,7 +5,7 @@ const PUZZLE_FAILURE =
   /^(?:Error: )?Error invoking remote method 'identity:password-puzzle(?:-verify)?': Error: (IDENTITY_[A-Z_]+)$/;
 
 /** Gives a puzzle's failure as its bare code, which the login page recognises. */
-export async function resolvePuzzleRequest<Answer>(request: Promise<Answer>): Promise<Answer> {
+export async function resolvePuzzleRequest<Result>(request: Promise<Result>): Promise<Result> {
   try {
     return await request;
   } catch (failure) {
@@ -31,7 +31,7 @@ const sentences: readonly (readonly [code: string, key: MessageKey])[] = [
   ["DESKTOP_AUTH_SESSION_INVALID", "login.error.session"],
 ];
 
-/** What to tell the user of a failed sign-in. The code may stand anywhere in the failure's text. */
+/** The user-facing message for a failed sign-in. The code may appear anywhere in the error message. */
 export function authError(failure: unknown, translate: Translate): string {
   const text = failureText(failure);
   const [, key = "login.error.unknown"] = sentences.find(([code]) => text.includes(code)) ?? [];

@@ -143,19 +143,19 @@ test("whoever skipped it before may go through it again and has still skipped it
 });
 
 test("without a network work goes on, and whoever is here for this can try again", async () => {
-  const read = host.answers["identity:load-account-settings"];
-  host.answers["identity:load-account-settings"] = () => {
+  const read = host.handlers["identity:load-account-settings"];
+  host.handlers["identity:load-account-settings"] = () => {
     throw new Error("CONTROL_PLANE_UNREACHABLE");
   };
   await open("PENDING");
   expect(onFinished).toHaveBeenCalledOnce();
   await open("PENDING", { newWorkspace: true });
   expect(pageText()).toContain("There is no connection");
-  if (read) host.answers["identity:load-account-settings"] = read;
+  if (read) host.handlers["identity:load-account-settings"] = read;
   await press("Try again");
   expect(field("Your name").value).toBe("Ann");
 
-  host.answers["productSettings:update-personal-preferences"] = () => {
+  host.handlers["productSettings:update-personal-preferences"] = () => {
     throw new Error("CONTROL_PLANE_UNREACHABLE");
   };
   await press("Skip for now");

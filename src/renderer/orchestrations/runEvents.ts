@@ -45,7 +45,7 @@ export function subscribeDesktopRunEvents(
       if (events.length > 0) onEvents();
       delayMs = hasMore ? 0 : pollMilliseconds;
     } catch {
-      // The next read asks from the same cursor.
+      // The next read retries from the same cursor.
     }
     if (!isStopped) timer = scheduler.schedule(() => void read(), delayMs);
   }

@@ -5,7 +5,7 @@ import type { SendBehavior } from "../../shared/productSettings/personalPreferen
 
 const changes = createSignal<{ readonly workspaceId: string; readonly behavior: SendBehavior }>();
 
-/** Tells every composer of this window about a saved send key. */
+/** Notifies every composer in this window of a saved send key. */
 export const publishDesktopSendBehavior = (workspaceId: string, behavior: SendBehavior): void =>
   changes.emit({ workspaceId, behavior });
 

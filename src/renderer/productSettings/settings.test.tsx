@@ -224,7 +224,7 @@ test("a new token is shown until the tab is left", async () => {
   expect(pageText()).not.toContain("the-secret-token");
 });
 
-test("time zones that share a name are told apart, and an unknown stored one stays", () => {
+test("time zones that share a name are distinguished, and an unknown stored one stays", () => {
   const options = timeZoneOptions(
     "Mars/Olympus",
     "Asia/Tokyo",

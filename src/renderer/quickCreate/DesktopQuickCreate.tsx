@@ -14,7 +14,7 @@ const Dialog = lazy(loadDialog);
 /** The steps of the first-run guide that explain the dialog. */
 const GUIDE_STEPS = [11, 12];
 
-/** Opens the dialog for whoever asks: the "c" key, the create buttons, the palette and the guide. */
+/** Opens the dialog for every trigger: the "c" key, the create buttons, the palette and the guide. */
 export function DesktopQuickCreate() {
   const { role } = useWorkspace();
   const canCreate = role !== "VIEWER" && role !== "SERVICE";
@@ -31,7 +31,9 @@ export function DesktopQuickCreate() {
     if (!canCreate) return;
     // What is typed right after "c" must reach the dialog, so its code is there beforehand.
     const timer = setTimeout(() => void loadDialog().catch(() => undefined), 2000);
-    const unsubscribe = subscribeProductQuickCreate((asked) => setPreset((open) => open ?? asked ?? {}));
+    const unsubscribe = subscribeProductQuickCreate((requested) =>
+      setPreset((open) => open ?? requested ?? {}),
+    );
     return () => {
       clearTimeout(timer);
       unsubscribe();

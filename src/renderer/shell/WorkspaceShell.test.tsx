@@ -94,7 +94,7 @@ test("the sidebar lists only built pages, a later link opens, and home leads on 
   expect(screen.getByRole("navigation", { name: "Sidebar" }).textContent).toBe("designAI teamSkills");
 
   const links = [{ kind: "file", id: "f1" }];
-  host.answers["deepLinks:consume"] = () => links.shift();
+  host.handlers["deepLinks:consume"] = () => links.shift();
   await act(async () => host.push("deepLinks:available", undefined));
   await waitFor(() => expect(saved()).toBe("*/attachments/f1/preview"));
   await act(async () => host.push("shell:command", "app.open-home"));

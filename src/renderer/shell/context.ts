@@ -1,4 +1,4 @@
-/** What pages and slots of the main window can ask of it. */
+/** The main window's API for its pages and slots. */
 import { parseRoute, type PrimaryDestination } from "@corvane/client-sdk/navigation/routes.ts";
 import { useDocumentTabVisible } from "@corvane/product-ui/shell/tabs/documentTab.ts";
 import { createContext, use, useEffect } from "react";

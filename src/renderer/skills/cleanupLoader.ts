@@ -7,7 +7,7 @@ interface CleanupState {
   readonly hasFailed: boolean;
 }
 
-/** Keeps one request in flight. Whatever is asked meanwhile becomes one further request, and the first's result is dropped. */
+/** Keeps one request in flight. Calls made meanwhile coalesce into one more, and the first result is dropped. */
 export function createCleanupLoader(load: (query: SkillCleanupQuery) => Promise<SkillCleanupSnapshot>) {
   const changed = createSignal();
   let state: CleanupState = { isLoading: false, hasFailed: false };

@@ -17,7 +17,7 @@ const snapshot = (idleCount: number, enabledCount = 150): SkillCleanupSnapshot =
   items: [],
 });
 
-test("what is asked during a load becomes one further request, and the first result is dropped", async () => {
+test("calls during a load coalesce into one more request, and the first result is dropped", async () => {
   const first = Promise.withResolvers<SkillCleanupSnapshot>();
   const load = vi.fn().mockReturnValueOnce(first.promise).mockResolvedValue(snapshot(2));
   const loader = createCleanupLoader(load);

@@ -9,7 +9,7 @@ import {
 import { productTabsAfterWorkItemDeletion } from "./intents.ts";
 import type { TabStore } from "./tabStore.ts";
 
-/** The route that this role gets when it asks for `route`. */
+/** The route that this role gets when it requests `route`. */
 export function routeForRole(route: string, role: string): string {
   const { pathname, search, hash } = parseRoute(route);
   const isMonitor = pathname === "/issues" || pathname === WORKSPACE_TASK_MONITOR_ROUTE.route;

@@ -110,7 +110,7 @@ export class TabStore {
     return this.#state.snapshot;
   }
 
-  /** Grows with every navigation, so that a late result can tell that the user has moved on. */
+  /** Grows with every navigation, so that a late result can detect that the user has moved on. */
   get revision(): number {
     return this.#revision;
   }

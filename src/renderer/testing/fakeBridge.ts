@@ -5,7 +5,7 @@ type DeepPartial<Value> = Value extends object
   ? { readonly [Key in keyof Value]?: DeepPartial<Value[Key]> }
   : Value;
 
-/** A fake may answer synchronously, and with only the fields that the screen reads. */
+/** A fake may return synchronously, and with only the fields that the screen reads. */
 type FakeMethod<Method> = Method extends (...values: infer Values) => infer Result
   ? (...values: Values) => DeepPartial<Awaited<Result>> | Promise<DeepPartial<Awaited<Result>>>
   : never;

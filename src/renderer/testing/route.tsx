@@ -18,7 +18,7 @@ const spies = <Members extends object>(known: Partial<Members> = {}) =>
   }) as Mocked<Members>;
 
 /**
- * Stands in for the main window around a page or slot, and records what that asks of it.
+ * Stands in for the main window around a page or slot, and records the calls made to it.
  *
  *     const { at, navigation } = fakeShell();
  *     await show(at("/projects?view=board", <ProjectsPage />), { bridge });

@@ -15,15 +15,15 @@ const t = createTranslator("en-US");
 const MISMATCH = "DESKTOP_WORK_ITEM_WORKSPACE_MISMATCH";
 
 test("only well-formed announcements reach a listener", () => {
-  const heard: unknown[] = [];
-  const stop = subscribeDesktopWorkItemsChanged((detail) => heard.push(detail));
+  const received: unknown[] = [];
+  const stop = subscribeDesktopWorkItemsChanged((detail) => received.push(detail));
   const send = (detail: unknown) =>
     dispatchEvent(new CustomEvent("corvane:desktop-work-items-changed", { detail }));
   send({ workspaceSlug: "a" });
   send({ workspaceSlug: "", createdWorkItemId: "1", parentId: 7 });
   stop();
   send({ workspaceSlug: "a", createdWorkItemId: "2" });
-  expect(heard).toStrictEqual([{ workspaceSlug: "", createdWorkItemId: "1" }]);
+  expect(received).toStrictEqual([{ workspaceSlug: "", createdWorkItemId: "1" }]);
 });
 
 test("a failed refresh does not fail the write, and a failed write does not refresh", async () => {

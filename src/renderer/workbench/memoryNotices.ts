@@ -7,7 +7,7 @@ import { isOwnNotification } from "./actions/subscriptions.ts";
 
 const FAILURE_MS = 12_000;
 
-/** Tells how a digital employee's memory consolidation went; a later notice replaces the earlier one. */
+/** Reports how a digital employee's memory consolidation went; a later notice replaces the earlier one. */
 export function useMemoryConsolidationNotices(): void {
   const t = useTranslate();
   const { workbench } = useBridge();

@@ -29,7 +29,7 @@ test("a name is all that a new workspace needs, also when its address is taken",
     .fn()
     .mockRejectedValueOnce(new Error("WORKSPACE_SLUG_TAKEN"))
     .mockResolvedValue(testSignedInState(["new"]));
-  host.answers["identity:create-workspace"] = create;
+  host.handlers["identity:create-workspace"] = create;
   await show({ ...testSignedInState([]), canCreateFirstWorkspace: true });
   expect(button("Back to the list")).toBeUndefined();
   await type("Name", " 杭州团队 ");
@@ -42,9 +42,9 @@ test("a name is all that a new workspace needs, also when its address is taken",
   expect(callbacks.onWorkspaceCreated).toHaveBeenCalledOnce();
 });
 
-test("another prefix has to be confirmed, and each time anew", async () => {
+test("a changed prefix must be confirmed every time", async () => {
   const update = vi.fn(() => testSignedInState(["design"]));
-  host.answers["identity:update-workspace"] = update;
+  host.handlers["identity:update-workspace"] = update;
   await show(testSignedInState(["design"]));
   await press("Workspace settings");
   await type("Work item prefix", "d-1");
@@ -65,7 +65,7 @@ test("another prefix has to be confirmed, and each time anew", async () => {
 
 test("only the exact name deletes a workspace; its only owner can't leave, and others only read", async () => {
   const remove = vi.fn(() => testSignedInState(["sales"]));
-  host.answers["identity:delete-workspace"] = remove;
+  host.handlers["identity:delete-workspace"] = remove;
   await show(testSignedInState(["design", "sales"]));
   await press("Workspace settings");
   expect(button("Leave workspace")?.disabled).toBe(true);

@@ -47,11 +47,12 @@ test("a report never says which file", () => {
     durationMs: 604_800_000,
   };
   expect(isFileSelectionDiagnostic(diagnostic)).toBe(true);
-  const faults = [
+  const invalidCases = [
     { path: "/a" },
     { durationMs: 604_800_001 },
     { durationMs: 1.5 },
     { operationId: operationId.toUpperCase() },
   ];
-  for (const fault of faults) expect(isFileSelectionDiagnostic({ ...diagnostic, ...fault })).toBe(false);
+  for (const invalid of invalidCases)
+    expect(isFileSelectionDiagnostic({ ...diagnostic, ...invalid })).toBe(false);
 });

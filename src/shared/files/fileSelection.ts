@@ -43,17 +43,17 @@ export function beginFileSelectionPhase(
 ): (outcome: Exclude<FileSelectionDiagnostic["outcome"], "started">) => void {
   const start = now();
   let finished = false;
-  const tell = (outcome: FileSelectionDiagnostic["outcome"], durationMs: number) => {
+  const reportOutcome = (outcome: FileSelectionDiagnostic["outcome"], durationMs: number) => {
     try {
       report?.({ operationId, source, phase, outcome, durationMs });
     } catch {
       // Choosing files goes on whatever becomes of its diagnostics.
     }
   };
-  tell("started", 0);
+  reportOutcome("started", 0);
   return (outcome) => {
     if (finished) return;
     finished = true;
-    tell(outcome, Math.max(0, Math.round(now() - start)));
+    reportOutcome(outcome, Math.max(0, Math.round(now() - start)));
   };
 }

@@ -24,7 +24,7 @@ export interface SignedInWorkspace {
   readonly slug: string;
   readonly workItemPrefix: string;
   readonly description: string;
-  /** What agents are told about the workspace. */
+  /** Workspace context passed to agents. */
   readonly agentContext: string;
   readonly avatar?: AvatarReference;
   readonly role: string;
@@ -46,7 +46,7 @@ export interface SignedInState {
   readonly gender?: Gender;
   readonly locale: Locale;
   readonly currentWorkspaceId?: string;
-  /** Grows with every choice of a workspace, so that an older answer can be told from a newer one. */
+  /** Incremented with every workspace selection, so that stale responses can be detected. */
   readonly selectionVersion: number;
   /** There only when the account may make its first workspace. */
   readonly canCreateFirstWorkspace?: true;

@@ -53,7 +53,7 @@ import { readWorkspaceCreate } from "./payloadFields.ts";
 
 const isPuzzleCode = textOf(/^[A-Za-z0-9]{4,6}$/);
 
-/** The puzzle's answer is refused in words of its own. */
+/** An invalid puzzle answer is rejected with its own error. */
 function readPuzzleAnswer(payload: unknown): PuzzleAnswer {
   const answer = readRecord(payload);
   const hasCode = Object.hasOwn(answer, "code");

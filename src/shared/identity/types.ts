@@ -2,14 +2,14 @@ import type { Appearance, AvatarReference, DesktopAuthState, Gender } from "./au
 import type { PersonalTokenScope } from "@corvane/client-sdk/identity/personalTokens.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 
-/** What pages and the host tell each other about the account beside the signed-in state. */
+/** Account types shared by pages and the host, besides the signed-in state. */
 
 /** A code on its way to an e-mail address. */
 export interface DesktopEmailCodeChallenge {
   readonly challengeId: string;
   readonly email: string;
   readonly expiresAt: string;
-  /** When another one may be asked for. */
+  /** When another one may be requested. */
   readonly resendAt: string;
   /** Only where no real mail is sent. */
   readonly developmentCode?: string;
@@ -84,7 +84,7 @@ export interface DesktopPersonalToken {
   readonly version: number;
 }
 
-/** The only place where the token's text is ever told. */
+/** The only place where the token's value is ever exposed. */
 export interface DesktopIssuedPersonalToken {
   readonly id: string;
   readonly token: string;

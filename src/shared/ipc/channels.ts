@@ -1,5 +1,5 @@
 /**
- * Messages that are never answered: what the host sends to windows and, where it says so, what pages
+ * One-way messages: what the host sends to windows and, where it says so, what pages
  * send to the host. A window that reloads misses what is sent meanwhile, so several of them carry
  * nothing and only make the page read the state again.
  */
@@ -42,7 +42,7 @@ export const DESKTOP_DIGITAL_COMPANION_PREVIEW_CHANGED_CHANNEL = "digitalCompani
 export const DESKTOP_SHELL_COMMAND_CHANNEL = "shell:command";
 export const DESKTOP_NAVIGATION_GESTURE_CHANNEL = "shell:navigation-gesture";
 
-/** From the companion's page, which waits for the answer: whether the pet is being dragged. */
+/** From the companion's page, which waits for the reply: whether the pet is being dragged. */
 export const DESKTOP_DIGITAL_COMPANION_PET_DRAG_CHANNEL = "digitalCompanion:pet-drag";
 
 /** From pages: the text that the page event of this name carries, for the diagnostics log. */

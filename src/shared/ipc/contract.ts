@@ -112,7 +112,7 @@ export type GroupMethods<Group> =
     : never;
 
 /** A request's handler: takes the parsed arguments and returns the result, or a promise of it. */
-export type Answer<Spec> =
+export type HandlerResult<Spec> =
   Spec extends Request<readonly unknown[], infer Result, infer Parsed>
     ? (...values: Parsed) => Result | Promise<Result>
     : never;
@@ -120,7 +120,7 @@ export type Answer<Spec> =
 /** A service with exactly one handler for each request of a group. */
 export type GroupService<Group> =
   Group extends RequestGroup<infer Requests>
-    ? { readonly [Method in keyof Requests]: Answer<Requests[Method]> }
+    ? { readonly [Method in keyof Requests]: HandlerResult<Requests[Method]> }
     : never;
 
 /** Builds the payload from a page's arguments. */

@@ -28,7 +28,7 @@ test("readers take what they name and refuse the rest with one code", () => {
   ];
   for (const [read, value] of taken) expect(read()).toEqual(value);
 
-  const faults: readonly Read[] = [
+  const invalidCases: readonly Read[] = [
     () => payload.readRecord([]),
     () => payload.readNumber({ a: 2 ** 53 }, "a"),
     () => payload.readFiniteNumber({ a: 1_000_000.5 }, "a"),
@@ -47,7 +47,7 @@ test("readers take what they name and refuse the rest with one code", () => {
     () => readWorkItemMemberAssignee({ type: "MEMBER", id: "a", role: "x" }),
     () => readWorkItemMemberAssignee({ type: "AGENT", id: "a" }),
   ];
-  for (const read of faults) expect(read).toThrow(new Error(refused));
+  for (const read of invalidCases) expect(read).toThrow(new Error(refused));
 });
 
 test("bytes are the reader's own", () => {
@@ -60,7 +60,7 @@ test("bytes are the reader's own", () => {
   expect(() => payload.readBytes({ a: page }, "a", false, 3)).toThrow(refused);
 });
 
-test("a graph's refusal names its fields, so that faults of the editor are found", () => {
+test("a graph validation error names its fields, so that editor bugs can be found", () => {
   expect(() => readOrchestrationPoint({ x: 1, actorId: "a" })).toThrow(
     new Error(`${refused}: {"missingFields":["y"],"forbiddenFields":["actorId"]}`),
   );

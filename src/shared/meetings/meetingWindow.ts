@@ -1,3 +1,3 @@
-/** What meeting windows ask of the host, and what the host tells them. */
+/** Requests from meeting windows to the host, and the host's events for them. */
 export const MEETING_WINDOW_REQUEST = "meetings:window-request";
 export const MEETING_WINDOW_EVENT = "meetings:window-event";

@@ -46,8 +46,8 @@ import type {
 const workspaceId = text("workspaceId");
 const provider = oneOf("provider", PROVIDERS);
 const capability = byDefault("CHAT", oneOf("capability", MODEL_CAPABILITIES));
-const textOrEmpty = <const Key extends string>(key: Key) => byDefault("", text(key));
-const impactConfirmation = textOrEmpty("impactConfirmation");
+const stringOrEmpty = <const Key extends string>(key: Key) => byDefault("", text(key));
+const impactConfirmation = stringOrEmpty("impactConfirmation");
 const modelList = <const Key extends string>(key: Key) =>
   argument<Key, readonly string[]>(key, readModelList);
 const opening = [
@@ -105,9 +105,9 @@ export const modelProvidersRequests = requestGroup("modelProviders", {
   checkDeletion: request(
     workspaceId,
     provider,
-    textOrEmpty("connectionId"),
-    textOrEmpty("conflictType"),
-    textOrEmpty("modelId"),
+    stringOrEmpty("connectionId"),
+    stringOrEmpty("conflictType"),
+    stringOrEmpty("modelId"),
     byDefault([] as readonly string[], modelList("modelIds")),
     capability,
     impactConfirmation,
@@ -143,8 +143,8 @@ export const modelProvidersRequests = requestGroup("modelProviders", {
     workspaceId,
     provider,
     modelList("models"),
-    textOrEmpty("connectionId"),
-    textOrEmpty("confirmationToken"),
+    stringOrEmpty("connectionId"),
+    stringOrEmpty("confirmationToken"),
     byDefault(false, flag("retainMissingModels")),
     capability,
   ).returns<SyncedModelList>(),

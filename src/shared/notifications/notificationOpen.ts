@@ -7,7 +7,7 @@ import {
   textOf,
 } from "@corvane/client-sdk/validation/values.ts";
 
-/** What a notification opens whose target is told by its type and id alone. */
+/** What a notification opens when its target is identified by type and id alone. */
 export const notificationTargetTypes = [
   "INBOX_ITEM",
   "WORK_ITEM",
@@ -27,7 +27,7 @@ export interface NotificationTarget {
 export interface TodayMomentTarget {
   readonly type: "TODAY_MOMENT";
   readonly id: string;
-  /** Drawn for every click, so that a second one is told from the first. */
+  /** Generated for every click, to distinguish a second click from the first. */
   readonly nonce: string;
   readonly actorId: string;
   readonly workspaceId: string;

@@ -12,7 +12,7 @@ const forbidden = [
   "credentials",
 ] as const;
 
-/** Tests a record of the graph editor. Its refusal names the fields, so that the editor's faults are found. */
+/** Validates a graph editor record. The error names the fields, so that editor bugs can be found. */
 export function assertOrchestrationGraphFields(
   record: ValueRecord,
   required: readonly string[],

@@ -5,7 +5,7 @@ import type {
 
 /** A member's own settings in one workspace. */
 interface PreferenceFields {
-  /** What agents are told about the member. */
+  /** Member context passed to agents. */
   readonly aboutMe: string;
   readonly sendBehavior: SendBehavior;
   /** A name of the time-zone database, or "__browser__" for the device's own. */

@@ -1,6 +1,6 @@
 import { hasExactKeys, isOneOf, isRecord } from "@corvane/client-sdk/validation/values.ts";
 
-/** What menus, shortcuts and other windows ask of the main window's page. */
+/** Commands that menus, shortcuts and other windows send to the main window's page. */
 export const shellCommands = [
   "tab.new",
   "tab.close",

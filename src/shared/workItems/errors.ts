@@ -10,7 +10,7 @@ const statusCodes = new Map<unknown, string>([
   [409, "WORK_VERSION_CONFLICT"],
 ]);
 
-/** The one code that a failed change of a work item is told by: its own, its status's, its cause's. */
+/** The one code that a failed change of a work item is reported with: its own, its status's, its cause's. */
 export function desktopWorkItemMutationErrorCode(error: unknown, depth = 0): string {
   if (depth > MAXIMUM_DEPTH) return UNKNOWN;
   const text = failureText(error);

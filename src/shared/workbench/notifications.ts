@@ -53,7 +53,7 @@ interface WorkbenchNotification {
   readonly sessionId: string;
 }
 
-/** Pushed on `workbench:changed`: tells pages what to read again. */
+/** Pushed on `workbench:changed`: tells pages what to refetch. */
 export interface WorkbenchChangeNotification extends WorkbenchNotification {
   readonly areas: readonly WorkbenchChangeArea[];
   readonly sessionState?: WorkbenchSessionState;

@@ -11,7 +11,7 @@ export const documentOperations = {
     "workspaceId",
     "fileId",
   ).returns<FilePreviewResponse>(),
-  /** Tells the desktop whose task a task token belongs to, before it renders pages for it. */
+  /** Resolves the task that a task token belongs to, before the desktop renders pages for it. */
   authorizeTaskDocumentPagesV1: operation(
     `POST ${FILES}/document-pages:authorize`,
     "tenantId",

@@ -2,7 +2,7 @@ import * as z from "zod/mini";
 import { count, line, multiline, sha256Hex } from "../../validation/schemas.ts";
 import { body, operation } from "../operation.ts";
 
-/** What every upload authorisation is asked for. Spread it into a schema to add fields. */
+/** The common fields of every upload authorisation request. Spread it into a schema to add fields. */
 export const uploadRequestFields = () => ({
   fileName: multiline(255, 1),
   // It is sent back as a header.

@@ -56,7 +56,7 @@ const resultSchema = z.lazy(() => {
 
 export type RuntimeRequestResult = z.infer<typeof resultSchema>;
 
-/** With a key it asks for that skill's files, else for the list of skills. */
+/** With a key it requests that skill's files, otherwise the list of skills. */
 export interface RuntimeRequestTask {
   readonly id: string;
   readonly protocolFamily: string;

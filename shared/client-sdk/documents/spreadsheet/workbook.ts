@@ -21,7 +21,7 @@ export interface Workbook {
   readonly sheetNames: readonly string[];
   /** CSS declarations, by a cell's `style`. */
   readonly styles: readonly string[];
-  /** Reads each sheet when it is asked for. */
+  /** Reads each sheet on demand. */
   sheets(): AsyncGenerator<Sheet>;
 }
 

@@ -281,10 +281,10 @@ export class RealtimeWebSocketHubClient {
     const { transport } = connection;
     for (const value of values) {
       const expected = connection.nextSequence;
-      const fault = diagnoseEvent(value, this.#options);
-      if (fault) {
+      const violation = diagnoseEvent(value, this.#options);
+      if (violation) {
         const code = "REALTIME_EVENT_INVALID";
-        this.#notify(() => onEventDropped?.({ code, stage: "event_validation", transport, ...fault }));
+        this.#notify(() => onEventDropped?.({ code, stage: "event_validation", transport, ...violation }));
         connection.nextSequence += 1;
         this.#reportGap(lostEventsMarker(this.#options, cursor), expected, expected + 1);
         continue;

@@ -42,7 +42,7 @@ export class ScopeRegistry {
     return { ready: subscriber.ready.promise, unsubscribe: async () => this.#remove(subscriber) };
   }
 
-  /** A resumed connection has lost nothing, so a subscriber hears of the acknowledgement once. */
+  /** A resumed connection has lost nothing, so a subscriber is notified of the acknowledgement once. */
   acknowledge(scope: RealtimeScope): void {
     for (const subscriber of this.#following(scope)) {
       if (subscriber.acknowledged) continue;

@@ -8,7 +8,7 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import { Spinner } from "./Spinner.tsx";
 import { useToastInset } from "./toastInset.ts";
 
-/** Tells the user in passing what happened: `productToast.success("…")`. */
+/** Shows a transient notification: `productToast.success("…")`. */
 export { toast as productToast } from "sonner";
 
 const icons = {

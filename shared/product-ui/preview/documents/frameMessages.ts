@@ -1,18 +1,18 @@
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 
-/** Hears only the frame's own window, and only while it shows the origin of `source`. */
+/** Accepts messages only from the frame's own window, and only while it shows the origin of `source`. */
 export function watchFrameMessages(
   frame: HTMLIFrameElement,
   source: string,
   listener: (message: ValueRecord) => void,
 ): () => void {
   const origin = URL.parse(source)?.origin;
-  const hear = (event: MessageEvent) => {
+  const onMessage = (event: MessageEvent) => {
     if (event.source === frame.contentWindow && event.origin === origin && isRecord(event.data))
       listener(event.data);
   };
-  window.addEventListener("message", hear);
-  return () => window.removeEventListener("message", hear);
+  window.addEventListener("message", onMessage);
+  return () => window.removeEventListener("message", onMessage);
 }
 
 export const watchPreviewDenied = (frame: HTMLIFrameElement, source: string, onDenied: () => void) =>
@@ -20,7 +20,7 @@ export const watchPreviewDenied = (frame: HTMLIFrameElement, source: string, onD
 
 /** The host has refused the frame, or it did not load. */
 export function watchFrameFailure(source: string, onFailure: () => void): () => void {
-  const hear = ({ source: sender, data }: MessageEvent) => {
+  const onMessage = ({ source: sender, data }: MessageEvent) => {
     if (
       sender === window &&
       isRecord(data) &&
@@ -29,6 +29,6 @@ export function watchFrameFailure(source: string, onFailure: () => void): () => 
     )
       onFailure();
   };
-  window.addEventListener("message", hear);
-  return () => window.removeEventListener("message", hear);
+  window.addEventListener("message", onMessage);
+  return () => window.removeEventListener("message", onMessage);
 }

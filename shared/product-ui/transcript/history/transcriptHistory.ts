@@ -20,7 +20,7 @@ export interface HistorySnapshot {
 const PAGE_SIZE = 50;
 const REFRESH_DELAY_MS = 60;
 const RETRY_INTERVAL_MS = 10_000;
-/** Further behind than this many pages, the window starts anew at the end. */
+/** Further behind than this many pages, the window restarts at the end. */
 const MAX_CATCH_UP_PAGES = 20;
 
 function upsert(entries: Entries, entry: StructuredHistoryEntry): Entries {
@@ -54,7 +54,7 @@ function oldestOpenSequence(entries: Entries): number {
 
 /**
  * The loaded part of one conversation. Deltas are only a shortcut: whenever a revision is missed, the end
- * of the history is read again. Listeners hear of streamed changes at most once a frame.
+ * of the history is read again. Listeners are notified of streamed changes at most once a frame.
  */
 export class TranscriptHistory {
   readonly sessionId: string | undefined;

@@ -67,7 +67,7 @@ test("earlier comments stay when new ones arrive, and follow edits; after a floo
   expect(shown()).toBe("c6v0 c7v0 c8v0 c9v0");
 });
 
-test("a log takes messages from events, reads what a gap left out, and a late answer changes no state", async () => {
+test("a log takes messages from events, reads what a gap left out, and a late response changes no state", async () => {
   const message = (seq: number): ExecutionMessage => ({
     seq,
     kind: "TEXT",

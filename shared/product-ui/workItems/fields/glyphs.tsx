@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { cn } from "../../components/cn.ts";
 
-/** Decorative: the shape tells them apart without colour, and a name stands beside them. */
+/** Decorative: the shape distinguishes them without colour, and a name stands beside them. */
 const Glyph = ({ className, children }: { readonly className: string; readonly children: ReactNode }) => (
   <svg
     aria-hidden="true"

@@ -10,7 +10,7 @@ import { connectCloudSandbox } from "../state/workingDirectory.ts";
 
 type Desktop = Awaited<ReturnType<typeof connectCloudSandbox>>;
 
-/** The desktop's address is valid only while its lease is, so it is asked for each time. */
+/** The desktop's address is valid only while its lease is, so it is requested each time. */
 export function CloudDesktopButton() {
   const t = useTranslate();
   const { screen } = useScreen();

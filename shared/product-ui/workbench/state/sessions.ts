@@ -26,7 +26,7 @@ export const projectPathOf = ({ projectDirectory, directory }: LocalWorkbenchSes
 
 export const folderName = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path;
 
-/** A project as it is remembered; the host is asked for its grant when it is used. */
+/** A project as it is remembered; its grant is requested from the host when it is used. */
 export const projectDirectory = (path: string): WorkbenchDirectory => ({
   path,
   authorizationId: "",

@@ -5,7 +5,7 @@ import { sendNextStagedMessages } from "./sending.ts";
 import { reuseUnchanged, selectedSession, type Screen } from "./screen.ts";
 import { isActive, isHeldElsewhere, sessionTitle } from "./sessions.ts";
 import { select } from "./tasks.ts";
-import { answerUiCommands } from "./uiCommands.ts";
+import { handleUiCommands } from "./uiCommands.ts";
 
 /** Every streamed chunk announces a change of its session; the list follows at this pace. */
 const LIST_INTERVAL_MS = 300;
@@ -78,8 +78,8 @@ export function followSessions(screen: Screen): () => void {
   const unsubscribe = screen.actions.subscribe?.(({ sessionId, areas }) => {
     if (areas.includes("session")) request();
     if (areas.includes("permissions")) refreshPermissions(screen, sessionId).catch(() => undefined);
-    // A command that expires meanwhile needs no answer.
-    if (areas.includes("ui")) answerUiCommands(screen, sessionId).catch(() => undefined);
+    // A command that expires meanwhile needs no response.
+    if (areas.includes("ui")) handleUiCommands(screen, sessionId).catch(() => undefined);
   });
   request();
   return () => {

@@ -23,7 +23,7 @@ function executeUiCommand({ store, state, props }: Screen, { action, target }: W
   return true;
 }
 
-export async function answerUiCommands(screen: Screen, sessionId: string): Promise<void> {
+export async function handleUiCommands(screen: Screen, sessionId: string): Promise<void> {
   const { ui } = screen.actions;
   // Another screen may be showing that conversation.
   if (!ui || draftKeyOf(screen.state) !== sessionId) return;

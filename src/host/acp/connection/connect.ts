@@ -18,7 +18,7 @@ function receiveDiagnostic(session: AcpSession, chunk: Buffer): void {
 
 /**
  * Follows the transport from here to its end. The runtime may belong to another call than the session,
- * so everything that it tells is heard in the context of the session's owner.
+ * so everything that it sends is handled in the context of the session's owner.
  */
 export function connect(session: AcpSession): void {
   const child: AcpConnection = session.child;
@@ -37,7 +37,7 @@ export function connect(session: AcpSession): void {
 }
 
 async function follow(session: AcpSession, end: Promise<number | null>): Promise<void> {
-  // An output that breaks off tells nothing that the transport's end doesn't.
+  // An output error adds nothing to what the transport's close reports.
   await readStdout(session).catch(() => undefined);
   finish(session, await end);
 }

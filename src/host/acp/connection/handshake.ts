@@ -14,7 +14,7 @@ const STEERING_VERSION = 2;
 /** Learns what the agent can do, and gives what it said of itself. */
 export async function initializeAgent(session: AcpSession): Promise<ValueRecord> {
   const { agentExecutionHost = {}, options } = session;
-  const answer = await startupRequest(session, "initialize", {
+  const response = await startupRequest(session, "initialize", {
     protocolVersion: ACP_PROTOCOL_VERSION,
     clientCapabilities: {
       sessionCapabilities: { configOptions: {} },
@@ -22,7 +22,7 @@ export async function initializeAgent(session: AcpSession): Promise<ValueRecord>
     },
     clientInfo: { name: "Corvane Desktop", version: options.applicationVersion },
   });
-  const { protocolVersion, agentCapabilities } = requireRecord(answer, "WORKBENCH_ACP_INITIALIZE_INVALID");
+  const { protocolVersion, agentCapabilities } = requireRecord(response, "WORKBENCH_ACP_INITIALIZE_INVALID");
   if (protocolVersion !== ACP_PROTOCOL_VERSION) refuse("WORKBENCH_ACP_PROTOCOL_MISMATCH");
   const capabilities = requireRecord(agentCapabilities, "WORKBENCH_ACP_PROTOCOL_MISMATCH");
   session.capabilities = parseRuntimeCapabilities(capabilities);
@@ -51,8 +51,8 @@ export async function openSession(session: AcpSession, opening: SessionOpening):
   const { loadSession } = await initializeAgent(session);
   const settings = { cwd, mcpServers, _meta: runtimeEnvironment && { corvane: { runtimeEnvironment } } };
   if (loadSessionId === undefined) {
-    const answer = await startupRequest(session, "session/new", settings);
-    const { sessionId } = requireRecord(answer, "WORKBENCH_ACP_SESSION_INVALID");
+    const response = await startupRequest(session, "session/new", settings);
+    const { sessionId } = requireRecord(response, "WORKBENCH_ACP_SESSION_INVALID");
     const id = readSessionId(sessionId);
     if (session.announcedSession !== "" && session.announcedSession !== id) {
       refuse("WORKBENCH_ACP_SESSION_MISMATCH");
@@ -63,12 +63,15 @@ export async function openSession(session: AcpSession, opening: SessionOpening):
   if (loadSession !== true) refuse("WORKBENCH_ACP_LOAD_UNSUPPORTED");
   // Known before it is loaded, so that no update of another session is taken for it.
   session.sessionId = readSessionId(loadSessionId);
-  const answer = await startupRequest(session, "session/load", { sessionId: session.sessionId, ...settings });
-  requireRecord(answer, "WORKBENCH_ACP_SESSION_INVALID");
+  const response = await startupRequest(session, "session/load", {
+    sessionId: session.sessionId,
+    ...settings,
+  });
+  requireRecord(response, "WORKBENCH_ACP_SESSION_INVALID");
 }
 
 export async function listCommands(session: AcpSession, cwd: string): Promise<readonly AvailableCommand[]> {
-  const answer = await startupRequest(session, CORVANE_LIST_COMMANDS_METHOD, { cwd });
-  const isList = isRecord(answer) && Object.keys(answer).length === 1;
-  return parseAvailableCommands(isList ? answer["commands"] : undefined);
+  const response = await startupRequest(session, CORVANE_LIST_COMMANDS_METHOD, { cwd });
+  const isList = isRecord(response) && Object.keys(response).length === 1;
+  return parseAvailableCommands(isList ? response["commands"] : undefined);
 }

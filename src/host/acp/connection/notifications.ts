@@ -8,7 +8,7 @@ import type { AcpSession, AcpTurn } from "../state.ts";
 import { parseAvailableCommands } from "../updates/commands.ts";
 import { parseSessionUpdate } from "../updates/sessionUpdate.ts";
 
-/** Takes in what the agent tells without asking. What it throws ends the connection. */
+/** Handles the agent's notifications. An error thrown here closes the connection. */
 export function receiveNotification(session: AcpSession, { method, params }: ValueRecord): void {
   if (method === ACP_CANCEL_REQUEST_METHOD) {
     const { requestId } = requireRecord(params, "WORKBENCH_ACP_CANCEL_REQUEST_INVALID");
@@ -30,7 +30,7 @@ export function receiveNotification(session: AcpSession, { method, params }: Val
     session.updates.push(withWorkerKind(event, session.turn));
 }
 
-/** A new session may speak before the answer that names it, but never under two names. */
+/** A new session may send updates before the response with its id, but never under two ids. */
 function checkSession(session: AcpSession, id: string): void {
   const known = session.sessionId || session.announcedSession;
   if (known !== "" && known !== id) refuse("WORKBENCH_ACP_SESSION_MISMATCH");

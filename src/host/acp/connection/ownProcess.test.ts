@@ -43,7 +43,7 @@ test("a session runs over an agent process of its own, which goes when it is clo
   expect(ended).toHaveBeenCalledOnce();
 });
 
-test("an agent process that falls over tells why; one that is aborted is gone", async () => {
+test("a crashed agent process reports why; an aborted one is gone", async () => {
   const fallen = await start();
   await expect(fallen.session.prompt("fall")).rejects.toThrow(
     new Error("WORKBENCH_ACP_PROCESS_EXIT_3: Ouch"),

@@ -4,10 +4,10 @@ import { receiveNotification } from "./notifications.ts";
 import { PERMISSION_METHOD, receivePermissionRequest } from "../reverseRequests/permissions.ts";
 import { METHOD_NOT_FOUND } from "../protocol.ts";
 import { readRpcId, refuse } from "../readers.ts";
-import { answerRequest } from "../reverseRequests/request.ts";
+import { handleRequest } from "../reverseRequests/request.ts";
 import { reverseRequests } from "../reverseRequests/table.ts";
 import type { AcpSession } from "../state.ts";
-import { receiveAnswer, writeBestEffort } from "./wire.ts";
+import { receiveResponse, writeBestEffort } from "./wire.ts";
 
 /** Takes in all that the agent sends, in its order, until there is no more. */
 export async function readStdout(session: AcpSession): Promise<void> {
@@ -19,7 +19,7 @@ export async function readStdout(session: AcpSession): Promise<void> {
   }
 }
 
-/** A connection that has failed is still read, so that the agent can end, but not heard. */
+/** A failed connection is still drained so that the agent can exit, but its messages are ignored. */
 function readLine(session: AcpSession, line: string): void {
   if (session.ended || session.failing || !/\S/.test(line)) return;
   try {
@@ -34,12 +34,12 @@ function readLine(session: AcpSession, line: string): void {
 function receive(session: AcpSession, message: unknown): void {
   if (!isRecord(message) || message["jsonrpc"] !== "2.0") return refuse("WORKBENCH_ACP_MESSAGE_INVALID");
   const { method } = message;
-  if (typeof method !== "string") receiveAnswer(session, message);
+  if (typeof method !== "string") receiveResponse(session, message);
   else if ("id" in message) receiveRequest(session, method, message["id"], message["params"]);
   else receiveNotification(session, message);
 }
 
-/** Requests start in their order; their answers leave as they come. */
+/** Requests start in order; responses are sent as they complete. */
 function receiveRequest(session: AcpSession, method: string, requestId: unknown, params: unknown): void {
   const id = readRpcId(requestId);
   if (method === PERMISSION_METHOD) return receivePermissionRequest(session, id, params);
@@ -50,7 +50,7 @@ function receiveRequest(session: AcpSession, method: string, requestId: unknown,
       error: { code: METHOD_NOT_FOUND, message: "Desktop 不支持该 ACP 客户端方法" },
     });
   }
-  const task = answerRequest(session, served, id, params);
+  const task = handleRequest(session, served, id, params);
   if (!served.holdsTurn) return;
   session.agentRunTasks.add(task);
   void task.finally(() => session.agentRunTasks.delete(task));

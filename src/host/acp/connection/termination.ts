@@ -20,7 +20,7 @@ export function fail(session: AcpSession, failure: Error): void {
   void abort(session);
 }
 
-/** Why requests fail that the connection's end left without an answer. */
+/** The error for requests still pending when the connection closed. */
 function endFailure(session: AcpSession, code: number | null): Error {
   const rest = session.lines.rest + session.stdoutDecoder.end();
   if (rest.trim() !== "") return new Error("WORKBENCH_ACP_TRUNCATED_MESSAGE");
@@ -38,7 +38,7 @@ async function runLater(action: () => unknown): Promise<void> {
   }
 }
 
-/** The connection is gone: everybody who waits for something of it hears so. */
+/** The connection is closed: notifies everything still waiting on it. */
 export function finish(session: AcpSession, code: number | null = null): void {
   endTodayHomeTurn(session);
   if (session.ended) return;

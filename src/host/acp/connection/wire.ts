@@ -38,7 +38,7 @@ interface TimeLimit {
   readonly message?: string;
 }
 
-/** Without a limit the answer is waited for as long as the connection lasts. */
+/** Without a timeout, the request waits as long as the connection lasts. */
 export async function request(
   session: AcpSession,
   method: string,
@@ -47,21 +47,21 @@ export async function request(
 ): Promise<unknown> {
   requireConnection(session);
   const id = session.nextRequestId++;
-  const answer = Promise.withResolvers<unknown>();
+  const response = Promise.withResolvers<unknown>();
   const timer =
     limit &&
     setTimeout(() => {
       const message = limit.message ?? `WORKBENCH_ACP_OPERATION_TIMEOUT: method=${method}`;
       takePending(session, id)?.reject(new Error(message));
     }, limit.milliseconds);
-  session.pending.set(rpcKey(id), { resolve: answer.resolve, reject: answer.reject, timer });
+  session.pending.set(rpcKey(id), { resolve: response.resolve, reject: response.reject, timer });
   try {
     write(session, { id, method, params });
   } catch (failure) {
     takePending(session, id);
     throw failure;
   }
-  return answer.promise;
+  return response.promise;
 }
 
 /** The requests that open a session share one budget, so that none of them gets a fresh one. */
@@ -80,8 +80,8 @@ function takePending(session: AcpSession, id: RpcId): PendingRequest | undefined
   return pending;
 }
 
-/** An answer that nobody waits for any more does no harm. */
-export function receiveAnswer(session: AcpSession, message: ValueRecord): void {
+/** A response with no pending request is ignored. */
+export function receiveResponse(session: AcpSession, message: ValueRecord): void {
   const { id, result, error } = message;
   const hasError = "error" in message;
   if (!("id" in message) || hasError === "result" in message) refuse("WORKBENCH_ACP_MESSAGE_INVALID");

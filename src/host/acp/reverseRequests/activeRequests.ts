@@ -14,7 +14,7 @@ export const abortAllRequests = (session: AcpSession): void => abortRequests(ses
 
 const reasons = { file: "云端附件交付已取消。", run: "数字员工执行已收到新的引导。" } as const;
 
-/** The agent takes a request back; it still gets its answer. */
+/** The agent cancels a request; it still gets a response. */
 export function cancelRequest(session: AcpSession, id: RpcId): void {
   const key = rpcKey(id);
   for (const { key: activeKey, kind, controller } of session.activeRequests) {

@@ -8,13 +8,14 @@ import { request } from "../connection/wire.ts";
 
 /** Changes when the agent asks for permissions. It counts once the agent has confirmed it. */
 export async function setApprovalPolicy(session: AcpSession, policy: WorkbenchApprovalPolicy): Promise<void> {
-  const answer = await request(
+  const response = await request(
     session,
     "session/set_config_option",
     { sessionId: boundSessionId(session), configId: APPROVAL_CONFIG_ID, value: policy },
     { milliseconds: ACP_APPROVAL_UPDATE_TIMEOUT_MS, message: "WORKBENCH_ACP_CONFIG_UPDATE_TIMEOUT" },
   );
-  const options = isRecord(answer) && Array.isArray(answer["configOptions"]) ? answer["configOptions"] : [];
+  const options =
+    isRecord(response) && Array.isArray(response["configOptions"]) ? response["configOptions"] : [];
   const isConfirmed = options.some(
     (option: unknown) =>
       isRecord(option) &&

@@ -2,8 +2,8 @@ import { redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
 import { isRecord, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { REQUEST_FAILED } from "../protocol.ts";
 
-/** Makes the answer to a request that failed. */
-export type FailureAnswer = (failure: unknown, locale?: string) => object;
+/** Builds the error response for a failed request. */
+export type ErrorMapper = (failure: unknown, locale?: string) => object;
 
 const MAXIMUM_DETAILS = 2000;
 
@@ -31,12 +31,12 @@ export const errorAnswer = (message: string, data?: object) => ({
 
 /** Always the same message, with the failure beside it. */
 export const failsWith =
-  (message: string): FailureAnswer =>
+  (message: string): ErrorMapper =>
   (failure) =>
     errorAnswer(message, { details: boundedAgentRunError(failure) });
 
 /** The failure's own code if it is of one of these families, and nothing else of it. */
-export function failsWithCode(families: readonly string[], otherwise: string): FailureAnswer {
+export function failsWithCode(families: readonly string[], otherwise: string): ErrorMapper {
   const code = new RegExp(`(?:${families.join("|")})[A-Z_]+`);
   return (failure) => errorAnswer(code.exec(failureText(failure))?.[0] ?? otherwise);
 }

@@ -65,7 +65,7 @@ test.each([
   await closing;
 });
 
-test("who never wants to be asked isn't, and what is open then is turned down", async () => {
+test("with approvals switched off nobody is asked, and open requests are denied", async () => {
   const fake = await openFakeSession();
   const { agent, session } = fake;
   await ask(fake);

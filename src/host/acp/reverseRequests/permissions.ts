@@ -20,7 +20,7 @@ export function receivePermissionRequest(session: AcpSession, id: RpcId, value: 
   if (readSessionId(params["sessionId"]) !== session.sessionId) refuse("WORKBENCH_ACP_SESSION_MISMATCH");
   const toolCall = parseToolCall(params["toolCall"], true);
   const actor = parseCorvaneActor(params["_meta"]);
-  // Nobody allows something for good: they are asked each time.
+  // Permanent grants are never offered: the user is asked each time.
   const options = parsePermissionOptions(params["options"]).filter(({ kind }) => kind !== "allow_always");
   if (options.length === 0 || session.approvalPolicy === "never" || session.closing) {
     return writeBestEffort(session, { id, result: cancelled });
@@ -45,17 +45,17 @@ export function receivePermissionRequest(session: AcpSession, id: RpcId, value: 
 /** Asks the user for a permission that the host itself needs. The signal withdraws the question. */
 export async function askPermission(
   session: AcpSession,
-  asked: Pick<AgentPermissionRequest, "requestId" | "actor" | "toolCall">,
+  requested: Pick<AgentPermissionRequest, "requestId" | "actor" | "toolCall">,
   signal: AbortSignal,
 ): Promise<"allowed" | "denied" | "unasked"> {
   if (session.approvalPolicy === "never" || session.closing) return "unasked";
   const options = (["allow_once", "reject_once"] as const).map((kind) => ({ id: kind, name: kind, kind }));
   const { promise, resolve: respond } = Promise.withResolvers<string | undefined>();
-  const open = { request: { ...asked, options, requestedAt: Date.now() }, respond };
-  session.permissions.set(asked.requestId, open);
+  const open = { request: { ...requested, options, requestedAt: Date.now() }, respond };
+  session.permissions.set(requested.requestId, open);
   report(session, { kind: "permission-request", request: open.request });
   signal.addEventListener("abort", () => {
-    if (session.permissions.get(asked.requestId) === open) deny(session, open);
+    if (session.permissions.get(requested.requestId) === open) deny(session, open);
   });
   return (await promise) === "allow_once" ? "allowed" : "denied";
 }
@@ -69,7 +69,7 @@ function report(session: AcpSession, event: SessionUpdate): void {
   }
 }
 
-/** Brings the user's answer to the agent. */
+/** Sends the user's answer to the agent. */
 export async function resolvePermission(
   session: AcpSession,
   requestId: string,
@@ -79,7 +79,7 @@ export async function resolvePermission(
   const { options, toolCall } = open.request;
   const option = options.find(({ id }) => id === optionId) ?? refuse("WORKBENCH_PERMISSION_OPTION_INVALID");
   if (option.kind === "allow_once") await prepareTurn(session);
-  // It may have been denied meanwhile, and the agent may ask anew under the same id.
+  // It may have been denied meanwhile, and the agent may ask again under the same id.
   if (session.permissions.get(requestId) !== open) refuse("WORKBENCH_PERMISSION_NOT_FOUND");
   session.permissions.delete(requestId);
   open.respond(optionId);

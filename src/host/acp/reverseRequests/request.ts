@@ -3,14 +3,14 @@ import { rpcKey, type RpcId } from "../protocol.ts";
 import { readSessionId, refuse, requireRecord } from "../readers.ts";
 import type { AcpSession, AcpTurn, RequestKind } from "../state.ts";
 import { write, writeBestEffort } from "../connection/wire.ts";
-import type { FailureAnswer } from "./failures.ts";
+import type { ErrorMapper } from "./failures.ts";
 
-/** What a tool is called with: the turn that asked for it runs, in this session. */
+/** The context of a tool call: the requesting turn is running in this session. */
 export interface ToolCall {
   readonly session: AcpSession;
   readonly turn: AcpTurn;
   readonly params: ValueRecord;
-  /** Fires when nobody needs the answer any more. */
+  /** Aborts when the response is no longer needed. */
   readonly signal: AbortSignal;
 }
 
@@ -19,24 +19,24 @@ export interface ReverseRequest {
   readonly method: string;
   /** Without a kind nothing ends it early. */
   readonly kind?: RequestKind;
-  /** The turn doesn't end before the answer. */
+  /** The turn doesn't end before the response is sent. */
   readonly holdsTurn?: true;
   readonly refusals: {
     /** The parameters are none. */
     readonly invalid: string;
     /** It is for another session, or no turn runs. */
     readonly foreign: string;
-    /** Its turn ended meanwhile; without this code the answer is given all the same. */
+    /** The error code if its turn ended meanwhile; without one the response is sent anyway. */
     readonly late?: string;
   };
   readonly serve: (call: ToolCall) => unknown;
-  readonly failure: FailureAnswer;
+  readonly failure: ErrorMapper;
 }
 
-/** Serves a request and answers it, whatever comes, once. It works for the session's owner. */
-export async function answerRequest(
+/** Handles a request as the session's owner and always responds exactly once. */
+export async function handleRequest(
   session: AcpSession,
-  { kind, refusals, serve, failure: answerFailure }: ReverseRequest,
+  { kind, refusals, serve, failure: mapError }: ReverseRequest,
   id: RpcId,
   params: unknown,
 ): Promise<void> {
@@ -53,7 +53,7 @@ export async function answerRequest(
     if (refusals.late && session.turn !== turn) refuse(refusals.late);
     write(session, { id, result: result ?? null });
   } catch (failure) {
-    writeBestEffort(session, { id, ...answerFailure(failure, session.turn?.locale) });
+    writeBestEffort(session, { id, ...mapError(failure, session.turn?.locale) });
   } finally {
     session.activeRequests.delete(active);
   }

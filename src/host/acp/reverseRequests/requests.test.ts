@@ -44,14 +44,14 @@ test.each([
       },
     },
   ],
-])("%s is answered truly, and the turn goes on", async (method, error) => {
+])("%s gets an accurate response, and the turn goes on", async (method, error) => {
   const { agent, turn, endTurn } = await openTurn();
   expect(await agent.ask(method, { sessionId: "session-1" })).toEqual({ jsonrpc: "2.0", id: "ask", error });
   endTurn();
   expect(await turn).toMatchObject(end);
 });
 
-test("the screen answers a screen command", async () => {
+test("the screen responds to a screen command", async () => {
   const workbenchUi = vi.fn<WorkbenchUi>(() => Promise.resolve({ status: "applied" }));
   const { agent } = await openTurn({ workbenchUi });
   const ask = (params: object) => agent.ask("corvane/session/workbench_ui", params);
@@ -63,20 +63,20 @@ test("the screen answers a screen command", async () => {
 });
 
 test.each(["cancel", "end of the turn"])("a %s withdraws a screen command", async (how) => {
-  const asked = Promise.withResolvers<void>();
+  const requested = Promise.withResolvers<void>();
   const workbenchUi: WorkbenchUi = (_command, signal) => {
-    asked.resolve();
+    requested.resolve();
     return new Promise((_resolve, reject) => signal.addEventListener("abort", () => reject(signal.reason)));
   };
   const { agent, session, endTurn } = await openTurn({ workbenchUi });
-  const answer = agent.ask("corvane/session/workbench_ui", { sessionId: "session-1", command });
-  await asked.promise;
+  const response = agent.ask("corvane/session/workbench_ui", { sessionId: "session-1", command });
+  await requested.promise;
   // The agent itself can't take it back.
   agent.say({ method: "$/cancel_request", params: { requestId: "ask" } });
   if (how === "cancel") await session.cancel();
   else endTurn();
-  const heard = how === "cancel" ? [await answer, await agent.hear()] : [await answer];
-  expect(heard).toContainEqual({ jsonrpc: "2.0", id: "ask", ...unavailable });
+  const received = how === "cancel" ? [await response, await agent.hear()] : [await response];
+  expect(received).toContainEqual({ jsonrpc: "2.0", id: "ask", ...unavailable });
 });
 
 /** A tool that works until it is told to stop or to go on. */
@@ -101,25 +101,25 @@ function addTool(more: Partial<ReverseRequest>) {
 test("a turn ends after the requests that belong to it", async () => {
   const { agent, turn, endTurn } = await openTurn();
   const tool = addTool({ kind: "run", holdsTurn: true });
-  const answer = agent.ask("test/tool", { sessionId: "session-1" });
+  const response = agent.ask("test/tool", { sessionId: "session-1" });
   await tool.begun;
   endTurn();
   agent.tell("while it works");
   tool.finish("done");
-  expect(await answer).toMatchObject({ result: "done" });
+  expect(await response).toMatchObject({ result: "done" });
   expect(await turn).toEqual({ ...end, updatesThrough: 1 });
 });
 
-test("what a turn asked for doesn't reach the next one", async () => {
+test("a turn's requests don't leak into the next one", async () => {
   const { agent, session, turn, endTurn } = await openTurn();
   const tool = addTool({});
-  const answer = agent.ask("test/tool", { sessionId: "session-1" });
+  const response = agent.ask("test/tool", { sessionId: "session-1" });
   await tool.begun;
   endTurn();
   await turn;
   const next = session.prompt("Go on");
   tool.finish("secret");
-  expect([await answer, await agent.hear()]).toContainEqual({
+  expect([await response, await agent.hear()]).toContainEqual({
     jsonrpc: "2.0",
     id: "ask",
     error: { code: 1, message: "LATE" },
@@ -140,17 +140,17 @@ test("the agent takes back a request of its own, and no other", async () => {
   expect(await agent.hear()).toMatchObject({ id: 7, error: { message: "数字员工执行已收到新的引导。" } });
 });
 
-test("tools work for the owner of their session, whoever hears the runtime", async () => {
+test("tools run as their session's owner, whichever context reads the runtime's output", async () => {
   const access = (actorId: string) => ({
     owner: { tenantId: "tenant", workspaceId: "workspace", actorId },
     loginSessionId: "login",
   });
   const workbenchUi: WorkbenchUi = async () => currentWorkbenchAccess()?.owner.actorId;
   const { agent } = await runWithWorkbenchAccess(access("owner"), () => openTurn({ workbenchUi }));
-  const answer = runWithWorkbenchAccess(access("somebody else"), () =>
+  const response = runWithWorkbenchAccess(access("somebody else"), () =>
     agent.ask("corvane/session/workbench_ui", { sessionId: "session-1", command }),
   );
-  expect(await answer).toMatchObject({ result: "owner" });
+  expect(await response).toMatchObject({ result: "owner" });
 });
 
 test.each([

@@ -56,7 +56,7 @@ test("a read that outlives its turn returns no content", async () => {
   );
 });
 
-test("an assigned skill is read from the delegate that has it, and only the window asked for is passed on", async () => {
+test("an assigned skill is read from the delegate that has it, and only the requested window is passed on", async () => {
   const window = {
     id: skillId,
     layer: "assigned",

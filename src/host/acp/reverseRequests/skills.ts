@@ -122,13 +122,13 @@ async function readAssignedSkill(call: SkillCall) {
     signal,
   );
   const window = parse(workbenchSkillChunkSchema, result, invalid);
-  const isAsked =
+  const isRequested =
     isSameId(window.id, skillId) &&
     window.layer === "assigned" &&
     window.version === expectedVersion &&
     isRequestedWindow(window, offset, maxChars) &&
     window.nextOffset === (window.hasMore ? offset + window.returnedChars : undefined);
-  if (!isAsked) return refuse(invalid);
+  if (!isRequested) return refuse(invalid);
 
   const request = {
     skillId,

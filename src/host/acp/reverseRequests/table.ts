@@ -10,7 +10,7 @@ import { transcribeAudio } from "./transcribeAudio.ts";
 import { unavailableTools } from "./unavailable.ts";
 import { workbenchUi } from "./workbenchUi.ts";
 
-/** Everything that an agent may ask the client for, but for permissions, which people answer. */
+/** Every request that an agent may send to the client, except permissions, which the user answers. */
 export const reverseRequests: ReadonlyMap<string, ReverseRequest> = new Map(
   [
     workbenchUi,

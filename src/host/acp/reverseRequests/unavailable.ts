@@ -1,5 +1,5 @@
 import { refuse } from "../readers.ts";
-import { errorAnswer, failsWith, type FailureAnswer } from "./failures.ts";
+import { errorAnswer, failsWith, type ErrorMapper } from "./failures.ts";
 import type { ReverseRequest } from "./request.ts";
 
 const WIKI = "WORKBENCH_PERSONAL_WIKI_WRITE_UNAVAILABLE";
@@ -43,7 +43,7 @@ const tools: readonly (readonly [method: string, code: string, message?: string]
   ["corvane/session/delete_companion_memory", MEMORY],
 ];
 
-const unavailable = (method: string, code: string, failure: FailureAnswer): ReverseRequest => ({
+const unavailable = (method: string, code: string, failure: ErrorMapper): ReverseRequest => ({
   method,
   refusals: { invalid: code, foreign: code },
   serve: () => refuse(code),

@@ -41,7 +41,7 @@ export class FakeAgent extends EventEmitter {
     this.write(`${JSON.stringify({ jsonrpc: "2.0", ...message })}\n`);
   }
 
-  /** Hears a request, which must be this one, and answers it; gives its parameters. */
+  /** Receives a request, which must have this method, responds to it and returns its parameters. */
   async answer(method: string, result: unknown): Promise<ValueRecord> {
     const { id, method: heard, params } = await this.hear();
     if (heard !== method) throw new Error(`The client said ${String(heard)} instead of ${method}`);
@@ -49,7 +49,7 @@ export class FakeAgent extends EventEmitter {
     return params as ValueRecord;
   }
 
-  /** Asks the client for something and gives its answer. */
+  /** Sends a request to the client and returns its response. */
   async ask(method: string, params: object, id: unknown = "ask"): Promise<ValueRecord> {
     this.say({ id, method, params });
     return this.hear();

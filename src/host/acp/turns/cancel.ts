@@ -5,7 +5,7 @@ import { abort } from "../connection/termination.ts";
 import { notify } from "../connection/wire.ts";
 
 /**
- * Tells the agent to stop, which it doesn't answer. If its turn goes on all the same, the connection is
+ * Sends a cancel notification, which has no response. If its turn goes on all the same, the connection is
  * ended with everything that still works on it.
  */
 export function cancel(session: AcpSession): void {

@@ -9,7 +9,7 @@ import type { AgentDelegate } from "../../../main/agentRuntime/delegates.ts";
 import { readProtocolBoolean, refuse, requireRecord } from "../readers.ts";
 import { boundSessionId, type AcpSession } from "../state.ts";
 import { corvaneExtensions } from "../updates/extensions.ts";
-import { parseGoalDisposition } from "../updates/promptAnswers.ts";
+import { parseGoalDisposition } from "../updates/goalDisposition.ts";
 import { toAcpAgentDelegate } from "./coordinationDelegates.ts";
 
 const DEFAULT_PARALLEL_NODES = 3;
@@ -82,7 +82,7 @@ const flag = (value: unknown): true | undefined =>
   value !== undefined && readProtocolBoolean(value, INVALID) ? true : undefined;
 
 /** Only a message that was put into a turn can be deferred. */
-export function readPromptAnswer(
+export function readPromptResponse(
   value: unknown,
   updatesThrough: number,
   isPutIntoTurn: boolean,

@@ -8,10 +8,10 @@ import {
   flattenPromptAgentDelegates,
   prepareCoordinationDelegates,
 } from "./coordinationDelegates.ts";
-import { promptParams, readPromptAnswer, type PromptCall } from "./promptMessages.ts";
+import { promptParams, readPromptResponse, type PromptCall } from "./promptMessages.ts";
 import { contextFor } from "./turn.ts";
 
-/** Tells the agent something while it works. Where no turn can take the message, it is the next one's. */
+/** Sends the agent a message mid-turn. If no turn can take it, it goes to the next one. */
 export async function steer(
   session: AcpSession,
   call: PromptCall,
@@ -44,14 +44,14 @@ export async function steer(
   return submit(session, CORVANE_STEER_METHOD, { expectedTurnId: turn.id, ...params });
 }
 
-/** The turn keeps what the message doesn't bring anew. */
+/** The turn keeps whatever the message doesn't override. */
 function adoptContext(turn: AcpTurn, { mode = "DEFAULT", turnContext = {} }: PromptCall): void {
   const { transcribeAudio, analyzeMedia, companionMemorySource, readConversationArchive } = turnContext;
   const brought = present({ transcribeAudio, analyzeMedia, companionMemorySource, readConversationArchive });
   turn.context = contextFor(mode, { ...turn.context, ...brought });
 }
 
-/** Pauses or changes the goal that a turn works towards. The turn goes on, and ends with its own answer. */
+/** Pauses or changes the goal that a turn works towards. The turn goes on, and ends with its own response. */
 export async function controlGoal(
   session: AcpSession,
   turn: AcpTurn,
@@ -66,6 +66,6 @@ export async function controlGoal(
 }
 
 async function submit(session: AcpSession, method: string, params: object): Promise<PromptTurnResult> {
-  const answer = await request(session, method, params);
-  return readPromptAnswer(answer, session.updates.checkpoint, true);
+  const response = await request(session, method, params);
+  return readPromptResponse(response, session.updates.checkpoint, true);
 }

@@ -15,7 +15,7 @@ import {
   flattenPromptAgentDelegates,
   prepareCoordinationDelegates,
 } from "./coordinationDelegates.ts";
-import { promptParams, readPromptAnswer, type PromptCall } from "./promptMessages.ts";
+import { promptParams, readPromptResponse, type PromptCall } from "./promptMessages.ts";
 import { beginTodayHomeTurn, endTodayHomeTurn } from "./todayHomeTurns.ts";
 
 /** Who only plans writes nothing down, so the record of the conversation isn't needed. */
@@ -68,7 +68,7 @@ async function carryOut(
   for (const lease of leases) turn.promptCoordinationLeases.add(lease);
   turn.promptDelegates = flattenPromptAgentDelegates(participants.length > 0 ? participants : delegates);
   turn.promptPrimaryDelegates = delegates;
-  // The agent would only begin what it was told to stop.
+  // The agent would only start work that is already cancelled.
   if (isCancelled()) return { stopReason: "cancelled", updatesThrough: session.updates.checkpoint };
   const isAssistant = session.supportsAssistantConversation && call.turnContext?.assistantConversation;
   const params = promptParams(session, call, {
@@ -78,10 +78,10 @@ async function carryOut(
     turnId: session.dedicatedSteering ? turn.id : undefined,
   });
   turn.isSent = true;
-  const answer = await request(session, "session/prompt", params);
-  // The agent may end its turn while the client still answers it.
+  const response = await request(session, "session/prompt", params);
+  // The agent may end its turn while the client is still handling its requests.
   await waitForAgentRunRequests(session);
-  return readPromptAnswer(answer, session.updates.checkpoint, false);
+  return readPromptResponse(response, session.updates.checkpoint, false);
 }
 
 async function endTurn(session: AcpSession, turn: AcpTurn, isWaitingForUser: boolean): Promise<void> {

@@ -80,7 +80,7 @@ test.each([
   { ...end, _meta: { corvane: { awaitingUserInput: "yes" } } },
   { ...end, _meta: { corvane: { recoveryDisposition: "waiting" } } },
   { ...end, _meta: { corvane: { goalDisposition: "done" } } },
-])("an answer that breaks the rules fails the turn only: %j", async (answer) => {
+])("an invalid response fails only the turn: %j", async (answer) => {
   const { agent, session } = await openFakeSession();
   const turn = expect(session.prompt("Hello")).rejects.toThrow("WORKBENCH_ACP_PROMPT_INVALID");
   await agent.answer("session/prompt", answer);

@@ -2,7 +2,7 @@ import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/value
 
 const none: ValueRecord = {};
 
-/** What the agent runtime tells beyond the protocol, in the `_meta` of anything it sends. */
+/** The agent runtime's protocol extensions, carried in the `_meta` of any message. */
 export function corvaneExtensions(meta: unknown): ValueRecord {
   const extensions = isRecord(meta) ? meta["corvane"] : undefined;
   return isRecord(extensions) ? extensions : none;

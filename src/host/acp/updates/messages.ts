@@ -44,7 +44,7 @@ export function parseMessageChunk(
   const { _meta: meta } = update;
   const isAnswer = kind === "agent_message_chunk";
   const extensions = corvaneExtensions(meta);
-  // What it sums up has been told already.
+  // What it summarises has already been emitted.
   if (isAnswer && extensions["messageKind"] === "progress_summary") return undefined;
   const content = requireRecord(update["content"], INVALID);
   const messageId = readOptionalProtocolIdentifier(update["messageId"], 256, INVALID);
@@ -70,7 +70,7 @@ export function parseMessageChunk(
 /** The other phases belong to what the client itself does before a turn. */
 const agentPhases = ["planning", "thinking", "answering"] as const;
 
-/** An activity travels as an answer without words, whose id names it. */
+/** An activity is sent as an empty message whose id identifies it. */
 export function parseActivity(value: unknown, update: ValueRecord): ActivityUpdate {
   const activity = requireRecord(value, INVALID);
   const id = readProtocolIdentifier(activity["id"], 256, INVALID);

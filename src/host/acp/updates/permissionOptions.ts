@@ -17,7 +17,7 @@ function parseOption(value: unknown): WorkbenchPermissionOption {
   };
 }
 
-/** All ways in which the agent would have its request answered; not all of them are offered to people. */
+/** All options that the agent offers for its request; not all of them are shown to the user. */
 export function parsePermissionOptions(value: unknown): readonly WorkbenchPermissionOption[] {
   if (!Array.isArray(value) || value.length === 0 || value.length > MAXIMUM_OPTIONS) return refuse(INVALID);
   const options = value.map(parseOption);

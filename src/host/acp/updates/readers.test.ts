@@ -52,7 +52,7 @@ test.each([
   expect(parseRuntimeCapabilities({ _meta: { corvane } })).toStrictEqual(capabilities);
 });
 
-test("a question for permission has from one to twenty different answers", () => {
+test("a permission request has one to twenty distinct options", () => {
   const option = { optionId: "a", name: "Yes", kind: "allow_once" };
   expect(parsePermissionOptions([option])).toEqual([{ id: "a", name: "Yes", kind: "allow_once" }]);
   const many = Array.from({ length: 21 }, (_, index) => ({ ...option, optionId: `${index}` }));

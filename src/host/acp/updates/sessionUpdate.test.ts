@@ -105,7 +105,7 @@ test.each<[what: string, update: unknown, event: object | undefined]>([
   expect(read([given])).toStrictEqual(event ? [event] : []);
 });
 
-test("a tool call is told whole with each of its updates, until it has ended", () => {
+test("a tool call is emitted whole with each of its updates, until it has ended", () => {
   const attempt = "0B8F9C1E-2D3A-4B5C-8D6E-7F8A9B0C1D2E";
   const squad = {
     squadId: attempt,
@@ -274,6 +274,6 @@ test.each<[code: string, updates: unknown[]]>([
       { ...runtime, payload: { text: "a".repeat(512_000) } },
     ].map((event) => extended({ runtime: event })),
   ],
-])("a runtime that breaks the rules is told %s_INVALID", (code, updates) => {
+])("an invalid update from the runtime fails with %s_INVALID", (code, updates) => {
   for (const broken of updates) expect(() => read([broken])).toThrow(`WORKBENCH_ACP_${code}_INVALID`);
 });

@@ -45,8 +45,8 @@ function updateToolCall(update: ValueRecord, toolCalls: ToolCalls): ToolCallUpda
 }
 
 /**
- * Reads what the agent runtime reports of a turn. Nothing for what it tells without need and for what
- * later versions of the protocol may tell; anything malformed throws its code.
+ * Parses a turn update from the agent runtime. Returns nothing for irrelevant updates and for those that
+ * later versions of the protocol may add; anything malformed throws its code.
  */
 export function parseSessionUpdate(
   value: unknown,

@@ -81,7 +81,7 @@ export function parseToolCall(value: unknown, asksPermission: boolean): AcpToolC
   });
 }
 
-/** The call after an update, which tells only what has changed. */
+/** The call after an update, which carries only what has changed. */
 export function mergeToolCall(previous: AcpToolCall, update: ValueRecord): AcpToolCall {
   const { awaitingUserInput, name, executionAttemptId, squadRouting } = readExtensions(update["_meta"]);
   const { rawInput: input = previous.input, rawOutput: output = previous.output } = update;

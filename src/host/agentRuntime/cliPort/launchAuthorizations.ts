@@ -2,7 +2,7 @@ import type { AgenticCliDetection, ReadyAgenticCli } from "../../../main/agentRu
 import { AGENTIC_CLI_VERIFICATION_REUSE_WINDOW_MS } from "../../acp/runtimeHelpers.ts";
 
 /**
- * Finds out whether the runtime can run, and lets each caller that heard so start it once. Nobody else
+ * Finds out whether the runtime can run, and lets each caller that got that result start it once. Nobody else
  * can: what counts is the very object that was given out.
  */
 export class LaunchAuthorizations {
@@ -25,15 +25,15 @@ export class LaunchAuthorizations {
     return authorization;
   }
 
-  /** The parts of one screen ask at the same moment, and share the answer. */
+  /** The parts of one screen call concurrently and share the result. */
   #verifyOnce(): Promise<AgenticCliDetection> {
     if (this.#recent && this.#now() <= this.#recent.expiresAt) return Promise.resolve(this.#recent.detection);
     this.#recent = undefined;
-    this.#inFlight ??= this.#verifyAnew().finally(() => (this.#inFlight = undefined));
+    this.#inFlight ??= this.#reverify().finally(() => (this.#inFlight = undefined));
     return this.#inFlight;
   }
 
-  async #verifyAnew(): Promise<AgenticCliDetection> {
+  async #reverify(): Promise<AgenticCliDetection> {
     const detection = await this.#verify();
     if (detection.kind === "ready") {
       this.#recent = { detection, expiresAt: this.#now() + AGENTIC_CLI_VERIFICATION_REUSE_WINDOW_MS };

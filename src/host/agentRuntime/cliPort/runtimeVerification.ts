@@ -20,9 +20,9 @@ export interface AgentRuntimeVerification extends Verdict {
 }
 
 function verifiedVersion(output: string): string | undefined {
-  const answer: unknown = JSON.parse(output);
-  if (!isRecord(answer) || answer.schema !== "corvane.cli.v1" || answer.ok !== true) return undefined;
-  const { data } = answer;
+  const response: unknown = JSON.parse(output);
+  if (!isRecord(response) || response.schema !== "corvane.cli.v1" || response.ok !== true) return undefined;
+  const { data } = response;
   if (!isRecord(data) || data.integrity !== "verified" || !isVersion(data.version)) return undefined;
   return data.version;
 }

@@ -37,7 +37,7 @@ export class StartupSlot {
   }
 }
 
-/** A runtime that didn't answer in time gets a second chance; any other failure would come again. */
+/** A runtime that timed out is retried once; any other failure would recur. */
 export async function withAcpStartupRetry<Result>(
   signal: AbortSignal | undefined,
   attempt: () => Promise<Result>,

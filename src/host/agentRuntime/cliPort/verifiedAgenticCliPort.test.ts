@@ -63,7 +63,7 @@ test("a verification serves everybody for a moment; each may start the runtime o
   expect(runtimeHost.openChannel).not.toHaveBeenCalled();
 });
 
-test("a session is told where it works, with which model and what its workspace allows", async () => {
+test("a session receives its directory, model and workspace policy", async () => {
   const runtimeHost = fakeRuntimeHost();
   const gateway = lease();
   const sandbox = {
@@ -133,7 +133,7 @@ test("a session is told where it works, with which model and what its workspace 
   expect(sandbox.close).toHaveBeenCalledTimes(1);
 });
 
-test("a runtime that doesn't answer gets a second chance with the same model; then all is given back", async () => {
+test("an unresponsive runtime is retried once with the same model; then everything is released", async () => {
   const runtimeHost = fakeRuntimeHost();
   const gateway = lease();
   const open = vi.fn(() => Promise.resolve(gateway));
@@ -223,7 +223,7 @@ test.skipIf(process.platform === "win32")(
   },
 );
 
-test("a workspace switches built-in skills off; one that can't be asked has none", async () => {
+test("a workspace switches built-in skills off; one that can't be queried has none", async () => {
   const skill = { lifecycle: "active", callable: true } as const;
   const catalog = [
     { ...skill, runtimeName: "web-search" },

@@ -126,7 +126,7 @@ export class VerifiedAgenticCliPort implements AgenticCliPort {
     }
   }
 
-  /** A check that fails stops nobody: the first words with the runtime tell whether it really works. */
+  /** A failed check blocks nothing: the handshake shows whether the runtime really works. */
   async #verifyCli(): Promise<AgenticCliDetection> {
     const { desktopCli } = this.#options;
     if (!desktopCli) return { kind: "missing", message: "WORKBENCH_CLI_MISSING" };
@@ -152,18 +152,18 @@ export class VerifiedAgenticCliPort implements AgenticCliPort {
   }
 
   commands(request: AgenticCliRequest): Promise<readonly AvailableCommand[]> {
-    return this.#ask(request, (session) => session.listCommands(request.cwd));
+    return this.#query(request, (session) => session.listCommands(request.cwd));
   }
 
   capabilities(request: AgenticCliRequest): Promise<RuntimeCapabilities> {
-    return this.#ask(request, (session) => session.runtimeCapabilities);
+    return this.#query(request, (session) => session.runtimeCapabilities);
   }
 
-  /** Asks the runtime something without opening a session of its. */
-  async #ask<Answer>(
+  /** Queries the runtime without opening a session. */
+  async #query<Result>(
     request: AgenticCliRequest,
-    question: (session: AcpStdioSession) => Answer | Promise<Answer>,
-  ): Promise<Answer> {
+    question: (session: AcpStdioSession) => Result | Promise<Result>,
+  ): Promise<Result> {
     const executable = this.#authorizations.consume(request.verifiedCli);
     const attempt = async () => {
       const child = await openTransport(

@@ -1,4 +1,4 @@
-import { answerCalls } from "../../threads/calls.ts";
+import { serveCalls } from "../../threads/calls.ts";
 import { recoverContext } from "./recoverContext.ts";
 import { removeContext } from "./removeContext.ts";
 
@@ -6,4 +6,4 @@ const operations = { recoverContext, removeContext };
 
 export type ContextRecovery = typeof operations;
 
-answerCalls(operations);
+serveCalls(operations);

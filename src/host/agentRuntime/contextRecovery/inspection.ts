@@ -7,7 +7,7 @@ import { recoveryRequired, regularFile } from "./privateFiles.ts";
 
 const MAXIMUM_LOG_BYTES = 512 * 1024 * 1024;
 
-/** What the agent runtime's own log of a conversation tells about itself. Times are epoch milliseconds. */
+/** Metadata of the agent runtime's own conversation log. Times are epoch milliseconds. */
 export interface RuntimeLog {
   readonly cwd: string;
   readonly firstTaskAt: number;

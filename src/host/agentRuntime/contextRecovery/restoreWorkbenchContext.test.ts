@@ -151,7 +151,7 @@ test.each([
     [asked(1, 10), answered(2, 15), asked(3, 20), answered(4, 30), asked(5, 40)],
     3,
   ],
-])("an agent that %s is told anew", async (_, text, history, messages) => {
+])("an agent that %s gets its context rebuilt", async (_, text, history, messages) => {
   const { restore, log, events } = await setUp();
   await log(created() + text);
   const id = await restore(session({ history }));
@@ -159,7 +159,7 @@ test.each([
   expect(kept).toHaveLength(messages);
 });
 
-test("in another directory, where the agent wouldn't find its log, it is told anew", async () => {
+test("in another directory, where the agent wouldn't find its log, its context is rebuilt", async () => {
   const { restore, log, sessions } = await setUp();
   await log(created() + event("turn.started", 100));
   const id = await restore(session({ directory: "/moved", history: [asked(1, 90)] }));

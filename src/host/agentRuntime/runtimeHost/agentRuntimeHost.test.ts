@@ -23,10 +23,14 @@ function createHost(options: Partial<AgentRuntimeHostOptions> = {}): ShellAgentR
 const send = (channel: VirtualAcpProcess, method: string, params: object = {}, id = 1) =>
   channel.stdin.write(`${JSON.stringify({ jsonrpc: "2.0", id, method, params })}\n`);
 
-async function ask(channel: VirtualAcpProcess, method: string, params?: object): Promise<ValueRecord> {
-  const heard = once(channel.stdout, "data");
+async function sendRequest(
+  channel: VirtualAcpProcess,
+  method: string,
+  params?: object,
+): Promise<ValueRecord> {
+  const received = once(channel.stdout, "data");
   send(channel, method, params);
-  return (JSON.parse(String(await heard)) as { result: ValueRecord }).result;
+  return (JSON.parse(String(await received)) as { result: ValueRecord }).result;
 }
 
 /** How the channel ends: with which failure, code and signal. */
@@ -44,7 +48,7 @@ function isAlive(pid: unknown): boolean {
   }
 }
 
-/** A killed process stays visible until its new parent has heard of it. */
+/** A killed process stays visible until its new parent has reaped it. */
 const vanished = (...pids: unknown[]) =>
   expect.poll(() => pids.filter(isAlive), { timeout: 30_000 }).toEqual([]);
 
@@ -52,7 +56,7 @@ test("channels share one runtime, which knows its owner and nothing else of the 
   const host = createHost();
   const [one, other] = await Promise.all([host.openChannel(), host.openChannel()]);
   expect([one.channelId, other.channelId]).toEqual([1, 2]);
-  const environment = await ask(one, "environment");
+  const environment = await sendRequest(one, "environment");
   expect(environment).toMatchObject({
     ONLY: "this",
     CORVANE_DESKTOP_OWNER_PID: String(process.pid),
@@ -72,10 +76,10 @@ test("the runtime belongs to none of the calls that may start it", async () => {
   expect(await seen).toBeUndefined();
 });
 
-test("stopping takes tools along that won't be asked, and the next use starts anew", async () => {
+test("stopping also kills tools that ignore termination, and the next use restarts the runtime", async () => {
   const host = createHost();
   const channel = await host.openChannel();
-  const { runtime, tool } = await ask(channel, "tool");
+  const { runtime, tool } = await sendRequest(channel, "tool");
   const ended = endOf(channel);
   const stopped = host.stop();
   await expect(host.start()).rejects.toThrow("WORKBENCH_RUNTIME_HOST_STOPPING");
@@ -84,29 +88,29 @@ test("stopping takes tools along that won't be asked, and the next use starts an
   expect((await ended)[0]).toBeUndefined();
   await vanished(runtime, tool);
   const next = await host.openChannel();
-  expect((await ask(next, "tool")).runtime).not.toBe(runtime);
+  expect((await sendRequest(next, "tool")).runtime).not.toBe(runtime);
 });
 
 test("a killed runtime ends every channel as it ended, and leaves no tool behind", async () => {
   const host = createHost();
   const channels = [await host.openChannel(), await host.openChannel()] as const;
-  const { runtime, tool } = await ask(channels[0], "tool");
+  const { runtime, tool } = await sendRequest(channels[0], "tool");
   const ends = Promise.all(channels.map(endOf));
   process.kill(Number(runtime), "SIGKILL");
-  // This write can't arrive any more. The end still tells what happened.
+  // This write can no longer arrive. The exit still reports what happened.
   send(channels[1], "environment");
   expect(await ends).toEqual([
     [undefined, null, "SIGKILL"],
     [undefined, null, "SIGKILL"],
   ]);
   await vanished(tool);
-  expect(await ask(await host.openChannel(), "environment")).toMatchObject({ ONLY: "this" });
+  expect(await sendRequest(await host.openChannel(), "environment")).toMatchObject({ ONLY: "this" });
 });
 
 test("one channel that is killed ends all; whoever opens meanwhile gets a new runtime", async () => {
   const host = createHost();
   const channels = [await host.openChannel(), await host.openChannel()] as const;
-  const pid = await ask(channels[0], "hang");
+  const pid = await sendRequest(channels[0], "hang");
   const ends = Promise.all(channels.map(endOf));
   expect(channels[1].kill()).toBe(true);
   const next = await host.openChannel();
@@ -115,7 +119,7 @@ test("one channel that is killed ends all; whoever opens meanwhile gets a new ru
     [undefined, null, "SIGKILL"],
   ]);
   expect(channels[1].kill()).toBe(false);
-  expect((await ask(next, "tool")).runtime).not.toBe(pid);
+  expect((await sendRequest(next, "tool")).runtime).not.toBe(pid);
 });
 
 test.each([
@@ -129,16 +133,16 @@ test.each([
   expect(await ended).toEqual(end);
 });
 
-test("all that a runtime says before it ends is heard before its end", async () => {
+test("all of a runtime's output is delivered before its exit", async () => {
   const host = createHost();
   const channel = await host.openChannel();
-  let heard = 0;
-  channel.stdout.on("data", () => (heard += 1));
+  let received = 0;
+  channel.stdout.on("data", () => (received += 1));
   const ended = endOf(channel);
   send(channel, "write", { text: `{"jsonrpc":"2.0","method":"note"}\n`.repeat(20_000) });
   send(channel, "exit", { code: 0 });
   expect(await ended).toEqual([undefined, 0, null]);
-  expect(heard).toBe(20_000);
+  expect(received).toBe(20_000);
 });
 
 test("half a message is no regular end", async () => {
@@ -153,9 +157,9 @@ test("half a message is no regular end", async () => {
 test("diagnostics reach every channel", async () => {
   const host = createHost();
   const channels = [await host.openChannel(), await host.openChannel()] as const;
-  const heard = Promise.all(channels.map(({ stderr }) => once(stderr, "data")));
+  const received = Promise.all(channels.map(({ stderr }) => once(stderr, "data")));
   send(channels[0], "complain", { text: "no!" });
-  expect(String(await heard)).toBe("no!,no!");
+  expect(String(await received)).toBe("no!,no!");
 });
 
 test("a closed channel takes nothing more, and the others go on", async () => {
@@ -168,7 +172,7 @@ test("a closed channel takes nothing more, and the others go on", async () => {
   const refused = once(channel.stdin, "error");
   send(channel, "environment");
   expect(String(await refused)).toContain("WORKBENCH_RUNTIME_CHANNEL_CLOSED");
-  expect(await ask(other, "environment")).toMatchObject({ ONLY: "this" });
+  expect(await sendRequest(other, "environment")).toMatchObject({ ONLY: "this" });
 });
 
 test.each([{ nodePath: "/nonexistent/node" }, { cwd: RUNTIME }])(

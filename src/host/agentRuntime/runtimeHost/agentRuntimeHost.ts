@@ -23,7 +23,7 @@ export interface AgentRuntimeHostOptions {
 
 /**
  * The one agent runtime of this process, shared by all conversations: each has a channel of its own. It
- * runs from the first use until it is stopped or ends; the next use then starts it anew.
+ * runs from the first use until it is stopped or ends; the next use then restarts it.
  */
 export class ShellAgentRuntimeHost implements ChannelHost {
   readonly #options: AgentRuntimeHostOptions;

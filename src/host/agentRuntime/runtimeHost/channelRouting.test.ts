@@ -18,8 +18,8 @@ function setUp(...ids: number[]) {
     sent,
     say: (channel: VirtualAcpProcess | undefined, message: object) =>
       routing.forward(channel!, JSON.stringify({ jsonrpc: "2.0", ...message })),
-    runtimeSays: (message: object) => routing.deliver(JSON.stringify({ jsonrpc: "2.0", ...message })),
-    heard: (channel: VirtualAcpProcess | undefined): ValueRecord[] => {
+    runtimeSends: (message: object) => routing.deliver(JSON.stringify({ jsonrpc: "2.0", ...message })),
+    received: (channel: VirtualAcpProcess | undefined): ValueRecord[] => {
       let text = "";
       for (let read = channel?.stdout.read(); read; read = channel?.stdout.read()) text += read;
       const lines = text.split("\n").slice(0, -1);
@@ -30,84 +30,88 @@ function setUp(...ids: number[]) {
 
 const update = (sessionId: string) => ({ method: "session/update", params: { sessionId } });
 
-test("every channel counts its requests for itself, and gets its own answers", () => {
-  const { channels, sent, say, runtimeSays, heard } = setUp(3, 4);
+test("every channel numbers its own requests and gets its own responses", () => {
+  const { channels, sent, say, runtimeSends, received } = setUp(3, 4);
   const [one, other] = channels;
   say(one, { id: 1, method: "initialize" });
   say(other, { id: 1, method: "initialize" });
   expect(sent.map(({ id }) => id)).toEqual(["desktop-2-1", "desktop-2-2"]);
-  runtimeSays({ id: "desktop-2-2", result: "other" });
-  runtimeSays({ id: "desktop-2-1", result: "one" });
-  runtimeSays({ id: "desktop-1-1", result: "of an earlier runtime" });
-  expect(heard(one)).toEqual([{ jsonrpc: "2.0", id: 1, result: "one" }]);
-  expect(heard(other)).toEqual([{ jsonrpc: "2.0", id: 1, result: "other" }]);
+  runtimeSends({ id: "desktop-2-2", result: "other" });
+  runtimeSends({ id: "desktop-2-1", result: "one" });
+  runtimeSends({ id: "desktop-1-1", result: "of an earlier runtime" });
+  expect(received(one)).toEqual([{ jsonrpc: "2.0", id: 1, result: "one" }]);
+  expect(received(other)).toEqual([{ jsonrpc: "2.0", id: 1, result: "other" }]);
 });
 
 test("a session's messages go to the channel that opened it, also before it is named", () => {
-  const { channels, say, runtimeSays, heard } = setUp(1, 2, 3);
+  const { channels, say, runtimeSends, received } = setUp(1, 2, 3);
   const [fresh, loaded, idle] = channels;
   say(fresh, { id: 1, method: "session/new" });
   say(loaded, { id: 1, method: "session/load", params: { sessionId: "old" } });
-  runtimeSays(update("new"));
-  runtimeSays(update("old"));
-  runtimeSays({ id: "desktop-2-1", result: { sessionId: "new" } });
-  runtimeSays(update("new"));
-  expect(heard(fresh).map(({ method }) => method)).toEqual(["session/update", undefined, "session/update"]);
-  expect(heard(loaded)).toHaveLength(1);
-  expect(heard(idle)).toEqual([]);
+  runtimeSends(update("new"));
+  runtimeSends(update("old"));
+  runtimeSends({ id: "desktop-2-1", result: { sessionId: "new" } });
+  runtimeSends(update("new"));
+  expect(received(fresh).map(({ method }) => method)).toEqual([
+    "session/update",
+    undefined,
+    "session/update",
+  ]);
+  expect(received(loaded)).toHaveLength(1);
+  expect(received(idle)).toEqual([]);
   for (const message of [update("unknown"), { method: "note" }]) {
-    expect(() => runtimeSays(message)).toThrow(AMBIGUOUS);
+    expect(() => runtimeSends(message)).toThrow(AMBIGUOUS);
   }
 });
 
-test("the only channel hears what names no session; without one, nobody does", () => {
-  const { routing, channels, runtimeSays, heard } = setUp(1);
-  runtimeSays({ method: "note" });
-  expect(heard(channels[0])).toEqual([{ jsonrpc: "2.0", method: "note" }]);
+test("a sole channel receives messages without a session id; with none, they are dropped", () => {
+  const { routing, channels, runtimeSends, received } = setUp(1);
+  runtimeSends({ method: "note" });
+  expect(received(channels[0])).toEqual([{ jsonrpc: "2.0", method: "note" }]);
   routing.close(channels[0]!);
-  expect(() => runtimeSays({ method: "note" })).toThrow(AMBIGUOUS);
+  expect(() => runtimeSends({ method: "note" })).toThrow(AMBIGUOUS);
 });
 
-test("the runtime's requests are answered once, under its own ids", () => {
-  const { channels, sent, say, runtimeSays, heard } = setUp(1, 2);
+test("the runtime's requests get one response each, under its own ids", () => {
+  const { channels, sent, say, runtimeSends, received } = setUp(1, 2);
   const [one, other] = channels;
   say(one, { id: 1, method: "session/load", params: { sessionId: "s" } });
-  runtimeSays({ id: 7, method: "ask", params: { sessionId: "s" } });
-  runtimeSays({ method: "$/cancel_request", params: { requestId: 7 } });
-  runtimeSays({ method: "$/cancel_request", params: { requestId: "7" } });
-  const [asked, cancelled, ...more] = heard(one);
-  expect(asked).toMatchObject({ id: "runtime-1-1", method: "ask" });
+  runtimeSends({ id: 7, method: "ask", params: { sessionId: "s" } });
+  runtimeSends({ method: "$/cancel_request", params: { requestId: 7 } });
+  runtimeSends({ method: "$/cancel_request", params: { requestId: "7" } });
+  const [request, cancelled, ...more] = received(one);
+  expect(request).toMatchObject({ id: "runtime-1-1", method: "ask" });
   expect(cancelled).toMatchObject({ params: { requestId: "runtime-1-1" } });
   expect(more).toEqual([]);
 
-  const answer = { id: "runtime-1-1", result: true };
-  expect(() => say(other, answer)).toThrow("WORKBENCH_RUNTIME_SERVER_REQUEST_NOT_FOUND");
-  say(one, answer);
+  const response = { id: "runtime-1-1", result: true };
+  expect(() => say(other, response)).toThrow("WORKBENCH_RUNTIME_SERVER_REQUEST_NOT_FOUND");
+  say(one, response);
   expect(sent.at(-1)).toEqual({ jsonrpc: "2.0", id: 7, result: true });
-  expect(() => say(one, answer)).toThrow("WORKBENCH_RUNTIME_SERVER_REQUEST_NOT_FOUND");
+  expect(() => say(one, response)).toThrow("WORKBENCH_RUNTIME_SERVER_REQUEST_NOT_FOUND");
 
-  // The runtime cancelled while the answer was on its way.
-  runtimeSays({ method: "$/cancel_request", params: { sessionId: "s", requestId: 7 } });
-  expect(heard(one)).toEqual([]);
+  // The runtime cancelled while the response was in flight.
+  runtimeSends({ method: "$/cancel_request", params: { sessionId: "s", requestId: 7 } });
+  expect(received(one)).toEqual([]);
 });
 
 test("what a closed session still says reaches nobody, and stops nobody", () => {
-  const { routing, channels, sent, say, runtimeSays, heard } = setUp(1, 2);
+  const { routing, channels, sent, say, runtimeSends, received } = setUp(1, 2);
   const [closed, open] = channels;
   say(closed, { id: 1, method: "session/load", params: { sessionId: "old" } });
   say(closed, { id: 2, method: "session/new" });
   expect(routing.close(closed!)).toBe(true);
   expect(routing.close(closed!)).toBe(false);
-  runtimeSays({ id: "desktop-2-2", result: { sessionId: "unwanted" } });
-  runtimeSays(update("unwanted"));
-  runtimeSays(update("old"));
-  runtimeSays({ id: 5, method: "ask", params: { sessionId: "old" } });
-  expect(heard(open)).toEqual([]);
+  runtimeSends({ id: "desktop-2-2", result: { sessionId: "unwanted" } });
+  runtimeSends(update("unwanted"));
+  runtimeSends(update("old"));
+  runtimeSends({ id: 5, method: "ask", params: { sessionId: "old" } });
+  expect(received(open)).toEqual([]);
   expect(sent.at(-1)).toMatchObject({ id: 5, error: { message: "WORKBENCH_RUNTIME_CHANNEL_CLOSED" } });
 
   say(open, { id: 1, method: "session/load", params: { sessionId: "old" } });
-  runtimeSays(update("old"));
-  expect(heard(open)).toHaveLength(1);
+  runtimeSends(update("old"));
+  expect(received(open)).toHaveLength(1);
 });
 
 test.each([

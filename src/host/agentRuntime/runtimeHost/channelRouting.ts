@@ -9,7 +9,7 @@ import {
 import type { VirtualAcpProcess } from "./virtualAcpProcess.ts";
 
 export interface RuntimeInput {
-  /** Counts the runtimes of this host, so that late answers of an earlier one mean nothing to the next. */
+  /** Counts this host's runtimes, so that late responses for an earlier one are ignored. */
   readonly generation: number;
   send(line: string): void;
 }
@@ -85,7 +85,7 @@ export class ChannelRouting {
     if (!("id" in message)) runtime.send(line);
     else if (typeof message.method === "string")
       this.#forwardRequest(runtime, channel, message, message.method);
-    else this.#forwardAnswer(runtime, channel, message);
+    else this.#forwardResponse(runtime, channel, message);
   }
 
   #forwardRequest(
@@ -103,7 +103,7 @@ export class ChannelRouting {
     runtime.send(withId(message, runtimeId));
   }
 
-  #forwardAnswer(runtime: RuntimeInput, channel: VirtualAcpProcess, message: ValueRecord): void {
+  #forwardResponse(runtime: RuntimeInput, channel: VirtualAcpProcess, message: ValueRecord): void {
     const id = requestId(message.id);
     const request = this.#serverRequests.get(id);
     if (request?.channel !== channel) throw new Error("WORKBENCH_RUNTIME_SERVER_REQUEST_NOT_FOUND");
@@ -130,7 +130,7 @@ export class ChannelRouting {
       "WORKBENCH_RUNTIME_HOST_MESSAGE_INVALID",
     );
     const { method } = message;
-    if ("id" in message && typeof method !== "string") return this.#deliverAnswer(message);
+    if ("id" in message && typeof method !== "string") return this.#deliverResponse(message);
     const params = paramsOf(message);
     const sessionId = sessionIdIn(params);
     if (sessionId !== undefined && this.#closedSessions.has(sessionId)) return this.#refuse(message);
@@ -142,7 +142,7 @@ export class ChannelRouting {
     else channel.receive(line);
   }
 
-  #deliverAnswer(message: ValueRecord): void {
+  #deliverResponse(message: ValueRecord): void {
     const id = requestId(message.id);
     const request = this.#clientRequests.get(id);
     if (!request) return;
@@ -165,7 +165,7 @@ export class ChannelRouting {
     if (bound) return bound;
     const [opening, ...others] = this.#pendingSessionOpen;
     if (sessionId !== undefined && opening && !others.length) {
-      // A new session may speak before the answer that names it.
+      // A new session may send updates before the response with its id.
       this.#bind(sessionId, opening);
       return opening;
     }
@@ -183,14 +183,14 @@ export class ChannelRouting {
     channel.receive(withId(message, localId));
   }
 
-  /** A request that is no longer held has been answered: its cancelling came late, and means nothing. */
+  /** A request that is no longer pending already got its response, so a late cancellation is ignored. */
   #deliverCancel(message: ValueRecord, params: ValueRecord, serverId: RpcId): void {
     const localId = this.#localIds.get(serverId);
     const request = localId === undefined ? undefined : this.#serverRequests.get(localId);
     request?.channel.receive(JSON.stringify({ ...message, params: { ...params, requestId: localId } }));
   }
 
-  /** A turn that outlives its session must not wait for answers that never come. */
+  /** A turn that outlives its session must not wait for responses that never come. */
   #refuse({ id, method }: ValueRecord): void {
     if (id === undefined || typeof method !== "string") return;
     const error = { code: REQUEST_FAILED, message: "WORKBENCH_RUNTIME_CHANNEL_CLOSED" };
@@ -202,7 +202,7 @@ export class ChannelRouting {
     }
   }
 
-  /** Says whether the channel was open. Its unanswered requests stay known until their answers come. */
+  /** Returns whether the channel was open. Its pending requests stay tracked until their responses arrive. */
   close(channel: VirtualAcpProcess): boolean {
     if (!this.channels.delete(channel.channelId)) return false;
     this.#pendingSessionOpen.delete(channel);

@@ -7,7 +7,7 @@ import { hasEnded, killLeftovers, signalProcessTree, stopProcessTree } from "../
 import { takeLines } from "../../processes/takeLines.ts";
 import type { RuntimeInput } from "./channelRouting.ts";
 
-/** How long a runtime that was asked to end has for it, and again one that is killed. */
+/** How long a runtime has to exit after a stop request, and again after a kill. */
 const END_WAIT_MS = 2000;
 /** A write fails because the runtime has died, most of the time; its end then follows at once. */
 const DEATH_NOTICE_MS = 500;
@@ -53,7 +53,7 @@ export class AgentRuntimeProcess implements RuntimeInput {
     process.on("exit", this.#killAtOnce);
   }
 
-  /** Settles after the owner has heard of the end. */
+  /** Settles after the owner has been notified of the exit. */
   get ended(): Promise<void> {
     return this.#ended.promise;
   }
@@ -93,13 +93,13 @@ export class AgentRuntimeProcess implements RuntimeInput {
         await takeLines(this.#lines, (line) => this.#take(line));
       }
     } catch (failure) {
-      // Only an end cuts the reading off, and tells itself.
+      // Only an exit interrupts reading, and it is reported separately.
       if (this.#isAlive) this.#fail(failure as Error);
     }
   }
 
   /**
-   * A runtime that is being ended is still read, so that it doesn't hang on its way out, but not heard: the
+   * A runtime that is being ended is still read, so that it doesn't hang on its way out, but ignored: the
    * turns that it gives up would look as if their users had cancelled them.
    */
   #take(line: string): void {

@@ -74,8 +74,8 @@ export class DesktopCloudSkillMaterializer {
     const skill = await (invocation
       ? this.#client.getInvocationSkillV1(...path, { invocation }, accessToken, options)
       : skillOperations(this.#client, workerKind ?? "AGENT").get(...path, accessToken, options));
-    const isAsked = isSameId(skill.id, skillId) && isSameId(skill.agentId, workerId);
-    if (!isAsked || skill.version !== expectedVersion || !skill.enabled) throw scopeDenied();
+    const isRequested = isSameId(skill.id, skillId) && isSameId(skill.agentId, workerId);
+    if (!isRequested || skill.version !== expectedVersion || !skill.enabled) throw scopeDenied();
     return { name: skill.name, files: skill.files, scope: `assigned/${workerId.toLowerCase()}` };
   }
 

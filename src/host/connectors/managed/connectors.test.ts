@@ -97,7 +97,7 @@ test("a disconnect or a quit ends the tool that waits for the user", async () =>
   ]);
 });
 
-test("a failed check asks for authorisation again, unless the tool never answered", async () => {
+test("a failed check asks for authorisation again, unless the tool never responded", async () => {
   const { options, install, filesOf, replaceTool, stateOf } = await startConnectors();
   const [wecom] = await Promise.all([install("wecom-mcp"), install("zsxq-cli"), install("feishu-cli")]);
   await rm(path.join(filesOf("wecom-mcp").profile, "credentials.enc"));

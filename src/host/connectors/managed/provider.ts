@@ -29,7 +29,7 @@ export interface Verified extends Connected {
 export interface Provider {
   /** Ends with the state `connected`, or throws. */
   install(task: ManagedInstallTask): Promise<void>;
-  /** Asks the tool, and throws unless the account is still authorised. Absent without an account. */
+  /** Queries the tool, and throws unless the account is still authorised. Absent without an account. */
   checkAuthorization?(use: Verified): Promise<void>;
   skill?(use: Verified): Promise<LocalConnectedSkill>;
   /** Runs when the state is `not_connected` already. */

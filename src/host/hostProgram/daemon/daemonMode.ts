@@ -186,7 +186,7 @@ export class DaemonMode {
     if (code === CLI_DEVICE_NOT_CONFIGURED) return true;
     if (code === RUNNER_CREDENTIAL_INVALID) return isStopped();
     if (code !== CLI_DAEMON_NOT_RUNNING) return false;
-    // Asked twice: a system service may start the daemon again in between.
+    // Checked twice: a system service may start the daemon again in between.
     if (!(await isStopped()) || (pid && daemonProcessAlive(pid)) || !(await isStopped())) return false;
     if (await this.deviceConfigured()) await this.#runner.daemon("disconnect", patiently);
     return true;

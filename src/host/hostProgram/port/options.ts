@@ -17,7 +17,7 @@ export interface HostPortSettings {
   /** The host program runs only as a foreground worker, never as a daemon. */
   readonly embeddedOnly: boolean;
   readonly platform: NodeJS.Platform;
-  /** Read anew for every child. */
+  /** Re-read for every child. */
   readonly environment: Environment;
   readonly executionSigningKeyFile?: string;
   readonly agenticRuntimePath?: string;

@@ -36,7 +36,7 @@ export class JsonlDesktopHostStructuredLogSink implements DesktopHostLogSink {
     this.#maxBytes = maxBytes;
   }
 
-  /** Trouble with the log never delays or fails a host operation: the line is lost. */
+  /** A logging error never delays or fails a host operation: the line is lost. */
   append(line: string): void {
     if (!safeDesktopHostSupervisorLogLine(line)) return;
     this.#pending.push(line);

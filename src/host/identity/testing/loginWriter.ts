@@ -1,4 +1,4 @@
-/** `node loginWriter.ts FOLDER`: saves one login after the other and tells each once it is saved. */
+/** `node loginWriter.ts FOLDER`: saves one login after the other and prints each once it is saved. */
 import { writeSync } from "node:fs";
 import { testLoginSession } from "../../../shared/testing/loginSession.ts";
 import { createDesktopAuthSessionStore } from "../sessionStore.ts";

@@ -113,7 +113,7 @@ export class ShellWorkbenchResourcePort implements WorkbenchResourcePort {
   }
 
   readForShare(cwd: string, bookmark: string, input: string): Promise<WorkbenchShareRead> {
-    // The blob is read after this call has returned, so each read starts the access anew.
+    // The blob is read after this call has returned, so each read reacquires access.
     const withAccess = <Result>(operation: () => Promise<Result>) =>
       withWorkbenchDirectoryAccess(bookmark, operation);
     return withAccess(async () => {
@@ -197,7 +197,7 @@ export class ShellWorkbenchResourcePort implements WorkbenchResourcePort {
       const source = isDelivery(resource.relativePath)
         ? (await this.#deliverySource(cwd, resource))?.path
         : await attachments?.resolveRevealPath(resource.path);
-      // Best effort: there may be no file manager to ask.
+      // Best effort: there may be no file manager.
       await shell.opener.revealPath(source ?? resource.path).catch(() => undefined);
     });
   }

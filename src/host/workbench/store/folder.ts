@@ -48,7 +48,7 @@ export const placesOf = (root: string): FolderPlaces => ({
 
 export const INDEX_CORRUPT = "WORKBENCH_SESSION_INDEX_CORRUPT";
 
-/** Names what failed by a fingerprint only: neither a conversation's id nor its content is told. */
+/** Identifies what failed by fingerprint only: neither a conversation's id nor its content is reported. */
 export function reportFailure(report: FailureReport, code: string, identity: string, cause?: unknown): void {
   const reason = cause instanceof Error ? cause.message.replace(/[\r\n]/g, " ").slice(0, 160) : "UNKNOWN";
   report(code, new Error(`${sha256Bytes(identity).slice(0, 16)}:${reason}`));
@@ -60,7 +60,7 @@ export const fileIdentity = (file: string): bigint | undefined =>
 export const isCurrentIndex = ({ indexFile, indexIdentity }: SessionFolder): boolean =>
   fileIdentity(indexFile) === indexIdentity;
 
-/** Flushing the index costs as much as flushing a log, so it is done only where it tells something new. */
+/** Flushing the index costs as much as flushing a log, so it is done only where it records something new. */
 function setFlushing(folder: SessionFolder, flushing: SessionFolder["flushing"]): void {
   if (folder.flushing === flushing) return;
   folder.database.exec(`PRAGMA synchronous = ${flushing}`);

@@ -6,7 +6,7 @@ const MAXIMUM_ENTRIES = 100_000;
 
 /**
  * The conversations that were read or written last, as the store has them. What comes to be saved mostly
- * consists of the same objects, so that telling what changed costs next to nothing, however long it is.
+ * consists of the same objects, so that detecting changes costs next to nothing, however long it is.
  */
 export class KnownSessions {
   readonly #sessions = new Map<string, KnownSession>();

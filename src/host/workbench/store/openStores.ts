@@ -21,7 +21,7 @@ import { clearLeftovers } from "./writing/settle.ts";
 
 const RECOVERY_FAILED = "WORKBENCH_SESSION_INDEX_RECOVERY_FAILED";
 
-/** A store of the host, as its threads are told of it. */
+/** A host store, as described to its threads. */
 export interface StoreHandle {
   readonly id: number;
   readonly root: string;

@@ -1,4 +1,4 @@
-import { answerCalls, tellHost } from "../../threads/calls.ts";
+import { serveCalls, notifyHost } from "../../threads/calls.ts";
 import type { SessionFolder } from "./folder.ts";
 import { ReadingStores, WritingStores, type StoreHandle } from "./openStores.ts";
 import { reads } from "./queries/reads.ts";
@@ -16,14 +16,14 @@ export interface StoreFailure {
   readonly message: string;
 }
 
-const told = new Set<string>();
+const reported = new Set<string>();
 
-/** Whoever looks at a list again and again need not be told again of the one that is damaged. */
+/** A corrupt conversation is reported once, however often it is listed. */
 function report(code: string, failure: unknown): void {
   const message = failure instanceof Error ? failure.message : String(failure);
-  if (told.has(`${code} ${message}`)) return;
-  told.add(`${code} ${message}`);
-  tellHost({ code, message } satisfies StoreFailure);
+  if (reported.has(`${code} ${message}`)) return;
+  reported.add(`${code} ${message}`);
+  notifyHost({ code, message } satisfies StoreFailure);
 }
 
 const writing = new WritingStores(report);
@@ -39,7 +39,7 @@ function index(store: StoreHandle): void {
     try {
       if (indexing.has(store.id) && !reading.use(store, continueSearchIndex)) return void setImmediate(step);
     } catch {
-      // Whoever searches next tries again, and is told.
+      // The next search retries and reports the error.
     }
     indexing.delete(store.id);
   };
@@ -48,7 +48,7 @@ function index(store: StoreHandle): void {
 }
 
 const operations = {
-  /** Tells whether the folder is in order, or has to wait for room on the disk. */
+  /** Returns whether the folder is in order, or has to wait for room on the disk. */
   initialize: (store: StoreHandle) => writing.use(store, ({ isShared }) => isShared),
   /** After a reader found the index damaged. */
   repair: (store: StoreHandle) => writing.repair(store),
@@ -67,4 +67,4 @@ const operations = {
 
 export type StoreOperations = typeof operations;
 
-answerCalls(operations);
+serveCalls(operations);

@@ -27,8 +27,8 @@ import { updateOf } from "./writing/updates.ts";
 import type { Writes } from "./writing/writes.ts";
 
 const startThread = () =>
-  new HostThread<StoreOperations>("sessionStore", import.meta.url, (news) => {
-    const { code, message } = news as StoreFailure;
+  new HostThread<StoreOperations>("sessionStore", import.meta.url, (notification) => {
+    const { code, message } = notification as StoreFailure;
     recordDesktopError(code, new Error(message));
   });
 
@@ -55,7 +55,7 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
   #indexing: NodeJS.Timeout | undefined;
   /** Those that have the folder open. */
   readonly #threads = new Set([writer]);
-  /** Asked for before nearly everything, and mostly with nothing new to find. */
+  /** Called before nearly every operation, and usually finds nothing new. */
   #lastClaim: string | undefined;
 
   /** Touches no file before it is used. */
@@ -118,11 +118,20 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
     query = "",
   ): Promise<WorkbenchSessionPage> {
     const thread = query === "" ? reader : searcher;
-    return this.#ask(thread, "listWorkbenchPage", workspaceId, page, pageSize, owner, sessionIds, query);
+    return this.#callThread(
+      thread,
+      "listWorkbenchPage",
+      workspaceId,
+      page,
+      pageSize,
+      owner,
+      sessionIds,
+      query,
+    );
   }
 
   search(workspaceId: string, query: string): Promise<readonly WorkbenchSearchResult[]> {
-    return this.#ask(searcher, "search", workspaceId, query);
+    return this.#callThread(searcher, "search", workspaceId, query);
   }
 
   historyPage(sessionId: string, request?: WorkbenchHistoryPageRequest): Promise<WorkbenchHistoryPage> {
@@ -179,10 +188,10 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
   }
 
   #read<Name extends keyof Reads>(name: Name, ...values: Rest<Reads[Name]>) {
-    return this.#ask(reader, name, ...values);
+    return this.#callThread(reader, name, ...values);
   }
 
-  async #ask<Name extends keyof Reads>(
+  async #callThread<Name extends keyof Reads>(
     thread: typeof reader,
     name: Name,
     ...values: Rest<Reads[Name]>

@@ -124,7 +124,7 @@ test("a second desktop lists, searches, pages and renames a long conversation; a
   expect([await colleague.list(), await colleague.store.load(id)]).toEqual([[], null]);
 });
 
-test("a page of the cloud's history tells what a squad does in a turn that began before it", async () => {
+test("a page of the cloud's history shows what a squad does in a turn that began before it", async () => {
   const { id, first, startDesktop, session, uploaded } = await startAccount();
   const actor = { id: randomUUID(), name: "Launch squad", type: "SQUAD" } as const;
   const history: StructuredHistoryEntry[] = [

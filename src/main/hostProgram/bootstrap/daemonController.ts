@@ -24,7 +24,7 @@ export class DaemonController {
     return this.#state;
   }
 
-  /** A daemon that answers from another platform, say a virtual machine, is not this desktop's to control. */
+  /** A daemon that responds from another platform, say a virtual machine, is not this desktop's to control. */
   async refresh(): Promise<DaemonState> {
     const { state, platform } = await this.#port.health();
     const isForeign = !!platform && normalizePlatform(platform) !== normalizePlatform(this.#port.platform);

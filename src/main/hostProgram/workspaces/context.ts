@@ -14,7 +14,7 @@ export interface ContextEntry {
   readonly actorId: string;
   readonly workspaceId: string;
   readonly context: HostContext;
-  /** In the background, the control plane has been told that this context has no free slots. */
+  /** In the background, the control plane has been notified that this context has no free slots. */
   quiesced: boolean;
   readonly unsubscribe: () => void;
 }

@@ -3,7 +3,7 @@ import type { ContextEntry } from "./context.ts";
 interface RetirementOwner {
   entries(): readonly ContextEntry[];
   isPaused(): boolean;
-  /** Asked again after every wait: the entry may have been selected meanwhile. */
+  /** Checked again after every wait: the entry may have been selected meanwhile. */
   canRetire(entry: ContextEntry): boolean;
   /** Stops the worker and forgets the entry, on the owner's queue. */
   retire(entry: ContextEntry): Promise<void>;
@@ -45,7 +45,7 @@ export class BackgroundRetirement {
 
   #startTask(entry: ContextEntry): Promise<void> {
     const task = this.#retireIfIdle(entry)
-      // A failure stops nothing; the next pass asks again.
+      // A failure stops nothing; the next pass retries.
       .catch(() => undefined)
       .finally(() => this.#tasks.delete(entry));
     this.#tasks.set(entry, task);

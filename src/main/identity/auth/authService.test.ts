@@ -27,7 +27,7 @@ test.each(["by its time", "by the control plane, whose clock is right"])(
   },
 );
 
-test("a refresh whose answer is lost costs nobody the login", async () => {
+test("a refresh whose response is lost keeps the login", async () => {
   const { network, signIn, wait, start } = await testDesktops();
   const desktop = start();
   await desktop.saveSession(signIn("lin@example.com"));
@@ -55,7 +55,7 @@ test("an old copy of the login gets today's tokens and spends none of its own", 
   expect(network.count(REFRESH)).toBe(2);
 });
 
-test("what was asked for one account never comes back from or to another", async () => {
+test("responses never cross from one account to another", async () => {
   const { client, network, signIn, start } = await testDesktops();
   const desktop = start();
   const lin = signIn("lin@example.com");
@@ -98,13 +98,13 @@ test("a reconciliation that starts over does not wait for itself", async () => {
   expect(await desktop.status()).toMatchObject({ authenticated: true });
 });
 
-test("the state is read once for all who ask within 30 seconds, and anew after each change", async () => {
+test("the state is cached for 30 seconds, and refetched after each change", async () => {
   const { network, signIn, wait, start } = await testDesktops();
   const desktop = start();
   await desktop.saveSession(signIn("lin@example.com"));
-  const readings = async (ask: () => Promise<unknown>) => {
+  const readings = async (action: () => Promise<unknown>) => {
     const before = network.count(PROFILE);
-    await ask();
+    await action();
     return network.count(PROFILE) - before;
   };
   expect(await readings(() => Promise.all([desktop.status(), desktop.status()]))).toBe(1);
@@ -150,8 +150,8 @@ test("what is damaged on this machine goes; what can't be read stays", async () 
   await rename(file("session"), file("moved"));
   await mkdir(file("session"));
   const unreadable = start();
-  for (const ask of [unreadable.restore, unreadable.status]) {
-    await expect(ask()).rejects.toThrow("DESKTOP_AUTH_SERVICE_UNAVAILABLE:EISDIR");
+  for (const action of [unreadable.restore, unreadable.status]) {
+    await expect(action()).rejects.toThrow("DESKTOP_AUTH_SERVICE_UNAVAILABLE:EISDIR");
   }
   await rmdir(file("session"));
   await rename(file("moved"), file("session"));

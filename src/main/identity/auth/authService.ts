@@ -36,7 +36,7 @@ export function createDesktopAuthService(collaborators: DesktopAuthCollaborators
     ...invitationOperations(core),
     ...profileOperations(core),
 
-    /** For binding what the host does to the login that asked for it. */
+    /** For binding what the host does to the login that requested it. */
     loadWorkbenchIdentity: async (): Promise<WorkbenchIdentity> => {
       const session = await core.requireSession();
       const state = await core.status();
@@ -48,14 +48,14 @@ export function createDesktopAuthService(collaborators: DesktopAuthCollaborators
       return { ...state, loginSessionId: session.sessionId };
     },
 
-    /** Works without the network, too. The control plane hears of it if it can. */
+    /** Also works offline. The control plane is notified if reachable. */
     logout: async (): Promise<DesktopAuthState> => {
       const session = await sessions.load().catch(() => null);
-      const told =
+      const notified =
         session &&
         client.logoutV1({ sessionId: session.sessionId }, session.accessToken).catch(() => undefined);
       await login.clearSession();
-      await told;
+      await notified;
       return SIGNED_OUT;
     },
   };

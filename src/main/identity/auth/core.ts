@@ -27,7 +27,7 @@ export interface DesktopAuthCollaborators {
  * is a function of it; `DesktopAuthService` is all of them together.
  */
 export interface DesktopAuthCore extends DesktopAuthCollaborators {
-  /** The state as the control plane tells it, at most 30 seconds old. */
+  /** The state as the control plane reports it, at most 30 seconds old. */
   status(): Promise<DesktopAuthState>;
   refreshStatus(): Promise<DesktopAuthState>;
   invalidateStatusCache(): void;

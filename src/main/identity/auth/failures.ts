@@ -41,7 +41,7 @@ function pageCode(code: string, failure: unknown): string {
   return PAGE_CODES.get(code) ?? unavailable;
 }
 
-/** The failure as pages may hear of it; what is behind it stays for diagnostics. */
+/** The error as exposed to pages; its cause is kept for diagnostics. */
 export function desktopAuthFailure(failure: unknown): Error {
   const code = authFailureCode(failure);
   if (!code.startsWith("DESKTOP_AUTH_")) return new Error(pageCode(code, failure), { cause: failure });

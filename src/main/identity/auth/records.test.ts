@@ -61,6 +61,6 @@ test.each([
   [{ code: "ENOSPC" }, "DESKTOP_AUTH_SERVICE_UNAVAILABLE:ENOSPC"],
   [undefined, "DESKTOP_AUTH_SERVICE_UNAVAILABLE"],
   [new Error("DESKTOP_AUTH_REQUIRED"), "DESKTOP_AUTH_REQUIRED"],
-])("pages hear of %o as %s", (failure, code) => {
+])("pages receive %o as %s", (failure, code) => {
   expect(desktopAuthFailure(failure).message).toBe(code);
 });

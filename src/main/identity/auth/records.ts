@@ -24,7 +24,7 @@ import type { DesktopAccountProfile } from "../../../shared/identity/types.ts";
 
 /**
  * What the host accepts of what the control plane and its own files say about the account. A record that
- * breaks a rule is refused whole, with the code of whoever asked.
+ * breaks a rule is refused whole, with the caller's error code.
  */
 
 function fail(code: string): never {

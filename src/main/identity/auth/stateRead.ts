@@ -76,7 +76,7 @@ interface MemberEntry {
   readonly email?: string | undefined;
 }
 
-/** What the workspace's directory says of the account; nothing when it can't be asked. */
+/** The account's entry in the workspace directory; nothing when it is unavailable. */
 async function memberEntry(
   client: ControlPlaneClient,
   { id, locale = "zh-CN" }: ProfileRecord,
@@ -126,7 +126,7 @@ export interface StateReadOptions {
 
 /**
  * One read of the whole state. This desktop keeps its own workspace as long as the account has it; the
- * account's choice only tells where to land without one.
+ * account's choice only decides where to land without one.
  */
 export async function readAuthenticatedState(
   client: ControlPlaneClient,

@@ -11,14 +11,14 @@ import { isWorkspaceDisabled, readAuthenticatedState } from "./stateRead.ts";
 import type { StoredLogin } from "./storedLogin.ts";
 import type { UsableSession } from "./usableSession.ts";
 
-/** How long an answer of the control plane counts, for services and pages that ask all the time. */
+/** How long a control plane response is cached, for services and pages that poll. */
 const STATUS_CACHE_MILLISECONDS = 30_000;
 
 export const SIGNED_OUT: DesktopAuthState = { authenticated: false };
 
 const ignore = () => undefined;
 
-const isDamaged = (failure: unknown, code: string) =>
+const isCorrupt = (failure: unknown, code: string) =>
   failure instanceof SyntaxError || authFailureCode(failure) === code;
 
 interface StatusParts {
@@ -28,21 +28,21 @@ interface StatusParts {
   readonly usable: UsableSession;
   readonly workspace: DesktopWorkspace;
   readonly now: () => number;
-  /** Hears each state that counts from now on, and nothing when none does any more. */
+  /** Called with each new valid state, and with nothing when the state is invalidated. */
   readonly remember: (state?: DesktopAuthState) => void;
 }
 
-/** Who is signed in: from this machine for the first screen, then as the control plane tells it. */
+/** Who is signed in: from local storage for the first screen, then from the control plane. */
 export function signedInStatus({ client, sessions, login, usable, workspace, now, remember }: StatusParts) {
-  /** Grows whenever answers go out of date, the one that is on its way included. */
+  /** Incremented whenever responses become stale, including the one in flight. */
   let epoch = 0;
-  let kept: (LogicalSession & { readonly checkedAt: number; readonly state: SignedInState }) | undefined;
-  let flight: (LogicalSession & { readonly answer: Promise<DesktopAuthState | undefined> }) | undefined;
+  let cached: (LogicalSession & { readonly checkedAt: number; readonly state: SignedInState }) | undefined;
+  let inFlight: (LogicalSession & { readonly result: Promise<DesktopAuthState | undefined> }) | undefined;
 
   function invalidateStatusCache(): void {
     epoch += 1;
-    kept = undefined;
-    flight = undefined;
+    cached = undefined;
+    inFlight = undefined;
     remember();
   }
 
@@ -58,7 +58,7 @@ export function signedInStatus({ client, sessions, login, usable, workspace, now
       const session = await sessions.load();
       return session ? validateSession(session) : undefined;
     } catch (failure) {
-      if (!isDamaged(failure, "DESKTOP_AUTH_SESSION_INVALID")) refuseUnreadable(failure);
+      if (!isCorrupt(failure, "DESKTOP_AUTH_SESSION_INVALID")) refuseUnreadable(failure);
       await login.clearSession().catch(ignore);
       return undefined;
     }
@@ -68,7 +68,7 @@ export function signedInStatus({ client, sessions, login, usable, workspace, now
     try {
       return await sessions.loadState?.();
     } catch (failure) {
-      if (!isDamaged(failure, "DESKTOP_AUTH_STATE_INVALID")) refuseUnreadable(failure);
+      if (!isCorrupt(failure, "DESKTOP_AUTH_STATE_INVALID")) refuseUnreadable(failure);
       return undefined;
     }
   }
@@ -78,23 +78,23 @@ export function signedInStatus({ client, sessions, login, usable, workspace, now
     return SIGNED_OUT;
   }
 
-  /** Nothing when login or workspace have changed meanwhile: then whoever asked must ask again. */
-  async function askControlPlane(stored: LoginSession): Promise<DesktopAuthState | undefined> {
-    const begun = epoch;
+  /** Returns nothing if the login or workspace changed meanwhile; the caller must then retry. */
+  async function fetchState(stored: LoginSession): Promise<DesktopAuthState | undefined> {
+    const startEpoch = epoch;
     const chosen = workspace.desktopWorkspaceId(stored);
-    const stands = async (workspaceId: string | undefined) =>
+    const isStillCurrent = async (workspaceId: string | undefined) =>
       (await login.isCurrentLogicalSession(stored)) &&
-      epoch === begun &&
+      epoch === startEpoch &&
       workspace.desktopWorkspaceId(stored) === workspaceId;
 
     async function read(session: LoginSession, desktopWorkspaceId: string | undefined) {
       await usable.ensureDesktopSession(session);
       return readAuthenticatedState(client, session, {
         desktopWorkspaceId,
-        known: kept && sameLogicalSession(kept, session) ? kept.state.workspaces : [],
+        known: cached && sameLogicalSession(cached, session) ? cached.state.workspaces : [],
         async selectForAccount(workspaceId, selectionVersion) {
           const select = async () => {
-            if (!(await stands(chosen))) return;
+            if (!(await isStillCurrent(chosen))) return;
             await client.selectWorkspaceV1(workspaceId, versionTag(selectionVersion), session.accessToken);
           };
           // The state is right without it: the next reading tries again.
@@ -111,12 +111,12 @@ export function signedInStatus({ client, sessions, login, usable, workspace, now
           throw failure;
         }),
       );
-      if (!(await stands(chosen))) return undefined;
+      if (!(await isStillCurrent(chosen))) return undefined;
       workspace.rememberDesktopWorkspaceSelection(stored, state.currentWorkspaceId);
       await sessions.saveState?.(state).catch(ignore);
-      if (!(await stands(state.currentWorkspaceId))) return undefined;
+      if (!(await isStillCurrent(state.currentWorkspaceId))) return undefined;
       remember(state);
-      kept = { actorId: stored.actorId, sessionId: stored.sessionId, checkedAt: now(), state };
+      cached = { actorId: stored.actorId, sessionId: stored.sessionId, checkedAt: now(), state };
       return state;
     } catch (failure) {
       if (isTerminalAuthFailure(failure)) {
@@ -127,21 +127,21 @@ export function signedInStatus({ client, sessions, login, usable, workspace, now
     }
   }
 
-  /** Whoever asks at the same time gets the same answer. */
-  function askOnce(session: LoginSession): Promise<DesktopAuthState | undefined> {
-    if (flight && sameLogicalSession(flight, session)) return flight.answer;
+  /** Concurrent callers share one request. */
+  function fetchStateOnce(session: LoginSession): Promise<DesktopAuthState | undefined> {
+    if (inFlight && sameLogicalSession(inFlight, session)) return inFlight.result;
     const { actorId, sessionId } = session;
-    const answer = askControlPlane(session).finally(() => {
-      if (flight?.answer === answer) flight = undefined;
+    const result = fetchState(session).finally(() => {
+      if (inFlight?.result === result) inFlight = undefined;
     });
-    flight = { actorId, sessionId, answer };
-    return answer;
+    inFlight = { actorId, sessionId, result };
+    return result;
   }
 
-  function keptState(session: LoginSession): SignedInState | undefined {
-    if (!kept || !sameLogicalSession(kept, session)) return undefined;
-    const age = now() - kept.checkedAt;
-    return age >= 0 && age < STATUS_CACHE_MILLISECONDS ? kept.state : undefined;
+  function cachedState(session: LoginSession): SignedInState | undefined {
+    if (!cached || !sameLogicalSession(cached, session)) return undefined;
+    const age = now() - cached.checkedAt;
+    return age >= 0 && age < STATUS_CACHE_MILLISECONDS ? cached.state : undefined;
   }
 
   async function status(): Promise<DesktopAuthState> {
@@ -152,7 +152,7 @@ export function signedInStatus({ client, sessions, login, usable, workspace, now
       return signOutWithoutState();
     }
     assertWorkbenchAuthentication(session.actorId, session.sessionId);
-    return keptState(session) ?? (await askOnce(session)) ?? status();
+    return cachedState(session) ?? (await fetchStateOnce(session)) ?? status();
   }
 
   /** The last state that was kept on this machine; uses no network. */
@@ -176,7 +176,7 @@ export function signedInStatus({ client, sessions, login, usable, workspace, now
     restore,
     status,
     invalidateStatusCache,
-    cachedStatus: (): SignedInState | undefined => kept?.state,
+    cachedStatus: (): SignedInState | undefined => cached?.state,
 
     refreshStatus: (): Promise<DesktopAuthState> => {
       invalidateStatusCache();

@@ -36,7 +36,7 @@ export function storedLogin(sessions: DesktopAuthSessionStore, changed: () => vo
         return true;
       }),
 
-    /** Answers whether it was still there to clear. */
+    /** Returns whether it was still there to clear. */
     clearSessionIfCurrent: (expected: LoginSession): Promise<boolean> =>
       serialized(async () => {
         const stored = await readable();
@@ -45,7 +45,7 @@ export function storedLogin(sessions: DesktopAuthSessionStore, changed: () => vo
         return true;
       }),
 
-    /** For new tokens of the same login. Answers what is stored afterwards. */
+    /** For new tokens of the same login. Returns what is stored afterwards. */
     replaceSessionIfCurrent: (
       expected: LoginSession,
       replacement: LoginSession,

@@ -39,7 +39,7 @@ export function usableSession(
     return stored;
   }
 
-  /** One refresh for all who need it. One that fails costs nothing but the answer: the next try is the same. */
+  /** One refresh shared by all callers. A failed one loses only the response: the retry is identical. */
   function refreshOnce(session: LoginSession): Promise<LoginSession> {
     const { refreshToken } = session;
     if (refresh?.refreshToken === refreshToken) return refresh.result;
@@ -63,7 +63,7 @@ export function usableSession(
     return requireSession();
   }
 
-  /** Tells the control plane once a run that the login is this desktop's. */
+  /** Registers the login as this desktop's with the control plane, once per run. */
   async function ensureDesktopSession(session: LoginSession): Promise<void> {
     if (!binding || !sameLogicalSession(binding, session)) {
       const { actorId, sessionId, accessToken } = session;

@@ -175,12 +175,12 @@ export function skillImports(
       const { tenantId, bearer } = scope;
       const imported: SkillSummary[] = [];
       for (const skillKey of new Set(skillKeys)) {
-        const asked = { protocolFamily, skillKey };
+        const requested = { protocolFamily, skillKey };
         const { id } = await client.requestRuntimeLocalSkillImportV1(
           tenantId,
           workspaceId,
           runtimeId,
-          asked,
+          requested,
           bearer,
         );
         const { status, errorMessage, bundle } = await waitForRuntimeSkillRequest(scope, runtimeId, id);

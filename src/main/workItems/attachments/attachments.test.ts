@@ -126,7 +126,7 @@ test("text comes in chunks that end on whole characters", async () => {
   expect(await files.loadAttachmentPreview(workspaceId, table.id)).toMatchObject({ content: "中文" });
 });
 
-test("a video answers ranges", async () => {
+test("a video supports range requests", async () => {
   const { files, workspaceId, attach } = await setUp();
   const { id } = await attach("片.mp4", "0123456789");
   const read = async (range: string) => {

@@ -21,20 +21,20 @@ async function setUp() {
     version: 1,
   };
   const metadata = { editorBaseUrl: OFFICE, wopiSource: wopi, expiresAt: Date.now() + 3_600_000 };
-  const asked: unknown[] = [];
+  const requested: unknown[] = [];
   owner.network.fetch = async (url, init) => {
     if (String(url).startsWith(OFFICE))
       return new Response("", { headers: { [OFFICE_PREVIEW_HEADER]: JSON.stringify(metadata) } });
     const response = await fetch(url, init);
     if (response.status !== 501) return response;
-    asked.push(JSON.parse(init?.body as string));
+    requested.push(JSON.parse(init?.body as string));
     return Response.json(grant);
   };
   return {
     wopi,
     grant,
     metadata,
-    asked,
+    requested,
     allows: (url: string) => files.frames.allows(url),
     edit: () => files.openAttachmentEditor(workspaceId, id, file.id, "en-US", "dark"),
     compare: () => files.compareAttachmentSource(workspaceId, id, file.id, 1, "ja-JP", "light"),
@@ -45,10 +45,10 @@ const child = (source: string, permission: string) =>
   `${OFFICE}/browser/1/cool.html?WOPISrc=${encodeURIComponent(source)}&permission=${permission}`;
 
 test("the editor and its own child frame may load once the editor is opened", async () => {
-  const { edit, allows, grant, wopi, asked } = await setUp();
+  const { edit, allows, grant, wopi, requested } = await setUp();
   expect(allows(grant.frameUrl)).toBe(false);
   expect(await edit()).toBe(grant.frameUrl);
-  expect(asked).toEqual([{ locale: "en-US", theme: "dark" }]);
+  expect(requested).toEqual([{ locale: "en-US", theme: "dark" }]);
   const frames = [
     `${grant.frameUrl}?locale=en-US&theme=dark`,
     child(wopi, "edit"),
@@ -58,10 +58,10 @@ test("the editor and its own child frame may load once the editor is opened", as
 });
 
 test("a comparison may show the version's snapshot, and never edit the file", async () => {
-  const { compare, allows, grant, metadata, wopi, asked } = await setUp();
+  const { compare, allows, grant, metadata, wopi, requested } = await setUp();
   metadata.wopiSource = `${wopi}/snapshot/${TICKET}`;
   expect(await compare()).toEqual({ ...grant, compareContentUrl: OFFICE + grant.compareContentUrl });
-  expect(asked).toEqual([{ version: 1, locale: "ja-JP", theme: "light" }]);
+  expect(requested).toEqual([{ version: 1, locale: "ja-JP", theme: "light" }]);
   expect([child(metadata.wopiSource, "readonly"), child(wopi, "edit")].map(allows)).toEqual([true, false]);
 });
 

@@ -73,7 +73,7 @@ export async function createOrReplyCommentWithOrigin(
       : client.replyWorkItemCommentV1(workItemId, parentId, { ...request, originAssertion }, bearer);
   if (request.executionLocationOverride === "CLOUD_SANDBOX") return send();
   if (!request.mentions.some(isExecutingMention)) {
-    // A plain comment may still start the item's own agents; the control plane then asks for the proof.
+    // A plain comment may still start the item's own agents; the control plane then requires the proof.
     try {
       return await send();
     } catch (failure) {

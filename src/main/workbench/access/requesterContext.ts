@@ -12,7 +12,7 @@ function requireMembership(state: DesktopAuthState, workspaceId: string) {
   return { state, workspace };
 }
 
-/** Tells the agent who is asking. A call bound to an owner never switches the member's workspace. */
+/** Identifies the requester to the agent. A call bound to an owner never switches the member's workspace. */
 export async function resolveDesktopWorkbenchRequesterContext(
   identity: Pick<DesktopAuthService, "status" | "selectWorkspace">,
   settings: { getPersonalPreferences(workspaceId: string): Promise<{ readonly aboutMe: string }> },

@@ -60,7 +60,7 @@ test.each([
     { provider: "DEEPSEEK", efforts: ["high", "none"] },
     { max_tokens: 900, reasoning_effort: "none", thinking: { type: "disabled" } },
   ],
-])("a follow-up asks %j with %j", async (option, expected) => {
+])("a follow-up queries %j with %j", async (option, expected) => {
   const { followUp, bodies } = setUp(
     [reply('```json\n{"kind":"question","reply":" Halfway. "}\n```')],
     option,

@@ -13,7 +13,7 @@ function canTakeSuggestion(
   { id, state, desensitizationEnabled, queuedMessages }: SessionHead,
 ): boolean {
   const resident = engine.active.get(id);
-  // Pages ask as soon as they see "completed", while the turn is still taking its last steps.
+  // Pages request it as soon as they see "completed", while the turn is still taking its last steps.
   const isWorking =
     resident && ((resident.turnInProgress && !resident.finishing) || resident.permissions.size > 0);
   return (

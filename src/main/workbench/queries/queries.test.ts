@@ -83,16 +83,16 @@ test("a suggestion is dropped when the conversation has moved on meanwhile", asy
     isContextUnprotected: async () => true,
     matchesCloudVersion: async () => true,
   });
-  const ask = (authorizationId = "grant") =>
+  const sendRequest = (authorizationId = "grant") =>
     w.workbench.suggestPrompt({
       sessionId: "s1",
       directory: { path: "/work", authorizationId },
       locale: "en-US",
     });
-  await expect(ask("other")).rejects.toThrow("DIRECTORY_SCOPE_DENIED");
-  expect(await ask()).toBe("next?");
+  await expect(sendRequest("other")).rejects.toThrow("DIRECTORY_SCOPE_DENIED");
+  expect(await sendRequest()).toBe("next?");
   suggest.mockImplementation(() => w.send("more").then(() => "stale"));
-  expect(await ask()).toBeNull();
+  expect(await sendRequest()).toBeNull();
 });
 
 test("a cloud session reaches only the files that its local copy records", async () => {

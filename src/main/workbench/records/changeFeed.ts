@@ -91,7 +91,7 @@ function withoutSourcePaths(delta: WorkbenchHistoryDeltaNotification): Workbench
   return { ...delta, entry: { ...entry, attachments } };
 }
 
-/** Tells listeners what changed. Session records never travel: pages read them back. */
+/** Notifies listeners of changes. Session records are never sent: pages refetch them. */
 export class ChangeFeed {
   readonly #changeListeners = new Set<Listener<WorkbenchChangeNotification>>();
   readonly #historyDeltaListeners = new Set<Listener<WorkbenchHistoryDeltaNotification>>();

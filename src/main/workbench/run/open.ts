@@ -33,7 +33,7 @@ export interface OpenOptions {
   readonly detection?: ReadyAgenticCli;
 }
 
-/** Opens a runtime session and starts the turn. The user's message is stored before the runtime is asked for anything. */
+/** Opens a runtime session and starts the turn. The user's message is stored before any request to the runtime. */
 export async function openSession(
   engine: WorkbenchEngine,
   submission: Submission,

@@ -22,7 +22,7 @@ function setMessageId(engine: WorkbenchEngine, ref: SessionRef, sequence: number
   });
 }
 
-/** Delivers a message into the running turn. It is stored before the runtime is asked. */
+/** Delivers a message into the running turn. It is stored before it is sent to the runtime. */
 export async function steerResidentSession(
   engine: WorkbenchEngine,
   resident: WorkbenchResidentSession,

@@ -115,7 +115,7 @@ function parseToolCall(value: unknown): WorkbenchToolCall {
   return present({
     id: messageId(members["id"]),
     name: optional(members["name"], (name) => (isWorkbenchToolName(name) ? name : invalidSession())),
-    // Usage reports after a restart tell by it what was already counted elsewhere.
+    // Usage reports after a restart use it to detect what was already counted elsewhere.
     executionAttemptId: isUuid(executionAttemptId) ? executionAttemptId.toLowerCase() : undefined,
     clarificationChannel: members["clarificationChannel"] === "WEIXIN" ? "WEIXIN" : undefined,
     squadRouting: parseWorkbenchSquadRoutingDisplaySnapshot(members["squadRouting"]),

@@ -5,7 +5,7 @@ import { classifyWorkbenchError } from "./workbenchFailures.ts";
 
 const MAXIMUM_LINES = 1_000_000;
 
-/** Says only that the runtime ended, which a more telling error makes needless. */
+/** Only says that the runtime exited, which a more specific error makes redundant. */
 const GENERIC_EXIT = /^CLI 失败，退出码 \d+\s*$/;
 
 const countLines = (text: unknown) =>
@@ -24,7 +24,7 @@ export function migrateLegacyHistory(value: unknown): readonly StructuredHistory
   let lineCount = elements
     .filter(({ kind }) => kind === "output")
     .reduce((lines, { message }) => lines + countLines(message), 0);
-  const hasTellingError = elements.some(
+  const hasSpecificError = elements.some(
     ({ kind, message }) => kind === "error" && typeof message === "string" && !GENERIC_EXIT.test(message),
   );
 
@@ -38,7 +38,7 @@ export function migrateLegacyHistory(value: unknown): readonly StructuredHistory
     if (kind !== "status" && kind !== "error") continue;
     const message = storedText(text);
     if (kind === "status") history.push({ sequence, at, kind, message });
-    else if (!hasTellingError || !GENERIC_EXIT.test(message)) {
+    else if (!hasSpecificError || !GENERIC_EXIT.test(message)) {
       history.push(present({ sequence, at, kind, message, code: classifyWorkbenchError(message) }));
     }
   }

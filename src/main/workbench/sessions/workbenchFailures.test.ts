@@ -44,7 +44,7 @@ test.each<[thrown: unknown, source: string, message: string, code?: string]>([
   expect(classifyWorkbenchExecutionFailure(thrown)).toEqual({ source, message, code });
 });
 
-test("causes are told once each, not too many and not too deep", () => {
+test("causes are reported once each, limited in number and depth", () => {
   const loop = failure("a: E1", { code: "E1" });
   loop.cause = failure("", { code: "E2", cause: loop });
   expect(safeWorkbenchFailureText(loop)).toBe("a: E1；原因：E2");
@@ -73,6 +73,6 @@ test.each([
   [{ message: "Internal error", data: { details: "no key" } }, "WORKBENCH_ACP_REMOTE: no key"],
   [{ message: "refused", data: { details: "\u0000" }, code: 7 }, "WORKBENCH_ACP_REMOTE: refused"],
   [["refused"], "WORKBENCH_ACP_REMOTE"],
-])("the runtime's answer %j becomes %s", (answer, message) => {
-  expect(workbenchAcpRemoteError(answer).message).toBe(message);
+])("the runtime's response %j becomes %s", (response, message) => {
+  expect(workbenchAcpRemoteError(response).message).toBe(message);
 });

@@ -69,7 +69,7 @@ function isModelRefusal(message: string): boolean {
   return false;
 }
 
-/** Tells failures that the user can mend, from a message alone. */
+/** Recognises errors that the user can fix, from the message alone. */
 export function classifyWorkbenchError(message: string): "delegation" | "model_configuration" | undefined {
   if (DELEGATION.test(message)) return "delegation";
   return MODEL_CONFIGURATION.test(message) || isModelRefusal(message) ? "model_configuration" : undefined;
@@ -127,7 +127,7 @@ const streamCodes = [
 const STREAM = new RegExp(`\\bWORKBENCH_ACP_(?:${streamCodes.join("|")})\\b`);
 const isAcpStreamFailure = (text: string) => STREAM.test(text);
 
-/** Says of anything that was thrown during a turn what the user is told, and where it came from. */
+/** Maps anything thrown during a turn to a user-facing error and its origin. */
 export function classifyWorkbenchExecutionFailure(failure: unknown): WorkbenchExecutionFailure {
   const text = safeWorkbenchFailureText(failure);
   if (text === undefined) return { source: "runtime", message: "CLI 执行失败", code: "runtime" };
@@ -141,17 +141,17 @@ export function classifyWorkbenchExecutionFailure(failure: unknown): WorkbenchEx
     return { source: "stream", message: `CLI 流读取失败：${text}`, code: "runtime" };
   }
   if (text.startsWith(REMOTE)) {
-    const saysNothing = ["", REMOTE, "Internal error"].includes(message);
-    return { source: "prompt", message: saysNothing ? "CLI 请求失败" : message, code: "runtime" };
+    const isGeneric = ["", REMOTE, "Internal error"].includes(message);
+    return { source: "prompt", message: isGeneric ? "CLI 请求失败" : message, code: "runtime" };
   }
   return { source: "runtime", message: text, code: "runtime" };
 }
 
-/** Whether the agent runtime itself has answered that it won't do what it was asked for. */
+/** Whether the agent runtime itself rejected the request. */
 export const isAcpRefusal = (failure: unknown): boolean =>
   failure instanceof Error && failure.message.startsWith(REMOTE);
 
-/** The agent runtime's answer to a request that failed; only its reason is carried on. */
+/** The agent runtime's error response; only its reason is propagated. */
 export function workbenchAcpRemoteError(value: unknown): Error {
   const { data, message } = isRecord(value) ? value : {};
   // "Internal error" is all that the message says when an agent fails.

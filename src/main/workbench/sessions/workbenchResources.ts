@@ -45,7 +45,7 @@ function changes<Resource extends { readonly id: string }>(
 }
 
 /**
- * Reads what the agent runtime reports beside a tool call. A report with any fault is dropped whole,
+ * Reads what the agent runtime reports beside a tool call. A report with any invalid field is dropped whole,
  * and the tool call that carried it goes on without.
  */
 export function parseWorkbenchResourceDelta(value: unknown): WorkbenchResourceDelta | undefined {

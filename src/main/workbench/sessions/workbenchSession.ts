@@ -172,7 +172,7 @@ export const isLegacyStoredWorkbenchSession = (value: unknown): boolean =>
  * Reads a conversation from a file, the cloud or another service, in the form in which it is stored.
  *
  * Every entry is read by itself, and entries are replaced and never changed in place. So a store need
- * not have a long conversation read anew with every streamed update: it tells by the objects which
+ * not have a long conversation re-read with every streamed update: it detects by object identity which
  * entries and outputs are other than those it knows, and hands in the record with these alone.
  */
 export function parseStoredWorkbenchSession(value: unknown): StoredWorkbenchSession {

@@ -25,7 +25,7 @@ export class Channel<Value> {
   }
 }
 
-/** A prompt that the test answers when it likes. */
+/** A prompt that the test resolves manually. */
 export interface FakePrompt {
   readonly agent: FakeAgentSession;
   readonly text: string;

@@ -52,7 +52,7 @@ async function handleIdleEventTermination(
   await closeResidentSession(engine, resident, false);
 }
 
-/** Waits until every event that the runtime sent before it answered a prompt is in the history. */
+/** Waits until every event that the runtime sent before it responded to a prompt is in the history. */
 export async function waitForPromptUpdates(
   resident: WorkbenchResidentSession,
   watermark: number,

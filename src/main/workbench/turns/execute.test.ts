@@ -85,7 +85,7 @@ test("updates continue their entries, and no part of a streamed secret is kept",
   expect(outputs).toMatchObject({ freshness: "completed", files: [{ path: "a.md", historySequence: 4 }] });
 });
 
-test("a malformed update fails the turn, although the runtime never answers", async () => {
+test("a malformed update fails the turn, although the runtime never responds", async () => {
   const w = createWorkbench();
   const turn = await w.start();
   turn.agent.emit(tool({ name: "1st" }));
@@ -150,7 +150,7 @@ test("opening a session evicts idle residents, but not a goal that continues", a
   await w.until("completed", "s2");
   await w.start({ sessionId: "s3" });
   expect(w.agents.map(({ isClosed }) => isClosed)).toEqual([false, true, false]);
-  // When its runtime dies, pages are told without having to read.
+  // When its runtime dies, pages are notified without having to read.
   w.agents[0]?.events.close();
   await w.until("cancelled");
 });

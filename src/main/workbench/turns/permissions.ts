@@ -30,12 +30,12 @@ function publishPermissions(engine: WorkbenchEngine, resident: WorkbenchResident
 export function openPermission(
   engine: WorkbenchEngine,
   resident: WorkbenchResidentSession,
-  asked: AgentPermissionRequest,
+  requested: AgentPermissionRequest,
 ): WorkbenchPermissionRequest {
   if (!isActive(engine, resident)) throw sessionNotRunning();
-  const options = asked.options.filter(isDesktopPermissionOption);
+  const options = requested.options.filter(isDesktopPermissionOption);
   if (options.length === 0) throw new Error(OPTION_INVALID);
-  const request = { ...asked, options, sessionId: resident.session.id };
+  const request = { ...requested, options, sessionId: resident.session.id };
   resident.permissions.set(request.requestId, request);
   openInboxPermission(engine, resident, request.requestId);
   publishPermissions(engine, resident);
@@ -67,7 +67,7 @@ export function withdrawPermissions(engine: WorkbenchEngine, resident: Workbench
   publishPermissions(engine, resident);
 }
 
-/** Withdraws the open requests and tells the agent, which would otherwise wait for them. */
+/** Withdraws the open requests and notifies the agent, which would otherwise wait for them. */
 export function rejectOutstandingPermissions(
   engine: WorkbenchEngine,
   resident: WorkbenchResidentSession,

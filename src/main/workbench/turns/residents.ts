@@ -54,7 +54,7 @@ export async function cancelTurn(engine: WorkbenchEngine, resident: WorkbenchRes
   );
 }
 
-/** Closes the runtime session once, however many ask. Tells whether it closed, and did so in time. */
+/** Closes the runtime session once, however many callers there are. Returns whether it closed in time. */
 export async function closeHandle(
   engine: WorkbenchEngine,
   resident: WorkbenchResidentSession,

@@ -34,7 +34,7 @@ test.each([
   await vi.advanceTimersByTimeAsync(19_250);
   await w.settle();
   expect(w.saved.get("s1")?.state).toBe(state);
-  // The turn's late answer writes nothing, and nothing is left that would block a deletion.
+  // The turn's late response writes nothing, and nothing is left that would block a deletion.
   expect(lines(await w.workbench.history("s1")).at(-1)).toBe(last);
   await w.workbench.deleteSession("s1");
   turn.end();

@@ -24,7 +24,7 @@ export interface NoticeContext {
 
 export const ignore = () => undefined;
 
-/** Read anew for every notice. Undefined while system notifications are switched off or not permitted. */
+/** Re-read for every notice. Undefined while system notifications are switched off or not permitted. */
 export async function loadNoticePreferences({ bridge, workspaceId }: NoticeContext) {
   const [preferences, { nativeNotifications }, { state }] = await Promise.all([
     bridge.inbox.getPreferences(workspaceId),

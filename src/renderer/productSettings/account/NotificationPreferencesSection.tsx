@@ -21,7 +21,7 @@ import { changePersonalPreferences } from "../personalPreferences.ts";
 import { useAutoSave } from "../useAutoSave.ts";
 import { usePersonalPreferences } from "./queries.ts";
 
-/** Asks the system where it can be asked. If it refuses, tells the member why and returns false. */
+/** Requests the system permission where possible. If denied, shows the member why and returns false. */
 async function ensureSystemPermission(shell: DesktopBridgeApi["shell"], t: Translate): Promise<boolean> {
   const known = await shell.notificationPermission();
   const { state, platform } = known.canRequest ? await shell.requestNotificationPermission() : known;

@@ -180,7 +180,7 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
   const editable = item.allowedActions.includes("UPDATE");
   const closeDrawer = () => {
     setDrawerId(undefined);
-    // No event tells this item that an ancestor or a grandchild was edited.
+    // No event notifies this item that an ancestor or a grandchild was edited.
     reloadResources();
   };
   return (

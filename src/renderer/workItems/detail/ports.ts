@@ -24,7 +24,7 @@ export interface PortContext extends DetailTarget {
 export function executionPort(page: PortContext): ExecutionPort {
   const { controller, workspaceId, workItemId, reload } = page;
   const item = [workspaceId, workItemId] as const;
-  /** The host returns the codes that the card has to tell apart. */
+  /** The host returns the codes that the card has to distinguish. */
   const decide = (decision: string, id: string, send: () => Promise<unknown>) =>
     runDesktopExecutionDecision(
       async () => {

@@ -149,7 +149,7 @@ export function useDetailData(target: DetailTarget) {
       () => (roster.data ? toMentionGroups(roster.data, workspaceId, t) : []),
       [roster.data, workspaceId, t],
     ),
-    /** A read that began before a save may answer after it. */
+    /** A read that began before a save may resolve after it. */
     showItem: (next: WorkItemDetail) =>
       item.updateData((held) => (held && held.version > next.version ? held : next)),
     showResources: (change: Partial<WorkItemResources>) => {

@@ -36,7 +36,7 @@ function setUp(firstFailure: string, picked: object | null = { path: "/new", boo
   return { start, run, pick, initialization };
 }
 
-test("a lapsed grant is asked for again, and the same session goes on", async () => {
+test("a lapsed grant is requested again, and the same session goes on", async () => {
   const { start, run, pick, initialization } = setUp("DIRECTORY_SCOPE_DENIED");
   await initialization.models.load(async () => []);
   await start({ resumeSessionId: "s1", assistantConversation: false });

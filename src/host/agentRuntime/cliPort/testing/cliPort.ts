@@ -43,7 +43,7 @@ export function fakeRuntimeHost() {
   };
 }
 
-/** Opens the session that is asked for, and gives what the client wanted of it. */
+/** Opens the requested session and returns the client's parameters. */
 export async function welcome(agent: FakeAgent, method = "session/new", answer: object = { sessionId: "s" }) {
   await agent.answer("initialize", agentCapabilities());
   return agent.answer(method, answer);

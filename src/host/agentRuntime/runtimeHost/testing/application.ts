@@ -1,4 +1,4 @@
-/** An application that starts the agent runtime, tells its process id and goes on, until it is killed. */
+/** An application that starts the agent runtime, prints its process id and runs until it is killed. */
 import { spawn } from "node:child_process";
 import { ShellAgentRuntimeHost } from "../agentRuntimeHost.ts";
 

@@ -1,4 +1,4 @@
-/** A runtime that does what its client tells it, to the letter. */
+/** A runtime that executes its client's commands literally. */
 import { spawn } from "node:child_process";
 import { createInterface } from "node:readline";
 
@@ -8,25 +8,25 @@ interface Command {
   readonly params: { readonly text?: string; readonly code?: number };
 }
 
-const answer = (id: unknown, result: unknown) =>
+const respond = (id: unknown, result: unknown) =>
   process.stdout.write(`${JSON.stringify({ jsonrpc: "2.0", id, result })}\n`);
 
 const commands: Record<string, (command: Command) => void> = {
   environment: ({ id }) =>
-    answer(id, { ...process.env, arguments: process.argv.slice(2), cwd: process.cwd() }),
+    respond(id, { ...process.env, arguments: process.argv.slice(2), cwd: process.cwd() }),
   write: ({ params }) => process.stdout.write(params.text ?? ""),
   complain: ({ params }) => process.stderr.write(params.text ?? ""),
   exit: ({ params }) => process.stdout.write("", () => process.exit(params.code)),
   hang: ({ id }) => {
-    process.on("SIGTERM", () => answer(id, "No"));
+    process.on("SIGTERM", () => respond(id, "No"));
     setInterval(() => undefined, 1000);
-    answer(id, process.pid);
+    respond(id, process.pid);
   },
-  /** Starts a program that shares the error output and won't be asked to end. */
+  /** Starts a program that shares stderr and ignores termination requests. */
   tool: ({ id }) => {
     const code = `process.on("SIGTERM", () => {}); setInterval(() => {}, 1000); console.log("up")`;
     const tool = spawn(process.execPath, ["-e", code], { stdio: ["ignore", "pipe", "inherit"] });
-    tool.stdout.once("data", () => answer(id, { runtime: process.pid, tool: tool.pid }));
+    tool.stdout.once("data", () => respond(id, { runtime: process.pid, tool: tool.pid }));
   },
 };
 

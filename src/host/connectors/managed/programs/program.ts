@@ -22,7 +22,7 @@ export async function runProgram(main: () => Promise<void>): Promise<void> {
   }
 }
 
-/** Read anew for every call, so that a disconnect takes effect at once. */
+/** Re-read for every call, so that a disconnect takes effect at once. */
 export async function readConnectedState(
   files: ConnectionFiles,
 ): Promise<ManagedConnectionState | undefined> {

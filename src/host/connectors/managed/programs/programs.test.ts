@@ -144,7 +144,7 @@ test.each([
   },
 );
 
-test("a bridge answers malformed messages and goes on", async () => {
+test("a bridge responds to malformed messages and goes on", async () => {
   const { exchange } = rawClient((await connected("wecom-mcp")).server);
   for (const [message, expected] of [
     ["rubbish", { id: null, error: { code: -32700 } }],

@@ -102,7 +102,7 @@ function describe({ id, mediaType, name, size, cwd, path: copy, relativePath }: 
 
 /**
  * Stages the files that the user has chosen as copies in the working directory's hidden area, redacted
- * when the policy asks for it. The paths of the user's own files stay in the host.
+ * when the policy requires it. The paths of the user's own files stay in the host.
  */
 export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
   readonly #dialogs: Pick<ShellDialogs, "open">;

@@ -44,7 +44,7 @@ export async function copyUnchanged({ path: source, status }: SourceFile, copy: 
   }
 }
 
-/** Requires a regular file of this size, and tells whether it is reached without any link. */
+/** Requires a regular file of this size, and returns whether it is reached without any link. */
 export async function isDirectCopy(copy: string, size: number): Promise<boolean> {
   const status = await lstat(copy).catch(() => undefined);
   if (!status?.isFile() || status.size !== size) throw attachmentUnavailable();

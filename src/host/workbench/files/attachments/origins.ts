@@ -12,7 +12,7 @@ const isSourcePath = (value: unknown): value is string =>
 /** Which file each copy came from. Kept outside the working directory, where no agent reads or forges it. */
 export class AttachmentOrigins {
   readonly #root: string;
-  /** Sources by the path of their record, which tells the owners apart. */
+  /** Sources by the path of their record, which distinguishes the owners. */
   readonly #sources = new Map<string, string>();
 
   constructor(root: string) {

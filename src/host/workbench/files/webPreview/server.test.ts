@@ -68,7 +68,7 @@ test("a page's own assets are served, and nothing else near it", async () => {
   await expect(issue(at("task/site/out.html"))).rejects.toThrow("WORKBENCH_WEB_PREVIEW_SCOPE_DENIED");
 });
 
-test("a preview ends with the login that asked for it, even in the middle of a request", async () => {
+test("a preview ends with the login that requested it, even in the middle of a request", async () => {
   const { url, identity, loadIdentity } = await setUp();
   loadIdentity.mockResolvedValueOnce(identity).mockResolvedValueOnce({ ...identity, loginSessionId: "next" });
   expect(await get(url, "/")).toBe(403);

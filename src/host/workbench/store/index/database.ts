@@ -64,7 +64,7 @@ export function openDatabase(
   try {
     return connect(root, report, places, true);
   } catch (failure) {
-    // Connections tell each other in a file what they do. Where it finds no room, one alone can still read.
+    // Connections coordinate through a shared file. If the disk has no room for it, a single one can still read.
     if (!isDiskFull(failure)) throw failure;
     return connect(root, report, places, false);
   }

@@ -39,6 +39,6 @@ export function readIndexedEntry(
   }
   folder.readWindow = undefined;
   if (!isKnown) throw new Error(LOG_CORRUPT);
-  // Another thread may have deleted the conversation since, and begun it anew.
+  // Another thread may have deleted the conversation since, and recreated it.
   return readIndexedEntry(folder, sessionId, offset, length, digest);
 }

@@ -1,7 +1,7 @@
 import type { DatabaseSync } from "node:sqlite";
 
 /**
- * The tables of the index. Whatever a conversation says stays in its log: a history row only tells where
+ * The tables of the index. Whatever a conversation says stays in its log: a history row only records where
  * an entry lies. Rows without a place are of older indexes, which held the texts themselves.
  */
 
@@ -75,7 +75,7 @@ const LATER_COLUMNS = {
   workbench_history_state: [
     // How long the log was: as long as it still is, the index shows all of it.
     "log_end INTEGER",
-    // Another one whenever the conversation's rows are made anew.
+    // Changes whenever the conversation's rows are rebuilt.
     "generation INTEGER",
   ],
 };
@@ -97,7 +97,7 @@ const LATER_INDEXES = `
     ON workbench_sessions (workspace_id, ${experience}, updated_at DESC, id, ${tenant}, ${workspace}, ${actor});
 `;
 
-/** Lists are filtered and counted in this view, which the index above answers without a look at the summaries. */
+/** Lists are filtered and counted in this view, which the index above covers without reading the summaries. */
 const LISTED_SESSIONS = `
   CREATE TEMP VIEW workbench_listed_sessions AS
   SELECT id, workspace_id, updated_at, revision,

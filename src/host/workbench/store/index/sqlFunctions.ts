@@ -9,7 +9,7 @@ import { readIndexedEntry } from "./entries.ts";
 
 const textOf = (value: SQLOutputValue): string => (value === null ? "" : String(value));
 
-/** What queries ask that SQL cannot answer. */
+/** Functions for query conditions that SQL cannot express. */
 export function registerFunctions(folder: SessionFolder): void {
   const { database } = folder;
   const pure = { deterministic: true };

@@ -50,7 +50,7 @@ export function readIndexRow(row: IndexRow): StoredWorkbenchSession | undefined 
   }
 }
 
-/** For lists and searches: one conversation that cannot be shown is told of, and hides no other. */
+/** For lists and searches: one conversation that cannot be shown is reported, and hides no other. */
 export function parseListedSummary(
   { report }: SessionFolder,
   row: IndexRow,

@@ -1,7 +1,7 @@
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 
 /**
- * What tells the files of a store apart that keeps a file for each conversation, and which of several
+ * What distinguishes the files of a store with one file per conversation, and which of several
  * copies of a conversation is the newest.
  */
 

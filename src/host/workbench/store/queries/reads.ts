@@ -8,8 +8,8 @@ import { listWorkbenchPage } from "./sessionPage.ts";
 import { loadOutputs, loadWorkingSession } from "./workingSession.ts";
 
 /**
- * What the store answers from its index, by the name of the store's operation. Each gets the open folder
- * and the operation's own arguments, and answers with plain data.
+ * The store's index queries, by the name of the store's operation. Each gets the open folder
+ * and the operation's own arguments, and returns plain data.
  */
 export const reads = {
   findLocalProjectSelection,

@@ -8,7 +8,7 @@ import { sqliteKind } from "../indexFailures.ts";
 
 /**
  * The search index has a file of its own beside the index. It holds nothing that cannot be read again from
- * the conversations: a damaged one, or one of another release, is thrown away and made anew.
+ * the conversations: a damaged one, or one of another release, is discarded and rebuilt.
  */
 const FILE = "search.sqlite3";
 

@@ -25,7 +25,7 @@ const unreadable = new WeakMap<SessionFolder, Map<string, unknown>>();
 const isUnreadable = (folder: SessionFolder, sessionId: string): boolean =>
   unreadable.get(folder)?.has(sessionId) ?? false;
 
-/** Whether the conversation is left out, unless it has been made anew since. */
+/** Whether the conversation is left out, unless it has been recreated since. */
 export function isLeftOut(folder: SessionFolder, sessionId: string, generation: number | null): boolean {
   const left = unreadable.get(folder);
   if (left?.get(sessionId) !== generation) left?.delete(sessionId);
@@ -47,7 +47,7 @@ function readEntry<Result>(
     const entry = JSON.parse(String(row.entry_json)) as StructuredHistoryEntry;
     return use(entry, normalizeWorkbenchSearchText(workbenchHistorySearchText(entry)));
   } catch (failure) {
-    // Trouble of another kind passes, and says nothing of the conversation.
+    // Any other error is transient and not specific to the conversation.
     if (failure instanceof Error && "code" in failure && !hasCode(failure, "ENOENT")) throw failure;
     throw new UnreadableEntry(sessionId, sequence, failure);
   }

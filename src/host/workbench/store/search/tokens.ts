@@ -2,18 +2,18 @@ import { initialsNeeded, toInitialCode } from "@corvane/localization/index.ts";
 
 /**
  * What the search index knows a text by: every two neighbouring characters where the first is Chinese,
- * Japanese or Korean, every three elsewhere, and every three pinyin initials. They tell where a query may
- * stand, in whatever language; whether it does, only the text itself tells.
+ * Japanese or Korean, every three elsewhere, and every three pinyin initials. They indicate where a query may
+ * occur, in any language; only the text itself confirms a match.
  */
 
 /** A long text is indexed in parts, each of which runs on into the next for the length of a query. */
 const PART = 2000;
-const LONGEST_QUERY = 100;
+const MAX_QUERY_LENGTH = 100;
 
 const BLANK = 0x20;
 const FIRST_WIDE = 0x2e80;
 
-// Characters for private use tell the kinds of tokens apart, and stand for those that would part a token.
+// Private-use characters distinguish the token kinds, and replace characters that would split a token.
 const PRIVATE = 0xe000;
 const SURROGATE_SHIFT = 0x1000;
 const INITIALS = 0xe080;
@@ -35,7 +35,7 @@ export const toIndexedText = (text: string): string =>
 
 /** Made for speed: years of conversations are hundreds of millions of tokens. */
 class TokenList {
-  readonly #units = new Uint16Array(20 * (PART + LONGEST_QUERY));
+  readonly #units = new Uint16Array(20 * (PART + MAX_QUERY_LENGTH));
   #length = 0;
   /** Most tokens come again soon, and count once. */
   readonly #recent = new Float64Array(0x1000);
@@ -72,7 +72,7 @@ const tokens = new TokenList();
 export function* tokensOfText(text: string): Generator<string> {
   const needed = Math.min(initialsNeeded(text.length), MAX_NEEDED);
   for (let start = 0; start < text.length; start += PART) {
-    const end = Math.min(text.length, start + PART + LONGEST_QUERY - 1);
+    const end = Math.min(text.length, start + PART + MAX_QUERY_LENGTH - 1);
     const codeAt = (at: number) => (at < end ? text.charCodeAt(at) : 0);
     let hasInitials = false;
     for (let at = start; at < end; at += 1) {
@@ -108,9 +108,9 @@ const takeAll = (operator: string) =>
     .map((token) => `"${token}"`)
     .join(` ${operator} `);
 
-/** What the index is asked for to find the texts that the query may stand in. */
+/** The index query that finds the candidate texts for a search. */
 export function indexQueryOf(query: string): string {
-  const { length } = query.slice(0, LONGEST_QUERY);
+  const { length } = query.slice(0, MAX_QUERY_LENGTH);
   const codeAt = (at: number) => (at < length ? query.charCodeAt(at) : 0);
   for (let at = 0; at < length; at += 1) {
     const first = codeAt(at);

@@ -53,7 +53,7 @@ function haveOutputsChanged(
 }
 
 /**
- * Whether the record holds only the newest part of what is stored. Nothing but the record itself tells: it
+ * Whether the record holds only the newest part of what is stored. Nothing but the record itself shows that: it
  * may have been read, kept and handed on by anybody.
  */
 function isWindow(

@@ -19,7 +19,7 @@ export interface LoadedSession {
   readonly history: StoredWorkbenchSession["history"];
 }
 
-/** The conversation as its log tells it from the beginning. */
+/** The conversation replayed from the start of its log. */
 export function readLog(folder: SessionFolder, sessionId: string): LoadedSession {
   const { logs, report, verifiedLogs } = folder;
   const history: StructuredHistoryEntry[] = [];

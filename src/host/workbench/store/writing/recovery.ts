@@ -40,7 +40,7 @@ function unlessDamaged<Value>(read: () => Value): Value | undefined {
   }
 }
 
-/** By its last line alone, so that people see that it is there, are told of the damage, and can delete it. */
+/** By its last line alone, so that people see that it is there, are warned of the damage, and can delete it. */
 const listDamaged = (folder: SessionFolder, sessionId: string) =>
   unlessDamaged(() => {
     const last = readLastCommit(logPath(folder.logs, sessionId));
@@ -104,7 +104,7 @@ function lookAtLogs(logs: string): ReadonlyMap<string, string> {
 const isSame = (one: ReadonlyMap<string, string>, other: ReadonlyMap<string, string>) =>
   one.size === other.size && [...one].every(([name, state]) => other.get(name) === state);
 
-/** Makes an index of all logs that can be read; the start that follows tells of the others. */
+/** Makes an index of all logs that can be read; the start that follows reports the others. */
 function makeIndex(indexFile: string, root: string, names: readonly string[], report: FailureReport): void {
   const folder = openDatabase(root, report, { ...placesOf(root), indexFile });
   let made = 0;
@@ -124,7 +124,7 @@ function makeIndex(indexFile: string, root: string, names: readonly string[], re
   withFile(indexFile, "r+", fsyncSync);
 }
 
-/** Moves those of the index's files that there are, and tells which. */
+/** Moves the index files that exist, and returns which. */
 function moveIndexFiles(from: string, to: string, suffix = ""): string[] {
   return INDEX_FILES.filter((name) => {
     try {

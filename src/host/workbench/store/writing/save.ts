@@ -72,7 +72,7 @@ function appendCommit(folder: SessionFolder, commit: SessionLogCommit, onFailure
   applyProjectionCommit(folder, id, commit, line.subarray(0, -1), offset);
 }
 
-/** Without its log, what the index still points to is gone; it only tells whose the conversation was. */
+/** Without its log, what the index still points to is gone; it only identifies the conversation's owner. */
 function forgetLost(folder: SessionFolder, sessionId: string): StoredWorkbenchSession | undefined {
   const row = indexRow(folder, sessionId);
   if (row) deleteProjection(folder, sessionId);

@@ -96,7 +96,7 @@ function catchUp(folder: SessionFolder, sessionId: string, file: string): void {
   }
 }
 
-/** Makes the index show the whole log anew. */
+/** Rebuilds the index from the whole log. */
 export function projectAgain(folder: SessionFolder, sessionId: string): void {
   try {
     repairTornTail(logPath(folder.logs, sessionId));

@@ -26,7 +26,7 @@ async function setUp(...slugs: readonly string[]) {
   return { ...desktops, guest, invited };
 }
 
-test("a link tells what it is for, and whoever accepts it goes on there", async () => {
+test("a link shows what it is for, and whoever accepts it goes on there", async () => {
   const { guest, invited, start } = await setUp("team");
   const [{ workspaceId, credential } = { workspaceId: "", credential: "" }] = invited;
   const invitation = { workspaceId, email: "guest@example.com", role: "MEMBER", status: "OPEN" };

@@ -28,9 +28,9 @@ async function request(
     redirect: "error",
     signal: AbortSignal.timeout(DEADLINE_MS),
   });
-  const answer = await readJsonResponse(response);
+  const payload = await readJsonResponse(response);
   if (!response.ok) throw new Error(failure);
-  return answer;
+  return payload;
 }
 
 /** Another device may have answered it in the meantime. */
@@ -50,7 +50,7 @@ export function personalInvitations(core: DesktopAuthCore) {
     return invitations;
   }
 
-  async function answer(
+  async function respondToInvitation(
     session: LoginSession,
     id: string,
     action: "accept" | "reject",
@@ -80,7 +80,7 @@ export function personalInvitations(core: DesktopAuthCore) {
       const session = await core.requireSession();
       const listed = await load(session);
       for (const { id, workspaceId } of ids.map((each) => requireListed(listed, each))) {
-        const accepted = await answer(session, id, "accept");
+        const accepted = await respondToInvitation(session, id, "accept");
         if (accepted["workspaceId"] !== workspaceId || typeof accepted["role"] !== "string") {
           throw new Error(RESPONSE_INVALID);
         }
@@ -93,7 +93,7 @@ export function personalInvitations(core: DesktopAuthCore) {
       if (id === undefined) throw new Error("DESKTOP_PERSONAL_INVITATION_ID_INVALID");
       const session = await core.requireSession();
       requireListed(await load(session), id);
-      const rejected = await answer(session, id, "reject");
+      const rejected = await respondToInvitation(session, id, "reject");
       if (rejected["id"] !== id || rejected["state"] !== "REJECTED") throw new Error(RESPONSE_INVALID);
     },
   };

@@ -18,7 +18,7 @@ function isLoopbackApi(baseUrl: string): boolean {
   );
 }
 
-/** A control plane on a developer's own machine sends no mail; it tells the codes to whoever asks there. */
+/** A local development control plane sends no mail; it returns the codes on request. */
 export function createLoopbackDevelopmentCodeReader(
   baseUrl: string,
   { variant }: DesktopApplicationIdentity,

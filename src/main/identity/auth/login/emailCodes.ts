@@ -20,8 +20,8 @@ export function emailAddress(typed: string): string {
   return email;
 }
 
-function challenge(answer: unknown, email: string): DesktopEmailCodeChallenge {
-  const { challengeId, expiresAt, resendAt } = isRecord(answer) ? answer : {};
+function challenge(response: unknown, email: string): DesktopEmailCodeChallenge {
+  const { challengeId, expiresAt, resendAt } = isRecord(response) ? response : {};
   if (!isChallengeId(challengeId) || !isDateString(expiresAt) || !isDateString(resendAt)) {
     throw new Error("DESKTOP_AUTH_CHALLENGE_INVALID");
   }

@@ -79,7 +79,7 @@ export function createLoginMemory(
     await rememberedLogin?.clear(!passwordOnly, true);
   }
 
-  /** Called before the control plane is asked to sign in. */
+  /** Called before the sign-in request is sent to the control plane. */
   async function startLogin(remember: RememberOptions | undefined): Promise<LoginRemembrance> {
     const generation = rememberedLoginGeneration;
     const policy = await policyFor(remember);

@@ -15,14 +15,14 @@ import { personalTokenSummary } from "./tokens.ts";
 
 const SHOWN_EVERYWHERE = ["locale", "appearance", "gender", "avatarPreset", "avatar"] as const;
 
-/** Whether the signed-in state tells something else; it may show another name for an account that has none. */
+/** Whether the signed-in state differs; it may show another name for an account that has none. */
 function isOutdated(state: DesktopAuthState | undefined, profile: DesktopAccountProfile): boolean {
   if (!state?.authenticated) return false;
   const isRenamed = profile.displayName !== "" && profile.displayName !== state.displayName;
   return isRenamed || SHOWN_EVERYWHERE.some((key) => !isDeepStrictEqual(profile[key], state[key]));
 }
 
-/** What the settings screens show, and what pages ask for again and again to keep up with other devices. */
+/** What the settings screens show, and what pages poll to keep up with other devices. */
 export function profileReading(core: DesktopAuthCore) {
   const { client } = core;
 

@@ -4,16 +4,16 @@ import { createDesktopAuthSessionStore } from "../../../../host/identity/session
 import { temporaryFolder } from "../../../../host/testing/temporaryFolder.ts";
 import { createDesktopAuthService } from "../authService.ts";
 
-type Accident = (answer: Response) => Response | Promise<Response>;
+type Accident = (response: Response) => Response | Promise<Response>;
 
-/** The road to the control plane, on which a test can lose and hold answers. */
+/** The transport to the control plane, on which a test can drop and delay responses. */
 function testNetwork() {
   const sent: string[] = [];
   const accidents = new Map<string, Accident>();
   const network = {
     isDown: false,
     count: (pathname: string) => sent.filter((each) => each === pathname).length,
-    /** What becomes of the next answer from there. */
+    /** Intercepts the next response from there. */
     next: (pathname: string, accident: Accident) => void accidents.set(pathname, accident),
     fetch: async (input: string | URL | Request, init?: RequestInit): Promise<Response> => {
       const { pathname } = new URL(input instanceof Request ? input.url : input);
@@ -21,17 +21,17 @@ function testNetwork() {
       if (network.isDown) throw new TypeError("fetch failed");
       const accident = accidents.get(pathname);
       accidents.delete(pathname);
-      const answer = await fetch(input, init);
-      return accident ? accident(answer) : answer;
+      const response = await fetch(input, init);
+      return accident ? accident(response) : response;
     },
-    /** Holds the next answer until `release` is called; `reached` tells that it has come. */
+    /** Holds the next response until `release` is called; `reached` signals its arrival. */
     hold(pathname: string) {
       const reached = Promise.withResolvers<void>();
       const released = Promise.withResolvers<void>();
-      network.next(pathname, async (answer) => {
+      network.next(pathname, async (response) => {
         reached.resolve();
         await released.promise;
-        return answer;
+        return response;
       });
       return { reached: reached.promise, release: () => released.resolve() };
     },

@@ -32,11 +32,11 @@ function authorizationOf(state: DesktopAuthState | undefined): CurrentWorkspaceA
 }
 
 export function workspaceAuthorizations(core: DesktopAuthCore) {
-  /** As the last accepted state told it, so that a burst of calls asks nobody. */
+  /** Cached from the last accepted state, so that a burst of calls sends no request. */
   let known: CurrentWorkspaceAuthorization | undefined;
 
   async function authorize(workspaceId: string): Promise<CurrentWorkspaceAuthorization & { bearer: string }> {
-    // Work that began under an earlier login must not get today's answer.
+    // Work that began under an earlier login must not get the current login's result.
     if (currentWorkbenchAccess()) await core.requireSession();
     parse(identifier, workspaceId, WORKSPACE_ID_INVALID);
     let authorization = known;

@@ -22,16 +22,16 @@ test("a switch gets past one choice that another device makes at the same time",
   const desktop = await signedIn("lin@example.com");
   await desktop.createWorkspace(named("first"));
   const state = await desktop.createWorkspace(named("second"));
-  const choose = (answer: Response) => {
+  const choose = (response: Response) => {
     plane.sql.run`UPDATE selections SET version = version + 1`;
-    return answer;
+    return response;
   };
   network.next(MEMBERSHIPS, choose);
   expect(place(await desktop.selectWorkspace(idOf(state, "first")))).toBe("first");
 
-  network.next(MEMBERSHIPS, (answer) => {
+  network.next(MEMBERSHIPS, (response) => {
     network.next(MEMBERSHIPS, choose);
-    return choose(answer);
+    return choose(response);
   });
   await expect(desktop.selectWorkspace(idOf(state, "second"))).rejects.toThrow("VERSION_CONFLICT");
   expect(place(await desktop.status())).toBe("first");

@@ -9,26 +9,26 @@ import { testSignedInState } from "../../../../../shared/testing/authState.ts";
 import type { DesktopAuthCore } from "../../core.ts";
 import { loginOperations, type LoginCollaborators } from "../login.ts";
 
-/** What the control plane does when it is asked for the last part of a path; what it throws is its refusal. */
-export type Answers = Readonly<Record<string, () => unknown>>;
+/** Control plane handlers by last path segment; a thrown error becomes the error response. */
+export type Handlers = Readonly<Record<string, () => unknown>>;
 
 export const refuse = (code: string, details?: unknown) => () => {
   throw Object.assign(new Error(code), { details });
 };
 
-/** The login operations against a real server that answers as the test says. */
-export async function loginDesk(answers: Answers, collaborators: LoginCollaborators = {}) {
-  const asked: unknown[] = [];
-  const answer = async (request: IncomingMessage, response: ServerResponse) => {
-    if (request.method === "POST") asked.push(await json(request));
+/** The login operations against a real server with scripted responses. */
+export async function loginFixture(handlers: Handlers, collaborators: LoginCollaborators = {}) {
+  const requests: unknown[] = [];
+  const handle = async (request: IncomingMessage, response: ServerResponse) => {
+    if (request.method === "POST") requests.push(await json(request));
     try {
-      response.end(JSON.stringify(await answers[request.url?.split("/").at(-1) ?? ""]?.()));
+      response.end(JSON.stringify(await handlers[request.url?.split("/").at(-1) ?? ""]?.()));
     } catch (failure) {
       const { message, details } = failure as Error & { details: unknown };
       response.writeHead(400).end(JSON.stringify({ code: message, details }));
     }
   };
-  const server = createServer((request, response) => void answer(request, response));
+  const server = createServer((request, response) => void handle(request, response));
   await once(server.listen(0, "127.0.0.1"), "listening");
   onTestFinished(() => void server.close());
   const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
@@ -47,7 +47,7 @@ export async function loginDesk(answers: Answers, collaborators: LoginCollaborat
     ...loginOperations(core as DesktopAuthCore, collaborators),
     baseUrl,
     /** What was sent with each request that had a body. */
-    asked,
+    requests,
     storedLogin: () => stored,
   };
 }
