@@ -44,7 +44,7 @@ export const toWorkspaceSlug = (text: string): string =>
     .replace(/^-|-$/g, "");
 
 /** Shorter ones say little and are taken. */
-const SHORTEST_SUGGESTION = 3;
+const MIN_SUGGESTION_LENGTH = 3;
 const MAX_SUGGESTION_LENGTH = 40;
 const CHANCE_CHARACTERS = "abcdefghjkmnpqrstuvwxyz23456789";
 
@@ -64,7 +64,7 @@ export function suggestWorkspaceSlug(name: string, ending: string): string {
     .replace(/\p{Mark}+/gu, "")
     .replace(/\p{Script=Han}+/gu, (han) => ` ${toNameSearchKey(han)} `);
   const slug = toWorkspaceSlug(toWorkspaceSlug(letters).slice(0, MAX_SUGGESTION_LENGTH));
-  return slug.length >= SHORTEST_SUGGESTION ? slug : `${slug || "team"}-${ending}`;
+  return slug.length >= MIN_SUGGESTION_LENGTH ? slug : `${slug || "team"}-${ending}`;
 }
 
 /** What stands before the numbers of the workspace's work items: short, and a letter first. */

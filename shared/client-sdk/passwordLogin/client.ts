@@ -21,7 +21,7 @@ function readPolicy(policy: LoginPolicy): LoginPolicy {
   throw unavailable(new ControlPlaneFailure("CONTROL_PLANE_RESPONSE_INVALID"));
 }
 
-/** The context names one run of the application; a solved puzzle counts only there. */
+/** The context identifies one run of the application; a solved puzzle is valid only within it. */
 export function createProductPasswordLoginClient(rootUrl: string, fetchImpl: typeof fetch, version?: string) {
   const client = createOperationClient(passwordLoginOperations, {
     baseUrl: rootUrl,

@@ -20,7 +20,7 @@ export interface NoPuzzle {
 export interface CodePuzzle {
   readonly required?: true;
   readonly challengeId: string;
-  /** 4 to 6 letters or digits are read off the image; upper and lower case count alike. */
+  /** 4 to 6 letters or digits read from the image, case-insensitive. */
   readonly kind: "CODE";
   /** An SVG or PNG as a data URL. */
   readonly image: string;
@@ -52,7 +52,7 @@ export interface PasswordCredentials {
   readonly puzzleTicket?: string;
 }
 
-/** What may be kept of a login for the next one. */
+/** Which parts of a login may be remembered for the next one. */
 export interface RememberOptions {
   readonly account: boolean;
   readonly password: boolean;
@@ -63,7 +63,7 @@ export interface RememberOptions {
 /** Empty where nothing may be remembered. */
 export interface RememberedLogin {
   readonly username?: string;
-  /** A password can be kept on this computer. */
+  /** A password can be stored on this computer. */
   readonly passwordAvailable?: boolean;
   readonly hasPassword?: boolean;
 }
@@ -94,7 +94,7 @@ export interface RecoveryCompletion extends RecoveryProof {
 
 /** Every code that an operation of the password login can fail with; the login screen has a sentence for each. */
 export const passwordLoginFailureCodes = [
-  /** No such account, or the password is wrong: nobody learns which. */
+  /** No such account, or the password is wrong: the response doesn't reveal which. */
   "IDENTITY_PASSWORD_INVALID",
   /** Not a failure to the user: the host asks for a new password. */
   "IDENTITY_PASSWORD_CHANGE_REQUIRED",

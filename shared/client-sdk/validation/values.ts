@@ -1,4 +1,4 @@
-/** Small tests that every reader and validator of the system is made of. */
+/** Small predicates that all parsers and validators are built from. */
 
 export type ValueRecord = Record<string, unknown>;
 
@@ -21,13 +21,13 @@ export const hasControlCharacter = (text: string): boolean => CONTROL_CHARACTER.
 // oxlint-disable-next-line no-control-regex
 const NO_PLAIN_TEXT = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g;
 
-/** Whether the text has no control characters but tabs and line ends. */
+/** Whether the string has no control characters except tabs and line breaks. */
 export const isPlainText = (text: string): boolean => text.search(NO_PLAIN_TEXT) < 0;
 
-/** The text with nothing, or a mark, in the place of each control character that plain text can't have. */
+/** Replaces each control character that plain text can't contain with `mark`. */
 export const toPlainText = (text: string, mark = ""): string => text.replace(NO_PLAIN_TEXT, mark);
 
-/** What the text says; nothing where it is no JSON. */
+/** Returns undefined for invalid JSON. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text) as unknown;
@@ -46,7 +46,7 @@ export function isRecord(value: unknown): value is ValueRecord {
   );
 }
 
-/** What lies at a path in parsed JSON; undefined where the path ends early. */
+/** The value at a path in parsed JSON; undefined if the path doesn't exist. */
 export const valueAt = (value: unknown, ...path: readonly (string | number)[]): unknown =>
   path.reduce(
     (parent, key) =>
@@ -54,7 +54,7 @@ export const valueAt = (value: unknown, ...path: readonly (string | number)[]): 
     value,
   );
 
-/** The test for texts that match a pattern. */
+/** Creates a type guard for strings that match a pattern. */
 export const textOf =
   (pattern: RegExp) =>
   (value: unknown): value is string =>
@@ -114,7 +114,7 @@ export const absentOr =
   (value) =>
     value === undefined || test(value);
 
-/** Whether this is a record without other fields than these, and each passes its test, also when it misses. */
+/** Whether this is a record with no other fields than these, each passing its predicate even when absent. */
 export function hasFields(value: unknown, fields: Readonly<Record<string, ValueTest>>): value is ValueRecord {
   return (
     isRecord(value) &&

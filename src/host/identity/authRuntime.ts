@@ -18,7 +18,7 @@ import { DesktopFingerprintStore } from "./fingerprint.ts";
 import { LocalDesktopRememberedLoginStore } from "./rememberedLogin.ts";
 import { createDesktopAuthSessionStore, identityDirectory } from "./sessionStore.ts";
 
-/** What every service needs that works with the control plane for whoever is signed in. */
+/** The dependencies of every service that calls the control plane as the signed-in user. */
 export interface ShellAuthRuntime {
   readonly service: DesktopAuthService;
   readonly accessTokens: { load(): Promise<string> };

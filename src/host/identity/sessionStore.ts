@@ -48,7 +48,7 @@ export class LocalDesktopAuthSessionStore implements DesktopAuthSessionStore {
   readonly #stateFile: string | undefined;
   readonly #serialized = createSerialQueue();
   #session: Promise<LoginSession | null> | undefined;
-  /** Tried again by whoever loads next: there may be room on the disk by then. */
+  /** Retried on the next load: there may be disk space by then. */
   #unfinished: Write | undefined;
   /** As it was written last. */
   #state: string | undefined;

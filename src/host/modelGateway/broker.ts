@@ -65,7 +65,7 @@ export class WorkspaceModelGatewayBroker {
       fetch: this.#fetch,
       report: this.#report,
     };
-    // Requests come over a connection of the agent's, and work for whoever has opened the session.
+    // Requests arrive on the agent's connection, and run as the user who opened the session.
     const relay = bindWorkbenchAccess(relayModelRequest);
     const server = await openLoopbackServer(
       (...exchange) => void relay(route, ...exchange),

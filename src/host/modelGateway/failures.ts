@@ -8,7 +8,7 @@ export type GatewayPhase = "request" | "vision" | "authentication" | "forward" |
 export interface GatewayFailure {
   readonly status: number;
   readonly code: string;
-  /** What lies behind it, as far as it is one of the codes below. */
+  /** The underlying cause, if it is one of the codes below. */
   readonly causeCode: string;
 }
 

@@ -70,7 +70,7 @@ async function readBody(request: IncomingMessage): Promise<Buffer<ArrayBuffer>> 
   return Buffer.concat(parts);
 }
 
-/** One request of an agent on its way to the model and back. */
+/** One agent request, relayed to the model, and its response. */
 class Exchange {
   readonly #route: ModelRoute;
   readonly #response: ServerResponse;

@@ -2,7 +2,7 @@ import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
 
-/** Work of the host that belongs to whoever is signed in, and goes over to the next. */
+/** Host work that belongs to the signed-in user, and is handed over when the user changes. */
 export interface IdentityFollower {
   /** Recorded when it fails and no request waits for it. */
   readonly failureCode: string;

@@ -1,7 +1,7 @@
 import { parentPort } from "node:worker_threads";
 import { buffersOf, pack, unpack, type Parcel } from "./parcels.ts";
 
-/** What a thread does for the host, by name. Arguments and results are plain data. */
+/** The operations that a thread serves for the host, by name. Arguments and results are plain data. */
 // oxlint-disable-next-line typescript/no-explicit-any
 export type Operations = Readonly<Record<string, (...values: any[]) => unknown>>;
 

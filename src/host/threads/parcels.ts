@@ -100,6 +100,6 @@ export async function unpack({ value, lists }: Parcel, inSteps: boolean): Promis
   return value;
 }
 
-/** What moves with the message in place of being copied. */
+/** The buffers that are transferred with the message instead of copied. */
 export const buffersOf = (parcels: readonly Parcel[]): ArrayBuffer[] =>
   parcels.flatMap(({ lists }) => lists.flatMap(({ parts }) => parts.map(({ buffer }) => buffer)));

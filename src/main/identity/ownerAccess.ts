@@ -18,7 +18,7 @@ const access = new AsyncLocalStorage<WorkbenchAccessContext | undefined>();
 
 export const currentWorkbenchAccess = (): WorkbenchAccessContext | undefined => access.getStore();
 
-/** Binds the context to the action and to all that it starts, however long that goes on. */
+/** Binds the context to the action and to all asynchronous work that it starts. */
 export const runWithWorkbenchAccess = <Result>(
   context: WorkbenchAccessContext,
   action: () => Result,
@@ -26,7 +26,7 @@ export const runWithWorkbenchAccess = <Result>(
 
 export const withoutWorkbenchAccess = <Result>(action: () => Result): Result => access.run(undefined, action);
 
-/** For callbacks that are called later and from elsewhere: they keep working for today's owner. */
+/** For callbacks invoked later from another context: they still run as the current owner. */
 export function bindWorkbenchAccess<Arguments extends unknown[], Result>(
   action: (...values: Arguments) => Result,
 ): (...values: Arguments) => Result {
@@ -51,7 +51,7 @@ export function canReadWorkbenchSession(session: { readonly ownerScope?: Workben
   return !context || sameWorkbenchOwner(context.owner, session.ownerScope);
 }
 
-/** Requests may use the current workspace only; work begun for another one goes on there. */
+/** Requests may use only the current workspace; work started for another one continues there. */
 export function canUseWorkbenchWorkspace(state: DesktopAuthState, workspaceId: string): boolean {
   if (!state.authenticated) return false;
   const listed = state.workspaces.filter(({ id }) => id === workspaceId);

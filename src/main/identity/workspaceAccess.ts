@@ -14,7 +14,7 @@ export interface DesktopWorkspaceAccess {
   readonly selectionVersion: number;
 }
 
-/** Who works in the current workspace; nobody when signed out or without one. */
+/** The user of the current workspace; none when signed out or without a workspace. */
 export function currentWorkspaceOwner(state: DesktopAuthState): WorkbenchOwnerScope | undefined {
   if (!state.authenticated) return undefined;
   const workspace = currentWorkspace(state);

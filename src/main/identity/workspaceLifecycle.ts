@@ -117,6 +117,6 @@ export function reconcileDesktopIdentityInBackground(
     dependencies.identityEvents?.changed(state);
     reconcileDesktopHostInBackground(dependencies, state);
   });
-  // While it cannot be reached, the restored state stands; every request is tested again anyway.
+  // While it is unreachable, the restored state is used; every request is authorised again anyway.
   void step.catch(() => undefined);
 }

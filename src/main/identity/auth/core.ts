@@ -31,7 +31,7 @@ export interface DesktopAuthCore extends DesktopAuthCollaborators {
   status(): Promise<DesktopAuthState>;
   refreshStatus(): Promise<DesktopAuthState>;
   invalidateStatusCache(): void;
-  /** The last state that `status` has kept, if it still counts. */
+  /** The last state cached by `status`, if it is still valid. */
   cachedStatus(): DesktopAuthState | undefined;
 
   /** The stored login, bound to this desktop and with an access token that is good for a while. */

@@ -1,7 +1,7 @@
 import { emailLoginCodeErrorKey } from "@corvane/client-sdk/identity/emailLoginCode.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 
-/** The code of any failure, the control plane's included; empty when it says nothing. */
+/** The code of any failure, the control plane's included; empty when it has none. */
 export function authFailureCode(failure: unknown): string {
   const code = failureField(failure, "code");
   if (typeof code === "string") return code;

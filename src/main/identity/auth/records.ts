@@ -47,7 +47,7 @@ const SESSION_TEXTS = [
   "refreshExpiresAt",
 ] as const;
 
-/** Whether a file holds a login; what its fields say is `validateSession`'s to judge. */
+/** Whether a file has the shape of a login; `validateSession` checks the field values. */
 export const isDesktopAuthSession = (value: unknown): value is LoginSession =>
   isRecord(value) &&
   hasExactKeys(value, [...SESSION_TEXTS, "version"]) &&
@@ -141,7 +141,7 @@ export function requireWorkspace(workspace: WorkspaceRecord): void {
   if (avatar) avatarReference(avatar, tenantId, WORKSPACE_INVALID);
 }
 
-/** What the signed-in state says of a workspace, from two records that must have been tested. */
+/** A workspace's entry in the signed-in state, built from two validated records. */
 export function workspaceSummary(
   membership: MembershipRecord,
   workspace: WorkspaceRecord,
@@ -166,7 +166,7 @@ export function workspaceSummary(
 
 const PROFILE_INVALID = "DESKTOP_PROFILE_RESPONSE_INVALID";
 
-/** The account's own settings. What screens show in place of a missing name never gets in here. */
+/** The account's own settings. The fallback displayed for a missing name is never stored here. */
 export function profileSummary(profile: ProfileRecord, actorId: string): DesktopAccountProfile {
   const { id, tenantId, locale = "zh-CN", avatarPreset, avatar } = profile;
   parse(identifier, id, PROFILE_INVALID);

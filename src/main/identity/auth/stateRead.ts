@@ -118,7 +118,7 @@ export async function authenticatedIdentity(
 export interface StateReadOptions {
   /** Where this desktop works, if it has chosen. */
   readonly desktopWorkspaceId: string | undefined;
-  /** What is known of the account's workspaces. */
+  /** The account's already known workspaces. */
   readonly known: readonly SignedInWorkspace[];
   /** Makes this desktop's workspace the account's choice, too. Never fails. */
   readonly selectForAccount: (workspaceId: string, selectionVersion: number) => Promise<void>;
@@ -145,7 +145,7 @@ export async function readAuthenticatedState(
     authenticatedIdentity(client, profile, workspaceId, accessToken);
   const likelyWorkspaceId = isMember ? desktopWorkspaceId : accountWorkspaceId;
   const likelyIdentity = identityIn(likelyWorkspaceId);
-  // Whether it counts is only known later.
+  // Whether the result is needed is only known later.
   likelyIdentity.catch(() => undefined);
 
   const workspaces = await workspaceSummaries(client, memberships, accessToken, known);

@@ -46,13 +46,13 @@ export function signedInStatus({ client, sessions, login, usable, workspace, now
     remember();
   }
 
-  /** What can't be read says nothing about the login, but nothing that was known may be used meanwhile. */
+  /** A read error says nothing about the login, but the cached state must not be used meanwhile. */
   function refuseUnreadable(failure: unknown): never {
     invalidateStatusCache();
     throw desktopAuthFailure(failure);
   }
 
-  /** A damaged login is removed and counts as none. */
+  /** A corrupt login is removed and treated as absent. */
   async function loadLogin(): Promise<LoginSession | undefined> {
     try {
       const session = await sessions.load();
@@ -155,7 +155,7 @@ export function signedInStatus({ client, sessions, login, usable, workspace, now
     return cachedState(session) ?? (await fetchStateOnce(session)) ?? status();
   }
 
-  /** The last state that was kept on this machine; uses no network. */
+  /** The last state stored on this machine; uses no network. */
   async function restore(): Promise<DesktopAuthState> {
     const session = await loadLogin();
     if (!session) return signOutWithoutState();

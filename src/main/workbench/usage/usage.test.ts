@@ -27,7 +27,11 @@ const factsOf = (rows: readonly object[], id?: string) => sessionUsageFacts(sess
 
 test.each<[string, object[], string[]]>([
   ["a final answer outweighs a discarded one", [user, said("A"), said("a ", "discarded")], ["SUCCEEDED"]],
-  ["each turn counts anew", [user, said("a", "discarded"), user, said("a")], ["FAILED", "SUCCEEDED"]],
+  [
+    "each turn is counted separately",
+    [user, said("a", "discarded"), user, said("a")],
+    ["FAILED", "SUCCEEDED"],
+  ],
   ["progress alone is no call", [user, said("a", "commentary")], []],
   ["a formal execution is left out", [user, said("a"), said("b"), executed({ agentId: "A" })], ["SUCCEEDED"]],
   ["one without a target leaves out all", [user, said("a"), executed({})], []],

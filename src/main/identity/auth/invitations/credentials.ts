@@ -36,7 +36,7 @@ function invitationSummary(invitation: InvitationRecord): DesktopInvitation {
   };
 }
 
-/** Invitations by link: whoever holds the credential may use it. */
+/** Invitations by link: anyone with the credential may use it. */
 export const invitationCredentials = (core: DesktopAuthCore) => ({
   async checkInvitation(credential: string): Promise<DesktopInvitation> {
     requireCredential(credential);

@@ -36,11 +36,11 @@ function visibleOnboarding(flow: OnboardingFlowRecord, actorId: string): Visible
   return { tenantId, userId, version: number, step: state };
 }
 
-/** The account's first questions, which the control plane keeps. */
+/** The account's onboarding questions, stored by the control plane. */
 export function onboarding(core: DesktopAuthCore) {
   const { client } = core;
 
-  /** Where the account stands now: it may have answered on another device. */
+  /** The account's current step: it may have answered on another device. */
   async function current() {
     const session = await core.requireSession();
     const flow = requireFlow(await client.resumeOnboardingV1(session.accessToken), session.actorId);

@@ -28,7 +28,7 @@ function challenge(response: unknown, email: string): DesktopEmailCodeChallenge 
   return { challengeId, email, expiresAt, resendAt };
 }
 
-/** Signing in with a code that goes to an e-mail address. */
+/** Sign-in with a code sent by e-mail. */
 export function emailCodeOperations(
   core: DesktopAuthCore,
   readDevelopmentCode: DevelopmentCodeReader | undefined,

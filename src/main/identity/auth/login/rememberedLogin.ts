@@ -15,7 +15,7 @@ export interface RememberedLoginStore {
   clear(removeAccount: boolean, removePassword: boolean): Promise<void>;
 }
 
-/** What one login takes from the memory and leaves there. */
+/** The remembered credentials that one login reads and writes. */
 export interface LoginRemembrance {
   savedPassword(username: string): Promise<string | undefined>;
   keep(username: string, password: string): Promise<void>;
@@ -97,7 +97,7 @@ export function createLoginMemory(
         const forgets = !remember.account && !remember.password;
         if (!forgets && !isNewest()) return;
         const keptPassword = remember.password && allowed.password ? password : undefined;
-        // Whoever is signed in stays so, remembered or not.
+        // The user stays signed in even if remembering the login fails.
         await rememberedLogin
           ?.save(username, remember.account && allowed.account, keptPassword)
           .catch(() => undefined);

@@ -8,7 +8,7 @@ import { uploadAvatar } from "../../../files/avatarUpload.ts";
 import type { DesktopAuthCore } from "../core.ts";
 import { profileSummary, requireWorkspace } from "../records.ts";
 
-/** Pictures of people and of workspaces alike are kept by the account's own tenant. */
+/** Avatars of both users and workspaces are stored in the account's own tenant. */
 const storeAvatar = (
   { baseUrl, fetchImpl }: DesktopAuthCore,
   { accessToken: bearer }: LoginSession,

@@ -31,7 +31,7 @@ export function requireOwnMember(members: readonly MemberRecord[], actorId: stri
   return member;
 }
 
-/** The profile with what the workspace says of the member, who may have no name there. */
+/** The profile merged with the workspace's member record, which may have no name. */
 export function profileInWorkspace(
   profile: DesktopAccountProfile,
   workspaceId: string,

@@ -19,7 +19,7 @@ export function profileOperations(core: DesktopAuthCore) {
     const tag = versionTag(parse(count, profile.version, RESPONSE_INVALID));
     const { id } = await core.client[operation](tag, actorId, accessToken);
     if (id !== actorId) throw new Error(RESPONSE_INVALID);
-    // Reporting "signed out" now would sign out whoever came after.
+    // Reporting "signed out" now would sign out the next user.
     if (!(await core.clearSessionOfActor(actorId))) throw identityChanged();
     return { authenticated: false };
   }

@@ -53,7 +53,7 @@ export function workspaceAuthorizations(core: DesktopAuthCore) {
   }
 
   return {
-    /** From now on this state counts; nothing is known after one without a current workspace, or after none. */
+    /** Makes this the current state; one without a current workspace, or none, clears the cache. */
     rememberWorkspaceAuthorization(state?: DesktopAuthState): void {
       known = authorizationOf(state);
     },
