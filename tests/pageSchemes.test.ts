@@ -112,15 +112,15 @@ test("a frame shows a document with its relative and absolute addresses", async 
   expect(asked).toContain("cvn-file://web-preview/relative.svg");
 });
 
-test("fetch sends method, headers and body, and ends the answer that it gives up", async () => {
+test("fetch sends method, headers and body, and ends the response that it gives up", async () => {
   const shown = await page.run(`
-    const answer = await fetch("cvn-network://id/host:8080/path?a=%5B", {
+    const response = await fetch("cvn-network://id/host:8080/path?a=%5B", {
       method: "POST", headers: { "x-corvane-diagnostic": "copy" }, body: "text", redirect: "error" });
     const abort = new AbortController();
     const endless = await fetch("cvn-file://content/endless", { signal: abort.signal });
     await endless.body.getReader().read();
     abort.abort();
-    return answer.json();`);
+    return response.json();`);
   expect(shown).toEqual(["POST", "cvn-network://id/host:8080/path?a=%5B", "null", "text"]);
   expect(await ended.promise).toBe(true);
 });
@@ -169,18 +169,18 @@ test("an input for contents only has its file's path looked up on request alone"
 });
 
 test("another program that reads the page's document can do nothing with what stands in it", async () => {
-  const port = /127\.0\.0\.1:(\d+)/.exec(page.road.hostRules)?.[1];
-  const ask = (url: string) => {
+  const port = /127\.0\.0\.1:(\d+)/.exec(page.transport.hostRules)?.[1];
+  const get = (url: string) => {
     const { host, pathname } = new URL(url);
     const headers = { host, "sec-fetch-dest": "document" };
     return get({ port, path: pathname, headers }).on("error", () => undefined);
   };
-  const [answer] = (await once(ask(page.target.entry), "response")) as [IncomingMessage];
-  const names = /shellSchemes = (.+);/.exec(await text(answer))?.[1] ?? "";
+  const [response] = (await once(get(page.target.entry), "response")) as [IncomingMessage];
+  const names = /shellSchemes = (.+);/.exec(await text(response))?.[1] ?? "";
   const addresses = new SchemeAddresses(JSON.parse(names) as SchemeNames);
-  const intruder = ask(addresses.toLoopback("cvn-file://content/intruder.svg"));
+  const intruder = get(addresses.toLoopback("cvn-file://content/intruder.svg"));
   await once(intruder, "finish");
-  await page.run(`return fetch("cvn-file://content/own.svg").then((answer) => answer.text())`);
+  await page.run(`return fetch("cvn-file://content/own.svg").then((response) => response.text())`);
   intruder.destroy();
   expect(asked).toContain("cvn-file://content/own.svg");
   expect(asked).not.toContain("cvn-file://content/intruder.svg");

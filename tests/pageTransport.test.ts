@@ -11,7 +11,7 @@ const heard: string[] = [];
 
 beforeAll(async () => {
   page = await openTestWindow();
-  page.road.requests.handle(async (channel, payload) => {
+  page.transport.requests.handle(async (channel, payload) => {
     heard.push(channel);
     if (channel === "fail") throw new Error("SOME_CODE");
     if (channel === "never") return new Promise(() => undefined);
@@ -22,7 +22,7 @@ beforeAll(async () => {
     }
     return payload;
   });
-  page.road.requests.on("count", (payload) => (payload as number) + 1);
+  page.transport.requests.on("count", (payload) => (payload as number) + 1);
 });
 afterAll(() => page.close());
 
@@ -46,7 +46,7 @@ test("large buffers travel both ways, and small requests overtake them", async (
   const shown = await page.run(`
     const order = [];
     const bytes = new Uint8Array(${size}).fill(1);
-    const sum = host.invoke("sum", bytes).then((answer) => (order.push("large"), answer));
+    const sum = host.invoke("sum", bytes).then((response) => (order.push("large"), response));
     bytes.fill(9);
     await host.invoke("echo").then(() => order.push("small"));
     const filled = await host.invoke("fill", ${size});
@@ -54,16 +54,16 @@ test("large buffers travel both ways, and small requests overtake them", async (
   expect(shown).toEqual([[size, size, size], ["small", "large"], size, true]);
 });
 
-test("a failure keeps its message, and a synchronous message its answer", async () => {
+test("a failure keeps its message, and a synchronous message its response", async () => {
   const message = await page.run(`return host.invoke("fail").catch((error) => error.message)`);
   expect(message).toBe("Error invoking remote method 'fail': Error: SOME_CODE");
   expect(await page.run(`return host.sendSync("count", 1)`)).toBe(2);
 });
 
 test("a page that loses its connection hears of it and gets a new one", async () => {
-  page.road.requests.on("drop", () => {
+  page.transport.requests.on("drop", () => {
     page.target.session.emit("detached", undefined);
-    void page.road.admit(page.target);
+    void page.transport.admit(page.target);
   });
   const shown = await page.run(`
     const open = host.invoke("never").catch((error) => error.message);
@@ -90,7 +90,7 @@ test("neither an embedded frame nor another program of this machine is answered"
     return [typeof frame.contentWindow.host, typeof frame.contentWindow.desktopShellAdmission];`);
   expect(shown).toEqual(["undefined", "undefined"]);
 
-  const port = /127\.0\.0\.1:(\d+)/.exec(page.road.hostRules)?.[1];
+  const port = /127\.0\.0\.1:(\d+)/.exec(page.transport.hostRules)?.[1];
   const headers = { host: "corvane.localhost", origin: "http://corvane.localhost" };
   const program = new WebSocket(`ws://127.0.0.1:${port}/.shell/messages`, { headers });
   await new Promise((resolve) => program.once("open", resolve));
@@ -107,7 +107,7 @@ test("neither an embedded frame nor another program of this machine is answered"
 });
 
 test("before admission a program can send only a few bytes, on a bounded number of sockets", async () => {
-  const port = /127\.0\.0\.1:(\d+)/.exec(page.road.hostRules)?.[1];
+  const port = /127\.0\.0\.1:(\d+)/.exec(page.transport.hostRules)?.[1];
   const headers = { host: "corvane.localhost", origin: "http://corvane.localhost" };
   async function connect() {
     const socket = new WebSocket(`ws://127.0.0.1:${port}/.shell/messages`, { headers });

@@ -20,7 +20,7 @@ function readScript(file: string): string {
     try {
       return readFileSync(path.join(folder, file), "utf8");
     } catch {
-      // It lies in the other one.
+      // Try the next folder.
     }
   }
   throw new Error(`The shell's script ${file} is not built`);

@@ -23,7 +23,7 @@ export class Emitter<Map extends { [Name in keyof Map]: readonly unknown[] }> im
   }
 
   emit<Name extends keyof Map>(name: Name, ...values: Map[Name]): void {
-    // Those that are added meanwhile have not heard of it.
+    // Listeners added during this emit are not called.
     const listeners = [...(this.#listeners.get(name) ?? [])];
     for (const listener of listeners) {
       try {

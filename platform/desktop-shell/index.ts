@@ -10,13 +10,13 @@ import { Notifications } from "./os/notifications.ts";
 import { Opener } from "./os/opener.ts";
 import { Secrets } from "./os/secrets.ts";
 import type { DesktopShell } from "./interface.ts";
-import { createPageRoad } from "./transport/road.ts";
+import { createPageTransport } from "./transport/pageTransport.ts";
 import { Windows } from "./window/windows.ts";
 
 export * from "./interface.ts";
 
 export interface DesktopShellOptions {
-  /** The application's name until it takes another one; its data lies in a folder of that name. */
+  /** The application's initial name, which also names its data folder. */
   readonly name: string;
   /** The folder that holds the application's `package.json`. */
   readonly folder: string;
@@ -31,7 +31,7 @@ export function openDesktopShell({
 }: DesktopShellOptions): DesktopShell {
   const headless = environment.CORVANE_HEADLESS === "1";
   const { platform } = process;
-  const road = createPageRoad();
+  const transport = createPageTransport();
   const application: Application = new Application({
     name,
     folder,
@@ -39,7 +39,7 @@ export function openDesktopShell({
     headless,
     async end() {
       await windows.end();
-      await road.close();
+      await transport.close();
     },
   });
   const menus = new Menus(platform, () => application.quit());
@@ -52,7 +52,7 @@ export function openDesktopShell({
     languages: application.preferredLanguages(),
   });
   const windows = new Windows({
-    road,
+    transport,
     menus,
     headless,
     browser,
@@ -64,8 +64,8 @@ export function openDesktopShell({
   });
   return {
     application,
-    requests: road.requests,
-    schemes: road.schemes,
+    requests: transport.requests,
+    schemes: transport.schemes,
     createWindow: (options) => windows.create(options),
     windows: () => windows.all(),
     printToPdf: async (job) => (await import("./browser/print.ts")).printToPdf(browser(), job),

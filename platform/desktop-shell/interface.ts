@@ -1,9 +1,7 @@
 /**
- * What the application asks of a desktop shell. `src/` knows these types and the factory in
- * `index.ts`, nothing else of this folder, so that another shell can take its place.
- *
- * Questions are answered at once from what the shell already knows; commands return at once and
- * fail silently on a window that is gone, unless they give a promise.
+ * What the application requires of a desktop shell. `src/` depends only on these types and the factory in
+ * `index.ts`, so that another shell can replace this one. Queries return cached state synchronously; commands
+ * return immediately and fail silently on a destroyed window, unless they return a promise.
  */
 
 /** Stops what it was returned for; safe to call twice. */
@@ -32,7 +30,7 @@ export interface DesktopShell {
   readonly tray: ShellTray | undefined;
   createWindow(options: ShellWindowOptions): Promise<ShellWindow>;
   windows(): readonly ShellWindow[];
-  /** Prints on A4, or the document's own page size, in a window that nobody sees and that ends with the job. */
+  /** Prints on A4, or the document's own page size, in a hidden window that closes with the job. */
   printToPdf(job: PrintJob): Promise<Uint8Array>;
 }
 
@@ -70,7 +68,7 @@ export interface ApplicationEvents {
   "second-instance": [commandLine: readonly string[]];
   "open-url": [url: string];
   "open-file": [path: string];
-  /** Comes again after a cancelled quit is asked for anew. */
+  /** Fires again when quit is requested after a cancelled one. */
   "before-quit": [event: CancellableEvent];
   "will-quit": [];
   "window-all-closed": [];
@@ -89,7 +87,7 @@ export interface ShellApplication extends Events<ApplicationEvents> {
   name: string;
   /** Names the application to the system: window and notification grouping. */
   setApplicationId(id: string): void;
-  /** Only before the instance lock is asked for. */
+  /** Only before the instance lock is requested. */
   setUserDataPath(path: string): void;
   /**
    * True in the process that becomes the application; the others' arguments travel to it. Waits for one
@@ -166,7 +164,7 @@ export interface ShellWindow extends Events<WindowEvents> {
   readonly fullScreen: boolean;
   readonly bounds: Rectangle;
   readonly closeCancellable: boolean;
-  /** What the window may cover of its display, or of all those that it lies on. */
+  /** The work area of the window's display, or of all the displays that it spans. */
   workArea(): Promise<Rectangle>;
   show(): void;
   hide(): void;
@@ -241,12 +239,12 @@ export interface PageEvents {
 }
 
 /**
- * The rules that a page's navigation follows; every answer decides before anything loads. `embedded`
- * says that a frame in the page asked and not the page itself, or that the shell cannot tell. The
- * application's own pages are refused without a word: outside the shell their addresses lead nowhere.
+ * A page's navigation policy; each callback runs before anything loads. `embedded` means that the request
+ * came from a frame and not the page itself, or that its source is unknown. URLs of the application's own
+ * pages are refused silently: they do not resolve outside the shell.
  */
 export interface NavigationPolicy {
-  /** The page asked for a new window: it is refused, whatever this does with the address. */
+  /** The page requested a new window: it is refused, whatever this does with the URL. */
   newWindow(url: string, embedded: boolean): void;
   /** The page tried to leave its own document: it is refused, whatever this does with the address. */
   leave(url: string, embedded: boolean): void;
@@ -271,7 +269,7 @@ export interface ShellWebPage extends Events<PageEvents> {
   /** Runs an expression in the page, by default without the rights of a user's gesture. */
   evaluate(expression: string, options?: { readonly userGesture?: boolean }): Promise<unknown>;
   setNavigationPolicy(policy: NavigationPolicy): void;
-  /** Keys for which this answers true never reach the page and raise `key` instead. */
+  /** Keys for which this returns true never reach the page and emit `key` instead. */
   consumeKeys(consumes: (input: KeyInput) => boolean): void;
 }
 
@@ -288,9 +286,9 @@ export interface RequestSender {
 
 /** Only the top frame of the application's own pages can send any of these. */
 export interface ShellRequests {
-  /** Answers every page request, or fails it with the error's message. One handler in all. */
+  /** Handles every page request; a rejection fails it with the error's message. There is only one handler. */
   handle(handler: (channel: string, payload: unknown, sender: RequestSender) => Promise<unknown>): void;
-  /** Receives one-way messages, and answers the rare synchronous ones, which block the page. */
+  /** Receives one-way messages, and responds to the rare synchronous ones, which block the page. */
   on(channel: string, listener: (payload: unknown, sender: RequestSender) => unknown): Dispose;
 }
 
@@ -312,9 +310,9 @@ export interface MessageBox {
   readonly detail?: string;
   readonly buttons: readonly string[];
   readonly defaultButton: number;
-  /** The answer to Escape and to closing the box. */
+  /** The result of pressing Escape or closing the box. */
   readonly cancelButton: number;
-  /** Closes the box, which then answers `cancelButton`. */
+  /** Closes the box, which then resolves with `cancelButton`. */
   readonly signal?: AbortSignal;
 }
 
@@ -327,11 +325,11 @@ export interface FileDialog {
 }
 
 export interface ShellDialogs {
-  /** Answers the index of the chosen button. */
+  /** Resolves with the index of the chosen button. */
   message(box: MessageBox): Promise<number>;
   /** Shows why there is no window. It needs no data folder, and resolves once the user has closed it. */
   fatalError(box: Pick<MessageBox, "title" | "message" | "detail">): Promise<void>;
-  /** Answers the chosen paths; none when the user cancelled. */
+  /** Resolves with the chosen paths; empty when the user cancelled. */
   open(dialog: FileDialog & { readonly select: "file" | "files" | "directory" }): Promise<readonly string[]>;
   save(dialog: FileDialog): Promise<string | undefined>;
 }

@@ -1,10 +1,10 @@
 /**
- * What the shell gives the bridge script of a page, as the global `shellPage`: the only road from
- * a page to the host. The bridge script runs before the page's scripts, which cannot reach it, and in the
- * top frame of the application's own pages only.
+ * The API that the shell provides to a page's bridge script, as the global `shellPage`: the only channel from
+ * a page to the host. The bridge script runs before the page's scripts, which cannot reach it, and only in
+ * the top frame of the application's own pages.
  */
 export interface ShellPage {
-  /** Gives the page's scripts one object, under a fixed global name. */
+  /** Exposes one object to the page's scripts under a fixed global name. */
   readonly expose: (name: string, api: object) => void;
   /** Payloads and results are copied as structured values: bytes, null, absent and empty keys stay. */
   readonly invoke: (channel: string, payload?: unknown) => Promise<unknown>;

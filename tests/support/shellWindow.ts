@@ -5,13 +5,13 @@ import path from "node:path";
 import { findBrowser } from "../../platform/desktop-shell/browser/find.mjs";
 import { Menus } from "../../platform/desktop-shell/os/input/menus.ts";
 import type { ShellWindow } from "../../platform/desktop-shell/interface.ts";
-import { createPageRoad } from "../../platform/desktop-shell/transport/road.ts";
-import type { PageRoad, PageTarget } from "../../platform/desktop-shell/transport/types.ts";
+import { createPageTransport } from "../../platform/desktop-shell/transport/pageTransport.ts";
+import type { PageTransport, PageTarget } from "../../platform/desktop-shell/transport/types.ts";
 import { Windows } from "../../platform/desktop-shell/window/windows.ts";
 
 export interface TestWindow {
   readonly folder: string;
-  readonly road: PageRoad;
+  readonly transport: PageTransport;
   readonly window: ShellWindow;
   readonly target: PageTarget;
   /** Runs the body of an asynchronous function in the page, where `host` is the `ShellPage`. */
@@ -21,7 +21,7 @@ export interface TestWindow {
 
 export interface TestPage {
   readonly html?: string;
-  readonly prepare?: (road: PageRoad) => void;
+  readonly prepare?: (transport: PageTransport) => void;
 }
 
 export async function openTestWindow({ html = "", prepare }: TestPage = {}): Promise<TestWindow> {
@@ -31,16 +31,16 @@ export async function openTestWindow({ html = "", prepare }: TestPage = {}): Pro
   writeFileSync(page, `<!doctype html><html><head></head><body>${html}</body></html>`);
   writeFileSync(bridge, `shellPage.expose("host", shellPage);`);
 
-  const road = createPageRoad();
-  prepare?.(road);
+  const transport = createPageTransport();
+  prepare?.(transport);
   const target = Promise.withResolvers<PageTarget>();
-  const admit = road.admit.bind(road);
-  road.admit = (own) => {
+  const admit = transport.admit.bind(transport);
+  transport.admit = (own) => {
     target.resolve(own);
     return admit(own);
   };
   const windows = new Windows({
-    road,
+    transport,
     menus: new Menus(process.platform, () => undefined),
     headless: true,
     browser: () => ({
@@ -58,13 +58,13 @@ export async function openTestWindow({ html = "", prepare }: TestPage = {}): Pro
   await new Promise<void>((resolve) => window.page.once("loaded", resolve));
   return {
     folder,
-    road,
+    transport,
     window,
     target: await target.promise,
     run: (body) => window.page.evaluate(`(async () => { ${body} })()`),
     async close() {
       await windows.end();
-      await road.close();
+      await transport.close();
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     },
   };

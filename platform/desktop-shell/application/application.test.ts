@@ -9,23 +9,23 @@ import { processesWith } from "../testing/processes.ts";
 
 const shellFolder = path.dirname(import.meta.dirname);
 
-/** Opens a window, tells what happens, and quits with its last window. */
+/** Opens a window, logs its events, and quits with its last window. */
 const program = `
 const { openDesktopShell } = await import(${JSON.stringify(path.join(shellFolder, "index.ts"))});
 const [, folder, scenario] = process.argv;
 const { application, createWindow } = openDesktopShell({ name: "Test", folder: ${JSON.stringify(path.resolve(shellFolder, "../.."))} });
 application.setUserDataPath(folder + "/data");
 await application.requestSingleInstanceLock();
-const tell = (events, ...names) => {
+const logEvents = (events, ...names) => {
   for (const name of names) events.on(name, () => console.log(name));
 };
-tell(application, "before-quit", "will-quit", "window-all-closed", "child-process-gone");
+logEvents(application, "before-quit", "will-quit", "window-all-closed", "child-process-gone");
 application.on("window-all-closed", () => application.quit());
 const file = folder + "/page.html";
 const window = await createWindow({ page: file, bridge: folder + "/bridge.js", title: "Test", width: 600, height: 400 });
-tell(window, "closed");
+logEvents(window, "closed");
 if (scenario === "postpones") application.once("before-quit", (event) => event.preventDefault());
-tell(window.page, "loaded");`;
+logEvents(window.page, "loaded");`;
 
 /** What a scenario does to its application, or to the browser of the application's folder. */
 type Act = (application: ChildProcess, folder: string) => void;

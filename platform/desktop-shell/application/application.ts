@@ -20,8 +20,8 @@ export interface ApplicationOptions {
 }
 
 const CLOCK_MS = 20_000;
-/** How long the rest of the process may go on after everything was told to end. */
-const END_LIMIT_MS = 2000;
+/** How long the process may keep running after shutdown has begun. */
+const EXIT_TIMEOUT_MS = 2000;
 
 /** The application as the system knows it: one process, from its start to its end. */
 export class Application extends Emitter<ApplicationEvents> implements ShellApplication {
@@ -66,7 +66,7 @@ export class Application extends Emitter<ApplicationEvents> implements ShellAppl
 
   get systemVersion(): string {
     if (this.platform !== "darwin") return release();
-    // The kernel's version says nothing to anyone there.
+    // The kernel version means nothing to users there.
     const file = "/System/Library/CoreServices/SystemVersion.plist";
     const [, version] = /ProductVersion<\/key>\s*<string>([^<]+)/.exec(readFileSync(file, "utf8")) ?? [];
     return version ?? release();
@@ -139,7 +139,7 @@ export class Application extends Emitter<ApplicationEvents> implements ShellAppl
     void this.#end();
   }
 
-  /** Says nothing when the application closes them itself. */
+  /** Emits nothing when the application closes them itself. */
   allWindowsClosed(): void {
     if (!this.#ending) this.emit("window-all-closed");
   }
@@ -154,7 +154,7 @@ export class Application extends Emitter<ApplicationEvents> implements ShellAppl
     await this.#options.end().catch(() => undefined);
     this.#lock?.release();
     // What still writes its last words may finish them.
-    setTimeout(() => process.exit(), END_LIMIT_MS).unref();
+    setTimeout(() => process.exit(), EXIT_TIMEOUT_MS).unref();
   }
 
   #obeySignals(): void {

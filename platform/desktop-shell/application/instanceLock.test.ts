@@ -30,25 +30,25 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** Gives what the process says, line by line, until it ends. */
+/** Yields the process's output line by line until it exits. */
 function start(name: string) {
   const child = spawn(process.execPath, ["--input-type=module", "-e", program, folder, name], {
     stdio: ["ignore", "pipe", "inherit"],
-    // The application's starts talk to each other, whatever leads the machine's requests elsewhere.
+    // Instances must connect to each other directly, even when a proxy is configured.
     env: { ...process.env, NODE_USE_ENV_PROXY: "1", HTTP_PROXY: "http://127.0.0.1:9", NO_PROXY: "" },
   });
   started.push(child);
   return { child, lines: createInterface(child.stdout)[Symbol.asyncIterator]() };
 }
 
-test("of several starts at once one becomes the application, and hears of all the others", async () => {
+test("of several simultaneous starts one becomes the application and is notified of all the others", async () => {
   const instances = ["a", "b", "c", "d", "e"].map((name) => ({ name, ...start(name) }));
   const first = await Promise.race(
     instances.map(async (instance) => ((await instance.lines.next()).value === "first" ? instance : never())),
   );
-  const heard = new Set([first.name]);
-  for (let count = 0; count < 4; count += 1) heard.add((await first.lines.next()).value ?? "");
-  expect(heard).toEqual(new Set(["a", "b", "c", "d", "e"]));
+  const received = new Set([first.name]);
+  for (let count = 0; count < 4; count += 1) received.add((await first.lines.next()).value ?? "");
+  expect(received).toEqual(new Set(["a", "b", "c", "d", "e"]));
 });
 
 const never = () => new Promise<never>(() => undefined);

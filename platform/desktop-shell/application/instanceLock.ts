@@ -8,7 +8,7 @@ import { DatabaseSync } from "node:sqlite";
 import { text } from "node:stream/consumers";
 import { setTimeout as wait } from "node:timers/promises";
 
-/** Where the process that holds the lock hears from the others. */
+/** Where the lock holder listens for other instances. */
 interface Address {
   readonly port: number;
   readonly token: string;
@@ -16,9 +16,9 @@ interface Address {
 
 const SQLITE_BUSY = 5;
 const SQLITE_NOTADB = 26;
-const HAND_OVER_LIMIT_MS = 5000;
+const HANDOVER_TIMEOUT_MS = 5000;
 /** Longer than any quit may take. */
-const QUIT_LIMIT_MS = 60_000;
+const QUIT_TIMEOUT_MS = 60_000;
 const TAKEN = 204;
 const QUITTING = 503;
 const RETRY_MS = 50;
@@ -33,7 +33,7 @@ export class InstanceLock {
   #database: DatabaseSync | undefined;
   #server: Server | undefined;
 
-  /** `take` answers whether the application still does what another start was asked to do. */
+  /** `take` returns whether the application still accepts a second instance's request. */
   constructor(folder: string, take: (commandLine: readonly string[]) => boolean) {
     this.#folder = folder;
     this.#take = take;
@@ -43,13 +43,13 @@ export class InstanceLock {
   async acquire(commandLine: readonly string[]): Promise<boolean> {
     mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
     const started = performance.now();
-    let limit = HAND_OVER_LIMIT_MS;
+    let limit = HANDOVER_TIMEOUT_MS;
     while (!this.#lock()) {
       if (performance.now() - started > limit) throw new Error("DESKTOP_INSTANCE_UNRESPONSIVE");
       // Its holder may not listen yet, or may be quitting.
       const status = await this.#handOver(commandLine);
       if (status === TAKEN) return false;
-      if (status === QUITTING) limit = QUIT_LIMIT_MS;
+      if (status === QUITTING) limit = QUIT_TIMEOUT_MS;
       await wait(RETRY_MS);
     }
     // The window waits for none of this, and others that start now try again until it is done.
@@ -77,7 +77,7 @@ export class InstanceLock {
     } catch (error) {
       database.close();
       const { errcode } = error as { readonly errcode?: number };
-      // Nothing is ever written to it: what stands there is damage, and would keep every start away.
+      // Nothing is ever written to it, so any content is corruption and would block every start.
       if (errcode === SQLITE_NOTADB) truncateSync(file);
       else if (errcode !== SQLITE_BUSY) throw error;
       return false;
@@ -123,15 +123,15 @@ export class InstanceLock {
         port,
         method: "POST",
         headers: { authorization: token },
-        signal: AbortSignal.timeout(HAND_OVER_LIMIT_MS),
-        // The shared one may lead through a proxy, and links can carry a sign-in code.
+        signal: AbortSignal.timeout(HANDOVER_TIMEOUT_MS),
+        // The shared one may use a proxy, and links can carry a sign-in code.
         agent: false,
       });
       message.on("error", () => undefined);
-      const answers = await once(message.end(JSON.stringify(commandLine)), "response");
-      const [answer] = answers as [IncomingMessage];
-      answer.resume();
-      return answer.statusCode;
+      const args = await once(message.end(JSON.stringify(commandLine)), "response");
+      const [response] = args as [IncomingMessage];
+      response.resume();
+      return response.statusCode;
     } catch {
       return undefined;
     }

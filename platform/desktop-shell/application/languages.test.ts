@@ -5,7 +5,7 @@ test.for([
   [{ LANG: "zh_CN.UTF-8" }, ["zh-CN"]],
   [{ LANG: "en_US.UTF-8", LC_MESSAGES: "ja_JP", LC_ALL: "ko_KR.UTF-8" }, ["ko-KR"]],
   [{ LANG: "de_AT@euro", LANGUAGE: "zh_CN:en:de_AT" }, ["zh-CN", "en", "de-AT"]],
-  // Programs speak no language at all in this locale, whatever the list says.
+  // This locale disables localization, regardless of the language list.
   [{ LANG: "C.UTF-8", LANGUAGE: "zh_CN" }, []],
   [{ LANG: "", LC_ALL: "" }, []],
   [{ LANG: "not a locale!" }, []],

@@ -17,20 +17,20 @@ export function posixLanguages(environment: NodeJS.ProcessEnv): string[] {
   const { LANGUAGE, LC_ALL, LC_MESSAGES, LANG } = environment;
   const locale = LC_ALL || LC_MESSAGES || LANG || "";
   const first = languageTag(locale);
-  // Without a locale the list of languages has no say.
+  // Without a locale the language list is ignored.
   if (first === undefined) return [];
   const wanted = (LANGUAGE ?? "").split(":").map(languageTag);
   return [...new Set([...wanted, first])].filter((tag) => tag !== undefined);
 }
 
-/** Every request to the platform asks for the languages, and must not start a program each time. */
+/** Every platform request needs the languages and must not spawn a process each time. */
 const SYSTEM_LANGUAGES_AGE_MS = 60_000;
 
 /** The user's languages, in order of preference. */
 export class PreferredLanguages {
   readonly #platform: NodeJS.Platform;
   readonly #own: readonly string[];
-  /** macOS tells them to a program of its own only. */
+  /** macOS exposes them only through one of its own tools. */
   #system: readonly string[] = [];
   #readAt = -Infinity;
 
@@ -41,7 +41,7 @@ export class PreferredLanguages {
 
   list(): readonly string[] {
     if (this.#platform === "darwin") {
-      // The answer to the next question, should the user change them.
+      // Refreshes the cache for the next call, in case the user changes them.
       if (performance.now() - this.#readAt > SYSTEM_LANGUAGES_AGE_MS) void this.read();
       if (this.#system.length > 0) return this.#system;
     }

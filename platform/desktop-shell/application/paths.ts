@@ -31,7 +31,7 @@ export class ApplicationPaths implements ShellPaths {
   constructor(options: PathsOptions) {
     this.#options = options;
     this.application = options.application;
-    // Installed, the application lies in a folder of its resources; in a checkout it is the other way.
+    // When installed, the application is inside its resources folder; in a checkout it is the reverse.
     const parent = path.dirname(options.application);
     this.packaged = path.basename(parent).toLowerCase() === "resources";
     this.resources = this.packaged ? parent : path.join(options.application, "resources");

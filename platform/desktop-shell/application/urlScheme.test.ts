@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { desktopEntry } from "./urlScheme.ts";
 
-test("a desktop entry starts the application wherever it lies", () => {
+test("a desktop entry starts the application from any path", () => {
   const entry = desktopEntry({
     scheme: "example",
     applicationId: "com.example",

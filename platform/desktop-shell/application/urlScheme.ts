@@ -14,7 +14,7 @@ export interface UrlSchemeHandler {
   readonly command: readonly string[];
 }
 
-/** An argument as the `Exec` line of a desktop entry wants it; simple openers know no quotes. */
+/** Quotes an argument for a desktop entry's `Exec` line; simple openers do not support quotes. */
 function execArgument(text: string): string {
   const escaped = text.replaceAll("%", "%%");
   return /^[\w@%+=:,./-]+$/.test(escaped) ? escaped : `"${escaped.replaceAll(/["`$\\]/g, "\\$&")}"`;
@@ -33,7 +33,7 @@ NoDisplay=true
 `;
 }
 
-/** Writes nothing when the entry stands as it is: whom the user chose since then stays chosen. */
+/** Writes nothing when the entry is unchanged, so a handler that the user chose since is kept. */
 export async function registerWithXdg(handler: UrlSchemeHandler, sharedData: string): Promise<void> {
   const folder = path.join(sharedData, "applications");
   const fileName = `${handler.applicationId}.desktop`;

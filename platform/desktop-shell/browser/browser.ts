@@ -20,12 +20,12 @@ export interface BrowserOptions {
 export interface BrowserEnd {
   readonly code: number | null;
   readonly signal: NodeJS.Signals | null;
-  /** The last that it wrote to its error stream. */
-  readonly complaint: string;
+  /** The tail of its standard error. */
+  readonly stderr: string;
 }
 
-const END_LIMIT_MS = 3000;
-const COMPLAINT_LENGTH = 2000;
+const EXIT_TIMEOUT_MS = 3000;
+const MAX_STDERR_LENGTH = 2000;
 
 /** They serve browsing, and would cost an application window processes at the start and wake-ups ever after. */
 const UNUSED_FEATURES = [
@@ -61,7 +61,8 @@ export class Browser {
         "--no-first-run",
         "--no-default-browser-check",
         "--hide-crash-restore-bubble",
-        // It goes on when its folder is damaged or the disk is full, and would say so box by box.
+        // It keeps running when its profile is corrupt or the disk is full, but would show a dialog for each
+        // error.
         "--noerrdialogs",
         "--disable-background-networking",
         "--disable-component-update",
@@ -69,7 +70,7 @@ export class Browser {
         `--disable-features=${UNUSED_FEATURES.join(",")}`,
         // By default each of its processes wakes every few seconds to hand back free memory.
         "--enable-features=PartitionAllocMemoryReclaimer:interval/60s",
-        // Its own folder holds nothing for which the user should be asked to open a keyring.
+        // Its profile holds nothing that justifies a keyring prompt.
         "--password-store=basic",
         "--use-mock-keychain",
         ...(options.headless ? ["--headless=new"] : []),
@@ -80,20 +81,20 @@ export class Browser {
     );
     const [, , errors, toBrowser, fromBrowser] = this.#process.stdio;
     this.connection = new DevToolsConnection(fromBrowser as Readable, toBrowser as Writable);
-    let complaint = "";
+    let stderr = "";
     (errors as Readable).on("data", (text: Buffer) => {
-      complaint = (complaint + text.toString("utf8")).slice(-COMPLAINT_LENGTH);
+      stderr = (stderr + text.toString("utf8")).slice(-MAX_STDERR_LENGTH);
     });
     this.ended = new Promise((resolve) => {
-      this.#process.once("error", ({ message }) => resolve({ code: null, signal: null, complaint: message }));
-      this.#process.once("exit", (code, signal) => resolve({ code, signal, complaint: complaint.trim() }));
+      this.#process.once("error", ({ message }) => resolve({ code: null, signal: null, stderr: message }));
+      this.#process.once("exit", (code, signal) => resolve({ code, signal, stderr: stderr.trim() }));
     });
   }
 
   /** Another application window in the same browser. */
   openWindow(url: string): void {
     if (this.#options.headless) {
-      this.connection.browser.tell("Target.createTarget", { url, newWindow: true });
+      this.connection.browser.post("Target.createTarget", { url, newWindow: true });
       return;
     }
     // The protocol can only open windows with tabs. A second start of the browser hands its window
@@ -103,8 +104,8 @@ export class Browser {
 
   /** Ends the browser and all its processes. */
   async close(): Promise<void> {
-    this.connection.browser.tell("Browser.close");
-    const timer = setTimeout(() => this.kill(), END_LIMIT_MS);
+    this.connection.browser.post("Browser.close");
+    const timer = setTimeout(() => this.kill(), EXIT_TIMEOUT_MS);
     await this.ended;
     clearTimeout(timer);
   }

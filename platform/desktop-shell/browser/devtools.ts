@@ -34,8 +34,8 @@ export class DevToolsSession {
     return this.#connection.session(id);
   }
 
-  /** A command whose failure only means that its target is gone. */
-  tell(method: string, parameters: Parameters = {}): void {
+  /** Sends a command without awaiting it; a failure only means that its target is gone. */
+  post(method: string, parameters: Parameters = {}): void {
     this.send(method, parameters).catch(() => undefined);
   }
 
@@ -117,7 +117,7 @@ export class DevToolsConnection {
     else pending?.resolve(message.result);
   }
 
-  /** A session ends with its target, and the browser never answers the requests that are still open. */
+  /** A session ends with its target, and the browser never responds to its pending requests. */
   #end(sessionId: string): void {
     this.#sessions.get(sessionId)?.emit("detached", undefined);
     this.#sessions.delete(sessionId);

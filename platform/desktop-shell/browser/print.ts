@@ -8,14 +8,14 @@ import type { DevToolsConnection, DevToolsSession } from "./devtools.ts";
 const A4_INCHES = { paperWidth: 210 / 25.4, paperHeight: 297 / 25.4 };
 const READ_BYTES = 1024 * 1024;
 
-/** Answers the document's own address once. Every other request, and so every navigation, is cancelled. */
+/** Serves the document's own URL once. Every other request, and so every navigation, is cancelled. */
 function serveOnly(page: DevToolsSession, { url, html, contentSecurityPolicy }: PrintJob): Promise<unknown> {
   let isServed = false;
   page.on("Fetch.requestPaused", ({ requestId, request }) => {
     if (isServed || request.url !== url)
-      return page.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+      return page.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     isServed = true;
-    page.tell("Fetch.fulfillRequest", {
+    page.post("Fetch.fulfillRequest", {
       requestId,
       responseCode: 200,
       responseHeaders: [
@@ -43,7 +43,7 @@ async function print(connection: DevToolsConnection, job: PrintJob): Promise<Uin
     (await browser.send("Target.attachToTarget", { targetId, flatten: true })).sessionId,
   );
   const loaded = Promise.withResolvers<void>();
-  page.on("Inspector.targetCrashed", () => browser.tell("Browser.close"));
+  page.on("Inspector.targetCrashed", () => browser.post("Browser.close"));
   page.on(
     "Page.frameNavigated",
     ({ frame }) => frame.url === job.url && page.on("Page.loadEventFired", loaded.resolve),

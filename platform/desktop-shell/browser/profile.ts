@@ -14,9 +14,8 @@ const settings = {
 const colorSchemes = { light: 1, dark: 2 };
 
 /**
- * Makes the browser's folder ready for a start whose first window shows the address. Where that goes is
- * noted in the place where the browser looks for what it remembers: flags would say the same of every
- * window that it opens later.
+ * Prepares the profile for a launch whose first window shows the URL. The placement is written to the
+ * browser's preferences, because flags would also apply to every later window.
  */
 export function prepareProfile(
   profile: string,
@@ -43,8 +42,8 @@ export function prepareProfile(
 }
 
 /**
- * A browser that was killed leaves a mark with the machine's name. Under another name the machine would
- * ask the user about a browser on some other machine, though the profile is this application's alone.
+ * A killed browser leaves a lock with the host name. If the host name has changed since, the browser would
+ * prompt about a profile in use on another machine, although only this application uses it.
  */
 function releaseProfile(profile: string): void {
   const mark = path.join(profile, "SingletonLock");

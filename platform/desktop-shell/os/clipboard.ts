@@ -2,13 +2,13 @@ import type { ShellClipboard } from "../interface.ts";
 import type { OwnPage } from "../window/ownPages.ts";
 import { writeClipboardItem } from "./clipboardItems.ts";
 
-/** A field that has the focus, as far as its own page can tell; the user's stays where it is. */
+/** A field that is focused within its own page only; the user's focus does not move. */
 const prepare = `
 document.body.append(document.createElement("textarea"));
 document.querySelector("textarea").focus();
 `;
 
-/** The system's clipboard, reached from pages that nobody sees and that live for one errand. */
+/** The system clipboard, accessed through a hidden page for each operation. */
 export class Clipboard implements ShellClipboard {
   readonly #openHidden: () => Promise<OwnPage>;
   readonly #platform: NodeJS.Platform;
@@ -29,7 +29,7 @@ export class Clipboard implements ShellClipboard {
   }
 
   async writeText(text: string): Promise<void> {
-    const written = await this.#visit((page) =>
+    const written = await this.#withPage((page) =>
       page.evaluate(`
         addEventListener("copy", (event) => {
           event.clipboardData.setData("text/plain", ${JSON.stringify(text)});
@@ -42,7 +42,7 @@ export class Clipboard implements ShellClipboard {
   }
 
   async readText(): Promise<string> {
-    const text = await this.#visit(async (page) => {
+    const text = await this.#withPage(async (page) => {
       await page.evaluate(`
         var pasted = "";
         addEventListener("paste", (event) => (pasted = event.clipboardData.getData("text/plain")));
@@ -54,12 +54,12 @@ export class Clipboard implements ShellClipboard {
     return String(text);
   }
 
-  async #visit(errand: (page: OwnPage) => Promise<unknown>): Promise<unknown> {
+  async #withPage(operation: (page: OwnPage) => Promise<unknown>): Promise<unknown> {
     const page = await this.#openHidden();
     try {
       await page.session.send("Emulation.setFocusEmulationEnabled", { enabled: true });
       await page.evaluate(prepare);
-      return await errand(page);
+      return await operation(page);
     } finally {
       page.close();
     }

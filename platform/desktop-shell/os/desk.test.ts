@@ -45,7 +45,7 @@ afterAll(async () => {
 
 const characters: Readonly<Record<string, string>> = { Enter: "\r" };
 
-/** A key as the user's keyboard would send it; "Ctrl+" may stand before it. */
+/** Sends a key as the user's keyboard would, with an optional "Ctrl+" prefix. */
 async function press(page: DevToolsSession, name: string): Promise<void> {
   const control = name.startsWith("Ctrl+");
   const key = control ? name.slice(5) : name;
@@ -55,19 +55,19 @@ async function press(page: DevToolsSession, name: string): Promise<void> {
   const event = { key, windowsVirtualKeyCode, modifiers: control ? 2 : 0 };
   await page.send("Input.dispatchKeyEvent", { type: "keyDown", ...event, ...(text && { text }) });
   // A dialog may be closed by then.
-  page.tell("Input.dispatchKeyEvent", { type: "keyUp", ...event });
+  page.post("Input.dispatchKeyEvent", { type: "keyUp", ...event });
 }
 
 test("a consumed key is for the application alone; a menu's accelerator waits for the page", async () => {
-  const heard: string[] = [];
-  const item = (accelerator: string) => ({ accelerator, click: () => heard.push(accelerator) });
+  const received: string[] = [];
+  const item = (accelerator: string) => ({ accelerator, click: () => received.push(accelerator) });
   shell.menus.setApplicationMenu([{ submenu: ["Ctrl+W", "CmdOrCtrl+K", "CmdOrCtrl+T"].map(item) }]);
-  window.page.on("key", ({ key }: KeyInput) => heard.push(`key ${key}`));
+  window.page.on("key", ({ key }: KeyInput) => received.push(`key ${key}`));
   window.page.consumeKeys(({ type, key, control }) => type === "keyDown" && control && key === "w");
-  // The page has heard of the rules when it answers.
+  // The page has received the rules by the time it responds.
   await window.page.evaluate("0");
   for (const key of ["Ctrl+w", "Ctrl+k", "Ctrl+t", "a"]) await press(session, key);
-  await expect.poll(() => heard).toEqual(["key w", "CmdOrCtrl+T"]);
+  await expect.poll(() => received).toEqual(["key w", "CmdOrCtrl+T"]);
   expect(await window.page.evaluate("keys.splice(0)")).toEqual(["k", "t", "a"]);
 });
 
@@ -90,7 +90,7 @@ test("a context menu edits the text below it and leaves the page alone", async (
   dispose();
 });
 
-test("the clipboard keeps a text as it is", async () => {
+test("the clipboard preserves text exactly", async () => {
   const text = `"中文" \`\${x}\` \u2028 </script>\n\ttab`;
   await shell.clipboard.writeText(text);
   expect(await shell.clipboard.readText()).toBe(text);
@@ -108,7 +108,7 @@ test("zoom leaves the page its own measures", async () => {
 
 const dialogs = vi.spyOn(OwnPages.prototype, "openWindow");
 
-/** Goes through the dialog that opens next: waits for a text, presses a key, and so on. */
+/** Drives the next dialog that opens: waits for some text, presses a key, and so on. */
 async function answer(...steps: readonly (readonly [text: string, key?: string])[]): Promise<void> {
   await vi.waitUntil(() => dialogs.mock.results.length > 0);
   const page = await dialogs.mock.results[0]!.value;

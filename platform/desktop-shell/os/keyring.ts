@@ -4,9 +4,9 @@ import { callDesktopService, runTool, type ToolResult } from "./programs.ts";
 
 /** Where the system keeps one short text of the application for its user. */
 export interface Keyring {
-  /** Whether it can be asked now, without a question to the user. */
+  /** Whether it can be read now without prompting the user. */
   available(): Promise<boolean>;
-  /** Nothing where none was kept yet; every other trouble is a failure. */
+  /** Undefined if nothing is stored yet; any other error rejects. */
   read(): Promise<string | undefined>;
   write(text: string): Promise<void>;
 }
@@ -14,7 +14,7 @@ export interface Keyring {
 export interface KeyringOptions {
   readonly platform: NodeJS.Platform;
   readonly environment: NodeJS.ProcessEnv;
-  /** Tells the application's entry from others'. */
+  /** Distinguishes the application's entry from others. */
   readonly applicationId: string;
   /** The application's own data. */
   readonly folder: string;
@@ -26,8 +26,8 @@ export function openKeyring(options: KeyringOptions): Keyring {
   return new SecretService(options);
 }
 
-function requireSuccess({ code, output, complaint }: ToolResult): string {
-  if (code !== 0) throw new Error(`The system's keyring failed: ${complaint.trim() || code}`);
+function requireSuccess({ code, output, stderr }: ToolResult): string {
+  if (code !== 0) throw new Error(`The system's keyring failed: ${stderr.trim() || code}`);
   return output.trim();
 }
 
@@ -51,7 +51,7 @@ class SecretService implements Keyring {
     try {
       const [locked] = await Promise.all([
         callDesktopService(this.#environment, collection, ...property),
-        // Without parameters it only says how it is used: it is there.
+        // Without arguments it only prints its usage, which shows that it is installed.
         runTool("secret-tool", [], this.#environment),
       ]);
       return /\bfalse$/.test(locked);
@@ -63,7 +63,7 @@ class SecretService implements Keyring {
   async read(): Promise<string | undefined> {
     const result = await this.#run("lookup");
     // It ends with 1 in silence where there is no such entry.
-    return result.code === 1 && result.complaint === "" ? undefined : requireSuccess(result);
+    return result.code === 1 && result.stderr === "" ? undefined : requireSuccess(result);
   }
 
   async write(text: string): Promise<void> {

@@ -42,7 +42,7 @@ class DesktopNotification extends Emitter<NotificationEvents> implements ShellNo
  * with a page of the application that is loaded anew; it stays as long as there are any.
  */
 export class Notifications implements ShellNotifications {
-  /** Without a desktop the browser shows none, though it says so. */
+  /** Without a desktop the browser shows none, although it reports success. */
   readonly supported: boolean;
   readonly #openHidden: (path: string) => Promise<OwnPage>;
   readonly #shown = new Map<number, DesktopNotification>();
@@ -61,7 +61,7 @@ export class Notifications implements ShellNotifications {
     return new DesktopNotification(
       (notification) => {
         this.#shown.set(number, notification);
-        this.#run(`show(...${content})`).catch(() => this.#hear({ number, event: "error" }));
+        this.#run(`show(...${content})`).catch(() => this.#handleEvent({ number, event: "error" }));
       },
       () => {
         if (this.#shown.has(number)) this.#run(`shown.get(${number}).close()`).catch(() => undefined);
@@ -81,9 +81,9 @@ export class Notifications implements ShellNotifications {
 
   async #start(): Promise<OwnPage> {
     const page = await this.#openHidden("/.shell/notifications");
-    page.session.on("Runtime.bindingCalled", ({ payload }) => this.#hear(JSON.parse(payload)));
+    page.session.on("Runtime.bindingCalled", ({ payload }) => this.#handleEvent(JSON.parse(payload)));
     void page.closed.then(() => {
-      for (const number of this.#shown.keys()) this.#hear({ number, event: "close" });
+      for (const number of this.#shown.keys()) this.#handleEvent({ number, event: "close" });
     });
     await page.session.send("Runtime.enable");
     await page.session.send("Runtime.addBinding", { name: "shellReport" });
@@ -91,7 +91,7 @@ export class Notifications implements ShellNotifications {
     return page;
   }
 
-  #hear({ number, event }: Report): void {
+  #handleEvent({ number, event }: Report): void {
     const notification = this.#shown.get(number);
     if (event === "show" || event === "click") {
       notification?.emit(event);

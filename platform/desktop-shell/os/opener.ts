@@ -60,7 +60,7 @@ export class Opener implements ShellOpener {
     );
   }
 
-  /** The Explorer's exit code says nothing, and it wants its quotes where it is used to them. */
+  /** Explorer's exit code is meaningless, and it needs its own quoting. */
   #explore(line: string): Promise<void> {
     return this.#launch("explorer.exe", [line], { windowsVerbatimArguments: true, ignoreCode: true });
   }

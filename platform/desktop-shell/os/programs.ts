@@ -11,10 +11,10 @@ export function outsideEnvironment(environment: NodeJS.ProcessEnv): NodeJS.Proce
 export interface ToolResult {
   readonly code: number | null;
   readonly output: string;
-  readonly complaint: string;
+  readonly stderr: string;
 }
 
-const TOOL_LIMIT_MS = 30_000;
+const TOOL_TIMEOUT_MS = 30_000;
 
 /** Runs one of the system's own tools to its end, without any shell; `input` is all that it may read. */
 export async function runTool(
@@ -26,18 +26,18 @@ export async function runTool(
   const tool = spawn(command, parameters, {
     env: outsideEnvironment(environment),
     windowsHide: true,
-    timeout: TOOL_LIMIT_MS,
+    timeout: TOOL_TIMEOUT_MS,
   });
   // A tool that ends early does not read what it is given.
   tool.stdin.on("error", () => undefined).end(input);
   const ended = new Promise<number | null>((resolve, reject) => {
     tool.once("error", reject).once("close", resolve);
   });
-  const [code, output, complaint] = await Promise.all([ended, text(tool.stdout), text(tool.stderr)]);
-  return { code, output, complaint };
+  const [code, output, stderr] = await Promise.all([ended, text(tool.stdout), text(tool.stderr)]);
+  return { code, output, stderr };
 }
 
-/** Calls a service of the user's desktop and answers what it said, in the tool's own notation. */
+/** Calls a desktop service and returns its reply in the tool's output format. */
 export async function callDesktopService(
   environment: NodeJS.ProcessEnv,
   { service, object, method }: { readonly service: string; readonly object: string; readonly method: string },
@@ -45,7 +45,7 @@ export async function callDesktopService(
 ): Promise<string> {
   const target = [`--dest=${service}`, object, method];
   const call = ["--session", "--print-reply=literal", ...target, ...values];
-  const { code, output, complaint } = await runTool("dbus-send", call, environment);
-  if (code !== 0) throw new Error(complaint.trim() || `${service} did not answer`);
+  const { code, output, stderr } = await runTool("dbus-send", call, environment);
+  if (code !== 0) throw new Error(stderr.trim() || `${service} did not answer`);
   return output.trim();
 }

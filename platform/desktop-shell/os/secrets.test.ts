@@ -18,7 +18,7 @@ function memoryKeyring(): Keyring & { kept: string | undefined; open: boolean } 
   };
 }
 
-test("texts come back in a later run, and only unchanged and with the same key", async () => {
+test("secrets decrypt in a later run, but only unmodified and with the same key", async () => {
   const keyring = memoryKeyring();
   const text = "пароль 密码 🔑";
   const secrets = new Secrets(() => keyring);
@@ -34,7 +34,7 @@ test("texts come back in a later run, and only unchanged and with the same key",
   await expect(new Secrets(memoryKeyring).decrypt(bytes)).rejects.toThrow("authenticate");
 });
 
-test("a locked keyring is not asked, and asked again once it is open", async () => {
+test("a locked keyring is not read until it is unlocked", async () => {
   const keyring = memoryKeyring();
   const secrets = new Secrets(() => keyring);
   keyring.open = false;

@@ -39,7 +39,7 @@ export class Secrets implements ShellSecrets {
     return Buffer.concat([decipher.update(bytes.subarray(TEXT_START)), decipher.final()]).toString("utf8");
   }
 
-  /** Read once a run, by whoever comes first; after a failure the next one tries again. */
+  /** Read once per run, on first use; after a failure the next caller retries. */
   #loadKey(): Promise<Buffer> {
     this.#key ??= this.#readKey().catch((error: unknown) => {
       this.#key = undefined;

@@ -1,6 +1,6 @@
 /**
- * Functions as they were before the page's own scripts ran. Whatever would hand a script the road to
- * the host, such as the socket as `this` or the connection's key as an argument, goes through these.
+ * Built-ins captured before the page's scripts ran. Any call that could leak the host transport to a script,
+ * such as the socket as `this` or the connection key as an argument, goes through these.
  */
 const { apply } = Reflect;
 

@@ -1,21 +1,21 @@
-import type { ShellScriptRoad } from "./hostRoad.ts";
+import type { ShellScriptChannel } from "./hostTransport.ts";
 
 /**
- * Native paths of the user's files. Only the browser's debugger can tell them, and it can do so while
- * the page stands still: a page that asks inside its own `change` or `drop` handler has them already.
+ * Native paths of the user's files. Only the browser's debugger can resolve them, and it can do so while the
+ * page is paused, so they are already available inside the page's own `change` or `drop` handler.
  */
 export class FilePaths {
-  readonly #road: ShellScriptRoad;
+  readonly #channel: ShellScriptChannel;
   readonly #paths = new WeakMap<File, string>();
-  /** Files whose turn comes when the host is ready for them. */
+  /** Files to resolve once the host is ready. */
   readonly #waiting = new Set<File>();
   #ready = false;
   #whenReady: Promise<void> | undefined;
   #becomeReady: () => void = () => undefined;
 
-  constructor(road: ShellScriptRoad) {
-    this.#road = road;
-    road.on("file-paths", () => {
+  constructor(channel: ShellScriptChannel) {
+    this.#channel = channel;
+    channel.on("file-paths", () => {
       this.#ready = this.#whenReady !== undefined;
       this.#becomeReady();
     });
@@ -58,10 +58,10 @@ export class FilePaths {
   #lookUp(files: readonly File[]): void {
     this.#waiting.clear();
     const folder = files.find((file) => file.webkitRelativePath !== "");
-    // The files of one chosen folder need one look only.
-    const asked = files.filter((file) => file === folder || file.webkitRelativePath === "");
-    const paths = asked.length === 0 ? [] : nativePaths(asked);
-    asked.forEach((file, index) => this.#paths.set(file, paths[index] ?? ""));
+    // The files of one chosen folder need only one lookup.
+    const queried = files.filter((file) => file === folder || file.webkitRelativePath === "");
+    const paths = queried.length === 0 ? [] : nativePaths(queried);
+    queried.forEach((file, index) => this.#paths.set(file, paths[index] ?? ""));
     this.#release();
     const root = folder && this.known(folder).slice(0, -folder.webkitRelativePath.length);
     if (!root) return;
@@ -74,7 +74,7 @@ export class FilePaths {
   #prepare(): Promise<void> {
     this.#whenReady ??= new Promise((resolve) => {
       this.#becomeReady = resolve;
-      this.#road.tell("file-paths", true);
+      this.#channel.send("file-paths", true);
     });
     return this.#whenReady;
   }
@@ -83,11 +83,11 @@ export class FilePaths {
     if (!this.#whenReady) return;
     this.#whenReady = undefined;
     this.#ready = false;
-    this.#road.tell("file-paths", false);
+    this.#channel.send("file-paths", false);
   }
 }
 
-/** The host reads `files` and fills `paths` while the page stands at the statement between them. */
+/** The host reads `files` and fills `paths` while the page is paused at the `debugger` statement. */
 function nativePaths(files: readonly File[]): readonly string[] {
   const paths: string[] = [];
   // oxlint-disable-next-line no-debugger

@@ -1,8 +1,8 @@
 import { pristine, pristineGetter } from "./builtins.ts";
 
 /**
- * Large buffers travel beside the messages, each message's on a socket of their own, so that small
- * requests overtake them. The streams hold back whoever sends faster than the other side takes.
+ * Large buffers are sent out of band, on one socket per message, so that small requests can overtake them.
+ * The streams provide backpressure.
  */
 
 interface Streams {
@@ -22,7 +22,7 @@ declare global {
 const Stream = WebSocketStream;
 const openedOf = pristineGetter(Stream, "opened");
 const close = pristine(Stream, "close");
-const PIECE = 256 * 1024;
+const CHUNK_BYTES = 256 * 1024;
 
 const open = (key: string, direction: "in" | "out", id: string) =>
   new Stream(`ws://${location.host}/.shell/${direction}/${id}/${key}`);
@@ -31,9 +31,9 @@ export async function sendParts(key: string, id: string, parts: readonly Uint8Ar
   const { writable } = await openedOf(open(key, "in", id));
   const writer = writable.getWriter();
   for (const part of parts) {
-    for (let start = 0; start < part.byteLength; start += PIECE) {
+    for (let start = 0; start < part.byteLength; start += CHUNK_BYTES) {
       await writer.ready;
-      writer.write(part.subarray(start, start + PIECE)).catch(() => undefined);
+      writer.write(part.subarray(start, start + CHUNK_BYTES)).catch(() => undefined);
     }
   }
   await writer.close();

@@ -1,4 +1,4 @@
-/** What clicks on links lead to, in the page's top frame as in all others. */
+/** Link click handling, shared by the top frame and embedded frames. */
 
 export type Link = HTMLAnchorElement | HTMLAreaElement;
 
@@ -15,7 +15,7 @@ export function linkToWindow(event: MouseEvent): Link | undefined {
     return undefined;
   }
   const { button, ctrlKey, metaKey, shiftKey } = event;
-  // The browser itself leads nowhere from a link to a file.
+  // The browser does not follow `file:` links itself.
   const wanted = button === 1 || ctrlKey || metaKey || shiftKey || link.protocol === "file:";
   return wanted || (link.target !== "" && opensWindow(link.target)) ? link : undefined;
 }

@@ -2,16 +2,16 @@ import { SchemeAddresses, type SchemeNames } from "../transport/schemeAddresses.
 import { pristine } from "./builtins.ts";
 
 /**
- * Pictures and media of the application's schemes are led to the host by the browser. Requests and
- * frames would fail before it is asked, or offer to open another program: they are led from here.
+ * The browser routes images and media on the application's schemes to the host. Requests and frames would
+ * fail before interception, or offer to open another program, so their URLs are rewritten here.
  */
 export function serveSchemes(names: SchemeNames): void {
   const addresses = new SchemeAddresses(names);
-  const lead = (url: string | URL) => addresses.toLoopback(String(url));
+  const rewrite = (url: string | URL) => addresses.toLoopback(String(url));
 
   const { fetch } = globalThis;
   globalThis.fetch = (input, init) =>
-    fetch(input instanceof Request ? new Request(lead(input.url), input) : lead(input), init);
+    fetch(input instanceof Request ? new Request(rewrite(input.url), input) : rewrite(input), init);
 
   const open = pristine(XMLHttpRequest, "open");
   XMLHttpRequest.prototype.open = function (
@@ -21,13 +21,13 @@ export function serveSchemes(names: SchemeNames): void {
     async?: boolean,
     ...credentials: (string | null)[]
   ) {
-    open(this, method, lead(url), async ?? true, ...credentials);
+    open(this, method, rewrite(url), async ?? true, ...credentials);
   };
 
   const frame = HTMLIFrameElement.prototype;
   const setAttribute = pristine(HTMLIFrameElement, "setAttribute");
   frame.setAttribute = function (name, value) {
-    setAttribute(this, name, name.toLowerCase() === "src" ? lead(value) : value);
+    setAttribute(this, name, name.toLowerCase() === "src" ? rewrite(value) : value);
   };
   const getAttribute = pristine(HTMLIFrameElement, "getAttribute");
   frame.getAttribute = function (name) {
@@ -41,7 +41,7 @@ export function serveSchemes(names: SchemeNames): void {
       return addresses.fromLoopback(String(source.get?.call(this)));
     },
     set(this: HTMLIFrameElement, value: unknown) {
-      source.set?.call(this, lead(String(value)));
+      source.set?.call(this, rewrite(String(value)));
     },
   });
 }

@@ -1,71 +1,71 @@
-import type { WindowSight } from "../window/sight.ts";
-import type { ShellScriptRoad } from "./hostRoad.ts";
+import type { WindowReport } from "../window/windowReport.ts";
+import type { ShellScriptChannel } from "./hostTransport.ts";
 import { linkToWindow, opensWindow } from "./links.ts";
 
 const FRAME_FOCUS_MS = 1000;
 
-/** Tells the shell what only the page can see, and keeps the page where it is. */
-export function watchWindow(road: ShellScriptRoad): void {
-  const tell = (sight: WindowSight) => road.tell("window", sight);
-  watchBridge(tell);
-  watchPlace(tell);
-  watchFocus(tell);
-  refuseWindows(tell);
-  stay(tell);
+/** Reports to the shell what only the page can observe, and keeps the page from navigating away. */
+export function watchWindow(channel: ShellScriptChannel): void {
+  const notify = (report: WindowReport) => channel.send("window", report);
+  watchBridge(notify);
+  watchPosition(notify);
+  watchFocus(notify);
+  refuseWindows(notify);
+  preventNavigation(notify);
 }
 
 /** The application's script follows in the same element as this one. */
-function watchBridge(tell: (sight: WindowSight) => void): void {
+function watchBridge(notify: (report: WindowReport) => void): void {
   const { currentScript } = document;
   addEventListener("error", ({ message }) => {
-    if (document.currentScript === currentScript) tell({ bridgeFailure: message });
+    if (document.currentScript === currentScript) notify({ bridgeFailure: message });
   });
 }
 
-/** The browser says nothing of a window that is moved; the pointer comes back to the page after it. */
-function watchPlace(tell: (sight: WindowSight) => void): void {
-  let place = "";
+/** The browser emits no event when a window moves, but the pointer re-enters the page afterwards. */
+function watchPosition(notify: (report: WindowReport) => void): void {
+  let position = "";
   document.addEventListener("mouseenter", () => {
     const now = `${screenX} ${screenY}`;
-    if (now !== place) tell({});
-    place = now;
+    if (now !== position) notify({});
+    position = now;
   });
-  document.addEventListener("visibilitychange", () => tell({}));
+  document.addEventListener("visibilitychange", () => notify({}));
 }
 
-function watchFocus(tell: (sight: WindowSight) => void): void {
+function watchFocus(notify: (report: WindowReport) => void): void {
   let focused = document.hasFocus();
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const look = () => {
+  const check = () => {
     clearTimeout(timer);
-    if (focused !== document.hasFocus()) tell({ focused: (focused = !focused) });
-    // An embedded frame that has the focus keeps to itself when the window loses it.
+    if (focused !== document.hasFocus()) notify({ focused: (focused = !focused) });
+    // A focused iframe hides the window's blur event, so poll.
     if (focused && document.activeElement instanceof HTMLIFrameElement)
-      timer = setTimeout(look, FRAME_FOCUS_MS);
+      timer = setTimeout(check, FRAME_FOCUS_MS);
   };
   // Where the focus has gone is known only after the event, and it may come and go at once.
-  for (const type of ["focus", "blur"]) addEventListener(type, () => setTimeout(look));
-  tell({ focused });
+  for (const type of ["focus", "blur"]) addEventListener(type, () => setTimeout(check));
+  notify({ focused });
 }
 
-function refuseWindows(tell: (sight: WindowSight) => void): void {
+function refuseWindows(notify: (report: WindowReport) => void): void {
   const open = window.open.bind(window);
   window.open = (url = "", target = "", ...others) => {
     if (!opensWindow(target)) return open(url, target, ...others);
-    tell({ newWindow: new URL(url, document.baseURI).href });
+    notify({ newWindow: new URL(url, document.baseURI).href });
     return null;
   };
   const click = (event: MouseEvent) => {
     const link = linkToWindow(event);
     if (!link) return;
     event.preventDefault();
-    tell({ newWindow: link.href });
+    notify({ newWindow: link.href });
   };
   addEventListener("click", click);
   addEventListener("auxclick", click);
 }
 
-function stay(tell: (sight: WindowSight) => void): void {
+function preventNavigation(notify: (report: WindowReport) => void): void {
   let reloads = false;
   navigation.addEventListener("navigate", (event) => {
     const { destination, downloadRequest } = event;
@@ -74,9 +74,9 @@ function stay(tell: (sight: WindowSight) => void): void {
     reloads = origin === location.origin && pathname === location.pathname;
     if (reloads) return;
     event.preventDefault();
-    tell({ leave: destination.url, embedded: !event.sourceElement });
+    notify({ leave: destination.url, embedded: !event.sourceElement });
   });
-  // Gives the shell the say in whether the window closes.
+  // Lets the shell decide whether the window closes.
   addEventListener("beforeunload", (event) => {
     if (!reloads) event.preventDefault();
     reloads = false;

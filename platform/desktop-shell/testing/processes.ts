@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 
-/** The processes that have the text on their command line. */
+/** The processes whose command line contains the string. */
 export function processesWith(text: string): { readonly pid: number; readonly command: string }[] {
   const all = execFileSync("ps", ["-A", "-ww", "-o", "pid=,args="], { encoding: "utf8" }).split("\n");
   return all.flatMap((line) => {

@@ -4,15 +4,15 @@ import type { WebSocket } from "ws";
 import { ADMISSION, readMessage } from "./message.ts";
 import type { PageTarget } from "./types.ts";
 
-/** How long a key is good, and how long a socket may take to show one. A busy page gets its key late. */
+/** How long a key is valid, and how long a socket may take to present one. A busy page gets its key late. */
 const ADMISSION_MS = 15_000;
 /** Several times what a key takes. */
 const MAX_UNADMITTED_BYTES = 512;
 export const MAX_WAITING_SOCKETS = 64;
 
 /**
- * Finds the window that a new socket belongs to. Anyone on this machine can open one; only the top
- * frames of the application's own pages are given keys, and each key lets in one socket.
+ * Finds the window that a new socket belongs to. Any local process can open one; only the top frames of the
+ * application's own pages receive keys, and each key admits one socket.
  */
 export class Admission {
   readonly #targets = new Set<PageTarget>();
@@ -23,16 +23,16 @@ export class Admission {
   async add(target: PageTarget): Promise<void> {
     this.#targets.add(target);
     target.session.on("detached", () => this.#targets.delete(target));
-    await this.#giveKey(target);
+    await this.#issueKey(target);
   }
 
-  /** Settles when the socket has shown its key; a socket that never does is closed. */
+  /** Resolves when the socket has presented its key; a socket that never does is closed. */
   wait(
     socket: WebSocket,
     connection: Duplex,
   ): Promise<{ readonly key: string; readonly target: PageTarget }> {
     // Its page may be any of them: each gets a key, and the right one comes back here.
-    for (const target of this.#targets) this.#giveKey(target).catch(() => undefined);
+    for (const target of this.#targets) this.#issueKey(target).catch(() => undefined);
     const liftLimits = this.#limit(connection);
     return new Promise((resolve) => {
       const read = (data: Buffer) => {
@@ -69,10 +69,10 @@ export class Admission {
   }
 
   /**
-   * `location` cannot be forged, no other frame than the top one is asked, and the page's scripts
-   * cannot see what its function is given.
+   * `location` cannot be forged, the expression runs only in the top frame, and the page's scripts cannot see
+   * the function's argument.
    */
-  async #giveKey(target: PageTarget): Promise<void> {
+  async #issueKey(target: PageTarget): Promise<void> {
     const key = randomBytes(16).toString("hex");
     const entry = JSON.stringify(target.entry);
     this.#keys.set(key, target);

@@ -1,25 +1,23 @@
 /**
- * Values on their way between page and host, with the meaning of a structured clone: an absent value
- * is not null, a key may hold no value, bytes stay bytes. The text is JSON; what JSON cannot say
- * stands before it as a list of corrections, so that a plain value costs one `JSON.stringify`.
- *
- * Used on both sides: no Node, no DOM.
+ * Serializes values between page and host with structured-clone semantics: undefined is not null, a key may
+ * hold undefined, bytes stay bytes. The format is JSON, preceded by a list of corrections for what JSON
+ * cannot represent, so that a plain value costs one `JSON.stringify`. Used on both sides: no Node, no DOM.
  */
 
-/** `parts` are the large byte buffers, which travel beside the text. */
+/** `parts` are the large byte buffers, which are sent out of band. */
 export interface Encoded {
   readonly text: string;
   readonly parts: readonly Uint8Array[];
 }
 
 type Key = string | number;
-/** What to put where the path leads, in place of the null that the JSON has there. */
+/** The value to put at the path, replacing the null that the JSON has there. */
 type Correction = readonly [kind: string, data: Key | null, ...path: Key[]];
 
-/** Smaller buffers are cheaper as text than on a road of their own. */
+/** Smaller buffers are cheaper inline than on a separate socket. */
 const INLINE_BYTES = 32 * 1024;
 
-/** With more text than this in long strings, reading the message would hold up the host. */
+/** Above this total length of long strings, parsing the message would block the host. */
 const MAX_INLINE_TEXT_LENGTH = 8 * 1024 * 1024;
 
 const textEncoder = new TextEncoder();
@@ -37,21 +35,21 @@ function refuse(value: unknown): never {
 class Encoder {
   readonly corrections: Correction[] = [];
   readonly parts: Uint8Array[] = [];
-  longTextLength = 0;
+  longStringLength = 0;
   readonly #inlineBytes: number;
-  readonly #movesLongTexts: boolean;
+  readonly #extractsLongStrings: boolean;
   readonly #path: Key[] = [];
 
-  constructor(inlineBytes: number, movesLongTexts = false) {
+  constructor(inlineBytes: number, extractsLongStrings = false) {
     this.#inlineBytes = inlineBytes;
-    this.#movesLongTexts = movesLongTexts;
+    this.#extractsLongStrings = extractsLongStrings;
   }
 
-  /** The value itself when JSON says it as it is, otherwise a copy that JSON can say. */
+  /** The value itself if JSON represents it exactly, otherwise a JSON-safe copy. */
   simplify(value: unknown): unknown {
     switch (typeof value) {
       case "string":
-        return value.length > INLINE_BYTES ? this.#longText(value) : value;
+        return value.length > INLINE_BYTES ? this.#longString(value) : value;
       case "boolean":
         return value;
       case "number":
@@ -75,7 +73,7 @@ class Encoder {
   }
 
   #inside(key: Key, value: unknown): unknown {
-    // Texts are most of what travels; they need no path.
+    // Strings are the most common values, and need no path.
     if (typeof value === "string" && value.length <= INLINE_BYTES) return value;
     this.#path.push(key);
     const simple = this.simplify(value);
@@ -100,7 +98,7 @@ class Encoder {
       if (value instanceof Date) return this.#correct("date", value.getTime());
       if (typeName(value) !== "[object Object]") refuse(value);
     }
-    // A prototype other than the plain one may have a say in how JSON shows the object.
+    // A custom prototype could affect serialization, through `toJSON`.
     let copy: Record<string, unknown> | undefined = prototype === plain ? undefined : { ...value };
     for (const key of Object.keys(value)) {
       const field = (value as Record<string, unknown>)[key];
@@ -110,10 +108,10 @@ class Encoder {
     return copy ?? value;
   }
 
-  #longText(text: string): string | null {
-    this.longTextLength += text.length;
+  #longString(text: string): string | null {
+    this.longStringLength += text.length;
     // UTF-8 has no form for half a surrogate pair.
-    if (!this.#movesLongTexts || !text.isWellFormed()) return text;
+    if (!this.#extractsLongStrings || !text.isWellFormed()) return text;
     return this.#correct("text", this.parts.push(textEncoder.encode(text)) - 1);
   }
 
@@ -137,13 +135,13 @@ function encodeWithin(value: unknown, inlineBytes: number, inlineTextLength: num
   let text: string;
   try {
     let simple = encoder.simplify(value);
-    if (encoder.longTextLength > inlineTextLength) {
+    if (encoder.longStringLength > inlineTextLength) {
       encoder = new Encoder(inlineBytes, true);
       simple = encoder.simplify(value);
     }
     text = stringify(simple);
   } catch (error) {
-    // The stack ends only where an object holds itself.
+    // Only a circular reference overflows the stack.
     if (error instanceof RangeError) refuse(value);
     throw error;
   }
@@ -156,7 +154,7 @@ function encodeWithin(value: unknown, inlineBytes: number, inlineTextLength: num
 /** A value that has arrived but for its large buffers. */
 export interface Decoded {
   readonly sizes: readonly number[];
-  /** Gives the value; the parts' memory becomes the value's own. */
+  /** Returns the value, which takes ownership of the parts' memory. */
   finish(parts: readonly Uint8Array<ArrayBuffer>[]): unknown;
 }
 
@@ -170,7 +168,7 @@ function corrected([kind, data]: Correction, parts: readonly Uint8Array<ArrayBuf
   return kind === "buffer" ? bytes.buffer : bytes;
 }
 
-/** Own keys only: a path comes from outside and must not lead to a prototype. */
+/** Own keys only: the path is untrusted and must not reach a prototype. */
 function step(holder: unknown, key: Key): unknown {
   if (typeof holder !== "object" || holder === null || !Object.hasOwn(holder, key)) {
     throw new TypeError("A correction leads nowhere");

@@ -8,12 +8,12 @@ import type { PageTarget } from "./types.ts";
 export type ScriptListener = (value: never) => void;
 export type ScriptListeners = ReadonlyMap<string, ReadonlySet<ScriptListener>>;
 
-/** One loaded page that the host has let in. */
+/** The connection of one loaded page that the host has admitted. */
 export class PageConnection {
   readonly target: PageTarget;
   readonly buffers = new LargeBuffers();
   /** When the page sent its latest message, by `performance.now()`. */
-  heardAt = -Infinity;
+  lastMessageAt = -Infinity;
   readonly #socket: WebSocket;
   readonly #requests: PageRequests;
   readonly #scriptListeners: ScriptListeners;
@@ -30,7 +30,7 @@ export class PageConnection {
     this.#requests = requests;
     this.#scriptListeners = scriptListeners;
     socket.on("message", (data: Buffer) => {
-      this.heardAt = performance.now();
+      this.lastMessageAt = performance.now();
       // The shell's script writes no message that cannot be read.
       this.#receive(data.toString("utf8")).catch(() => this.close());
     });
@@ -48,7 +48,7 @@ export class PageConnection {
 
   #post(kind: MessageKind, id: string, name: string, value: unknown): void {
     const { text, parts } = encode(value);
-    this.buffers.leave(id, parts);
+    this.buffers.stage(id, parts);
     this.#socket.send(writeMessage(kind, id, name, text));
   }
 
@@ -57,16 +57,16 @@ export class PageConnection {
     const decoded = decode(body);
     const parts = decoded.sizes.length === 0 ? [] : await this.buffers.receive(id, decoded.sizes);
     const value = decoded.finish(parts);
-    if (kind === "request") await this.#answer(id, name, value);
+    if (kind === "request") await this.#respond(id, name, value);
     else if (kind === "send") this.#requests.receive(name, value, this.target);
     else if (kind === "shell") {
       for (const listener of this.#scriptListeners.get(name) ?? []) listener(value as never);
     }
   }
 
-  async #answer(id: string, channel: string, payload: unknown): Promise<void> {
+  async #respond(id: string, channel: string, payload: unknown): Promise<void> {
     try {
-      this.#post("answer", id, "", await this.#requests.answer(channel, payload, this.target));
+      this.#post("response", id, "", await this.#requests.dispatch(channel, payload, this.target));
     } catch (error) {
       this.#socket.send(writeMessage("failure", id, channel, messageOf(error)));
     }

@@ -1,19 +1,19 @@
 import type { DevToolsRecord, DevToolsSession } from "../browser/devtools.ts";
 
 /**
- * Tells the shell's script in the page the native paths of files (`page/filePaths.ts`). The debugger
- * listens only while the page expects files: it slows some of a page's code.
+ * Provides native file paths to the shell's script in the page (`page/filePaths.ts`). The debugger is enabled
+ * only while the page expects files, because it slows some of the page's code.
  */
-export function tellFilePaths(session: DevToolsSession, ready: () => void): (expected: boolean) => void {
+export function provideFilePaths(session: DevToolsSession, ready: () => void): (expected: boolean) => void {
   let turn = 0;
   session.on("Debugger.paused", ({ callFrames: [frame] }) => {
     fillPaths(session, frame)
       .catch(() => undefined)
-      .finally(() => session.tell("Debugger.resume"));
+      .finally(() => session.post("Debugger.resume"));
   });
   return (expected) => {
     const own = ++turn;
-    if (!expected) session.tell("Debugger.disable");
+    if (!expected) session.post("Debugger.disable");
     else
       session.send("Debugger.enable").then(
         () => own === turn && ready(),

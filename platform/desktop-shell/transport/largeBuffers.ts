@@ -1,14 +1,14 @@
 import type { WebSocket } from "ws";
 
-const PIECE = 256 * 1024;
+const CHUNK_BYTES = 256 * 1024;
 
 /** The large buffers of one page's messages, each message's on a socket of its own. */
 export class LargeBuffers {
   readonly #sockets = new Set<WebSocket>();
   readonly #arrivals = new Map<string, PromiseWithResolvers<WebSocket>>();
-  readonly #leaving = new Map<string, readonly Uint8Array[]>();
+  readonly #outgoing = new Map<string, readonly Uint8Array[]>();
 
-  /** The page fetches what a message to it left here, or brings what belongs to one of its own. */
+  /** The page downloads the buffers of a message sent to it, or uploads those of its own message. */
   connect(socket: WebSocket, direction: string, id: string): void {
     this.#sockets.add(socket);
     socket.on("close", () => this.#sockets.delete(socket));
@@ -20,17 +20,19 @@ export class LargeBuffers {
     this.#arrival(id).resolve(socket);
   }
 
-  leave(id: string, parts: readonly Uint8Array[]): void {
-    if (parts.length > 0) this.#leaving.set(id, parts);
+  stage(id: string, parts: readonly Uint8Array[]): void {
+    if (parts.length > 0) this.#outgoing.set(id, parts);
   }
 
   async #send(socket: WebSocket, id: string): Promise<void> {
-    const parts = this.#leaving.get(id) ?? [];
-    this.#leaving.delete(id);
+    const parts = this.#outgoing.get(id) ?? [];
+    this.#outgoing.delete(id);
     for (const part of parts) {
-      for (let start = 0; start < part.byteLength; start += PIECE) {
+      for (let start = 0; start < part.byteLength; start += CHUNK_BYTES) {
         await new Promise<void>((resolve, reject) => {
-          socket.send(part.subarray(start, start + PIECE), (error) => (error ? reject(error) : resolve()));
+          socket.send(part.subarray(start, start + CHUNK_BYTES), (error) =>
+            error ? reject(error) : resolve(),
+          );
         });
       }
     }
@@ -44,17 +46,17 @@ export class LargeBuffers {
     await new Promise<void>((resolve, reject) => {
       let index = 0;
       let length = 0;
-      socket.on("message", (piece: Buffer) => {
+      socket.on("message", (chunk: Buffer) => {
         const part = parts[index];
-        if (!part || length + piece.byteLength > part.byteLength) return socket.terminate();
-        part.set(piece, length);
-        length += piece.byteLength;
+        if (!part || length + chunk.byteLength > part.byteLength) return socket.terminate();
+        part.set(chunk, length);
+        length += chunk.byteLength;
         if (length === part.byteLength) {
           length = 0;
           index += 1;
         }
         if (index === parts.length) return resolve();
-        // The host's other work comes in between.
+        // Yield to the event loop between chunks.
         socket.pause();
         setImmediate(() => socket.resume());
       });
@@ -74,7 +76,7 @@ export class LargeBuffers {
     const known = this.#arrivals.get(id);
     if (known) return known;
     const arrival = Promise.withResolvers<WebSocket>();
-    // Who waits for it hears of a failure; nobody need wait.
+    // A waiter still sees the rejection; this only covers the case that there is none.
     arrival.promise.catch(() => undefined);
     this.#arrivals.set(id, arrival);
     return arrival;

@@ -1,10 +1,10 @@
 /**
- * One message between page and host: a line that says what it is, then the encoded value.
- * Nothing in the value can reach into that line. Used on both sides: no Node, no DOM.
+ * One message between page and host: a header line, then the encoded value. Nothing in the value can affect
+ * the header. Used on both sides: no Node, no DOM.
  */
 export interface Message {
   readonly kind: MessageKind;
-  /** Names the message where an answer or large buffers must find it again. */
+  /** Correlates a response or large buffers with the message. */
   readonly id: string;
   /** The channel, where the message has one. */
   readonly name: string;
@@ -12,10 +12,10 @@ export interface Message {
 }
 
 /**
- * `key`: the page shows the key that the host gave its top frame. `welcome`: the host lets it in.
- * `shell`: between the shell and its own scripts in the page, never the application's.
+ * `key`: the page presents the key that the host gave its top frame. `welcome`: the host admits it. `shell`:
+ * between the shell and its own scripts in the page, never the application's.
  */
-export type MessageKind = "key" | "welcome" | "request" | "answer" | "failure" | "send" | "shell";
+export type MessageKind = "key" | "welcome" | "request" | "response" | "failure" | "send" | "shell";
 
 export function writeMessage(kind: MessageKind, id: string | number = "", name = "", body = ""): string {
   return `${kind} ${id} ${name}\n${body}`;
@@ -27,5 +27,5 @@ export function readMessage(text: string): Message {
   return { kind: kind as MessageKind, id, name: name.join(" "), body: text.slice(end + 1) };
 }
 
-/** The function of a page through which the host gives it its key. */
+/** The page function through which the host delivers the admission key. */
 export const ADMISSION = "desktopShellAdmission";

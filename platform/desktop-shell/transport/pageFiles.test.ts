@@ -5,18 +5,18 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { createPageRoad } from "./road.ts";
+import { createPageTransport } from "./pageTransport.ts";
 
 const folder = mkdtempSync(path.join(tmpdir(), "corvane-files-"));
-const road = createPageRoad();
+const transport = createPageTransport();
 
 beforeAll(async () => {
   mkdirSync(path.join(folder, "pages"));
   writeFileSync(path.join(folder, "secret.txt"), "secret");
   writeFileSync(path.join(folder, "pages/index.html"), "<head></head>page");
   writeFileSync(path.join(folder, "pages/main-AbCd1234.js"), "script");
-  await road.listen();
-  road.address({
+  await transport.listen();
+  transport.address({
     page: path.join(folder, "pages/index.html"),
     bridge: path.join(folder, "bridge.js"),
     title: "",
@@ -25,15 +25,15 @@ beforeAll(async () => {
   });
 });
 afterAll(async () => {
-  await road.close();
+  await transport.close();
   rmSync(folder, { recursive: true });
 });
 
 async function get(address: string, headers: Record<string, string> = {}): Promise<[number, string]> {
-  const port = Number(/127\.0\.0\.1:(\d+)/.exec(road.hostRules)?.[1]);
+  const port = Number(/127\.0\.0\.1:(\d+)/.exec(transport.hostRules)?.[1]);
   const options = { port, path: address, headers: { host: "corvane.localhost", ...headers } };
-  const [answer] = (await once(request(options).end(), "response")) as [IncomingMessage];
-  return [answer.statusCode ?? 0, await text(answer)];
+  const [response] = (await once(request(options).end(), "response")) as [IncomingMessage];
+  return [response.statusCode ?? 0, await text(response)];
 }
 
 test.each([
@@ -49,11 +49,11 @@ test.each([
   ["nothing to another host name", "/pages/index.html", { host: "localhost" }, [404, ""]],
   ["no other document to a window", "/pages/main-AbCd1234.js", { "sec-fetch-dest": "document" }, [404, ""]],
   [
-    "no worker that could answer for the page",
+    "no worker that could respond for the page",
     "/pages/main-AbCd1234.js",
     { "service-worker": "script" },
     [404, ""],
   ],
-])("gives %s", async (_, address, headers, answer) => {
-  expect(await get(address, headers)).toEqual(answer);
+])("serves %s", async (_, address, headers, response) => {
+  expect(await get(address, headers)).toEqual(response);
 });

@@ -77,12 +77,12 @@ export class PageFiles {
     const { pathname } = new URL(request.url ?? "", this.#origin);
     const bridge = this.#bridges.get(pathname);
     const topFrame = request.headers["sec-fetch-dest"] === "document";
-    // Nothing but an entry page may become a window's document, or answer in its place.
+    // Only an entry page may become a window's document, and no service worker may respond in its place.
     const refused = topFrame ? bridge === undefined : request.headers["service-worker"] !== undefined;
     const file = refused ? undefined : this.#file(pathname);
     const status = file === undefined ? undefined : await stat(file).catch(() => undefined);
     if (file === undefined || !status?.isFile()) {
-      // The browser asks for an icon unbidden, and would complain to the page that there is none.
+      // The browser requests a favicon on its own, and would log an error in the page for a 404.
       response.writeHead(pathname === "/favicon.ico" ? 204 : 404).end();
       return;
     }
@@ -103,7 +103,7 @@ export class PageFiles {
 
   async #withScript(html: string, bridge: string): Promise<string> {
     const script = await shellScript(bridge, this.#schemes.namesForPage());
-    // Only texts and patterns of a script can hold these; escaped they mean the same there.
+    // These can occur only in a script's strings and regular expressions, where escaping them is harmless.
     const text = script.replaceAll(/<(?=\/script|!--)/gi, "\\x3c");
     const widened = html.replace(policy, (tag) => this.#schemes.addresses.widenPolicy(tag));
     // Before everything else in the head: the page's own policy and scripts come after it.

@@ -19,12 +19,12 @@ export class PageRequests implements ShellRequests {
   }
 
   /** A request that comes before the application is ready for it waits. */
-  async answer(channel: string, payload: unknown, { window }: RequestSender): Promise<unknown> {
+  async dispatch(channel: string, payload: unknown, { window }: RequestSender): Promise<unknown> {
     const handler = await this.#handler.promise;
     return handler(channel, payload, { window });
   }
 
-  /** Gives what the first listener gives. */
+  /** Returns the first listener's result. */
   receive(channel: string, payload: unknown, { window }: RequestSender): unknown {
     const listeners = [...(this.#listeners.get(channel) ?? [])];
     return listeners.map((listener) => listener(payload, { window }))[0];

@@ -1,11 +1,11 @@
 /**
- * The browser loads nothing from schemes that it does not know. Inside the shell, and nowhere else,
- * `scheme://host/path` is therefore an address of the road's own server, with an origin for each
- * host: `http://host.0.secret.scheme.scheme.localhost/path`. Used on both sides: no Node, no DOM.
+ * The browser loads nothing from unregistered schemes. Inside the shell, and nowhere else,
+ * `scheme://host/path` is therefore mapped to the transport's server, with one origin per host:
+ * `http://host.0.secret.scheme.scheme.localhost/path`. Used on both sides: no Node, no DOM.
  */
 export interface SchemeNames {
   readonly schemes: readonly string[];
-  /** Known to the host and one page: other programs of this machine cannot ask for anything. */
+  /** Known only to the host and one page, so other local programs cannot make requests. */
   readonly secret: string;
 }
 
@@ -25,7 +25,7 @@ export class SchemeAddresses {
     this.#schemes = schemes;
     this.#secret = secret;
     this.#outer = new RegExp(`^(${names})://([\\w-]+(?:\\.[\\w-]+)*)(?=[/?#]|$)`, "i");
-    // Any secret: only the server of the road judges whose it is.
+    // Matches any secret: only the transport's server validates it.
     this.#inner = new RegExp(
       `^http://([\\w.-]+)\\.\\d+\\.[0-9a-f]{32}\\.(${names})\\.${SCHEME_DOMAIN}(?=/|$)`,
     );

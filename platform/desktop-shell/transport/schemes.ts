@@ -9,16 +9,16 @@ import { SchemeAddresses, type SchemeNames } from "./schemeAddresses.ts";
 
 type Handler = Parameters<ShellSchemes["handle"]>[1];
 
-/** What the browser adds for its own connection to the road, and the application must not see. */
+/** Headers that the browser adds for its connection to the transport, hidden from the application. */
 const hiddenHeaders = /^(?:host|connection|referer|sec-.*|access-control-request-private-network)$/;
 
 /** Serves the application's own URL schemes to its pages. */
 export class PageSchemes implements ShellSchemes {
   addresses: SchemeAddresses;
   readonly #pageOrigin: string;
-  /** By secret: settles when the page that was given it has been let in. */
+  /** By secret: resolves when the page that received it has been admitted. */
   readonly #secrets = new Map<string, PromiseWithResolvers<void>>();
-  /** The host's own, for what the browser asks it about. */
+  /** The host's own secret, for requests that the browser intercepts. */
   readonly #secret = this.#createSecret();
   readonly #handlers = new Map<string, Handler>();
 
@@ -33,12 +33,12 @@ export class PageSchemes implements ShellSchemes {
     this.addresses = new SchemeAddresses(this.#names(this.#secret));
   }
 
-  /** For one document. Any program can ask for it: what stands there is good once its page was let in. */
+  /** For one document. Any program can fetch it, so the secret is valid only once its page is admitted. */
   namesForPage(): SchemeNames {
     return this.#names(this.#createSecret());
   }
 
-  /** The page with this secret has been let in. */
+  /** The page with this secret has been admitted. */
   admit(secret: string): void {
     this.#secrets.get(secret)?.resolve();
   }
@@ -53,22 +53,22 @@ export class PageSchemes implements ShellSchemes {
     return secret;
   }
 
-  /** Sends what the page and its frames ask of the schemes to the road's server. */
+  /** Redirects the scheme requests of the page and its frames to the transport's server. */
   attach(session: DevToolsSession): void {
     session.on("Fetch.requestPaused", ({ requestId, request }) => {
       const location = this.addresses.toLoopback(request.url, true);
       const responseHeaders = [{ name: "location", value: location }];
-      if (location === request.url) session.tell("Fetch.failRequest", { requestId, errorReason: "Failed" });
-      else session.tell("Fetch.fulfillRequest", { requestId, responseCode: 307, responseHeaders });
+      if (location === request.url) session.post("Fetch.failRequest", { requestId, errorReason: "Failed" });
+      else session.post("Fetch.fulfillRequest", { requestId, responseCode: 307, responseHeaders });
     });
-    // The frames of the page itself are led by its own script; these stand in other documents.
+    // The page's own frames are rewritten by its script; these belong to other documents.
     session.on("Page.frameRequestedNavigation", ({ frameId, url }) => {
       const location = this.addresses.toLoopback(url);
-      if (location !== url) session.tell("Page.navigate", { frameId, url: location });
+      if (location !== url) session.post("Page.navigate", { frameId, url: location });
     });
     session.on("Target.attachedToTarget", ({ sessionId }) => this.attach(session.below(sessionId)));
     const patterns = [...this.#handlers.keys()].map((scheme) => ({ urlPattern: `${scheme}://*` }));
-    if (patterns.length > 0) session.tell("Fetch.enable", { patterns });
+    if (patterns.length > 0) session.post("Fetch.enable", { patterns });
   }
 
   async serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -82,35 +82,35 @@ export class PageSchemes implements ShellSchemes {
     }
     await page.promise;
     const fromPage = request.headers.origin === this.#pageOrigin;
-    if (fromPage && this.#answerPreflight(request, response)) return;
-    const gone = new AbortController();
-    response.on("close", () => response.writableFinished || gone.abort());
-    const answer = await handler(readRequest(request, url, fromPage, gone.signal));
-    const headers = new Headers(answer.headers);
-    // Whoever hands on an answer from elsewhere has its body unpacked already.
+    if (fromPage && this.#handlePreflight(request, response)) return;
+    const disconnect = new AbortController();
+    response.on("close", () => response.writableFinished || disconnect.abort());
+    const result = await handler(readRequest(request, url, fromPage, disconnect.signal));
+    const headers = new Headers(result.headers);
+    // The body of a forwarded response is already decompressed.
     if (headers.has("content-encoding")) {
       headers.delete("content-encoding");
       headers.delete("content-length");
     }
     response.setHeaders(headers);
     if (fromPage) this.#allowPage(response, [...headers.keys()]);
-    response.writeHead(answer.status);
-    if (answer.body) await pipeline(Readable.fromWeb(answer.body as ReadableStream), response);
+    response.writeHead(result.status);
+    if (result.body) await pipeline(Readable.fromWeb(result.body as ReadableStream), response);
     else response.end();
   }
 
-  /** The application's own pages may ask anything and read all of the answer. */
+  /** The application's own pages may send any request and read the whole response. */
   #allowPage(response: ServerResponse, readable: readonly string[]): void {
     response.setHeader("access-control-allow-origin", this.#pageOrigin);
     response.setHeader("access-control-allow-credentials", "true");
     response.setHeader("access-control-expose-headers", readable.join(", "));
   }
 
-  #answerPreflight({ method, headers }: IncomingMessage, response: ServerResponse): boolean {
-    const wanted = headers["access-control-request-method"];
-    if (method !== "OPTIONS" || wanted === undefined) return false;
+  #handlePreflight({ method, headers }: IncomingMessage, response: ServerResponse): boolean {
+    const requestedMethod = headers["access-control-request-method"];
+    if (method !== "OPTIONS" || requestedMethod === undefined) return false;
     this.#allowPage(response, []);
-    response.setHeader("access-control-allow-methods", wanted);
+    response.setHeader("access-control-allow-methods", requestedMethod);
     response.setHeader("access-control-allow-headers", headers["access-control-request-headers"] ?? "");
     response.writeHead(204).end();
     return true;

@@ -22,14 +22,14 @@ async function readDisplays(session: DevToolsSession): Promise<readonly [Display
   return [first, ...others];
 }
 
-/** The display that most of the given bounds lie on, as the page's browser knows it. */
+/** The display that contains most of the given bounds. */
 export async function displayAt(session: DevToolsSession, bounds: Rectangle): Promise<Display> {
   const covered = ({ area }: Display) => overlap(area, bounds);
   const displays = await readDisplays(session);
   return displays.reduce((best, display) => (covered(display) > covered(best) ? display : best));
 }
 
-/** What a window with these bounds may cover: of its display, or of all those that it lies on. */
+/** The work area for these bounds: that of their display, or of all the displays that they span. */
 export async function workAreaAt(session: DevToolsSession, bounds: Rectangle): Promise<Rectangle> {
   const displays = await readDisplays(session);
   const covered = displays.filter(({ area }) => overlap(area, bounds) > 0);
@@ -49,9 +49,9 @@ function overlap(one: Rectangle, other: Rectangle): number {
   return Math.max(0, width) * Math.max(0, height);
 }
 
-/** As if the window were smaller and its display finer: the page's own measures stay true. */
+/** Zooms by emulating a smaller window on a denser display, so the page's measurements stay correct. */
 export async function magnify(session: DevToolsSession, bounds: Rectangle, zoom: number): Promise<void> {
-  // Asked for in any case, so that of two changes the later one lasts.
+  // Always queried, so that two changes apply in order.
   const { pixelRatio } = await displayAt(session, bounds);
   if (zoom === 1) {
     await session.send("Emulation.clearDeviceMetricsOverride");

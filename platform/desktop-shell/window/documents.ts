@@ -25,10 +25,10 @@ async function allowFraming(
   const headers = (responseHeaders as Header[]).flatMap((header) => withoutFramingRule(header, isGuest));
   const isRedirect = responseStatusCode >= 300 && responseStatusCode < 400;
   if (isRedirect || JSON.stringify(headers) === JSON.stringify(responseHeaders))
-    return browser.tell("Fetch.continueRequest", { requestId });
+    return browser.post("Fetch.continueRequest", { requestId });
   // The browser has parsed the original headers by now, so only a whole new response replaces them.
   const { body, base64Encoded } = await browser.send("Fetch.getResponseBody", { requestId });
-  browser.tell("Fetch.fulfillRequest", {
+  browser.post("Fetch.fulfillRequest", {
     requestId,
     responseCode: responseStatusCode,
     responseHeaders: headers.filter(({ name }) => !/^content-(?:encoding|length)$/i.test(name)),
@@ -37,8 +37,8 @@ async function allowFraming(
 }
 
 /**
- * Has every document that a frame of the browser is about to load decided, before anything is sent.
- * A page under the application's control knows its frames; any other frame loads nothing.
+ * Checks every document that a frame is about to load, before any request is sent. Pages under the
+ * application's control decide for their frames; any other frame loads nothing.
  */
 export function guardDocuments(
   browser: DevToolsSession,
@@ -46,7 +46,7 @@ export function guardDocuments(
 ): void {
   // An aborted load leaves the frame as it is; any other failure would show an error page.
   const abort = (requestId: string) =>
-    browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    browser.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
 
   /** Requests whose response is awaited. */
   const embedded = new Set<string>();
@@ -58,7 +58,7 @@ export function guardDocuments(
     const verdict = await mayLoad(frameId, request.url);
     if (verdict === "embedded") embedded.add(requestId);
     if (verdict)
-      browser.tell("Fetch.continueRequest", {
+      browser.post("Fetch.continueRequest", {
         requestId,
         ...(verdict !== true && { interceptResponse: true }),
       });
@@ -66,5 +66,5 @@ export function guardDocuments(
   }
 
   browser.on("Fetch.requestPaused", (paused) => void decide(paused).catch(() => abort(paused.requestId)));
-  browser.tell("Fetch.enable", { patterns: [{ urlPattern: "*", resourceType: "Document" }] });
+  browser.post("Fetch.enable", { patterns: [{ urlPattern: "*", resourceType: "Document" }] });
 }

@@ -62,15 +62,15 @@ export class PageFrames {
     session.on("Target.attachedToTarget", ({ sessionId, waitingForDebugger }) => {
       const below = session.below(sessionId);
       this.#watch(below);
-      if (waitingForDebugger) below.tell("Runtime.runIfWaitingForDebugger");
+      if (waitingForDebugger) below.post("Runtime.runIfWaitingForDebugger");
       else void this.#readNavigated(below);
     });
-    session.tell("Page.enable");
-    session.tell("Runtime.enable");
+    session.post("Page.enable");
+    session.post("Runtime.enable");
     this.#options.attached(session);
-    session.tell("Target.setAutoAttach", {
+    session.post("Target.setAutoAttach", {
       autoAttach: true,
-      // Or the frames inside it could ask for their documents before they are known here.
+      // Otherwise nested frames could request their documents before they are registered here.
       waitForDebuggerOnStart: true,
       flatten: true,
       filter: [{ type: "iframe" }],

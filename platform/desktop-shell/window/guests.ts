@@ -19,7 +19,7 @@ export class GuestViews {
     this.#frames = frames;
   }
 
-  /** Whether the frame is a guest view, or lies inside one. */
+  /** Whether the frame is a guest view or is inside one. */
   async holds(frameId: string): Promise<boolean> {
     return (await this.#guestElement(this.#frames.outermostId(frameId))) !== undefined;
   }
@@ -39,7 +39,7 @@ export class GuestViews {
         "function (type, detail) { this.dispatchEvent(new CustomEvent(type, { detail })); }",
       arguments: [{ value: type }, { value: url }],
     });
-    this.#session.tell("Runtime.releaseObject", { objectId });
+    this.#session.post("Runtime.releaseObject", { objectId });
   }
 
   async #guestElement(frameId: string | undefined): Promise<number | undefined> {

@@ -1,38 +1,38 @@
 import type { DevToolsSession } from "../browser/devtools.ts";
 
-/** How often a page is asked for a sign of life, and how long it may take. */
-const PULSE_MS = 5000;
+/** How often a page is pinged, and how long it may take to respond. */
+const PING_INTERVAL_MS = 5000;
 /**
- * After so many more signs that do not come it is told again. Whoever chose to wait may want to close the
+ * The page is reported again after this many missed pings. A user who chose to wait may want to close the
  * window by now, and the browser leaves that to the page.
  */
-const REMINDER = 6;
+const REMINDER_PINGS = 6;
 
-export interface PulseOptions {
-  /** Whether the page has good reasons to stand still. */
-  readonly rests: () => boolean;
-  /** When the page last sent something of its own accord, which saves asking it. */
-  readonly heardAt: () => number;
+export interface HeartbeatOptions {
+  /** Whether the page is legitimately paused. */
+  readonly isPaused: () => boolean;
+  /** When the page last sent a message, which makes a ping unnecessary. */
+  readonly lastMessageAt: () => number;
   readonly changed: (responsive: boolean) => void;
 }
 
-/** Notices when a page stops answering, and when it answers again. */
-export class Pulse {
+/** Detects when a page becomes unresponsive, and when it recovers. */
+export class Heartbeat {
   readonly #session: DevToolsSession;
-  readonly #options: PulseOptions;
+  readonly #options: HeartbeatOptions;
   readonly #timer: NodeJS.Timeout;
-  #asked = false;
-  /** Signs of life that did not come in time. */
+  #pingPending = false;
+  /** Pings that timed out. */
   #missed = 0;
 
-  constructor(session: DevToolsSession, options: PulseOptions) {
+  constructor(session: DevToolsSession, options: HeartbeatOptions) {
     this.#session = session;
     this.#options = options;
-    this.#timer = setInterval(() => this.#look(), PULSE_MS).unref();
+    this.#timer = setInterval(() => this.#check(), PING_INTERVAL_MS).unref();
   }
 
-  /** Whether the page has not answered for too long. */
-  get silent(): boolean {
+  /** Whether the page has missed a ping. */
+  get unresponsive(): boolean {
     return this.#missed > 0;
   }
 
@@ -40,20 +40,20 @@ export class Pulse {
     clearInterval(this.#timer);
   }
 
-  #look(): void {
-    if (this.#options.rests()) return;
-    if (this.#asked) {
-      if (this.#missed++ % REMINDER === 0) this.#options.changed(false);
-    } else if (performance.now() - this.#options.heardAt() > PULSE_MS) void this.#ask();
+  #check(): void {
+    if (this.#options.isPaused()) return;
+    if (this.#pingPending) {
+      if (this.#missed++ % REMINDER_PINGS === 0) this.#options.changed(false);
+    } else if (performance.now() - this.#options.lastMessageAt() > PING_INTERVAL_MS) void this.#ping();
   }
 
-  async #ask(): Promise<void> {
-    this.#asked = true;
+  async #ping(): Promise<void> {
+    this.#pingPending = true;
     await this.#session.send("Runtime.evaluate", { expression: "0" }).catch(() => undefined);
-    this.#asked = false;
-    if (!this.silent) return;
+    this.#pingPending = false;
+    if (!this.unresponsive) return;
     this.#missed = 0;
-    // The death of a page is no sign of life.
-    if (!this.#options.rests()) this.#options.changed(true);
+    // A ping that ended because the page crashed is not a recovery.
+    if (!this.#options.isPaused()) this.#options.changed(true);
   }
 }

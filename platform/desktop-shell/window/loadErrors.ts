@@ -1,6 +1,6 @@
 import type { DevToolsSession } from "../browser/devtools.ts";
 
-/** The numbers that browsers have for why a document did not come. */
+/** The browser's numeric codes for load errors. */
 const codes: Readonly<Record<string, number>> = {
   ERR_TIMED_OUT: -7,
   ERR_BLOCKED_BY_CLIENT: -20,
@@ -22,7 +22,7 @@ const expression = `(async () => {
   return document.querySelector(".error-code")?.textContent;
 })()`;
 
-/** Only the browser's error page, which the frame shows, says why its document did not come. */
+/** The reason for a failed load is available only from the browser's error page in the frame. */
 export async function readLoadError(
   session: DevToolsSession,
   frameId: string,
@@ -34,7 +34,7 @@ export async function readLoadError(
     const { result } = await session.send("Runtime.evaluate", options);
     if (typeof result.value === "string") description = result.value;
   } catch {
-    // The frame has gone on.
+    // The frame has navigated away.
   }
   return { code: codes[description] ?? -2, description };
 }

@@ -7,12 +7,12 @@ const dialogs = new WeakMap<BrowserWindow, Set<OwnPage>>();
 export function holdFor(window: BrowserWindow, dialog: OwnPage): void {
   const open = dialogs.get(window) ?? new Set();
   dialogs.set(window, open.add(dialog));
-  const lead = () => [...open].at(-1)?.focus();
-  window.page.input.hold(lead);
-  const stopLeading = window.on("focus", lead);
+  const focusModal = () => [...open].at(-1)?.focus();
+  window.page.input.hold(focusModal);
+  const stopFocusing = window.on("focus", focusModal);
   const stopClosing = window.once("closed", () => dialog.close());
   void dialog.closed.then(() => {
-    stopLeading();
+    stopFocusing();
     stopClosing();
     open.delete(dialog);
     if (open.size === 0) window.page.input.hold(undefined);

@@ -13,11 +13,11 @@ interface Expected {
   readonly resolve: (page: OwnPage) => void;
 }
 
-/** A page without colours of its own is white until there is something in it, also in a dark room. */
+/** Without this a blank page is white until it has content, even in dark mode. */
 const SCHEME = `<meta name="color-scheme" content="light dark">`;
 
-/** How long a page may take to open a window before the browser is asked to do it. */
-const OPENER_LIMIT_MS = 500;
+/** How long a page may take to open a window before the browser opens it instead. */
+const OPENER_TIMEOUT_MS = 500;
 
 /** A page of the shell's own: blank, none of the application's, and drawn through DevTools. */
 export class OwnPage {
@@ -33,7 +33,7 @@ export class OwnPage {
     this.closed = new Promise((resolve) => session.on("detached", () => resolve()));
   }
 
-  /** Runs an expression as if the user had asked for it. */
+  /** Evaluates an expression with a user gesture. */
   async evaluate(expression: string): Promise<unknown> {
     const { result, exceptionDetails } = await this.session.send("Runtime.evaluate", {
       expression,
@@ -45,7 +45,7 @@ export class OwnPage {
     return result.value;
   }
 
-  /** Makes the window higher by so much, or lower; how much of it is frame only the system knows. */
+  /** Changes the window's height by a delta; only the system knows the size of its frame. */
   async grow(by: number): Promise<void> {
     const { bounds } = await this.#window();
     await this.place({ height: bounds.height + by });
@@ -62,11 +62,11 @@ export class OwnPage {
   }
 
   focus(): void {
-    this.#browser.tell("Target.activateTarget", { targetId: this.targetId });
+    this.#browser.post("Target.activateTarget", { targetId: this.targetId });
   }
 
   close(): void {
-    this.#browser.tell("Target.closeTarget", { targetId: this.targetId });
+    this.#browser.post("Target.closeTarget", { targetId: this.targetId });
   }
 }
 
@@ -84,7 +84,7 @@ export class OwnPages {
     this.#startWindow = startWindow;
   }
 
-  /** A page that nobody sees; it is blank, but has an address where one is given. */
+  /** A hidden, blank page, at the given URL if there is one. */
   async openHidden(url?: string): Promise<OwnPage> {
     const { browser } = this.#connection;
     const { targetId } = await browser.send("Target.createTarget", { url: "about:blank", hidden: true });
@@ -99,7 +99,7 @@ export class OwnPages {
     void closed.then(() => this.#hidden.delete(targetId));
     session.on("Fetch.requestPaused", ({ requestId }) => {
       const html = { name: "content-type", value: "text/html" };
-      session.tell("Fetch.fulfillRequest", { requestId, responseCode: 200, responseHeaders: [html] });
+      session.post("Fetch.fulfillRequest", { requestId, responseCode: 200, responseHeaders: [html] });
     });
     await session.send("Fetch.enable", { patterns: [{ urlPattern: url }] });
     await session.send("Page.navigate", { url });
@@ -120,7 +120,7 @@ export class OwnPages {
       placed = false;
       this.#startWindow(startUrl);
     };
-    const timer = setTimeout(start, opener ? OPENER_LIMIT_MS : 0);
+    const timer = setTimeout(start, opener ? OPENER_TIMEOUT_MS : 0);
     if (opener) openFrom(opener, url, bounds).catch(() => undefined);
     const page = await opened.promise;
     clearTimeout(timer);
@@ -137,13 +137,13 @@ export class OwnPages {
     if (!expected) return false;
     this.#expected.delete(expected);
     const session = this.#connection.session(sessionId);
-    session.tell("Runtime.runIfWaitingForDebugger");
-    session.tell("Runtime.evaluate", { expression: `document.head.innerHTML = ${JSON.stringify(SCHEME)}` });
+    session.post("Runtime.runIfWaitingForDebugger");
+    session.post("Runtime.evaluate", { expression: `document.head.innerHTML = ${JSON.stringify(SCHEME)}` });
     expected.resolve(new OwnPage(this.#connection.browser, targetId, session));
     return true;
   }
 
-  /** Whether the frame may load what the shell told it to. */
+  /** Whether the frame is a hidden page that the shell is navigating. */
   has(frameId: string): boolean {
     return this.#hidden.has(frameId);
   }

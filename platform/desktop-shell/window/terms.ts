@@ -1,9 +1,9 @@
 import { format } from "node:util";
 import type { DevToolsRecord } from "../browser/devtools.ts";
 
-/** The browser's own words, in those of the shell's interface. */
+/** Maps the browser's terms to those of the shell's interface. */
 
-/** Console calls by the level that they stand for; all others are information. */
+/** Log levels by console method; all others are info. */
 const levels: Readonly<Record<string, number>> = { verbose: 0, debug: 0, warning: 2, error: 3, assert: 3 };
 
 export const consoleLevel = (type: string) => levels[type] ?? 1;

@@ -9,19 +9,19 @@ import {
 } from "../interface.ts";
 import type { Menus } from "../os/input/menus.ts";
 import { PageInput } from "../os/input/pageInput.ts";
-import type { PageRoad, PageTarget } from "../transport/types.ts";
+import type { PageTransport, PageTarget } from "../transport/types.ts";
 import { magnify } from "./display.ts";
 import type { DocumentVerdict } from "./documents.ts";
 import { PageFrames } from "./frames.ts";
 import { GuestViews } from "./guests.ts";
 import { readLoadError } from "./loadErrors.ts";
-import { Pulse } from "./heartbeat.ts";
-import type { WindowSight } from "./sight.ts";
+import { Heartbeat } from "./heartbeat.ts";
+import type { WindowReport } from "./windowReport.ts";
 import { consoleLevel, consoleText, endReason } from "./terms.ts";
 import type { BrowserWindow } from "./window.ts";
 
-export interface PageSurroundings {
-  readonly road: PageRoad;
+export interface WebPageOptions {
+  readonly transport: PageTransport;
   readonly connection: DevToolsConnection;
   readonly menus: Menus;
   readonly headless: boolean;
@@ -32,7 +32,7 @@ export interface PageSurroundings {
 /** How much larger everything is one zoom level up. */
 const ZOOM_STEP = 1.2;
 
-/** The page of one window, as the browser's DevTools and the shell's own script in it tell of it. */
+/** The page of one window, as reported by DevTools and the shell's script in the page. */
 export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   readonly session: DevToolsSession;
   readonly input: PageInput;
@@ -44,7 +44,7 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   developerTools: string | undefined;
   readonly #window: BrowserWindow;
   readonly #target: PageTarget;
-  readonly #surroundings: PageSurroundings;
+  readonly #options: WebPageOptions;
   #policy: NavigationPolicy | undefined;
   #shown = false;
   /** Whether the page is about to load something in its place. */
@@ -55,26 +55,26 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   #crashed = false;
   /** Whether one of the page's own dialogs holds it up. */
   #dialog = false;
-  readonly #pulse: Pulse;
+  readonly #heartbeat: Heartbeat;
   readonly #guests: GuestViews;
 
-  constructor(window: BrowserWindow, target: PageTarget, surroundings: PageSurroundings) {
+  constructor(window: BrowserWindow, target: PageTarget, options: WebPageOptions) {
     super();
     this.#window = window;
     this.#target = target;
-    this.#surroundings = surroundings;
+    this.#options = options;
     const { session } = target;
-    const { road } = surroundings;
+    const { transport } = options;
     this.session = session;
-    // First of all: a frame that goes on below must find the application's schemes.
-    road.admit(target).catch(() => undefined);
+    // Must come first: frames that are resumed below need the application's schemes.
+    transport.admit(target).catch(() => undefined);
     this.input = this.#takeInput();
     this.frames = new PageFrames(window.targetId, session, {
       attached: (process) => this.input.watch(process),
       failed: (frameId, url, process) => void this.#loadFailed(frameId, url, process),
       loaded: (frameId, url, process) =>
         this.emit("frame-loaded", {
-          url: road.applicationAddress(url),
+          url: transport.applicationAddress(url),
           async run(expression) {
             const { executionContextId: contextId } = await process.send("Page.createIsolatedWorld", {
               frameId,
@@ -90,13 +90,13 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     });
     this.#guests = new GuestViews(session, this.frames);
     this.#listen(session);
-    this.#pulse = new Pulse(session, {
-      // A page may stand still in a debugger, and the browser may let one rest that nobody sees.
-      rests: () => this.#crashed || this.#dialog || this.developerToolsOpen || window.minimized,
-      heardAt: () => road.heardAt(target),
+    this.#heartbeat = new Heartbeat(session, {
+      // A page may be paused in a debugger, and the browser may suspend a hidden one.
+      isPaused: () => this.#crashed || this.#dialog || this.developerToolsOpen || window.minimized,
+      lastMessageAt: () => transport.lastMessageAt(target),
       changed: (responsive) => window.emit(responsive ? "responsive" : "unresponsive"),
     });
-    road.onShellScript(target, "window", (sight: WindowSight) => this.#see(sight));
+    transport.onShellScript(target, "window", (report: WindowReport) => this.#handleReport(report));
   }
 
   get developerToolsOpen(): boolean {
@@ -104,14 +104,14 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   }
 
   send(channel: string, payload?: unknown): void {
-    this.#surroundings.road.send(this.#target, channel, payload);
+    this.#options.transport.send(this.#target, channel, payload);
   }
 
   reload({ ignoreCache = false }: { readonly ignoreCache?: boolean } = {}): void {
     const { session } = this.#target;
     // A busy script would keep the old page for as long as it runs.
-    if (this.#pulse.silent) session.tell("Runtime.terminateExecution");
-    session.tell("Page.reload", { ignoreCache });
+    if (this.#heartbeat.unresponsive) session.post("Runtime.terminateExecution");
+    session.post("Page.reload", { ignoreCache });
   }
 
   setZoomLevel(level: number): void {
@@ -123,14 +123,14 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   }
 
   toggleDeveloperTools(): void {
-    const { browser } = this.#surroundings.connection;
+    const { browser } = this.#options.connection;
     const { developerTools: targetId } = this;
-    if (targetId !== undefined) browser.tell("Target.closeTarget", { targetId });
-    else browser.tell("Target.openDevTools", { targetId: this.#window.targetId });
+    if (targetId !== undefined) browser.post("Target.closeTarget", { targetId });
+    else browser.post("Target.openDevTools", { targetId: this.#window.targetId });
   }
 
   async evaluate(expression: string, { userGesture = false } = {}): Promise<unknown> {
-    // The browser would answer when there is a page again.
+    // The browser would not respond until the page is reloaded.
     if (this.destroyed || this.#crashed) throw new PageGoneError("The page is gone");
     const { result, exceptionDetails } = await this.session.send("Runtime.evaluate", {
       expression,
@@ -155,7 +155,7 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   /** Whether a frame of this page may load a document from the address. */
   async mayLoad(frameId: string, url: string): Promise<DocumentVerdict> {
     if (frameId !== this.frames.mainId) {
-      const address = this.#surroundings.road.applicationAddress(url);
+      const address = this.#options.transport.applicationAddress(url);
       if (!(await this.#guests.holds(frameId))) {
         return this.#policy?.embeds?.(address) ? "embedded" : (this.#policy?.frame(address) ?? true);
       }
@@ -165,8 +165,8 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     }
     // After its first load the page is only ever reloaded. A frame can send it to any query, but not reload it.
     if (withoutQuery(url) === this.#target.entry) return !this.#shown || this.#reloading;
-    // Who asked is not known here: a frame can send its whole page away.
-    this.#lead("leave", url, true);
+    // The initiator is unknown here: a frame can navigate its whole page.
+    this.#delegateNavigation("leave", url, true);
     return false;
   }
 
@@ -177,7 +177,7 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
 
   end(): void {
     this.destroyed = true;
-    this.#pulse.stop();
+    this.#heartbeat.stop();
     this.emit("destroyed");
   }
 
@@ -186,32 +186,32 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     return URL.parse(url)?.origin === new URL(this.#target.entry).origin;
   }
 
-  #lead(how: "newWindow" | "leave", url: string, embedded: boolean): void {
+  #delegateNavigation(how: "newWindow" | "leave", url: string, embedded: boolean): void {
     if (!this.#isOwn(url)) this.#policy?.[how](url, embedded);
   }
 
   async #loadFailed(frameId: string, url: string, session: DevToolsSession): Promise<void> {
-    const { road } = this.#surroundings;
+    const { transport } = this.#options;
     const mainFrame = frameId === this.frames.mainId;
     const outermost = mainFrame ? undefined : this.frames.outermostUrl(frameId);
     this.emit("load-failed", {
       ...(await readLoadError(session, frameId)),
-      url: road.applicationAddress(url),
+      url: transport.applicationAddress(url),
       mainFrame,
-      outermostFrameUrl: outermost && road.applicationAddress(outermost),
+      outermostFrameUrl: outermost && transport.applicationAddress(outermost),
     });
   }
 
   #takeInput(): PageInput {
-    const { road, menus } = this.#surroundings;
+    const { transport, menus } = this.#options;
     const input = new PageInput(this.session, this.#window.targetId, {
       key: (pressed) => this.emit("key", pressed),
       accelerator: (combination) => menus.accelerate(this.#window, combination),
       contextMenu: (request) => {
-        const linkUrl = this.#isOwn(request.linkUrl) ? "" : road.applicationAddress(request.linkUrl);
+        const linkUrl = this.#isOwn(request.linkUrl) ? "" : transport.applicationAddress(request.linkUrl);
         this.emit("context-menu", { ...request, linkUrl });
       },
-      newWindow: (url) => this.#lead("newWindow", url, true),
+      newWindow: (url) => this.#delegateNavigation("newWindow", url, true),
     });
     menus.follow(this.#window, input);
     return input;
@@ -237,42 +237,42 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     });
     session.on("Page.loadEventFired", () => {
       // The browser lets only pages that the user has touched object to being closed.
-      session.tell("Runtime.evaluate", { expression: "0", userGesture: true });
-      // What the browser shows in place of a page that did not come is none.
+      session.post("Runtime.evaluate", { expression: "0", userGesture: true });
+      // The browser's error page does not count as loaded.
       if (!this.url.startsWith("chrome-error:")) this.emit("loaded");
       if (!this.#shown) this.#window.emit("ready-to-show");
       this.#shown = true;
     });
     session.on("Page.frameResized", () => void this.#window.refresh());
-    session.on("Page.javascriptDialogOpening", ({ type }) => void this.#answerDialog(type));
+    session.on("Page.javascriptDialogOpening", ({ type }) => void this.#handleDialog(type));
     session.on("Page.javascriptDialogClosed", () => (this.#dialog = false));
     session.on("Runtime.consoleAPICalled", ({ type, args }) => {
       this.emit("console", consoleLevel(type), consoleText(args));
       // The browser keeps for us whatever a page logs.
-      session.tell("Runtime.releaseObjectGroup", { objectGroup: "console" });
+      session.post("Runtime.releaseObjectGroup", { objectGroup: "console" });
     });
     session.on("Runtime.exceptionThrown", ({ exceptionDetails: { text, exception } }) => {
       this.emit("console", 3, exception?.description ? `${text} ${exception.description}` : text);
     });
     session.on("Log.entryAdded", ({ entry }) => this.emit("console", consoleLevel(entry.level), entry.text));
-    session.tell("Log.enable");
+    session.post("Log.enable");
   }
 
-  async #answerDialog(type: string): Promise<void> {
+  async #handleDialog(type: string): Promise<void> {
     this.#dialog = true;
     let accept = false;
-    // Where a page that stays open goes is decided when it asks for the document.
+    // Whether a navigation is allowed is decided when its document is requested.
     if (type === "beforeunload") accept = this.#navigating || (await this.#window.mayClose());
     // The user answers the page's other dialogs where there is one.
-    else if (!this.#surroundings.headless) return;
-    this.session.tell("Page.handleJavaScriptDialog", { accept });
+    else if (!this.#options.headless) return;
+    this.session.post("Page.handleJavaScriptDialog", { accept });
   }
 
-  #see({ focused, newWindow, leave, embedded = false, bridgeFailure }: WindowSight): void {
-    if (newWindow !== undefined) this.#lead("newWindow", newWindow, embedded);
-    if (leave !== undefined) this.#lead("leave", leave, embedded);
+  #handleReport({ focused, newWindow, leave, embedded = false, bridgeFailure }: WindowReport): void {
+    if (newWindow !== undefined) this.#delegateNavigation("newWindow", newWindow, embedded);
+    if (leave !== undefined) this.#delegateNavigation("leave", leave, embedded);
     if (bridgeFailure !== undefined) {
-      this.emit("bridge-failed", this.#surroundings.bridge, new Error(bridgeFailure));
+      this.emit("bridge-failed", this.#options.bridge, new Error(bridgeFailure));
     }
     if (focused !== undefined) this.#window.setFocused(focused);
     void this.#window.refresh();

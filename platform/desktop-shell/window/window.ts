@@ -12,13 +12,13 @@ const MINIMUM_SIZE_DELAY_MS = 300;
 /** What a system's frame takes at most of each side. */
 const FRAME = 40;
 const SETTLE_STEP_MS = 20;
-const SETTLE_LIMIT_MS = 400;
+const SETTLE_TIMEOUT_MS = 400;
 
-/** An application window of the browser. It answers with what the browser said last. */
+/** An application window of the browser. Its getters return the last state that the browser reported. */
 export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow {
   readonly targetId: string;
   readonly page: WebPage;
-  /** A page has a say in being closed, and the shell's script in the page gives it to the host. */
+  /** A page can veto closing, and the shell's script in the page delegates that decision to the host. */
   readonly closeCancellable = true;
   destroyed = false;
   focused = true;
@@ -30,8 +30,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   #hidden = false;
   #commands = Promise.resolve();
   #minimumTimer: NodeJS.Timeout | undefined;
-  /** Whether those who want to know have heard that the window closes. */
-  #closeTold = false;
+  /** Whether `close` has been emitted. */
+  #closeEmitted = false;
 
   constructor(
     browser: DevToolsSession,
@@ -64,7 +64,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     });
   }
 
-  /** Settles when the window has done all that it was told. */
+  /** Resolves when all queued commands have completed. */
   async settled(): Promise<void> {
     for (let last; last !== this.#commands; await last) last = this.#commands;
   }
@@ -103,9 +103,9 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   }
 
   focus(): void {
-    this.#browser.tell("Target.activateTarget", { targetId: this.targetId });
+    this.#browser.post("Target.activateTarget", { targetId: this.targetId });
     // A dead page does not notice that it should.
-    this.page.input.lead();
+    this.page.input.focusModal();
   }
 
   restore(): void {
@@ -156,21 +156,21 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   }
 
   destroy(): void {
-    this.#closeTold = true;
-    this.#browser.tell("Target.closeTarget", { targetId: this.targetId });
+    this.#closeEmitted = true;
+    this.#browser.post("Target.closeTarget", { targetId: this.targetId });
   }
 
-  /** Asks whoever listens to `close`. */
+  /** Emits `close` and returns whether no listener cancelled it. */
   async mayClose(): Promise<boolean> {
     // A listener that keeps the window's place reads it now.
     await this.refresh();
     if (this.destroyed) return true;
-    this.#closeTold = true;
-    this.emit("close", { preventDefault: () => (this.#closeTold = false) });
-    return this.#closeTold;
+    this.#closeEmitted = true;
+    this.emit("close", { preventDefault: () => (this.#closeEmitted = false) });
+    return this.#closeEmitted;
   }
 
-  /** Reads where and how the window stands now, and tells what has changed. */
+  /** Reads the window's current bounds and state, and emits events for the changes. */
   async refresh(): Promise<void> {
     await this.#read().catch(() => undefined);
   }
@@ -188,8 +188,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     this.focused = false;
     clearTimeout(this.#minimumTimer);
     this.page.end();
-    // The browser asks neither a dead page nor anyone when the application ends.
-    if (!this.#closeTold) this.emit("close", { preventDefault() {} });
+    // The browser skips `beforeunload` for a crashed page and when the application quits.
+    if (!this.#closeEmitted) this.emit("close", { preventDefault() {} });
     this.emit("closed");
   }
 
@@ -222,7 +222,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     });
   }
 
-  /** Each command starts from the state that the one before has led to. */
+  /** Commands run in order, each from the state that the previous one left. */
   #enqueue(command: () => Promise<void>): void {
     // It fails only when the window is gone.
     this.#commands = this.#commands.then(command).catch(() => undefined);
@@ -234,8 +234,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     const before = this.#state;
     await this.#browser.send("Browser.setWindowBounds", { windowId: await this.#id, bounds });
     await this.#read();
-    // Window managers take their time, and may know a better state than the one asked for.
-    const end = performance.now() + SETTLE_LIMIT_MS;
+    // Window managers apply changes asynchronously, and may choose another state than the requested one.
+    const end = performance.now() + SETTLE_TIMEOUT_MS;
     while (bounds.windowState && this.#state === before && performance.now() < end) {
       await wait(SETTLE_STEP_MS);
       await this.#read();

@@ -18,17 +18,17 @@ const shell = openDesktopShell({
 shell.application.setUserDataPath(path.join(folder, "data"));
 shell.requests.handle(async (_, payload) => payload);
 
-/** Answers with the path, and keeps the paths that were asked for. */
-const asked: string[] = [];
+/** Records the requested paths. */
+const requested: string[] = [];
 const server = createServer(({ url = "" }, response) => {
-  asked.push(url);
+  requested.push(url);
   response.setHeader("content-type", "text/html").end(`<a href="https://example.com/above" target="_top">`);
 });
 
 beforeAll(async () => {
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const outside = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  writeFileSync(bridge, `shellPage.expose("answer", shellPage.invoke("echo", "hello"));`);
+  writeFileSync(bridge, `shellPage.expose("echoed", shellPage.invoke("echo", "hello"));`);
   writeFileSync(
     page,
     `<!doctype html><title>Page</title>
@@ -48,7 +48,7 @@ afterAll(() => {
 
 const open = () => shell.createWindow({ page, bridge, title: "Test", width: 700, height: 500 });
 
-/** Resolves with what the next event of this name says. */
+/** Resolves with the arguments of the next event of this name. */
 function next(
   events: { once(name: never, listener: (...values: never[]) => void): unknown },
   name: string,
@@ -66,10 +66,10 @@ async function openLoaded(): Promise<ShellWindow> {
 
 test("a page stays where it is, and its policy decides about everything else", async () => {
   const window = await open();
-  const heard: string[] = [];
+  const events: string[] = [];
   window.page.setNavigationPolicy({
-    newWindow: (url) => heard.push(`window ${url}`),
-    leave: (url) => heard.push(`leave ${url}`),
+    newWindow: (url) => events.push(`window ${url}`),
+    leave: (url) => events.push(`leave ${url}`),
     frame: (url) => !url.endsWith("/refused"),
   });
   await next(window.page, "loaded");
@@ -81,15 +81,15 @@ test("a page stays where it is, and its policy decides about everything else", a
     location.href = "https://example.com/script";
   `);
   await expect
-    .poll(() => heard)
+    .poll(() => events)
     .toEqual([
       "leave https://example.com/leave",
       "window https://example.com/window",
       "window https://example.com/open",
       "leave https://example.com/script",
     ]);
-  expect(await window.page.evaluate("answer")).toBe("hello");
-  expect(asked).toEqual(["/allowed"]);
+  expect(await window.page.evaluate("echoed")).toBe("hello");
+  expect(requested).toEqual(["/allowed"]);
 });
 
 test("a page whose process died is loaded again", async () => {
@@ -103,10 +103,10 @@ test("a page whose process died is loaded again", async () => {
   const loaded = next(dead, "loaded");
   dead.reload();
   await loaded;
-  expect(await dead.evaluate("answer")).toBe("hello");
+  expect(await dead.evaluate("echoed")).toBe("hello");
 });
 
-test("a window closes when nobody objects, and the browser ends with the last", async () => {
+test("a window closes unless a listener cancels it, and the browser exits with the last one", async () => {
   const [first, second] = await Promise.all([openLoaded(), open()]);
   const objecting = next(first, "close");
   const dispose = first.on("close", (event) => event.preventDefault());

@@ -4,14 +4,14 @@ import type { DevToolsConnection, DevToolsRecord } from "../browser/devtools.ts"
 import { prepareProfile } from "../browser/profile.ts";
 import type { Rectangle, ShellWindow, ShellWindowOptions } from "../interface.ts";
 import type { Menus } from "../os/input/menus.ts";
-import type { PageRoad } from "../transport/types.ts";
+import type { PageTransport } from "../transport/types.ts";
 import { WebPage } from "./webPage.ts";
 import { BrowserWindow } from "./window.ts";
 import { guardDocuments } from "./documents.ts";
 import { holdFor } from "./modality.ts";
 import { OwnPages, type OwnPage } from "./ownPages.ts";
 
-/** A window that the browser was asked for and has not opened yet. */
+/** A window that was requested and has not opened yet. */
 interface Expected {
   readonly url: string;
   readonly entry: string;
@@ -20,19 +20,19 @@ interface Expected {
 }
 
 export interface WindowsOptions {
-  readonly road: PageRoad;
+  readonly transport: PageTransport;
   readonly menus: Menus;
   readonly headless: boolean;
-  /** Where and how the browser runs; asked before each of its starts. */
+  /** The browser's launch options; called before each launch. */
   readonly browser: () => Omit<BrowserOptions, "hostRules" | "headless">;
-  /** The browser ended without being told to. */
+  /** The browser exited unexpectedly. */
   readonly browserGone: (end: BrowserEnd) => void;
   readonly allClosed: () => void;
 }
 
-const START_TRIES = 10;
+const MAX_START_RETRIES = 10;
 const START_RETRY_MS = 300;
-const OPEN_LIMIT_MS = 60_000;
+const OPEN_TIMEOUT_MS = 60_000;
 
 /** The application's windows, and the browser that draws them: it runs as long as there are any. */
 export class Windows {
@@ -60,19 +60,19 @@ export class Windows {
   }
 
   async create(options: ShellWindowOptions): Promise<ShellWindow> {
-    const { road } = this.#options;
-    this.#listening ??= road.listen();
+    const { transport } = this.#options;
+    this.#listening ??= transport.listen();
     await this.#listening;
     await this.#ending;
     if (this.#ended) throw new Error("The application is ending");
-    const expected = { ...road.address(options), options, window: Promise.withResolvers<ShellWindow>() };
+    const expected = { ...transport.address(options), options, window: Promise.withResolvers<ShellWindow>() };
     if (this.#browser) void this.#opened.promise.then(() => this.#browser?.openWindow(expected.url));
-    else this.#start(expected, START_TRIES);
+    else this.#start(expected, MAX_START_RETRIES);
     this.#expected.add(expected);
     const timer = setTimeout(() => {
       this.#expected.delete(expected);
       expected.window.reject(new Error("The browser opened no window"));
-    }, OPEN_LIMIT_MS);
+    }, OPEN_TIMEOUT_MS);
     return expected.window.promise.finally(() => clearTimeout(timer));
   }
 
@@ -85,7 +85,7 @@ export class Windows {
     const owner = windows.find((window) => window === parent);
     const below = owner ?? windows[0];
     if (!below || !this.#ownPages) throw new Error("There is no window to open another one over");
-    // Where it stands is not known as soon as it opens.
+    // Its bounds are not known immediately after it opens.
     await below.settled();
     const { targetId, page, bounds } = below;
     const place = {
@@ -99,22 +99,22 @@ export class Windows {
     return own;
   }
 
-  /** A page that nobody sees: blank, but with a path among the application's pages if it wants one. */
+  /** A hidden, blank page, optionally at a path on the application's origin. */
   async openHidden(path?: string): Promise<OwnPage> {
     if (!this.#ownPages) throw new Error("No browser runs without a window");
     return this.#ownPages.openHidden(path && new URL(path, this.#origin).href);
   }
 
-  /** Closes all windows, whoever objects, and ends the browser for good. */
+  /** Force-closes all windows and shuts the browser down permanently. */
   async end(): Promise<void> {
     this.#ended = true;
     this.#endBrowser();
     await this.#ending;
   }
 
-  #start(first: Expected, tries: number): void {
-    const { road, headless, browser: browserOptions } = this.#options;
-    const options = { ...browserOptions(), headless, hostRules: road.hostRules };
+  #start(first: Expected, retries: number): void {
+    const { transport, headless, browser: browserOptions } = this.#options;
+    const options = { ...browserOptions(), headless, hostRules: transport.hostRules };
     const { theme } = first.options;
     // On Linux the desktop's toolkit paints the window before the browser does.
     if (theme) options.environment = { GTK_THEME: `Adwaita:${theme}`, ...options.environment };
@@ -126,17 +126,17 @@ export class Windows {
     this.#follow(browser.connection, this.#ownPages);
     this.#origin = new URL(first.entry).origin;
     for (const name of ["notifications", "microphone"]) {
-      browser.connection.browser.tell("Browser.setPermission", {
+      browser.connection.browser.post("Browser.setPermission", {
         permission: { name },
         setting: "granted",
         origin: this.#origin,
       });
     }
     void browser.ended.then(async (end) => {
-      if (end.code === 0 && this.#expected.has(first) && tries > 0) {
+      if (end.code === 0 && this.#expected.has(first) && retries > 0) {
         // The browser of an earlier start was still ending, and this one left its window to it.
         await wait(START_RETRY_MS);
-        if (this.#browser === browser) return this.#start(first, tries - 1);
+        if (this.#browser === browser) return this.#start(first, retries - 1);
       }
       this.#browserEnded(browser, end);
     });
@@ -154,7 +154,7 @@ export class Windows {
       this.#browser = undefined;
       this.#options.browserGone(end);
     }
-    const failure = new Error(`The browser ended before it opened the window. ${end.complaint}`.trim());
+    const failure = new Error(`The browser ended before it opened the window. ${end.stderr}`.trim());
     for (const { window } of this.#expected) window.reject(failure);
     this.#expected.clear();
     for (const id of this.#windows.keys()) this.#closed(id);
@@ -173,8 +173,8 @@ export class Windows {
       const window = [...this.#windows.values()].find(({ page }) => page.frames.has(frameId));
       return window ? window.page.mayLoad(frameId, url) : ownPages.has(frameId);
     });
-    browser.tell("Target.setDiscoverTargets", { discover: true });
-    browser.tell("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: false, flatten: true });
+    browser.post("Target.setDiscoverTargets", { discover: true });
+    browser.post("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: false, flatten: true });
   }
 
   #attached(connection: DevToolsConnection, { sessionId, targetInfo }: DevToolsRecord): void {
@@ -185,19 +185,19 @@ export class Windows {
     if (!expected) {
       // Windows that the application has not asked for are not its own. Closed at its first moment
       // one would leave the page that opened it at a halt.
-      connection.session(sessionId).tell("Runtime.runIfWaitingForDebugger");
-      connection.browser.tell("Target.closeTarget", { targetId });
+      connection.session(sessionId).post("Runtime.runIfWaitingForDebugger");
+      connection.browser.post("Target.closeTarget", { targetId });
       return;
     }
     this.#expected.delete(expected);
     const { entry, options } = expected;
     const session = connection.session(sessionId);
-    const { road, menus, headless } = this.#options;
+    const { transport, menus, headless } = this.#options;
     const window: BrowserWindow = new BrowserWindow(connection.browser, targetId, options, (own) => {
       return new WebPage(
         own,
         { window: own, session, entry },
-        { road, menus, connection, headless, bridge: options.bridge },
+        { transport, menus, connection, headless, bridge: options.bridge },
       );
     });
     window.place(options);

@@ -2,7 +2,7 @@ import type { Locale } from "@corvane/localization";
 import type { shellDialogMessages } from "@corvane/localization/messages/shellDialogs.ts";
 import type { MessageBox } from "../../interface.ts";
 
-/** What a dialog's page is given to draw, and what it may ask of the shell. */
+/** The content that a dialog's page renders, and the requests that it can send to the shell. */
 
 export interface MessageContent extends Pick<
   MessageBox,
@@ -51,18 +51,18 @@ export interface Details {
   readonly modified: number;
 }
 
-/** Where a name that the user typed leads. */
+/** What a name typed by the user resolves to. */
 export type Target =
   | { readonly kind: "folder" | "file" | "new"; readonly path: string; readonly name: string }
   | { readonly kind: "invalid" };
 
-/** The dialog's questions; a question that fails has no answer that it could use. */
+/** The dialog's requests to the shell; a failed one has no usable result. */
 export interface DialogRequests {
-  /** The content needs a window that is higher by so much. */
+  /** Increases the window's height to fit the content. */
   grow(by: number): Promise<void>;
   /** The dialog's result, which closes it: the button's number or the chosen paths. */
   finish(result: number | readonly string[]): void;
-  /** Goes to a folder. Its names follow in pieces. */
+  /** Opens a folder. Its entries follow in batches. */
   visit(folder: string): Promise<Folder>;
   /** The next names of the folder visited last, folders with a slash at their end; none at the end. */
   more(): Promise<readonly string[]>;

@@ -23,7 +23,7 @@ export interface DialogOptions {
 
 type Result = Parameters<DialogRequests["finish"]>[0];
 
-/** Shows a dialog and answers its result; none when it was closed without one. */
+/** Shows a dialog and returns its result, or undefined when it was closed without one. */
 export async function showDialog(
   options: DialogOptions,
   content: DialogContent,
@@ -36,7 +36,7 @@ export async function showDialog(
   try {
     const { promise: result, resolve: finish, reject } = Promise.withResolvers<Result | undefined>();
     void page.closed.then(() => finish(undefined));
-    const listening = answerQuestions(page, { ...requests, grow: (by) => page.grow(by), finish });
+    const listening = serveRequests(page, { ...requests, grow: (by) => page.grow(by), finish });
     await Promise.race([listening, page.closed]);
     const values = [content, await readFile(icon, "base64").catch(() => "")];
     const list = values.map((value) => JSON.stringify(value)).join(", ");
@@ -51,23 +51,23 @@ export async function showDialog(
   }
 }
 
-async function answerQuestions(page: OwnPage, requests: Partial<DialogRequests>): Promise<void> {
-  const answer = async (id: number, name: keyof DialogRequests, values: never[]) => {
-    const answers: unknown[] = [id];
+async function serveRequests(page: OwnPage, requests: Partial<DialogRequests>): Promise<void> {
+  const respond = async (id: number, name: keyof DialogRequests, values: never[]) => {
+    const response: unknown[] = [id];
     try {
       const request = requests[name] as ((...values: never[]) => unknown) | undefined;
-      answers.push((await request?.(...values)) ?? null);
+      response.push((await request?.(...values)) ?? null);
     } catch (error) {
-      answers.push(null, error instanceof Error ? error.message : String(error));
+      response.push(null, error instanceof Error ? error.message : String(error));
     }
-    const list = answers.map((value) => JSON.stringify(value)).join(", ");
-    await page.evaluate(`shellDialogs.answer(${list})`);
+    const list = response.map((value) => JSON.stringify(value)).join(", ");
+    await page.evaluate(`shellDialogs.respond(${list})`);
   };
   page.session.on("Runtime.bindingCalled", ({ payload }) => {
     const { id, name, values } = JSON.parse(payload);
     // The dialog may have been closed meanwhile.
-    answer(id, name, values).catch(() => undefined);
+    respond(id, name, values).catch(() => undefined);
   });
   await page.session.send("Runtime.enable");
-  await page.session.send("Runtime.addBinding", { name: "shellAsk" });
+  await page.session.send("Runtime.addBinding", { name: "shellRequest" });
 }

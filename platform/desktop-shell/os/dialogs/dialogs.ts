@@ -19,7 +19,7 @@ const filesSize = { width: 860, height: 560 };
 /** Message and file dialogs as windows of the shell's own, the same on every system. */
 export class Dialogs implements ShellDialogs {
   readonly #options: DialogsOptions;
-  /** Where the user was last, for the next dialog that asks for no place. */
+  /** The last folder used, for the next dialog without a default path. */
   #lastFolder: string | undefined;
 
   constructor(options: DialogsOptions) {

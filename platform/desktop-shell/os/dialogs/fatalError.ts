@@ -34,7 +34,7 @@ export async function showFatalError(
   });
   // On macOS the browser outlives its last window.
   session.on("Target.detachedFromTarget", () => void browser.close());
-  session.tell("Target.setAutoAttach", {
+  session.post("Target.setAutoAttach", {
     autoAttach: true,
     waitForDebuggerOnStart: false,
     flatten: true,

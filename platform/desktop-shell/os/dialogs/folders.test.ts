@@ -14,15 +14,15 @@ afterAll(() => rmSync(root, { recursive: true }));
 
 const { requests } = new FolderReader(root);
 
-test("a folder is read in pieces, and links stand for what they lead to", async () => {
+test("a folder is read in batches, and links are listed as their targets", async () => {
   for (let number = 0; number < 500; number += 1) writeFileSync(inRoot(`docs/${number}`), "");
   const { trail } = await requests.visit(inRoot("docs"));
   expect(trail.at(-2)).toEqual({ name: path.basename(root), path: root + path.sep });
-  const pieces: (readonly string[])[] = [];
-  do pieces.push(await requests.more());
-  while (pieces.at(-1)?.length);
-  expect(pieces.length).toBeGreaterThan(2);
-  expect(new Set(pieces.flat()).size).toBe(500);
+  const batches: (readonly string[])[] = [];
+  do batches.push(await requests.more());
+  while (batches.at(-1)?.length);
+  expect(batches.length).toBeGreaterThan(2);
+  expect(new Set(batches.flat()).size).toBe(500);
   await requests.visit(root);
   expect([...(await requests.more())].sort()).toEqual(["broken", "docs/", "link/", "report.md"]);
   expect(await requests.details(["report.md", "broken"])).toEqual([
@@ -32,7 +32,7 @@ test("a folder is read in pieces, and links stand for what they lead to", async 
   await expect(requests.visit(inRoot("nowhere"))).rejects.toThrow("ENOENT");
 });
 
-test("a typed name leads to a folder, a file that is there, a new one, or nowhere", async () => {
+test("a typed name resolves to a folder, an existing file, a new file, or nothing", async () => {
   await requests.visit(root);
   const results: Record<string, string> = {};
   for (const typed of ["docs", "~", "report", "report.md", "new", "docs/a.txt", "gone/a", "docs/x/", " "]) {
@@ -54,7 +54,7 @@ test("a typed name leads to a folder, a file that is there, a new one, or nowher
   for (const name of ["../up", "..", "docs"]) await expect(requests.createFolder(name)).rejects.toThrow();
 });
 
-test("a dialog begins where it is told to, else at the first place that is there", async () => {
+test("a dialog starts at its default path, or else at the first fallback that exists", async () => {
   const fallbacks = [undefined, inRoot("gone"), inRoot("docs")];
   expect(await startingPoint(root, fallbacks)).toEqual({ folder: root, name: "" });
   expect(await startingPoint(inRoot("new.md"), fallbacks)).toEqual({ folder: root, name: "new.md" });

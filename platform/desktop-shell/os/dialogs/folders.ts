@@ -4,9 +4,9 @@ import path from "node:path";
 import type { Details, Folder, Target } from "./contract.ts";
 import type { FileRequests } from "./dialogWindow.ts";
 
-/** Each piece is twice as long as the one before: the first is there at once, and few have to be sorted in. */
-const FIRST_PIECE = 200;
-const LONGEST_PIECE = 50_000;
+/** Batches double in size: the first arrives immediately, and few have to be merged. */
+const FIRST_BATCH_SIZE = 200;
+const MAX_BATCH_SIZE = 50_000;
 
 /** Names that no file of Windows can have. */
 const windowsRefuses = /[<>:"/\\|?*]|[. ]$|^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i;
@@ -14,12 +14,12 @@ const windowsRefuses = /[<>:"/\\|?*]|[. ]$|^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.
 /** Folders end with the separator, so that a name can follow. */
 export const withSeparator = (folder: string) => (folder.endsWith(path.sep) ? folder : folder + path.sep);
 
-/** Reads folders for a file dialog, in pieces that keep neither side waiting. */
+/** Reads folders for a file dialog, in batches that block neither side. */
 export class FolderReader {
   readonly #home: string;
   #folder: string = path.sep;
   #open: Dir | undefined;
-  #piece = FIRST_PIECE;
+  #batchSize = FIRST_BATCH_SIZE;
 
   constructor(home: string) {
     this.#home = home;
@@ -43,19 +43,19 @@ export class FolderReader {
     this.close();
     this.#open = open;
     this.#folder = folder;
-    this.#piece = FIRST_PIECE;
+    this.#batchSize = FIRST_BATCH_SIZE;
     return { path: withSeparator(folder), trail: trailOf(folder) };
   }
 
   async #more(): Promise<string[]> {
     const open = this.#open;
     const names: Promise<string>[] = [];
-    while (open && names.length < this.#piece) {
+    while (open && names.length < this.#batchSize) {
       const entry = await open.read();
       if (!entry) break;
       names.push(listedName(entry));
     }
-    this.#piece = Math.min(this.#piece * 2, LONGEST_PIECE);
+    this.#batchSize = Math.min(this.#batchSize * 2, MAX_BATCH_SIZE);
     return Promise.all(names);
   }
 
@@ -65,7 +65,7 @@ export class FolderReader {
       const { size, mtimeMs } = await stat(path.join(folder, name));
       return { size, modified: mtimeMs };
     };
-    // A file that is gone, or a link that leads nowhere.
+    // A deleted file or a dangling link.
     return Promise.all(names.map((name) => read(name).catch(() => null)));
   }
 
@@ -97,7 +97,7 @@ export class FolderReader {
 
 async function listedName(entry: Dirent): Promise<string> {
   const { name, parentPath } = entry;
-  // Links stand for what they lead to.
+  // Links are listed as their targets.
   const folder = entry.isSymbolicLink()
     ? (await kindOf(path.join(parentPath, name))) === "folder"
     : entry.isDirectory();

@@ -1,6 +1,6 @@
 import type { ContextMenuRequest, KeyInput } from "../../interface.ts";
 
-/** What the shell's script in each frame of a page is told, and what it tells. */
+/** The messages exchanged with the shell's script in each frame of a page. */
 
 export interface InputRules {
   /** Combinations that neither the page nor the browser gets. */
@@ -11,7 +11,7 @@ export interface InputRules {
   readonly held: boolean;
 }
 
-export type InputNews =
+export type InputMessage =
   | { readonly consumed: KeyInput }
   /** A link that wants a window. */
   | { readonly newWindow: string }

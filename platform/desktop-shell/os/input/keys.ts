@@ -17,8 +17,8 @@ export function combinationName({ type, key, control, meta, alt, shift }: KeyInp
 }
 
 /**
- * The combinations for which the function answers true. The page has to know them beforehand: a key
- * cannot wait for the host's word.
+ * The combinations that match the predicate. The page needs them in advance: a key event cannot wait for the
+ * host.
  */
 export function consumedCombinations(consumes: (input: KeyInput) => boolean): string[] {
   const found = new Set<string>();

@@ -1,7 +1,7 @@
 import type { DevToolsSession } from "../../browser/devtools.ts";
 import { builtScript } from "../../builtScripts.ts";
 import type { ContextMenuRequest, KeyInput, MenuRole } from "../../interface.ts";
-import type { InputNews, InputRules, MenuContent } from "./contract.ts";
+import type { InputMessage, InputRules, MenuContent } from "./contract.ts";
 import { consumedCombinations } from "./keys.ts";
 
 /** The script world of the shell in each frame. */
@@ -41,9 +41,9 @@ export class PageInput {
   readonly #events: PageInputEvents;
   /** Each process that draws a part of the page, with the number of the script that it has. */
   readonly #processes = new Map<DevToolsSession, Promise<string | undefined>>();
-  /** The embedded frame that has asked for a context menu. */
+  /** The embedded frame that requested a context menu. */
   #menuFrame: FrameWorld | undefined;
-  #lead: (() => void) | undefined;
+  #focusModal: (() => void) | undefined;
   #rules: InputRules = { consumed: [], accelerators: [], held: false };
 
   constructor(page: DevToolsSession, mainFrame: string, events: PageInputEvents) {
@@ -58,36 +58,36 @@ export class PageInput {
       if (name !== BINDING) return;
       const frame = { session: process, contextId: executionContextId };
       // The page is gone.
-      this.#hear(JSON.parse(payload), frame).catch(() => undefined);
+      this.#handleMessage(JSON.parse(payload), frame).catch(() => undefined);
     });
     process.on("Page.windowOpen", ({ url, userGesture }) => {
       if (userGesture && !url.startsWith("about:")) this.#events.newWindow(url);
     });
     process.on("detached", () => this.#processes.delete(process));
-    process.tell("Runtime.addBinding", { name: BINDING, executionContextName: WORLD });
+    process.post("Runtime.addBinding", { name: BINDING, executionContextName: WORLD });
     this.#processes.set(process, this.#install(process));
   }
 
   consumeKeys(consumes: (input: KeyInput) => boolean): void {
-    this.#follow({ ...this.#rules, consumed: consumedCombinations(consumes) });
+    this.#applyRules({ ...this.#rules, consumed: consumedCombinations(consumes) });
   }
 
   setAccelerators(accelerators: readonly string[]): void {
-    this.#follow({ ...this.#rules, accelerators });
+    this.#applyRules({ ...this.#rules, accelerators });
   }
 
-  /** The page takes no input as long as there is somewhere else to lead whoever turns to it. */
-  hold(lead: (() => void) | undefined): void {
-    this.#lead = lead;
-    this.#follow({ ...this.#rules, held: lead !== undefined });
+  /** Blocks the page's input while a callback is set; the callback focuses the modal dialog. */
+  hold(focusModal: (() => void) | undefined): void {
+    this.#focusModal = focusModal;
+    this.#applyRules({ ...this.#rules, held: focusModal !== undefined });
   }
 
-  /** Leads to what the page is held for, if it is. */
-  lead(): void {
-    this.#lead?.();
+  /** Focuses the modal dialog that blocks the page, if there is one. */
+  focusModal(): void {
+    this.#focusModal?.();
   }
 
-  /** Answers the number of the chosen entry, or null. */
+  /** Resolves with the index of the chosen entry, or null. */
   async openMenu(content: MenuContent): Promise<number | null> {
     const frame = this.#menuFrame;
     this.#menuFrame = undefined;
@@ -102,20 +102,20 @@ export class PageInput {
   /** Does what the browser's own menu would do, with the user's rights. */
   edit(role: MenuRole): void {
     const command = editing[role];
-    if (command) this.#page.tell("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] });
+    if (command) this.#page.post("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] });
   }
 
-  #follow(rules: InputRules): void {
+  #applyRules(rules: InputRules): void {
     this.#rules = rules;
     for (const [process, before] of this.#processes) {
       this.#processes.set(process, this.#install(process));
       void before.then((identifier) => {
-        if (identifier) process.tell("Page.removeScriptToEvaluateOnNewDocument", { identifier });
+        if (identifier) process.post("Page.removeScriptToEvaluateOnNewDocument", { identifier });
       });
     }
   }
 
-  /** A frame has the script once, however often it is told new rules. */
+  /** The script is installed once per frame, however often the rules change. */
   async #install(process: DevToolsSession): Promise<string | undefined> {
     const source = `if (!globalThis.shellFrame) {\n${builtScript("frame")}\n}\nshellFrame.use(${JSON.stringify(this.#rules)});`;
     const options = { source, worldName: WORLD, runImmediately: true };
@@ -126,15 +126,15 @@ export class PageInput {
     return added?.identifier;
   }
 
-  async #hear(news: InputNews, frame: FrameWorld): Promise<void> {
-    if ("consumed" in news) this.#events.key(news.consumed);
-    else if ("accelerator" in news) this.#events.accelerator(news.accelerator);
-    else if ("newWindow" in news) this.#events.newWindow(news.newWindow);
-    else if ("held" in news) this.lead();
-    else if ("menuKey" in news) await call(await this.#topFrame(), "pressInMenu", news.menuKey);
-    else if ("menuLeft" in news) await call(await this.#topFrame(), "closeMenu");
+  async #handleMessage(message: InputMessage, frame: FrameWorld): Promise<void> {
+    if ("consumed" in message) this.#events.key(message.consumed);
+    else if ("accelerator" in message) this.#events.accelerator(message.accelerator);
+    else if ("newWindow" in message) this.#events.newWindow(message.newWindow);
+    else if ("held" in message) this.focusModal();
+    else if ("menuKey" in message) await call(await this.#topFrame(), "pressInMenu", message.menuKey);
+    else if ("menuLeft" in message) await call(await this.#topFrame(), "closeMenu");
     else {
-      const { contextMenu, embedded } = news;
+      const { contextMenu, embedded } = message;
       const { x, y } = contextMenu;
       this.#menuFrame = embedded ? frame : undefined;
       const place = embedded ? await call(await this.#topFrame(), "toPage", x, y, this.zoom) : {};

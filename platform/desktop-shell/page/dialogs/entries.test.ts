@@ -3,7 +3,7 @@ import { Entries } from "./entries.ts";
 
 const names = (entries: Entries) => entries.shown.map(({ name }) => name);
 
-test("folders come first, numbers count as such, and later pieces find their place", () => {
+test("folders come first, numbers sort numerically, and later batches are merged in order", () => {
   const entries = new Entries("zh-CN");
   entries.add(["b10.txt", ".git/", "Zoo/"]);
   entries.add(["b2.txt", "合同.docx", "apple/", ".env"]);

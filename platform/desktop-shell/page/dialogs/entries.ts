@@ -27,7 +27,7 @@ export class Entries {
     this.shown = [];
   }
 
-  /** Takes names as the shell gives them: those of folders end with a slash. */
+  /** Accepts names in the shell's format: folder names end with a slash. */
   add(names: readonly string[]): void {
     const order = (one: Entry, other: Entry) =>
       Number(other.folder) - Number(one.folder) || this.#compare(one.name, other.name);
@@ -53,7 +53,9 @@ export class Entries {
     });
   }
 
-  /** The first entry from the index on, and round, that begins with the text; else one that is like it. */
+  /**
+   * The first entry from the index on, wrapping around, that starts with the text; otherwise a similar one.
+   */
   find(text: string, from: number): number {
     const query = text.toLowerCase();
     const places = [

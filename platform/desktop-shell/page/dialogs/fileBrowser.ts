@@ -2,7 +2,7 @@ import type { FileContent, Folder } from "../../os/dialogs/contract.ts";
 import { element, icon, type Drawing } from "./elements.ts";
 import { Entries, type Entry } from "./entries.ts";
 import { FileList } from "./fileList.ts";
-import { ask } from "./host.ts";
+import { invoke } from "./host.ts";
 import { askName, confirmReplacement } from "./questions.ts";
 import { Trail } from "./trail.ts";
 
@@ -140,7 +140,7 @@ export class FileBrowser {
       },
     });
     types.append(...filters.map(({ name, extensions }) => element("option", {}, typeName(name, extensions))));
-    const cancel = element("button", { type: "button", onclick: () => void ask("finish", []) });
+    const cancel = element("button", { type: "button", onclick: () => void invoke("finish", []) });
     cancel.append(texts["shell.files.cancel"]);
     return element(
       "footer",
@@ -160,7 +160,7 @@ export class FileBrowser {
     this.#note.textContent = "";
     let folder: Folder;
     try {
-      folder = await ask("visit", path);
+      folder = await invoke("visit", path);
     } catch {
       if (turn === this.#turn) this.#note.textContent = this.#content.texts["shell.files.unreadable"];
       return;
@@ -181,7 +181,7 @@ export class FileBrowser {
     this.#state.textContent = this.#content.texts["shell.files.loading"];
     let wanted = name;
     for (;;) {
-      const names = await ask("more").catch((): string[] => []);
+      const names = await invoke("more").catch((): string[] => []);
       if (turn !== this.#turn) return;
       if (names.length === 0) break;
       this.#entries.add(names);
@@ -205,7 +205,7 @@ export class FileBrowser {
   }
 
   async #goTo(typed: string): Promise<void> {
-    const target = await ask("resolve", typed);
+    const target = await invoke("resolve", typed);
     if (target.kind === "folder") await this.#visit(target.path);
     else if (target.kind === "file")
       await this.#visit(target.path.slice(0, -target.name.length), target.name);
@@ -249,13 +249,13 @@ export class FileBrowser {
     if (select === "save") return this.#save();
     const [first] = this.#selection;
     if (select === "directory") {
-      await ask("finish", [first ? this.#pathOf(first.name) : this.#folder.path]);
+      await invoke("finish", [first ? this.#pathOf(first.name) : this.#folder.path]);
     } else if (first?.folder && this.#selection.length === 1) {
       await this.#visit(this.#pathOf(first.name));
     } else {
       const files = this.#selection.filter(({ folder }) => !folder);
       if (files.length > 0)
-        await ask(
+        await invoke(
           "finish",
           files.map(({ name }) => this.#pathOf(name)),
         );
@@ -265,14 +265,14 @@ export class FileBrowser {
   async #save(): Promise<void> {
     const typed = this.#name.value.trim();
     const [extension = "*"] = this.#extensions;
-    const target = await ask("resolve", typed, extension === "*" ? undefined : extension);
+    const target = await invoke("resolve", typed, extension === "*" ? undefined : extension);
     if (target.kind === "folder") {
       this.#name.value = this.#content.name;
       await this.#visit(target.path);
     } else if (target.kind === "invalid") {
       this.#note.textContent = this.#content.texts["shell.files.nameInvalid"];
     } else if (target.kind === "new" || (await confirmReplacement(this.#content.texts, target.name))) {
-      await ask("finish", [target.path]);
+      await invoke("finish", [target.path]);
     }
   }
 
@@ -281,7 +281,7 @@ export class FileBrowser {
     if (name === undefined) return;
     try {
       const path = this.#pathOf(name);
-      await ask("createFolder", name);
+      await invoke("createFolder", name);
       await this.#visit(path);
     } catch {
       this.#note.textContent = this.#content.texts["shell.files.newFolderFailed"];
@@ -291,7 +291,7 @@ export class FileBrowser {
   #press(event: KeyboardEvent): void {
     const { key, altKey, ctrlKey, metaKey, target } = event;
     const command = ctrlKey || metaKey;
-    if (key === "Escape") void ask("finish", []);
+    if (key === "Escape") void invoke("finish", []);
     else if (
       (key === "ArrowUp" && (altKey || metaKey)) ||
       (key === "Backspace" && target === this.#list.root)

@@ -1,7 +1,7 @@
 import type { Details } from "../../os/dialogs/contract.ts";
 import { element, icon } from "./elements.ts";
 import type { Entries, Entry } from "./entries.ts";
-import { ask } from "./host.ts";
+import { invoke } from "./host.ts";
 
 const ROW_HEIGHT = 32;
 /** Rows beyond the edges, so that scrolling shows no gaps. */
@@ -192,11 +192,11 @@ export class FileList {
   }
 
   async #learn(names: readonly string[]): Promise<void> {
-    // Asked for once, whatever comes of it.
+    // Requested once, whether or not it succeeds.
     for (const name of names) this.#details.set(name, null);
-    const answers = await ask("details", names).catch(() => []);
-    answers.forEach((details, index) => this.#details.set(names[index] ?? "", details));
-    if (answers.some((details) => details !== null)) this.#drawSoon();
+    const results = await invoke("details", names).catch(() => []);
+    results.forEach((details, index) => this.#details.set(names[index] ?? "", details));
+    if (results.some((details) => details !== null)) this.#drawSoon();
   }
 
   #sizeText(bytes: number): string {

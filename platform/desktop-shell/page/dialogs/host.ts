@@ -1,25 +1,25 @@
 import type { DialogRequest, DialogRequests } from "../../os/dialogs/contract.ts";
 
-declare const shellAsk: (question: string) => void;
+declare const shellRequest: (request: string) => void;
 
 const waiting = new Map<number, PromiseWithResolvers<unknown>>();
 let lastId = 0;
 
-type Answer<Name extends DialogRequest> = Promise<Awaited<ReturnType<DialogRequests[Name]>>>;
+type Result<Name extends DialogRequest> = Promise<Awaited<ReturnType<DialogRequests[Name]>>>;
 
-export function ask<Name extends DialogRequest>(
+export function invoke<Name extends DialogRequest>(
   name: Name,
   ...values: Parameters<DialogRequests[Name]>
-): Answer<Name> {
+): Result<Name> {
   const id = ++lastId;
-  const answer = Promise.withResolvers<unknown>();
-  waiting.set(id, answer);
-  shellAsk(JSON.stringify({ id, name, values }));
-  return answer.promise as Answer<Name>;
+  const response = Promise.withResolvers<unknown>();
+  waiting.set(id, response);
+  shellRequest(JSON.stringify({ id, name, values }));
+  return response.promise as Result<Name>;
 }
 
 /** Called by the shell. */
-export function answer(id: number, value: unknown, failure?: string): void {
+export function respond(id: number, value: unknown, failure?: string): void {
   const { resolve, reject } = waiting.get(id) ?? {};
   waiting.delete(id);
   if (failure === undefined) resolve?.(value);

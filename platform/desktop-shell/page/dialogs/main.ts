@@ -4,7 +4,7 @@ import { element } from "./elements.ts";
 import { FileBrowser } from "./fileBrowser.ts";
 import { showMessage } from "./messageBox.ts";
 
-export { answer } from "./host.ts";
+export { respond } from "./host.ts";
 
 /** Draws the dialog in this empty page. The icon is a PNG picture in Base64. */
 export function show(content: DialogContent, icon: string): void {

@@ -1,6 +1,6 @@
 import type { MessageContent } from "../../os/dialogs/contract.ts";
 import { element, icon } from "./elements.ts";
-import { ask } from "./host.ts";
+import { invoke } from "./host.ts";
 
 const steps: Readonly<Record<string, number>> = { ArrowLeft: 1, ArrowUp: -1, ArrowRight: -1, ArrowDown: 1 };
 
@@ -8,7 +8,7 @@ const steps: Readonly<Record<string, number>> = { ArrowLeft: 1, ArrowUp: -1, Arr
 export function showMessage(content: MessageContent): void {
   const { kind, message, detail, buttons, defaultButton, cancelButton } = content;
   const made = buttons.map((label, index) =>
-    element("button", { type: "button", onclick: () => void ask("finish", index) }, label),
+    element("button", { type: "button", onclick: () => void invoke("finish", index) }, label),
   );
   made[defaultButton]?.classList.add("primary");
   const text = element("div", { className: "text" }, element("h1", {}, message));
@@ -24,12 +24,12 @@ export function showMessage(content: MessageContent): void {
   made[defaultButton]?.focus();
   addEventListener("keydown", (event) => {
     const step = steps[event.key];
-    if (event.key === "Escape") void ask("finish", cancelButton);
+    if (event.key === "Escape") void invoke("finish", cancelButton);
     else if (step !== undefined) {
       const current = made.indexOf(document.activeElement as HTMLButtonElement);
       made.at((current + step) % made.length)?.focus();
     } else return;
     event.preventDefault();
   });
-  void ask("grow", Math.ceil(box.getBoundingClientRect().height - innerHeight));
+  void invoke("grow", Math.ceil(box.getBoundingClientRect().height - innerHeight));
 }

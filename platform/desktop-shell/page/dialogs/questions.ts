@@ -1,7 +1,7 @@
 import type { FileTexts } from "../../os/dialogs/contract.ts";
 import { element } from "./elements.ts";
 
-/** A small question over the file dialog. Answers whether it was confirmed. */
+/** A small prompt over the file dialog. Resolves with whether it was confirmed. */
 function question(
   texts: FileTexts,
   action: string,

@@ -10,7 +10,7 @@ export interface TrailOptions {
   readonly leave: () => void;
 }
 
-/** The way to the current folder: each step leads there, and a double click turns it into text. */
+/** Breadcrumbs of the current folder: each one navigates, and a double click switches to a text field. */
 export class Trail {
   readonly root = element("div", { className: "trail", ondblclick: () => this.edit() });
   readonly #options: TrailOptions;

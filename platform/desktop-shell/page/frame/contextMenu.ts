@@ -1,8 +1,8 @@
 import type { ContextMenuRequest } from "../../interface.ts";
 import { linkIn } from "../links.ts";
-import { afterPage, tell } from "./news.ts";
+import { afterPage, notifyHost } from "./events.ts";
 
-/** Asks the application for a menu where the page has none of its own; the browser's never shows. */
+/** Requests a menu from the application where the page has none; the browser's menu never shows. */
 export function watchContextMenu(): void {
   addEventListener(
     "contextmenu",
@@ -15,7 +15,7 @@ export function watchContextMenu(): void {
         const place = embedded
           ? { x: left - window.screenX, y: top_ - window.screenY }
           : { x: clientX, y: clientY };
-        tell({ contextMenu: { ...describe(event), ...place }, embedded });
+        notifyHost({ contextMenu: { ...describe(event), ...place }, embedded });
       });
     },
     { capture: true },

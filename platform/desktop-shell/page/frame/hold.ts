@@ -1,46 +1,46 @@
-import { tell } from "./news.ts";
+import { notifyHost } from "./events.ts";
 
-let cover: HTMLDialogElement | undefined;
+let overlay: HTMLDialogElement | undefined;
 let held = false;
 
-/** Lays a veil over the page while a dialog in another window waits for its answer. */
+/** Covers the page with an overlay while a modal dialog is open in another window. */
 export function hold(on: boolean): void {
   held = on;
-  // A document that has only begun has no place for a veil yet.
-  if (document.documentElement) cloak();
-  else addEventListener("DOMContentLoaded", cloak, { once: true });
+  // A document that has just started loading has no root element yet.
+  if (document.documentElement) updateOverlay();
+  else addEventListener("DOMContentLoaded", updateOverlay, { once: true });
 }
 
-function cloak(): void {
-  if (held === (cover !== undefined)) return;
-  cover?.close();
-  cover?.remove();
-  cover = held ? spread() : undefined;
+function updateOverlay(): void {
+  if (held === (overlay !== undefined)) return;
+  overlay?.close();
+  overlay?.remove();
+  overlay = held ? showOverlay() : undefined;
 }
 
-/** The browser itself makes dead what lies under an open dialog, and gives the focus back after it. */
-function spread(): HTMLDialogElement {
-  const veil = document.createElement("dialog");
-  veil.style.cssText =
+/** The browser makes everything under an open dialog inert, and restores the focus afterwards. */
+function showOverlay(): HTMLDialogElement {
+  const dialog = document.createElement("dialog");
+  dialog.style.cssText =
     "position: fixed; inset: 0; width: auto; height: auto; max-width: none; max-height: none;" +
     "margin: 0; border: 0; padding: 0; background: none; outline: none";
-  veil.addEventListener("cancel", (event) => event.preventDefault());
+  dialog.addEventListener("cancel", (event) => event.preventDefault());
   for (const type of ["pointerdown", "mousedown", "click"]) {
-    veil.addEventListener(type, (event) => event.stopPropagation());
+    dialog.addEventListener(type, (event) => event.stopPropagation());
   }
-  veil.addEventListener("pointerdown", () => tell({ held: true }));
-  document.documentElement.append(veil);
-  veil.showModal();
-  return veil;
+  dialog.addEventListener("pointerdown", () => notifyHost({ held: true }));
+  document.documentElement.append(dialog);
+  dialog.showModal();
+  return dialog;
 }
 
-/** The page's own layers would take the veil's focus for a step outside them, and close. */
+/** The page's popovers would treat the overlay's focus as an outside interaction and close. */
 export function watchHold(): void {
   for (const type of ["focusin", "focusout"] as const) {
     addEventListener(
       type,
       (event) => {
-        if (cover && (event.target === cover || event.relatedTarget === cover))
+        if (overlay && (event.target === overlay || event.relatedTarget === overlay))
           event.stopImmediatePropagation();
       },
       { capture: true },

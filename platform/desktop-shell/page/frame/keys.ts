@@ -2,7 +2,7 @@ import type { InputRules } from "../../os/input/contract.ts";
 import { combinationName } from "../../os/input/keys.ts";
 import type { KeyInput } from "../../interface.ts";
 import { pressInMenu } from "./menu.ts";
-import { afterPage, tell } from "./news.ts";
+import { afterPage, notifyHost } from "./events.ts";
 
 let consumed = new Set<string>();
 let accelerators = new Set<string>();
@@ -22,7 +22,7 @@ export function lendKeys(toMenu: boolean): void {
 }
 
 export function watchKeys(): void {
-  addEventListener("pointerdown", () => menuOpen && tell({ menuLeft: true }), { capture: true });
+  addEventListener("pointerdown", () => menuOpen && notifyHost({ menuLeft: true }), { capture: true });
   addEventListener("keydown", (event) => press(event, "keyDown"), { capture: true });
   addEventListener("blur", () => watchWheel(false));
   addEventListener("keyup", (event) => press(event, "keyUp"), { capture: true });
@@ -37,15 +37,15 @@ function press(event: KeyboardEvent, type: KeyInput["type"]): void {
   const name = combinationName(input);
   if (key === "Control") watchWheel(type === "keyDown");
   const taken = !held && consumed.has(name);
-  if (taken) tell({ consumed: input });
-  else if (menuOpen) tell({ menuKey: input });
+  if (taken) notifyHost({ consumed: input });
+  else if (menuOpen) notifyHost({ menuKey: input });
   if (taken || menuOpen || held || pressInMenu(input)) {
     event.preventDefault();
     event.stopImmediatePropagation();
   } else if (type === "keyDown") {
     afterPage(event, () => {
       const chosen = accelerators.has(name);
-      if (chosen) tell({ accelerator: name });
+      if (chosen) notifyHost({ accelerator: name });
       if (chosen || isBrowserCommand(event)) event.preventDefault();
     });
   }
@@ -56,7 +56,7 @@ function keepZoom(event: WheelEvent): void {
   if (event.ctrlKey) event.preventDefault();
 }
 
-/** Whoever may refuse a turn of the wheel delays all scrolling, so it is refused only while it can matter. */
+/** A non-passive wheel listener delays all scrolling, so it is attached only while Control is down. */
 function watchWheel(controlPressed: boolean): void {
   if (controlPressed) addEventListener("wheel", keepZoom, { passive: false });
   else removeEventListener("wheel", keepZoom);
@@ -64,7 +64,7 @@ function watchWheel(controlPressed: boolean): void {
 
 const macos = navigator.platform.startsWith("Mac");
 
-/** What the browser does with a text inside the page, and on macOS the system with the application. */
+/** Text editing shortcuts, and on macOS the system's application shortcuts. */
 const textCommands = /^(?:[abcivxyzu]|insert|delete|backspace|enter|home|end|arrow.+)$/;
 const shiftedTextCommands = /^(?:[vz]|backspace|enter|home|end|arrow.+)$/;
 const systemCommands = /^[hmq]$/;

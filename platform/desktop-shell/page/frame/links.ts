@@ -1,5 +1,5 @@
 import { linkToWindow } from "../links.ts";
-import { tell } from "./news.ts";
+import { notifyHost } from "./events.ts";
 
 /**
  * Keeps links in embedded frames from opening a window of the browser. What the frame's own scripts open,
@@ -13,5 +13,5 @@ function follow(event: PointerEvent): void {
   const link = linkToWindow(event);
   if (!link || !event.isTrusted) return;
   event.preventDefault();
-  tell({ newWindow: link.href });
+  notifyHost({ newWindow: link.href });
 }

@@ -8,8 +8,8 @@ export { lendKeys } from "./keys.ts";
 export { closeMenu, openMenu, pressInMenu, toPage } from "./menu.ts";
 
 /**
- * The shell's script in every frame of the application's pages, in a world of its own that the frame's
- * scripts cannot reach. Each frame runs it once and hears again of new rules.
+ * The shell's script in every frame of the application's pages, in an isolated world that the frame's scripts
+ * cannot reach. Each frame runs it once; this function is called again when the rules change.
  */
 export function use(rules: InputRules): void {
   useRules(rules);
@@ -18,6 +18,6 @@ export function use(rules: InputRules): void {
 
 watchKeys();
 watchContextMenu();
-// The top frame's own script knows all that the page opens.
+// The top frame's own script already intercepts everything that the page opens.
 if (window === top) watchHold();
 else watchLinks();

@@ -116,14 +116,14 @@ class Menu {
     for (const type of ["pointerdown", "wheel", "resize"]) {
       addEventListener(type, leave, { capture: true, signal });
     }
-    // Only the window's own: elements tell of theirs here, too.
+    // Only the window's own blur, not that of its elements.
     addEventListener("blur", ({ target }) => target === window && this.close(), { signal });
   }
 }
 
 let open: Menu | undefined;
 
-/** Answers the number of the chosen entry, or null. */
+/** Resolves with the index of the chosen entry, or null. */
 export function openMenu(content: MenuContent): Promise<number | null> {
   open?.close();
   open = new Menu(content);
@@ -141,7 +141,7 @@ export function closeMenu(): void {
   open?.close();
 }
 
-/** Where a place in the whole window, its frame and title included, lies in the page. */
+/** Converts window coordinates, which include the frame and title bar, to page coordinates. */
 export function toPage(x: number, y: number, zoom: number): { readonly x: number; readonly y: number } {
   const side = (outerWidth - innerWidth * zoom) / 2;
   return { x: (x - side) / zoom, y: (y - (outerHeight - innerHeight * zoom)) / zoom };

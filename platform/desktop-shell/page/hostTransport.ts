@@ -11,9 +11,9 @@ import { receiveParts, sendParts } from "./largeBuffers.ts";
 
 type Listener = (value: never) => void;
 
-/** What the shell's own scripts in the page say to the shell and hear from it. */
-export interface ShellScriptRoad {
-  tell(name: string, value?: unknown): void;
+/** Messages between the shell and its own scripts in the page. */
+export interface ShellScriptChannel {
+  send(name: string, value?: unknown): void;
   on(name: string, listener: Listener): () => void;
 }
 
@@ -27,19 +27,19 @@ const openRequest = pristine(XMLHttpRequest, "open");
 const setHeader = pristine(XMLHttpRequest, "setRequestHeader");
 const sendRequest = pristine(XMLHttpRequest, "send");
 
-interface OpenRequest {
+interface PendingRequest {
   readonly channel: string;
   readonly resolve: (value: unknown) => void;
   readonly reject: (error: unknown) => void;
 }
 
-/** The page's end of the road: requests, messages and pushes over one socket to the host. */
-export class HostRoad {
-  readonly #requests = new Map<string, OpenRequest>();
+/** The page's end of the transport: requests, messages and pushes over one socket to the host. */
+export class HostTransport {
+  readonly #requests = new Map<string, PendingRequest>();
   readonly #listeners = new Map<string, Set<Listener>>();
   #lastId = 0;
   #socket: WebSocket | undefined;
-  /** What the host gave this frame to be let in with; then the key to everything beside the socket. */
+  /** The admission key from the host; afterwards it authenticates requests outside the socket. */
   #key = "";
   #admitted = Promise.withResolvers<void>();
   #open = false;
@@ -51,7 +51,7 @@ export class HostRoad {
       value: (key: unknown) => {
         if (this.#key !== "" || typeof key !== "string") return;
         this.#key = key;
-        this.#showKey();
+        this.#presentKey();
       },
     });
     this.#connect();
@@ -84,8 +84,8 @@ export class HostRoad {
     return this.#listen(`send ${channel}`, listener);
   }
 
-  readonly scripts: ShellScriptRoad = {
-    tell: (name, value) => this.#post("shell", String(++this.#lastId), name, encode(value)),
+  readonly scripts: ShellScriptChannel = {
+    send: (name, value) => this.#post("shell", String(++this.#lastId), name, encode(value)),
     on: (name, listener) => this.#listen(`shell ${name}`, listener),
   };
 
@@ -113,7 +113,7 @@ export class HostRoad {
   #connect(): void {
     const socket = new Socket(`ws://${location.host}/.shell/messages`);
     this.#socket = socket;
-    listen(socket, "open", () => this.#showKey());
+    listen(socket, "open", () => this.#presentKey());
     listen(socket, "message", (event) => {
       const message = readMessage(dataOf(event as MessageEvent) as string);
       this.#receive(message).catch((error: unknown) => this.#take(message.id)?.reject(error));
@@ -121,13 +121,13 @@ export class HostRoad {
     listen(socket, "close", () => this.#lost());
   }
 
-  #showKey(): void {
+  #presentKey(): void {
     if (this.#key !== "" && this.#socket && stateOf(this.#socket) === Socket.OPEN) {
       sendText(this.#socket, writeMessage("key", "", "", this.#key));
     }
   }
 
-  /** A host that ended takes no new connection; one that lives lets the page in again. */
+  /** A host that has exited refuses the new connection; a running one admits the page again. */
   #lost(): void {
     this.#hostGone = !this.#open;
     this.#open = false;
@@ -152,11 +152,11 @@ export class HostRoad {
     const decoded = decode(body);
     const parts = decoded.sizes.length === 0 ? [] : await receiveParts(this.#key, id, decoded.sizes);
     const value = decoded.finish(parts);
-    if (kind === "answer") this.#take(id)?.resolve(value);
-    else this.#tell(`${kind} ${name}`, value);
+    if (kind === "response") this.#take(id)?.resolve(value);
+    else this.#emit(`${kind} ${name}`, value);
   }
 
-  #tell(name: string, value: unknown): void {
+  #emit(name: string, value: unknown): void {
     for (const listener of this.#listeners.get(name) ?? []) {
       try {
         listener(value as never);
@@ -166,7 +166,7 @@ export class HostRoad {
     }
   }
 
-  #take(id: string): OpenRequest | undefined {
+  #take(id: string): PendingRequest | undefined {
     const request = this.#requests.get(id);
     this.#requests.delete(id);
     return request;

@@ -8,16 +8,16 @@ import { PageGoneError, type Dispose, type ShellWindowOptions } from "../interfa
 import { Admission } from "./admission.ts";
 import { decode, encode } from "./codec.ts";
 import { messageOf, PageConnection, type ScriptListener } from "./connection.ts";
-import { tellFilePaths } from "./filePaths.ts";
+import { provideFilePaths } from "./filePaths.ts";
 import { readMessage } from "./message.ts";
 import { PageFiles } from "./pageFiles.ts";
 import { PageRequests } from "./pageRequests.ts";
 import { SCHEME_DOMAIN } from "./schemeAddresses.ts";
 import { PageSchemes } from "./schemes.ts";
-import type { PageRoad, PageTarget } from "./types.ts";
+import type { PageTransport, PageTarget } from "./types.ts";
 
 /**
- * One name for ever, whatever the port: what pages store belongs to it. The desktop names it as the sender
+ * A fixed host name, whatever the port: the pages' storage is keyed by it. The desktop shows it as the sender
  * of notifications.
  */
 const HOST = "corvane.localhost";
@@ -29,11 +29,11 @@ interface Page {
   connection: PageConnection | undefined;
 }
 
-export function createPageRoad(): PageRoad {
-  return new LoopbackRoad();
+export function createPageTransport(): PageTransport {
+  return new LoopbackTransport();
 }
 
-/** Its code is read after the browser has been started, which needs it much later. */
+/** Loaded after the browser has been spawned, which needs it much later. */
 async function createSocketServer(): Promise<WebSocketServer> {
   await nextTurn();
   const { WebSocketServer } = await import("ws");
@@ -45,17 +45,17 @@ async function createSocketServer(): Promise<WebSocketServer> {
   });
 }
 
-class LoopbackRoad implements PageRoad {
+class LoopbackTransport implements PageTransport {
   readonly requests = new PageRequests();
   readonly schemes = new PageSchemes(ORIGIN);
   readonly #files = new PageFiles(ORIGIN, this.schemes);
   readonly #admission = new Admission();
   readonly #pages = new Map<PageTarget, Page>();
-  /** By the key that let them in, which then opens everything beside their first socket. */
+  /** By admission key, which also authenticates requests outside the main socket. */
   readonly #connections = new Map<string, PageConnection>();
   // The browser may find a connection closed that it has just chosen for a request.
   readonly #server = createServer({ keepAliveTimeout: 0 }, (request, response) => {
-    this.#answer(request, response).catch(() => response.destroy());
+    this.#handleRequest(request, response).catch(() => response.destroy());
   });
   #sockets: Promise<WebSocketServer> | undefined;
 
@@ -89,7 +89,7 @@ class LoopbackRoad implements PageRoad {
       this.#pages.delete(target);
     });
     this.schemes.attach(session);
-    const expectFiles = tellFilePaths(session, () => this.tellShellScript(target, "file-paths"));
+    const expectFiles = provideFilePaths(session, () => this.sendToShellScript(target, "file-paths"));
     this.onShellScript(target, "file-paths", expectFiles);
     this.onShellScript(target, "schemes", (secret) => this.schemes.admit(secret));
     await this.#admission.add(target);
@@ -99,11 +99,11 @@ class LoopbackRoad implements PageRoad {
     this.#page(target).connection?.send("send", channel, payload);
   }
 
-  heardAt(target: PageTarget): number {
-    return this.#pages.get(target)?.connection?.heardAt ?? -Infinity;
+  lastMessageAt(target: PageTarget): number {
+    return this.#pages.get(target)?.connection?.lastMessageAt ?? -Infinity;
   }
 
-  tellShellScript(target: PageTarget, name: string, value?: unknown): void {
+  sendToShellScript(target: PageTarget, name: string, value?: unknown): void {
     this.#page(target).connection?.send("shell", name, value);
   }
 
@@ -127,13 +127,13 @@ class LoopbackRoad implements PageRoad {
     return page;
   }
 
-  async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  async #handleRequest(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (request.headers.host !== HOST) return this.schemes.serve(request, response);
-    if (request.url === "/.shell/sync") return this.#answerSync(request, response);
+    if (request.url === "/.shell/sync") return this.#handleSyncRequest(request, response);
     return this.#files.serve(request, response);
   }
 
-  async #answerSync(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  async #handleSyncRequest(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const connection = this.#connections.get(String(request.headers["x-shell-key"]));
     if (!connection) {
       response.writeHead(403).end("The page has not been let in");
@@ -156,7 +156,7 @@ class LoopbackRoad implements PageRoad {
       socket.destroy();
       return;
     }
-    // Whoever leaves while the code is still being read ends only this connection.
+    // A client that disconnects while the module is still loading ends only this connection.
     socket.on("error", () => undefined);
     const sockets = await this.#sockets;
     sockets?.handleUpgrade(request, socket, head, (client) => {

@@ -1,14 +1,14 @@
-import type { InputNews } from "../../os/input/contract.ts";
+import type { InputMessage } from "../../os/input/contract.ts";
 
-declare const shellInput: (news: string) => void;
+declare const shellInput: (message: string) => void;
 
-export const tell = (news: InputNews): void => shellInput(JSON.stringify(news));
+export const notifyHost = (message: InputMessage): void => shellInput(JSON.stringify(message));
 
 const last = new Map<string, () => void>();
 
 /**
- * Does something when the page has had its say about an event that is just beginning: a listener that
- * is added now comes after all that the page has.
+ * Runs an action after the page has handled an event that is still being captured: a listener added now runs
+ * after all of the page's own.
  */
 export function afterPage(event: Event, act: () => void): void {
   const { type } = event;
