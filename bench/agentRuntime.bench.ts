@@ -11,13 +11,13 @@ const SESSIONS = 8;
 const UPDATES = 10_000;
 const QUEUE = 2000;
 const ROUNDS = 3;
-const PIECE = 2_000_000;
-const PIECES = 10;
+const CHUNK = 2_000_000;
+const CHUNKS = 10;
 
 const folder = mkdtempSync(path.join(tmpdir(), "corvane-bench-"));
 const script = path.join(folder, "script.json");
 const flood = [{ flood: UPDATES }];
-/** Nobody answers while the agent talks on. */
+/** The request stays unanswered while the agent keeps streaming. */
 const permission = {
   request: "session/request_permission",
   params: {
@@ -26,8 +26,8 @@ const permission = {
   },
   withdrawAfter: 1,
 };
-const long = [{ say: "x".repeat(PIECES * PIECE) }];
-const pieces = Array.from({ length: PIECES }, () => ({ say: "x".repeat(PIECE) }));
+const long = [{ say: "x".repeat(CHUNKS * CHUNK) }];
+const pieces = Array.from({ length: CHUNKS }, () => ({ say: "x".repeat(CHUNK) }));
 const turns = [...Array<object[]>(ROUNDS).fill(flood), [permission, ...flood], long, pieces, long];
 writeFileSync(script, JSON.stringify({ "session/prompt": turns }));
 
@@ -45,7 +45,7 @@ async function open(): Promise<AcpStdioSession> {
   return session;
 }
 
-/** Reads a turn to its end; gives how many updates came in another place than their own. */
+/** Reads a turn to its end; returns how many updates arrived out of order. */
 async function misplaced(session: AcpStdioSession): Promise<number> {
   const turn = session.prompt("Talk");
   let expected = 0;
@@ -59,7 +59,7 @@ async function misplaced(session: AcpStdioSession): Promise<number> {
   return wrong;
 }
 
-/** Whether a request for permission is among so many of the session's next events. */
+/** Whether a permission request is among the given number of next session events. */
 async function asksPermission(session: AcpStdioSession, events: number): Promise<boolean> {
   let left = events;
   for await (const { kind } of session.events) {

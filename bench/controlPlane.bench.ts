@@ -28,13 +28,13 @@ const tokens = plane.transaction(() =>
   }),
 );
 
-const answer = JSON.stringify({ id: crypto.randomUUID(), displayName: "", locale: "zh-CN", version: 1 });
-const bare = createServer((_request, response) => void response.end(answer)).listen(0, "127.0.0.1");
+const body = JSON.stringify({ id: crypto.randomUUID(), displayName: "", locale: "zh-CN", version: 1 });
+const bare = createServer((_request, response) => void response.end(body)).listen(0, "127.0.0.1");
 await once(bare, "listening");
 const bareUrl = `http://127.0.0.1:${(bare.address() as AddressInfo).port}`;
 
 const agent = new Agent({ keepAlive: true });
-async function ask(url: string, token: string): Promise<void> {
+async function sendRequest(url: string, token: string): Promise<void> {
   const [response] = await once(
     request(url, { agent, headers: { Authorization: `Bearer ${token}` } }).end(),
     "response",
@@ -46,7 +46,7 @@ async function ask(url: string, token: string): Promise<void> {
 async function measure(url: string): Promise<number> {
   const start = performance.now();
   for (let count = 0; count < REQUESTS; count += 1) {
-    await ask(url, tokens[(count * 7) % tokens.length] ?? "");
+    await sendRequest(url, tokens[(count * 7) % tokens.length] ?? "");
   }
   return (performance.now() - start) / REQUESTS;
 }
@@ -57,7 +57,7 @@ for (let round = 0; round < ROUNDS; round += 1) {
   const own = await measure(`${plane.baseUrl()}/v1/me`);
   differences.push(own - (await measure(bareUrl)));
 }
-report("reading one's profile, beyond a bare answer", median(differences), "ms", LIMIT_MS);
+report("reading one's profile, beyond a bare response", median(differences), "ms", LIMIT_MS);
 
 agent.destroy();
 bare.close();

@@ -33,7 +33,7 @@ function questions(store: SqliteJsonlWorkbenchSessionStore) {
 }
 
 /** The median time that each question takes, once everything is warm. */
-async function ask(store: SqliteJsonlWorkbenchSessionStore): Promise<number[]> {
+async function runQueries(store: SqliteJsonlWorkbenchSessionStore): Promise<number[]> {
   const medians: number[] = [];
   for (const [, , question] of questions(store)) {
     const times: number[] = [];
@@ -53,17 +53,17 @@ console.log("Indexing what is new …");
 await many.search(owner.workspaceId, RARE_WORD);
 await many.close();
 
-await ask(few);
+await runQueries(few);
 const before = process.memoryUsage.rss();
 const holds = monitorEventLoopDelay({ resolution: 1 });
 await many.historyPage(longConversation.id);
 await wait(100);
 holds.enable();
-const times = await ask(many);
+const times = await runQueries(many);
 holds.disable();
 const after = process.memoryUsage.rss();
 
 questions(many).forEach(([what, limit], at) => report(what, times[at] ?? Number.NaN, "ms", limit));
-report("the longest that an answer holds up the host", holds.max / 1e6, "ms", 50);
+report("the longest that a query blocks the host", holds.max / 1e6, "ms", 50);
 report("memory for ten times as many conversations", (after - before) / 2 ** 20, "MB more", 50);
 await Promise.all([few.close(), many.close()]);

@@ -1,4 +1,4 @@
-/** The first piece of an answer in an open session: at the page, against a direct client of the provider. */
+/** Time to first token in an open session: in the page, against a direct client of the provider. */
 import {
   END_OF_ANSWER,
   startScriptedProvider,
@@ -11,7 +11,7 @@ import { median, report } from "./report.ts";
 
 const ROUNDS = 21;
 const MAX_OVERHEAD_MS = 30;
-/** The rest comes late, so that nothing can pass by waiting for the whole answer. */
+/** The rest is delayed, so that buffering the whole response cannot pass. */
 const REST_DELAY_MS = 150;
 
 using provider = await startScriptedProvider(() => (response) => {

@@ -1,4 +1,4 @@
-/** What the whole application costs while nobody works, on the workbench. Reads Linux's process table. */
+/** What the whole application costs while idle on the workbench. Reads Linux's process table. */
 import { setTimeout as delay } from "node:timers/promises";
 import { startSignedInApplication } from "../tests/support/signedInApplication.ts";
 import { reportIdleApplication } from "./support/processTime.ts";

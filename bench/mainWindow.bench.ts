@@ -1,4 +1,4 @@
-/** Switching among many open tabs, and what the application costs while nobody uses it. */
+/** Switching among many open tabs, and what the application costs while idle. */
 import { setTimeout as delay } from "node:timers/promises";
 import { startSignedInApplication } from "../tests/support/signedInApplication.ts";
 import { median, report } from "./report.ts";

@@ -19,7 +19,7 @@ const MAX_ADDED_MS = 5;
 const server = everythingOverStdio();
 const inputs = Array.from({ length: CALLS }, (_, index) => ({ message: `hello ${index}` }));
 
-// One answer asks for all calls, so that the model's own round trip counts once.
+// One response requests all calls, so that the model's own round trip counts once.
 let [askedAt, elapsed] = [0, 0];
 using provider = await startScriptedProvider(({ messages }) => {
   const last = messages.at(-1);

@@ -1,4 +1,4 @@
-/** How much later the first piece of a model's answer comes through the gateway, and whether any piece waits for the next. */
+/** The latency that the gateway adds to a model's first chunk, and whether it buffers any chunk. */
 import { once } from "node:events";
 import { Agent, createServer, request, type IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -19,7 +19,7 @@ const LIMIT_MS = 2;
 /** A conversation as it is after some work. */
 const HISTORY = "今天的会议纪要 and more. ".repeat(8000);
 
-/** A model that goes on only when what it has said has arrived. */
+/** A model that sends its next chunk only when the previous one has arrived. */
 let goOn = () => {};
 const upstream = createServer((incoming, response) => {
   incoming.resume().on("end", () => {
@@ -38,15 +38,15 @@ const lease = await broker.open({ workspaceId: "w1", provider: "CUSTOM", model: 
 const agent = new Agent({ keepAlive: true });
 const content = JSON.stringify({ model: "m", stream: true, messages: [{ role: "user", content: HISTORY }] });
 
-async function timeToFirstPiece(url: string, bearer: string): Promise<number> {
+async function timeToFirstChunk(url: string, bearer: string): Promise<number> {
   const start = performance.now();
   const headers = { authorization: `Bearer ${bearer}`, "content-type": "application/json" };
   const sent = request(url, { agent, method: "POST", headers }).end(content);
-  const [answer] = (await once(sent, "response")) as [IncomingMessage];
-  await once(answer, "data");
+  const [response] = (await once(sent, "response")) as [IncomingMessage];
+  await once(response, "data");
   const time = performance.now() - start;
   goOn();
-  await once(answer.resume(), "end");
+  await once(response.resume(), "end");
   return time;
 }
 
@@ -54,14 +54,14 @@ async function addedTime(url: string, bearer: string): Promise<number> {
   const differences: number[] = [];
   for (let round = 0; round < ROUNDS + WARM_UP; round += 1) {
     // In turns, so that whatever else the machine does slows both.
-    const difference = (await timeToFirstPiece(url, bearer)) - (await timeToFirstPiece(upstreamUrl, bearer));
+    const difference = (await timeToFirstChunk(url, bearer)) - (await timeToFirstChunk(upstreamUrl, bearer));
     if (round >= WARM_UP) differences.push(difference);
   }
   return median(differences);
 }
 
 const throughBroker = await addedTime(`${lease.baseUrl}/chat/completions`, lease.apiKey);
-report("the gateway's part in the wait for an answer's first piece", throughBroker, "ms", LIMIT_MS);
+report("the gateway's part in the wait for a response's first chunk", throughBroker, "ms", LIMIT_MS);
 
 // The control plane checks token, membership and the model's permission, and decrypts the key.
 const plane = await startControlPlane();

@@ -1,4 +1,4 @@
-/** The texts that are worst for the redactor, against ordinary ones of the same length. */
+/** Worst-case inputs for the redactor, against ordinary ones of the same length. */
 import { createRedactor, transcriptRedaction } from "../shared/client-sdk/text/redaction.ts";
 import { report } from "./report.ts";
 

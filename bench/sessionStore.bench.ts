@@ -1,7 +1,6 @@
 /**
  * One streamed update of a conversation, against the disk's own time for an append and an index commit, and
- * how long the host does nothing else while a long conversation is written and read whole, and told to the
- * agent anew.
+ * how long the host is blocked while a long conversation is written, read in full and replayed to the agent.
  */
 import { fsyncSync, mkdirSync, mkdtempSync, openSync, rmSync, writeSync } from "node:fs";
 import path from "node:path";
@@ -23,7 +22,7 @@ async function timed(work: () => unknown): Promise<number> {
   return performance.now() - start;
 }
 
-// Beside the sources, for the system's temporary folder may lie in memory.
+// Next to the sources, because the system's temporary folder may be in memory.
 const dist = path.join(import.meta.dirname, "../dist");
 mkdirSync(dist, { recursive: true });
 const folder = mkdtempSync(path.join(dist, "bench-"));

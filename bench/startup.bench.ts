@@ -1,4 +1,7 @@
-/** From process start to a page that answers and to the signed-in window, against the browser alone opening an empty window. */
+/**
+ * From process start to a responsive page and to the signed-in window, against the browser alone opening an
+ * empty window.
+ */
 import { spawn } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { createServer } from "node:http";
@@ -13,7 +16,7 @@ import { median, report } from "./report.ts";
 
 const ROUNDS = 7;
 const UNDISTURBED_MS = 3000;
-const LONGEST_MS = 30_000;
+const TIMEOUT_MS = 30_000;
 
 /** The browser alone, until its window has loaded and run a page. */
 async function emptyWindow(): Promise<number> {
@@ -55,7 +58,7 @@ async function emptyWindow(): Promise<number> {
 }
 
 async function markTime(instance: Instance, mark: string): Promise<number> {
-  // The page keeps the time itself. Whoever looks in while the browser starts holds it up.
+  // The page measures the time itself: inspecting the browser while it starts slows it down.
   await delay(UNDISTURBED_MS);
   const page = await instance.window();
   return page.evaluate(async (name) => {
@@ -65,13 +68,13 @@ async function markTime(instance: Instance, mark: string): Promise<number> {
   }, mark);
 }
 
-/** The application, until its own page has got the host's answer to its first request. */
+/** The application, until its page has received the host's response to its first request. */
 async function application(): Promise<number> {
   const instance = createInstance();
   const tooLate = Promise.withResolvers<never>();
   const timer = setTimeout(() => {
     tooLate.reject(new Error("The page gets no answer. Has something built dist/ anew meanwhile?"));
-  }, LONGEST_MS);
+  }, TIMEOUT_MS);
   const start = performance.timeOrigin + performance.now();
   instance.start();
   try {

@@ -18,7 +18,7 @@ import { median, report } from "./report.ts";
 const ANSWER_LENGTH = 60_000;
 const CHUNK_LENGTH = 20;
 const CHUNKS_PER_SECOND = 200;
-/** The first and the last of so many equal parts of the answer are compared. */
+/** The answer is split into this many equal parts; the first and the last are compared. */
 const PARTS = 10;
 const FILES = Array.from({ length: 20 }, (_, index) => `${index}.txt`);
 const ROUNDS = 9;

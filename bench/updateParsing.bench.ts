@@ -1,9 +1,11 @@
-/** A long answer with tool calls between its pieces, read into events, against reading its lines as JSON. */
+/**
+ * Parsing a long answer, with tool calls between its chunks, into events, against parsing its lines as JSON.
+ */
 import { getHeapStatistics } from "node:v8";
 import { parseSessionUpdate } from "../src/host/acp/updates/sessionUpdate.ts";
 import { report } from "./report.ts";
 
-const PIECES = 50_000;
+const CHUNKS = 50_000;
 const ROUNDS = 15;
 
 const actor = { id: "reviewer", name: "Reviewer", type: "AGENT" };
@@ -32,7 +34,7 @@ function updatesAt(index: number): object[] {
   ];
 }
 
-const lines = Array.from({ length: PIECES }, (_, index) => updatesAt(index))
+const lines = Array.from({ length: CHUNKS }, (_, index) => updatesAt(index))
   .flat()
   .map((update) => JSON.stringify(update));
 

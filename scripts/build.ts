@@ -30,8 +30,8 @@ const shellScripts = {
 };
 
 /**
- * Node loads its whole network client for whoever imports the HTTP module, and the window waits for it.
- * This takes from the module only what the host names; a part that is missing here fails the build.
+ * Importing the HTTP module makes Node load its whole network client, which delays the window. This takes
+ * only the exports that the host uses; one that is missing here fails the build.
  */
 const lightHttp = {
   name: "light-http",
@@ -71,7 +71,7 @@ async function bundle(input: InputOptions, output: OutputOptions): Promise<void>
   await made.close();
 }
 
-/** The runtime's files, and a manifest by which another runtime is told from this one. */
+/** The runtime's files, and a manifest that identifies this build of it. */
 async function buildAgentRuntime(): Promise<void> {
   const folder = inRoot("dist/agentic-cli");
   await bundle(

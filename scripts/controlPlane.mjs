@@ -9,10 +9,10 @@ import { keepControlPlane } from "./keepControlPlane.mjs";
 import { root } from "./setup.mjs";
 
 const USUAL_PORT = 8080;
-const ANSWER_MS = 2000;
+const RESPONSE_TIMEOUT_MS = 2000;
 const RETRY_MS = 100;
 
-/** Beside what the application itself keeps; none that could be used is the application's to tell. */
+/** Next to the application's own data; the application reports an unusable location. */
 function dataFolder() {
   const instance = process.env.CORVANE_DEV_INSTANCE_ROOT?.trim();
   if (!instance) {
@@ -45,8 +45,8 @@ async function listen(/** @type {number} */ port) {
 async function isRunning(/** @type {number} */ port, /** @type {string} */ folder) {
   // Loading it takes longer than all the rest here, and the window waits.
   const { get } = await import("node:http");
-  const place = { host: "127.0.0.1", port, path: "/v1/data-folder", timeout: ANSWER_MS };
-  return new Promise((/** @type {(answer: boolean) => void} */ resolve) => {
+  const place = { host: "127.0.0.1", port, path: "/v1/data-folder", timeout: RESPONSE_TIMEOUT_MS };
+  return new Promise((/** @type {(result: boolean) => void} */ resolve) => {
     const request = get(place, (response) => {
       let text = "";
       response.setEncoding("utf8").on("data", (part) => (text += part));

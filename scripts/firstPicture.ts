@@ -1,9 +1,9 @@
 import { runnerImport, type Plugin } from "vite";
 
 /**
- * The window shows its page while the host is still busy with its services, so the page's first answer
- * holds all that the first picture needs: the waiting screen, drawn here, and the styles. It also names the
- * code that the page's first script asks for, which then comes with it.
+ * The window shows its page while the host is still starting its services, so the HTML response contains all
+ * that the first paint needs: the pre-rendered loading screen and the styles. It also preloads the code that
+ * the page's first script imports.
  */
 export function firstPicture(screen: string): Plugin {
   return {

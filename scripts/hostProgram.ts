@@ -24,8 +24,9 @@ const versionResponse = JSON.stringify({
 });
 
 /**
- * The second line is a command to the shell and a comment to Node, so the program is one file with one digest.
- * The shell answers the version itself: the desktop asks several times around each start of the worker.
+ * The second line is a command to the shell and a comment to Node, so the program is one file with one
+ * digest. The shell prints the version itself: the desktop queries it several times around each start of the
+ * worker.
  */
 const LAUNCHER = `#!/bin/sh
 ':' //; [ "$*" = "${JSON_OUTPUT.join(" ")} version show" ] && echo '${versionResponse}' && exit; exec "$(dirname "$0")/../${NODE_PATH}" "$0" "$@"

@@ -3,9 +3,9 @@ import { spawn } from "node:child_process";
 import path from "node:path";
 import { node, root } from "./setup.mjs";
 
-const FIRST_PAUSE_MS = 1000;
-const LONGEST_PAUSE_MS = 30_000;
-/** One that ran for so long is not one that can't start. */
+const INITIAL_BACKOFF_MS = 1000;
+const MAX_BACKOFF_MS = 30_000;
+/** A process that ran this long resets the restart backoff. */
 const STEADY_MS = 60_000;
 
 /**
@@ -23,21 +23,21 @@ export function keepControlPlane({ folder, port, socket, pipe }) {
   const program = path.join(root, "dist", "control-plane", "main.js");
   /** @type {import("node:net").Socket[]} */
   const waiting = [];
-  /** The control plane while it asks for the next connection. */
+  /** The control plane while it is ready for the next connection. */
   /** @type {import("node:child_process").ChildProcess | undefined} */
-  let asking;
+  let readyChild;
   /** Handed over and not taken yet. */
   /** @type {import("node:net").Socket | undefined} */
-  let handed;
-  let pause = 0;
-  let told = "";
+  let inFlight;
+  let backoff = 0;
+  let lastReason = "";
 
   const handOver = () => {
-    handed = asking?.connected ? waiting.shift() : undefined;
-    if (!handed) return;
+    inFlight = readyChild?.connected ? waiting.shift() : undefined;
+    if (!inFlight) return;
     // That it can't be sent shows in the end of the control plane.
-    asking?.send("connection", handed, { keepOpen: true }, () => undefined);
-    asking = undefined;
+    readyChild?.send("connection", inFlight, { keepOpen: true }, () => undefined);
+    readyChild = undefined;
   };
 
   /** Clients that connected while the control plane was stopping would otherwise wait forever. */
@@ -59,32 +59,32 @@ export function keepControlPlane({ folder, port, socket, pipe }) {
     });
     child.on("message", (message) => {
       if (message !== "next") return void (reason = /** @type {string} */ (message));
-      handed?.destroy();
-      asking = child;
+      inFlight?.destroy();
+      readyChild = child;
       handOver();
     });
     child.on("error", (failure) => (reason = failure.message));
     child.on("close", (code, signal) => {
-      asking = undefined;
-      if (handed) waiting.unshift(handed);
-      handed = undefined;
+      readyChild = undefined;
+      if (inFlight) waiting.unshift(inFlight);
+      inFlight = undefined;
       // The application has ended.
       if (code === 0) return stop();
       if (Date.now() - startedAt > STEADY_MS) {
-        pause = 0;
-        told = "";
+        backoff = 0;
+        lastReason = "";
       }
       reason ||= `The local control plane ended unexpectedly (${signal ?? `code ${code}`}) and is started again.`;
-      if (reason !== told) console.error(reason);
-      told = reason;
-      setTimeout(start, pause);
-      pause = Math.min(pause * 2 || FIRST_PAUSE_MS, LONGEST_PAUSE_MS);
+      if (reason !== lastReason) console.error(reason);
+      lastReason = reason;
+      setTimeout(start, backoff);
+      backoff = Math.min(backoff * 2 || INITIAL_BACKOFF_MS, MAX_BACKOFF_MS);
     });
   };
 
   socket.on("connection", (connection) => {
     waiting.push(connection);
-    if (asking) handOver();
+    if (readyChild) handOver();
   });
   start();
 }

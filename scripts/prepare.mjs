@@ -6,8 +6,8 @@ import { root, setUp } from "./setup.mjs";
 
 const mark = path.join(root, "dist", ".preparing");
 /** By then another program can have the number of a process that was killed. */
-const LONGEST_MS = 10 * 60_000;
-const LOOK_MS = 200;
+const STALE_LOCK_MS = 10 * 60_000;
+const POLL_INTERVAL_MS = 200;
 
 /** Whether this process is the one that prepares. The mark of one that was killed counts for nothing. */
 function takeTurn() {
@@ -21,7 +21,7 @@ function takeTurn() {
   }
   try {
     process.kill(Number(readFileSync(mark, "utf8")), 0);
-    if (Date.now() - statSync(mark).mtimeMs < LONGEST_MS) return false;
+    if (Date.now() - statSync(mark).mtimeMs < STALE_LOCK_MS) return false;
   } catch {
     // Its process is gone.
   }
@@ -31,9 +31,9 @@ function takeTurn() {
 
 /** Starts that come at the same time install and build one after the other, and so only once. */
 export function prepare() {
-  for (let looks = 0; !takeTurn(); looks += 1) {
-    if (looks === 5) console.log("Another start is getting things ready …");
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, LOOK_MS);
+  for (let polls = 0; !takeTurn(); polls += 1) {
+    if (polls === 5) console.log("Another start is getting things ready …");
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, POLL_INTERVAL_MS);
   }
   try {
     setUp();

@@ -170,15 +170,15 @@ test("an input for contents only has its file's path looked up on request alone"
 
 test("another program that reads the page's document can do nothing with what stands in it", async () => {
   const port = /127\.0\.0\.1:(\d+)/.exec(page.transport.hostRules)?.[1];
-  const get = (url: string) => {
+  const send = (url: string) => {
     const { host, pathname } = new URL(url);
     const headers = { host, "sec-fetch-dest": "document" };
     return get({ port, path: pathname, headers }).on("error", () => undefined);
   };
-  const [response] = (await once(get(page.target.entry), "response")) as [IncomingMessage];
+  const [response] = (await once(send(page.target.entry), "response")) as [IncomingMessage];
   const names = /shellSchemes = (.+);/.exec(await text(response))?.[1] ?? "";
   const addresses = new SchemeAddresses(JSON.parse(names) as SchemeNames);
-  const intruder = get(addresses.toLoopback("cvn-file://content/intruder.svg"));
+  const intruder = send(addresses.toLoopback("cvn-file://content/intruder.svg"));
   await once(intruder, "finish");
   await page.run(`return fetch("cvn-file://content/own.svg").then((response) => response.text())`);
   intruder.destroy();

@@ -27,9 +27,9 @@ const MINUTE = 60_000;
 
 export const owner = { tenantId: "tenant", workspaceId: "workspace", actorId: "actor" };
 export const longConversation = { id: "conversation-7000", length: 50_000 };
-/** Stands in one entry of one conversation. */
+/** Occurs in one entry of one conversation. */
 export const RARE_WORD = "zebrafish";
-/** Stands in every message. */
+/** Occurs in every message. */
 export const FREQUENT_WORD = "报告";
 
 const HAN =
@@ -170,7 +170,7 @@ function writeConversation(folder: SessionFolder, number: number): void {
   writeFileSync(logPath(folder.logs, id), Buffer.concat(lines));
 }
 
-/** Makes a store of so many conversations, unless it is there from last time, and gives its folder. */
+/** Creates a store with the given number of conversations, or reuses the last one, and returns its folder. */
 export function prepareConversations(count: number): string {
   const root = path.join(CACHE, `conversations-${EDITION}-${count}`);
   if (existsSync(root)) return root;

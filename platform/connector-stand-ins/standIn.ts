@@ -1,6 +1,6 @@
 /**
- * What the stand-ins for the vendors' tools share. None of them reaches a service: each keeps what it is
- * given in a local file, and says so in every response.
+ * Shared by the stand-ins for the vendors' tools. None of them reaches a service: each stores its data in a
+ * local file, and says so in every response.
  */
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";

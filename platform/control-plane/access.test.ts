@@ -61,7 +61,7 @@ async function createWorld() {
 }
 
 type World = Awaited<ReturnType<typeof createWorld>>;
-/** Everybody tries it with the owner's things; who isn't named under a code succeeds. */
+/** Every actor calls it on the owner's resources; those not listed under an error code succeed. */
 type Attempt = [
   attempt: (world: World, accessToken: string) => Promise<unknown>,
   refused?: Readonly<Record<string, readonly Person[]>>,
@@ -218,7 +218,7 @@ const attempts: Readonly<Record<string, Attempt>> = {
   ],
 };
 
-test("everybody gets what is theirs, and nobody more", async () => {
+test("each actor can access their own resources and nothing more", async () => {
   const world = await createWorld();
   const { database } = world.plane;
   const outcomes: Record<string, Record<string, Person[]>> = {};
@@ -227,10 +227,10 @@ test("everybody gets what is theirs, and nobody more", async () => {
     for (const person of people) {
       const { accessToken } = world.sessionOf(person);
       database.exec("SAVEPOINT untouched");
-      const answer = await attempt(world, accessToken).catch(({ code }: { code: string }) => {
+      const result = await attempt(world, accessToken).catch(({ code }: { code: string }) => {
         (refused[code] ??= []).push(person);
       });
-      if (person === "stranger") expect(JSON.stringify(answer) ?? "").not.toContain(world.ownerId);
+      if (person === "stranger") expect(JSON.stringify(result) ?? "").not.toContain(world.ownerId);
       database.exec("ROLLBACK TO untouched; RELEASE untouched");
     }
   }

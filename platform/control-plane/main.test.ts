@@ -16,7 +16,7 @@ async function freePort(): Promise<number> {
   return port;
 }
 
-test("it ends with whoever started it, and another one with the same data takes its place", async () => {
+test("it exits with its parent, and another one with the same data takes its place", async () => {
   const data = mkdtempSync(path.join(tmpdir(), "corvane-"));
   onTestFinished(() => rmSync(data, { recursive: true, force: true }));
   const port = await freePort();

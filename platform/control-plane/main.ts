@@ -1,8 +1,7 @@
 /**
- * `node main.ts --help` tells how it is called.
- *
- * Ends when its standard input does: it never outlives the application that it was started with. Whoever
- * starts it may keep the port and hand over the connections, one each time that this asks for the "next".
+ * `node main.ts --help` prints the usage. Exits when its standard input closes, so it never outlives the
+ * application that started it. The parent may own the port and hand over connections, one for each "next"
+ * message from this process.
  */
 import { once } from "node:events";
 import type { Socket } from "node:net";
@@ -11,7 +10,7 @@ import { parseArgs } from "node:util";
 import { createControlPlane, type RunningControlPlane } from "./controlPlane.ts";
 import { feedbackCommand, feedbackUsage } from "./feedback/support.ts";
 import { databaseFile } from "./storage/database.ts";
-import { mendDatabase } from "./storage/mendDatabase.ts";
+import { repairDatabase } from "./storage/repairDatabase.ts";
 import { invite, inviteUsage } from "./invitations/inviteCommand.ts";
 
 const RETRY_MS = 100;
@@ -66,22 +65,22 @@ async function listen(): Promise<void> {
   }
 }
 
-/** To whoever keeps the port, who may be gone. */
-const tell = (message: string) => new Promise((resolve) => process.send?.(message, resolve));
+/** Sends to the parent that owns the port, which may have exited. */
+const sendToParent = (message: string) => new Promise((resolve) => process.send?.(message, resolve));
 
-async function serveWhatIsHandedOver(): Promise<void> {
+async function serveHandedOverConnections(): Promise<void> {
   process.on("message", (_message, connection) => {
     // Its client may have left meanwhile.
     if (connection) plane.serve(connection as Socket);
-    void tell("next");
+    void sendToParent("next");
   });
   plane.startModules();
-  await tell("next");
+  await sendToParent("next");
   if (process.connected) await once(process, "disconnect");
 }
 
 function open(folder: string): RunningControlPlane {
-  const change = mendDatabase(databaseFile(folder));
+  const change = repairDatabase(databaseFile(folder));
   if (change) console.error(change);
   return createControlPlane({ dataRoot: folder });
 }
@@ -91,11 +90,11 @@ try {
   plane = open(dataRoot);
 } catch (failure) {
   const reason = `The local control plane can't use its data in ${dataRoot}: ${(failure as Error).message}`;
-  // Whoever keeps the port tries again and again, and tells people each reason once.
-  if (process.send) await tell(reason);
+  // The parent keeps retrying, and logs each distinct reason once.
+  if (process.send) await sendToParent(reason);
   else console.error(reason);
   process.exit(1);
 }
 process.stdin.resume().on("end", end).on("error", end);
-if (process.send) await serveWhatIsHandedOver();
+if (process.send) await serveHandedOverConnections();
 await listen();

@@ -114,7 +114,7 @@ export async function runDaemonCommand(command: string): Promise<string> {
   return run();
 }
 
-/** Tells the desktop whose daemon this is; never the credential. */
+/** Identifies the daemon's owner to the desktop; never includes the credential. */
 function writeMarker(registration: RuntimeHandoffRegistration): void {
   const {
     tenantId,

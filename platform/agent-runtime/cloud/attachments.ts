@@ -1,6 +1,6 @@
 import { hash } from "node:crypto";
 
-/** Where an attachment lies in the sandbox. Two files of the same name don't replace each other. */
+/** An attachment's path in the sandbox. Two files of the same name don't replace each other. */
 export function sandboxAttachmentPath({
   name,
   uri,

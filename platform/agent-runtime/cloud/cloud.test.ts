@@ -100,7 +100,7 @@ test("tools work in the sandbox only, commands need permission, and what was wri
   expect(await readdir(cwd)).toEqual([".corvane-agentic"]);
 });
 
-test("a result that an outage has kept in the sandbox comes home with the next answer", async () => {
+test("a result left in the sandbox by an outage is delivered with the next answer", async () => {
   const { prompt, attached, desktop } = await startCloudConversation([
     { tool: "write_file", input: { path: "report.md", content: "Report" } },
     "Done.",
@@ -128,7 +128,7 @@ test("a skill that was written in the sandbox is installed from a copy that does
   expect(await readdir(cwd)).toEqual([".corvane-agentic"]);
 });
 
-test("an agent that hands files over chooses which, and is told when its lease has ended", async () => {
+test("an agent chooses which files to deliver, and is notified when its lease has ended", async () => {
   const { prompt, results, attached, handle } = await startCloudConversation([
     { tool: "write_file", input: { path: "draft.md", content: "draft" } },
     { tool: "write_file", input: { path: "final.md", content: "final" } },

@@ -8,7 +8,7 @@ import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { failureReport } from "../loop/callTool.ts";
 import { agentFile, toolCall, type ResourceDelta, type ToolReport } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
-import { createWords } from "../texts/words.ts";
+import { createTranslator } from "../texts/messages.ts";
 import { callHost } from "../tools/callHost.ts";
 import { resourceEntry } from "../tools/files/places.ts";
 import { list } from "../tools/input.ts";
@@ -61,7 +61,7 @@ export const deliverFiles = defineTool({
       z.maxLength(MAX_CLOUD_DELIVERY_PATHS),
     ),
   },
-  title: ({ paths }, words) => words("deliver", { name: paths.join(", ") }),
+  title: ({ paths }, translate) => translate("deliver", { name: paths.join(", ") }),
   async run({ paths }, { turn }) {
     const names = [...new Set(paths.map((given) => Sandbox.of(turn).nameOf(given.trim())))];
     const resources = await deliver(turn, names);
@@ -78,7 +78,7 @@ const UNDELIVERABLE = /_(?:READ_FAILED:4(?:0[04]|13|22)|TOO_LARGE|INVALID)$/;
  */
 async function deliverWritten(turn: Turn, written: readonly string[]): Promise<string[]> {
   const report = (name: string, outcome: ToolReport) => {
-    const title = createWords(turn.locale)("deliver", { name });
+    const title = createTranslator(turn.locale)("deliver", { name });
     turn.update(toolCall(randomUUID(), { title, name: deliverFiles.name, ...outcome }));
   };
   const names: string[] = [];

@@ -9,7 +9,7 @@ import { listedName, Sandbox, sandboxFailure, textOf } from "./sandbox.ts";
 
 const MAX_ENTRIES = 1000;
 
-/** The host installs skills only from the session's folder on this computer, so a copy lies there meanwhile. */
+/** The host installs skills only from the session's local folder, so a temporary copy is put there. */
 export async function withLocalSkillCopy<Result>(
   turn: Turn,
   source: string,

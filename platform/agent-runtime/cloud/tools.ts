@@ -44,7 +44,7 @@ const readCopy = defineTool({
       await mkdir(outputFolder, { recursive: true, mode: 0o700 });
       await writeLocalFile(copy, content);
       const { text: read, images } = await readFile
-        .prepare({ ...input, path: copy }, context.words)
+        .prepare({ ...input, path: copy }, context.translate)
         .run(context);
       return { text: images ? renamed(read) : read, images };
     } catch (failure) {
@@ -89,7 +89,7 @@ const runCommand = defineTool({
   description:
     "Runs a shell command on the cloud computer, each time anew in the working folder, for less than two minutes. The user is asked first. It gets no input. In scripts, name files from the working folder.",
   fields: { command: text("The command.") },
-  title: ({ command: name }, words) => words("run", { name }),
+  title: ({ command: name }, translate) => translate("run", { name }),
   async run({ command }, { turn, permits }) {
     // A sandbox may be no more than a folder on somebody's computer.
     await permits.require("command");

@@ -52,7 +52,7 @@ export type Outcome =
 /** What makes a session a sub-agent. */
 export interface Role {
   readonly delegate: AcpAgentDelegate;
-  /** How many supervisors stand between it and the conversation. */
+  /** The number of supervisors between it and the conversation. */
   readonly depth: number;
   /** They limit the work that it passes on. */
   readonly budgets: readonly TeamBudget[];

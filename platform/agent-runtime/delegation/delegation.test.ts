@@ -55,7 +55,7 @@ const dispatch = (tool: string, ids: string[], more?: object): Reply => ({
 const hangs: Reply = (response) => response.writeHead(200, streamHeaders).write(words("Working. "));
 const write = (name: string): Reply => ({ tool: "write_file", input: { path: name, content: "x" } });
 
-test("a sub-agent has its own connectors, and nothing that the client told the main agent", async () => {
+test("a sub-agent has its own connectors, and none of the context that the client sent the main agent", async () => {
   const server = pathToFileURL(path.join(import.meta.dirname, "../../../shared/mcp/server.ts"));
   const program = `(await import("${server.href}")).serveTools({ serverInfo: { name: "crm", version: "1" },
     tools: [{ name: "find", description: "", inputSchema: {}, call: async () => "Acme Ltd" }] })`;

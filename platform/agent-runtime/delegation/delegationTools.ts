@@ -41,15 +41,15 @@ const agentRun = defineTool({
       ),
     ),
   },
-  title: (_, words) => words("dispatch"),
-  async run(input, { turn, words, report }) {
+  title: (_, translate) => translate("dispatch"),
+  async run(input, { turn, translate, report }) {
     const delegate = findDelegate(turn, input.agentId);
     report({
       input: { agentId: delegate.id, agentName: delegate.name, task: input.task },
       resources: listed(delegate, "running"),
     });
     const assignment = { delegate, task: input.task, isFormal: input.formal };
-    const outcome = await runAssignment(turn, assignment, words).catch((failure: unknown) => {
+    const outcome = await runAssignment(turn, assignment, translate).catch((failure: unknown) => {
       report({ resources: listed(delegate, "stopped") });
       throw failure;
     });
@@ -59,7 +59,7 @@ const agentRun = defineTool({
       text: describeOutcome({ assignment, outcome }),
       shown: "",
       attemptId: outcome.status === "completed" ? outcome.attemptId : undefined,
-      end: pauseForQuestions(turn, [{ assignment, outcome }], words),
+      end: pauseForQuestions(turn, [{ assignment, outcome }], translate),
     };
   },
 });
@@ -81,34 +81,34 @@ function readAssignments({ turn, report }: ToolContext, given: readonly { agentI
 }
 
 async function runParallel(
-  { turn, words }: ToolContext,
+  { turn, translate }: ToolContext,
   assignments: readonly Assignment[],
   maxParallel: number,
 ) {
   const finished: Finished[] = [];
   const queue = assignments.entries();
   async function work() {
-    for (const [index, assignment] of queue) finished[index] = await runReported(turn, assignment, words);
+    for (const [index, assignment] of queue) finished[index] = await runReported(turn, assignment, translate);
   }
   await Promise.all(assignments.slice(0, maxParallel).map(work));
   return finished;
 }
 
 /** Each member builds on those before it, so the chain stops at one that does not finish. */
-async function runSequence({ turn, words }: ToolContext, assignments: readonly Assignment[]) {
+async function runSequence({ turn, translate }: ToolContext, assignments: readonly Assignment[]) {
   const position = ({ delegate }: Assignment) => turn.roster.indexOf(delegate);
   const finished: Finished[] = [];
   for (const assignment of assignments.toSorted((one, other) => position(one) - position(other))) {
     const before = finished.map(describeOutcome).join("\n\n");
     const background = before && `The results of those who worked before you:\n\n${before}`;
-    finished.push(await runReported(turn, { ...assignment, background }, words));
+    finished.push(await runReported(turn, { ...assignment, background }, translate));
     if (finished.at(-1)?.outcome.status !== "completed") break;
   }
   return finished;
 }
 
 function resultOf(
-  { turn, words }: ToolContext,
+  { turn, translate }: ToolContext,
   assignments: readonly Assignment[],
   finished: readonly Finished[],
 ): ToolResult {
@@ -118,7 +118,7 @@ function resultOf(
   return {
     text: [...finished.map(describeOutcome), ...skipped].join("\n\n"),
     shown: "",
-    end: pauseForQuestions(turn, finished, words),
+    end: pauseForQuestions(turn, finished, translate),
   };
 }
 
@@ -129,7 +129,7 @@ const squadDispatch = defineTool({
   description:
     "Gives tasks to members of your squad by its routing strategy, and returns their results. CAPABILITY_MATCH takes one member, SEQUENTIAL runs them in the order of your list, PARALLEL all at once.",
   fields: { assignments: assignmentsField() },
-  title: (_, words) => words("dispatch"),
+  title: (_, translate) => translate("dispatch"),
   async run(input, context) {
     const strategy = context.turn.session.role?.delegate.squadRouting?.strategy;
     if (strategy === "CAPABILITY_MATCH" && input.assignments.length > 1)
@@ -172,20 +172,20 @@ const teamDispatch = defineTool({
       choice(RISK_LEVELS, "LOW for reading and drafting; higher the harder the effects are to undo."),
     ),
   },
-  title: (_, words) => words("dispatch"),
+  title: (_, translate) => translate("dispatch"),
   async run({ risk = "LOW", ...input }, context) {
-    const { turn, permits, words } = context;
+    const { turn, permits, translate } = context;
     const role = turn.session.role as Role;
     const assignments = readAssignments(context, input.assignments);
     const { onlyProposes, needsConfirmation, maxParallel } = checkLimits(role, assignments.length, risk);
     if (onlyProposes) {
       return {
         text: "Your dispatches are only recorded as proposals: nobody has worked. Tell the user, and do what you can yourself.",
-        shown: words("dispatchProposed"),
+        shown: translate("dispatchProposed"),
       };
     }
     const tasks = assignments.map(
-      ({ delegate, task }) => `${words("delegate", { name: delegate.name })}: ${task}`,
+      ({ delegate, task }) => `${translate("delegate", { name: delegate.name })}: ${task}`,
     );
     if (needsConfirmation) await permits.require("action", tasks.join("\n"));
     role.dispatched += assignments.length;

@@ -71,7 +71,7 @@ export const createDigitalEmployee = defineTool({
     responsibilities: text("What it is responsible for, in a few sentences."),
     instructions: text("How it works: goals, steps, rules and the form of its results."),
   },
-  title: ({ name, roleTitle }, words) => words("createEmployee", { name, roleTitle }),
+  title: ({ name, roleTitle }, translate) => translate("createEmployee", { name, roleTitle }),
   async run(job, context) {
     await context.permits.require("action");
     const { name, roleTitle } = await callHost(

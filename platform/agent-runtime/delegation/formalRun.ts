@@ -10,7 +10,7 @@ import {
 } from "@corvane/client-sdk/workbench/delegates.ts";
 import { agentText, withActor } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
-import type { Words } from "../texts/words.ts";
+import type { Translate } from "../texts/messages.ts";
 import { callHost } from "../tools/callHost.ts";
 import { ToolFailure } from "../tools/tool.ts";
 import { openQuestion, type Assignment, type Outcome, type PausedAssignment } from "./assignment.ts";
@@ -47,7 +47,7 @@ function promptOf({ delegate, task, background, resumes }: Assignment): string {
 export async function runFormally(
   turn: Turn,
   assignment: Assignment,
-  words: Words,
+  translate: Translate,
   signal: AbortSignal,
 ): Promise<Outcome> {
   const { delegate, task, resumes } = assignment;
@@ -70,7 +70,7 @@ export async function runFormally(
       }));
   const { attemptId, output, awaitingUserInput, humanRequestId, questions, usage } = result;
   if (result.wasAnsweredElsewhere) {
-    const notice = agentText(randomUUID(), words("answeredElsewhere"), "final_answer");
+    const notice = agentText(randomUUID(), translate("answeredElsewhere"), "final_answer");
     turn.update(withActor(notice, delegateActor(delegate)));
   }
   for (const budget of turn.session.role?.budgets ?? []) budget.charge(usage ?? {}, delegate.prices);

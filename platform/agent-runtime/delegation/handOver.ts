@@ -1,5 +1,5 @@
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
-import type { Words } from "../texts/words.ts";
+import type { Translate } from "../texts/messages.ts";
 import { openQuestion, type Assignment, type PendingDelegation } from "./assignment.ts";
 import { FORMAL_COMMAND, taskFrom } from "./roster.ts";
 import { askUserFor, describeOutcome, pauseForQuestions, runReported } from "./runAssignment.ts";
@@ -12,12 +12,16 @@ function earlierConversation({ session }: Turn): string | undefined {
     : undefined;
 }
 
-/** What the message goes on with. Whoever addresses somebody else has left the question open. */
-function resumed(turn: Turn, { isHandOver, paused, failed }: PendingDelegation, words: Words): Assignment[] {
+/** What the message resumes. A message addressed to another agent leaves the question open. */
+function resumed(
+  turn: Turn,
+  { isHandOver, paused, failed }: PendingDelegation,
+  translate: Translate,
+): Assignment[] {
   const { prompt, roster } = turn;
   const find = (agentId: string) => roster.filter(({ id }) => id === agentId);
   if (failed) {
-    const isRepeated = (prompt.displayText ?? prompt.text).includes(words("delegateAgain"));
+    const isRepeated = (prompt.displayText ?? prompt.text).includes(translate("delegateAgain"));
     const again = { ...failed, isHandOver, background: earlierConversation(turn) };
     return isRepeated ? find(failed.agentId).map((delegate) => ({ ...again, delegate })) : [];
   }
@@ -45,8 +49,8 @@ function addressed(turn: Turn): Assignment[] {
   }));
 }
 
-/** Nobody does a delegate's work in its place unasked. */
-function askHowToGoOn(turn: Turn, assignment: Assignment, words: Words): TurnEnd {
+/** A delegate's work is never taken over without the user's consent. */
+function askHowToGoOn(turn: Turn, assignment: Assignment, translate: Translate): TurnEnd {
   const { delegate, task, resumes, isFormal = false } = assignment;
   const failed = {
     agentId: delegate.id,
@@ -59,23 +63,28 @@ function askHowToGoOn(turn: Turn, assignment: Assignment, words: Words): TurnEnd
     failed,
   } satisfies PendingDelegation);
   const question = {
-    ...openQuestion(words("howToGoOn", { name: delegate.name })),
-    options: [words("delegateAgain"), words("doItYourself")].map((label) => ({ label, value: label })),
+    ...openQuestion(translate("howToGoOn", { name: delegate.name })),
+    options: [translate("delegateAgain"), translate("doItYourself")].map((label) => ({
+      label,
+      value: label,
+    })),
   };
-  return askUserFor(turn, { questions: [question], actor: undefined }, words);
+  return askUserFor(turn, { questions: [question], actor: undefined }, translate);
 }
 
 /**
  * A message for exactly one delegate, or the answer to a delegate's question, goes there without a model
  * in between. Returns the turn's end, or nothing when the session's own agent has to go on.
  */
-export async function handOver(turn: Turn, words: Words): Promise<TurnEnd | undefined> {
+export async function handOver(turn: Turn, translate: Translate): Promise<TurnEnd | undefined> {
   const { session } = turn;
   const pending = session.conversation.pendingDelegation;
   if (pending) session.record("delegation.resumed", {});
-  const resuming = pending ? resumed(turn, pending, words) : [];
+  const resuming = pending ? resumed(turn, pending, translate) : [];
   const assignments = resuming.length > 0 ? resuming : addressed(turn);
-  const finished = await Promise.all(assignments.map((assignment) => runReported(turn, assignment, words)));
+  const finished = await Promise.all(
+    assignments.map((assignment) => runReported(turn, assignment, translate)),
+  );
   const [first] = finished;
   if (!first) return undefined;
 
@@ -83,9 +92,9 @@ export async function handOver(turn: Turn, words: Words): Promise<TurnEnd | unde
   const { assignment, outcome } = first;
   if (!assignment.isHandOver) {
     session.record("turn.urged", { text: `That answer was passed on. The results:\n\n${results}` });
-    return pauseForQuestions(turn, finished, words);
+    return pauseForQuestions(turn, finished, translate);
   }
   session.record("model.answered", { text: results });
-  if (outcome.status === "failed") return askHowToGoOn(turn, assignment, words);
-  return pauseForQuestions(turn, finished, words) ?? { stopReason: "end_turn" };
+  if (outcome.status === "failed") return askHowToGoOn(turn, assignment, translate);
+  return pauseForQuestions(turn, finished, translate) ?? { stopReason: "end_turn" };
 }

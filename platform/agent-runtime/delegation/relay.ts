@@ -87,7 +87,7 @@ export class Relay implements SessionChannel {
       budget.charge(spending, this.#role.delegate.prices);
   }
 
-  /** The chunk's text, unless the sub-agent has said too much. */
+  /** The chunk's text, unless the sub-agent has exceeded its output limit. */
   #measure(chunk: ValueRecord): string | undefined {
     const text = String(valueAt(chunk, "content", "text"));
     this.#length += text.length;

@@ -7,7 +7,7 @@ import type { Turn } from "../sessions/turn.ts";
 const MAX_PROFILE_LENGTH = 400;
 const MAX_SKILL_DESCRIPTION_LENGTH = 300;
 
-/** Asks for a recorded execution in place of a sub-agent. */
+/** Requests a recorded execution instead of a sub-agent. */
 export const FORMAL_COMMAND = /(?:^|\s)\/formal(?=\s|$)/;
 
 /** The user's message as a task: without the mention that addresses it, and with names in place of links. */
@@ -19,7 +19,7 @@ export function taskFrom({ text, displayText = text }: Prompt, { id }: AcpAgentD
   return task.trim() || message.replace(MENTION_TOKEN, "@$1") || displayText;
 }
 
-/** What a sub-agent is told about itself. */
+/** A sub-agent's instructions about its own role. */
 export function describeRole(delegate: AcpAgentDelegate): string {
   const {
     name,

@@ -11,7 +11,7 @@ import {
   type ToolReport,
 } from "../protocol/updates.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
-import type { Words } from "../texts/words.ts";
+import type { Translate } from "../texts/messages.ts";
 import { callHost, HostFailure } from "../tools/callHost.ts";
 import { actorOf, type Assignment, type Asked, type Outcome, type PendingDelegation } from "./assignment.ts";
 import { runFormally } from "./formalRun.ts";
@@ -50,15 +50,15 @@ function isFormal({ prompt }: Turn, { delegate, resumes, isFormal: isRequested }
   return isRequested === true || !coordinationRuntime || (prefersFormalRun && directReports.length === 0);
 }
 
-function reasonOf(failure: unknown, words: Words): string {
+function reasonOf(failure: unknown, translate: Translate): string {
   const reason = failure instanceof HostFailure ? failure.reason : (failure as Error).message;
-  if (reason.includes("AGENT_BUDGET_EXCEEDED")) return words("monthlyBudget");
-  const text = isBoundedErrorCode(reason) ? words("delegateUnavailable", { code: reason }) : reason;
+  if (reason.includes("AGENT_BUDGET_EXCEEDED")) return translate("monthlyBudget");
+  const text = isBoundedErrorCode(reason) ? translate("delegateUnavailable", { code: reason }) : reason;
   return text.slice(0, MAX_REASON_LENGTH);
 }
 
 /** Whatever goes wrong with the delegate is its outcome; only the end of the turn is thrown. */
-export async function runAssignment(turn: Turn, given: Assignment, words: Words): Promise<Outcome> {
+export async function runAssignment(turn: Turn, given: Assignment, translate: Translate): Promise<Outcome> {
   const { role } = turn.session;
   const budgets = role?.budgets ?? [];
   const signal = AbortSignal.any([turn.signal, ...budgets.map((budget) => budget.signal)]);
@@ -66,11 +66,11 @@ export async function runAssignment(turn: Turn, given: Assignment, words: Words)
   try {
     const assignment = role ? { ...given, delegate: await refreshed(turn, given.delegate, signal) } : given;
     return await (isFormal(turn, assignment)
-      ? runFormally(turn, assignment, words, signal)
-      : runSubagent(turn, assignment, words, signal));
+      ? runFormally(turn, assignment, translate, signal)
+      : runSubagent(turn, assignment, translate, signal));
   } catch (failure) {
     turn.signal.throwIfAborted();
-    return { status: "failed", text: reasonOf(signal.aborted ? signal.reason : failure, words) };
+    return { status: "failed", text: reasonOf(signal.aborted ? signal.reason : failure, translate) };
   }
 }
 
@@ -95,13 +95,17 @@ export function listed(
  * Runs an assignment that is no call of the model, under an `agent_run` call all the same: the client
  * learns from these who has worked. One that a leader dispatched carries the name of the one who runs.
  */
-export async function runReported(turn: Turn, assignment: Assignment, words: Words): Promise<Finished> {
+export async function runReported(
+  turn: Turn,
+  assignment: Assignment,
+  translate: Translate,
+): Promise<Finished> {
   const { delegate, task } = assignment;
   const id = randomUUID();
   const report = (update: object) =>
     turn.update(turn.session.role ? withActor(update, actorOf(delegate)) : update);
   const input = { agentId: delegate.id, agentName: delegate.name, task };
-  const title = words("delegate", { name: delegate.name });
+  const title = translate("delegate", { name: delegate.name });
   report(
     toolCall(id, {
       title,
@@ -112,7 +116,7 @@ export async function runReported(turn: Turn, assignment: Assignment, words: Wor
       resources: listed(delegate, "running"),
     }),
   );
-  const outcome = await runAssignment(turn, assignment, words).catch((failure: unknown) => {
+  const outcome = await runAssignment(turn, assignment, translate).catch((failure: unknown) => {
     report(
       toolUpdate(id, {
         status: "failed",
@@ -146,12 +150,12 @@ export function describeOutcome({ assignment, outcome }: Finished): string {
 }
 
 /** Puts the questions to the user, or passes them up to the agent that does. */
-export function askUserFor(turn: Turn, asked: Asked, words: Words): TurnEnd {
+export function askUserFor(turn: Turn, asked: Asked, translate: Translate): TurnEnd {
   const { role } = turn.session;
   if (role) role.asked = asked;
   else {
     const call = toolCall(randomUUID(), {
-      title: words("ask"),
+      title: translate("ask"),
       name: "request_user_input",
       kind: "other",
       status: "completed",
@@ -167,7 +171,7 @@ export function askUserFor(turn: Turn, asked: Asked, words: Words): TurnEnd {
 export function pauseForQuestions(
   turn: Turn,
   finished: readonly Finished[],
-  words: Words,
+  translate: Translate,
 ): TurnEnd | undefined {
   const asking = finished.flatMap(({ assignment, outcome }) =>
     outcome.status === "asked" ? [{ ...assignment, outcome }] : [],
@@ -185,11 +189,11 @@ export function pauseForQuestions(
     isHandOver: first.isHandOver === true,
     paused,
   } satisfies PendingDelegation);
-  if (asking.length === 1) return askUserFor(turn, first.outcome, words);
+  if (asking.length === 1) return askUserFor(turn, first.outcome, translate);
   const questions = asking
     .flatMap(({ delegate, outcome }) =>
       outcome.questions.map((each) => ({ ...each, question: `${delegate.name}: ${each.question}` })),
     )
     .map((each, index) => ({ ...each, id: `question-${index + 1}` }));
-  return askUserFor(turn, { questions, actor: undefined }, words);
+  return askUserFor(turn, { questions, actor: undefined }, translate);
 }

@@ -1,10 +1,10 @@
 import type { DelegateRunBudget } from "@corvane/client-sdk/workbench/delegates.ts";
-import type { Words } from "../texts/words.ts";
+import type { Translate } from "../texts/messages.ts";
 
 /** What a sub-agent itself may spend on one task. As in an execution, waiting for the user takes no time. */
 export class RunBudget implements Disposable {
   readonly #maxCost: number;
-  readonly #words: Words;
+  readonly #translate: Translate;
   readonly #exhausted = new AbortController();
   #cost = 0;
   #remainingMs: number;
@@ -12,10 +12,10 @@ export class RunBudget implements Disposable {
   #waits = 0;
   #clock: NodeJS.Timeout | undefined;
 
-  constructor({ maxCost, maxDurationMs }: DelegateRunBudget, words: Words) {
+  constructor({ maxCost, maxDurationMs }: DelegateRunBudget, translate: Translate) {
     this.#maxCost = maxCost;
     this.#remainingMs = maxDurationMs;
-    this.#words = words;
+    this.#translate = translate;
     this.#startClock();
   }
 
@@ -46,7 +46,7 @@ export class RunBudget implements Disposable {
   }
 
   #exhaust(limit: "runCostBudget" | "runTimeBudget"): void {
-    this.#exhausted.abort(new Error(this.#words(limit)));
+    this.#exhausted.abort(new Error(this.#translate(limit)));
   }
 
   [Symbol.dispose](): void {

@@ -4,7 +4,7 @@ import type { Prompt } from "../sessions/prompt.ts";
 import type { Session } from "../sessions/session.ts";
 import type { Settings } from "../sessions/settings.ts";
 import type { Turn } from "../sessions/turn.ts";
-import type { Words } from "../texts/words.ts";
+import type { Translate } from "../texts/messages.ts";
 import { actorOf, openQuestion, type Assignment, type Outcome, type Role } from "./assignment.ts";
 import { evaluateReply, loadEmployeeContext } from "./employees.ts";
 import { Relay } from "./relay.ts";
@@ -59,7 +59,7 @@ const evidenceOf = ({ conversation }: Session, context: string | undefined) =>
 export async function runSubagent(
   turn: Turn,
   assignment: Assignment,
-  words: Words,
+  translate: Translate,
   signal: AbortSignal,
 ): Promise<Outcome> {
   const { delegate, task, background, resumes, isHandOver } = assignment;
@@ -68,12 +68,12 @@ export async function runSubagent(
   const instructions = [describeRole(delegate), context, background].filter(Boolean).join("\n\n");
 
   const depth = parent.role ? parent.role.depth + 1 : 0;
-  using budget = delegate.delegationLimits && new TeamBudget(delegate.delegationLimits, depth, words);
+  using budget = delegate.delegationLimits && new TeamBudget(delegate.delegationLimits, depth, translate);
   const budgets = [...(parent.role?.budgets ?? []), ...(budget ? [budget] : [])];
-  using runBudget = delegate.runBudget && new RunBudget(delegate.runBudget, words);
+  using runBudget = delegate.runBudget && new RunBudget(delegate.runBudget, translate);
   const role: Role = { delegate, depth, budgets, runBudget, dispatched: 0 };
   const flooded = new AbortController();
-  const relay = new Relay(turn, role, () => flooded.abort(new Error(words("delegateFlooded"))));
+  const relay = new Relay(turn, role, () => flooded.abort(new Error(translate("delegateFlooded"))));
   const child = parent.spawn(role, settingsFor(parent, delegate), readMcpServers(delegate.mcpServers), relay);
   const stopped = AbortSignal.any([signal, flooded.signal, ...(runBudget ? [runBudget.signal] : [])]);
   stopped.addEventListener("abort", () => child.cancel());
@@ -100,16 +100,18 @@ export async function runSubagent(
       const end = await child.prompt(promptFor(turn, assignment, text, instructions));
       stopped.throwIfAborted();
       const { answer } = relay;
-      if (end.stopReason === "refusal") return { status: "failed", text: answer || words("delegateRefused") };
+      if (end.stopReason === "refusal")
+        return { status: "failed", text: answer || translate("delegateRefused") };
       if ("awaitingUserInput" in end && role.asked)
         return { status: "asked", ...(role.asked as NonNullable<Role["asked"]>) };
-      // Out of steps, or without its model: it has said so, and goes on when told to.
+      // Out of steps, or its model is unavailable: it has reported that, and resumes on request.
       if (end.stopReason === "max_turn_requests" || "recoveryDisposition" in end)
         return { status: "asked", questions: [openQuestion(answer)], actor: actorOf(delegate) };
       const reasons = await evaluateReply(turn, assignment, answer, evidenceOf(child, context));
       relay.settleAnswer(reasons === undefined ? "final_answer" : "discarded");
       if (reasons === undefined) return { status: "completed", text: answer };
-      if (revisions === MAX_REVISIONS) return { status: "failed", text: words("replyRejected", { reasons }) };
+      if (revisions === MAX_REVISIONS)
+        return { status: "failed", text: translate("replyRejected", { reasons }) };
       text = `Your answer did not pass its evaluation: ${reasons}\nGive the whole answer again, corrected.`;
     }
   } finally {

@@ -1,6 +1,6 @@
 import type { DelegationLimits } from "@corvane/client-sdk/agents/workers.ts";
 import { costOfTokens, type TokenPrices } from "@corvane/client-sdk/modelProviders/pricing.ts";
-import type { Words } from "../texts/words.ts";
+import type { Translate } from "../texts/messages.ts";
 
 type CountedLimit = "maxTokens" | "maxToolCalls" | "maxCost";
 export type Spending = Readonly<Record<"inputTokens" | "outputTokens" | "toolCalls", number>>;
@@ -19,15 +19,15 @@ export class TeamBudget implements Disposable {
   readonly limits: DelegationLimits;
   /** Of the employee. */
   readonly depth: number;
-  readonly #words: Words;
+  readonly #translate: Translate;
   readonly #exhausted = new AbortController();
   readonly #spent = { maxTokens: 0, maxToolCalls: 0, maxCost: 0 };
   #clock: NodeJS.Timeout | undefined;
 
-  constructor(limits: DelegationLimits, depth: number, words: Words) {
+  constructor(limits: DelegationLimits, depth: number, translate: Translate) {
     this.limits = limits;
     this.depth = depth;
-    this.#words = words;
+    this.#translate = translate;
   }
 
   /** Its reason tells the user which limit was reached. */
@@ -56,7 +56,7 @@ export class TeamBudget implements Disposable {
   }
 
   #exhaust(limit: CountedLimit | "maxWallClock"): void {
-    this.#exhausted.abort(new Error(this.#words(limit)));
+    this.#exhausted.abort(new Error(this.#translate(limit)));
   }
 
   [Symbol.dispose](): void {

@@ -3,7 +3,9 @@ import { extensionOf } from "../sessions/prompt.ts";
 import type { SessionChannel } from "../sessions/session.ts";
 import type { Turn } from "../sessions/turn.ts";
 
-/** These would change the state of the whole conversation, or stand without the thoughts that they hold. */
+/**
+ * These would change the state of the whole conversation, or appear without the reasoning that they contain.
+ */
 const HIDDEN_TOOLS = new Set<unknown>(["analysis", "context_compaction", "model_reconnect"]);
 
 /** Shows a node's tool calls and permission requests in the graph's turn. Its words are not shown. */

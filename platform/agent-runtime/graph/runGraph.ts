@@ -124,7 +124,7 @@ export const runGraph = defineTool({
       z.maxLength(GRAPH_LIMITS.maxNodes),
     ),
   },
-  title: (_, words) => words("graph"),
+  title: (_, translate) => translate("graph"),
   async run(input, { turn }) {
     const nodes = input.nodes.map(({ id, title, task, dependsOn }): TaskNode => ({
       id,

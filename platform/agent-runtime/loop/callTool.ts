@@ -5,7 +5,7 @@ import { toolFailureMessages } from "@corvane/localization/messages/toolFailure.
 import { toolCall, toolUpdate, type ToolReport } from "../protocol/updates.ts";
 import type { ToolRequest } from "../sessions/conversation.ts";
 import type { Turn } from "../sessions/turn.ts";
-import type { Words } from "../texts/words.ts";
+import type { Translate } from "../texts/messages.ts";
 import { Permits, RefusedTurn } from "../tools/permits.ts";
 import { ToolFailure, toToolFailure, type Tool, type ToolResult } from "../tools/tool.ts";
 
@@ -29,7 +29,7 @@ export async function callTool(
   turn: Turn,
   tools: readonly Tool[],
   { id, name, input: json }: ToolRequest,
-  words: Words,
+  translate: Translate,
 ): Promise<ToolResult> {
   const { signal } = turn;
   const tool = tools.find((each) => each.name === name);
@@ -41,7 +41,7 @@ export async function callTool(
       const names = tools.map((each) => each.name).join(", ");
       throw new ToolFailure("TOOL_UNKNOWN", `There is no tool ${name}. There are: ${names}`);
     }
-    const { title, run } = tool.prepare(input, words);
+    const { title, run } = tool.prepare(input, translate);
     turn.update(toolCall(id, { title, status: "in_progress", ...header }));
     hasStarted = true;
     // The call may just have used up the budget of a sub-agent.
@@ -49,8 +49,8 @@ export async function callTool(
     const result = await run({
       turn,
       signal,
-      words,
-      permits: new Permits(turn, words, { id, name, title, kind: tool.kind, input }),
+      translate,
+      permits: new Permits(turn, translate, { id, name, title, kind: tool.kind, input }),
       report: (progress) => turn.update(toolUpdate(id, progress)),
     });
     const { shown = result.text, shownInput, output, awaitsUser, resources } = result;
@@ -70,7 +70,7 @@ export async function callTool(
     const failure = signal.aborted ? new ToolFailure("TOOL_CANCELLED", "") : toToolFailure(thrown);
     const report = failureReport(turn, failure);
     // Without its name and input: the client would take an invalid question for one that was asked.
-    const title = tool?.name ?? words("unknownTool");
+    const title = tool?.name ?? translate("unknownTool");
     turn.update(hasStarted ? toolUpdate(id, report) : toolCall(id, { title, kind: tool?.kind, ...report }));
     signal.throwIfAborted();
     if (thrown instanceof RefusedTurn) throw thrown;

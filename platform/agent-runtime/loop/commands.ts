@@ -1,37 +1,37 @@
 import { usageUpdate } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
-import type { Words } from "../texts/words.ts";
+import type { Translate } from "../texts/messages.ts";
 import { BUILTIN_SKILLS } from "../tools/skills/builtinSkills.ts";
 import { compact } from "./compaction.ts";
-import { say } from "./speech.ts";
+import { sendAnswer } from "./modelStreamer.ts";
 import { usageOf } from "./tokens.ts";
 
 interface Command {
   readonly name: string;
   readonly description: string;
-  run(turn: Turn, words: Words): Promise<void>;
+  run(turn: Turn, translate: Translate): Promise<void>;
 }
 
 /** Shorter conversations are their own best summary. */
-const LEAST_MESSAGES = 4;
+const MIN_MESSAGES = 4;
 
 const COMMANDS: readonly Command[] = [
   {
     name: "compact",
     description: "整理对话上下文 · Condense the conversation",
-    async run(turn, words) {
+    async run(turn, translate) {
       const { settings, conversation } = turn.session;
-      const canCompact = settings.model && conversation.messages.length >= LEAST_MESSAGES;
-      if (canCompact) await compact(turn, settings.model, words, { automatic: false, reactive: false });
-      say(turn, words(canCompact ? "compacted" : "nothingToCompact"));
+      const canCompact = settings.model && conversation.messages.length >= MIN_MESSAGES;
+      if (canCompact) await compact(turn, settings.model, translate, { automatic: false, reactive: false });
+      sendAnswer(turn, translate(canCompact ? "compacted" : "nothingToCompact"));
     },
   },
   {
     name: "clear",
     description: "清空对话上下文 · Forget the conversation",
-    run(turn, words) {
+    run(turn, translate) {
       const { model } = turn.session.settings;
-      say(turn, words("cleared"));
+      sendAnswer(turn, translate("cleared"));
       turn.session.record("conversation.context_reset", {});
       if (model) turn.update(usageUpdate(usageOf(model, 0, true)));
       return Promise.resolve();
@@ -60,12 +60,12 @@ export const listCommands = (): object[] => [
   })),
 ];
 
-/** Does what a message that is nothing but a command asks for. False for any other message. */
-export async function runCommand(turn: Turn, words: Words): Promise<boolean> {
+/** Runs a message that consists of a command only. Returns false for any other message. */
+export async function runCommand(turn: Turn, translate: Translate): Promise<boolean> {
   const { displayText, text } = turn.prompt;
   const written = (displayText ?? text).trim();
   const command = COMMANDS.find(({ name }) => written === `/${name}`);
   if (!command) return false;
-  await command.run(turn, words);
+  await command.run(turn, translate);
   return true;
 }

@@ -1,25 +1,25 @@
 import { randomUUID } from "node:crypto";
-import { askModel } from "../model/ask.ts";
+import { requestCompletion } from "../model/completion.ts";
 import { chatRequest } from "../model/request.ts";
 import { compactionUpdate, toolCall, toolUpdate } from "../protocol/updates.ts";
 import { isRequest, type Message } from "../sessions/conversation.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn } from "../sessions/turn.ts";
-import type { Words } from "../texts/words.ts";
+import type { Translate } from "../texts/messages.ts";
 import { tokensOf, tokensOfAll, tokensOfText, usageOf } from "./tokens.ts";
 
 /** The latest messages stay word for word, as long as they take no more of the window than this. */
 const KEPT_SHARE = 0.2;
 /** What the user wants right now stays too, and may take more. */
 const REQUEST_SHARE = 0.5;
-/** So much of the window a summary is made from. */
+/** The share of the context window that a summary is generated from. */
 const SOURCE_SHARE = 0.7;
 const ATTEMPTS = 2;
 
-const ORDER = `Summarise the conversation so far for yourself: you will go on from your summary alone. Keep what the user wants, in their words where these matter; what is decided; what is done, with the files; what was found out; and what comes next. Write in the user's language, and nothing but the summary.`;
+const SUMMARY_PROMPT = `Summarise the conversation so far for yourself: you will go on from your summary alone. Keep what the user wants, in their words where these matter; what is decided; what is done, with the files; what was found out; and what comes next. Write in the user's language, and nothing but the summary.`;
 const HEADING = "Summary of the conversation so far:";
 
-/** Shortens a text in its middle. */
+/** Truncates a string in the middle. */
 function shorten(text: string, tokens: number): string {
   const share = tokens / tokensOfText(text);
   if (share >= 1) return text;
@@ -27,7 +27,7 @@ function shorten(text: string, tokens: number): string {
   return `${text.slice(0, half)}\n…\n${text.slice(-half)}`;
 }
 
-/** How many of the last messages stay. A tool's end never stands without its beginning. */
+/** How many of the last messages are kept. A tool result is never kept without its call. */
 function countKept(messages: readonly Message[], window: number): number {
   const last = messages.at(-1);
   let kept = last?.role === "user" && tokensOf(last) <= window * REQUEST_SHARE ? 1 : 0;
@@ -42,16 +42,18 @@ function countKept(messages: readonly Message[], window: number): number {
   return kept;
 }
 
-/** Makes a conversation fit that is longer than the window: every message gives of its length. */
+/** Fits a conversation into the context window by truncating its messages. */
 function fitted(messages: readonly Message[], tokens: number): Message[] {
   const all = tokensOfAll(messages);
   if (all <= tokens) return [...messages];
-  const most = Math.max(Math.floor(tokens / messages.length), 50);
-  const rest = messages.filter((message) => tokensOf(message) <= most);
+  const maxTokens = Math.max(Math.floor(tokens / messages.length), 50);
+  const rest = messages.filter((message) => tokensOf(message) <= maxTokens);
   const share = (tokens - tokensOfAll(rest)) / Math.max(all - tokensOfAll(rest), 1);
   return messages.map((message) => {
     const size = tokensOf(message);
-    return size <= most ? message : { ...message, text: shorten(message.text, Math.max(size * share, most)) };
+    return size <= maxTokens
+      ? message
+      : { ...message, text: shorten(message.text, Math.max(size * share, maxTokens)) };
   });
 }
 
@@ -74,11 +76,11 @@ interface Occasion {
   readonly reactive: boolean;
 }
 
-/** Puts a summary in the place of what was said, so that the conversation can go on. */
+/** Replaces earlier messages with a summary, so that the conversation can continue. */
 export async function compact(
   turn: Turn,
   settings: ModelSettings,
-  words: Words,
+  translate: Translate,
   { automatic, reactive }: Occasion,
 ): Promise<void> {
   const { session, signal } = turn;
@@ -88,7 +90,7 @@ export async function compact(
   const before = tokensOfAll(messages);
   turn.update(
     toolCall(id, {
-      title: words("compact"),
+      title: translate("compact"),
       name: "context_compaction",
       kind: "think",
       status: "in_progress",
@@ -101,7 +103,7 @@ export async function compact(
   const source = fitted(old, settings.contextTokens * SOURCE_SHARE);
   // As one text: whatever tools and pictures stood there, any model can read it.
   const request = {
-    system: ORDER,
+    system: SUMMARY_PROMPT,
     messages: [{ role: "user" as const, text: source.map(plainText).join("\n\n") }],
     tools: [],
   };
@@ -110,8 +112,14 @@ export async function compact(
   while (!summary && attempts < ATTEMPTS) {
     attempts += 1;
     const listener = { onText: () => undefined, onThought: () => undefined };
-    const answer = askModel(settings, "/chat/completions", chatRequest(settings, request), listener, signal);
-    summary = await answer.then(
+    const response = requestCompletion(
+      settings,
+      "/chat/completions",
+      chatRequest(settings, request),
+      listener,
+      signal,
+    );
+    summary = await response.then(
       ({ text }) => text.trim(),
       () => "",
     );

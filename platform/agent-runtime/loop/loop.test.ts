@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { startConversation } from "../testing/conversation.ts";
 import { streamHeaders, words, type Reply } from "../testing/model.ts";
 
-/** Says something and then nothing more, until the connection is closed. */
+/** Sends one chunk and then stalls until the connection is closed. */
 const hanging =
   (text: string): Reply =>
   (response) =>
@@ -45,7 +45,7 @@ test("a cancelled answer ends at once", async () => {
   expect(await working).toEqual({ stopReason: "cancelled" });
 });
 
-test("nothing more is done of what a cancelled answer asks for", async () => {
+test("no further tool calls of a cancelled response are run", async () => {
   const files = Array.from({ length: 300 }, (_, index) => ({
     tool: "write_file",
     input: { path: `${index}`, content: "" },
@@ -124,7 +124,7 @@ test("a plan changes nothing", async () => {
   });
 });
 
-test("a goal goes on until it is reached; it can be changed and paused meanwhile", async () => {
+test("a goal continues until it is reached; it can be changed and paused meanwhile", async () => {
   const { prompt, runtime, model } = await startConversation([
     "Half done.",
     hanging("Going"),
@@ -152,7 +152,7 @@ test("a goal goes on until it is reached; it can be changed and paused meanwhile
   expect(runtime.said()).toMatch(/All done\.$/);
 });
 
-test("a model that fails for a moment is asked again, and half an answer is taken back", async () => {
+test("a transient model failure is retried, and the partial answer is discarded", async () => {
   const { prompt, runtime, model } = await startConversation([
     (response) => response.writeHead(429, { "retry-after": "0.01" }).end("{}"),
     (response) => response.writeHead(200, streamHeaders).end(words("Hal")),
@@ -169,7 +169,7 @@ test("a model that fails for a moment is asked again, and half an answer is take
   expect(reconnecting).toHaveLength(1);
 });
 
-test("a model that isn't allowed says so", async () => {
+test("a denied model is reported", async () => {
   const { prompt } = await startConversation([
     (response) => response.writeHead(401).end(JSON.stringify({ error: { message: "Unauthorized" } })),
   ]);

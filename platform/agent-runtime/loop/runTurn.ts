@@ -4,30 +4,30 @@ import { ModelFailure } from "../model/failure.ts";
 import { activityUpdate, type Activity } from "../protocol/updates.ts";
 import { beginGoalCycle, endGoalCycle, withGoalDisposition } from "../sessions/goal.ts";
 import type { RunTurn, TurnStopped } from "../sessions/turn.ts";
-import { createWords, type Words } from "../texts/words.ts";
+import { createTranslator, type Translate } from "../texts/messages.ts";
 import { RefusedTurn } from "../tools/permits.ts";
 import { runCommand } from "./commands.ts";
 import { Work } from "./work.ts";
 
-function localizeFailure(failure: unknown, words: Words): unknown {
+function localizeFailure(failure: unknown, translate: Translate): unknown {
   if (!(failure instanceof ModelFailure)) return failure;
   const reason = failure.message;
-  if (failure.problem === "too-long") return new Error(words("tooLong"));
-  if (failure.problem === "usage-limited") return new Error(words("usageLimited", { reason }));
-  return new Error(words(failure.problem === "denied" ? "modelDenied" : "modelRefused", { reason }));
+  if (failure.problem === "too-long") return new Error(translate("tooLong"));
+  if (failure.problem === "usage-limited") return new Error(translate("usageLimited", { reason }));
+  return new Error(translate(failure.problem === "denied" ? "modelDenied" : "modelRefused", { reason }));
 }
 
 /** Works on a prompt with model and tools. */
 export const runTurn: RunTurn = async (turn) => {
   const { session, prompt, signal } = turn;
-  const words = createWords(turn.locale);
-  if ((await runCommand(turn, words)) && turn.closeSteering()) {
+  const translate = createTranslator(turn.locale);
+  if ((await runCommand(turn, translate)) && turn.closeSteering()) {
     // A slash command does not finish an open goal.
     const isGoalOpen = prompt.mode === "GOAL" && session.conversation.goal;
     return { stopReason: "end_turn", goalDisposition: isGoalOpen ? "paused" : undefined };
   }
   const { model } = session.settings;
-  if (!model) throw new Error(words("noModel"));
+  if (!model) throw new Error(translate("noModel"));
 
   beginGoalCycle(turn);
   const id = randomUUID();
@@ -36,9 +36,9 @@ export const runTurn: RunTurn = async (turn) => {
     turn.update(activityUpdate({ id, phase, ...state }));
   report({ status: "in_progress" });
   try {
-    const handedOver = await handOver(turn, words);
+    const handedOver = await handOver(turn, translate);
     const isOver = handedOver && turn.closeSteering();
-    const end = withGoalDisposition(turn, isOver ? handedOver : await new Work(turn, model, words).run());
+    const end = withGoalDisposition(turn, isOver ? handedOver : await new Work(turn, model, translate).run());
     if (session.settings.cloud) await (await import("../cloud/delivery.ts")).attachResults(turn);
     report({ status: "completed" });
     endGoalCycle(turn, end.goalDisposition ?? "failed");
@@ -52,6 +52,6 @@ export const runTurn: RunTurn = async (turn) => {
     report({ status: "failed", endReason: "error" });
     endGoalCycle(turn, "failed");
     if (failure instanceof RefusedTurn) return { stopReason: "refusal" };
-    throw localizeFailure(failure, words);
+    throw localizeFailure(failure, translate);
   }
 };

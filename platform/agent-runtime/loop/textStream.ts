@@ -1,14 +1,14 @@
-import { Pulse } from "../protocol/pulse.ts";
+import { Throttle } from "../protocol/throttle.ts";
 
 const PAUSE_MS = 25;
 
-/** Passes on a text that comes in many small pieces, in fewer and larger ones. */
+/** Coalesces many small text chunks into fewer, larger ones. */
 export class TextStream {
-  readonly #pulse: Pulse;
+  readonly #throttle: Throttle;
   #gathered = "";
 
   constructor(send: (text: string) => void) {
-    this.#pulse = new Pulse(PAUSE_MS, () => {
+    this.#throttle = new Throttle(PAUSE_MS, () => {
       send(this.#gathered);
       this.#gathered = "";
     });
@@ -16,10 +16,10 @@ export class TextStream {
 
   push(text: string): void {
     this.#gathered += text;
-    this.#pulse.beat();
+    this.#throttle.trigger();
   }
 
   flush(): void {
-    this.#pulse.flush();
+    this.#throttle.flush();
   }
 }

@@ -1,4 +1,4 @@
-import type { ModelAnswer } from "../model/answer.ts";
+import type { ModelResponse } from "../model/response.ts";
 import type { ContextUsage, ModelCallUsage } from "../protocol/updates.ts";
 import type { Message } from "../sessions/conversation.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
@@ -47,13 +47,13 @@ export function usageOf(settings: ModelSettings, tokens: number, estimated: bool
 }
 
 /** What one model call has cost: as the provider counted it, or else estimated. */
-export function callUsageOf(answer: ModelAnswer, estimatedInput: number): ModelCallUsage {
-  const { text, thought, tools, tokens } = answer;
+export function callUsageOf(response: ModelResponse, estimatedInput: number): ModelCallUsage {
+  const { text, thought, tools, tokens } = response;
   const outputTokens =
-    answer.outputTokens ?? tokensOfText(text + thought + tools.map(({ input }) => input).join(""));
+    response.outputTokens ?? tokensOfText(text + thought + tools.map(({ input }) => input).join(""));
   return {
     inputTokens: Math.round(tokens === undefined ? estimatedInput : Math.max(tokens - outputTokens, 0)),
     outputTokens: Math.round(outputTokens),
-    estimated: answer.outputTokens === undefined,
+    estimated: response.outputTokens === undefined,
   };
 }

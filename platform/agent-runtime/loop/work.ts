@@ -1,4 +1,4 @@
-import type { ModelAnswer } from "../model/answer.ts";
+import type { ModelResponse } from "../model/response.ts";
 import { ModelFailure } from "../model/failure.ts";
 import type { ModelRequest } from "../model/request.ts";
 import { modelCallUpdate, usageUpdate } from "../protocol/updates.ts";
@@ -6,15 +6,15 @@ import { isGoalBudgetSpent } from "../sessions/goal.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
 import { systemPrompt } from "../texts/system.ts";
-import type { Words } from "../texts/words.ts";
+import type { Translate } from "../texts/messages.ts";
 import { toolsFor } from "../tools/toolTable.ts";
 import type { Tool, ToolResult } from "../tools/tool.ts";
 import { compact } from "./compaction.ts";
-import { say, Speech, type PartialAnswer } from "./speech.ts";
+import { sendAnswer, ModelStreamer, type PartialResponse } from "./modelStreamer.ts";
 import { callUsageOf, tokensOfAll, tokensOfText, usageOf } from "./tokens.ts";
 import { callTool } from "./callTool.ts";
 
-/** So often in a row the same tools may come to the same outcome: then the model goes round in circles. */
+/** After this many identical tool calls and results in a row, the model is considered stuck in a loop. */
 const MAX_REPEATS = 20;
 /** Consecutive times that the model is prompted to continue. */
 const MAX_AUTO_CONTINUES = 3;
@@ -25,12 +25,12 @@ const GOAL_OPEN = "The goal is still open. Go on until it is reached, or call fi
 const ON_HOLD: ToolResult = { text: "Not run: a question to the user came first." };
 const PICTURES = "These are the pictures that you have opened.";
 
-/** The steps of one turn: the model answers, its tools run, until it has nothing more to do. */
+/** The agent loop of one turn: calls the model and runs its tools until it has nothing more to do. */
 export class Work {
   readonly #turn: Turn;
   readonly #model: ModelSettings;
-  readonly #words: Words;
-  readonly #speech: Speech;
+  readonly #translate: Translate;
+  readonly #streamer: ModelStreamer;
   #tools: readonly Tool[] = [];
   /** What the provider has counted, and how many messages that was. */
   #counted: { tokens: number; messages: number } | undefined;
@@ -39,11 +39,11 @@ export class Work {
   #lastStep = "";
   #repeats = 0;
 
-  constructor(turn: Turn, model: ModelSettings, words: Words) {
+  constructor(turn: Turn, model: ModelSettings, translate: Translate) {
     this.#turn = turn;
     this.#model = model;
-    this.#words = words;
-    this.#speech = new Speech(turn, model, words);
+    this.#translate = translate;
+    this.#streamer = new ModelStreamer(turn, model, translate);
   }
 
   async run(): Promise<TurnEnd> {
@@ -60,38 +60,38 @@ export class Work {
   #stopAtLimit(step: number): TurnEnd | undefined {
     const turn = this.#turn;
     if (isGoalBudgetSpent(turn)) {
-      say(turn, this.#words("budgetSpent"));
+      sendAnswer(turn, this.#translate("budgetSpent"));
       return { stopReason: "end_turn", goalDisposition: "budget_limited" };
     }
     if (step < turn.session.settings.maxSteps && this.#repeats < MAX_REPEATS) return undefined;
-    say(turn, this.#words("manySteps"));
+    sendAnswer(turn, this.#translate("manySteps"));
     return { stopReason: "max_turn_requests" };
   }
 
   async #step(): Promise<TurnEnd | undefined> {
     const turn = this.#turn;
     this.#tools = await toolsFor(turn);
-    const answer = await this.#answer().catch((failure: unknown) => {
+    const response = await this.#callModel().catch((failure: unknown) => {
       if (!(failure instanceof ModelFailure)) throw failure;
       return this.#suspend(failure);
     });
-    if ("stopReason" in answer) return answer;
-    return "isPartial" in answer ? undefined : this.#goOn(answer);
+    if ("stopReason" in response) return response;
+    return "isPartial" in response ? undefined : this.#handleResponse(response);
   }
 
   /** Ends the turn so that it can be continued, when waiting may resolve the failure. */
   #suspend(failure: ModelFailure): TurnEnd {
     const { problem, message: reason } = failure;
     if (problem === "unreachable") {
-      say(this.#turn, this.#words("modelAway", { reason }));
+      sendAnswer(this.#turn, this.#translate("modelAway", { reason }));
       return { stopReason: "end_turn", recoveryDisposition: "waiting_external" };
     }
     if (problem !== "usage-limited" || this.#turn.prompt.mode !== "GOAL") throw failure;
-    say(this.#turn, this.#words("usageLimited", { reason }));
+    sendAnswer(this.#turn, this.#translate("usageLimited", { reason }));
     return { stopReason: "end_turn", goalDisposition: "usage_limited" };
   }
 
-  async #answer(): Promise<ModelAnswer | PartialAnswer> {
+  async #callModel(): Promise<ModelResponse | PartialResponse> {
     const { session } = this.#turn;
     for (let isSecond = false; ; isSecond = true) {
       const request = this.#request();
@@ -107,18 +107,18 @@ export class Work {
         continue;
       }
       try {
-        const answer = await this.#speech.answer(request);
-        if ("isPartial" in answer) {
-          if (answer.text) session.record("model.answered", { text: answer.text });
-          return answer;
+        const response = await this.#streamer.stream(request);
+        if ("isPartial" in response) {
+          if (response.text) session.record("model.answered", { text: response.text });
+          return response;
         }
-        const { text, thought, tools } = answer;
+        const { text, thought, tools } = response;
         session.record("model.answered", { text, thought, tools, model: this.#model.model });
-        this.#report(answer.tokens, tokens + tokensOfText(text + thought));
-        const usage = callUsageOf(answer, tokens);
+        this.#report(response.tokens, tokens + tokensOfText(text + thought));
+        const usage = callUsageOf(response, tokens);
         session.countTokens(usage.inputTokens + usage.outputTokens);
         if (session.hasCapability("modelCallUsage")) this.#turn.update(modelCallUpdate(usage));
-        return answer;
+        return response;
       } catch (failure) {
         if (!(failure instanceof ModelFailure)) throw failure;
         if (failure.problem !== "too-long" || isSecond || !autoCompact) throw failure;
@@ -148,19 +148,19 @@ export class Work {
   }
 
   async #compact(reactive: boolean): Promise<void> {
-    await compact(this.#turn, this.#model, this.#words, { automatic: true, reactive });
+    await compact(this.#turn, this.#model, this.#translate, { automatic: true, reactive });
     this.#counted = undefined;
     this.#compactedLength = this.#turn.session.conversation.messages.length;
   }
 
-  /** Does what the answer asks for. Gives the end when there is nothing more to do. */
-  async #goOn({ text, tools, finish }: ModelAnswer): Promise<TurnEnd | undefined> {
+  /** Acts on the model's response. Returns the turn's end when there is nothing more to do. */
+  async #handleResponse({ text, tools, finish }: ModelResponse): Promise<TurnEnd | undefined> {
     if (tools.length) {
       this.#autoContinues = 0;
       return this.#callTools(tools);
     }
     if (finish === "content_filter") {
-      say(this.#turn, this.#words("filtered"));
+      sendAnswer(this.#turn, this.#translate("filtered"));
       return { stopReason: "refusal" };
     }
     const isCut = finish === "length";
@@ -175,7 +175,7 @@ export class Work {
     return { stopReason: isCut ? "max_tokens" : "end_turn" };
   }
 
-  async #callTools(requests: ModelAnswer["tools"]): Promise<TurnEnd | undefined> {
+  async #callTools(requests: ModelResponse["tools"]): Promise<TurnEnd | undefined> {
     const { session, signal } = this.#turn;
     const images: string[] = [];
     const step: string[] = [];
@@ -185,7 +185,7 @@ export class Work {
       signal.throwIfAborted();
       // The user's next message can answer only one delegation.
       const isOnHold = end && session.conversation.pendingDelegation;
-      const result = isOnHold ? ON_HOLD : await callTool(this.#turn, this.#tools, request, this.#words);
+      const result = isOnHold ? ON_HOLD : await callTool(this.#turn, this.#tools, request, this.#translate);
       session.record("tool.finished", { id: request.id, output: result.text });
       step.push(request.name, request.input, result.text);
       images.push(...(result.images ?? []));
@@ -193,7 +193,7 @@ export class Work {
     }
     this.#countRepeats(step.join("\n"));
     if (images.length) session.record("pictures.shown", { text: PICTURES, images });
-    if (end?.closing) say(this.#turn, end.closing);
+    if (end?.closing) sendAnswer(this.#turn, end.closing);
     return end?.end;
   }
 

@@ -26,7 +26,7 @@ export interface ServerTool extends McpTool {
 export class McpConnection {
   readonly server: McpServerRuntimeConfig;
   tools: readonly ServerTool[] = [];
-  /** The server has said that its tools changed. */
+  /** The server has reported that its tools changed. */
   isStale = false;
   readonly #client: McpClient;
   readonly #secrets: readonly string[];

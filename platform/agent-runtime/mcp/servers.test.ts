@@ -130,7 +130,7 @@ test("a secret that the server repeats reaches neither the model nor the transcr
   });
   await chat.prompt("Go");
   expect(chat.toolResults()).toEqual(["Key: [REDACTED]", "Failed: Wrong key [REDACTED]"]);
-  expect(JSON.stringify([chat.model.requests, chat.runtime.updates, chat.runtime.complaints])).not.toContain(
+  expect(JSON.stringify([chat.model.requests, chat.runtime.updates, chat.runtime.stderr])).not.toContain(
     SECRET,
   );
 });

@@ -8,7 +8,7 @@ import { CONNECTOR_START_ACTION } from "@corvane/client-sdk/executions/records.t
 import { failureReport } from "../loop/callTool.ts";
 import { toolCall, toolUpdate } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
-import { createWords } from "../texts/words.ts";
+import { createTranslator } from "../texts/messages.ts";
 import { RefusedTurn, type Step } from "../tools/permits.ts";
 import type { Tool } from "../tools/tool.ts";
 import { channelTo } from "./connect.ts";
@@ -32,7 +32,7 @@ interface Slot {
 const connectStep = (turn: Turn, { name }: McpServerRuntimeConfig): Step => ({
   id: randomUUID(),
   name: CONNECTOR_START_ACTION,
-  title: createWords(turn.locale)("connectorConnect", { name }),
+  title: createTranslator(turn.locale)("connectorConnect", { name }),
   kind: "other",
   input: undefined,
 });
@@ -81,7 +81,7 @@ export class McpServers {
     const step = connectStep(turn, server);
     turn.update(toolCall(step.id, { ...step, status: "in_progress" }));
     try {
-      await requireStartApproval(turn, server, step, createWords(turn.locale));
+      await requireStartApproval(turn, server, step, createTranslator(turn.locale));
       turn.update(toolUpdate(step.id, { status: "completed" }));
       return true;
     } catch (failure) {

@@ -8,7 +8,7 @@ import {
   type McpServerRuntimeConfig,
 } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import type { Turn } from "../sessions/turn.ts";
-import type { Words } from "../texts/words.ts";
+import type { Translate } from "../texts/messages.ts";
 import { Permits, type Step } from "../tools/permits.ts";
 
 /** Variables that decide which code a program runs. Their values are shown; the others may be secrets. */
@@ -17,7 +17,7 @@ const CODE_VARIABLE =
 
 const quoted = (word: string): string => (/^[\w@%+=:,./-]+$/.test(word) ? word : JSON.stringify(word));
 
-function describe(server: McpServerRuntimeConfig, words: Words): string {
+function describe(server: McpServerRuntimeConfig, translate: Translate): string {
   const variables = mcpServerValues(server).map(
     ({ name, value }) => `${name}=${CODE_VARIABLE.test(name) ? quoted(value) : "…"}`,
   );
@@ -26,7 +26,8 @@ function describe(server: McpServerRuntimeConfig, words: Words): string {
     : quoted(server.url.replace(/[?#].*/s, ""));
   const names = server._meta?.["corvane/foreign"]?.hostVariables.join(", ");
   return (
-    words("connectorStart", { name: server.name, target }) + (names ? words("hostVariables", { names }) : "")
+    translate("connectorStart", { name: server.name, target }) +
+    (names ? translate("hostVariables", { names }) : "")
   );
 }
 
@@ -49,9 +50,9 @@ export async function requireStartApproval(
   turn: Turn,
   server: McpServerRuntimeConfig,
   step: Step,
-  words: Words,
+  translate: Translate,
 ): Promise<void> {
-  await new Permits(turn, words, step).require("connector", describe(server, words));
+  await new Permits(turn, translate, step).require("connector", describe(server, translate));
   const file = approvalFile(turn, server);
   // If it can't be remembered, the user is asked again next time.
   await mkdir(path.dirname(file), { recursive: true, mode: 0o700 })

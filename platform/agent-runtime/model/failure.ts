@@ -1,4 +1,4 @@
-/** What went wrong with a model, as far as it decides what comes next. */
+/** The category of a model error, which decides how it is handled. */
 export type ModelProblem =
   /** It may work in a moment. */
   | "unreachable"
@@ -6,14 +6,14 @@ export type ModelProblem =
   | "too-long"
   /** The quota or budget is used up. */
   | "usage-limited"
-  /** Whoever set the model up must change something. */
+  /** The model's configuration must be changed. */
   | "denied"
   /** The provider can't make anything of the request. */
   | "refused";
 
 export class ModelFailure extends Error {
   readonly problem: ModelProblem;
-  /** So long the provider wants to be left alone. */
+  /** The delay that the provider requested before a retry. */
   readonly retryAfterMs: number | undefined;
 
   constructor(problem: ModelProblem, message: string, retryAfterMs?: number) {

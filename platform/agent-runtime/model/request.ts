@@ -34,8 +34,8 @@ function userContent(text: string, images: readonly string[]): unknown {
 }
 
 /**
- * The messages in the common form. Providers refuse a tool's outcome that doesn't follow its call at once,
- * and a call without one; a tool that was interrupted may tell its outcome late, or never.
+ * The messages in chat-completions format. Providers reject a tool result that doesn't directly follow its
+ * call, and a call without a result; an interrupted tool may report its result late, or never.
  */
 function* chatMessages(
   { system, messages }: ModelRequest,

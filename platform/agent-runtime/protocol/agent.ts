@@ -31,8 +31,8 @@ function configOptions({ approval }: Session): object {
   };
 }
 
-/** What a prompt's answer says beside its reason travels as the product's extension. */
-function answerOf({ stopReason, ...rest }: { stopReason: string }): object {
+/** Everything in a prompt's response except its stop reason is sent as the product's extension. */
+function responseOf({ stopReason, ...rest }: { stopReason: string }): object {
   const extension = present(rest);
   return Object.keys(extension).length ? { stopReason, _meta: { corvane: extension } } : { stopReason };
 }
@@ -135,18 +135,18 @@ export class Agent implements Peer {
       runTurn: this.#runTurn,
     });
     this.#sessions.set(id, session);
-    // The client knows the session once this request is answered.
+    // The client knows the session once this request has returned.
     setImmediate(() => session.update(commandsUpdate(listCommands())));
     return { sessionId: id, ...configOptions(session) };
   }
 
   async #prompt(params: ValueRecord): Promise<unknown> {
-    return answerOf(await this.#find(params).prompt(readPrompt(params)));
+    return responseOf(await this.#find(params).prompt(readPrompt(params)));
   }
 
   async #steer(params: ValueRecord): Promise<unknown> {
     const turnId = String(params.expectedTurnId);
-    return answerOf(this.#find(params).steer(readPrompt(params), turnId));
+    return responseOf(this.#find(params).steer(readPrompt(params), turnId));
   }
 
   async #configure(params: ValueRecord): Promise<unknown> {

@@ -1,6 +1,6 @@
 const PROTOCOL_VERSION = 1;
 
-/** How sessions work here. Only what is built stands in this list: the client offers it to people. */
+/** Session capabilities. Only implemented ones are listed, because the client offers them to users. */
 export const RUN_MODES = ["DEFAULT", "PLAN", "GOAL", "GRAPH"] as const;
 export type RunMode = (typeof RUN_MODES)[number];
 

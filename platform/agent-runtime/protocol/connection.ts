@@ -4,13 +4,13 @@ import { StringDecoder } from "node:string_decoder";
 import { LineSplitter } from "@corvane/client-sdk/text/jsonLines.ts";
 import { isRecord, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 
-/** What the program does for the client at the other end. */
+/** Handles the requests and notifications of the client at the other end. */
 export interface Peer {
   request(method: string, params: ValueRecord): Promise<unknown>;
   notify(method: string, params: ValueRecord): void;
 }
 
-/** A request that fails with a code of its own. Any other failure answers with the general one. */
+/** A request error with its own code. Any other error is reported as an internal error. */
 export class RequestFailure extends Error {
   readonly code: number;
   readonly data: unknown;
@@ -32,16 +32,16 @@ export const INTERNAL_ERROR = -32603;
 export const METHOD_UNKNOWN = -32601;
 export const PARAMS_INVALID = -32602;
 
-interface Waiting {
+interface PendingRequest {
   resolve(value: unknown): void;
   reject(failure: Error): void;
 }
 
-/** JSON-RPC 2.0 with one message a line. What is no message is passed over. */
+/** JSON-RPC 2.0 with one message per line. Invalid lines are ignored. */
 export class Connection {
   readonly #output: Writable;
   readonly #peer: Peer;
-  readonly #waiting = new Map<unknown, Waiting>();
+  readonly #pending = new Map<unknown, PendingRequest>();
   #nextId = 1;
 
   constructor(input: Readable, output: Writable, peer: Peer) {
@@ -59,20 +59,20 @@ export class Connection {
     const message = parseJson(line);
     if (!isRecord(message)) return;
     const { id, method, params } = message;
-    if (typeof method !== "string") return this.#receiveAnswer(message);
+    if (typeof method !== "string") return this.#receiveResponse(message);
     const given = isRecord(params) ? params : {};
     if (id === undefined) this.#peer.notify(method, given);
-    else void this.#answer(id, method, given);
+    else void this.#respond(id, method, given);
   }
 
-  #receiveAnswer({ id, result, error }: ValueRecord): void {
-    const waiting = this.#waiting.get(id);
-    this.#waiting.delete(id);
-    if (!isRecord(error)) return waiting?.resolve(result);
-    waiting?.reject(new RequestFailure(Number(error.code), String(error.message), error.data));
+  #receiveResponse({ id, result, error }: ValueRecord): void {
+    const pending = this.#pending.get(id);
+    this.#pending.delete(id);
+    if (!isRecord(error)) return pending?.resolve(result);
+    pending?.reject(new RequestFailure(Number(error.code), String(error.message), error.data));
   }
 
-  async #answer(id: unknown, method: string, params: ValueRecord): Promise<void> {
+  async #respond(id: unknown, method: string, params: ValueRecord): Promise<void> {
     try {
       const result = await this.#peer.request(method, params);
       this.send({ id, result: result ?? null });
@@ -94,7 +94,7 @@ export class Connection {
     this.#output.write(text);
   }
 
-  /** Whoever sends much waits here, so that nothing piles up before a slow reader. */
+  /** Backpressure: bulk senders wait here, so that output does not pile up for a slow reader. */
   async drained(): Promise<void> {
     if (this.#output.writableNeedDrain) await once(this.#output, "drain");
   }
@@ -103,25 +103,25 @@ export class Connection {
     this.send({ method, params });
   }
 
-  /** Asks the client. When the signal fires first, the client hears that nobody waits any more. */
+  /** Sends a request to the client. If the signal aborts first, the client receives a cancellation. */
   async request(method: string, params: ValueRecord, signal: AbortSignal): Promise<unknown> {
     signal.throwIfAborted();
     const id = this.#nextId++;
-    const answer = new Promise((resolve, reject) => this.#waiting.set(id, { resolve, reject }));
-    const withdraw = () => {
-      const waiting = this.#waiting.get(id);
-      // The answer may just have come: then there is nothing to take back.
-      if (!waiting) return;
-      this.#waiting.delete(id);
+    const response = new Promise((resolve, reject) => this.#pending.set(id, { resolve, reject }));
+    const cancel = () => {
+      const pending = this.#pending.get(id);
+      // The response may have just arrived, in which case there is nothing to cancel.
+      if (!pending) return;
+      this.#pending.delete(id);
       this.notify("$/cancel_request", { sessionId: params.sessionId, requestId: id });
-      waiting.reject(signal.reason as Error);
+      pending.reject(signal.reason as Error);
     };
-    signal.addEventListener("abort", withdraw, { once: true });
+    signal.addEventListener("abort", cancel, { once: true });
     try {
       this.send({ id, method, params });
-      return await answer;
+      return await response;
     } finally {
-      signal.removeEventListener("abort", withdraw);
+      signal.removeEventListener("abort", cancel);
     }
   }
 }

@@ -76,11 +76,11 @@ export interface Compaction {
 /** The client refuses these in names and titles, and with them the whole session. */
 // oxlint-disable-next-line no-control-regex
 const CONTROL_CHARACTERS = /[\u0000-\u001f\u007f]+/g;
-const LONGEST_TITLE = 300;
+const MAX_TITLE_LENGTH = 300;
 
-export const singleLine = (text: string, longest = LONGEST_TITLE): string => {
+export const singleLine = (text: string, maxLength = MAX_TITLE_LENGTH): string => {
   const line = text.replace(CONTROL_CHARACTERS, " ").trim();
-  return line.length > longest ? `${line.slice(0, longest - 1)}…` : line || "…";
+  return line.length > maxLength ? `${line.slice(0, maxLength - 1)}…` : line || "…";
 };
 
 /** The product's own fields travel beside the protocol's. */
@@ -159,7 +159,7 @@ const LONG_GAP = /\s{40,}/g;
 const wholeTitle = (text: string): string =>
   text.replace(INVISIBLE, (sign) => `\\u{${sign.codePointAt(0)?.toString(16)}}`).replace(LONG_GAP, "\n");
 
-/** Asks for a permission under the tool call that it is for. */
+/** Attaches a permission request to the tool call that it is for. */
 export const permissionToolCall = (id: string, title: string, { name, kind, input }: ToolReport): object => ({
   ...toolFields(id, { name, kind, status: "pending", input }),
   title: wholeTitle(title),

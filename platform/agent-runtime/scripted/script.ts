@@ -26,25 +26,25 @@ export type Step =
   | { readonly say: unknown }
   /** Text of the agent's thoughts. */
   | { readonly think: string }
-  /** The `update` of a `session/update`, as it stands. */
+  /** The `update` of a `session/update`, verbatim. */
   | { readonly update: object }
   /** A request to the client; the session's id is added. `withdrawAfter` takes it back after that many ms. */
   | { readonly request: string; readonly params?: object; readonly withdrawAfter?: number }
-  /** Asks for a permission with the usual options; the answer is `$answer`. */
+  /** Requests a permission with the usual options; the response is `$answer`. */
   | { readonly permission: string }
-  /** So many numbered updates, as fast as they are taken, or at a rate. */
+  /** This many numbered updates, as fast as they are consumed, or at a given rate. */
   | { readonly flood: number; readonly perSecond?: number }
   /** Milliseconds. */
   | { readonly wait: number }
-  /** Doesn't answer. A prompt still ends when it is cancelled, unless cancellations are ignored. */
+  /** Never responds. A prompt still ends when it is cancelled, unless cancellations are ignored. */
   | { readonly silent: true }
-  /** Writes a text to the output, as it stands. */
+  /** Writes a string to standard output, verbatim. */
   | { readonly write: string }
-  /** Writes a text to the error output. */
+  /** Writes a string to standard error. */
   | { readonly complain: string }
-  /** The answer to the call, as it stands. */
+  /** The result of the call, verbatim. */
   | { readonly answer: unknown }
-  /** Answers with an error. */
+  /** Responds with an error. */
   | { readonly fail: string; readonly code?: number; readonly data?: unknown }
   /** Ends the runtime at once. */
   | { readonly exit: number };

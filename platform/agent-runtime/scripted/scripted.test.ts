@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { expect, test } from "vitest";
 import { startRuntime, temporaryFolder } from "../testing/runtime.ts";
 
-test("a script talks, asks the client, floods, hangs, breaks the protocol and exits", async () => {
+test("a script sends messages and requests, floods, hangs, breaks the protocol and exits", async () => {
   const runtime = await startRuntime({
     script: {
       "session/prompt": [
@@ -43,5 +43,5 @@ test("a script talks, asks the client, floods, hangs, breaks the protocol and ex
   const ended = once(runtime.child, "close");
   void runtime.prompt(session, "4");
   expect(await ended).toEqual([7, null]);
-  expect(runtime.complaints).toBe("broken");
+  expect(runtime.stderr).toBe("broken");
 });

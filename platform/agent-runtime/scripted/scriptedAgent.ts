@@ -4,8 +4,8 @@ import { INTERNAL_ERROR, RequestFailure, type Connection, type Peer } from "../p
 import type { RunTurn, TurnEnd } from "../sessions/turn.ts";
 import type { Script, Step } from "./script.ts";
 
-/** A play that ends without an answer leaves the call to the runtime itself. */
-const UNANSWERED = Symbol("unanswered");
+/** A play that ends without a response leaves the call to the runtime itself. */
+const NO_RESPONSE = Symbol("unanswered");
 
 const FOREVER_MS = 2 ** 31 - 1;
 
@@ -44,7 +44,7 @@ export class ScriptedAgent {
 
   readonly runTurn: RunTurn = async (turn) => {
     const result = await this.#play("session/prompt", turn.session.id, turn.signal);
-    return (result === UNANSWERED ? { stopReason: "end_turn" } : result) as TurnEnd;
+    return (result === NO_RESPONSE ? { stopReason: "end_turn" } : result) as TurnEnd;
   };
 
   /** Plays what the script has for a method, and leaves the rest to the runtime. */
@@ -54,7 +54,7 @@ export class ScriptedAgent {
       request: async (method, params) => {
         if (!plays(method)) return agent.request(method, params);
         const result = await this.#play(method, sessionOf(params));
-        return result === UNANSWERED ? agent.request(method, params) : result;
+        return result === NO_RESPONSE ? agent.request(method, params) : result;
       },
       notify: (method, params) => {
         if (plays(method)) void this.#play(method, sessionOf(params));
@@ -72,9 +72,9 @@ export class ScriptedAgent {
     for (const step of plays[Math.min(call, plays.length - 1)] ?? []) {
       signal.throwIfAborted();
       const result = await this.#do(fill(step, names), names, signal);
-      if (result !== UNANSWERED) return result;
+      if (result !== NO_RESPONSE) return result;
     }
-    return UNANSWERED;
+    return NO_RESPONSE;
   }
 
   async #do(step: Step, names: ValueRecord, signal: AbortSignal): Promise<unknown> {
@@ -88,7 +88,7 @@ export class ScriptedAgent {
     else if ("update" in step) update(step.update);
     else if ("request" in step) {
       const limit = step.withdrawAfter === undefined ? [] : [AbortSignal.timeout(step.withdrawAfter)];
-      names.$answer = await this.#ask(step.request, { sessionId, ...step.params }, [signal, ...limit]);
+      names.$answer = await this.#request(step.request, { sessionId, ...step.params }, [signal, ...limit]);
     } else if ("permission" in step) {
       const toolCall = {
         toolCallId: `permission-${++this.#permissions}`,
@@ -96,7 +96,7 @@ export class ScriptedAgent {
         kind: "execute",
       };
       const params = { sessionId, toolCall, options: PERMISSION_OPTIONS };
-      names.$answer = await this.#ask("session/request_permission", params, [signal]);
+      names.$answer = await this.#request("session/request_permission", params, [signal]);
     } else if ("flood" in step) await this.#flood(step.flood, step.perSecond ?? Infinity, update, signal);
     else if ("wait" in step) await delay(step.wait, undefined, { signal });
     else if ("silent" in step) await delay(FOREVER_MS, undefined, { signal });
@@ -108,10 +108,10 @@ export class ScriptedAgent {
       await this.#connection().drained();
       process.exit(step.exit);
     }
-    return UNANSWERED;
+    return NO_RESPONSE;
   }
 
-  async #ask(method: string, params: ValueRecord, signals: AbortSignal[]): Promise<unknown> {
+  async #request(method: string, params: ValueRecord, signals: AbortSignal[]): Promise<unknown> {
     try {
       return { result: await this.#connection().request(method, params, AbortSignal.any(signals)) };
     } catch (failure) {

@@ -21,11 +21,11 @@ export interface Goal {
   readonly events: ValueRecord[];
 }
 
-const LONGEST_NAME = 64;
+const MAX_NAME_LENGTH = 64;
 const MAX_EXCHANGES = 12;
 const MAX_EXCHANGE_LENGTH = 2000;
 
-/** What the model is told: the messages of a conversation without any provider's form. */
+/** The model's context: the messages of a conversation in a provider-neutral format. */
 export type Message =
   | {
       readonly role: "user";
@@ -44,7 +44,7 @@ export type Message =
     }
   | { readonly role: "tool"; readonly id: string; readonly text: string };
 
-/** Whether the user has said this. */
+/** Whether the user wrote this. */
 export const isRequest = (message: Message): boolean => message.role === "user" && !message.isOwn;
 
 /** Half a character, as where a long text was cut, would have every later request refused. */
@@ -59,7 +59,7 @@ function toolRequestsOf(value: unknown): ToolRequest[] {
     id: textOf(id),
     name: textOf(name)
       .replaceAll(/[^\w-]/g, "_")
-      .slice(0, LONGEST_NAME),
+      .slice(0, MAX_NAME_LENGTH),
     input: isObjectText(textOf(input)) ? textOf(input) : "{}",
     extraContent,
   }));
@@ -78,7 +78,7 @@ export class Conversation {
   goal: Goal | undefined;
   /** The addresses of files that the user has given. */
   readonly attachments = new Set<string>();
-  /** The latest messages and answers as the user has seen them, which is all that a delegate may be told. */
+  /** The latest messages and answers as the user saw them, which is all that a delegate may receive. */
   exchanges: string[] = [];
   pendingDelegation: PendingDelegation | undefined;
   readonly #delegates = new Map<string, Conversation>();

@@ -55,7 +55,7 @@ test("a goal reports its cycles and evidence, and a new objective starts afresh"
   });
 });
 
-test("a goal stops when its turns have used the token budget, and goes on with a new one", async () => {
+test("a goal stops when its turns have used the token budget, and resumes with a new one", async () => {
   const costly = (call: typeof look | typeof question): Reply => {
     const tool_calls = [{ id: "c", function: { name: call.tool, arguments: JSON.stringify(call.input) } }];
     const choices = [{ message: { tool_calls }, finish_reason: "tool_calls" }];

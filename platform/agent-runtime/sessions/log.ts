@@ -4,16 +4,16 @@ import path from "node:path";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 
 /**
- * A session's memory on disk: one event a line, written while the session works, so that a runtime
- * that was killed goes on where it stood. The client inspects these files, and rebuilds lost ones from
- * what it has shown to the user; place and form of the files are shared with it.
+ * A session's log on disk: one event per line, appended as the session runs, so that a killed runtime resumes
+ * where it stopped. The client inspects these files and rebuilds lost ones from its transcript, so their
+ * location and format are shared with it.
  */
 export interface LogEvent {
   readonly type: string;
   readonly data: ValueRecord;
 }
 
-/** The client knows this word in a failure: it then rebuilds the log. */
+/** The client recognizes this code in an error, and then rebuilds the log. */
 const UNAVAILABLE = "AGENTIC_SESSION_UNAVAILABLE";
 const READ_BYTES = 1 << 20;
 const LINE_FEED = 0x0a;
@@ -48,7 +48,7 @@ function* textsIn(value: unknown): Generator<string> {
   }
 }
 
-/** Gives every whole line with the place in the file where it ends. A torn last line is none. */
+/** Yields each complete line with its end offset. A torn last line is skipped. */
 async function* readLines(file: FileHandle): AsyncGenerator<{ line: string; end: number }> {
   const buffer = Buffer.allocUnsafe(READ_BYTES);
   let unfinished: Buffer[] = [];
@@ -90,7 +90,7 @@ export class SessionLog {
     return log;
   }
 
-  /** Opens a log to go on with it, and hands over what it holds. */
+  /** Opens a log for appending, and replays its events. */
   static async resume(
     home: string,
     cwd: string,
@@ -143,8 +143,8 @@ export class SessionLog {
     }
   }
 
-  /** Gives what was said and done around a text, the latest last. */
-  async search(query: string, most: number, signal: AbortSignal): Promise<string[]> {
+  /** Returns excerpts of the messages and tool calls that match the query, oldest first. */
+  async search(query: string, limit: number, signal: AbortSignal): Promise<string[]> {
     await this.flush();
     const wanted = query.toLowerCase();
     const found: string[] = [];
@@ -155,7 +155,7 @@ export class SessionLog {
         const position = text.toLowerCase().indexOf(wanted);
         if (position < 0) continue;
         found.push(text.slice(Math.max(position - PASSAGE / 2, 0), position + PASSAGE));
-        if (found.length > most) found.shift();
+        if (found.length > limit) found.shift();
       }
     }
     return found;

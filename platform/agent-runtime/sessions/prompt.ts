@@ -21,7 +21,7 @@ export interface Attachment {
   readonly mediaType: string | undefined;
 }
 
-/** Who writes, as far as the client tells it. */
+/** The message's author, if the client provides one. */
 export interface Requester {
   readonly locale: string | undefined;
   readonly displayName: string | undefined;

@@ -174,13 +174,13 @@ export class Session {
     this.conversation.apply({ type, data: data as ValueRecord });
   }
 
-  /** Whoever is about to change something waits here: no end of this program may hide what was begun. */
+  /** Await this before any side effect, so that a crash cannot hide what was started. */
   remembered(): Promise<void> {
     return this.#log.flush();
   }
 
-  searchLog(query: string, most: number, signal: AbortSignal): Promise<string[]> {
-    return this.#log.search(query, most, signal);
+  searchLog(query: string, limit: number, signal: AbortSignal): Promise<string[]> {
+    return this.#log.search(query, limit, signal);
   }
 
   update(update: object): void {
@@ -231,7 +231,7 @@ export class Session {
     throw signal.reason;
   }
 
-  /** Answers at once, with what becomes of the goal. */
+  /** Returns immediately with the goal's new state. */
   #control(prompt: Prompt, control: GoalControl): TurnEnd {
     const idle = this.conversation.goal ? "paused" : "none";
     if (control.action === "pause") {

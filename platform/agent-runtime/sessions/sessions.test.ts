@@ -18,7 +18,7 @@ const load = (sessionId: string, cwd: string, runtimeEnvironment: ValueRecord) =
   _meta: { corvane: { runtimeEnvironment } },
 });
 
-test("a killed runtime goes on where it was, and repeats nothing", async () => {
+test("a killed runtime resumes where it stopped, and repeats nothing", async () => {
   const first = await startConversation(
     [
       "Blue, then.",
@@ -135,9 +135,9 @@ test("sessions of one connection work side by side, and a closed one is silent",
   expect(runtime.said()).toBe("From the other.");
   expect(await runtime.call("session/close", { sessionId: session })).toEqual({});
   expect(await first).toEqual({ stopReason: "cancelled" });
-  const heard = runtime.updates.length;
+  const received = runtime.updates.length;
   await expect(prompt("Still there?")).rejects.toThrow("AGENTIC_SESSION_UNKNOWN");
-  expect(runtime.updates).toHaveLength(heard);
+  expect(runtime.updates).toHaveLength(received);
 });
 
 test("the approval policy is confirmed as the client wants it", async () => {

@@ -27,13 +27,13 @@ import {
 
 export interface ModelSettings {
   readonly model: string;
-  /** The gateway, the only road to a model. */
+  /** The gateway, through which all model requests go. */
   readonly baseUrl: string;
   readonly apiKey: string;
   readonly profile: string;
   readonly reasoningEffort: string | undefined;
   readonly vision: boolean;
-  /** Whether the gateway asks another model about pictures. */
+  /** Whether the gateway routes images to a separate vision model. */
   readonly visionProxy: boolean;
   readonly idleTimeoutMs: number;
   readonly contextTokens: number;
@@ -46,7 +46,10 @@ export interface CloudSettings {
   readonly server: RemoteMcpServer;
 }
 
-/** What a client sets for one session. Several sessions share this process, so its environment can't say it. */
+/**
+ * A client's settings for one session. Several sessions share this process, so they can't be environment
+ * variables.
+ */
 export interface Settings {
   readonly home: string;
   /** Set when the tools work on a cloud computer. */
@@ -68,8 +71,8 @@ const IDLE_TIMEOUT_MS = 300_000;
 const CONTEXT_TOKENS = 128_000;
 const COMPACT_PERCENT = 80;
 /** The client takes no report with other numbers. */
-const LEAST_CONTEXT_TOKENS = 1_000;
-const LEAST_COMPACT_PERCENT = 50;
+const MIN_CONTEXT_TOKENS = 1_000;
+const MIN_COMPACT_PERCENT = 50;
 const MAX_COMPACT_PERCENT = 95;
 
 type Read = (name: string) => string | undefined;
@@ -94,13 +97,13 @@ function readModel(read: Read): ModelSettings | undefined {
     idleTimeoutMs: readNumber(read, "CORVANE_WORKSPACE_MODEL_STREAM_IDLE_TIMEOUT_MS", IDLE_TIMEOUT_MS),
     contextTokens: Math.max(
       readNumber(read, "CORVANE_WORKSPACE_MODEL_CONTEXT_WINDOW_TOKENS", CONTEXT_TOKENS),
-      LEAST_CONTEXT_TOKENS,
+      MIN_CONTEXT_TOKENS,
     ),
     autoCompact: read("CORVANE_WORKSPACE_MODEL_AUTO_COMPACT") !== "false",
     compactPercent: Math.min(
       Math.max(
         readNumber(read, "CORVANE_WORKSPACE_MODEL_AUTO_COMPACT_THRESHOLD_PERCENT", COMPACT_PERCENT),
-        LEAST_COMPACT_PERCENT,
+        MIN_COMPACT_PERCENT,
       ),
       MAX_COMPACT_PERCENT,
     ),

@@ -1,7 +1,7 @@
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
-import { localeOf } from "../texts/words.ts";
+import { localeOf } from "../texts/messages.ts";
 import { taskOf, type Attachment, type Prompt } from "./prompt.ts";
 import type { Session } from "./session.ts";
 
@@ -15,7 +15,7 @@ export type GoalDisposition =
   | "complete"
   | "none";
 
-/** How a turn ended, as the client is told. */
+/** How a turn ended, as reported to the client. */
 export interface TurnEnd {
   readonly stopReason: "end_turn" | "max_tokens" | "max_turn_requests" | "refusal" | "cancelled";
   readonly awaitingUserInput?: true;
@@ -35,7 +35,7 @@ export class TurnStopped extends Error {
   }
 }
 
-/** One prompt at work, and all that it may say. After its end it says nothing more. */
+/** One running prompt and the updates that it sends. It sends nothing after it has ended. */
 export class Turn {
   readonly session: Session;
   readonly prompt: Prompt;
@@ -54,7 +54,7 @@ export class Turn {
   answerId: string | undefined;
   /** Whom the agent may pass work on to; further messages add theirs. */
   roster: readonly AcpAgentDelegate[] = [];
-  /** A delegate that works in the agent's place. It says whether it has taken a further message. */
+  /** A delegate working in the agent's place. Returns whether it accepted a steering message. */
   steeringTarget: ((prompt: Prompt) => boolean) | undefined;
 
   constructor(session: Session, prompt: Prompt) {
@@ -75,7 +75,7 @@ export class Turn {
     return this.#stopping.signal;
   }
 
-  /** Fires when the user has written something more. What can wait goes on; an answer being written doesn't. */
+  /** Fires on a steering message. It interrupts a streaming answer, but not work that can finish first. */
   get steered(): AbortSignal {
     return this.#steered.signal;
   }
@@ -84,7 +84,7 @@ export class Turn {
     this.#stopping.abort(new TurnStopped(goalDisposition));
   }
 
-  /** Gives a further message into the turn, or says that it comes too late. */
+  /** Adds a steering message to the turn, or reports that it is too late. */
   steer(prompt: Prompt): boolean {
     if (!this.#acceptsSteering || this.signal.aborted) return false;
     if (this.steeringTarget?.(prompt)) {

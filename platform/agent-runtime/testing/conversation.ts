@@ -31,7 +31,7 @@ export async function startConversation(
     /** The names of the tools that the latest request offered. */
     offeredTools: () =>
       (model.requests.at(-1)?.tools ?? []).map((tool) => (tool.function as ValueRecord).name),
-    /** What the tools have told the model, as it stood before its latest answer. */
+    /** The tool results that the model received in its latest request. */
     toolResults: () => {
       const messages = model.requests.at(-1)?.messages ?? [];
       return messages.filter(({ role }) => role === "tool").map(({ content }) => content);
@@ -39,7 +39,7 @@ export async function startConversation(
   };
 }
 
-/** Answers every request for a permission, and refuses whatever else the runtime asks. */
+/** Responds to every permission request, and rejects all other requests of the runtime. */
 export const permit =
   (optionId: string) =>
   (method: string): unknown => {

@@ -3,7 +3,7 @@ import { startScriptedProvider, type Reply } from "./scriptedProvider.ts";
 
 export * from "./scriptedProvider.ts";
 
-/** A model that answers with the given replies in their order, and remembers what it was asked. */
+/** A model that returns the given replies in order, and records its requests. */
 export async function startModel(replies: readonly Reply[]) {
   const left = [...replies];
   const provider = await startScriptedProvider(() => left.shift() ?? "(nothing more)");

@@ -22,7 +22,7 @@ export async function temporaryFolder(): Promise<string> {
 export interface Options {
   readonly script?: Script;
   readonly environment?: NodeJS.ProcessEnv;
-  /** Answers the runtime's own requests. */
+  /** Handles the runtime's own requests. */
   readonly answer?: (method: string, params: ValueRecord) => unknown;
 }
 
@@ -32,9 +32,9 @@ export class Runtime {
   readonly updates: ValueRecord[] = [];
   readonly requests: { readonly method: string; readonly params: ValueRecord }[] = [];
   /** What the runtime has written to its error output. */
-  complaints = "";
+  stderr = "";
   readonly #connection: Connection;
-  readonly #hearing = new Set<() => void>();
+  readonly #waiters = new Set<() => void>();
   readonly #toolCalls: ToolCalls = new Map();
   readonly #mergedCalls = new Map<string, AcpToolCall>();
   #malformed: unknown;
@@ -42,11 +42,11 @@ export class Runtime {
   constructor(child: ChildProcess, answer: Options["answer"]) {
     this.child = child;
     if (!child.stdout || !child.stdin) throw new Error("The runtime has no output");
-    child.stderr?.on("data", (chunk) => (this.complaints += chunk));
+    child.stderr?.on("data", (chunk) => (this.stderr += chunk));
     this.#connection = new Connection(child.stdout, child.stdin, {
       request: async (method, params) => {
         this.requests.push({ method, params });
-        this.#hear();
+        this.#notifyWaiters();
         if (!answer) throw new Error("CLIENT_METHOD_UNKNOWN");
         return answer(method, params);
       },
@@ -54,12 +54,12 @@ export class Runtime {
         if (method !== "session/update") return;
         this.updates.push(params.update as ValueRecord);
         this.#check(params.update as ValueRecord);
-        this.#hear();
+        this.#notifyWaiters();
       },
     });
   }
 
-  /** The client must be able to read every update, and loses none of what it tells. */
+  /** The client must be able to parse every update without losing any of its content. */
   #check(update: ValueRecord): void {
     try {
       const event = parseSessionUpdate(update, this.#toolCalls, new Map());
@@ -72,8 +72,8 @@ export class Runtime {
     }
   }
 
-  #hear(): void {
-    for (const listen of this.#hearing) listen();
+  #notifyWaiters(): void {
+    for (const listen of this.#waiters) listen();
   }
 
   async call<Result = ValueRecord>(method: string, params: ValueRecord = {}): Promise<Result> {
@@ -105,10 +105,10 @@ export class Runtime {
     while (!test()) {
       await new Promise<void>((resolve) => {
         const listen = () => {
-          this.#hearing.delete(listen);
+          this.#waiters.delete(listen);
           resolve();
         };
-        this.#hearing.add(listen);
+        this.#waiters.add(listen);
       });
     }
   }

@@ -17,13 +17,13 @@ export interface ChatRequest {
   readonly tools?: readonly ValueRecord[];
 }
 
-/** A text is given as the input as it stands. */
+/** A string is used as the input verbatim. */
 export interface ToolUse {
   readonly tool: string;
   readonly input: object | string;
 }
 
-/** An answer in words, the use of tools, or something that the test does with the connection itself. */
+/** A text answer, tool calls, or a function that handles the connection itself. */
 export type Reply =
   | string
   | ToolUse
@@ -57,7 +57,7 @@ function streamReply(response: ServerResponse, reply: Exclude<Reply, Function>):
 
 type Script = (request: ChatRequest) => Reply | Promise<Reply>;
 
-/** What the application asks by itself, at moments that no test controls; by the first words of the prompt. */
+/** Requests that the application makes on its own, at times that no test controls; keyed by prompt prefix. */
 const BACKGROUND_PROMPTS = {
   title: "Write a title for the task",
   suggestion: "Below is a conversation between a user and an agent",
@@ -71,8 +71,8 @@ const backgroundKind = ({ stream, messages }: ChatRequest) =>
   );
 
 /**
- * A chat-completions server that replies as the script says, and remembers what it was asked. Requests for
- * a title or a suggestion race with the turns, so they have scripts of their own and are not remembered.
+ * A chat-completions server that replies from a script and records its requests. Requests for a title or a
+ * suggestion race with the turns, so they have their own scripts and are not recorded.
  */
 export async function startScriptedProvider(
   script: Script,

@@ -124,7 +124,7 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
 
 const SYSTEMS: Readonly<Record<string, string>> = { darwin: "macOS", win32: "Windows", linux: "Linux" };
 
-/** What the model is told before all else, in the language of whoever asks. */
+/** The system prompt, in the user's language. */
 export function systemPrompt(turn: Turn): string {
   const { session, prompt, locale } = turn;
   const { mode, assistantConversation, requester } = prompt;

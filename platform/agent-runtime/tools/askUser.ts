@@ -26,7 +26,7 @@ export const askUser = defineTool({
       z.maxLength(4),
     ),
   },
-  title: (_, words) => words("ask"),
+  title: (_, translate) => translate("ask"),
   run({ questions }) {
     const input = {
       questions: questions.map(({ question, options = [], multiple = false }, index) => ({

@@ -22,10 +22,10 @@ export const controlScreen = defineTool({
       "The outputs or preview panel, the sidebar, the share dialog, or meeting_recording (open starts it, close stops it). The views archived, assistant and conversation can only be opened.",
     ),
   },
-  title: (_, words) => words("screen"),
+  title: (_, translate) => translate("screen"),
   async run(command, context) {
     if (command.action === "open" && command.target === "meeting_recording") {
-      await context.permits.require("action", context.words("record"));
+      await context.permits.require("action", context.translate("record"));
     }
     const result = await callHost(context, WORKBENCH_UI_METHOD, { command }, workbenchUiResultSchema);
     if (result.status !== "applied") {

@@ -18,7 +18,7 @@ function isUtf8(bytes: Uint8Array): boolean {
   }
 }
 
-/** The encoding of a text by how it begins, or nothing where it is no text. */
+/** Detects the encoding from the first bytes; undefined for binary content. */
 export function encodingOf(beginning: Uint8Array, locale: Locale): string | undefined {
   if (beginning[0] === 0xff && beginning[1] === 0xfe) return "utf-16le";
   if (beginning[0] === 0xfe && beginning[1] === 0xff) return "utf-16be";

@@ -17,7 +17,7 @@ const check = record({
   evidence: text("What you observed that shows it."),
 });
 
-/** A goal goes on until the agent calls this. */
+/** A goal continues until the agent calls this. */
 export const finish = defineTool({
   name: "finish",
   kind: "think",
@@ -31,7 +31,7 @@ export const finish = defineTool({
     summary: text("What is done and what is left, for the user and in their language."),
     checks: optional(list(check, "How you verified the goal.", z.maxLength(MAX_CHECKS))),
   },
-  title: (_, words) => words("finish"),
+  title: (_, translate) => translate("finish"),
   async run({ outcome, summary, checks = [] }, { turn }) {
     if (outcome === "reached" && checks.some(({ status }) => status !== "passed")) {
       throw new ToolFailure(

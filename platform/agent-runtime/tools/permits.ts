@@ -1,16 +1,16 @@
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import { permissionToolCall, toolUpdate, type ToolKind } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
-import type { Words } from "../texts/words.ts";
+import type { Translate } from "../texts/messages.ts";
 import { ToolFailure } from "./tool.ts";
 
 /** Why a tool may need permission. A plain "change" inside the folder needs none unless the policy is "always"; an "action" installs, creates, sends or records in the user's name. */
 export type Concern = "change" | "outside" | "delete" | "command" | "read-only" | "action" | "connector";
 
-/** So often in a row the user says no before the agent stops bothering them. */
+/** The turn ends after this many consecutive refusals. */
 const REFUSALS_PER_TURN = 3;
 
-/** The user has refused so much that the turn ends. */
+/** The user has refused too often, so the turn ends. */
 export class RefusedTurn extends ToolFailure {
   constructor() {
     super("TOOL_PERMISSION_DENIED", "The user stopped the work.");
@@ -28,16 +28,16 @@ export interface Step {
 /** What the user allows in one turn. */
 export class Permits {
   readonly #turn: Turn;
-  readonly #words: Words;
+  readonly #translate: Translate;
   readonly #step: Step;
 
-  constructor(turn: Turn, words: Words, step: Step) {
+  constructor(turn: Turn, translate: Translate, step: Step) {
     this.#turn = turn;
-    this.#words = words;
+    this.#translate = translate;
     this.#step = step;
   }
 
-  /** Goes on when the step may be done, and fails otherwise. Whoever is never to be asked has never agreed. */
+  /** Resolves when the step is allowed, and throws otherwise. The "never" policy counts as a refusal. */
   async require(concern: Concern, title = this.#step.title): Promise<void> {
     const { session } = this.#turn;
     const isDue = session.approval === "always" || concern !== "change";
@@ -69,16 +69,16 @@ export class Permits {
   }
 
   async #ask(title: string): Promise<string> {
-    const words = this.#words;
-    const answer = await this.#turn.request("session/request_permission", {
+    const translate = this.#translate;
+    const response = await this.#turn.request("session/request_permission", {
       toolCall: permissionToolCall(this.#step.id, title, this.#step),
       options: [
-        { optionId: "allow_once", name: words("allowOnce"), kind: "allow_once" },
-        { optionId: "reject_once", name: words("reject"), kind: "reject_once" },
-        { optionId: "reject_always", name: words("rejectAlways"), kind: "reject_always" },
+        { optionId: "allow_once", name: translate("allowOnce"), kind: "allow_once" },
+        { optionId: "reject_once", name: translate("reject"), kind: "reject_once" },
+        { optionId: "reject_always", name: translate("rejectAlways"), kind: "reject_always" },
       ],
     });
-    const outcome = isRecord(answer) && isRecord(answer.outcome) ? answer.outcome : {};
+    const outcome = isRecord(response) && isRecord(response.outcome) ? response.outcome : {};
     return outcome.outcome === "selected" ? String(outcome.optionId) : "reject_once";
   }
 }

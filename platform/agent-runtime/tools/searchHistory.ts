@@ -11,7 +11,7 @@ export const searchHistory = defineTool({
   description:
     "Finds passages of the earlier conversation, with all that your tools gave, word for word. Use it when the summary is not enough.",
   fields: { query: text("A word or phrase that stood there.") },
-  title: (_, words) => words("history"),
+  title: (_, translate) => translate("history"),
   async run({ query }, { turn: { session }, signal }) {
     const found = await session.searchLog(query, MAX_MATCHES, signal);
     return { text: found.join("\n\n") || "(Nothing is found.)" };

@@ -2,14 +2,14 @@ import * as z from "zod/mini";
 import type { ToolFailureCode } from "@corvane/client-sdk/workbench/toolFailures.ts";
 import type { ResourceDelta, ToolKind, ToolReport } from "../protocol/updates.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
-import type { Words } from "../texts/words.ts";
+import type { Translate } from "../texts/messages.ts";
 import { jsonSchemaOf, parseInput, type Fields, type InputOf } from "./input.ts";
 import type { Permits } from "./permits.ts";
 
 export interface ToolContext {
   readonly turn: Turn;
   readonly signal: AbortSignal;
-  readonly words: Words;
+  readonly translate: Translate;
   readonly permits: Permits;
   /** Reports progress while the tool runs. */
   readonly report: (progress: Pick<ToolReport, "text" | "resources" | "input" | "squadRouting">) => void;
@@ -84,7 +84,7 @@ interface ToolHeader {
 
 interface ToolDefinition<Shape extends Fields> extends ToolHeader {
   readonly fields: Shape;
-  title(input: InputOf<Shape>, words: Words): string;
+  title(input: InputOf<Shape>, translate: Translate): string;
   run(input: InputOf<Shape>, context: ToolContext): Promise<ToolResult>;
 }
 
@@ -97,7 +97,7 @@ export interface Tool extends ToolHeader {
   /** A JSON schema. */
   readonly parameters: object;
   /** Validates the model's input. */
-  prepare(input: unknown, words: Words): PreparedTool;
+  prepare(input: unknown, translate: Translate): PreparedTool;
 }
 
 /** All of a tool but its work, for one that is carried out in more than one place. */
@@ -115,11 +115,11 @@ export function defineTool<Shape extends Fields>(definition: ToolDefinition<Shap
     get parameters() {
       return (parameters ??= jsonSchemaOf(schema));
     },
-    prepare(value, words) {
+    prepare(value, translate) {
       const parsed = parseInput(schema, value);
       if ("error" in parsed) throw new ToolFailure("TOOL_INPUT_INVALID", parsed.error);
       const input = parsed.input as InputOf<Shape>;
-      return { title: definition.title(input, words), run: (context) => definition.run(input, context) };
+      return { title: definition.title(input, translate), run: (context) => definition.run(input, context) };
     },
   };
 }

@@ -3,7 +3,7 @@ import { choice, list, record, text } from "./input.ts";
 import { defineTool } from "./tool.ts";
 
 const MAX_STEPS = 100;
-const LONGEST_STEP = 2_000;
+const MAX_STEP_LENGTH = 2_000;
 
 export const updatePlan = defineTool({
   name: "update_plan",
@@ -20,10 +20,10 @@ export const updatePlan = defineTool({
       "All steps in their order.",
     ),
   },
-  title: (_, words) => words("plan"),
+  title: (_, translate) => translate("plan"),
   run({ steps }, { turn }) {
     const entries = steps.slice(0, MAX_STEPS).map(({ content, status }) => ({
-      content: singleLine(content, LONGEST_STEP),
+      content: singleLine(content, MAX_STEP_LENGTH),
       priority: "medium" as const,
       status,
     }));

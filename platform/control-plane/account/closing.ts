@@ -16,7 +16,7 @@ interface Responsibility {
   readonly shared: number;
 }
 
-/** The workspaces that nobody else looks after. */
+/** The workspaces that have no other administrator. */
 const soleResponsibilities = ({ sql }: ControlPlane, actorId: string) =>
   sql.all`SELECT workspace_id AS id, name, EXISTS (
         SELECT 1 FROM memberships AS other
@@ -25,7 +25,10 @@ const soleResponsibilities = ({ sql }: ControlPlane, actorId: string) =>
     WHERE own.actor_id = ${actorId} AND role = 'OWNER' AND NOT EXISTS (
       SELECT 1 FROM owners WHERE owners.workspace_id = own.workspace_id AND owners.actor_id <> own.actor_id)` as unknown as readonly Responsibility[];
 
-/** Nobody goes who would leave others with a workspace that no one can manage. Gives their very own ones. */
+/**
+ * Refuses if others would be left with a workspace that no one can manage. Returns the user's solo
+ * workspaces.
+ */
 function requireNoDependants(plane: ControlPlane, actorId: string): readonly string[] {
   const all = soleResponsibilities(plane, actorId);
   const workspaces = all.filter(({ shared }) => shared === 1).map(({ id, name }) => ({ id, name }));

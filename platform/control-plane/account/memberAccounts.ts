@@ -3,7 +3,7 @@ import { PASSWORD_MAXIMUM_LENGTH } from "@corvane/client-sdk/identity/passwordLe
 import type { MemberAccount } from "@corvane/client-sdk/memberships/accountCommands.ts";
 import { revokeInvitationsTo } from "../invitations/invitationStore.ts";
 import { createAccount, findAccount, findAccountByEmail, setLoginName } from "../login/accounts.ts";
-import { countTry, forgetTries, rateLimit } from "../login/limits.ts";
+import { countAttempt, resetAttempts, rateLimit } from "../login/limits.ts";
 import { checkPassword, newPasswordHash, PASSWORD_MINIMUM_LENGTH, setPassword } from "../login/passwords.ts";
 import { endOtherLoginSessions, isLoginSessionOpen, revokeCredentials } from "../login/sessions.ts";
 import { settleIn } from "../memberships/invitedProfile.ts";
@@ -101,12 +101,12 @@ export const memberAccounts = controlPlaneModule({
     async changePasswordV1({ actorId, sessionId }, _workspaceId, { currentPassword, newPassword }) {
       const account = findAccount(plane, actorId);
       if (hasPassword(plane, actorId)) {
-        countTry(plane, passwordChanges, actorId);
+        countAttempt(plane, passwordChanges, actorId);
         // Not 401: clients take that for an expired session.
         if ((await checkPassword(plane, account, currentPassword)) === "WRONG") {
           throw new ApiError(400, "IDENTITY_CURRENT_PASSWORD_INVALID");
         }
-        forgetTries(plane, passwordChanges, actorId);
+        resetAttempts(plane, passwordChanges, actorId);
         if (newPassword === currentPassword) throw new ApiError(400, "IDENTITY_PASSWORD_POLICY_INVALID");
       }
       const hash = await newPasswordHash(plane, newPassword, account?.email ?? "");

@@ -9,7 +9,7 @@ import { writeVersioned } from "../storage/versioned.ts";
 
 const { getPersonalProductPreferencesV1, updatePersonalProductPreferencesV1 } = accountOperations;
 
-/** Whoever has saved none has the usual ones, in the language of the moment. */
+/** A user without saved preferences gets the defaults, in the current language. */
 const migration = `
   CREATE TABLE personal_preferences (
     workspace_id TEXT NOT NULL,

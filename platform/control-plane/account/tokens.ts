@@ -31,8 +31,8 @@ const migration = `
 
 const DAY_MS = 24 * 60 * 60_000;
 /** A year, and a little for clocks that differ. */
-const LONGEST_MS = 366 * DAY_MS;
-const USE_NOTED_MS = 60_000;
+const MAX_LIFETIME_MS = 366 * DAY_MS;
+const LAST_USED_INTERVAL_MS = 60_000;
 
 const timeOf = (value: unknown) => (value === null ? null : new Date(value as number).toISOString());
 const recordOf = (row: Readonly<Record<string, unknown>>): PersonalTokenRecord =>
@@ -65,7 +65,8 @@ function requireToken(
 
 function requireExpiry({ now }: ControlPlane, expiresAt: string): number {
   const end = Date.parse(expiresAt);
-  if (!(end > now() && end <= now() + LONGEST_MS)) throw new ApiError(400, "PERSONAL_TOKEN_EXPIRY_INVALID");
+  if (!(end > now() && end <= now() + MAX_LIFETIME_MS))
+    throw new ApiError(400, "PERSONAL_TOKEN_EXPIRY_INVALID");
   return end;
 }
 
@@ -106,7 +107,7 @@ export const personalTokens = controlPlaneModule({
       const isAllowed = scope !== undefined && (scope === "ANY" || scopes.includes(scope));
       if (!isAllowed) throw new ApiError(403, "PERSONAL_TOKEN_SCOPE_DENIED");
       const id = row["id"] as string;
-      if (Number(row["last_used_at"]) <= now() - USE_NOTED_MS) {
+      if (Number(row["last_used_at"]) <= now() - LAST_USED_INTERVAL_MS) {
         sql.run`UPDATE personal_tokens SET last_used_at = ${now()} WHERE id = ${id}`;
       }
       return { actorId: row["actor_id"] as string, sessionId: id };

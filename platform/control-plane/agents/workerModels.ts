@@ -31,7 +31,9 @@ function supportsLevel({ configuration, name }: Offering, level: string): boolea
   return level === "NONE" || reasoningEfforts.includes(level.toLowerCase());
 }
 
-/** The provider of a configuration's model. An unchanged choice stands, even if the editor could not make it. */
+/**
+ * The provider of a configuration's model. An unchanged choice is kept, even if the editor could not make it.
+ */
 export function chooseModelProvider(
   plane: ControlPlane,
   member: Member,

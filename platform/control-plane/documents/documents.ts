@@ -19,7 +19,7 @@ import { createRenditions, type Renditions } from "./renditions.ts";
 import { documentSources, officePreviews, type ViewedDocument } from "./services.ts";
 import { viewerRoutes, viewerUri } from "./viewer.ts";
 
-/** A client that is told "pending" converts the file a second time by itself, so a short wait is cheaper. */
+/** A client that receives "pending" converts the file a second time by itself, so a short wait is cheaper. */
 const CONVERSION_WAIT_MS = 10_000;
 const DIRECT_KINDS = ["IMAGE", "PDF", "AUDIO", "VIDEO", "HTML_SANDBOX"] as const;
 

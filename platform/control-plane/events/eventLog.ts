@@ -98,7 +98,7 @@ export function subscribeToEvents(plane: ControlPlane, listener: (event: LoggedE
   return () => void subscribed.delete(listener);
 }
 
-/** The filter of `readEvents`, for live events. Whoever serves the reader checks their membership. */
+/** The filter of `readEvents`, for live events. The caller checks the reader's membership. */
 export const isVisibleTo = ({ workspaceId, envelope }: LoggedEvent, reader: EventReader): boolean =>
   (workspaceId ?? reader.workspaceId) === reader.workspaceId &&
   (envelope.targetUserId ?? reader.actorId) === reader.actorId;

@@ -63,7 +63,7 @@ export function closeApproval(plane: ControlPlane, execution: Execution, decisio
   appendMessages(plane, execution, [{ kind: "APPROVAL_RESOLVED", content }]);
 }
 
-/** The agent goes on either way: with the step, or without it. */
+/** The agent continues either way: with the step, or without it. */
 export function decideApproval(plane: ControlPlane, execution: Execution, decision: Decision): void {
   const { control } = execution;
   control.hasEffects ||= decision.status === "APPROVED";

@@ -48,7 +48,7 @@ export const runners = controlPlaneModule({
     ]),
   ],
   handlers: (plane) => {
-    /** A registration has one worker, so an earlier claim that still waits has nobody behind it. */
+    /** A registration has one worker, so an earlier claim that is still waiting is abandoned. */
     const waitingClaims = new Map<string, AbortController>();
 
     const authenticate = (credentials: RunnerCredentials) =>

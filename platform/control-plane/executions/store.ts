@@ -106,7 +106,7 @@ export function filterCondition(plane: ControlPlane, filter: ExecutionFilter): F
   );
 }
 
-/** Writes without an event, for what no client needs to hear of. */
+/** Writes without an event, for changes that no client needs to be notified of. */
 export function write({ sql }: ControlPlane, { record, control }: Execution): void {
   const dueAt = Math.min(control.deadline ?? Infinity, control.lease?.expiresAt ?? Infinity);
   // JSON has null for Infinity.

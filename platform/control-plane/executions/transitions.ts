@@ -41,7 +41,7 @@ export function endLease(plane: ControlPlane, execution: Execution): void {
   closeApproval(plane, execution, { status: "EXPIRED" });
 }
 
-/** Back into the queue, or aside if somebody has asked for a pause. */
+/** Requeues the execution, or parks it if a pause was requested. */
 export function requeue(plane: ControlPlane, execution: Execution): void {
   const { record, control } = execution;
   const { pauseRequested } = record;
@@ -53,7 +53,7 @@ export function requeue(plane: ControlPlane, execution: Execution): void {
   enterState(plane, execution, pauseRequested ? "PAUSED" : "QUEUED");
 }
 
-/** Those that waited for the execution go on, or end with it. */
+/** Executions that waited for this one proceed, or end with it. */
 function settleFollowers(plane: ControlPlane, { id }: Execution["record"], hasSucceeded: boolean): void {
   const waiting = fragment`control ->> 'waitsFor' = ${id} AND state IN ('QUEUED', 'PAUSED')`;
   for (const follower of selectExecutions(plane, waiting)) {

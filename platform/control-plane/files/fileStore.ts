@@ -79,7 +79,7 @@ export const contentGrant = ({ now }: ControlPlane, { id }: FileRecord): FileCon
   contentUri: signUrl(`${DOWNLOADS_PATH}${id}/content`, now()),
 });
 
-/** Only its uploader hears of a file; the owner's domain announces it to others. */
+/** Only the uploader is notified of a file; the owner's domain announces it to others. */
 function announce(plane: ControlPlane, file: FileRecord, eventType: string): void {
   const { tenantId, workspaceId, ownerAccountId, ownerType, ownerId } = file;
   if (workspaceId === null || ownerAccountId === null) return;

@@ -34,7 +34,7 @@ test("a picture that was uploaded is seen by whoever works with the person, and 
   expect((await put(uploadUri, Buffer.from("much longer than told"))).status).toBe(413);
   expect((await put(uploadUri, content)).status).toBe(204);
   const avatar = await commit();
-  // The answer may have been lost.
+  // The response may have been lost.
   expect(await commit()).toEqual(avatar);
   expect((await put(uploadUri, content)).status).toBe(404);
 

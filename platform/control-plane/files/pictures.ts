@@ -14,7 +14,7 @@ export function withAvatar<Value>(row: Readonly<Record<string, unknown>> | undef
   return { ...record, avatar: objectId === null ? null : { objectId, tenantId } } as Value;
 }
 
-/** Nobody shows, and so gets to see, a picture that somebody else has uploaded. */
+/** A user cannot reference, and thereby view, a picture that somebody else uploaded. */
 export function requireOwnPicture(
   { sql }: ControlPlane,
   actorId: string,

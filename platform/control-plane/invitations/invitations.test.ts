@@ -86,9 +86,9 @@ test("a link can be made from the command line while the control plane runs", as
   const client = createControlPlaneClient({ baseUrl: plane.baseUrl(), surface: "test" });
   const owner = openLoginSession(plane, createAccount(plane, "owner@example.com").id);
   await client.createWorkspaceV1(names, owner.accessToken);
-  const ask = ["--data", dataRoot, "--email", "Guest@example.com", "--workspace"];
-  const link = invite([...ask, "design", "--role", "admin"]);
+  const args = ["--data", dataRoot, "--email", "Guest@example.com", "--workspace"];
+  const link = invite([...args, "design", "--role", "admin"]);
   const [, secret = ""] = /^corvane-dev:\/\/invite\/(\w+)$/.exec(link) ?? [];
   expect(await client.checkInvitationV1(secret)).toMatchObject({ email: "guest@example.com", role: "ADMIN" });
-  expect(() => invite([...ask, "sales"])).toThrow("There is no workspace sales.");
+  expect(() => invite([...args, "sales"])).toThrow("There is no workspace sales.");
 });

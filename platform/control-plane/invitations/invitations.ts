@@ -21,8 +21,8 @@ const { checkInvitationV1, acceptInvitationV1, rejectInvitationV1 } = onboarding
 const { listPersonalInvitations, acceptPersonalInvitation, rejectPersonalInvitation } = directOperations;
 
 /**
- * An invitation is for one e-mail address. Its secret tells what it is for, also without an account; joining
- * takes the account of that address, by the secret or from the list that the account sees.
+ * An invitation is for one e-mail address. Its secret allows a preview, also without an account; joining
+ * requires the account of that address, by the secret or from the account's list of invitations.
  */
 const migration = `
   CREATE TABLE invitations (
@@ -55,7 +55,7 @@ function statusOf({ now }: ControlPlane, { state, expiresAt }: Invitation): stri
   return expiresAt > now() ? "OPEN" : "EXPIRED";
 }
 
-/** The answer may have been lost, so the same one may be given again. */
+/** The response may have been lost, so the same answer may be repeated. */
 function answer(
   plane: ControlPlane,
   { actorId }: Caller,

@@ -21,8 +21,8 @@ function findWorkspace({ sql }: ControlPlane, name: string) {
 }
 
 /**
- * Invites somebody in the name of the workspace's owner, also while the application runs. Gives the link
- * that would stand in the mail.
+ * Invites somebody on behalf of the workspace's owner, also while the application runs. Returns the link that
+ * the e-mail would contain.
  */
 export function invite(args: readonly string[]): string {
   const text = { type: "string" } as const;

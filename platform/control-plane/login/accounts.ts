@@ -86,7 +86,7 @@ export function appendAccountEvent(plane: ControlPlane, actorId: string, event: 
   if (account) appendEvent(plane, { tenantId: account.tenantId, targetUserId: actorId }, event);
 }
 
-/** Signs the account out everywhere, for good. */
+/** Revokes all of the account's sessions. */
 export function disableAccount(plane: ControlPlane, actorId: string): void {
   plane.transaction(() => {
     plane.sql.run`UPDATE accounts SET disabled = 1 WHERE id = ${actorId}`;

@@ -5,7 +5,7 @@ import type {
 } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { isEmailAddress } from "@corvane/client-sdk/validation/values.ts";
 import { ApiError, type ControlPlane, type AnonymousCaller } from "../module.ts";
-import { countTry, forgetTries, rateLimit, requireTries } from "./limits.ts";
+import { countAttempt, resetAttempts, rateLimit, requireAttemptsLeft } from "./limits.ts";
 import { Pending } from "./pending.ts";
 
 const LIFETIME_MS = 10 * 60_000;
@@ -60,8 +60,8 @@ export class EmailCodes {
       throw new ApiError(429, "IDENTITY_RATE_LIMITED", { retryAt: toIso(last.value.sentAt + RESEND_MS) });
     }
     if (!last) {
-      countTry(this.#plane, codesForVisitor, address);
-      countTry(this.#plane, codesForEmail, email);
+      countAttempt(this.#plane, codesForVisitor, address);
+      countAttempt(this.#plane, codesForEmail, email);
     }
     const code = String(randomInt(1_000_000)).padStart(6, "0");
     const { id, value, expiresAt } =
@@ -83,9 +83,9 @@ export class EmailCodes {
     const challenge = this.#challenges.get(challengeId);
     if (challenge?.purpose !== purpose) return { reason: "EXPIRED" };
     if (challenge.attempts === ATTEMPTS) return { reason: "EXHAUSTED" };
-    requireTries(this.#plane, guessesForEmail, challenge.email);
+    requireAttemptsLeft(this.#plane, guessesForEmail, challenge.email);
     if (proof === challenge.code) return { email: challenge.email };
-    countTry(this.#plane, guessesForEmail, challenge.email);
+    countAttempt(this.#plane, guessesForEmail, challenge.email);
     challenge.attempts += 1;
     const attemptsLeft = ATTEMPTS - challenge.attempts;
     return attemptsLeft === 0 ? { reason: "EXHAUSTED" } : { reason: "MISMATCH", attemptsLeft };
@@ -94,7 +94,7 @@ export class EmailCodes {
   /** A code serves its purpose once: false when it has done so already. */
   spend(challengeId: string): boolean {
     const challenge = this.#challenges.take(challengeId);
-    if (challenge) forgetTries(this.#plane, codesForEmail, challenge.email);
+    if (challenge) resetAttempts(this.#plane, codesForEmail, challenge.email);
     return challenge !== undefined;
   }
 }

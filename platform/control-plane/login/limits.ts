@@ -28,26 +28,26 @@ export const limitMigration = `
 
 const subjectOf = ({ name }: Limit, subject: string) => hash("sha256", `${name}:${subject}`);
 
-/** How often it was tried; refuses when that was too often. */
-export function requireTries({ sql, now }: ControlPlane, limit: Limit, subject: string): number {
+/** Returns the number of attempts so far; throws when the limit is reached. */
+export function requireAttemptsLeft({ sql, now }: ControlPlane, limit: Limit, subject: string): number {
   const row = sql.get`SELECT tries, ends_at FROM login_limits
     WHERE subject = ${subjectOf(limit, subject)} AND ends_at > ${now()}`;
-  const tries = Number(row?.["tries"] ?? 0);
-  if (tries < limit.maximum) return tries;
+  const attempts = Number(row?.["tries"] ?? 0);
+  if (attempts < limit.maximum) return attempts;
   throw new ApiError(429, limit.code, { retryAt: new Date(Number(row?.["ends_at"])).toISOString() });
 }
 
-/** Counts a try before it is known how it ends, so that many at a time get no further than one by one. */
-export function countTry(plane: ControlPlane, limit: Limit, subject: string): void {
+/** Counts an attempt before its outcome is known, so that concurrent attempts cannot exceed the limit. */
+export function countAttempt(plane: ControlPlane, limit: Limit, subject: string): void {
   const { sql, now, transaction } = plane;
   transaction(() => {
-    requireTries(plane, limit, subject);
+    requireAttemptsLeft(plane, limit, subject);
     sql.run`DELETE FROM login_limits WHERE ends_at <= ${now()}`;
     sql.run`INSERT INTO login_limits VALUES (${subjectOf(limit, subject)}, 1, ${now() + limit.withinMs})
       ON CONFLICT DO UPDATE SET tries = tries + 1`;
   });
 }
 
-export function forgetTries({ sql }: ControlPlane, limit: Limit, subject: string): void {
+export function resetAttempts({ sql }: ControlPlane, limit: Limit, subject: string): void {
   sql.run`DELETE FROM login_limits WHERE subject = ${subjectOf(limit, subject)}`;
 }

@@ -56,7 +56,7 @@ test("an e-mail code signs in once, to the same account each time", async () => 
   expect(again.sessionId).not.toBe(session.sessionId);
 });
 
-test("a wrong code says how many tries are left, and after the last the right one is refused too", async () => {
+test("a wrong code reports the remaining attempts, and after the last the right one is refused too", async () => {
   const { readCode, requestCode, verify } = await start();
   const { challengeId } = await requestCode();
   const code = await readCode(challengeId);
@@ -95,7 +95,7 @@ test("whoever reads an address's mail sets its password, which ends older logins
     code: "IDENTITY_CODE_INVALID",
   });
   expect(await passwords.verifyRecovery(challengeId, proof)).toEqual({ verified: true });
-  // What proves a recovery signs nobody in.
+  // A recovery code cannot be used to sign in.
   await expect(
     client.verifyEmailCodeV1({ challengeId, proof: await readCode(challengeId) }),
   ).rejects.toMatchObject({ code: "IDENTITY_CODE_INVALID" });
@@ -158,7 +158,7 @@ test("a password that was given to somebody has to be changed first", async () =
   await logIn("grüne Wolken");
 });
 
-test("a disabled account lets nobody in, and says so only to its owner", async () => {
+test("a disabled account cannot sign in, and only its owner learns why", async () => {
   const { logIn, plane, readCode, requestCode, signIn, verify } = await start();
   setPassword(plane, signIn(email).actorId, await newPasswordHash(plane, "grüne Wolken", email));
   disableAccount(plane, findAccountByEmail(plane, email)!.id);

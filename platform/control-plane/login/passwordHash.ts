@@ -25,7 +25,7 @@ export async function hashPassword(password: string, cost: number): Promise<stri
   return [cost, BLOCK_SIZE, PARALLELIZATION, salt.toString("base64"), hash.toString("base64")].join("$");
 }
 
-/** Takes as long where there is no password, so that nobody learns who has one. */
+/** Takes the same time without a password, so that timing does not reveal who has one. */
 export async function isPassword(
   password: string,
   stored: string | undefined,

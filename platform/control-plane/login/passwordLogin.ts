@@ -3,13 +3,13 @@ import { ApiError, type ControlPlane, type OperationHandlers } from "../module.t
 import { findAccountByName } from "./accounts.ts";
 import { isEmail, type EmailCodes } from "./emailCodes.ts";
 import { accountForEmail } from "./emailLogin.ts";
-import { countTry, forgetTries, rateLimit, requireTries, type Limit } from "./limits.ts";
+import { countAttempt, resetAttempts, rateLimit, requireAttemptsLeft, type Limit } from "./limits.ts";
 import { checkPassword, newPasswordHash, PASSWORD_MINIMUM_LENGTH, setPassword } from "./passwords.ts";
 import { Puzzles } from "./puzzles.ts";
 import { revokeCredentials, openLoginSession } from "./sessions.ts";
 
 const MINUTE_MS = 60_000;
-/** Counted by name, whether or not somebody has it: nobody learns who has an account. */
+/** Counted by name, whether or not the account exists, to prevent account enumeration. */
 const passwordsForName: Limit = {
   name: "passwords for a name",
   maximum: 10,
@@ -51,8 +51,8 @@ export function passwordLogin(
 
     puzzle({ address }, { username }, context) {
       const name = nameOf(username);
-      if (requireTries(plane, passwordsForName, name) === 0) return { required: false };
-      countTry(plane, puzzlesForVisitor, address);
+      if (requireAttemptsLeft(plane, passwordsForName, name) === 0) return { required: false };
+      countAttempt(plane, puzzlesForVisitor, address);
       return puzzles.issue({ context, name });
     },
 
@@ -63,15 +63,15 @@ export function passwordLogin(
 
     async login({ address }, given, context) {
       const name = nameOf(given.username);
-      if (requireTries(plane, passwordsForName, name) > 0) {
+      if (requireAttemptsLeft(plane, passwordsForName, name) > 0) {
         puzzles.spendTicket(given.puzzleTicket, { context, name });
       }
-      countTry(plane, passwordsFromVisitor, address);
-      countTry(plane, passwordsForName, name);
+      countAttempt(plane, passwordsFromVisitor, address);
+      countAttempt(plane, passwordsForName, name);
       const account = findAccountByName(plane, name);
       const result = await checkPassword(plane, account, given.password);
       if (!account || result === "WRONG") throw new ApiError(401, "IDENTITY_PASSWORD_INVALID");
-      forgetTries(plane, passwordsForName, name);
+      resetAttempts(plane, passwordsForName, name);
       const { newPassword } = given;
       if (newPassword === undefined && result === "MUST_CHANGE") {
         throw new ApiError(403, "IDENTITY_PASSWORD_CHANGE_REQUIRED");
@@ -110,8 +110,8 @@ export function passwordLogin(
       plane.transaction(() => {
         const { id } = accountForEmail(plane, email);
         setPassword(plane, id, hash);
-        forgetTries(plane, passwordsForName, email);
-        // Whoever else knew the old password is out.
+        resetAttempts(plane, passwordsForName, email);
+        // Signs out anyone else who knew the old password.
         revokeCredentials(plane, id);
       });
     },

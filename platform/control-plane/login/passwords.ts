@@ -12,7 +12,7 @@ export const passwordMigration = `
 
 export const PASSWORD_MINIMUM_LENGTH = 8;
 
-/** What everybody tries first, with any digits and signs around it. */
+/** The most commonly guessed words, with any digits and symbols around them. */
 const COMMON_WORDS = ["password", "passwort", "qwerty", "welcome", "letmein", "iloveyou", "admin", "corvane"];
 const RUNS = "0123456789012345678909876543210987654321 abcdefghijklmnopqrstuvwxyz qwertyuiopasdfghjklzxcvbnm";
 
@@ -29,7 +29,7 @@ function isEasyToGuess(password: string, email: string): boolean {
   );
 }
 
-/** What is kept of a new password, unless it is one that nobody should have. */
+/** Hashes a new password, unless it is too weak. */
 export async function newPasswordHash(
   { passwordHashCost }: ControlPlane,
   password: string,

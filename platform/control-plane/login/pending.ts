@@ -18,7 +18,7 @@ export class Pending<Value> {
   }
 
   add(value: Value): Entry<Value> {
-    // All live equally long, so the oldest stand first.
+    // All have the same lifetime, so the oldest come first.
     for (const { id, expiresAt } of this.#entries.values()) {
       if (expiresAt > this.#now()) break;
       this.#entries.delete(id);

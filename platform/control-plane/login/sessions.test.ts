@@ -29,7 +29,7 @@ test("a refresh replaces both tokens and keeps the session", async () => {
   await use(next.accessToken);
 });
 
-test("a refresh whose answer was lost can be repeated until a new token was used", async () => {
+test("a refresh whose response was lost can be repeated until a new token was used", async () => {
   const { session, refresh, use, wait } = await start();
   const lost = await refresh(session.refreshToken);
   const next = await refresh(session.refreshToken);
@@ -47,7 +47,7 @@ test("a refresh whose answer was lost can be repeated until a new token was used
   await expect(refresh(next.refreshToken)).rejects.toMatchObject(invalid);
 });
 
-test("a login that nobody refreshes for thirty days is over", async () => {
+test("a login expires after thirty days without a refresh", async () => {
   const { session, refresh, wait } = await start();
   wait(30 * 24 * 60 * MINUTE_MS);
   await expect(refresh(session.refreshToken)).rejects.toMatchObject(invalid);

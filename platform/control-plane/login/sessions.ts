@@ -101,7 +101,7 @@ function settle({ sql, now }: ControlPlane, sessionId: string, accessHash: strin
     WHERE session_id = ${sessionId} AND state <> 'REPLACED'`;
 }
 
-/** Whoever only wants to sign out may come with an expired token. */
+/** Signing out is allowed with an expired token. */
 export function callerOf(plane: ControlPlane, accessToken: string, mayBeOld: boolean): Principal | undefined {
   const accessHash = hashOf(accessToken);
   const row = plane.sql.get`SELECT session_id, actor_id, state, access_expires_at

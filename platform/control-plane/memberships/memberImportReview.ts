@@ -143,7 +143,7 @@ export function reviewMemberRows(
     const accountHolder = loginAccount ? (findAccountByName(plane, loginAccount)?.email ?? email) : email;
     const isPassedOver = outcome.action === "SKIP" && outcome.skipReason !== "NO_CHANGES";
 
-    const faults = {
+    const checks = {
       EMAIL_INVALID: !isEmailAddress(email) || email.length > 254,
       EMAIL_DUPLICATE: isRepeatedEmail(email),
       ...(!isPassedOver && {
@@ -164,8 +164,8 @@ export function reviewMemberRows(
           caller.role !== "OWNER",
       }),
     };
-    const errors = Object.entries(faults).flatMap(([name, isFault]) =>
-      isFault ? `MEMBER_IMPORT_${name}` : [],
+    const errors = Object.entries(checks).flatMap(([name, isInvalid]) =>
+      isInvalid ? `MEMBER_IMPORT_${name}` : [],
     );
     return {
       row,

@@ -35,7 +35,7 @@ export const servesCapability = (model: string, capability: ModelCapability): bo
 export const generatedKind = ({ settings }: Configuration, name: string): VisualKind =>
   visualKindOf(name, settings["visualGenerationCapabilities"]);
 
-/** Undefined where nobody knows. */
+/** Undefined if unknown. */
 export function hasVision(configuration: Configuration, name: string): boolean | undefined {
   if (configuration.visionDisabledModels.includes(name)) return false;
   return configuration.visionEnabledModels.includes(name) || VISION.test(plainModelName(name)) || undefined;

@@ -26,12 +26,12 @@ test("without a provider there is a model made of rules, and it says so", async 
   expect(isWorkspaceModelProvider(entry?.provider)).toBe(true);
   const model = entry?.models[0];
   const ask = async (content: string, more = {}) => {
-    const answer = await chat(entry?.provider ?? "", {
+    const response = await chat(entry?.provider ?? "", {
       model,
       messages: [{ role: "user", content }],
       ...more,
     });
-    return answer.text();
+    return response.text();
   };
   const { choices } = JSON.parse(await ask("who are you?"));
   expect(choices[0]).toMatchObject({
@@ -42,7 +42,7 @@ test("without a provider there is a model made of rules, and it says so", async 
   const parameters = { properties: { path: {}, content: {} }, required: ["path", "content"] };
   const tools = [{ type: "function", function: { name: "write_file", parameters } }];
   expect(await ask("Overwrite notes.md: two", { tools })).toContain("doesn't give me the tool");
-  // A program's own request, which no excuse answers.
+  // A programmatic request, which must not get the fallback reply.
   expect(JSON.parse(await ask("Summarise this conversation as JSON: …")).choices[0].message).toMatchObject({
     content: "",
     refusal: expect.any(String),
@@ -71,20 +71,20 @@ test("a workspace has the models of its providers", async () => {
   expect((await chat("CUSTOM", { ...hello, model: "other" })).status).toBe(404);
 });
 
-test("a provider's pieces go on as they come, whatever they are", async () => {
+test("a provider's chunks are forwarded unchanged as they arrive", async () => {
   let provider: ServerResponse | undefined;
   const { chat } = await startProvider((response, { headers }) => {
     provider = response.writeHead(200, streamHeaders);
     response.write(`data: {"broken ${headers.authorization}\n\n`);
   });
-  const answer = await chat("CUSTOM", hello);
-  const reader = answer.body?.pipeThrough(new TextDecoderStream()).getReader();
+  const response = await chat("CUSTOM", hello);
+  const reader = response.body?.pipeThrough(new TextDecoderStream()).getReader();
   expect((await reader?.read())?.value).toBe('data: {"broken Bearer sk-secret\n\n');
   provider?.destroy();
   await expect(reader?.read()).rejects.toThrow();
 });
 
-test("a provider's refusals keep what they say, but never end the member's own login", async () => {
+test("a provider's errors keep their messages, but never end the member's own login", async () => {
   const { chat } = await startProvider(
     (response) => void response.destroy(),
     (response) => void response.writeHead(429, { "retry-after": "7" }).end("slowly"),
@@ -101,7 +101,7 @@ test("a provider's refusals keep what they say, but never end the member's own l
   expect((await chat("CUSTOM", hello)).status).toBe(404);
 });
 
-test("a provider stops thinking when nobody listens any more", async () => {
+test("the provider's request is aborted when the client disconnects", async () => {
   const ended = vi.fn();
   const thinking = vi.fn((response: ServerResponse) => void response.on("close", ended));
   const { chat } = await startProvider(thinking, (response) => {

@@ -84,7 +84,7 @@ export const permits = ({ scope, memberIds }: ModelUsagePermission, { actorId, r
 export const mayUse = ({ configuration, name }: Offering, user: ModelUser): boolean =>
   permits(permissionOf(configuration, name), user);
 
-/** The first that the user may use. Tells apart that there is none and that all are denied. */
+/** The first that the user may use. Distinguishes having none from all being denied. */
 export function requireUsable<Each extends Offering>(candidates: readonly Each[], user: ModelUser): Each {
   const usable = candidates.find((each) => mayUse(each, user));
   if (usable) return usable;

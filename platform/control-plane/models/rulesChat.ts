@@ -31,9 +31,9 @@ function messageFor(chat: ValueRecord, usual: Locale): Message {
   const answer = answerByRules(readConversation(chat["messages"]), toolbox, usual);
   if ("call" in answer) return calling(answer.call);
   const { text, outcome } = answer;
-  // A program that wants a text written must not take our excuse for one.
+  // A program that requests generated text must not mistake the fallback reply for it.
   if (outcome !== "done" && toolbox.isEmpty) return { content: "", refusal: text };
-  // Whoever works towards a goal has to say how that has ended.
+  // An agent with a goal has to report how it ended.
   const end = toolbox.find("finish", {
     outcome: outcome === "done" ? /reach|done|complete/i : /block|fail/i,
     text,

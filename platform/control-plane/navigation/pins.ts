@@ -31,7 +31,7 @@ export function listPins(plane: ControlPlane, caller: WorkspaceCaller): Resource
   });
 }
 
-/** Tells the user's other desktops. */
+/** Notifies the user's other desktops. */
 function changePins(plane: ControlPlane, caller: WorkspaceCaller, change: () => void): void {
   const { tenantId, workspaceId, actorId } = caller;
   plane.transaction(() => {

@@ -32,7 +32,7 @@ const migration = `
 const steps = Object.keys(DESKTOP_ONBOARDING_DEFINITIONS);
 const LAST_STEP = "COMPLETE";
 
-/** The flow stands at the first step without an answer. */
+/** The current step is the first one without an answer. */
 function readFlow({ sql }: ControlPlane, actorId: string): OnboardingFlowRecord {
   const { tenantId, answered } = sql.get`SELECT tenant_id AS tenantId,
       (SELECT json_group_array(step) FROM onboarding_answers WHERE actor_id = id) AS answered

@@ -46,15 +46,15 @@ export function importOrganizations(
   let total = stored.length;
   const results = planned.map(({ row, id, parentId, action }): OrganizationImportRowResult => {
     if (action === "CREATE") total += 1;
-    const faults = {
+    const checks = {
       NAME_INVALID: row.name === "" || row.name.length > 160,
       NAME_DUPLICATE: isRepeated(nameKey(row.name)),
       PARENT_NOT_FOUND: row.parentName && !parentId,
       PARENT_CYCLE: action !== "SKIP" && hasCycleFrom(id, (each) => parents.get(each)),
       LIMIT_REACHED: action === "CREATE" && total > MAX_ORGANIZATIONS,
     };
-    const errors = Object.entries(faults).flatMap(([name, isFault]) =>
-      isFault ? `ORGANIZATION_IMPORT_${name}` : [],
+    const errors = Object.entries(checks).flatMap(([name, isInvalid]) =>
+      isInvalid ? `ORGANIZATION_IMPORT_${name}` : [],
     );
     const { rowNumber, name, parentName = "" } = row;
     return {

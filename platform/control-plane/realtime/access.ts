@@ -18,7 +18,9 @@ export type RealtimeReader = Pick<WorkspaceCaller, "tenantId" | "workspaceId" | 
 export interface RealtimeAccessRules {
   /** By scope type: whether a subscription is acknowledged or rejected. It hides no event by itself. */
   readonly scopes?: Partial<Record<RealtimeScopeType, (reader: RealtimeReader, id: string) => boolean>>;
-  /** By aggregate type: whether the reader receives the event. Asked on delivery, also for replayed events. */
+  /**
+   * By aggregate type: whether the reader receives the event. Checked on delivery, also for replayed events.
+   */
   readonly events?: Readonly<Record<string, (reader: RealtimeReader, event: EventEnvelopeV1) => boolean>>;
 }
 

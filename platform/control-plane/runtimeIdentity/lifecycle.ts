@@ -133,7 +133,8 @@ export function heartbeat(
   const canRun = beat.tools.some(
     ({ protocolFamily, health }) => protocolFamily === "CV_AGENT" && health !== "UNAVAILABLE",
   );
-  // Only a drain request ends a drain: the desktop takes any other answer to these heartbeats for a failure.
+  // Only a drain request ends a drain: the desktop treats any other response to these heartbeats as a
+  // failure.
   const readiness = before.readiness === "DRAINING" ? "DRAINING" : canRun ? "READY" : "CAPABILITY_MISSING";
   const tools = JSON.stringify(beat.tools);
   return plane.transaction(() => {

@@ -25,7 +25,7 @@ function childAt<Target>(children: Map<string, RouteNode<Target>>, key: string):
   return node;
 }
 
-/** Clients encode the colons of a value, so one that stands in the clear begins the action. */
+/** Clients encode the colons of a value, so an unencoded one starts the action. */
 function splitAction(segment: string): [value: string, action: string] {
   const colon = segment.indexOf(":");
   return colon < 0 ? [segment, ""] : [segment.slice(0, colon), segment.slice(colon)];

@@ -67,11 +67,11 @@ test("a request without a good access token gets no further", async () => {
   await expect(client.newestNoteV1("cvn_clt_made-up")).rejects.toMatchObject({
     code: "IDENTITY_TOKEN_INVALID",
   });
-  const answer = await fetch(`${baseUrl}/v1/notes/newest`, { method: "PUT" });
-  expect(await answer.json()).toMatchObject({ code: "AUTHENTICATION_REQUIRED" });
+  const response = await fetch(`${baseUrl}/v1/notes/newest`, { method: "PUT" });
+  expect(await response.json()).toMatchObject({ code: "AUTHENTICATION_REQUIRED" });
 });
 
-test("failures tell their code and never what went wrong inside", async () => {
+test("errors expose their code and never internal details", async () => {
   const { client } = await start();
   await expect(client.refuseNoteV1()).rejects.toMatchObject({
     code: "NOTE_TAKEN",
@@ -87,7 +87,7 @@ test("failures tell their code and never what went wrong inside", async () => {
 });
 
 /** As a browser would, which `fetch` doesn't let anybody play. */
-function ask(
+function sendRequest(
   baseUrl: string,
   headers: Record<string, string>,
   path = "/v1/notes:refuse",
@@ -106,23 +106,23 @@ function ask(
 
 test("web pages get nothing, by whatever name they reach this machine", async () => {
   const { baseUrl } = await start();
-  expect(await ask(baseUrl, { Host: "evil.example:80" })).toBe("HOST_DENIED");
-  expect(await ask(baseUrl, { Origin: "https://evil.example" })).toBe("ORIGIN_DENIED");
-  expect(await ask(baseUrl, { Origin: "null" })).toBe("ORIGIN_DENIED");
-  expect(await ask(baseUrl, {})).toBe("NOTE_TAKEN");
+  expect(await sendRequest(baseUrl, { Host: "evil.example:80" })).toBe("HOST_DENIED");
+  expect(await sendRequest(baseUrl, { Origin: "https://evil.example" })).toBe("ORIGIN_DENIED");
+  expect(await sendRequest(baseUrl, { Origin: "null" })).toBe("ORIGIN_DENIED");
+  expect(await sendRequest(baseUrl, {})).toBe("NOTE_TAKEN");
 });
 
 test("no request takes the server down", async () => {
   const { baseUrl, session } = await start();
   const headers = { Authorization: `Bearer ${session.accessToken}`, "Content-Type": "application/json" };
   const send = async (content: string, path = "/v1/notes/1") => {
-    const answer = await fetch(baseUrl + path, { method: "PUT", headers, body: content });
-    return ((await answer.json()) as { code: string }).code;
+    const response = await fetch(baseUrl + path, { method: "PUT", headers, body: content });
+    return ((await response.json()) as { code: string }).code;
   };
   expect(await send("{")).toBe("REQUEST_INVALID");
   expect(await send(JSON.stringify("x".repeat(2_000_000)))).toBe("REQUEST_TOO_LARGE");
   expect(await send("", "/v1/notes/%E0%A4%A")).toBe("ROUTE_NOT_FOUND");
-  expect(await ask(baseUrl, headers, "/v1/notes/%2E%2E:rename", "", "PUT")).toBe("ROUTE_NOT_FOUND");
+  expect(await sendRequest(baseUrl, headers, "/v1/notes/%2E%2E:rename", "", "PUT")).toBe("ROUTE_NOT_FOUND");
   expect(await send("", "//")).toBe("ROUTE_NOT_FOUND");
   expect(await send("", "/v1/notes/newest/more")).toBe("ROUTE_NOT_FOUND");
 });

@@ -53,7 +53,7 @@ function invoke(
 ) {
   const { name, operation, handler, parseArguments } = endpoint;
   if (!caller) return handler(anonymous, ...parseArguments(input));
-  // No wait lies between this check and the handler, so the membership can't change in between.
+  // There is no await between this check and the handler, so the membership can't change in between.
   const authorized = authorize(plane, caller, operation, input);
   const values = parseArguments(input);
   const run = () => handler(authorized, ...values);

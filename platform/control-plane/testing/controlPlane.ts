@@ -8,7 +8,7 @@ import { openLoginSession } from "../login/sessions.ts";
 import type { ControlPlaneModule } from "../module.ts";
 import { joinWorkspace } from "../workspaces/membership.ts";
 
-/** A control plane of the test's own, with a clock that stands still and the client that people use. */
+/** The test's own control plane, with a frozen clock and the production client. */
 export async function startTestControlPlane(modules?: readonly ControlPlaneModule[]) {
   let time = Date.parse("2026-05-04T08:00:00Z");
   const plane = await startControlPlane({

@@ -88,7 +88,7 @@ function appearanceOf({ sql }: ControlPlane, actorId: string): Appearance {
   return row as unknown as Appearance;
 }
 
-/** Whoever belongs to the workspace already keeps their role. */
+/** An existing member keeps their role. */
 export function joinWorkspace(
   plane: ControlPlane,
   workspaceId: string,
@@ -113,7 +113,7 @@ export function joinWorkspace(
 export const hasOtherOwner = ({ sql }: ControlPlane, workspaceId: string, actorId: string): boolean =>
   sql.get`SELECT 1 FROM owners WHERE workspace_id = ${workspaceId} AND actor_id <> ${actorId}` !== undefined;
 
-/** How a member appears in the workspace; undefined for whoever is none. */
+/** How a member appears in the workspace; undefined for a non-member. */
 export const findAppearance = ({ sql }: ControlPlane, workspaceId: string, actorId: string) =>
   sql.get`SELECT display_name AS displayName, avatar_id AS avatarId FROM memberships
     WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}` as

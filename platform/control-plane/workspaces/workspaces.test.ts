@@ -20,7 +20,7 @@ test("a new account makes its first workspace and works on from there", async ()
     memberships: [membership],
     current: { workspaceId: id, version: 1 },
   });
-  // Nobody has told their name yet.
+  // No one has set a name yet.
   expect(await client.listWorkspaceMembersV1(id, accessToken)).toMatchObject([{ displayName: "lin.mei" }]);
 
   await expect(client.createWorkspaceV1(names, accessToken)).rejects.toMatchObject({

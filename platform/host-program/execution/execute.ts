@@ -51,7 +51,7 @@ function outcomeOf(result: ValueRecord, { transcript, sessionId = "" }: AgentTur
     const prompt = questions.map(({ question }) => question).join("\n");
     return { type: "ASKED", sessionId, kind: "CLARIFICATION", prompt: prompt || response || "?", questions };
   }
-  // Out of steps or tokens, or without its model: the agent has said so, and can go on when told to.
+  // Out of steps or tokens, or its model is unavailable: the agent has reported that, and can be resumed.
   if (stopReason !== "end_turn" || recoveryDisposition !== undefined) {
     return { type: "ASKED", sessionId, kind: "INTERVENTION", prompt: response || "?", questions: [] };
   }

@@ -8,7 +8,7 @@ import { prepareFolder } from "./folder.ts";
 import type { Lease } from "./lease.ts";
 import { promptFor } from "./prompt.ts";
 
-test("a skill lies where the instructions say, and can't write outside its folder", async () => {
+test("a skill is installed where the instructions say, and can't write outside its folder", async () => {
   const root = await temporaryFolder();
   const withSkill = (file: string) =>
     ({

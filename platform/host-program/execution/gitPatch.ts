@@ -54,7 +54,10 @@ function binaryHunk(bytes: Buffer): string[] {
   return [...lines, ""];
 }
 
-/** One file's part of a patch for `git apply`; empty if nothing differs. `commit` tells the repository's hash function. */
+/**
+ * One file's part of a patch for `git apply`; empty if nothing differs. `commit` determines the repository's
+ * hash function.
+ */
 export function filePatch(
   path: string,
   before: FileState | undefined,

@@ -92,7 +92,7 @@ export class Lease {
 
   /** Fails if the lease had ended before. */
   async conclude(outcome: LeaseOutcome): Promise<void> {
-    // The outcome ends the lease, and the keep-alive may hear of that before this report's response comes.
+    // The outcome ends the lease, and the keep-alive may see that before this report's response arrives.
     await this.#flush({});
     this.ended.throwIfAborted();
     await this.#flush({ outcome }).catch(() => {});

@@ -27,7 +27,7 @@ export async function resolveModel(
     baseUrl: gatewayUrl.replace(/\/chat\/completions$/, ""),
     apiKey: taskToken,
   });
-  // Only the desktop's own gateway asks another model about pictures.
+  // Only the desktop's own gateway routes images to a separate vision model.
   return {
     selection,
     settings: {

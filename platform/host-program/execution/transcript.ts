@@ -58,7 +58,7 @@ export class Transcript {
     const whole = (this.#texts.get(messageId) ?? "") + text;
     if (phase === undefined || phase === "candidate") return void this.#texts.set(messageId, whole);
     this.#texts.delete(messageId);
-    // An answer that was cut off goes on in the next message.
+    // A truncated answer continues in the next message.
     if (phase === "final_answer") this.response += whole;
   }
 

@@ -9,7 +9,7 @@ interface Definition<Shape extends Fields> {
   readonly description: string;
   readonly writes?: true;
   readonly fields: Shape;
-  /** Anything but a text is sent as JSON. */
+  /** Anything but a string is sent as JSON. */
   run(input: InputOf<Shape>, signal: AbortSignal): unknown;
 }
 

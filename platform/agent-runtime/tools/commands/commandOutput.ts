@@ -27,8 +27,8 @@ export class CommandOutput {
     this.#locale = locale;
   }
 
-  /** Reads one of the command's streams and tells whenever something has come. */
-  follow(stream: Readable, tell: () => void): void {
+  /** Reads one of the command's streams, and calls back on each chunk. */
+  follow(stream: Readable, onChunk: () => void): void {
     let decoder: TextDecoder | undefined;
     this.#streams.push(stream);
     stream.on("data", (bytes: Buffer) => {
@@ -36,7 +36,7 @@ export class CommandOutput {
       const text = stripVTControlCharacters(decoder.decode(bytes, { stream: true }));
       this.#save(text);
       this.#keep(text);
-      tell();
+      onChunk();
     });
   }
 
@@ -60,7 +60,7 @@ export class CommandOutput {
     for (const stream of this.#streams) stream.pause();
   }
 
-  /** The latest, for whoever watches. */
+  /** The latest output, for progress updates. */
   get latest(): string {
     return (this.#start + this.#end).slice(-SHOWN_CHARACTERS);
   }

@@ -31,7 +31,7 @@ const pidsIn = (cwd: string): Promise<number[]> =>
     ["outer", "inner", "daemon"].map(async (file) => Number(await readFile(path.join(cwd, file), "utf8"))),
   );
 
-test("commands run when the user agrees, and their output is told", async () => {
+test("commands run when the user agrees, and their output is reported", async () => {
   const { prompt, runtime, toolResults } = await startConversation(
     [
       {

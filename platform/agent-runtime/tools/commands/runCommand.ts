@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { Pulse } from "../../protocol/pulse.ts";
+import { Throttle } from "../../protocol/throttle.ts";
 import { singleLine } from "../../protocol/updates.ts";
 import { trackFolderChanges } from "./folderChanges.ts";
 import { CommandOutput } from "./commandOutput.ts";
@@ -36,7 +36,7 @@ export const runCommand = defineTool({
       count(`When to stop it; after ${LIMIT_SECONDS} seconds unless given, ${MAX_SECONDS} at most.`),
     ),
   },
-  title: ({ command: name }, words) => words("run", { name }),
+  title: ({ command: name }, translate) => translate("run", { name }),
   async run({ command, seconds: given = LIMIT_SECONDS }, { turn, signal, permits, report }) {
     await permits.require("command");
     const seconds = Math.min(given, MAX_SECONDS);
@@ -52,8 +52,9 @@ export const runCommand = defineTool({
     reportStatus("running");
     turn.atEnd(() => stopCommand(child));
 
-    const news = new Pulse(SHOW_EVERY_MS, () => report({ text: output.latest }));
-    for (const stream of [child.stdout, child.stderr]) if (stream) output.follow(stream, () => news.beat());
+    const progress = new Throttle(SHOW_EVERY_MS, () => report({ text: output.latest }));
+    for (const stream of [child.stdout, child.stderr])
+      if (stream) output.follow(stream, () => progress.trigger());
 
     const limit = AbortSignal.timeout(seconds * 1_000);
     const closed = once(child, "close").catch(() => undefined);
@@ -68,7 +69,7 @@ export const runCommand = defineTool({
       if (!limit.aborted) throw failure;
       isTimedOut = true;
     } finally {
-      news.flush();
+      progress.flush();
     }
     const { exitCode, signalCode } = child;
     const ending = isTimedOut

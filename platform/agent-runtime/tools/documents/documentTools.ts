@@ -21,7 +21,7 @@ const endpointOf = (broker: Broker) => process.env[`CORVANE_DOCUMENT_${broker}_E
 
 export const canPrint = (): boolean => Boolean(endpointOf("PRINT"));
 
-/** The desktop serves one print job at a time, so a busy broker is asked again. */
+/** The desktop serves one print job at a time, so a busy broker is retried. */
 async function callBroker(
   broker: Broker,
   body: string | Buffer<ArrayBuffer>,
@@ -82,7 +82,7 @@ export const viewPages = defineTool({
     from: optional(count("The first page.")),
     pages: optional(count(`How many pages, at most ${MAX_PAGES}.`)),
   },
-  title: ({ path: name }, words) => words("read", { name }),
+  title: ({ path: name }, translate) => translate("read", { name }),
   async run({ path: given, from = 1, pages = MAX_PAGES }, context) {
     const place = await authorizePath(context, given, "read", "read");
     if (!isDocument(place.path))
@@ -112,7 +112,7 @@ export const exportPdf = defineTool({
     source: text("The HTML file in UTF-8, from the working folder."),
     path: text("The PDF to write."),
   },
-  title: ({ path: name }, words) => words("write", { name }),
+  title: ({ path: name }, translate) => translate("write", { name }),
   async run({ source, path: given }, context) {
     const { session } = context.turn;
     if (!/\.pdf$/i.test(given))

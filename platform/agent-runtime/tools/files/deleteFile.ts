@@ -4,7 +4,7 @@ import { text } from "../input.ts";
 import { changedFile, authorizePath } from "./places.ts";
 import { defineTool } from "../tool.ts";
 
-/** One after the other, so that a big folder holds nobody up and can be stopped in its midst. */
+/** Sequential, so that a large folder blocks nothing and its deletion can be cancelled midway. */
 async function remove(file: string, signal: AbortSignal): Promise<void> {
   signal.throwIfAborted();
   if (!(await lstat(file)).isDirectory()) return unlink(file);
@@ -18,7 +18,7 @@ export const deleteFile = defineTool({
   isReadOnly: false,
   description: "Deletes a file, or a folder with all that is in it. The user is asked first.",
   fields: { path: text("The file or folder, from the working folder.") },
-  title: ({ path: name }, words) => words("delete", { name }),
+  title: ({ path: name }, translate) => translate("delete", { name }),
   async run({ path: given }, context) {
     const place = await authorizePath(context, given, "delete", "delete");
     await remove(place.path, context.signal);

@@ -12,7 +12,7 @@ export function decodeForEditing(bytes: Buffer, name: string): string {
   throw new ToolFailure("TOOL_FILE_NOT_TEXT", `${name} is no UTF-8 text: editing would damage it.`);
 }
 
-/** The new content, and what the model is told. */
+/** The new content, and the result for the model. */
 export function replacePassage(
   content: string,
   { old, new: replacement, all = false }: { old: string; new: string; all?: boolean },
@@ -62,7 +62,7 @@ export const editFileHeader = describeTool({
     new: text("What is to stand in its place."),
     all: optional(flag("Whether every such passage is replaced.")),
   },
-  title: ({ path: name }, words) => words("edit", { name }),
+  title: ({ path: name }, translate) => translate("edit", { name }),
 });
 
 export const editFile = defineTool({

@@ -59,7 +59,7 @@ test.each([
   if (!isShown) expect(toolResults()).toEqual(["There is a cat."]);
 });
 
-test("nobody's work is lost", async () => {
+test("concurrent changes are never overwritten", async () => {
   const write = (path: string) => ({ tool: "write_file", input: { path, content: "agent's" } });
   const { cwd, prompt, runtime, toolResults } = await startConversation(
     [
@@ -69,7 +69,7 @@ test("nobody's work is lost", async () => {
       { tool: "read_file", input: { path: "theirs" } },
       write("theirs"),
       { tool: "delete_file", input: { path: ".." } },
-      // Git runs what stands there.
+      // Git executes these files.
       write(".git/hooks/post-checkout"),
       "Done.",
     ],
@@ -162,7 +162,7 @@ test("a hostile folder costs nothing", async () => {
     expect.stringContaining("didn't allow this"),
     expect.stringContaining("didn't allow this"),
   ]);
-  // The user is asked about where links lead, and not about where they seem to.
+  // The prompt shows the links' real targets, not their apparent paths.
   expect(runtime.requests.map(({ params }) => (params.toolCall as ValueRecord).title)).toEqual([
     `读取 ${home}/secret（在任务文件夹之外）`,
     `写入 ${home}/new（在任务文件夹之外）`,

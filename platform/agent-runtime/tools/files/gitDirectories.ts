@@ -6,7 +6,7 @@ const MAX_GITFILE_BYTES = 8_192;
 
 const statOf = (file: string) => stat(file).catch(() => undefined);
 
-/** Where a folder's `.git` leads, be it a directory, a link or a gitfile. */
+/** What a folder's `.git` resolves to, whether it is a directory, a link or a gitfile. */
 async function gitDirectoryOf(folder: string): Promise<string> {
   const entry = path.join(folder, ".git");
   const found = await statOf(entry);

@@ -22,7 +22,7 @@ export const listFilesHeader = describeTool({
   fields: {
     path: optional(text("The folder, from the working folder; without it the working folder itself.")),
   },
-  title: ({ path: name }, words) => (name ? words("list", { name }) : words("listHere")),
+  title: ({ path: name }, translate) => (name ? translate("list", { name }) : translate("listHere")),
 });
 
 export const listFiles = defineTool({

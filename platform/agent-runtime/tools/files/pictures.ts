@@ -1,5 +1,5 @@
 import type { FileHandle } from "node:fs/promises";
-import { askModel } from "../../model/ask.ts";
+import { requestCompletion } from "../../model/completion.ts";
 import { ToolFailure, type ToolContext, type ToolResult } from "../tool.ts";
 
 export const PICTURE_TYPES: Readonly<Record<string, string>> = {
@@ -36,8 +36,8 @@ export async function showPictures(
   ];
   const body = { model: VISION_MODEL, stream: true, messages: [{ role: "user", content }] };
   const listener = { onText: () => undefined, onThought: () => undefined };
-  const answer = await askModel(model, "/vision/chat/completions", body, listener, context.signal);
-  return { text: answer.text };
+  const response = await requestCompletion(model, "/vision/chat/completions", body, listener, context.signal);
+  return { text: response.text };
 }
 
 export async function lookAt(

@@ -5,14 +5,14 @@ import path from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { hasControlCharacter } from "@corvane/client-sdk/validation/values.ts";
 import type { Session } from "../../sessions/session.ts";
-import type { WordKey } from "../../texts/words.ts";
+import type { WordKey } from "../../texts/messages.ts";
 import type { Concern } from "../permits.ts";
 import { isGitInternal } from "./gitDirectories.ts";
 import { followLinks, isWithin } from "./paths.ts";
 import { visibleName } from "./visibleName.ts";
 import { ToolFailure, type ToolContext } from "../tool.ts";
 
-/** A file or folder that a tool names: where it really is, whatever links lead there. */
+/** A file or folder that a tool names, with its links resolved. */
 export interface Place {
   readonly path: string;
   /** From the session's folder, with slashes; outside it the whole path. */
@@ -22,7 +22,7 @@ export interface Place {
 
 type Purpose = "read" | "change" | "delete";
 
-/** Programs execute what stands here, so a change is as good as a command. */
+/** Programs execute these files, so a change is equivalent to a command. */
 async function steersPrograms(folder: string, file: string): Promise<boolean> {
   const home = homedir();
   const isSystemFolder = /^(?:\.(?!\.)|Library\b|AppData\b)/i.test(path.relative(home, file));
@@ -49,7 +49,7 @@ async function concernOf(folder: string, place: Place, purpose: Purpose): Promis
   return (await isReadOnlyFile(place.path)) ? "read-only" : "change";
 }
 
-/** No agent deletes these, whoever may have agreed without a second look. */
+/** These are never deleted, even with the user's approval. */
 async function checkDeletion({ path: file, name }: Place, folder: string): Promise<void> {
   if ([folder, homedir()].some((kept) => isWithin(file, kept))) {
     throw new ToolFailure(
@@ -74,7 +74,7 @@ function pathOf(given: string): string {
 async function findPlace(folder: string, given: string, purpose: Purpose): Promise<Place> {
   const root = await realpath(folder);
   const meant = path.resolve(root, pathOf(given));
-  // A link is deleted itself, and not what it leads to.
+  // A link itself is deleted, not its target.
   const found =
     purpose === "delete" && meant !== root
       ? path.join(await followLinks(path.dirname(meant)), path.basename(meant))
@@ -86,7 +86,7 @@ async function findPlace(folder: string, given: string, purpose: Purpose): Promi
   return place;
 }
 
-/** What the user has attached may be read, wherever it lies, and what tools have put aside. */
+/** The user's attachments, wherever they are, and saved tool output may be read. */
 async function isGiven({ outputFolder, conversation }: Session, file: string): Promise<boolean> {
   for (const address of [pathToFileURL(outputFolder), ...conversation.attachments]) {
     try {
@@ -100,17 +100,21 @@ async function isGiven({ outputFolder, conversation }: Session, file: string): P
 
 /** Finds a place and makes sure that the tool may do there what it is about to. */
 export async function authorizePath(
-  { turn: { session }, permits, words }: ToolContext,
+  { turn: { session }, permits, translate }: ToolContext,
   given: string,
   purpose: Purpose,
   verb: WordKey,
 ): Promise<Place> {
   const place = await findPlace(session.cwd, given, purpose);
   if (purpose === "read" && (!place.isOutside || (await isGiven(session, place.path)))) return place;
-  // Links may lead elsewhere than the path says: the user is asked about where they really lead.
+  // Links may point elsewhere, so the user is asked about the resolved path.
   const concern = await concernOf(session.cwd, place, purpose);
-  const remark = place.isOutside ? words("outside") : concern === "read-only" ? words("readOnly") : "";
-  await permits.require(concern, words(verb, { name: visibleName(place.name) }) + remark);
+  const remark = place.isOutside
+    ? translate("outside")
+    : concern === "read-only"
+      ? translate("readOnly")
+      : "";
+  await permits.require(concern, translate(verb, { name: visibleName(place.name) }) + remark);
   // The user may have taken their time, and has agreed to this place only.
   const { path: now } = await findPlace(session.cwd, given, purpose);
   if (now !== place.path) throw new ToolFailure("TOOL_FILE_CHANGED", `${place.name} isn't there any more.`);

@@ -13,14 +13,14 @@ import { defineTool, describeTool, ToolFailure } from "../tool.ts";
 const CHUNK_BYTES = 1 << 18;
 const MAX_LINES = 2_000;
 const MAX_CHARACTERS = 60_000;
-const LONGEST_LINE = 4_000;
+const MAX_LINE_LENGTH = 4_000;
 /** No line that anybody reads is longer; reading stops there. */
 const ENDLESS_LINE = 1 << 24;
 
-/** Takes a text piece by piece and keeps of its lines what is asked for. */
+/** Consumes text chunk by chunk and keeps the requested lines. */
 class LineWindow {
   readonly #from: number;
-  readonly #most: number;
+  readonly #maxLines: number;
   readonly #lines: string[] = [];
   #number = 1;
   #size = 0;
@@ -28,15 +28,15 @@ class LineWindow {
   #begun = "";
   #length = 0;
 
-  constructor(from: number, most: number) {
+  constructor(from: number, maxLines: number) {
     this.#from = from;
-    this.#most = most;
+    this.#maxLines = maxLines;
   }
 
   /** False when nothing more is wanted. */
   take(text: string): boolean {
     for (let start = 0; start < text.length;) {
-      if (this.#lines.length >= this.#most || this.#size >= MAX_CHARACTERS) return false;
+      if (this.#lines.length >= this.#maxLines || this.#size >= MAX_CHARACTERS) return false;
       const end = text.indexOf("\n", start);
       this.#grow(text.slice(start, end < 0 ? text.length : end));
       if (end < 0) break;
@@ -46,14 +46,15 @@ class LineWindow {
     return this.#length < ENDLESS_LINE;
   }
 
-  #grow(piece: string): void {
-    this.#length += piece.length;
-    if (this.#begun.length < LONGEST_LINE) this.#begun += piece.slice(0, LONGEST_LINE - this.#begun.length);
+  #grow(chunk: string): void {
+    this.#length += chunk.length;
+    if (this.#begun.length < MAX_LINE_LENGTH)
+      this.#begun += chunk.slice(0, MAX_LINE_LENGTH - this.#begun.length);
   }
 
   #end(): void {
     if (this.#number >= this.#from) {
-      const rest = this.#length > LONGEST_LINE ? `… (${this.#length} characters)` : "";
+      const rest = this.#length > MAX_LINE_LENGTH ? `… (${this.#length} characters)` : "";
       this.#lines.push(`${this.#number}\t${this.#begun.replace(/\r$/, "")}${rest}`);
       this.#size += this.#begun.length;
     }
@@ -112,7 +113,7 @@ export const readFileHeader = describeTool({
     from: optional(count("The first line to read.")),
     lines: optional(count(`How many lines to read, at most ${MAX_LINES}.`)),
   },
-  title: ({ path: name }, words) => words("read", { name }),
+  title: ({ path: name }, translate) => translate("read", { name }),
 });
 
 export const readFile = defineTool({

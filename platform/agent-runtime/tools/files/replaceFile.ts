@@ -6,14 +6,14 @@ import type { Session } from "../../sessions/session.ts";
 import type { Place } from "./places.ts";
 import { fileFailure, ToolFailure } from "../tool.ts";
 
-/** Tells a file's content from every other that it has had. */
+/** Identifies one version of a file's content. */
 export const versionOf = ({ ino, size, mtimeMs }: Stats): string => `${ino} ${size} ${mtimeMs}`;
 
 const statOf = (file: string): Promise<Stats | undefined> => lstat(file).catch(() => undefined);
 
 /**
- * Puts a new content in a file's place at once: whoever reads meanwhile gets the old one or the new one.
- * Only the version that the new content was made for is replaced, so that nobody's work gets lost.
+ * Replaces a file atomically: a concurrent reader sees either the old or the new content. Only the version
+ * that the new content is based on is replaced, so that concurrent changes are not lost.
  */
 export async function replaceFile(
   { knownFiles }: Session,
@@ -37,7 +37,7 @@ export async function replaceFile(
     if (old) await chmod(temporary, old.mode);
     await rename(temporary, file);
     const written = await statOf(file);
-    // Who has changed a passage of a file doesn't know the rest of it.
+    // Editing one passage does not make the rest of the file known.
     const isKnown = !old?.size || knownFiles.get(file) === version;
     if (written && isKnown) knownFiles.set(file, versionOf(written));
     return old ? "modified" : "created";

@@ -1,6 +1,6 @@
 /**
- * Searches a folder in a thread of its own: no folder is too big for the sessions beside it, and no
- * pattern can hold them up, because whoever started the thread may end it at any moment.
+ * Searches a folder in a worker thread, so that neither a large folder nor a slow pattern can block other
+ * sessions: the caller can terminate the thread at any time.
  */
 import { closeSync, openSync, readdirSync, readSync, statSync, type Dirent } from "node:fs";
 import path from "node:path";
@@ -20,11 +20,11 @@ export interface SearchOrder {
   readonly locale: Locale;
 }
 
-/** Others' files, which nobody looks for. */
+/** Third-party files, which are not searched. */
 const SKIPPED = new Set([".git", ".hg", ".svn", "node_modules", "__pycache__", ".venv"]);
 const CHUNK_BYTES = 16 << 20;
 const MAX_PER_FILE = 20;
-const LONGEST_LINE = 300;
+const MAX_LINE_LENGTH = 300;
 const BEFORE_MATCH = 100;
 
 const order = workerData as SearchOrder;
@@ -32,17 +32,17 @@ const plain = order.query.toLowerCase();
 const pattern = order.isPattern ? new RegExp(order.query, "i") : undefined;
 const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
 
-/** Where the query is in a text, or -1. */
+/** The index of the query in a string, or -1. */
 const find = (text: string): number => (pattern ? text.search(pattern) : text.toLowerCase().indexOf(plain));
 
-const tell = (line: string): void => parentPort?.postMessage(line);
+const emit = (line: string): void => parentPort?.postMessage(line);
 
 function isWanted(name: string): boolean {
   const { files } = order;
   return !files || path.matchesGlob(files.includes("/") ? name : path.basename(name), files);
 }
 
-/** Gives a text in pieces of whole lines; of a line without an end, pieces. Gives nothing of what is no text. */
+/** Yields chunks of whole lines, splitting overlong lines. Yields nothing for a binary file. */
 function* textsOf(file: string): Generator<string> {
   const descriptor = openSync(file, "r");
   try {
@@ -66,8 +66,8 @@ function* textsOf(file: string): Generator<string> {
 
 /** What is around the match, where the line is long. */
 function excerpt(line: string, match: number): string {
-  const start = line.length > LONGEST_LINE ? Math.max(match - BEFORE_MATCH, 0) : 0;
-  return line.slice(start, start + LONGEST_LINE).trim();
+  const start = line.length > MAX_LINE_LENGTH ? Math.max(match - BEFORE_MATCH, 0) : 0;
+  return line.slice(start, start + MAX_LINE_LENGTH).trim();
 }
 
 function searchIn(file: string, name: string): void {
@@ -75,12 +75,12 @@ function searchIn(file: string, name: string): void {
   let found = 0;
   for (const text of textsOf(file)) {
     const lines = text.split("\n");
-    // Most texts have nothing to show, and their lines are not worth a look.
+    // Most chunks have no match, and need not be split into lines.
     const isPromising = pattern || find(text) >= 0;
     for (const [index, line] of isPromising ? lines.entries() : []) {
       const match = find(line);
       if (match < 0) continue;
-      tell(`${visibleName(name)}:${before + index + 1}: ${excerpt(line, match)}`);
+      emit(`${visibleName(name)}:${before + index + 1}: ${excerpt(line, match)}`);
       if (++found >= MAX_PER_FILE) return;
     }
     before += lines.length - 1;
@@ -100,7 +100,7 @@ function entriesOf(folder: string): Dirent[] {
 function visit(file: string): void {
   const name = path.relative(order.root, file).split(path.sep).join("/");
   if (order.inNames) {
-    if (find(path.basename(file)) >= 0 && isWanted(name)) tell(visibleName(name));
+    if (find(path.basename(file)) >= 0 && isWanted(name)) emit(visibleName(name));
     return;
   }
   try {

@@ -7,9 +7,9 @@ import type { SearchOrder } from "./search.thread.ts";
 import { defineTool, fileFailure, ToolFailure } from "../tool.ts";
 
 const MAX_MATCHES = 200;
-const LONGEST_SEARCH_MS = 30_000;
+const SEARCH_TIMEOUT_MS = 30_000;
 
-/** The thread lies beside this file, in the sources as in the build. */
+/** The thread's module is next to this file, in the sources and in the build. */
 const THREAD = new URL(`./search.thread${path.extname(new URL(import.meta.url).pathname)}`, import.meta.url);
 
 function search(order: SearchOrder, signal: AbortSignal): Promise<string[]> {
@@ -24,7 +24,7 @@ function search(order: SearchOrder, signal: AbortSignal): Promise<string[]> {
   };
   const timer = setTimeout(
     finish,
-    LONGEST_SEARCH_MS,
+    SEARCH_TIMEOUT_MS,
     "(The search took too long. Search in a smaller folder.)",
   );
   signal.addEventListener("abort", stop, { once: true });
@@ -54,7 +54,7 @@ export const searchFiles = defineTool({
     path: optional(text("The folder or file to search, from the working folder.")),
     files: optional(text('Only files whose names fit, as in "*.ts" or "docs/**/*.md".')),
   },
-  title: ({ query: name }, words) => words("search", { name }),
+  title: ({ query: name }, translate) => translate("search", { name }),
   async run({ query, in: where, pattern = false, path: given = ".", files }, context) {
     const place = await authorizePath(context, given, "read", "search");
     await stat(place.path).catch((failure: unknown) => {

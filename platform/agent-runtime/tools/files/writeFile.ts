@@ -13,7 +13,7 @@ export const writeFileHeader = describeTool({
     path: text("The file, from the working folder."),
     content: text("All that is to stand in the file."),
   },
-  title: ({ path: name }, words) => words("write", { name }),
+  title: ({ path: name }, translate) => translate("write", { name }),
 });
 
 export const writeFile = defineTool({

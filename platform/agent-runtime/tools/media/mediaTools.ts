@@ -70,7 +70,7 @@ export const transcribeAudio = defineTool({
   isReadOnly: true,
   description: "Writes down what is said in a recording that the user attached.",
   fields: { attachmentId, retry: optional(flag("Starts anew after a transcription has failed.")) },
-  title: (_, words) => words("transcribe"),
+  title: (_, translate) => translate("transcribe"),
   async run(input, context) {
     const result = await callMedia(context, "transcribe_audio", input, textResult);
     return { text: result.text || "No speech was recognised." };
@@ -83,7 +83,7 @@ export const analyzeMedia = defineTool({
   isReadOnly: true,
   description: "Has a model with vision answer a question about a video or an image that the user attached.",
   fields: { attachmentId, question: text("What to find out, in the user's language.") },
-  title: (_, words) => words("analyzeMedia"),
+  title: (_, translate) => translate("analyzeMedia"),
   run: async (input, context) => ({
     text: (await callMedia(context, "analyze_media", { input }, textResult)).text,
   }),
@@ -119,7 +119,7 @@ async function saveMedia(source: string, place: Place, extension: string): Promi
   }
 }
 
-/** Runs a generation job to its end. The result lies in the host's cache. */
+/** Runs a generation job to completion. The result is in the host's cache. */
 export async function makeMedia(context: ToolContext, { path: _path, ...request }: Generation) {
   const call = <Result>(operation: object, schema: Schema<Result>) =>
     callMedia(context, "generate_media", { operation }, schema);
@@ -156,7 +156,7 @@ const generateImageHeader = describeTool({
     path: text("The file to create, from the working folder, such as cover.png."),
     aspectRatio: optional(choice(IMAGE_ASPECT_RATIOS, "Width to height.")),
   },
-  title: ({ path: name }, words) => words("generateImage", { name }),
+  title: ({ path: name }, translate) => translate("generateImage", { name }),
 });
 
 const generateVideoHeader = describeTool({
@@ -171,7 +171,7 @@ const generateVideoHeader = describeTool({
     aspectRatio: optional(choice(VIDEO_ASPECT_RATIOS, "Width to height.")),
     seconds: optional(count("Only if the user named a length: each model accepts just a few.")),
   },
-  title: ({ path: name }, words) => words("generateVideo", { name }),
+  title: ({ path: name }, translate) => translate("generateVideo", { name }),
 });
 
 /** The tools for images and video, given how a result is generated and saved. */

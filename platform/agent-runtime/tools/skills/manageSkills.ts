@@ -20,7 +20,7 @@ export const skillHubSearch = defineTool({
   description:
     "Searches the skills that the workspace has published. Install one with skill_install and its source.",
   fields: { query: optional(text("Words of the name or description; all skills unless given.")) },
-  title: (_, words) => words("skillHubSearch"),
+  title: (_, translate) => translate("skillHubSearch"),
   async run({ query = "" }, context) {
     const { skills } = await callHost(context, SKILL_METHODS.searchHub, { query }, hubSchema);
     const lines = skills.map(
@@ -46,10 +46,10 @@ export const skillInstall = defineTool({
     ),
     keepBoth: optional(flag("If the name is taken, install under another name instead of failing.")),
   },
-  title: ({ source }, words) =>
+  title: ({ source }, translate) =>
     sourceKindOf(source) === "SKILL_HUB"
-      ? words("skillInstallFromHub")
-      : words("skillInstall", { name: source }),
+      ? translate("skillInstallFromHub")
+      : translate("skillInstall", { name: source }),
   async run({ source, keepBoth }, context) {
     const sourceKind = sourceKindOf(source);
     // The user is asked about a skill by its name, not by an id.
@@ -58,7 +58,7 @@ export const skillInstall = defineTool({
         ? await callHost(context, SKILL_METHODS.searchHub, {}, hubSchema)
         : undefined;
     const label = hub?.skills.find((skill) => skill.source === source)?.name ?? source;
-    await context.permits.require("action", context.words("skillInstall", { name: label }));
+    await context.permits.require("action", context.translate("skillInstall", { name: label }));
     const conflictResolution = keepBoth ? "RENAME" : "FAIL";
     const install = (from: string) =>
       callHost(context, SKILL_METHODS.install, { source: from, sourceKind, conflictResolution }, namedSchema);
@@ -70,7 +70,11 @@ export const skillInstall = defineTool({
   },
 });
 
-const ACTION_WORDS = { enable: "skillEnable", disable: "skillDisable", uninstall: "skillUninstall" } as const;
+const ACTION_MESSAGES = {
+  enable: "skillEnable",
+  disable: "skillDisable",
+  uninstall: "skillUninstall",
+} as const;
 
 export const skillManage = defineTool({
   name: "skill_manage",
@@ -79,7 +83,8 @@ export const skillManage = defineTool({
   description:
     "Switches one of the user's personal skills on or off, or deletes it. Use it only when they ask for that.",
   fields: { name: skillName(), action: choice(["enable", "disable", "uninstall"], "What to do.") },
-  title: ({ name, action }, words) => words(ACTION_WORDS[action], { name: name.replace(/^personal:/, "") }),
+  title: ({ name, action }, translate) =>
+    translate(ACTION_MESSAGES[action], { name: name.replace(/^personal:/, "") }),
   async run({ name, action }, context) {
     const { id, version } = await findHostSkill(context, name, "personal");
     await context.permits.require(action === "uninstall" ? "delete" : "action");

@@ -33,7 +33,7 @@ export const skillList = defineTool({
   description:
     "Lists your skills: proven instructions for particular kinds of work. Look here before a larger task, and read the skill that fits.",
   fields: {},
-  title: (_, words) => words("skillList"),
+  title: (_, translate) => translate("skillList"),
   async run(_, context) {
     const { session, locale } = context.turn;
     const builtin = automaticSkills(session.settings).map(
@@ -60,8 +60,8 @@ export const skillRead = defineTool({
     resource: optional(text(`A path inside the skill; ${SKILL_MANIFEST} unless given.`)),
     offset: optional(count("Where to go on in a long file.")),
   },
-  title: ({ name }, words) =>
-    words("skillRead", { name: name.replace(/^(?:personal|workspace|assigned):/, "") }),
+  title: ({ name }, translate) =>
+    translate("skillRead", { name: name.replace(/^(?:personal|workspace|assigned):/, "") }),
   async run({ name, resource, offset }, context) {
     const { session, locale } = context.turn;
     const builtin = automaticSkills(session.settings).find((each) => each.name === name);
@@ -89,7 +89,7 @@ export const skillMaterialize = defineTool({
   description:
     "Puts a personal skill's files on disk for this conversation, so that you can run its scripts and use its assets.",
   fields: { name: skillName() },
-  title: ({ name }, words) => words("skillMaterialize", { name: name.replace(/^personal:/, "") }),
+  title: ({ name }, translate) => translate("skillMaterialize", { name: name.replace(/^personal:/, "") }),
   async run({ name }, context) {
     const { id, version } = requireEnabled(await findHostSkill(context, name, "personal"));
     const params = { skillId: id, expectedVersion: version };

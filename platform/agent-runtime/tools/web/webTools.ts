@@ -59,7 +59,7 @@ export const webSearch = defineTool({
     query: text("What to search for."),
     limit: optional(count(`How many results, at most ${MAX_RESULTS}.`)),
   },
-  title: ({ query }, words) => words("webSearch", { name: oneLine(query, 80) }),
+  title: ({ query }, translate) => translate("webSearch", { name: oneLine(query, 80) }),
   async run({ query, limit = DEFAULT_RESULTS }, { turn, signal }) {
     let failure: unknown = new ToolFailure(
       "TOOL_WEB_SEARCH_NOT_CONFIGURED",
@@ -98,7 +98,7 @@ export const webFetch = defineTool({
     url: text("The whole http or https address."),
     part: optional(count("Which part of a long page; the first unless given.")),
   },
-  title: ({ url }, words) => words("read", { name: oneLine(url, 120) }),
+  title: ({ url }, translate) => translate("read", { name: oneLine(url, 120) }),
   async run({ url, part = 1 }, { permits, signal }) {
     await permits.require("change");
     const page = await readPage(url, signal);

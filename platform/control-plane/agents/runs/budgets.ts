@@ -74,7 +74,7 @@ const usageContextSchema = z.lazy(() =>
   ]),
 );
 
-/** Nobody spends the budget of a worker that they may not run. An edit of its team does not end a running turn. */
+/** Only those who may run a worker can spend its budget. An edit of its team does not end a running turn. */
 function workerNamedBy(plane: ControlPlane, member: Member, usageContext: unknown): Worker | undefined {
   const context = tryParse(usageContextSchema, usageContext);
   if (!context) return undefined;

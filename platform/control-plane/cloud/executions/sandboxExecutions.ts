@@ -11,7 +11,7 @@ import { controlPlaneModule } from "../../module.ts";
 const report = (failure: unknown) =>
   console.error("[control-plane] An execution in the sandbox failed.", failure);
 
-/** Claims the executions that are meant for the sandbox. They go on while no desktop is running. */
+/** Claims the executions that are meant for the sandbox. They continue while no desktop is running. */
 export const sandboxExecutions = controlPlaneModule({
   name: "sandboxExecutions",
   dependsOn: ["executions", "runners"],
@@ -23,7 +23,7 @@ export const sandboxExecutions = controlPlaneModule({
     let cleaning = Promise.resolve();
     let scheduled: NodeJS.Immediate | undefined;
 
-    /** Results are in the file store. An execution that waits for a person goes on in its folder. */
+    /** Results are in the file store. An execution that waits for a person resumes in its folder. */
     async function removeEndedFolders(): Promise<void> {
       for (const attemptId of await readdir(workspacesRoot).catch(() => [])) {
         if (shutdown.signal.aborted || running.values().some((id) => id === attemptId)) continue;

@@ -11,7 +11,7 @@ const MAX_LISTED = 1000;
 const pathInvalid = () => new ApiError(400, "SANDBOX_PATH_INVALID");
 const notAFile = () => new ApiError(422, "SANDBOX_NOT_A_FILE");
 
-/** Where a path really leads. Neither `..` nor a link that a command made takes it out of the folder. */
+/** Resolves a path. Neither `..` nor a link that a command made can escape the folder. */
 async function locate({ root, directory }: SandboxFolder, given: string): Promise<string> {
   const segments = sandboxPathSegments(directory, given);
   if (!segments) throw pathInvalid();

@@ -68,7 +68,7 @@ export function requireOwnLease(plane: ControlPlane, { workspaceId, actorId }: W
 const tokensOf = (plane: ControlPlane, { id, tokens }: Lease) =>
   JSON.parse(openSecret(plane, `sandbox/${id}`, tokens)) as Record<"access" | "desktop", string>;
 
-/** A lease's tokens stand for their member, so they end with the membership and not with a sign-in. */
+/** A lease's tokens act as their member, so they end with the membership and not with a sign-in. */
 export function authenticateLease(
   plane: ControlPlane,
   id: string,

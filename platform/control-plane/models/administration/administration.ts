@@ -228,7 +228,7 @@ export const modelAdministration = controlPlaneModule({
 
       testModelProviderCapabilityDraftV1(caller, _tenantId, _workspaceId, capability, provider, request) {
         const current = configurationOrNew(plane, caller, capability, provider);
-        // A chat draft names no connection; its key's reference tells which one is meant.
+        // A chat draft names no connection; its key's reference identifies it.
         const owner = current.connections.find(
           (each) => each.credentialReference === request.credentialReference,
         );

@@ -2,18 +2,18 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import type { Conversation } from "./conversation.ts";
 import { NotDone, ToolFailure, type Steps } from "./tasks/task.ts";
 import { tasks } from "./tasks/tasks.ts";
-import { exampleList, speak, type Say, type TextKey } from "./texts.ts";
+import { exampleList, createTranslator, type Translate, type TextKey } from "./texts.ts";
 import type { Toolbox, ToolCall, ToolKind } from "./toolbox.ts";
-import { languageOf, understand, type Wish } from "./understand.ts";
+import { languageOf, understand, type ParsedIntent } from "./understand.ts";
 
-/** What the rules say and whether that is what was asked for, or the tool that they need first. */
+/** The reply and whether it fulfils the request, or the tool call that is needed first. */
 export type RulesAnswer =
   | { readonly text: string; readonly outcome: "done" | "failed" | "unknown" }
   | { readonly call: ToolCall };
 
 const FAILED = /^(?:failed|error): ?/i;
 
-/** What a command says may begin in any way; only that it wasn't run is a failure. */
+/** A command's output may start with anything; only a command that was not run is a failure. */
 function failureIn(result: string, kind: ToolKind): string | undefined {
   if (!FAILED.test(result)) return undefined;
   const reason = result.replace(FAILED, "");
@@ -23,7 +23,7 @@ function failureIn(result: string, kind: ToolKind): string | undefined {
 const NEVER_ASKED = /user's permission.* never asked/i;
 const REFUSED = /^the user (?:didn't|doesn't|did not|does not) allow/i;
 
-/** What tools say when they fail, and what the user hears of it. */
+/** Tool errors, and the messages that the user sees for them. */
 const failures: readonly (readonly [RegExp, TextKey])[] = [
   [NEVER_ASKED, "neverAsked"],
   [REFUSED, "refused"],
@@ -32,40 +32,45 @@ const failures: readonly (readonly [RegExp, TextKey])[] = [
   [/^(?<name>.+?) is (?:no text file|a picture)/i, "notText"],
 ];
 
-function explain(reason: string, say: Say): string {
+function explain(reason: string, translate: Translate): string {
   for (const [expression, key] of failures) {
     const found = expression.exec(reason);
-    if (found) return say(key, found.groups);
+    if (found) return translate(key, found.groups);
   }
-  return say("failed", { reason });
+  return translate("failed", { reason });
 }
 
-/** What the user hears when a task ends early; what isn't theirs to hear goes on. */
-function reasonOf(failure: unknown, say: Say): string {
+/** The message that the user sees when a task ends early; other errors are rethrown. */
+function reasonOf(failure: unknown, translate: Translate): string {
   if (failure instanceof NotDone) return failure.message;
-  if (failure instanceof ToolFailure) return explain(failure.message, say);
+  if (failure instanceof ToolFailure) return explain(failure.message, translate);
   throw failure;
 }
 
-/** Does one thing after the other. What was done before a failure is told too. */
-function* serialized(wishes: readonly Wish[], recent: string | undefined): Steps {
-  const said: string[] = [];
+/** Runs the intents in order. Results from before a failure are reported too. */
+function* serialized(intents: readonly ParsedIntent[], recent: string | undefined): Steps {
+  const replies: string[] = [];
   let recentFile = recent;
-  for (const { intent, locale, values, loose } of wishes) {
-    const say = speak(locale);
+  for (const { intent, locale, values, loose } of intents) {
+    const translate = createTranslator(locale);
     try {
-      const answer = tasks[intent]({ values, loose, say, locale, recentFile });
-      said.push(typeof answer === "string" ? answer : yield* answer);
+      const answer = tasks[intent]({ values, loose, translate, locale, recentFile });
+      replies.push(typeof answer === "string" ? answer : yield* answer);
     } catch (failure) {
-      throw new NotDone([...said, reasonOf(failure, say)].join("\n\n"));
+      throw new NotDone([...replies, reasonOf(failure, translate)].join("\n\n"));
     }
     recentFile = values["file"] ?? recentFile;
   }
-  return said.join("\n\n");
+  return replies.join("\n\n");
 }
 
-/** Leads the tasks through what the tools have given, up to the next tool or the end. */
-function follow(steps: Steps, results: readonly string[], toolbox: Toolbox, say: Say): RulesAnswer {
+/** Replays the tool results into the tasks, up to the next tool call or the end. */
+function follow(
+  steps: Steps,
+  results: readonly string[],
+  toolbox: Toolbox,
+  translate: Translate,
+): RulesAnswer {
   try {
     let step = steps.next();
     for (const result of results) {
@@ -76,9 +81,9 @@ function follow(steps: Steps, results: readonly string[], toolbox: Toolbox, say:
     if (step.done) return { text: step.value, outcome: "done" };
     const call = toolbox.find(step.value.kind, step.value.values);
     if (call) return { call };
-    throw steps.throw(new NotDone(say("noTool")));
+    throw steps.throw(new NotDone(translate("noTool")));
   } catch (failure) {
-    return { text: reasonOf(failure, say), outcome: "failed" };
+    return { text: reasonOf(failure, translate), outcome: "failed" };
   }
 }
 
@@ -88,10 +93,10 @@ export function answerByRules(
   toolbox: Toolbox,
   usual: Locale,
 ): RulesAnswer {
-  const wishes = understand(message, spoken ?? usual);
-  const locale = wishes[0]?.locale ?? languageOf(message) ?? spoken ?? usual;
-  const say = speak(locale);
-  return wishes.length
-    ? follow(serialized(wishes, recentFile), results, toolbox, say)
-    : { text: say("unknown", { examples: exampleList(locale, 4) }), outcome: "unknown" };
+  const intents = understand(message, spoken ?? usual);
+  const locale = intents[0]?.locale ?? languageOf(message) ?? spoken ?? usual;
+  const translate = createTranslator(locale);
+  return intents.length
+    ? follow(serialized(intents, recentFile), results, toolbox, translate)
+    : { text: translate("unknown", { examples: exampleList(locale, 4) }), outcome: "unknown" };
 }

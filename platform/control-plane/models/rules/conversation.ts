@@ -13,11 +13,11 @@ export interface Conversation {
   readonly results: readonly string[];
   /** The file that was attached or worked with last. */
   readonly recentFile: string | undefined;
-  /** What is spoken here, as far as it can be told without the message. */
+  /** The conversation's language, as far as it can be detected without the message. */
   readonly locale: Locale | undefined;
 }
 
-/** The client may put what it knows before and after the user's own words. */
+/** The client may add context before and after the user's own words. */
 const BEFORE_MESSAGE = "--- 当前用户消息 ---";
 const AFTER_MESSAGE = "\n--- 首页已验证的界面执行结果 ---";
 const ATTACHMENTS = /\n\nAttached files:\n((?:- .*(?:\n|$))+)$/;
@@ -79,7 +79,7 @@ export function readConversation(given: unknown): Conversation {
       .filter(({ role }) => role === "tool")
       .map(textOf),
     recentFile: attached ?? calls.flatMap(fileOf).at(-1),
-    // It begins in the language of whoever asks; what follows may quote others.
+    // It starts in the user's language; what follows may quote others.
     locale: system && languageOf(textOf(system).slice(0, 40)),
   };
 }

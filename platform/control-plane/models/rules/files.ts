@@ -1,4 +1,4 @@
-/** What the texts say that tools give of files and folders. */
+/** Parses the tools' output about files and folders. */
 
 export interface Entry {
   readonly name: string;
@@ -8,7 +8,7 @@ export interface Entry {
 
 export interface Listing {
   readonly entries: readonly Entry[];
-  /** Whether there is more in the folder than the tool has told. */
+  /** Whether the tool's listing was truncated. */
   readonly isCut: boolean;
 }
 
@@ -75,7 +75,7 @@ export const headingsOf = ({ file, lines }: FileText): string[] => {
   });
 };
 
-/** The last lines of a text that stand nowhere else in it, so that something can be put after them. */
+/** The last lines of a text that are unique in it, as an anchor to append after. */
 export function ending(lines: readonly string[]): string | undefined {
   const last = lines.findLastIndex((line) => line.trim() !== "");
   const text = lines.join("\n");
@@ -86,13 +86,13 @@ export function ending(lines: readonly string[]): string | undefined {
   return undefined;
 }
 
-/** Names that people take for the same: accents may stand in the letters or after them. */
+/** Compares names regardless of whether accents are composed or decomposed. */
 export const plainName = (name: string): string => name.normalize("NFC").toLowerCase();
 
-/** A name in the midst of a text. */
+/** A name within running text. */
 export const asName = (name: string): string => (name.includes("`") ? `\`\` ${name} \`\`` : `\`${name}\``);
 
-/** Shown as it is, whatever marks stand in it. */
+/** Shown verbatim, whatever markup it contains. */
 export function asCode(text: string, language = ""): string {
   const longest = Math.max(2, ...(text.match(/`+/g) ?? []).map(({ length }) => length));
   const fence = "`".repeat(longest + 1);

@@ -11,7 +11,10 @@ const QUOTED = new RegExp(
 const COLON = String.raw`(?:：|:(?!\/\/|\\)(?<!\d:(?=\d)))[^\S\n]*\n*|\n+`;
 const AFTER_COLON = new RegExp(String.raw`^([^\n]*?(?:${COLON}))([\s\S]+)$`);
 
-/** Signs that no text has. Each stands for a piece of the user's own; the last for what follows a colon. */
+/**
+ * Placeholder characters that occur in no text. Each replaces a quoted literal; the last replaces what
+ * follows a colon.
+ */
 const FIRST_SIGN = 0xfdd0;
 const LAST_SIGN = 0xfdef;
 export const QUOTE_SIGN = String.raw`[\ufdd0-\ufdee]`;
@@ -21,10 +24,7 @@ const ONE_SIGN = new RegExp(String.raw`^\s*${OWN_SIGN}[\s.。!！]*$`);
 
 export const isOwn = (text: string): boolean => ONE_SIGN.test(text);
 
-/**
- * What people put between quotes or after a colon is their own, however long it is: the rules see only that
- * something stands there.
- */
+/** Text in quotes or after a colon is a literal of any length: the rules see only a placeholder for it. */
 export class OwnWords {
   /** By its sign: what was written, and what is meant. */
   readonly #hidden = new Map<string, { readonly whole: string; readonly inner: string }>();

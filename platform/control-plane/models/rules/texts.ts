@@ -274,11 +274,11 @@ export const examples: readonly Message[] = [
 ];
 
 export type TextKey = keyof typeof texts;
-/** Gives a text in the language that is spoken. */
-export type Say = (key: TextKey, values?: Readonly<Record<string, string | number>>) => string;
+/** Returns a message in the conversation's language. */
+export type Translate = (key: TextKey, values?: Readonly<Record<string, string | number>>) => string;
 
-export const speak =
-  (locale: Locale): Say =>
+export const createTranslator =
+  (locale: Locale): Translate =>
   (key, values) =>
     // "1 file(s)" is how the texts leave the number open.
     formatMessage(texts[key], locale, values).replace(

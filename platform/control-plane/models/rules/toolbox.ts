@@ -57,12 +57,12 @@ interface OfferedTool {
 }
 
 function readTool(tool: unknown): OfferedTool[] {
-  const told = isRecord(tool) && isRecord(tool["function"]) ? tool["function"] : {};
-  const schema = isRecord(told["parameters"]) ? told["parameters"] : {};
-  if (typeof told["name"] !== "string") return [];
+  const definition = isRecord(tool) && isRecord(tool["function"]) ? tool["function"] : {};
+  const schema = isRecord(definition["parameters"]) ? definition["parameters"] : {};
+  if (typeof definition["name"] !== "string") return [];
   return [
     {
-      name: told["name"],
+      name: definition["name"],
       properties: isRecord(schema["properties"]) ? schema["properties"] : {},
       required: Array.isArray(schema["required"]) ? schema["required"] : [],
     },

@@ -118,9 +118,9 @@ const said: readonly Said[] = [
 ];
 
 test.each<Said>(said)("%s", (message, intent, values = {}) => {
-  const [wish] = understand(message, "en-US");
-  expect(wish?.intent).toBe(intent);
-  if (intent) expect(wish?.values).toEqual(values);
+  const [parsed] = understand(message, "en-US");
+  expect(parsed?.intent).toBe(intent);
+  if (intent) expect(parsed?.values).toEqual(values);
 });
 
 test.each([
@@ -136,6 +136,6 @@ test.each([
 
 test("a text may be as long as it likes, as long as it is plain what to do with it", () => {
   const text = `  if:\n${"long\n".repeat(9999)}end`;
-  const [wish] = understand(`Save this to a.md:\n${text}`, "en-US");
-  expect(wish).toMatchObject({ intent: "create", values: { file: "a.md", text } });
+  const [parsed] = understand(`Save this to a.md:\n${text}`, "en-US");
+  expect(parsed).toMatchObject({ intent: "create", values: { file: "a.md", text } });
 });

@@ -3,11 +3,11 @@ import { isOwn, OwnWords } from "./ownWords.ts";
 import { filePhrases } from "./phrases/filePhrases.ts";
 import { phraseSource } from "./phrases/phrase.ts";
 import { phrases, type Intent } from "./phrases/phrases.ts";
-import { speech } from "./phrases/speech.ts";
+import { grammar } from "./phrases/grammar.ts";
 import { closest } from "./spelling.ts";
 
 /** One of the things that a message asks for. */
-export interface Wish {
+export interface ParsedIntent {
   readonly intent: Intent;
   /** In which language it was said. */
   readonly locale: Locale;
@@ -20,7 +20,7 @@ export interface Wish {
 }
 
 /** Rules are for requests, not for essays, and every phrase is tried. What is the user's own doesn't count. */
-const LONGEST_REQUEST = 400;
+const MAX_REQUEST_LENGTH = 400;
 
 const GLUE = String.raw`[\s,，、:：]*`;
 const PAUSE = String.raw`[\s,，:：、.。!！?？~～…]*`;
@@ -40,7 +40,7 @@ interface Language {
   readonly locale: Locale;
   readonly before: RegExp;
   readonly after: RegExp;
-  /** What may stand between two wishes; the group is there when another one surely follows. */
+  /** What may separate two intents; the group matches when another one must follow. */
   readonly joint: RegExp;
   readonly rules: readonly Rule[];
   /** What is typed letter by letter, and mistyped so. */
@@ -48,7 +48,7 @@ interface Language {
 }
 
 function createLanguage(locale: Locale): Language {
-  const { before, after, and, next } = speech[locale];
+  const { before, after, and, next } = grammar[locale];
   const said = Object.entries(phrases).flatMap(([intent, all]) =>
     all[locale].map((phrase) => ({ intent: intent as Intent, phrase })),
   );
@@ -59,7 +59,7 @@ function createLanguage(locale: Locale): Language {
     joint: new RegExp(`${PAUSE}(?:(${next})|${and})`, "gi"),
     rules: said.map(({ intent, phrase }) => ({
       intent,
-      expression: new RegExp(`^(?:${phraseSource(phrase, GLUE, speech[locale])})${PAUSE}$`, "i"),
+      expression: new RegExp(`^(?:${phraseSource(phrase, GLUE, grammar[locale])})${PAUSE}$`, "i"),
       isOpen: phrase.endsWith("{text}"),
     })),
     words: new Set(
@@ -111,11 +111,11 @@ function* readingsOf(
   }
 }
 
-function wishIn(text: string, language: Language): Wish | undefined {
+function parseIntent(text: string, language: Language): ParsedIntent | undefined {
   const { locale } = language;
   for (const [{ intent, isOpen }, { groups = {} }] of readingsOf(text, language)) {
     const given = Object.entries(groups).filter(
-      ([name, value]) => value && !(name === "file" && speech[locale].it.includes(value.toLowerCase())),
+      ([name, value]) => value && !(name === "file" && grammar[locale].it.includes(value.toLowerCase())),
     );
     const loose = given.flatMap(([name, value]) => (WRITTEN.has(name) && !isOwn(value) ? [value] : []));
     return { intent, locale, values: Object.fromEntries(given), loose, isOpen: isOpen && loose.length > 0 };
@@ -124,22 +124,22 @@ function wishIn(text: string, language: Language): Wish | undefined {
 }
 
 /** "Read a.txt and then list the files" asks for two things, as long as both halves make sense. */
-function wishesIn(message: string, language: Language): Wish[] {
+function parseIntents(message: string, language: Language): ParsedIntent[] {
   const text = message.trim();
   for (const { 0: joint, 1: next, index } of text.matchAll(language.joint)) {
-    const first = wishIn(text.slice(0, index), language);
+    const first = parseIntent(text.slice(0, index), language);
     if (!first || !(first.intent in filePhrases) || (first.isOpen && next === undefined)) continue;
-    const [second, ...others] = wishesIn(text.slice(index + joint.length), language);
+    const [second, ...others] = parseIntents(text.slice(index + joint.length), language);
     if (!second || !(second.intent in filePhrases)) continue;
     // "Read a.txt and b.txt"
     const isName = second.intent === "name";
     return [first, isName ? { ...first, values: { ...first.values, ...second.values } } : second, ...others];
   }
-  const whole = wishIn(text, language);
+  const whole = parseIntent(text, language);
   return whole ? [whole] : [];
 }
 
-/** The language of a text, as far as its signs tell. Names of files and what is quoted say nothing. */
+/** Detects the language of a text from its characters, ignoring file names and quotations. */
 export function languageOf(text: string): Locale | undefined {
   const words = text.replace(/[“"「『`《][^”"」』`》]*[”"」』`》]|[\w./~-]*\.[a-z0-9]{1,10}\b/gi, " ");
   if (/\p{Script=Hangul}/u.test(words)) return "ko-KR";
@@ -157,21 +157,21 @@ const alsoSpoken: Readonly<Record<Locale, readonly Locale[]>> = {
 };
 
 /** What a message asks for, in its order; nothing when no phrases fit all of it. */
-export function understand(message: string, usual: Locale): Wish[] {
+export function understand(message: string, usual: Locale): ParsedIntent[] {
   const own = new OwnWords();
   for (const text of own.readings(message.trim())) {
-    if (text.length > LONGEST_REQUEST) continue;
+    if (text.length > MAX_REQUEST_LENGTH) continue;
     const spoken = languageOf(text);
     const first = spoken ?? usual;
     for (const locale of new Set([first, ...alsoSpoken[first]])) {
-      const wishes = wishesIn(text, languageFor(locale));
-      if (!wishes.length) continue;
-      return wishes.map((wish) => ({
-        ...wish,
+      const intents = parseIntents(text, languageFor(locale));
+      if (!intents.length) continue;
+      return intents.map((parsed) => ({
+        ...parsed,
         locale: spoken === undefined ? usual : locale,
-        loose: wish.loose.map((words) => own.restore(words)),
+        loose: parsed.loose.map((words) => own.restore(words)),
         values: Object.fromEntries(
-          Object.entries(wish.values).map(([name, value = ""]) => [name, own.restore(value)]),
+          Object.entries(parsed.values).map(([name, value = ""]) => [name, own.restore(value)]),
         ),
       }));
     }

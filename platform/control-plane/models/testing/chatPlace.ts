@@ -2,7 +2,7 @@ import { modelGatewayUrl } from "@corvane/client-sdk/controlPlane/operations/mod
 import { startTestControlPlane } from "../../testing/controlPlane.ts";
 import { connectTestModel, type TestModel } from "./connectTestModel.ts";
 
-/** A workspace in a control plane of the test's own, and the roads to its models. */
+/** A workspace in the test's own control plane, with helpers to call its models. */
 export async function startChatPlace() {
   const { plane, client, signIn } = await startTestControlPlane();
   const { accessToken } = signIn("lin@example.com");

@@ -51,7 +51,7 @@ export async function forwardChat(
     }
     const retryAfter = headers["retry-after"];
     return new StreamedResponse(
-      // To clients a 401 says that their own login is over.
+      // Clients treat a 401 as the end of their own login.
       statusCode === 401 ? 403 : statusCode,
       {
         "Content-Type": headers["content-type"] ?? "application/json",

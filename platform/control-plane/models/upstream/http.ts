@@ -5,7 +5,7 @@ import { authorization, type Upstream } from "./endpoints.ts";
 
 const MAX_RESPONSE_BYTES = 64 * 1024 * 1024;
 
-/** What a provider said is never passed on in it: providers quote keys. */
+/** Never includes the provider's message: providers echo keys. */
 export class ProviderFailure extends ApiError {
   readonly providerStatus: number | undefined;
 

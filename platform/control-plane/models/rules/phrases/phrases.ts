@@ -2,8 +2,8 @@ import { filePhrases } from "./filePhrases.ts";
 import { talkPhrases } from "./talkPhrases.ts";
 
 /**
- * What people say, and what it asks for. The first phrase that fits a whole message counts, so narrower
- * ones stand before wider ones. `phrase.ts` tells how they are written.
+ * Maps phrases to requests. The first phrase that matches a whole message wins, so narrower ones come before
+ * wider ones. `phrase.ts` documents the syntax.
  */
 export const phrases = { ...talkPhrases, ...filePhrases };
 

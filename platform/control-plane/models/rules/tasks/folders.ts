@@ -1,5 +1,5 @@
 import { asName, readListing, type Entry, type Listing } from "../files.ts";
-import type { Say } from "../texts.ts";
+import type { Translate } from "../texts.ts";
 import { use, type Steps, type TaskContext } from "./task.ts";
 
 export const MAX_SHOWN = 50;
@@ -19,11 +19,12 @@ const sizeOf = (bytes: number): string =>
 const describe = ({ name, isFolder, bytes }: Entry): string =>
   `- ${asName(isFolder ? `${name}/` : name)}${bytes === undefined ? "" : ` · ${sizeOf(bytes)}`}`;
 
-function listed(lines: readonly string[], say: Say): string {
+function listed(lines: readonly string[], translate: Translate): string {
   const rest = lines.length - MAX_SHOWN;
-  return [...lines.slice(0, MAX_SHOWN), ...(rest > 0 ? [`- ${say("more", { count: rest })}`] : [])].join(
-    "\n",
-  );
+  return [
+    ...lines.slice(0, MAX_SHOWN),
+    ...(rest > 0 ? [`- ${translate("more", { count: rest })}`] : []),
+  ].join("\n");
 }
 
 const split = (entries: readonly Entry[]) => ({
@@ -31,12 +32,12 @@ const split = (entries: readonly Entry[]) => ({
   files: entries.filter(({ isFolder }) => !isFolder),
 });
 
-function headingFor(folder: string, entries: readonly Entry[], say: Say): string {
+function headingFor(folder: string, entries: readonly Entry[], translate: Translate): string {
   const counts = { folders: split(entries).folders.length, files: split(entries).files.length };
   const parts = (["folders", "files"] as const).flatMap((key) =>
-    counts[key] ? [say(key, { count: counts[key] })] : [],
+    counts[key] ? [translate(key, { count: counts[key] })] : [],
   );
-  return say("listing", { folder, entries: parts.join(say("and")) });
+  return translate("listing", { folder, entries: parts.join(translate("and")) });
 }
 
 /** The most frequent first. */
@@ -53,28 +54,28 @@ function kindsOf(files: readonly Entry[]): string {
     .join(", ");
 }
 
-export function* list({ values, say }: TaskContext): Steps {
+export function* list({ values, translate }: TaskContext): Steps {
   const { entries } = yield* listFolder(values["folder"]);
-  const folder = values["folder"] ?? say("here");
-  if (!entries.length) return say("emptyFolder", { folder });
+  const folder = values["folder"] ?? translate("here");
+  if (!entries.length) return translate("emptyFolder", { folder });
   const { folders, files } = split(entries);
-  return `${headingFor(folder, entries, say)}\n\n${listed([...folders, ...files].map(describe), say)}`;
+  return `${headingFor(folder, entries, translate)}\n\n${listed([...folders, ...files].map(describe), translate)}`;
 }
 
-export function* overview({ say }: TaskContext): Steps {
+export function* overview({ translate }: TaskContext): Steps {
   const { entries } = yield* listFolder();
-  if (!entries.length) return say("emptyFolder", { folder: say("here") });
+  if (!entries.length) return translate("emptyFolder", { folder: translate("here") });
   const { folders, files } = split(entries);
   const lines: string[] = [];
   for (const { name } of folders.filter((folder) => !folder.name.startsWith(".")).slice(0, MAX_FOLDERS)) {
     const inner = yield* listFolder(name);
     const count = `${inner.entries.length}${inner.isCut ? "+" : ""}`;
-    lines.push(`- ${asName(`${name}/`)} · ${say("inside", { count })}`);
+    lines.push(`- ${asName(`${name}/`)} · ${translate("inside", { count })}`);
   }
   return [
-    headingFor(say("here"), entries, say),
-    listed([...lines, ...files.map(describe)], say),
-    files.length && say("kinds", { kinds: kindsOf(files) }),
+    headingFor(translate("here"), entries, translate),
+    listed([...lines, ...files.map(describe)], translate),
+    files.length && translate("kinds", { kinds: kindsOf(files) }),
   ]
     .filter(Boolean)
     .join("\n\n");

@@ -9,7 +9,7 @@ import {
   type Passage,
 } from "../files.ts";
 import { closest } from "../spelling.ts";
-import type { Say } from "../texts.ts";
+import type { Translate } from "../texts.ts";
 import { list, listFolder, MAX_SHOWN } from "./folders.ts";
 import { fileIn, ToolFailure, use, type Steps, type TaskContext } from "./task.ts";
 
@@ -48,7 +48,7 @@ function* readPart(path: string, from?: number): Steps<Passage> {
 }
 
 /** Long files come in parts. The text tells which file it is from: there may be none of the given name. */
-export function* readText(given: string, most = MAX_PARTS): Steps<FileText> {
+export function* readText(given: string, maxParts = MAX_PARTS): Steps<FileText> {
   let file = given;
   let passage: Passage;
   try {
@@ -60,7 +60,7 @@ export function* readText(given: string, most = MAX_PARTS): Steps<FileText> {
     passage = yield* readPart(file);
   }
   const lines = [...passage.lines];
-  for (let count = 1; count < most && passage.next !== undefined; count += 1) {
+  for (let count = 1; count < maxParts && passage.next !== undefined; count += 1) {
     passage = yield* readPart(file, passage.next);
     lines.push(...passage.lines);
   }
@@ -68,7 +68,7 @@ export function* readText(given: string, most = MAX_PARTS): Steps<FileText> {
 }
 
 export function* read(context: TaskContext): Steps {
-  const { say } = context;
+  const { translate } = context;
   const named = fileIn(context);
   let text: FileText;
   try {
@@ -78,38 +78,38 @@ export function* read(context: TaskContext): Steps {
     return yield* list({ ...context, values: { folder: named } });
   }
   const { file, lines, isWhole } = text;
-  if (!lines.length) return say("emptyFile", { file });
+  if (!lines.length) return translate("emptyFile", { file });
   const shown = lines.slice(0, SHOWN_LINES);
   const count = `${lines.length}${isWhole ? "" : "+"}`;
   const isAll = isWhole && shown.length === lines.length;
   const heading = isAll
-    ? say("content", { file })
-    : say("beginning", { file, lines: count, shown: shown.length });
+    ? translate("content", { file })
+    : translate("beginning", { file, lines: count, shown: shown.length });
   return `${heading}\n\n${asCode(shown.join("\n"), /\.(\w+)$/.exec(file)?.[1])}`;
 }
 
-function sizeText({ file, lines, isWhole }: FileText, say: Say): string {
+function sizeText({ file, lines, isWhole }: FileText, translate: Translate): string {
   const characters = lines.reduce((sum, line) => sum + line.length, 0);
   const sizes = { lines: lines.length, words: countWords(lines.join("\n")), characters };
-  return say(isWhole ? "size" : "sizeAtLeast", { file, ...sizes });
+  return translate(isWhole ? "size" : "sizeAtLeast", { file, ...sizes });
 }
 
 export function* count(context: TaskContext): Steps {
-  return sizeText(yield* readText(fileIn(context)), context.say);
+  return sizeText(yield* readText(fileIn(context)), context.translate);
 }
 
 export function* summarise(context: TaskContext): Steps {
-  const { say } = context;
+  const { translate } = context;
   const text = yield* readText(fileIn(context), 1);
   const { lines } = text;
-  if (!lines.length) return say("emptyFile", { file: text.file });
+  if (!lines.length) return translate("emptyFile", { file: text.file });
   const headings = headingsOf(text);
   const opening = lines.filter((line) => line.trim() && !line.startsWith("#")).slice(0, SUMMARY_LINES);
   return [
-    sizeText(text, say),
-    headings.length && `${say("headings")}\n\n${asCode(headings.slice(0, MAX_SHOWN).join("\n"))}`,
-    opening.length && `${say("opening")}\n\n${asCode(opening.join("\n"))}`,
-    say("noUnderstanding"),
+    sizeText(text, translate),
+    headings.length && `${translate("headings")}\n\n${asCode(headings.slice(0, MAX_SHOWN).join("\n"))}`,
+    opening.length && `${translate("opening")}\n\n${asCode(opening.join("\n"))}`,
+    translate("noUnderstanding"),
   ]
     .filter(Boolean)
     .join("\n\n");
@@ -128,23 +128,23 @@ function found(result: string) {
 
 const inNames = (query: string) => use("search", { query, names: /name/i });
 
-export function* find({ values, say }: TaskContext): Steps {
+export function* find({ values, translate }: TaskContext): Steps {
   const { sought: text = "", file } = values;
   const names = found(file === undefined ? yield* inNames(text) : "");
   const places = found(yield* use("search", { query: text, ...(file !== undefined && { path: file }) }));
   const answers = [
-    names.shown.length && `${say("foundNames", { text })}\n\n${names.shown.map(listedName).join("\n")}`,
+    names.shown.length && `${translate("foundNames", { text })}\n\n${names.shown.map(listedName).join("\n")}`,
     places.shown.length &&
-      `${say("found", { count: places.count, text })}\n\n${asCode(places.shown.join("\n"))}`,
+      `${translate("found", { count: places.count, text })}\n\n${asCode(places.shown.join("\n"))}`,
   ];
-  return answers.filter(Boolean).join("\n\n") || say("notFound", { text });
+  return answers.filter(Boolean).join("\n\n") || translate("notFound", { text });
 }
 
 const listedName = (name: string) => `- ${name === "…" ? name : asName(name)}`;
 
-export function* findKind({ values, say }: TaskContext): Steps {
+export function* findKind({ values, translate }: TaskContext): Steps {
   const text = `.${values["kind"]?.toLowerCase()}`;
   const { shown } = found(yield* inNames(text));
-  if (!shown.length) return say("notFound", { text });
-  return `${say("foundNames", { text })}\n\n${shown.map(listedName).join("\n")}`;
+  if (!shown.length) return translate("notFound", { text });
+  return `${translate("foundNames", { text })}\n\n${shown.map(listedName).join("\n")}`;
 }

@@ -1,5 +1,5 @@
 import type { Locale } from "@corvane/localization/locales.ts";
-import type { Say } from "../texts.ts";
+import type { Translate } from "../texts.ts";
 import type { ToolKind, ToolValues } from "../toolbox.ts";
 
 /** A tool that a task waits for. */
@@ -9,8 +9,8 @@ export interface Use {
 }
 
 /**
- * A task asks for one tool after the other, gets what each has given, and returns what is said in the end.
- * It runs anew with every request, with all that the tools have given until then.
+ * A task yields tool calls, receives their results, and returns the final reply. It is rerun on every request
+ * with all tool results so far.
  */
 export type Steps<Result = string> = Generator<Use, Result, string>;
 
@@ -19,7 +19,7 @@ export interface TaskContext {
   readonly values: Readonly<Partial<Record<string, string>>>;
   /** Which of their words for a file they haven't set apart. */
   readonly loose: readonly string[];
-  readonly say: Say;
+  readonly translate: Translate;
   readonly locale: Locale;
   /** Meant where no file is named. */
   readonly recentFile: string | undefined;
@@ -30,15 +30,15 @@ export type Task = (context: TaskContext) => Steps | string;
 /** Ends a task before it has done what was asked; the message says why. */
 export class NotDone extends Error {}
 
-/** A tool has failed; the message is what it said. */
+/** A tool has failed; the message is its output. */
 export class ToolFailure extends Error {}
 
 export function* use(kind: ToolKind, values: ToolValues): Steps {
   return yield { kind, values };
 }
 
-export function fileIn({ values, recentFile, say }: TaskContext): string {
+export function fileIn({ values, recentFile, translate }: TaskContext): string {
   const file = values["file"] ?? recentFile;
-  if (file === undefined) throw new NotDone(say("whichFile"));
+  if (file === undefined) throw new NotDone(translate("whichFile"));
   return file;
 }

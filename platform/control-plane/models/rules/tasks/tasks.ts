@@ -5,14 +5,14 @@ import { count, find, findKind, read, summarise } from "./reading.ts";
 import type { Task } from "./task.ts";
 import { append, create, overwrite, replace, run } from "./writing.ts";
 
-/** What each request leads to. */
+/** The task for each request. */
 export const tasks: Readonly<Record<Intent, Task>> = {
-  greet: ({ say, locale }) => say("greet", { examples: exampleList(locale, 3) }),
-  introduce: ({ say }) => say("introduce"),
-  help: ({ say, locale }) => say("help", { examples: exampleList(locale) }),
-  connect: ({ say }) => say("connect"),
-  thank: ({ say }) => say("thank"),
-  part: ({ say }) => say("part"),
+  greet: ({ translate, locale }) => translate("greet", { examples: exampleList(locale, 3) }),
+  introduce: ({ translate }) => translate("introduce"),
+  help: ({ translate, locale }) => translate("help", { examples: exampleList(locale) }),
+  connect: ({ translate }) => translate("connect"),
+  thank: ({ translate }) => translate("thank"),
+  part: ({ translate }) => translate("part"),
 
   list,
   overview,

@@ -1,11 +1,11 @@
 import { asCode, asName, countOf, ending, plainName, type FileText, type Listing } from "../files.ts";
-import { speech } from "../phrases/speech.ts";
+import { grammar } from "../phrases/grammar.ts";
 import type { TextKey } from "../texts.ts";
 import { listFolder } from "./folders.ts";
 import { isFile, isMissing, readText } from "./reading.ts";
 import { fileIn, NotDone, use, type Steps, type TaskContext } from "./task.ts";
 
-/** Nobody could open these if plain text stood in them. */
+/** These formats cannot be opened if they contain plain text. */
 const NO_TEXT =
   /\.(?:docx?|xlsx?|pptx?|pdf|od[pst]|rtf|pages|numbers|key|png|jpe?g|gif|webp|mp[34]|mov|wav|zip|rar|7z)$/i;
 /** Where people write things down. What goes into a program isn't said in passing. */
@@ -13,18 +13,18 @@ const NOTES = /(?:^|[\\/])[^.]*$|\.(?:txt|md|markdown|csv|log)$/i;
 const NAMES_FILE = /\.[a-z][a-z0-9]{0,9}\b/i;
 
 /** Whoever says "a poem" wants no file that says "a poem". */
-function refuseVague({ loose, say }: TaskContext, isVague: (words: string) => boolean): void {
+function refuseVague({ loose, translate }: TaskContext, isVague: (words: string) => boolean): void {
   const words = loose.find(isVague);
-  if (words !== undefined) throw new NotDone(say("wordForWord", { words }));
+  if (words !== undefined) throw new NotDone(translate("wordForWord", { words }));
 }
 
 const describes = ({ locale }: TaskContext) => {
-  const { description } = speech[locale];
+  const { description } = grammar[locale];
   return (words: string) => description.test(words) || NAMES_FILE.test(words);
 };
 
 function refuseUnfit(context: TaskContext, file: string): void {
-  if (NO_TEXT.test(file)) throw new NotDone(context.say("onlyText", { file }));
+  if (NO_TEXT.test(file)) throw new NotDone(context.translate("onlyText", { file }));
   const isDescription = describes(context);
   refuseVague(context, (words) => !NOTES.test(file) || isDescription(words));
 }
@@ -32,7 +32,7 @@ function refuseUnfit(context: TaskContext, file: string): void {
 const isIn = ({ entries }: Listing, name: string): boolean =>
   entries.some((entry) => plainName(entry.name) === plainName(name));
 
-/** Looks through the folders on the way, so that nothing is asked for that isn't there. */
+/** Lists the parent folders first, so that no missing path is requested. */
 function* exists(file: string): Steps<boolean> {
   const [root = ""] = /^(?:[\\/~]|[a-z]:|\.\.).*[\\/]/i.exec(file) ?? [];
   const names = file
@@ -42,28 +42,28 @@ function* exists(file: string): Steps<boolean> {
   for (const [depth, name] of names.entries()) {
     const listing = yield* listFolder(root + names.slice(0, depth).join("/"));
     if (isIn(listing, name)) continue;
-    // Of a folder with very much in it not all is told.
+    // The listing of a very large folder is truncated.
     return listing.isCut && (yield* isFile(file));
   }
   return true;
 }
 
-function* write(file: string, { values, say }: TaskContext, heading: TextKey): Steps {
+function* write(file: string, { values, translate }: TaskContext, heading: TextKey): Steps {
   const text = values["text"] ?? "";
   yield* use("write", { path: file, text: text && `${text}\n` });
-  return text ? `${say(heading, { file })}\n\n${asCode(text)}` : say("createdEmpty", { file });
+  return text ? `${translate(heading, { file })}\n\n${asCode(text)}` : translate("createdEmpty", { file });
 }
 
 export function* create(context: TaskContext): Steps {
-  const { values, say } = context;
+  const { values, translate } = context;
   const { file } = values;
   if (file === undefined) {
     // "Write … into it": that file is there already.
     if (values["text"] !== undefined && context.recentFile !== undefined) return yield* append(context);
-    throw new NotDone(say("newName"));
+    throw new NotDone(translate("newName"));
   }
   refuseUnfit(context, file);
-  if (yield* exists(file)) throw new NotDone(say("exists", { file }));
+  if (yield* exists(file)) throw new NotDone(translate("exists", { file }));
   return yield* write(file, context, "created");
 }
 
@@ -77,15 +77,16 @@ export function* overwrite(context: TaskContext): Steps {
 }
 
 /** The text of a file that is to be changed: only the one that was named, and all of it. */
-function* readToChange(file: string, { say }: TaskContext): Steps<FileText> {
+function* readToChange(file: string, { translate }: TaskContext): Steps<FileText> {
   const text = yield* readText(file);
-  if (plainName(text.file) !== plainName(file)) throw new NotDone(say("nearly", { file, near: text.file }));
-  if (!text.isWhole) throw new NotDone(say("tooLong", { file }));
+  if (plainName(text.file) !== plainName(file))
+    throw new NotDone(translate("nearly", { file, near: text.file }));
+  if (!text.isWhole) throw new NotDone(translate("tooLong", { file }));
   return text;
 }
 
 export function* append(context: TaskContext): Steps {
-  const { values, say } = context;
+  const { values, translate } = context;
   const { text = "" } = values;
   const named = fileIn(context);
   refuseUnfit(context, named);
@@ -100,7 +101,7 @@ export function* append(context: TaskContext): Steps {
   const end = ending(lines);
   if (end === undefined) yield* use("write", { path: file, text: `${text}\n` });
   else yield* use("edit", { path: file, old: end, new: `${end}\n${text}` });
-  return `${say("appended", { file })}\n\n${asCode(text)}`;
+  return `${translate("appended", { file })}\n\n${asCode(text)}`;
 }
 
 const LETTERS_BEFORE = /[\p{Script=Latin}\d]+$/u;
@@ -118,22 +119,22 @@ function longerWord(text: string, part: string): string | undefined {
 }
 
 export function* replace(context: TaskContext): Steps {
-  const { values, say } = context;
+  const { values, translate } = context;
   const { old = "", new: replacement = "" } = values;
   refuseVague(context, describes(context));
   const { file, lines } = yield* readToChange(fileIn(context), context);
   const text = lines.join("\n");
   const count = countOf(text, old);
-  if (!count) throw new NotDone(say("notInFile", { file, old }));
+  if (!count) throw new NotDone(translate("notInFile", { file, old }));
   const word = longerWord(text, old);
-  if (word !== undefined) throw new NotDone(say("inWord", { file, old, word }));
+  if (word !== undefined) throw new NotDone(translate("inWord", { file, old, word }));
   yield* use("edit", { path: file, old, new: replacement, all: true });
-  return say("replaced", { file, old, new: replacement, count });
+  return translate("replaced", { file, old, new: replacement, count });
 }
 
-export function* run({ values: { command = "" }, say }: TaskContext): Steps {
+export function* run({ values: { command = "" }, translate }: TaskContext): Steps {
   const output = yield* use("run", { command });
   const name = asName(command);
-  if (/^\(No output\.\)$/.test(output)) return say("ranSilently", { command: name });
-  return `${say("ran", { command: name })}\n\n${asCode(output.trimEnd())}`;
+  if (/^\(No output\.\)$/.test(output)) return translate("ranSilently", { command: name });
+  return `${translate("ran", { command: name })}\n\n${asCode(output.trimEnd())}`;
 }

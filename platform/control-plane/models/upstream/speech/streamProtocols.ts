@@ -87,7 +87,7 @@ const soniox: ProtocolFactory = ({ baseUrl, apiKey, model, language }, sampleRat
 
 const sign = (key: string, text: string) => createHmac("sha1", key).update(text).digest("base64");
 
-/** These providers cannot be told the rate, and would recognise nonsense at another. */
+/** These providers have a fixed sample rate, and would recognise nonsense at another. */
 function requireSampleRate(sampleRate: number, expected: number): void {
   if (sampleRate !== expected) throw new ProviderFailure("SPEECH_SAMPLE_RATE_UNSUPPORTED");
 }

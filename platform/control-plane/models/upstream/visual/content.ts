@@ -20,7 +20,9 @@ export function generatedMedia(content: Buffer, kind: "image" | "video") {
   return mediaType.startsWith(kind) ? { content, mediaType } : unexpectedResponse();
 }
 
-/** Fetches a result from where the provider says that it lies. `headers` go to the provider's own origin only. */
+/**
+ * Fetches a result from the URL that the provider returned. `headers` go to the provider's own origin only.
+ */
 export function downloadResult(
   address: unknown,
   provider: Pick<ProviderRequest, "url" | "headers">,

@@ -2,14 +2,14 @@ import { randomUUID } from "node:crypto";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { ToolRequest } from "../sessions/conversation.ts";
 
-export interface ModelAnswer {
+export interface ModelResponse {
   readonly text: string;
   readonly thought: string;
   readonly tools: readonly ToolRequest[];
   readonly finish: string;
-  /** Tokens of the whole conversation with this answer, when the provider counts them. */
+  /** Tokens of the whole conversation including this response, when the provider counts them. */
   readonly tokens: number | undefined;
-  /** How many of them are this answer's. */
+  /** How many of them belong to this response. */
   readonly outputTokens?: number | undefined;
 }
 
@@ -21,19 +21,19 @@ export interface Listener {
 const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
 const recordsOf = (value: unknown): ValueRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
-interface Growing {
+interface PartialToolCall {
   readonly id: string;
   name: string;
   input: string;
   extraContent?: unknown;
 }
 
-/** Puts an answer together from its pieces, of which a whole answer is the only one. */
-export class AnswerReader {
+/** Assembles a response from its chunks; a non-streamed response is a single chunk. */
+export class ResponseReader {
   readonly #listener: Listener;
-  readonly #tools: Growing[] = [];
-  /** The tools that still grow, by the provider's numbers. */
-  readonly #growing = new Map<number, Growing>();
+  readonly #tools: PartialToolCall[] = [];
+  /** The tool calls still being streamed, by the provider's index. */
+  readonly #streaming = new Map<number, PartialToolCall>();
   #text = "";
   #thought = "";
   #finish = "";
@@ -44,18 +44,18 @@ export class AnswerReader {
     this.#listener = listener;
   }
 
-  /** Whether the model has said that it is done. */
+  /** Whether the model has sent a finish reason. */
   get isFinished(): boolean {
     return this.#finish !== "";
   }
 
-  read(piece: ValueRecord): void {
-    if (isRecord(piece.usage) && typeof piece.usage.total_tokens === "number") {
-      this.#tokens = piece.usage.total_tokens;
-      if (typeof piece.usage.completion_tokens === "number")
-        this.#outputTokens = piece.usage.completion_tokens;
+  read(chunk: ValueRecord): void {
+    if (isRecord(chunk.usage) && typeof chunk.usage.total_tokens === "number") {
+      this.#tokens = chunk.usage.total_tokens;
+      if (typeof chunk.usage.completion_tokens === "number")
+        this.#outputTokens = chunk.usage.completion_tokens;
     }
-    const [choice] = recordsOf(piece.choices);
+    const [choice] = recordsOf(chunk.choices);
     if (!choice) return;
     this.#finish = textOf(choice.finish_reason) || this.#finish;
     const { delta = choice.message } = choice;
@@ -73,20 +73,20 @@ export class AnswerReader {
     const index = typeof call.index === "number" ? call.index : position;
     const { name, arguments: input } = isRecord(call.function) ? call.function : {};
     const id = textOf(call.id);
-    let tool = this.#growing.get(index);
-    // Some providers give every tool of an answer the same number.
+    let tool = this.#streaming.get(index);
+    // Some providers use the same index for every tool call of a response.
     if (!tool || (id && tool.id && id !== tool.id)) {
       tool = { id, name: "", input: "" };
       this.#tools.push(tool);
-      this.#growing.set(index, tool);
+      this.#streaming.set(index, tool);
     }
     tool.name ||= textOf(name);
     tool.input += textOf(input);
     tool.extraContent = call.extra_content ?? tool.extraContent;
   }
 
-  /** Tools get names of their own here: those of some providers come again and again. */
-  end(): ModelAnswer {
+  /** Tool calls get new ids here, because some providers reuse theirs. */
+  end(): ModelResponse {
     return {
       text: this.#text,
       thought: this.#thought,

@@ -7,12 +7,12 @@ import {
 import { readServerSentEvents } from "@corvane/client-sdk/text/serverSentEvents.ts";
 import { isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
-import { AnswerReader, type Listener, type ModelAnswer } from "./answer.ts";
+import { ResponseReader, type Listener, type ModelResponse } from "./response.ts";
 import { ModelFailure } from "./failure.ts";
 
-const LONGEST_REFUSAL = 65_536;
-const LONGEST_REASON = 500;
-const PASSING_STATUSES = new Set([408, 425, 429, 500, 502, 503, 504, 529]);
+const MAX_ERROR_BODY_LENGTH = 65_536;
+const MAX_REASON_LENGTH = 500;
+const RETRYABLE_STATUSES = new Set([408, 425, 429, 500, 502, 503, 504, 529]);
 const DENIED_STATUSES = new Set([401, 403, 404]);
 const USAGE_LIMITED = /insufficient_quota|(?:USAGE_LIMIT|QUOTA|BUDGET)_(?:EXCEEDED|REACHED|EXHAUSTED)/;
 const TOO_LONG = /context.{0,20}(?:length|window|size)|maximum context|too many tokens|prompt is too long/i;
@@ -22,21 +22,21 @@ async function* readText(body: AsyncIterable<Buffer>): AsyncGenerator<string> {
   for await (const chunk of body) yield decoder.write(chunk);
 }
 
-/** Why the gateway or the provider behind it refused, in its own words. */
+/** Converts an error response of the gateway or the provider, keeping its message. */
 async function refusalOf(response: IncomingMessage): Promise<ModelFailure> {
   const { statusCode: status = 0, headers } = response;
   let text = "";
-  for await (const piece of readText(response)) {
-    text += piece;
-    if (text.length > LONGEST_REFUSAL) break;
+  for await (const chunk of readText(response)) {
+    text += chunk;
+    if (text.length > MAX_ERROR_BODY_LENGTH) break;
   }
   const body = parseJson(text);
   const error = isRecord(body) && isRecord(body.error) ? body.error : {};
   const reason = [error.message, error.code].find((value) => typeof value === "string");
-  const message = `HTTP ${status} ${reason?.slice(0, LONGEST_REASON) ?? ""}`.trim();
+  const message = `HTTP ${status} ${reason?.slice(0, MAX_REASON_LENGTH) ?? ""}`.trim();
   if (error.code === RESPONSE_TOO_LARGE) return new ModelFailure("refused", RESPONSE_TOO_LARGE);
   if (status === 402 || USAGE_LIMITED.test(text)) return new ModelFailure("usage-limited", message);
-  if (PASSING_STATUSES.has(status)) {
+  if (RETRYABLE_STATUSES.has(status)) {
     const seconds = Number(headers["retry-after"]);
     return new ModelFailure("unreachable", message, seconds > 0 ? seconds * 1_000 : undefined);
   }
@@ -60,11 +60,11 @@ async function* readBody(response: IncomingMessage): AsyncGenerator<Buffer> {
   }
 }
 
-async function readAnswer(response: IncomingMessage, listener: Listener): Promise<ModelAnswer> {
-  const reader = new AnswerReader(listener);
+async function readResponse(response: IncomingMessage, listener: Listener): Promise<ModelResponse> {
+  const reader = new ResponseReader(listener);
   if (!response.headers["content-type"]?.startsWith("text/event-stream")) {
     let text = "";
-    for await (const piece of readText(readBody(response))) text += piece;
+    for await (const chunk of readText(readBody(response))) text += chunk;
     const body = parseJson(text);
     if (isRecord(body)) reader.read(body);
     if (!reader.isFinished) throw new ModelFailure("unreachable", "MODEL_ANSWER_UNREADABLE");
@@ -75,7 +75,7 @@ async function readAnswer(response: IncomingMessage, listener: Listener): Promis
     isDone ||= data.trim() === "[DONE]";
     if (isDone || event === "ping" || !data.trim()) continue;
     const chunk = parseJson(data);
-    // Skipping it would silently cut a piece out of the answer.
+    // Skipping it would silently drop part of the response.
     if (!isRecord(chunk)) throw new ModelFailure("unreachable", "MODEL_STREAM_EVENT_INVALID");
     if (isRecord(chunk.error))
       throw new ModelFailure("unreachable", String(chunk.error.message ?? chunk.error.code));
@@ -86,13 +86,13 @@ async function readAnswer(response: IncomingMessage, listener: Listener): Promis
 }
 
 /** Sends one request through the gateway. What arrives is passed on at once. */
-export async function askModel(
+export async function requestCompletion(
   { baseUrl, apiKey, idleTimeoutMs }: ModelSettings,
   route: string,
   body: object,
   listener: Listener,
   signal: AbortSignal,
-): Promise<ModelAnswer> {
+): Promise<ModelResponse> {
   const content = Buffer.from(JSON.stringify(body));
   try {
     const response = await new Promise<IncomingMessage>((resolve, reject) => {
@@ -112,7 +112,7 @@ export async function askModel(
       sent.end(content);
     });
     if (response.statusCode !== 200) throw await refusalOf(response);
-    return await readAnswer(response, listener);
+    return await readResponse(response, listener);
   } catch (failure) {
     signal.throwIfAborted();
     if (failure instanceof ModelFailure) throw failure;

@@ -5,7 +5,7 @@ const CORRUPT = 11;
 const NOT_A_DATABASE = 26;
 const BUSY_TIMEOUT_MS = 5000;
 
-/** What the action gives, or nothing where damage stands in its way. */
+/** The action's result, or undefined if it fails on corruption. */
 function unlessDamaged<Result>(action: () => Result): Result | undefined {
   try {
     return action();
@@ -28,7 +28,8 @@ function copyTables(copy: DatabaseSync): void {
   for (const { name, type, sql } of tables) {
     if (type !== "shadow" && !isInternal(name)) copy.exec(String(sql));
   }
-  // A virtual table's data lies in its shadow tables. The AUTOINCREMENT counters go last, since inserts move them.
+  // A virtual table's data is in its shadow tables. The AUTOINCREMENT counters go last, since inserts move
+  // them.
   const stored = tables.filter(({ name, type }) => type !== "virtual" && !isInternal(name));
   for (const { name } of [...stored, ...tables.filter((table) => table["name"] === "sqlite_sequence")]) {
     // Generated columns can't be written.
@@ -75,10 +76,10 @@ function holdsAnything(database: DatabaseSync): boolean {
 }
 
 /**
- * Puts a damaged database aside, and in its place a copy with everything that was in it or, if nothing can be
- * read any more, none. Says what it did, and fails where only a part would be left.
+ * Moves a corrupt database aside and replaces it with a complete copy or, if nothing is readable, with none.
+ * Reports what it did, and fails if only a part could be recovered.
  */
-export function mendDatabase(file: string): string | undefined {
+export function repairDatabase(file: string): string | undefined {
   if (!existsSync(file)) return undefined;
   const copy = `${file}.copy`;
   const database = new DatabaseSync(file, { timeout: BUSY_TIMEOUT_MS });

@@ -1,19 +1,19 @@
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { Pieces } from "./phrase.ts";
 
-/** How people speak in a language, whatever they ask for. */
-export interface Speech extends Pieces {
-  /** Courtesies that may stand before and after any phrase. */
+/** A language's grammar, independent of the request. */
+export interface Grammar extends Pieces {
+  /** Courtesies that may precede or follow any phrase. */
   readonly before: string;
   readonly after: string;
-  /** Stand between two wishes; the latter also after words of the user's own, which may hold any "and". */
+  /** Separators between two intents; the latter also after a literal, which may contain any "and". */
   readonly and: string;
   readonly next: string;
-  /** Words that say what is wanted rather than what is to stand in a file. */
+  /** Words that describe the wanted content rather than being the content. */
   readonly description: RegExp;
 }
 
-export const speech: Readonly<Record<Locale, Speech>> = {
+export const grammar: Readonly<Record<Locale, Grammar>> = {
   "zh-CN": {
     before:
       "(你好|你好呀|您好|嗨|嘿|请|请问|麻烦|麻烦你|麻烦您|帮我|帮忙|帮|替我|给我|我想|我要|我想要|我想知道|我想看看|告诉我|看看|看一下|能不能|能否|可以|可不可以|你能|你可以|您能|您可以|你能不能|现在|先|那|那么)",

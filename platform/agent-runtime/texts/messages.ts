@@ -270,12 +270,12 @@ const texts = {
 } as const satisfies Readonly<Record<string, Message>>;
 
 export type WordKey = keyof typeof texts;
-/** Gives a text in the user's language. */
-export type Words = (key: WordKey, names?: Readonly<Record<string, string>>) => string;
+/** Returns a message in the user's language. */
+export type Translate = (key: WordKey, names?: Readonly<Record<string, string>>) => string;
 
 export const localeOf = (locale: string | undefined): Locale => matchLocale(locale ? [locale] : []);
 
-export const createWords =
-  (locale: Locale): Words =>
+export const createTranslator =
+  (locale: Locale): Translate =>
   (key, names) =>
     formatMessage(texts[key], locale, names);

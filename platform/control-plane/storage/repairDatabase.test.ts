@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { expect, onTestFinished, test } from "vitest";
-import { mendDatabase } from "./mendDatabase.ts";
+import { repairDatabase } from "./repairDatabase.ts";
 
 const PAGE = 4096;
 
@@ -36,20 +36,20 @@ function rowsIn(file: string, query: string): unknown[] {
 
 test("a damaged database is replaced only where nothing is lost by it", () => {
   const mendable = damagedDatabase("sqlite_autoindex_notes_1");
-  expect(mendDatabase(mendable)).toContain("Nothing was lost");
+  expect(repairDatabase(mendable)).toContain("Nothing was lost");
   expect(rowsIn(mendable, "SELECT text FROM notes WHERE id > ''")).toMatchObject([
     { text: "one" },
     { text: "two" },
   ]);
   expect(rowsIn(mendable, "SELECT text FROM search('needle')")).toMatchObject([{ text: "needle" }]);
   expect(rowsIn(mendable, "INSERT INTO log DEFAULT VALUES RETURNING twice")).toMatchObject([{ twice: 16 }]);
-  expect(mendDatabase(mendable)).toBeUndefined();
+  expect(repairDatabase(mendable)).toBeUndefined();
 
   const unreadable = damagedDatabase();
-  expect(mendDatabase(unreadable)).toContain("it begins anew");
+  expect(repairDatabase(unreadable)).toContain("it begins anew");
   expect(readdirSync(path.dirname(unreadable))).toEqual([expect.stringContaining(".damaged-")]);
 
   const partly = damagedDatabase("notes");
-  expect(() => mendDatabase(partly)).toThrow("is damaged");
+  expect(() => repairDatabase(partly)).toThrow("is damaged");
   expect(readdirSync(path.dirname(partly))).toEqual(["data.sqlite"]);
 });
