@@ -69,7 +69,7 @@ export class FileBrowser {
     const action = select === "save" ? "save" : select === "directory" ? "choose" : "open";
     this.#confirm = element(
       "button",
-      { type: "submit", className: "primary" },
+      { type: "submit", className: "primary", disabled: true },
       content.buttonLabel ?? texts[`shell.files.${action}`],
     );
     this.root = element(
@@ -229,10 +229,15 @@ export class FileBrowser {
     this.#update();
   }
 
+  /** Until the first folder has been read there is nothing to choose, and no place to save at. */
+  get #hasFolder(): boolean {
+    return this.#folder.path !== "";
+  }
+
   #update(): void {
     const { select } = this.#content;
     const ready = select === "save" ? this.#name.value.trim() !== "" : this.#selection.length > 0;
-    this.#confirm.disabled = !ready && select !== "directory";
+    this.#confirm.disabled = !this.#hasFolder || (!ready && select !== "directory");
   }
 
   #open(entry: Entry): void {
@@ -245,6 +250,7 @@ export class FileBrowser {
   }
 
   async #finish(): Promise<void> {
+    if (!this.#hasFolder) return;
     const { select } = this.#content;
     if (select === "save") return this.#save();
     const [first] = this.#selection;
