@@ -1,3 +1,5 @@
+import type { DecodedContent } from "../skills/files.ts";
+
 /** A skill that belongs to one worker alone. */
 export interface OwnedSkill {
   readonly id: string;
@@ -26,6 +28,7 @@ export interface OwnedSkillUploadFile {
 }
 
 export interface OwnedSkillFile extends OwnedSkillUploadFile {
+  readonly decoded?: DecodedContent;
   readonly sha256: string;
   readonly skillVersion: number;
 }

@@ -27,11 +27,19 @@ export interface OperationClientOptions {
   readonly fetch?: typeof fetch;
 }
 
-async function readBody(response: Response): Promise<unknown> {
-  const content = await response.text();
+/** `Response.blob` would join all chunks in one go. */
+async function readInParts(body: ReadableStream<Uint8Array<ArrayBuffer>>): Promise<Blob> {
+  const parts: Blob[] = [];
+  await body.pipeTo(new WritableStream({ write: (chunk) => void parts.push(new Blob([chunk])) }));
+  return new Blob(parts);
+}
+
+async function readBody(response: Response, parseJson: CallOptions["parseJson"]): Promise<unknown> {
+  const content =
+    parseJson && response.ok && response.body ? await readInParts(response.body) : await response.text();
   if (content === "") return undefined;
   try {
-    return JSON.parse(content) as unknown;
+    return typeof content === "string" ? (JSON.parse(content) as unknown) : await parseJson?.(content);
   } catch (cause) {
     if (!response.ok) return undefined;
     throw new ControlPlaneFailure("CONTROL_PLANE_RESPONSE_INVALID", { status: response.status, cause });
@@ -41,14 +49,19 @@ async function readBody(response: Response): Promise<unknown> {
 const isRedirect = (response: Response) =>
   response.type === "opaqueredirect" || (response.status >= 300 && response.status < 400);
 
-async function send(url: string, init: RequestInit, fetchImpl: typeof fetch): Promise<unknown> {
+async function send(
+  url: string,
+  init: RequestInit,
+  fetchImpl: typeof fetch,
+  parseJson: CallOptions["parseJson"],
+): Promise<unknown> {
   try {
     const response = await fetchImpl(url, init);
     // A redirect would carry the token to whoever is named there.
     if (isRedirect(response)) {
       throw new ControlPlaneFailure("CONTROL_PLANE_REDIRECT_REFUSED", { status: response.status });
     }
-    const body = await readBody(response);
+    const body = await readBody(response, parseJson);
     if (!response.ok) throw responseFailure(response.status, body);
     return body;
   } catch (cause) {
@@ -91,7 +104,11 @@ export function createOperationClient<Table extends OperationTable>(
     (name: string, operation: Operation) =>
     async (...values: readonly unknown[]) => {
       const optionsIndex = operation.arguments.length + (operation.access === "public" ? 0 : 1);
-      const { signal, timeoutMs = operation.timeoutMs } = (values[optionsIndex] ?? {}) as CallOptions;
+      const {
+        signal,
+        parseJson,
+        timeoutMs = operation.timeoutMs,
+      } = (values[optionsIndex] ?? {}) as CallOptions;
       signal?.throwIfAborted();
       const { path, headers, body } = buildRequest(operation, values);
       const timeout = AbortSignal.timeout(timeoutMs);
@@ -112,6 +129,7 @@ export function createOperationClient<Table extends OperationTable>(
           },
           // Looked up with each call: start-up replaces it for the whole process.
           options.fetch ?? globalThis.fetch,
+          parseJson,
         );
       } catch (failure) {
         signal?.throwIfAborted();

@@ -223,6 +223,8 @@ export interface CallOptions {
   readonly signal?: AbortSignal | undefined;
   /** Overrides the operation's timeout. */
   readonly timeoutMs?: number;
+  /** Parses a successful response that may be too large to parse on the caller's thread. */
+  readonly parseJson?: ((body: Blob) => Promise<unknown>) | undefined;
 }
 
 type SentValues<List extends readonly OperationArgument[], Route extends string> = {

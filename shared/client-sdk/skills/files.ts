@@ -20,6 +20,13 @@ export interface SkillFileInput {
   readonly mediaType: string;
 }
 
+/** What the host puts in place of a received file's content, when a thread has decoded it. */
+export interface DecodedContent {
+  readonly bytes: Uint8Array<ArrayBuffer>;
+  /** Of these bytes, whatever the sender claimed. */
+  readonly sha256: string;
+}
+
 /** A file as the user chose it. An empty path stands for the name. */
 export interface SkillUploadFile extends SkillFileInput {
   readonly name: string;

@@ -1,4 +1,4 @@
-import type { SkillFileInput } from "./files.ts";
+import type { DecodedContent, SkillFileInput } from "./files.ts";
 
 /** Skills as the control plane returns them. */
 
@@ -44,6 +44,7 @@ export interface CatalogSkillRecord extends SkillRecord {
 }
 
 export interface SkillFileRecord extends SkillFileInput {
+  readonly decoded?: DecodedContent;
   readonly sha256: string;
   readonly size: number;
   readonly skillVersion: number;

@@ -33,6 +33,8 @@ const filesSchema = z.lazy(() =>
       path: z.string(),
       mediaType: z.string(),
       content: z.string(),
+      // JSON can't hold bytes, so the sender can't supply this.
+      decoded: z.optional(z.object({ bytes: z.instanceof(Uint8Array), sha256: z.string() })),
       sha256: z.string(),
       skillVersion: count,
       approved: z.optional(z.boolean()),
@@ -46,14 +48,17 @@ const filesSchema = z.lazy(() =>
 export function validateSkillResourceBundle(raw: unknown, options: SkillBundleOptions): SkillResource[] {
   const failure = (reason: string) => new Error(`${options.errorPrefix}_${reason}`);
   const files = parse(filesSchema, raw, `${options.errorPrefix}_BUNDLE_INVALID`);
-  const total = files.reduce((sum, { content }) => sum + base64ByteLength(content), 0);
+  const total = files.reduce(
+    (sum, { content, decoded }) => sum + (decoded?.bytes.length ?? base64ByteLength(content)),
+    0,
+  );
   if (total > SKILL_UPLOAD_MAX_BUNDLE_BYTES) throw failure("BUNDLE_TOO_LARGE");
   const resources = files.map((file) => {
     const path = normalizeSkillResourcePath(file.path, `${options.errorPrefix}_PATH_INVALID`);
     if (file.skillVersion !== options.expectedVersion) throw failure("VERSION_CHANGED");
     if (options.requireApproved && !file.approved) throw failure("FILE_NOT_APPROVED");
-    const bytes = options.decodeBase64(file.content);
-    const sha256 = options.sha256Hex(bytes);
+    const bytes = file.decoded?.bytes ?? options.decodeBase64(file.content);
+    const sha256 = file.decoded?.sha256 ?? options.sha256Hex(bytes);
     if (sha256 !== file.sha256.toLowerCase()) throw failure("DIGEST_MISMATCH");
     return { path, mediaType: file.mediaType, sha256, size: bytes.length, bytes };
   });

@@ -59,7 +59,7 @@ export const permissionsMessages = defineMessages({
   ],
   "permissions.invalid.limit": [
     "最多可添加 {limit} 项授权，“可管理”计为两项。",
-    "There can be at most {limit} grants. “Can manage” counts as two.",
+    "There can be at most {limit} grants. Managing counts as two.",
     "権限は最大 {limit} 件までです。「管理可」は 2 件と数えます。",
     "권한은 최대 {limit}개까지 추가할 수 있습니다. ‘관리 가능’은 2개로 계산됩니다.",
   ],

@@ -52,15 +52,20 @@ const glyph = (icon: Icon) => (
 const Row = ({
   leading,
   name,
+  detail,
   children,
 }: {
   readonly leading: ReactNode;
   readonly name: string;
+  readonly detail?: ReactNode;
   readonly children: ReactNode;
 }) => (
   <li className="flex min-h-12 items-center gap-2.5 px-3 py-1.5">
     {leading}
-    <span className="mr-auto truncate">{name}</span>
+    <div className="mr-auto min-w-0">
+      <div className="truncate">{name}</div>
+      {detail}
+    </div>
     {children}
   </li>
 );
@@ -130,6 +135,12 @@ export function GrantEditor({
 
   return (
     <div data-slot="grant-editor">
+      <FormError
+        className="mb-2"
+        text={
+          validation === "valid" ? undefined : t(`permissions.invalid.${validation}`, { limit: MAX_GRANTS })
+        }
+      />
       <ul className="divide-y divide-line rounded-lg border border-line bg-surface">
         {ownerId && (
           <Row {...memberRow(ownerId)}>
@@ -151,19 +162,24 @@ export function GrantEditor({
         {named.map(({ row, target }) => {
           const subject = (target.kind === "MEMBER" ? memberRow : organizationRow)(target.id);
           return (
-            <Row key={row.key} {...subject}>
-              {target.kind === "ORGANIZATION" && (
-                <Checkbox
-                  className="shrink-0 text-sm text-muted"
-                  disabled={disabled}
-                  checked={target.includeDescendants !== false}
-                  onCheckedChange={(includeDescendants) =>
-                    replace(row, { ...row, targets: [{ ...target, includeDescendants }] })
-                  }
-                >
-                  {t("permissions.includeDescendants")}
-                </Checkbox>
-              )}
+            <Row
+              key={row.key}
+              {...subject}
+              detail={
+                target.kind === "ORGANIZATION" && (
+                  <Checkbox
+                    className="text-sm text-muted"
+                    disabled={disabled}
+                    checked={target.includeDescendants !== false}
+                    onCheckedChange={(includeDescendants) =>
+                      replace(row, { ...row, targets: [{ ...target, includeDescendants }] })
+                    }
+                  >
+                    {t("permissions.includeDescendants")}
+                  </Checkbox>
+                )
+              }
+            >
               {!disabled && (
                 <IconButton
                   size="compact"
@@ -185,12 +201,6 @@ export function GrantEditor({
           );
         })}
       </ul>
-      <FormError
-        className="mt-2"
-        text={
-          validation === "valid" ? undefined : t(`permissions.invalid.${validation}`, { limit: MAX_GRANTS })
-        }
-      />
       {!disabled && validation !== "limit" && (
         <Combobox
           aria-label={t("permissions.add")}

@@ -3,6 +3,7 @@ import path from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
 import { isZipName, type SkillFileInput } from "@corvane/client-sdk/skills/files.ts";
+import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import { prepareOwnedSkillUpload } from "../../main/agents/skills/uploadFiles.ts";
 import { blobInParts } from "../../main/files/blobInParts.ts";
 import { prepareDesktopSkillUpload } from "../../main/skills/bundles/prepare.ts";
@@ -14,14 +15,16 @@ const THREAD = new URL(
   import.meta.url,
 );
 /** Below this, starting a thread takes longer than the work. */
-const SMALL_UPLOAD_LENGTH = 1024 * 1024;
+const SMALL_LENGTH = 1024 * 1024;
 
 /** An archive never is: a few kilobytes may inflate to the limit. */
 const isSmall = (files: readonly (SkillFileInput & { readonly name?: string })[]) =>
   !files.some(({ path: filePath, name = "" }) => isZipName(filePath.trim()) || isZipName(name)) &&
-  files.reduce((sum, { content }) => sum + content.length, 0) <= SMALL_UPLOAD_LENGTH;
+  files.reduce((sum, { content }) => sum + content.length, 0) <= SMALL_LENGTH;
 
-async function share<File extends SkillFileInput>(files: readonly File[]): Promise<SharedFile<File>[]> {
+async function share<File extends { readonly content: string | Uint8Array }>(
+  files: readonly File[],
+): Promise<SharedFile<File>[]> {
   const shared = [];
   for (const file of files) {
     shared.push({ ...file, content: await blobInParts(file.content) });
@@ -47,4 +50,10 @@ export const skillBundles: SkillBundles = {
     isSmall(files)
       ? { files: prepareOwnedSkillUpload(files) }
       : inThread({ kind: "owned", files: await share(files) }),
+  parseJson: async (body) =>
+    body.size <= SMALL_LENGTH ? JSON.parse(await body.text()) : inThread({ kind: "response", body }),
+  toArchive: async (files) =>
+    files.reduce((sum, { content }) => sum + content.length, 0) <= SMALL_LENGTH
+      ? new Blob([await writeZip(files)])
+      : inThread({ kind: "export", files: await share(files) }),
 };

@@ -35,7 +35,10 @@ export function createDesktopAgentsService({
 }: Options) {
   const context = createAgentsContext(options);
   const workers = { ...agentPageData(context), ...agentMutations(context) };
-  const reads = { ...agentDirectory(context), ...assignedSkills(context, prepareAssignedSkillRuntime) };
+  const reads = {
+    ...agentDirectory(context),
+    ...assignedSkills(context, prepareAssignedSkillRuntime, skillBundles),
+  };
   const runs = { ...agentRuns(context), ...attachmentUploads(context) };
   let actorId: string | undefined;
   return {

@@ -8,8 +8,8 @@ import { toSkillName } from "@corvane/client-sdk/skills/manifest.ts";
 import type { SkillRecord } from "@corvane/client-sdk/skills/records.ts";
 import type { SkillResource } from "@corvane/client-sdk/skills/resourceBundle.ts";
 import { isSameId } from "@corvane/client-sdk/validation/values.ts";
-import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import { DesktopDocumentOfficeFrames } from "../documents/officeFrames.ts";
+import { blobInParts } from "../files/blobInParts.ts";
 import type { DesktopAuthService } from "../identity/auth/authService.ts";
 import { safeImportPath } from "./bundles/bundle.ts";
 import { readSkillResources } from "./bundles/resources.ts";
@@ -17,6 +17,7 @@ import {
   CONNECTED_SKILL_VERSION,
   connectedSkillFiles,
   type ConnectedSkills,
+  type SkillBundles,
   type SkillSavePort,
 } from "./ports.ts";
 import { requireSkillIds, skillTag, type SkillServiceContext, type SkillServiceScope } from "./scope.ts";
@@ -25,6 +26,7 @@ const VERSION_CHANGED = "SKILL_DOWNLOAD_VERSION_CHANGED";
 
 export interface SkillDownloadPorts {
   readonly identity: Pick<DesktopAuthService, "readWithAccessToken">;
+  readonly bundles: SkillBundles;
   readonly baseUrl: string;
   readonly fetchImpl: typeof fetch;
   readonly connectedSkills: ConnectedSkills;
@@ -43,7 +45,8 @@ function exportOf({ name, version }: SkillRecord, files: unknown, expectedVersio
 
 /** Previews of a skill's files, and saving one of them or the whole skill. */
 export function skillDownloads({ client, scope: scopeOf }: SkillServiceContext, ports: SkillDownloadPorts) {
-  const { savePort } = ports;
+  const { savePort, bundles } = ports;
+  const { parseJson } = bundles;
   const officeFrames = new DesktopDocumentOfficeFrames();
 
   async function saveExport(workspaceId: string, read: (scope: SkillServiceScope) => Promise<SkillExport>) {
@@ -52,7 +55,7 @@ export function skillDownloads({ client, scope: scopeOf }: SkillServiceContext, 
       read(await scopeOf(workspaceId, bearer)),
     );
     const folder = toSkillName(name).replace(/^\.+|\.+$/g, "") || "skill";
-    const archive = await writeZip(
+    const archive = await bundles.toArchive(
       files.map(({ path, bytes }) => ({ name: `${folder}/${path}`, content: bytes })),
     );
     return savePort.save(
@@ -85,14 +88,16 @@ export function skillDownloads({ client, scope: scopeOf }: SkillServiceContext, 
       const { tenantId, bearer } = await scopeOf(workspaceId);
       requireSkillIds(skillId);
       const path = safeImportPath(given);
-      const file = (await client.listSkillFilesV1(tenantId, workspaceId, skillId, bearer)).find(
-        (each) => each.path === path,
-      );
+      const file = (
+        await client.listSkillFilesV1(tenantId, workspaceId, skillId, bearer, { parseJson })
+      ).find((each) => each.path === path);
       if (!file || !savePort) throw new Error("DESKTOP_SKILL_FILE_DOWNLOAD_UNAVAILABLE");
       const headers = { "Content-Type": "application/octet-stream" };
       return savePort.save(
         skillFileName(path),
-        new Response(Buffer.from(file.content, "base64"), { headers }),
+        new Response(await blobInParts(file.decoded?.bytes ?? Buffer.from(file.content, "base64")), {
+          headers,
+        }),
       );
     },
 
@@ -108,7 +113,7 @@ export function skillDownloads({ client, scope: scopeOf }: SkillServiceContext, 
         const target = [scope.tenantId, workspaceId, skillId, scope.bearer] as const;
         const [skill, files] = await Promise.all([
           client.getSkillV1(...target),
-          client.listSkillFilesV1(...target),
+          client.listSkillFilesV1(...target, { parseJson }),
         ]);
         if (skill.layer !== "PERSONAL" || skill.ownerActorId !== scope.actorId)
           throw new Error("SKILL_DOWNLOAD_FORBIDDEN");
@@ -125,7 +130,9 @@ export function skillDownloads({ client, scope: scopeOf }: SkillServiceContext, 
       requireSkillIds(workspaceId, employeeId);
       skillTag(skillId, version);
       return saveExport(workspaceId, async ({ tenantId, bearer }) => {
-        const skill = await client.exportWorkerSkillV1(tenantId, workspaceId, employeeId, skillId, bearer);
+        const skill = await client.exportWorkerSkillV1(tenantId, workspaceId, employeeId, skillId, bearer, {
+          parseJson,
+        });
         return exportOf(skill, skill.files, version);
       });
     },

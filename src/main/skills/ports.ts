@@ -47,12 +47,15 @@ export interface SkillActivity {
 
 export type PreparedSkillBundle = WithEncodedFiles<SkillBundle>;
 
-/** Checks and unpacks what is imported, without holding up the event loop. */
+/** Unpacks what is imported and packs what is exported, without holding up the event loop. */
 export interface SkillBundles {
   fromUpload(files: readonly SkillUploadFile[]): Promise<PreparedSkillBundle & { readonly source: string }>;
   fromArchive(archive: Uint8Array, fallbackName: string): Promise<PreparedSkillBundle>;
   /** For a skill that belongs to an agent or a digital employee. */
   fromOwnedUpload(files: readonly SkillFileInput[]): Promise<WithEncodedFiles<{ files: SkillFileInput[] }>>;
+  /** Parses a list of files, or a skill with its `files`. In a large one, `decoded` replaces the contents. */
+  readonly parseJson: (body: Blob) => Promise<unknown>;
+  toArchive(files: readonly { readonly name: string; readonly content: Uint8Array }[]): Promise<Blob>;
 }
 
 export interface SkillDirectory {

@@ -1,9 +1,12 @@
-import { randomUUID } from "node:crypto";
+import { randomBytes, randomUUID } from "node:crypto";
 import { mkdir, readdir, readFile, stat, utimes, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { workerSkills } from "../../../platform/control-plane/skills/services.ts";
 import { skillFolder } from "../../../tests/support/skills.ts";
+import { skillBundles } from "../../host/skills/bundles.ts";
+import { prepareSkillArchive } from "./bundles/prepare.ts";
+import { readSkillResources } from "./bundles/resources.ts";
 import { startSkillsService, temporaryFolder } from "./testing/skillsService.ts";
 
 const DAY_MS = 86_400_000;
@@ -43,6 +46,31 @@ test("a skill is created, edited, exported and imported again unchanged", async 
   );
   await expect(skills.replaceUploaded(id, created.id, 3, skillFolder("other", ""))).rejects.toThrow(
     "NAME_MISMATCH:other",
+  );
+});
+
+test("a skill that is large enough for a thread arrives whole, and its digests are still checked", async () => {
+  const { skills, workspaceId: id, saved } = await startSkillsService();
+  const bytes = randomBytes(1_200_000);
+  const data = { name: "data.bin", path: "folder/data.bin", mediaType: "", content: bytes.toBase64() };
+  const skill = await skills.importUploaded(id, "PERSONAL", [...skillFolder("large", "Large"), data], "FAIL");
+  const { rootPath } = await skills.materializePersonalForWorkbench(id, randomUUID(), skill.id, 1);
+  expect(bytes.equals(await readFile(path.join(rootPath, "data.bin")))).toBe(true);
+
+  await skills.downloadPersonal(id, skill.id, 1);
+  await skills.downloadFile(id, skill.id, "data.bin");
+  const [archive, file] = saved.map((each) => each.bytes) as [Buffer, Buffer];
+  expect(bytes.equals(file)).toBe(true);
+  expect((await prepareSkillArchive(archive, "")).files.some(({ content }) => content === data.content)).toBe(
+    true,
+  );
+
+  const forged = new Blob([
+    JSON.stringify([{ ...data, skillVersion: 1, sha256: "0", decoded: { sha256: "0" } }]),
+  ]);
+  const received = await skillBundles.parseJson(forged);
+  expect(() => readSkillResources(received, { expectedVersion: 1, errorPrefix: "SKILL" })).toThrow(
+    "SKILL_DIGEST_MISMATCH",
   );
 });
 

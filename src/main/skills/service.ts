@@ -5,13 +5,11 @@ import { skillDetail } from "./detail.ts";
 import { skillDownloads, type SkillDownloadPorts } from "./downloads.ts";
 import { skillImports } from "./imports/imports.ts";
 import { createRemote } from "./imports/remote.ts";
-import type { SkillBundles } from "./ports.ts";
 import { skillScope } from "./scope.ts";
 import { workbenchSkillPort, type WorkbenchSkillPorts } from "./workbenchPort.ts";
 
 export interface SkillsServiceOptions extends SkillDownloadPorts, WorkbenchSkillPorts {
   readonly client: ControlPlaneClient;
-  readonly bundles: SkillBundles;
   readonly identity: ScopeIdentity & SkillDownloadPorts["identity"];
   /** Sent with imports from GitHub, for private repositories and a higher rate limit. */
   readonly githubToken?: string | undefined;

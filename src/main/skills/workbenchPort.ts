@@ -21,6 +21,7 @@ import {
   connectedSkillFiles,
   type ConnectedSkills,
   type SkillActivity,
+  type SkillBundles,
   type SkillMaterializations,
 } from "./ports.ts";
 import { requireSkillIds, skillTag, type SkillServiceContext, type SkillServiceScope } from "./scope.ts";
@@ -30,6 +31,7 @@ const WORKSPACE = "DESKTOP_WORKSPACE_SKILL";
 
 export interface WorkbenchSkillPorts {
   readonly activity: SkillActivity;
+  readonly bundles: SkillBundles;
   readonly materializations: SkillMaterializations;
   readonly connectedSkills: ConnectedSkills;
 }
@@ -260,6 +262,7 @@ export function workbenchSkillPort(
             skillId,
             { expectedVersion },
             scope.bearer,
+            { parseJson: ports.bundles.parseJson },
           );
           return readSkillResources(files, { expectedVersion, requireApproved: true, errorPrefix: PERSONAL });
         });

@@ -11,7 +11,9 @@ import { isCount, isSameId, textOf } from "@corvane/client-sdk/validation/values
 import { cloudWorkbenchSessionDirectory } from "@corvane/client-sdk/workbench/cloudSessions.ts";
 import type { CloudSkillMaterializationRequest as SkillRequest } from "../../../main/agentRuntime/executionHost.ts";
 import { skillOperations } from "../../../main/agents/skills/ownedSkills.ts";
+import { blobInParts } from "../../../main/files/blobInParts.ts";
 import { readSkillResources, sha256Hex } from "../../../main/skills/bundles/resources.ts";
+import { skillBundles } from "../../skills/bundles.ts";
 import { discardBody, readRecord } from "../sandboxApi.ts";
 import { boundedSignal, proxyRequest, type LeaseAccess } from "./leaseAccess.ts";
 import { DesktopCloudSandboxTerminal } from "./terminal.ts";
@@ -69,7 +71,7 @@ export class DesktopCloudSkillMaterializer {
     if (!isId(workerId)) throw scopeDenied();
     const { tenantId, workspaceId, accessToken } = await this.#access.holder.identity();
     const path = [tenantId, workspaceId, workerId, skillId] as const;
-    const options = { signal: this.#access.signal };
+    const options = { signal: this.#access.signal, parseJson: skillBundles.parseJson };
     const invocation = squadInvocation as InvocationContext | undefined;
     const skill = await (invocation
       ? this.#client.getInvocationSkillV1(...path, { invocation }, accessToken, options)
@@ -82,7 +84,7 @@ export class DesktopCloudSkillMaterializer {
   async #readFromLibrary({ skillId, expectedVersion, layer }: SkillRequest) {
     const { tenantId, workspaceId, actorId, accessToken } = await this.#access.holder.identity();
     const path = [tenantId, workspaceId, skillId] as const;
-    const options = { signal: this.#access.signal };
+    const options = { signal: this.#access.signal, parseJson: skillBundles.parseJson };
     const skill = await this.#client.getSkillV1(...path, accessToken, options);
     const isOfLayer =
       layer === "PERSONAL"
@@ -140,7 +142,7 @@ export class DesktopCloudSkillMaterializer {
   }
 
   async #put(path: string, bytes: Uint8Array): Promise<void> {
-    const body = sandboxUploadForm(path, new Blob([bytes as Uint8Array<ArrayBuffer>]));
+    const body = sandboxUploadForm(path, await blobInParts(bytes));
     const signal = boundedSignal(this.#access);
     const response = await proxyRequest(this.#access, "file-upload", { method: "POST", body, signal });
     if (response.ok) {

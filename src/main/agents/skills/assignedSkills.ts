@@ -4,6 +4,7 @@ import type { OwnedSkill, OwnedSkillFile } from "@corvane/client-sdk/agents/owne
 import type { InvocationContext, WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
 import { isCanonicalSkillBase64, isTextSkillFile } from "@corvane/client-sdk/skills/files.ts";
 import { isCount, isSameId } from "@corvane/client-sdk/validation/values.ts";
+import type { SkillBundles } from "../../skills/ports.ts";
 import { requireUuid, requireVersion, type AgentServiceScope, type AgentsContext } from "../context.ts";
 import { skillOperations } from "./ownedSkills.ts";
 import { skillResourcePath } from "./uploadFiles.ts";
@@ -24,9 +25,9 @@ export type AssignedSkillPreparer = (
 
 const failure = (reason: string, cause?: unknown) => new Error(`DESKTOP_AGENT_SKILL_${reason}`, { cause });
 
-function verifiedText({ content, sha256 }: OwnedSkillFile): string {
+function verifiedText({ content, decoded, sha256 }: OwnedSkillFile): string {
   if (!isCanonicalSkillBase64(content, AGENT_SKILL_MAX_FILE_BYTES)) throw failure("CONTENT_INVALID");
-  const bytes = Buffer.from(content, "base64");
+  const bytes = decoded?.bytes ?? Buffer.from(content, "base64");
   if (createHash("sha256").update(bytes).digest("hex") !== sha256.toLowerCase())
     throw failure("RESOURCE_INVALID");
   try {
@@ -37,7 +38,11 @@ function verifiedText({ content, sha256 }: OwnedSkillFile): string {
 }
 
 /** A worker's own skills, for the workbench turn in which it takes part. */
-export const assignedSkills = ({ client, target }: AgentsContext, prepareRuntime: AssignedSkillPreparer) => ({
+export const assignedSkills = (
+  { client, target }: AgentsContext,
+  prepareRuntime: AssignedSkillPreparer,
+  { parseJson }: SkillBundles,
+) => ({
   async resolveSkillSummaries(
     { tenantId, workspaceId, bearer }: AgentServiceScope,
     workerId: string,
@@ -79,8 +84,8 @@ export const assignedSkills = ({ client, target }: AgentsContext, prepareRuntime
       throw failure("READ_RANGE_INVALID");
     }
     const skill = await (invocation
-      ? client.getInvocationSkillV1(...path, { invocation }, bearer)
-      : skillOperations(client, kind).get(...path, bearer));
+      ? client.getInvocationSkillV1(...path, { invocation }, bearer, { parseJson })
+      : skillOperations(client, kind).get(...path, bearer, { parseJson }));
     if (!isSameId(skill.id, skillId) || !isSameId(skill.agentId, workerId) || !skill.enabled)
       throw failure("SCOPE_DENIED");
     if (skill.version !== expectedVersion) throw failure("VERSION_CHANGED");
