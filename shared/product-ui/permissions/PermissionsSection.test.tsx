@@ -1,30 +1,24 @@
-import {
-  WORKSPACE_GRANT,
-  type PermissionGrant,
-  type PermissionPolicy,
-} from "@corvane/client-sdk/agents/permissions.ts";
+import { WORKSPACE_GRANT, type PermissionPolicy } from "@corvane/client-sdk/agents/permissions.ts";
 import { expect, test, vi } from "vitest";
 import { button, pageText, press, screen, show, user } from "../../../src/renderer/testing/page.tsx";
 import { PermissionsSection } from "./PermissionsSection.tsx";
 
-test("grants over the limit can't be saved, and an edit keeps a denial", async () => {
-  const organizations = Array.from({ length: 50 }, (_, index) => ({ id: `${index}`, name: `Team ${index}` }));
-  const managers = organizations.flatMap(({ id: subjectId }) =>
-    ["READ", "MANAGE"].map((action): PermissionGrant => ({
-      effect: "ALLOW",
-      subjectKind: "ORGANIZATION",
-      subjectId,
-      includeDescendants: true,
-      action,
-    })),
-  );
+test("invalid grants can't be saved until they are corrected, and an edit keeps a denial", async () => {
+  const sales = {
+    effect: "ALLOW",
+    subjectKind: "ORGANIZATION",
+    subjectId: "sales",
+    includeDescendants: true,
+    action: "READ",
+  } as const;
   const denial = { effect: "DENY", subjectKind: "MEMBER", subjectId: "bob", action: "READ" } as const;
+  const grants = [denial, { ...WORKSPACE_GRANT, action: "MANAGE" }, sales];
   const policy: PermissionPolicy = {
     kind: "AGENT",
     resourceId: "agent",
     ownerId: "ada",
     version: 3,
-    grants: [denial, ...managers],
+    grants,
     canManage: true,
   };
   const save = vi.fn(async () => policy);
@@ -33,19 +27,19 @@ test("grants over the limit can't be saved, and an edit keeps a denial", async (
       queryKey={["policy"]}
       load={async () => policy}
       save={save}
-      organizations={organizations}
+      organizations={[{ id: "sales", name: "Sales" }]}
     />,
   );
-  async function allowUse(subject: string) {
+  async function choose(subject: string, name: RegExp) {
     await user.click(await screen.findByLabelText(subject));
-    await user.click(screen.getByText("Sees it and gives it tasks"));
+    await user.click(screen.getByRole("option", { name }));
   }
 
-  await allowUse("Everyone in the workspace");
-  expect(pageText()).toContain("at most 100 grants");
+  await choose("Sales", /Can manage/);
+  expect(pageText()).toContain("The whole workspace can't be allowed to manage.");
   expect(button("Save")?.disabled).toBe(true);
 
-  await allowUse("Team 49");
+  await choose("Everyone in the workspace", /Can use/);
   await press("Save");
-  expect(save.mock.calls).toEqual([[3, [WORKSPACE_GRANT, ...managers.slice(0, -1), denial]]]);
+  expect(save.mock.calls).toEqual([[3, [WORKSPACE_GRANT, sales, { ...sales, action: "MANAGE" }, denial]]]);
 });

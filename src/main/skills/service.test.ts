@@ -61,9 +61,7 @@ test("a skill that is large enough for a thread arrives whole, and its digests a
   await skills.downloadFile(id, skill.id, "data.bin");
   const [archive, file] = saved.map((each) => each.bytes) as [Buffer, Buffer];
   expect(bytes.equals(file)).toBe(true);
-  expect((await prepareSkillArchive(archive, "")).files.some(({ content }) => content === data.content)).toBe(
-    true,
-  );
+  expect(prepareSkillArchive(archive, "").files.some(({ content }) => content === data.content)).toBe(true);
 
   const forged = new Blob([
     JSON.stringify([{ ...data, skillVersion: 1, sha256: "0", decoded: { sha256: "0" } }]),
