@@ -67,7 +67,8 @@ journey("the send key chosen in the settings reaches the composer", async ({ app
   await page.getByRole("button", { name: "工作台", exact: true }).click();
   await page.getByRole("button", { name: /^模型: / }).waitFor();
   const editor = page.getByRole("textbox", { name: "消息" });
-  await editor.fill("one");
+  // The composer reads the preference when it appears.
+  await editor.and(page.locator("[enterkeyhint=enter]")).fill("one");
   await editor.press("Enter");
   await page.keyboard.type("two");
   await editor.press("ControlOrMeta+Enter");

@@ -60,7 +60,7 @@ export function createInstance(environment: NodeJS.ProcessEnv = {}): Instance {
       return child;
     },
     async window() {
-      connected = await connect(path.join(userData, "browser", "DevToolsActivePort"));
+      connected = await connect(path.join(userData, "browser", "DevToolsActivePort"), started);
       const context = connected.contexts()[0];
       if (!context) throw new Error("The browser shows no window");
       context.setDefaultTimeout(WAIT_LIMIT_MS);
@@ -87,8 +87,10 @@ const leaveHoveredToasts = (page: Page) =>
   });
 
 /** Removes the port's file, since by the next start that port may be another test's. */
-async function connect(portFile: string): Promise<Browser> {
+async function connect(portFile: string, hosts: readonly ChildProcess[]): Promise<Browser> {
   for (;;) {
+    const ends = hosts.map(({ exitCode, signalCode }) => exitCode ?? signalCode);
+    if (!ends.includes(null)) throw new Error(`The application ended without a window: ${ends.at(-1)}`);
     try {
       const [port] = readFileSync(portFile, "utf8").split("\n");
       const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);

@@ -233,6 +233,7 @@ export function MessageEditor({ ref, ...props }: MessageEditorProps) {
           contentEditable
           role="textbox"
           aria-multiline="true"
+          enterKeyHint={props.onSubmit && props.sendBehavior !== "COMMAND_ENTER" ? "send" : "enter"}
           aria-label={props.label}
           aria-placeholder={props.placeholder}
           aria-autocomplete="list"
