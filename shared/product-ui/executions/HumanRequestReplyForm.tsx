@@ -44,7 +44,8 @@ function ReplyForm({
   const questionId = useId();
   const { requestId, viewerCanRespond } = request;
   const [sent, setSent] = useState<string>();
-  const [files, setFiles] = useState(request.attachments);
+  // The request may be a cached one that is still being reloaded, so only the changes are kept here.
+  const [fileChanges, setFileChanges] = useState<Readonly<Record<string, WorkItemFile | undefined>>>({});
   const [busy, setBusy] = useState<"send" | "files">();
   const [attempted, setAttempted] = useState(false);
   const isOpen = viewerCanRespond && request.status === "PENDING" && sent === undefined;
@@ -64,6 +65,11 @@ function ReplyForm({
   const isLast = step === questions.length - 1;
   const answer = (value: HumanAnswer) => changeDraft({ answers: { ...answers, [question.id]: value } });
   const go = (index: number) => changeDraft({ activeQuestionId: questions[index]?.id });
+
+  const listed = Object.fromEntries(request.attachments.map((file) => [file.id, file]));
+  const files = Object.values({ ...listed, ...fileChanges }).filter((file) => file !== undefined);
+  const changeFile = (id: string, file: WorkItemFile | undefined) =>
+    setFileChanges((earlier) => ({ ...earlier, [id]: file }));
 
   async function perform(work: typeof busy, operation: () => Promise<unknown>, failureText: string) {
     if (busy) return;
@@ -89,15 +95,14 @@ function ReplyForm({
   async function upload(port: HumanReplyAttachmentPort, picked: readonly File[]) {
     for (const file of picked) {
       await port.upload(requestId, file).then(
-        (stored) => setFiles((shown) => [...shown.filter(({ id }) => id !== stored.id), stored]),
+        (stored) => changeFile(stored.id, stored),
         () => productToast.error(t("work.humanRequest.attachments.uploadFailed", { name: file.name })),
       );
     }
   }
 
   function remove(port: HumanReplyAttachmentPort, file: WorkItemFile) {
-    const operation = () =>
-      port.remove(requestId, file).then(() => setFiles((shown) => shown.filter(({ id }) => id !== file.id)));
+    const operation = () => port.remove(requestId, file).then(() => changeFile(file.id, undefined));
     void perform("files", operation, t("work.humanRequest.attachments.removeFailed"));
   }
 

@@ -4,7 +4,7 @@ import { useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { AsyncView } from "../components/feedback/AsyncView.tsx";
 import { Section } from "../components/layout/Section.tsx";
-import type { QueryKey } from "../data/invalidation.ts";
+import type { InvalidationSource, QueryKey } from "../data/invalidation.ts";
 import { useMutation } from "../data/useMutation.ts";
 import { useQuery } from "../data/useQuery.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
@@ -13,14 +13,21 @@ import { GrantEditor, type GrantEditorProps } from "./GrantEditor.tsx";
 interface PermissionsSectionProps extends Pick<GrantEditorProps, "organizations"> {
   /** Names the resource. Under its domain's prefix, the policy reloads with the rest of the domain. */
   readonly queryKey: QueryKey;
+  readonly invalidateOn?: readonly InvalidationSource[];
   readonly load: () => Promise<PermissionPolicy>;
   readonly save: (expectedVersion: number, grants: readonly PermissionGrant[]) => Promise<PermissionPolicy>;
 }
 
 /** Loads, edits and saves the grants of one resource. */
-export function PermissionsSection({ queryKey, load, save, organizations }: PermissionsSectionProps) {
+export function PermissionsSection({
+  queryKey,
+  invalidateOn,
+  load,
+  save,
+  organizations,
+}: PermissionsSectionProps) {
   const t = useTranslate();
-  const policy = useQuery({ key: queryKey, load });
+  const policy = useQuery({ key: queryKey, load, invalidateOn });
   const [draft, setDraft] = useState<Pick<PermissionPolicy, "version" | "grants">>();
   const saving = useMutation(({ version, grants }: NonNullable<typeof draft>) => save(version, grants), {
     invalidates: [queryKey],

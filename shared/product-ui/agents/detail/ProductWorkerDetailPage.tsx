@@ -72,7 +72,7 @@ export function ProductWorkerDetailPage({
   onTabChange,
 }: ProductWorkerDetailPageProps) {
   const t = useTranslate();
-  const { api, kind, role, navigate } = useAgentsScreen();
+  const { api, kind, role, navigate, onChanges } = useAgentsScreen();
   const worker = data.selectedAgent;
   const lifecycle = useLifecycle(() => navigate(directoryRoute(kind)));
   const toDirectory = () =>
@@ -105,6 +105,7 @@ export function ProductWorkerDetailPage({
       <PageBody narrow>
         <PermissionsSection
           queryKey={[AGENTS, "worker", worker.id, "permissions"]}
+          invalidateOn={[onChanges(["agent"], worker.id)]}
           organizations={data.organizations}
           load={() => api.loadPermissions(kind, worker.id)}
           save={(version, grants) => api.savePermissions(kind, worker.id, version, grants)}

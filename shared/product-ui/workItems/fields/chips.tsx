@@ -1,15 +1,17 @@
 import type { WorkItemAssignee, WorkItemLabel } from "@corvane/client-sdk/workItems/records.ts";
 import CalendarDays from "lucide-react/icons/calendar-days";
 import CircleUser from "lucide-react/icons/circle-user";
-import { useState, type ReactNode } from "react";
+import type { ReactNode } from "react";
 import { ActorAvatar } from "../../actors/ActorAvatar.tsx";
 import { cn } from "../../components/cn.ts";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { useMemberNames } from "../../components/identity/memberDirectory.ts";
+import { useNow } from "../../components/text/useNow.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { WorkLabelDot } from "./glyphs.tsx";
 
 const MAX_AVATARS = 3;
+const DUE_CLOCK_MS = 60_000;
 
 export const workChipClass =
   "inline-flex h-5 max-w-36 shrink-0 items-center gap-1.25 rounded-full border border-edge/30 px-2 text-xs text-muted";
@@ -43,7 +45,7 @@ interface DueDateChipProps {
 export function WorkItemDueDateChip({ dueDate, closed = false }: DueDateChipProps) {
   const t = useTranslate();
   const format = useFormat();
-  const [now] = useState(() => new Date());
+  const now = new Date(useNow(DUE_CLOCK_MS, Boolean(dueDate) && !closed));
   if (!dueDate) return null;
   const due = new Date(dueDate);
   const overdue = !closed && due < now;

@@ -181,6 +181,33 @@ test("a reply resumes its draft, returns to an unanswered question and survives 
   expect(screen.queryByRole("textbox")).toBeNull();
 });
 
+test("a reply shows the files of the reloaded request, but not one that was removed meanwhile", async () => {
+  const draft = async () => ({ answers: {}, version: 0 });
+  const showWith = (...names: string[]) =>
+    show(
+      <HumanRequestReplyForm
+        request={
+          {
+            requestId: "r",
+            status: "PENDING",
+            viewerCanRespond: true,
+            prompt: "Which?",
+            questions: [],
+            attachments: names.map((fileName) => ({ id: fileName, fileName })),
+          } as unknown as WorkItemHumanRequest
+        }
+        attachments={{ upload: vi.fn<() => never>(), remove: async () => {} }}
+        loadDraft={draft}
+        saveDraft={draft}
+        resolveHumanRequest={draft}
+      />,
+    );
+  await showWith("cached.txt", "removed.txt");
+  await click(/removed\.txt/);
+  await showWith("removed.txt", "new.txt");
+  expect(screen.getAllByRole("listitem").map(({ textContent }) => textContent)).toEqual(["new.txt"]);
+});
+
 test("deleting an item in its drawer closes the drawer and leaves the tab below alone", async () => {
   const onClose = vi.fn<() => void>();
   const { navigation } = await open({
