@@ -16,6 +16,8 @@ const host = createTestHost({
   "app:get-info": () => ({ os: "linux", systemLocale: "en-US" }),
   "identity:restore": () => ann,
   "identity:logout": logout,
+  "identity:login-policy": () => ({ loginMethods: ["EMAIL_CODE"], passwordMinimumLength: 8 }),
+  "identity:remembered-login": () => ({}),
   "shell:close-window": closeWindow,
   "tabs:load": () => Promise.reject(new Error("OFFLINE")),
   "shell:window-state": () => ({ maximized: false }),

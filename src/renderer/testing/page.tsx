@@ -28,7 +28,9 @@ configure({ asyncUtilTimeout: 30_000 });
 let view: RenderResult | undefined;
 
 beforeEach(() => void vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true));
-afterEach(() => {
+afterEach(async () => {
+  // A lazy screen that is still loading would otherwise render, and fail, only in some runs.
+  if (view) await act(() => vi.dynamicImportSettled());
   cleanup();
   productToast.dismiss();
   view = undefined;
