@@ -32,6 +32,8 @@ export const navMessages = defineMessages({
   "nav.usage": ["用量", "Usage", "使用量", "사용량"],
   "nav.billing": ["账单", "Billing", "請求", "결제"],
   "nav.attachment": ["附件", "Attachment", "添付ファイル", "첨부 파일"],
+  "nav.section.documents": ["文档", "Documents", "ドキュメント", "문서"],
+  "nav.section.processes": ["流程", "Processes", "プロセス", "프로세스"],
   "nav.section.team": ["AI 团队", "AI team", "AI チーム", "AI 팀"],
   "nav.section.workspace": ["工作空间", "Workspace", "ワークスペース", "워크스페이스"],
   "nav.primary": ["主导航", "Primary navigation", "メインナビゲーション", "기본 탐색"],

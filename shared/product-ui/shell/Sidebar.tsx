@@ -1,3 +1,4 @@
+import ChevronRight from "lucide-react/icons/chevron-right";
 import { useId, type ComponentProps, type ReactNode } from "react";
 import { cn } from "../components/cn.ts";
 import { decorativeIcon, type Icon } from "../components/icon.tsx";
@@ -53,20 +54,35 @@ export function SidebarItem({
   );
 }
 
-export function SidebarSection({
-  title,
-  children,
-}: {
+interface SidebarSectionProps {
   readonly title?: string;
+  /** Makes the title a button that folds and unfolds the section. */
+  readonly onToggle?: () => void;
+  readonly open?: boolean;
   readonly children: ReactNode;
-}) {
+}
+
+export function SidebarSection({ title, onToggle, open = true, children }: SidebarSectionProps) {
   const id = useId();
   return (
-    <div role="group" aria-labelledby={title && id} className="flex shrink-0 flex-col gap-px empty:hidden">
-      {title && (
-        <p id={id} className="truncate px-2.5 pb-1 text-xs font-medium text-muted">
-          {title}
-        </p>
+    <div role="group" aria-labelledby={title && id} className="flex shrink-0 flex-col gap-px">
+      {title && onToggle ? (
+        <button
+          type="button"
+          id={id}
+          aria-expanded={open}
+          onClick={onToggle}
+          className="flex h-6 items-center gap-1 rounded-md px-2.5 text-left text-xs font-medium text-muted hover:text-ink focus-visible:-outline-offset-2"
+        >
+          <span className="truncate">{title}</span>
+          {decorativeIcon(ChevronRight, cn("size-3 transition-transform", open && "rotate-90"))}
+        </button>
+      ) : (
+        title && (
+          <p id={id} className="truncate px-2.5 pb-1 text-xs font-medium text-muted">
+            {title}
+          </p>
+        )
       )}
       {children}
     </div>

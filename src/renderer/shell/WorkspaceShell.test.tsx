@@ -66,6 +66,21 @@ test("a page that throws breaks only its own tab, and can be tried again", async
   await screen.findByText("agents");
 });
 
+test("a folded part of the sidebar shows only the open page, and stays as the user left it", async () => {
+  onTestFinished(() => localStorage.clear());
+  const pages = { members: async () => () => <p>members</p>, runs: async () => () => <p>runs</p> };
+  await openWindow("a:/members", pages);
+  const entry = (name: string) => screen.queryByRole("button", { name });
+  await screen.findByText("members");
+  expect(entry("Members")).toBeTruthy();
+  expect(entry("Runs")).toBeNull();
+  await user.click(screen.getByRole("button", { name: "Processes" }));
+  await user.click(screen.getByRole("button", { name: "Runs" }));
+  await screen.findByText("runs");
+  expect(entry("Members")).toBeNull();
+  expect(JSON.parse(localStorage.getItem("corvane.sidebar.openSections") ?? "")).toHaveLength(1);
+});
+
 test("a page names its tab, and its unsaved input survives a switch and guards the hidden tab", async () => {
   const guard = vi.fn<() => boolean>(() => false);
   function Project() {
