@@ -26,6 +26,7 @@ export { executionRequests } from "./executions/executionRequests.ts";
 export { executions } from "./executions/executions.ts";
 export { runners } from "./executions/runners.ts";
 export { files } from "./files/files.ts";
+export { governance } from "./governance/governance.ts";
 export { guide } from "./guide/guide.ts";
 export { invitationAdministration } from "./invitations/administration.ts";
 export { invitations } from "./invitations/invitations.ts";
