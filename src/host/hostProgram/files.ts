@@ -1,14 +1,8 @@
-import { access, constants, readFile, stat } from "node:fs/promises";
-import { tryParse, type Schema } from "@corvane/client-sdk/validation/parse.ts";
-import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { access, constants, stat } from "node:fs/promises";
+import type { Schema } from "@corvane/client-sdk/validation/parse.ts";
 import { sha256 } from "../files/digests.ts";
+import { readJsonFile } from "../files/readJson.ts";
 import { isCleanAbsolutePath } from "../processes/searchPath.ts";
-
-/** Nothing for a file that is missing, unreadable or of another shape. */
-export async function readJsonFile<Value>(file: string, schema: Schema<Value>): Promise<Value | undefined> {
-  const text = await readFile(file, "utf8").catch(() => "");
-  return tryParse(schema, parseJson(text));
-}
 
 /** For small status files of the host program, which count only if no other user could have written them. */
 export async function readPrivateJsonFile<Value>(

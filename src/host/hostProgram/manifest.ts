@@ -3,7 +3,7 @@ import {
   hostManifest,
   type DesktopHostManifest,
 } from "@corvane/client-sdk/hostProgram/manifests.ts";
-import { readJsonFile } from "./files.ts";
+import { readJsonFile } from "../files/readJson.ts";
 
 /** The host program is the platform's own command-line program, which comes with the application. */
 export const binaryName = (platform: NodeJS.Platform): string =>

@@ -8,7 +8,8 @@ import {
   type HostBinding,
   type RequesterRuntimeIdentity,
 } from "../../../main/hostProgram/snapshot.ts";
-import { readJsonFile, readPrivateJsonFile } from "../files.ts";
+import { readJsonFile } from "../../files/readJson.ts";
+import { readPrivateJsonFile } from "../files.ts";
 
 export const daemonFiles = (configRoot: string) => ({
   device: path.join(configRoot, "device.json"),

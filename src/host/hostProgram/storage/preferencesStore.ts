@@ -3,7 +3,7 @@ import * as z from "zod/mini";
 import type { DesktopHostPreferencesStore } from "../../../main/hostProgram/manager/preferences.ts";
 import type { DesktopHostPreferences } from "../../../shared/hostProgram/preferences.ts";
 import { writeFileAtomically } from "../../files/atomicWrite.ts";
-import { readJsonFile } from "../files.ts";
+import { readJsonFile } from "../../files/readJson.ts";
 
 const storedPreferences = z.object({ autoStart: z.boolean(), autoStop: z.boolean() });
 
