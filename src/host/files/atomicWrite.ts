@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { constants, copyFile, link, mkdir, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
@@ -22,15 +22,38 @@ export async function replaceFile(temporary: string, file: string): Promise<void
   return rename(temporary, file);
 }
 
-/** Writes a private file so that a reader, or a start after a crash, sees the old or the new one whole. */
-export async function writeFileAtomically(file: string, content: string | Uint8Array): Promise<void> {
+async function withTemporaryFile<Result>(
+  file: string,
+  content: string | Uint8Array,
+  publish: (temporary: string) => Promise<Result>,
+): Promise<Result> {
   await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
   const temporary = `${file}.${randomUUID()}.tmp`;
   try {
     await writeFile(temporary, content, { mode: 0o600, flag: "wx", flush: true });
-    await replaceFile(temporary, file);
-  } catch (failure) {
+    return await publish(temporary);
+  } finally {
     await rm(temporary, { force: true });
-    throw failure;
   }
 }
+
+/** Writes a private file so that a reader, or a start after a crash, sees the old or the new one whole. */
+export const writeFileAtomically = (file: string, content: string | Uint8Array): Promise<void> =>
+  withTemporaryFile(file, content, (temporary) => replaceFile(temporary, file));
+
+const existed = (failure: NodeJS.ErrnoException): false => {
+  if (failure.code === "EEXIST") return false;
+  throw failure;
+};
+
+/** Makes a private file, whole or not at all; false when something has that name already. */
+export const createFileAtomically = (file: string, content: string | Uint8Array): Promise<boolean> =>
+  withTemporaryFile(file, content, async (temporary) => {
+    const isCreated = () => true;
+    try {
+      return await link(temporary, file).then(isCreated, existed);
+    } catch {
+      // Not every disk knows links.
+      return copyFile(temporary, file, constants.COPYFILE_EXCL).then(isCreated, existed);
+    }
+  });
