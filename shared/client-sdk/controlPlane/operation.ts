@@ -227,7 +227,7 @@ export interface CallOptions {
   readonly parseJson?: ((body: Blob) => Promise<unknown>) | undefined;
 }
 
-type SentValues<List extends readonly OperationArgument[], Route extends string> = {
+export type SentValues<List extends readonly OperationArgument[], Route extends string> = {
   -readonly [Index in keyof List]: List[Index] extends string
     ? Route extends `${string}{${List[Index]}}${string}`
       ? string

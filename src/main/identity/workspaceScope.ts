@@ -1,3 +1,5 @@
+import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import { workspaceApi, type WorkspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { isUuid } from "@corvane/client-sdk/validation/values.ts";
 import type { SignedInState, SignedInWorkspace } from "../../shared/identity/authState.ts";
@@ -16,6 +18,11 @@ export interface WorkspaceScope extends WorkbenchOwnerScope {
   readonly verify: () => Promise<void>;
 }
 
+export interface WorkspaceApiScope extends WorkspaceScope {
+  /** The control plane, called as this user in this workspace. */
+  readonly api: WorkspaceApi;
+}
+
 export interface WorkspaceScopeRules {
   /** The code for a workspace id that is not a UUID; without it such an id is just denied. */
   readonly invalid?: string;
@@ -29,12 +36,28 @@ export interface WorkspaceScopeRules {
 
 /**
  * The check that every workspace service starts with: a valid id, signed in ("DESKTOP_AUTH_REQUIRED"),
- * and the current workspace.
+ * and the current workspace. With a client, the scope's `api` fills in tenant, workspace and token.
  *
- *     const scopeOf = workspaceScope(identity, { invalid: "NOTE_ID_INVALID", denied: "NOTE_SCOPE_DENIED" });
- *     const { tenantId, bearer } = await scopeOf(workspaceId);
+ *     const scopeOf = workspaceScope(identity, { invalid: "NOTE_ID_INVALID", denied: "NOTE_SCOPE_DENIED" }, client);
+ *     const { api } = await scopeOf(workspaceId);
+ *     await api.renameNoteV1(noteId, tag, { name });
+ *
+ * Operations that take their workspace from a header need `workspaceClient` in place of the client.
  */
-export function workspaceScope(identity: ScopeIdentity, rules: WorkspaceScopeRules) {
+export function workspaceScope(
+  identity: ScopeIdentity,
+  rules: WorkspaceScopeRules,
+  client: ControlPlaneClient | ((workspaceId: string) => ControlPlaneClient),
+): (workspaceId: string) => Promise<WorkspaceApiScope>;
+export function workspaceScope(
+  identity: ScopeIdentity,
+  rules: WorkspaceScopeRules,
+): (workspaceId: string) => Promise<WorkspaceScope>;
+export function workspaceScope(
+  identity: ScopeIdentity,
+  rules: WorkspaceScopeRules,
+  client?: ControlPlaneClient | ((workspaceId: string) => ControlPlaneClient),
+) {
   const changed = () => (rules.changed === undefined ? identityChanged() : new Error(rules.changed));
 
   async function resolve(workspaceId: string) {
@@ -57,6 +80,12 @@ export function workspaceScope(identity: ScopeIdentity, rules: WorkspaceScopeRul
     return {
       ...owner,
       ...rest,
+      ...(client && {
+        api: workspaceApi(typeof client === "function" ? client(workspaceId) : client, {
+          ...owner,
+          bearer: rest.bearer,
+        }),
+      }),
       role: rest.workspace.role,
       async verify() {
         const now = await resolve(workspaceId);

@@ -1,4 +1,5 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import type { WorkspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import {
   MAX_PINS,
   MAX_SEARCH_QUERY_LENGTH,
@@ -29,22 +30,20 @@ type Pins = Promise<readonly ResourcePin[]>;
 /** The global search and the user's pins. */
 export class DesktopNavigationService {
   readonly #scopeOf;
-  readonly #clientFor;
 
-  constructor(identity: ScopeIdentity, clientFor: (workspaceId: string) => ControlPlaneClient) {
-    this.#scopeOf = workspaceScope(identity, {
+  constructor(identity: ScopeIdentity, workspaceClient: (workspaceId: string) => ControlPlaneClient) {
+    const rules = {
       invalid: "DESKTOP_NAVIGATION_WORKSPACE_ID_INVALID",
       denied: "DESKTOP_NAVIGATION_WORKSPACE_SCOPE_DENIED",
-    });
-    this.#clientFor = clientFor;
+    };
+    this.#scopeOf = workspaceScope(identity, rules, workspaceClient);
   }
 
   async search(workspaceId: string, query: string): Promise<NavigationSearchResponse> {
     const text = parse(querySchema, query, "DESKTOP_NAVIGATION_QUERY_INVALID").trim();
-    const { bearer } = await this.#scopeOf(workspaceId);
-    const client = this.#clientFor(workspaceId);
+    const { api } = await this.#scopeOf(workspaceId);
     if (text === "") {
-      const found = await client.listRecentResourcesV1(RECENT_LIMIT, bearer);
+      const found = await api.listRecentResourcesV1(RECENT_LIMIT);
       const recent = found.map(({ id, type, title, accessedAt }) => ({
         id,
         type: resourceType(type),
@@ -53,7 +52,7 @@ export class DesktopNavigationService {
       }));
       return { results: [], recent };
     }
-    const { items } = await client.searchResourcesV1(text, RESOURCE_TYPES.join(","), "", bearer);
+    const { items } = await api.searchResourcesV1(text, RESOURCE_TYPES.join(","), "");
     const results = items.map(({ id, type, title, snippet, updatedAt }) => ({
       id,
       type: resourceType(type),
@@ -70,28 +69,22 @@ export class DesktopNavigationService {
 
   async pin(workspaceId: string, targetType: ResourceType, targetId: string): Pins {
     const target = parseTarget(targetType, targetId);
-    return this.#pinsAfter(workspaceId, (client, bearer) => client.pinResourceV1(target, bearer));
+    return this.#pinsAfter(workspaceId, (api) => api.pinResourceV1(target));
   }
 
   async unpin(workspaceId: string, targetType: ResourceType, targetId: string): Pins {
     parseTarget(targetType, targetId);
-    return this.#pinsAfter(workspaceId, (client, bearer) =>
-      client.unpinResourceV1(targetType, targetId, bearer),
-    );
+    return this.#pinsAfter(workspaceId, (api) => api.unpinResourceV1(targetType, targetId));
   }
 
   async reorderPins(workspaceId: string, order: readonly PinPosition[]): Pins {
     const positions = parse(positionsSchema, order, "DESKTOP_NAVIGATION_PIN_ORDER_INVALID");
-    return this.#pinsAfter(workspaceId, (client, bearer) => client.reorderPinsV1({ positions }, bearer));
+    return this.#pinsAfter(workspaceId, (api) => api.reorderPinsV1({ positions }));
   }
 
-  async #pinsAfter(
-    workspaceId: string,
-    change?: (client: ControlPlaneClient, bearer: string) => Promise<void>,
-  ): Pins {
-    const { bearer } = await this.#scopeOf(workspaceId);
-    const client = this.#clientFor(workspaceId);
-    await change?.(client, bearer);
-    return client.listPinsV1(bearer);
+  async #pinsAfter(workspaceId: string, change?: (api: WorkspaceApi) => Promise<void>): Pins {
+    const { api } = await this.#scopeOf(workspaceId);
+    await change?.(api);
+    return api.listPinsV1();
   }
 }

@@ -1,7 +1,7 @@
 import { DEFAULT_AGENT_CONCURRENCY_LIMIT } from "@corvane/client-sdk/agents/limits.ts";
-import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import type { SquadHumanMemberChange } from "@corvane/client-sdk/controlPlane/operations/squads.ts";
+import type { WorkspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import type {
   SquadCommand,
   SquadCommandResult,
@@ -12,7 +12,6 @@ import type {
 import { strongVersion } from "@corvane/client-sdk/validation/entityTag.ts";
 import { isSameId } from "@corvane/client-sdk/validation/values.ts";
 import type { DesktopAgentsService } from "../agents/service.ts";
-import type { WorkspaceScope } from "../identity/workspaceScope.ts";
 import {
   parseGeneratedLeader,
   parseGeneration,
@@ -30,19 +29,18 @@ type Handlers = {
 };
 
 export function squadCommandHandlers(
-  client: ControlPlaneClient,
+  api: WorkspaceApi,
   agents: DesktopAgentsService,
-  { tenantId, workspaceId, bearer }: WorkspaceScope,
+  workspaceId: string,
 ): Handlers {
-  const path = [tenantId, workspaceId] as const;
   const target = ({ squadId, version }: SquadCommands["ARCHIVE"]) =>
-    [...path, requireId(squadId), versionTag(version)] as const;
+    [requireId(squadId), versionTag(version)] as const;
   const uploadAvatar = async ({ avatar }: SquadInput) =>
     avatar && agents.uploadAvatarObject(workspaceId, avatar);
 
   async function setHuman(squadId: string, actorId: string, tag: string, change: SquadHumanMemberChange) {
     try {
-      await client.setSquadHumanMemberV1(...path, squadId, actorId, tag, change, bearer);
+      await api.setSquadHumanMemberV1(squadId, actorId, tag, change);
     } catch (cause) {
       const isRefusal = cause instanceof ControlPlaneFailure && cause.status !== undefined;
       throw isRefusal ? new Error("DESKTOP_SQUAD_HUMAN_MEMBER_FAILED", { cause }) : cause;
@@ -59,17 +57,13 @@ export function squadCommandHandlers(
       const { permissionGrants } = input;
       const visibility = permissionGrants ? "PRIVATE" : settings.visibility;
       const avatarObjectId = await uploadAvatar(input);
-      const created = await client.createSquadV1(
-        ...path,
-        { ...settings, visibility, avatarObjectId },
-        bearer,
-      );
+      const created = await api.createSquadV1({ ...settings, visibility, avatarObjectId });
       const id = requireId(created.id);
       if (permissionGrants) await agents.savePermissions(workspaceId, "SQUAD", id, 0, permissionGrants);
       let { version } = created;
       const member = { role: "MEMBER", status: "ACTIVE" } as const;
       for (const workerId of workerIds)
-        await client.setSquadMemberV1(...path, id, workerId, versionTag(version++), member, bearer);
+        await api.setSquadMemberV1(id, workerId, versionTag(version++), member);
       for (const actorId of actorIds)
         await setHuman(id, actorId, versionTag(version++), { status: "ACTIVE", responsibility: "" });
       return id;
@@ -80,41 +74,27 @@ export function squadCommandHandlers(
       const settings = parseSettings(command.input);
       const avatarObjectId = await uploadAvatar(command.input);
       const organization = settings.organizationId === undefined && { clearOrganization: true };
-      await client.updateSquadV1(...squad, { ...settings, ...organization, avatarObjectId }, bearer);
+      await api.updateSquadV1(...squad, { ...settings, ...organization, avatarObjectId });
     },
 
     async SET_MEMBER(command) {
-      const [, , squadId, tag] = target(command);
+      const [squadId, tag] = target(command);
       const agentId = requireId(command.agentId);
       const role = command.role === "LEADER" ? "LEADER" : "MEMBER";
-      await client.setSquadMemberV1(
-        ...path,
-        squadId,
-        agentId,
-        tag,
-        { role, ...parseMembership(command) },
-        bearer,
-      );
+      await api.setSquadMemberV1(squadId, agentId, tag, { role, ...parseMembership(command) });
     },
 
     async SET_HUMAN_MEMBER(command) {
-      const [, , squadId, tag] = target(command);
+      const [squadId, tag] = target(command);
       await setHuman(squadId, requireId(command.actorId), tag, parseMembership(command));
     },
 
     async CREATE_AGENT(command) {
-      const [, , squadId, tag] = target(command);
+      const [squadId, tag] = target(command);
       // Checked first, so that a mistake in it leaves no agent behind.
       const membership = parseMembership({ status: "ACTIVE", responsibility: command.responsibility });
       const agentId = await agents.create(workspaceId, command.input);
-      await client.setSquadMemberV1(
-        ...path,
-        squadId,
-        agentId,
-        tag,
-        { role: "MEMBER", ...membership },
-        bearer,
-      );
+      await api.setSquadMemberV1(squadId, agentId, tag, { role: "MEMBER", ...membership });
       try {
         for (const { name, description, files } of command.skillDrafts)
           await agents.uploadOwnedSkill(workspaceId, agentId, name, description, files);
@@ -124,9 +104,9 @@ export function squadCommandHandlers(
       return { agentId, skillUploadFailed: false };
     },
 
-    ARCHIVE: async (command) => client.archiveSquadV1(...target(command), bearer),
-    RESTORE: async (command) => client.restoreSquadV1(...target(command), bearer),
-    DELETE: async (command) => client.deleteSquadV1(...target(command), bearer),
+    ARCHIVE: async (command) => api.archiveSquadV1(...target(command)),
+    RESTORE: async (command) => api.restoreSquadV1(...target(command)),
+    DELETE: async (command) => api.deleteSquadV1(...target(command)),
 
     async GENERATE_LEADER(command) {
       const request = {
@@ -134,7 +114,7 @@ export function squadCommandHandlers(
         memberIds: requireIds(command.memberIds),
         ...parseGeneration(command),
       };
-      return { ok: true, leader: await client.generateSquadLeaderV1(...path, request, bearer) };
+      return { ok: true, leader: await api.generateSquadLeaderV1(request) };
     },
 
     async CREATE_GENERATED_LEADER(command) {

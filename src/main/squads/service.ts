@@ -24,10 +24,9 @@ type ActiveSquadIds = (workspaceId: string) => Promise<readonly string[]>;
 
 /** Squads live in the control plane. This adds what only the desktop knows: which of them are in use. */
 export class DesktopSquadsService {
-  readonly #client: ControlPlaneClient;
   readonly #agents: DesktopAgentsService;
   readonly #activeSquadIds: ActiveSquadIds;
-  readonly #scope: ReturnType<typeof workspaceScope>;
+  readonly #scope;
 
   constructor(
     client: ControlPlaneClient,
@@ -35,13 +34,10 @@ export class DesktopSquadsService {
     agents: DesktopAgentsService,
     activeSquadIds: ActiveSquadIds = async () => [],
   ) {
-    this.#client = client;
     this.#agents = agents;
     this.#activeSquadIds = activeSquadIds;
-    this.#scope = workspaceScope(identity, {
-      invalid: ID_INVALID,
-      denied: "DESKTOP_SQUAD_WORKSPACE_SCOPE_DENIED",
-    });
+    const rules = { invalid: ID_INVALID, denied: "DESKTOP_SQUAD_WORKSPACE_SCOPE_DENIED" };
+    this.#scope = workspaceScope(identity, rules, client);
   }
 
   loadPermissions(workspaceId: string, squadId: string) {
@@ -61,9 +57,9 @@ export class DesktopSquadsService {
   }
 
   async loadDirectoryPage(workspaceId: string, query: DirectoryQuery): Promise<SquadDirectoryPage> {
-    const { tenantId, bearer } = await this.#scope(workspaceId);
+    const { api } = await this.#scope(workspaceId);
     const [page, activeIds] = await Promise.all([
-      this.#client.querySquadDirectoryV1(tenantId, workspaceId, query, bearer),
+      api.querySquadDirectoryV1(query),
       this.#activeSquadIds(workspaceId),
     ]);
     return { ...page, items: page.items.map((squad) => projectActiveSquadLocks(squad, activeIds)) };
@@ -74,11 +70,11 @@ export class DesktopSquadsService {
     selectedSquadId?: string,
     includeEditorOptions = true,
   ): Promise<SquadsRouteState> {
-    const scope = await this.#scope(workspaceId);
+    const { api, actorId } = await this.#scope(workspaceId);
     if (selectedSquadId === undefined)
-      return loadSquadsRouteStateWithClient(this.#client, scope, undefined, includeEditorOptions);
+      return loadSquadsRouteStateWithClient(api, actorId, undefined, includeEditorOptions);
     const [state, activeIds] = await Promise.all([
-      loadSquadsRouteStateWithClient(this.#client, scope, requireId(selectedSquadId), true),
+      loadSquadsRouteStateWithClient(api, actorId, requireId(selectedSquadId), true),
       this.#activeSquadIds(workspaceId),
     ]);
     const statuses = await this.#agents.refreshStatuses(workspaceId, true, state.agents);
@@ -92,9 +88,8 @@ export class DesktopSquadsService {
   }
 
   async loadMemberDetail(workspaceId: string, squadId: string, workerId: string, version: number) {
-    const { tenantId, bearer } = await this.#scope(workspaceId);
-    const member = [requireId(squadId), requireId(workerId), versionTag(version)] as const;
-    return this.#client.getSquadMemberV1(tenantId, workspaceId, ...member, bearer);
+    const { api } = await this.#scope(workspaceId);
+    return api.getSquadMemberV1(requireId(squadId), requireId(workerId), versionTag(version));
   }
 
   /** The lock is advisory: a conversation that starts right after the check does not undo the command. */
@@ -102,12 +97,12 @@ export class DesktopSquadsService {
     workspaceId: string,
     command: SquadCommand<Type>,
   ): Promise<SquadCommandResult<Type>> {
-    const scope = await this.#scope(workspaceId);
+    const { api } = await this.#scope(workspaceId);
     if ("squadId" in command && ACTIVE_SQUAD_MUTATIONS.includes(command.type)) {
       const activeIds = await this.#activeSquadIds(workspaceId);
       if (activeIds.some((id) => isSameId(command.squadId, id)))
         throw new Error("SQUAD_CONFIGURATION_LOCKED");
     }
-    return squadCommandHandlers(this.#client, this.#agents, scope)[command.type](command);
+    return squadCommandHandlers(api, this.#agents, workspaceId)[command.type](command);
   }
 }
