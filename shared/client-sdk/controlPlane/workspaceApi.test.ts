@@ -8,8 +8,9 @@ test("each operation gets tenant, workspace and token where it declares them", a
     baseUrl: "https://api.example.com",
     surface: "desktop",
     fetch: async (url, init) => {
-      const { Authorization, "If-Match": tag } = init?.headers as Record<string, string>;
-      requests.push([init?.method, new URL(url as string).pathname, tag, Authorization].join(" "));
+      const { method, headers } = new Request(url, init);
+      const sent = [headers.get("If-Match"), headers.get("Authorization")];
+      requests.push([method, new URL(url as string).pathname, ...sent].join(" "));
       return new Response();
     },
   });
