@@ -1,4 +1,4 @@
-import type { GroupMethods, RequestGroup } from "../shared/ipc/contract.ts";
+import type { GroupMethods, InWorkspace, RequestGroup } from "../shared/ipc/contract.ts";
 import * as requestGroups from "../shared/ipc/groups.ts";
 import { requestMethods, type BridgeExtension, type FilePaths } from "./extension.ts";
 import * as extensions from "./extensions.ts";
@@ -24,6 +24,11 @@ export type DesktopBridgeApi = {
   readonly [Name in Group["name"] | Extension["name"]]: Visible<
     Omit<Derived<Name>, keyof Added<Name>> & Added<Name>
   >;
+};
+
+/** The requests that begin with the workspace, without that argument. */
+export type WorkspaceBridgeApi = {
+  readonly [Name in Group["name"]]: Intersection<InWorkspace<Extract<Group, { name: Name }>>>;
 };
 
 const noPaths: FilePaths = { filePath: () => "", resolveFilePath: async () => "" };

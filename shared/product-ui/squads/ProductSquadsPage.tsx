@@ -22,7 +22,7 @@ import { SquadMenu } from "./SquadMenu.tsx";
 
 export function ProductSquadsPage() {
   const t = useTranslate();
-  const { canCreate, loadDirectoryPage, openSquad } = useSquads();
+  const { api, canCreate, openSquad } = useSquads();
   const [isCreating, setCreating] = useState(false);
   const [view, change] = usePagedView({
     segment: "ALL" as DirectorySegment,
@@ -31,7 +31,7 @@ export function ProductSquadsPage() {
   });
   const directory = useQuery({
     key: [SQUADS, "directory", view],
-    load: () => loadDirectoryPage(view),
+    load: () => api.loadDirectoryPage(view),
     keepPrevious: true,
   });
   const columns = useSquadColumns();

@@ -1,52 +1,33 @@
-import type { DirectoryQuery } from "@corvane/client-sdk/agents/directory.ts";
 import type { AgentEditorOptions } from "@corvane/client-sdk/agents/pageData.ts";
-import type { PermissionGrant, PermissionPolicy } from "@corvane/client-sdk/agents/permissions.ts";
 import type {
   SquadCommand,
   SquadCommandResult,
   SquadCommandType,
 } from "@corvane/client-sdk/squads/commands.ts";
-import type {
-  SquadDirectoryPage,
-  SquadEditorOptions,
-  SquadMemberDetail,
-} from "@corvane/client-sdk/squads/records.ts";
 import { createContext, use, type ReactNode } from "react";
-import type { ModelDiscoveryApi } from "../agents/runtime/discovery.ts";
+import type { InWorkspace } from "../../../src/shared/ipc/contract.ts";
+import type { squadsRequests } from "../../../src/shared/squads/requests.ts";
 import type { ErrorTable } from "../data/errorMessage.ts";
 import { useMutation } from "../data/useMutation.ts";
 
 /** The first part of every query key of these screens. */
 export const SQUADS = "squads";
 
-export interface SquadsActions extends ModelDiscoveryApi {
+export interface SquadsScreen {
+  readonly api: InWorkspace<typeof squadsRequests>;
   readonly canCreate: boolean;
-  readonly loadDirectoryPage: (query: DirectoryQuery) => Promise<SquadDirectoryPage>;
-  readonly loadCreationOptions: () => Promise<SquadEditorOptions>;
   readonly loadAgentEditorOptions: () => Promise<AgentEditorOptions>;
-  readonly loadMemberDetail: (
-    squadId: string,
-    workerId: string,
-    version: number,
-  ) => Promise<SquadMemberDetail>;
-  readonly loadPermissions: (squadId: string) => Promise<PermissionPolicy>;
-  readonly savePermissions: (
-    squadId: string,
-    expectedVersion: number,
-    grants: readonly PermissionGrant[],
-  ) => Promise<PermissionPolicy>;
-  readonly execute: (command: SquadCommand) => Promise<SquadCommandResult>;
   readonly openSquad: (squadId: string) => void;
   /** A worker's own page, shown in place. It calls `onLeave` when it has nothing to show any more. */
   readonly renderWorkerDetail: (route: string, onLeave: () => void) => ReactNode;
 }
 
-export const SquadsContext = createContext<SquadsActions | undefined>(undefined);
+export const SquadsContext = createContext<SquadsScreen | undefined>(undefined);
 
-export function useSquads(): SquadsActions {
-  const actions = use(SquadsContext);
-  if (!actions) throw new Error("SQUADS_PROVIDER_MISSING");
-  return actions;
+export function useSquads(): SquadsScreen {
+  const screen = use(SquadsContext);
+  if (!screen) throw new Error("SQUADS_PROVIDER_MISSING");
+  return screen;
 }
 
 export const squadErrors = {
@@ -73,9 +54,10 @@ type CommandOptions<Type extends SquadCommandType> = Parameters<
 
 /** Reloads after a failure too: a command of several steps may have done some of them. */
 export function useSquadCommand<Type extends SquadCommandType>(options: CommandOptions<Type>) {
-  const { execute } = useSquads();
+  const { api } = useSquads();
   return useMutation(
-    (command: SquadCommand<Type>) => execute(command as SquadCommand) as Promise<SquadCommandResult<Type>>,
+    (command: SquadCommand<Type>) =>
+      api.execute(command as SquadCommand) as Promise<SquadCommandResult<Type>>,
     { invalidates: [[SQUADS]], errors: squadErrors, ...options },
   );
 }

@@ -1,5 +1,5 @@
-import { createContext, use } from "react";
-import type { DesktopBridgeApi } from "../../bridge/api.ts";
+import { createContext, use, useMemo } from "react";
+import type { DesktopBridgeApi, WorkspaceBridgeApi } from "../../bridge/api.ts";
 import {
   currentWorkspace,
   type SignedInState,
@@ -20,3 +20,32 @@ export const useAccount = (): SignedInState => required(use(AccountContext), "PA
 
 export const useWorkspace = (): SignedInWorkspace =>
   required(currentWorkspace(useAccount()), "PAGE_WORKSPACE_MISSING");
+
+/** As `source`, with each member made from the source's on first use. */
+const mapMembers = (source: unknown, map: (member: unknown) => unknown): object =>
+  new Proxy<Record<string | symbol, unknown>>(
+    {},
+    {
+      get(members, name) {
+        const member = (source as typeof members)[name];
+        return member === undefined ? undefined : (members[name] ??= map(member));
+      },
+    },
+  );
+
+const bindWorkspace = (bridge: DesktopBridgeApi, workspaceId: string) =>
+  mapMembers(bridge, (group) =>
+    mapMembers(
+      group,
+      (method) =>
+        (...rest: unknown[]) =>
+          (method as (...values: unknown[]) => unknown)(workspaceId, ...rest),
+    ),
+  ) as WorkspaceBridgeApi;
+
+/** The requests that begin with the workspace, bound to the current one. Stays the same until that changes. */
+export function useWorkspaceBridge(): WorkspaceBridgeApi {
+  const bridge = useBridge();
+  const { id } = useWorkspace();
+  return useMemo(() => bindWorkspace(bridge, id), [bridge, id]);
+}

@@ -3,11 +3,11 @@ import { isRealtimeExecutionLifecycleEvent } from "@corvane/client-sdk/realtime/
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
-import { SQUADS, SquadsContext, type SquadsActions } from "@corvane/product-ui/squads/context.ts";
+import { SQUADS, SquadsContext, type SquadsScreen } from "@corvane/product-ui/squads/context.ts";
 import { ProductSquadDetailPage } from "@corvane/product-ui/squads/detail/ProductSquadDetailPage.tsx";
 import { ProductSquadsPage } from "@corvane/product-ui/squads/ProductSquadsPage.tsx";
 import { useCallback, useEffect, useState } from "react";
-import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 import { EmbeddedPage } from "../routes/TabPage.tsx";
 import { useNavigation, useRoute, useTabTitle } from "../shell/context.ts";
@@ -37,11 +37,10 @@ function WorkerDetail({ start, onLeave }: { readonly start: string; readonly onL
 }
 
 function SquadDetail({ squadId }: { readonly squadId: string }) {
-  const { squads } = useBridge();
-  const { id } = useWorkspace();
+  const { squads } = useWorkspaceBridge();
   const { navigate } = useNavigation();
   const agentDirectory = useRoute().query.get("agentDirectory");
-  const state = useQuery({ key: [SQUADS, "detail", squadId], load: () => squads.load(id, squadId) });
+  const state = useQuery({ key: [SQUADS, "detail", squadId], load: () => squads.load(squadId) });
   useTabTitle(state.data?.selected?.name);
   return (
     <ProductSquadDetailPage
@@ -55,28 +54,21 @@ function SquadDetail({ squadId }: { readonly squadId: string }) {
 }
 
 export function DesktopSquadsPage() {
-  const { squads, agents } = useBridge();
+  const { squads, agents } = useWorkspaceBridge();
   const { id, role } = useWorkspace();
   const { navigate } = useNavigation();
   const [root, squadId] = useRoute().segments;
   const invalidate = useInvalidate();
   useEffect(() => onWorkspaceEvents(id, changesSquads)(() => void invalidate([SQUADS])), [id, invalidate]);
-  const actions: SquadsActions = {
+  const screen: SquadsScreen = {
+    api: squads,
     canCreate: role !== "VIEWER",
-    loadDirectoryPage: (query) => squads.loadDirectoryPage(id, query),
-    loadCreationOptions: () => squads.load(id),
-    loadAgentEditorOptions: () => agents.loadEditorOptions(id, "agents"),
-    startRuntimeModelDiscovery: (...tool) => squads.startRuntimeModelDiscovery(id, ...tool),
-    getRuntimeModelDiscovery: (...request) => squads.getRuntimeModelDiscovery(id, ...request),
-    loadMemberDetail: (...member) => squads.loadMemberDetail(id, ...member),
-    loadPermissions: (resourceId) => squads.loadPermissions(id, resourceId),
-    savePermissions: (...policy) => squads.savePermissions(id, ...policy),
-    execute: (command) => squads.execute(id, command),
+    loadAgentEditorOptions: () => agents.loadEditorOptions("agents"),
     openSquad: (opened) => void navigate(`/squads/${encodeURIComponent(opened)}`),
     renderWorkerDetail: (route, onLeave) => <WorkerDetail start={route} onLeave={onLeave} />,
   };
   return (
-    <SquadsContext value={actions}>
+    <SquadsContext value={screen}>
       {root === "squads" && squadId ? <SquadDetail key={squadId} squadId={squadId} /> : <ProductSquadsPage />}
     </SquadsContext>
   );

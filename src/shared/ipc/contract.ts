@@ -1,6 +1,6 @@
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { requireNoPayload } from "./payload.ts";
-import { keyCheck, type Argument, type InputOf, type ParsedOf } from "./fields.ts";
+import { keyCheck, type Argument, type Field, type InputOf, type ParsedOf } from "./fields.ts";
 
 export * from "./fields.ts";
 
@@ -17,6 +17,7 @@ export interface Request<
   Input extends readonly unknown[] = readonly unknown[],
   Result = unknown,
   Parsed extends readonly unknown[] = readonly unknown[],
+  FirstKey = unknown,
 > {
   readonly arguments: readonly Argument<unknown>[];
   /** The channel's action where it is not the method's name in kebab case. */
@@ -24,20 +25,27 @@ export interface Request<
   /** No payload is sent when the first argument is omitted. */
   readonly bare?: boolean;
   /** Never set; only carries the types. */
-  readonly types?: { readonly input: Input; readonly result: Result; readonly parsed: Parsed };
+  readonly types?: {
+    readonly input: Input;
+    readonly result: Result;
+    readonly parsed: Parsed;
+    readonly firstKey: FirstKey;
+  };
 }
 
 interface RequestBuilder<
   Input extends readonly unknown[],
   Result,
   Parsed extends readonly unknown[],
-> extends Request<Input, Result, Parsed> {
-  returns<Next>(): RequestBuilder<Input, Next, Parsed>;
-  as(action: string): RequestBuilder<Input, Result, Parsed>;
+  FirstKey,
+> extends Request<Input, Result, Parsed, FirstKey> {
+  returns<Next>(): RequestBuilder<Input, Next, Parsed, FirstKey>;
+  as(action: string): RequestBuilder<Input, Result, Parsed, FirstKey>;
   optionalPayload(): RequestBuilder<
     Partial<Input>,
     Result,
-    { [Index in keyof Parsed]: Parsed[Index] | undefined }
+    { [Index in keyof Parsed]: Parsed[Index] | undefined },
+    FirstKey
   >;
 }
 
@@ -51,12 +59,16 @@ type Input<List extends Arguments> = List extends readonly [...infer Rest extend
     : { -readonly [Index in keyof List]: InputOf<List[Index]> }
   : [];
 
+type FirstKey<List extends Arguments> = List extends readonly [Field<infer Key, never, unknown>, ...unknown[]]
+  ? Key
+  : undefined;
+
 /** A request whose method takes these arguments, in this order, and by default returns nothing. */
 export function request<const List extends Arguments>(
   ...list: List
-): RequestBuilder<Input<List>, void, Parsed<List>> {
-  const build = (parts: Request): RequestBuilder<never, never, never> => ({
-    ...(parts as Request<never, never, never>),
+): RequestBuilder<Input<List>, void, Parsed<List>, FirstKey<List>> {
+  const build = (parts: Request): RequestBuilder<never, never, never, never> => ({
+    ...(parts as Request<never, never, never, never>),
     returns: () => build(parts),
     as: (action) => build({ ...parts, action }),
     optionalPayload: () => build({ ...parts, bare: true }),
@@ -107,6 +119,24 @@ export type GroupMethods<Group> =
     ? {
         readonly [Method in keyof Requests]: Requests[Method] extends Request<infer Arguments, infer Result>
           ? (...values: Arguments) => Promise<Result>
+          : never;
+      }
+    : never;
+
+type BeginsWithWorkspace = Request<readonly unknown[], unknown, readonly unknown[], "workspaceId">;
+type AfterWorkspace<Rest extends readonly unknown[]> = readonly [workspaceId?: string, ...rest: Rest];
+
+/**
+ * The requests of a group that begin with `workspaceId`, without that argument. Screens derive their port's
+ * type from it: `InWorkspace<typeof notesRequests>`.
+ */
+export type InWorkspace<Group> =
+  Group extends RequestGroup<infer Requests>
+    ? {
+        readonly [
+          Method in keyof Requests as Requests[Method] extends BeginsWithWorkspace ? Method : never
+        ]: Requests[Method] extends Request<AfterWorkspace<infer Rest>, infer Result>
+          ? (...values: Rest) => Promise<Result>
           : never;
       }
     : never;

@@ -30,8 +30,9 @@ test.each([
   const upload = uploadEmployeeKnowledgeFiles(
     {
       authorizeKnowledgeUploadBatch: async () => [],
-      uploadKnowledgeSource: async (_, { displayName }) =>
-        displayName === "b.md" && Promise.reject(new Error(code)),
+      uploadKnowledgeSource: async (_, { displayName }) => {
+        if (displayName === "b.md") throw new Error(code);
+      },
     },
     {
       employeeId: "ming",

@@ -8,7 +8,7 @@ import { isDesensitizationEnvironmentError } from "@corvane/client-sdk/desensiti
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { KnowledgeSourceAccess } from "@corvane/client-sdk/knowledge/sourceAccess.ts";
 import { fileToBase64 } from "../../components/files/fileToBase64.ts";
-import type { KnowledgeApi } from "../api.ts";
+import type { AgentsApi } from "../api.ts";
 
 const MAX_DISPLAY_NAME_LENGTH = 255;
 
@@ -39,7 +39,7 @@ function describeFile(file: File, displayName: string, maxBytes: number, sizeCod
   };
 }
 
-export async function previewKnowledgeFile(api: KnowledgeApi, employeeId: string, file: File) {
+export async function previewKnowledgeFile(api: AgentsApi, employeeId: string, file: File) {
   const description = describeFile(
     file,
     "",
@@ -76,7 +76,7 @@ interface KnowledgeUpload {
  * its failure thrown at the end; any other failure ends the batch, since that file may or may not have arrived.
  */
 export async function uploadEmployeeKnowledgeFiles(
-  api: Pick<KnowledgeApi, "authorizeKnowledgeUploadBatch" | "uploadKnowledgeSource">,
+  api: Pick<AgentsApi, "authorizeKnowledgeUploadBatch" | "uploadKnowledgeSource">,
   { employeeId, files, displayName, access, signal, onUploaded }: KnowledgeUpload,
 ): Promise<void> {
   const items = files.map((file) => ({

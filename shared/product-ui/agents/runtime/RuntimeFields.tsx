@@ -5,6 +5,7 @@ import { Field } from "../../components/forms/Field.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import type { ModelDiscoveryApi } from "../api.ts";
 import { ModelFields, type FieldsProps } from "../form/fields.tsx";
 import {
   mayChooseRuntime,
@@ -13,7 +14,7 @@ import {
   selectRuntimeChoice,
   type RuntimeOptions,
 } from "./choices.ts";
-import { discoverModels, type ModelDiscoveryApi } from "./discovery.ts";
+import { discoverModels } from "./discovery.ts";
 
 type Options = RuntimeOptions & Pick<FormChoices, "modelProviders">;
 

@@ -1,16 +1,8 @@
-import type { ModelDiscoveryResult } from "@corvane/client-sdk/agents/pageData.ts";
+import type { ModelDiscoveryApi } from "../api.ts";
 import type { RuntimeChoice } from "./choices.ts";
 
 const POLL_MS = 500;
 const MAX_POLLS = 60;
-
-export interface ModelDiscoveryApi {
-  readonly startRuntimeModelDiscovery: (
-    runtimeId: string,
-    protocolFamily: string,
-  ) => Promise<ModelDiscoveryResult>;
-  readonly getRuntimeModelDiscovery: (runtimeId: string, requestId: string) => Promise<ModelDiscoveryResult>;
-}
 
 export async function discoverModels(
   api: ModelDiscoveryApi,

@@ -17,10 +17,10 @@ interface MemberSheetProps {
 export function MemberSheet({ squad, member: { workerId, workerKind, name }, onClose }: MemberSheetProps) {
   const t = useTranslate();
   const format = useFormat();
-  const { loadMemberDetail, renderWorkerDetail } = useSquads();
+  const { api, renderWorkerDetail } = useSquads();
   const detail = useQuery({
     key: [SQUADS, "member", squad.id, workerId, squad.version],
-    load: () => loadMemberDetail(squad.id, workerId, squad.version),
+    load: () => api.loadMemberDetail(squad.id, workerId, squad.version),
     keepPrevious: true,
   });
   const page = detail.data?.canView

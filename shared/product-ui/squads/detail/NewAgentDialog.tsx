@@ -29,12 +29,12 @@ import { ResponsibilityField } from "./MemberMenu.tsx";
 /** Creates an agent straight into the squad. It is shared with the workspace if the squad is. */
 export function NewAgentDialog({ squad, onClose }: { readonly squad: Squad; readonly onClose: () => void }) {
   const t = useTranslate();
-  const actions = useSquads();
+  const { api, loadAgentEditorOptions } = useSquads();
   const [draft, setDraft] = useState<WorkerDraft>({ ...newDraft("AGENT"), visibility: squad.visibility });
   const [responsibility, setResponsibility] = useState("");
   const [skillDrafts, setSkillDrafts] = useState<readonly SquadSkillDraft[]>([]);
   const [isUploading, setUploading] = useState(false);
-  const options = useQuery({ key: [SQUADS, "agentOptions"], load: actions.loadAgentEditorOptions }).data;
+  const options = useQuery({ key: [SQUADS, "agentOptions"], load: loadAgentEditorOptions }).data;
   const creation = useSquadCommand<"CREATE_AGENT">({
     inlineError: true,
     errors: { ...WORKER_ERRORS, ...squadErrors },
@@ -81,7 +81,7 @@ export function NewAgentDialog({ squad, onClose }: { readonly squad: Squad; read
         <AvatarField {...fields} />
         <DescriptionFields {...fields} />
         <div className="grid grid-cols-2 items-start gap-x-4">
-          <RuntimeFields {...fields} api={actions} options={options} />
+          <RuntimeFields {...fields} api={api} options={options} />
           <GroupField {...fields} options={options} />
         </div>
         <div className="flex flex-wrap gap-2">

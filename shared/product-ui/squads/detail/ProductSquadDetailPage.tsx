@@ -81,15 +81,15 @@ function Settings({ squad, options }: SectionProps) {
 }
 
 function Permissions({ squad: { id }, options }: SectionProps) {
-  const { loadPermissions, savePermissions } = useSquads();
+  const { api } = useSquads();
   const invalidate = useInvalidate();
   return (
     <PermissionsSection
       queryKey={[SQUADS, "permissions", id]}
       organizations={options.organizations}
-      load={() => loadPermissions(id)}
+      load={() => api.loadPermissions(id)}
       save={async (version, grants) => {
-        const saved = await savePermissions(id, version, grants);
+        const saved = await api.savePermissions(id, version, grants);
         void invalidate([SQUADS, "detail"]);
         return saved;
       }}

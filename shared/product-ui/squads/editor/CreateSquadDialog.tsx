@@ -23,8 +23,8 @@ import { draftOf, SquadFields, squadInput, type SquadDraft } from "./SquadFields
 
 export function CreateSquadDialog({ onClose }: { readonly onClose: () => void }) {
   const t = useTranslate();
-  const { loadCreationOptions, openSquad } = useSquads();
-  const options = useQuery({ key: [SQUADS, "options"], load: loadCreationOptions });
+  const { api, openSquad } = useSquads();
+  const options = useQuery({ key: [SQUADS, "options"], load: () => api.load() });
   const people = useMemberChoices();
   const [draft, setDraft] = useState(() => draftOf());
   const [chosenIds, setChosenIds] = useState<readonly string[]>([]);

@@ -18,11 +18,11 @@ interface EditSquadDialogProps {
 
 export function EditSquadDialog({ squad, options, onClose }: EditSquadDialogProps) {
   const t = useTranslate();
-  const { execute } = useSquads();
+  const { api } = useSquads();
   const atBaseVersion = useBaseVersion(squad.version);
   const [draft, setDraft] = useState(() => draftOf(squad));
   const save = (version: number) =>
-    execute({ type: "UPDATE", squadId: squad.id, version, input: squadInput(draft, squad.visibility) });
+    api.execute({ type: "UPDATE", squadId: squad.id, version, input: squadInput(draft, squad.visibility) });
   const update = useMutation(() => atBaseVersion(save), {
     invalidates: [[SQUADS]],
     errors: squadErrors,
