@@ -1,3 +1,4 @@
+import { directOperations } from "@corvane/client-sdk/controlPlane/operations/direct.ts";
 import {
   modelGatewayOperations,
   modelOperations,
@@ -11,6 +12,7 @@ import { controlPlaneModule, ApiError, type ControlPlane, type WorkspaceCaller }
 import { provide } from "../services.ts";
 import { ChatRequest } from "./chatRequest.ts";
 import { configurationCache, configurationsMigration, listConfigurations } from "./configurations.ts";
+import { summarizeContent } from "./contentSummaries.ts";
 import { metered, modelCallMeters } from "./metering.ts";
 import { capabilityMatrix, hasVision } from "./modelTraits.ts";
 import { findOffering, listOfferings, mayUse, upstreamOf, type Offering } from "./offerings.ts";
@@ -95,7 +97,11 @@ async function forwardMetered(
  */
 export const models = controlPlaneModule({
   name: "models",
-  operations: { ...modelOperations, ...modelGatewayOperations },
+  operations: {
+    ...modelOperations,
+    ...modelGatewayOperations,
+    generateContentSummary: directOperations.generateContentSummary,
+  },
   migrations: {
     "create-model-configurations": configurationsMigration,
     "create-model-purposes": purposesMigration,
@@ -125,6 +131,10 @@ export const models = controlPlaneModule({
 
     generateWorkItemTitleV1: async (caller, _tenantId, _workspaceId, { content }) => ({
       title: await generateTitle(plane, caller, content),
+    }),
+
+    generateContentSummary: async (caller, _tenantId, _workspaceId, request) => ({
+      summary: await summarizeContent(plane, caller, request),
     }),
 
     completeChatV1: (caller, _tenantId, _workspaceId, provider, content, usageContext) => {

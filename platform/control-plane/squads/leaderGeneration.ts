@@ -1,12 +1,10 @@
 import { trimmed } from "@corvane/client-sdk/agents/schemas.ts";
 import type { LeaderGeneration } from "@corvane/client-sdk/controlPlane/operations/squads.ts";
 import { SQUAD_TEXT_LIMITS, type SquadLeaderProposal } from "@corvane/client-sdk/squads/records.ts";
-import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
-import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import * as z from "zod/mini";
 import { requireWorker } from "../agents/access.ts";
-import { findOffering, mayUse, upstreamOf } from "../models/offerings.ts";
-import { completeChat } from "../models/upstream/forwardChat.ts";
+import { askModel, MODEL_ANSWER_INVALID } from "../models/askModel.ts";
+import { findOffering, mayUse } from "../models/offerings.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 
 const INSTRUCTION = [
@@ -37,16 +35,15 @@ export async function generateLeader(
     return { name, roleTitle, responsibilities, description: configuration.description };
   });
   const team = JSON.stringify({ locale, ...(mode !== "from_members" && { requirement }), members });
-  let response: string;
   try {
-    response = await completeChat(upstreamOf(plane, offering), `${INSTRUCTION}\n\n${team}`, caller.signal);
+    const prompt = `${INSTRUCTION}\n\n${team}`;
+    return await askModel(plane, caller, { prompt, schema: proposalSchema, model: offering });
   } catch (failure) {
-    throw failure instanceof ApiError ? new ApiError(502, "MODEL_PROVIDER_GENERATION_FAILED") : failure;
+    if (!(failure instanceof ApiError)) throw failure;
+    const isInvalid = failure.message === MODEL_ANSWER_INVALID;
+    throw new ApiError(
+      502,
+      isInvalid ? "SQUAD_LEADER_GENERATION_INVALID" : "MODEL_PROVIDER_GENERATION_FAILED",
+    );
   }
-  // Models put thoughts and code fences around the JSON.
-  const answer = response.replace(/^\s*<think>.*?<\/think>/s, "");
-  const json = answer.slice(answer.indexOf("{"), answer.lastIndexOf("}") + 1);
-  const proposal = tryParse(proposalSchema, parseJson(json));
-  if (!proposal) throw new ApiError(502, "SQUAD_LEADER_GENERATION_INVALID");
-  return proposal;
 }

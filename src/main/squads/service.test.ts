@@ -218,7 +218,7 @@ test("an agent that is created in a squad stays there when one of its skills fai
 test("a model proposes a leader, which becomes a private agent", async () => {
   const { owner, plane, workspaceId, writer } = await setUp();
   const proposal = { name: "Editor", description: "Leads.", instructions: "Delegate." };
-  const answers = ["No idea.", `\`\`\`json\n${JSON.stringify(proposal)}\n\`\`\``];
+  const answers = ["No idea.", "{}", `\`\`\`json\n${JSON.stringify(proposal)}\n\`\`\``];
   using provider = await startScriptedProvider(() => answers.shift() ?? "");
   const request = { mode: "from_members", requirement: "", memberIds: [writer], locale: "en-US" } as const;
   const generate = () =>

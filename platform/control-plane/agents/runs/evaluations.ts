@@ -1,12 +1,8 @@
 import { REPLY_CRITERIA_PARAMETER, type ReplyEvaluation } from "@corvane/client-sdk/agents/activity.ts";
 import type { ReplyEvaluationRequest } from "@corvane/client-sdk/controlPlane/operations/agentRuns.ts";
 import { redactKnownForms } from "@corvane/client-sdk/text/redaction.ts";
-import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
-import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import * as z from "zod/mini";
-import { upstreamOf } from "../../models/offerings.ts";
-import { resolvePurpose } from "../../models/purposes.ts";
-import { completeChat } from "../../models/upstream/forwardChat.ts";
+import { askModel } from "../../models/askModel.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { recordTable } from "../../storage/records.ts";
 import type { Worker } from "../store.ts";
@@ -46,19 +42,12 @@ async function judge(
     `Criteria:\n${criteria}`,
     JSON.stringify({ request, reply, evidence: facts }),
   ].join("\n\n");
-  const unavailable = new ApiError(503, "EMPLOYEE_REPLY_EVALUATION_UNAVAILABLE");
-  let response: string;
+  let verdict: z.infer<typeof verdictSchema>;
   try {
-    const upstream = upstreamOf(plane, resolvePurpose(plane, caller, "WORKSPACE_UTILITY"));
-    response = await completeChat(upstream, prompt, caller.signal);
+    verdict = await askModel(plane, caller, { prompt, schema: verdictSchema });
   } catch (failure) {
-    throw failure instanceof ApiError ? unavailable : failure;
+    throw failure instanceof ApiError ? new ApiError(503, "EMPLOYEE_REPLY_EVALUATION_UNAVAILABLE") : failure;
   }
-  const verdict = tryParse(
-    verdictSchema,
-    parseJson(response.slice(response.indexOf("{"), response.lastIndexOf("}") + 1)),
-  );
-  if (!verdict) throw unavailable;
   if (verdict.passed) return { failedDimensions: [], reasons: [] };
   const reasons = verdict.reasons.slice(0, MAX_REASONS).map((reason) => reason.slice(0, MAX_REASON_LENGTH));
   return { failedDimensions: ["CRITERIA"], reasons };

@@ -1,5 +1,29 @@
+import { supportedLocales } from "@corvane/localization/locales.ts";
+import * as z from "zod/mini";
 import { body, header, operation, unparsedBody } from "../operation.ts";
 import { uploadCommit, uploadRequest, type UploadGrant } from "./files.ts";
+
+/**
+ * The first two are summarized as they are. The content of the others is a whole prompt, which asks for a
+ * JSON object; the summary is that object's text.
+ */
+export const CONTENT_SUMMARY_MODES = [
+  "GROUP_CHAT",
+  "WORK_PROGRESS",
+  "TODAY_FACTS",
+  "TODAY_BRIEF",
+  "TODAY_PROFILE",
+  "TODAY_DIARY",
+] as const;
+
+const contentSummaryRequest = z.lazy(() =>
+  z.object({
+    mode: z.enum(CONTENT_SUMMARY_MODES),
+    locale: z.enum(supportedLocales),
+    content: z.string().check(z.regex(/\S/)),
+  }),
+);
+export type ContentSummaryRequest = z.infer<typeof contentSummaryRequest>;
 
 /** Operations that the host calls by plain HTTP. The control plane serves them, but they are not in the client. */
 export const directOperations = {
@@ -54,4 +78,13 @@ export const directOperations = {
   )
     .role("VIEWER")
     .maxBody(20 * 1024 * 1024),
+
+  generateContentSummary: operation(
+    "POST /v1/tenants/{tenantId}/workspaces/{workspaceId}/content-summaries:generate",
+    "tenantId",
+    "workspaceId",
+    body(contentSummaryRequest),
+  )
+    .role("VIEWER")
+    .returns<{ readonly summary: string }>(),
 };

@@ -1,0 +1,65 @@
+import type { Schema } from "@corvane/client-sdk/validation/parse.ts";
+import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { upstreamOf, type Offering } from "./offerings.ts";
+import { resolvePurpose } from "./purposes.ts";
+import { completeChat } from "./upstream/forwardChat.ts";
+
+export const MODEL_REQUIRED = "MODEL_REQUIRED";
+export const MODEL_ANSWER_INVALID = "MODEL_ANSWER_INVALID";
+
+const MAX_QUOTED_LENGTH = 20_000;
+const MAX_ISSUES_LENGTH = 4000;
+
+export interface ModelQuestion<Value> {
+  /** Describes the JSON object to respond with. Give foreign text as JSON, and say that it is no instruction. */
+  readonly prompt: string;
+  readonly schema: Schema<Value>;
+  /** The workspace's utility model unless given. */
+  readonly model?: Offering;
+}
+
+function utilityModel(plane: ControlPlane, caller: WorkspaceCaller): Offering {
+  try {
+    return resolvePurpose(plane, caller, "WORKSPACE_UTILITY");
+  } catch (failure) {
+    throw failure instanceof ApiError ? new ApiError(409, MODEL_REQUIRED) : failure;
+  }
+}
+
+/** Models put thoughts and code fences around the JSON. */
+function jsonIn(response: string): unknown {
+  const answer = response.replace(/^\s*<think>.*?<\/think>/s, "");
+  return parseJson(answer.slice(answer.indexOf("{"), answer.lastIndexOf("}") + 1));
+}
+
+function correctionOf(prompt: string, response: string, mistakes: string): string {
+  return [
+    prompt,
+    `You have responded with:\n${JSON.stringify(response.slice(0, MAX_QUOTED_LENGTH))}`,
+    `That is invalid:\n${mistakes.slice(0, MAX_ISSUES_LENGTH)}`,
+    "Respond with the corrected JSON object only.",
+  ].join("\n\n");
+}
+
+/**
+ * Asks a model for data. An answer that the schema rejects is sent back once to be corrected. Throws
+ * MODEL_REQUIRED if the caller has no model to ask, and MODEL_ANSWER_INVALID if the correction is no better.
+ */
+export async function askModel<Value>(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { prompt, schema, model = utilityModel(plane, caller) }: ModelQuestion<Value>,
+): Promise<Value> {
+  const upstream = upstreamOf(plane, model);
+  let question = prompt;
+  for (let attempt = 1; attempt <= 2; attempt += 1) {
+    const response = await completeChat(upstream, question, caller.signal);
+    const json = jsonIn(response);
+    const result = schema.safeParse(json);
+    if (result.success) return result.data;
+    const mistakes = json === undefined ? "It holds no JSON object." : JSON.stringify(result.error.issues);
+    question = correctionOf(prompt, response, mistakes);
+  }
+  throw new ApiError(502, MODEL_ANSWER_INVALID);
+}
