@@ -191,6 +191,14 @@ export function validateBaseUrl(
   return keepsSlash ? url.href : url.href.replace(/\/$/, "");
 }
 
+const serverOf = (url: string) => URL.parse(url.trim())?.origin.replace(/^ws/, "http");
+
+/** Whether a key that was entered for some addresses may be sent to others, as far as these are complete. */
+export const mayKeepKey = (entered: readonly string[], addresses: readonly string[]): boolean => {
+  const servers = new Set(entered.map(serverOf));
+  return addresses.map(serverOf).every((server) => server === undefined || servers.has(server));
+};
+
 /** Settings carry a list as one string. */
 export const splitListSetting = (text: string): string[] =>
   text

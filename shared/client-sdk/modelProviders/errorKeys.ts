@@ -28,6 +28,7 @@ export const modelPurposeErrorKey = (failure: unknown) =>
 /** Why a provider could not be used, for a failure or for the message of a failed test. */
 export const providerFailureKey = (failure: unknown) =>
   firstKey(failureText(failure), [
+    ["MODEL_PROVIDER_CREDENTIAL_ADDRESS_CHANGED", "models.validation.keyForAddress"],
     ["_AUTHENTICATION_FAILED", "models.failure.authentication"],
     ["MODEL_PROVIDER_UNREACHABLE", "models.failure.unreachable"],
     ["MODEL_PROVIDER_ADDRESS_NOT_CONFIGURED", "models.failure.addressNotConfigured"],

@@ -621,6 +621,12 @@ export const modelProvidersMessages = defineMessages({
     "入力してください。",
     "필수 항목입니다.",
   ],
+  "models.validation.keyForAddress": [
+    "地址已更改，请重新输入密钥。已保存的密钥只会发送到原来的地址。",
+    "The address has changed, so enter the key again. A stored key is sent only to the address it was entered for.",
+    "アドレスが変わったため、キーを入力し直してください。保存済みのキーは元のアドレスにのみ送信されます。",
+    "주소가 바뀌었으므로 키를 다시 입력하세요. 저장된 키는 원래 주소로만 전송됩니다.",
+  ],
   "models.validation.baseUrlRequired": [
     "请填写接口地址。",
     "Enter the base URL.",

@@ -138,6 +138,52 @@ test("the server refuses members, stale versions and another provider's key", as
   );
 });
 
+test("a stored key is sent only to the server that it was entered for", async () => {
+  const { workspaceId, service, input, server } = await setUp();
+  const elsewhere = await startProviderServer();
+  onTestFinished(elsewhere[Symbol.dispose]);
+  const stream = { speechMode: "STREAMING" } as const;
+  const mode = (baseUrl: string) => ({ enabled: false, modelId: "swift", baseUrl, language: "" });
+  const cases = [
+    ["QWEN", "CHAT", {}, { baseUrl: elsewhere.baseUrl }, { baseUrl: `${server.baseUrl}/` }],
+    [
+      "CUSTOM",
+      "WEB_SEARCH",
+      { baseUrl: server.origin, webSearchProtocol: "TAVILY", customConnectionId: "a" },
+      { baseUrl: elsewhere.origin },
+      { baseUrl: `${server.origin}/search` },
+    ],
+    ["CUSTOM", "VISUAL", { models: ["swift"] }, { baseUrl: elsewhere.baseUrl }, {}],
+    [
+      "CUSTOM",
+      "SPEECH",
+      { ...stream, baseUrl: server.speechStreamUrl },
+      { baseUrl: elsewhere.speechStreamUrl },
+      { speechMode: "BATCH", baseUrl: server.baseUrl },
+    ],
+    [
+      "CUSTOM",
+      "SPEECH",
+      { ...stream, baseUrl: server.speechStreamUrl },
+      // Switched off, but the next save could switch it on.
+      { speechModeConfigurations: JSON.stringify({ BATCH: mode(elsewhere.baseUrl) }) },
+      { speechModeConfigurations: JSON.stringify({ BATCH: mode(server.baseUrl) }) },
+    ],
+  ] as const;
+  for (const [provider, capability, saved, moved, kept] of cases) {
+    const form = (more: object) => input({ ...saved, ...more } as never);
+    await service.configure(workspaceId, provider, form({}), capability);
+    for (const call of ["testDraft", "configure"] as const) {
+      const change = (more: object) =>
+        service[call](workspaceId, provider, form({ credential: "", ...more }), capability);
+      await expect(change(moved)).rejects.toThrow("MODEL_PROVIDER_CREDENTIAL_ADDRESS_CHANGED");
+      await change(kept);
+    }
+    await service.configure(workspaceId, provider, form(moved), capability);
+  }
+  expect(elsewhere.requests).toEqual([]);
+});
+
 test("a connection test reports what is wrong", async () => {
   const { workspaceId, service, input, server } = await setUp();
   const cases = [

@@ -2,6 +2,7 @@ import type { ModelProviderDraftRequest } from "@corvane/client-sdk/controlPlane
 import {
   DISPLAY_NAMES,
   isSecretReference,
+  mayKeepKey,
   splitListSetting,
   validateBaseUrl,
   type ModelCapability,
@@ -83,6 +84,27 @@ export const newConfiguration = (capability: ModelCapability, provider: ModelPro
   settings: {},
   permissions: {},
 });
+
+/** Where a connection's key is sent. Speech modes have addresses of their own. */
+const addressesOf = ({ capability, settings, connections }: Configuration, id: string): string[] => [
+  connections.find((each) => each.id === id)?.baseUrl ?? "",
+  ...(capability === "SPEECH"
+    ? Object.values(parseSpeechModeConfigurations(settings["speechModeConfigurations"]))
+    : []
+  ).map(({ baseUrl }) => baseUrl),
+];
+
+/** A stored key stays with the servers that it was entered for. */
+function requireKeyForAddresses(before: Configuration, after: Configuration, id: string): void {
+  const referenceIn = ({ connections }: Configuration) =>
+    connections.find((each) => each.id === id)?.credentialReference;
+  if (
+    referenceIn(before) === referenceIn(after) &&
+    !mayKeepKey(addressesOf(before, id), addressesOf(after, id))
+  ) {
+    reject("MODEL_PROVIDER_CREDENTIAL_ADDRESS_CHANGED");
+  }
+}
 
 /** A reference keeps the connection's own key; any other could send a foreign key to this address. */
 function credentialFields(plane: ControlPlane, credential: string, current: Connection | undefined) {
@@ -244,6 +266,7 @@ export function applySettings(
   };
   const connection = updatedConnection(plane, base, request, id);
   const next = withConnection(base, connection);
+  requireKeyForAddresses(current, next, id);
   if (next.connections.length > MAX_CUSTOM_CONNECTIONS) reject("MODEL_PROVIDER_CONNECTION_LIMIT");
   const holdsDefault =
     id === "" ||

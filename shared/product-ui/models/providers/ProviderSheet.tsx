@@ -1,4 +1,4 @@
-import { fixedBaseUrl } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import { fixedBaseUrl, mayKeepKey } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { MODEL_COMPATIBILITY_PROFILES } from "@corvane/client-sdk/modelProviders/chatProviders.ts";
 import { useId, useState } from "react";
 import { Field } from "../../components/forms/Field.tsx";
@@ -65,6 +65,7 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
 
   const saved = isSaved(target);
   const hasAddress = capability !== "MODERATION" && fixedBaseUrl(slug, capability) === undefined;
+  const keepsKey = saved && mayKeepKey([stored.baseUrl], [draft.baseUrl]);
   const pathKey =
     slug === "CUSTOM" &&
     ({ EMBEDDING: "embeddingPath", RERANK: "rerankPath" } as const)[capability as "RERANK"];
@@ -73,7 +74,7 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
   const problems = {
     name: connectionId === undefined ? undefined : required(draft.name),
     baseUrl: hasAddress ? baseUrlFieldError(draft.baseUrl) : undefined,
-    apiKey: saved ? undefined : required(draft.apiKey),
+    apiKey: keepsKey ? undefined : required(draft.apiKey),
     modelId: capability === "CHAT" && !saved ? undefined : required(draft.modelId + draft.videoModelId),
   };
   const errorOf = (field: keyof typeof problems) =>
@@ -108,9 +109,9 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
         />
       )}
       <ApiKeyField
-        hint={credentialHintOf(target)}
+        hint={keepsKey ? credentialHintOf(target) : ""}
         value={draft.apiKey}
-        error={errorOf("apiKey")}
+        error={saved && problems.apiKey ? t("models.validation.keyForAddress") : errorOf("apiKey")}
         onChange={(apiKey) => edit({ apiKey })}
       />
       <Field

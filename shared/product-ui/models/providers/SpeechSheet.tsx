@@ -1,3 +1,4 @@
+import { mayKeepKey } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import {
   parseSpeechPurposeSelection,
   type SpeechMode,
@@ -40,6 +41,9 @@ import type { ProviderSheetProps } from "./ProviderSheet.tsx";
 
 const LANGUAGES = ["zh", "en", "ja", "ko", "de", "es", "fr"];
 
+const addressesOf = (configurations: Readonly<Record<SpeechMode, SpeechModeConfiguration>>) =>
+  Object.values(configurations).map(({ baseUrl }) => baseUrl);
+
 const problemsOf = ({ baseUrl, modelId }: SpeechModeConfiguration) => ({
   baseUrl: baseUrlFieldError(baseUrl, true),
   modelId: modelId.trim() === "" ? ("models.validation.required" as const) : undefined,
@@ -71,7 +75,13 @@ export function SpeechSheet({ target, onClose }: ProviderSheetProps) {
   const testing = tests.STREAMING.busy || tests.BATCH.busy;
   const current = configurations[mode];
   const enabledModes = modes.filter((each) => configurations[each].enabled);
-  const lacksKey = !record && apiKey.trim() === "";
+  const keepsKey =
+    record !== undefined &&
+    mayKeepKey(
+      addressesOf(speechModeFormConfigurations(record.settings, definition).configurations),
+      addressesOf(configurations),
+    );
+  const lacksKey = !keepsKey && apiKey.trim() === "";
   const accountFields = Object.entries(definition.speechAccountLabels ?? {});
   const lacks = (key: string) => !account[key]?.trim();
   const clearTests = () => modes.forEach((each) => tests[each].clear());
@@ -189,9 +199,13 @@ export function SpeechSheet({ target, onClose }: ProviderSheetProps) {
         ))}
         <ApiKeyField
           label={definition.keyLabel}
-          hint={credentialHintOf(target)}
+          hint={keepsKey ? credentialHintOf(target) : ""}
           value={apiKey}
-          error={showsErrors && lacksKey ? t("models.validation.required") : undefined}
+          error={
+            lacksKey && (record || showsErrors)
+              ? t(record ? "models.validation.keyForAddress" : "models.validation.required")
+              : undefined
+          }
           onChange={(key) => {
             setApiKey(key);
             clearTests();

@@ -1,3 +1,4 @@
+import { mayKeepKey } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { WEB_SEARCH_PROTOCOLS } from "@corvane/client-sdk/modelProviders/webSearch.ts";
 import { useId, useState } from "react";
 import { Field } from "../../components/forms/Field.tsx";
@@ -48,8 +49,10 @@ export function WebSearchServiceSheet({
   const [credential, setCredential] = useState("");
   const [connection, setConnection] = useState(service.connection);
   const [showsErrors, setShowsErrors] = useState(false);
+  const keepsKey =
+    hint !== "" && mayKeepKey([service.connection?.baseUrl ?? ""], [connection?.baseUrl ?? ""]);
   const problems = {
-    credential: hint === "" && credential.trim() === "" ? ("models.validation.required" as const) : undefined,
+    credential: !keepsKey && credential.trim() === "" ? ("models.validation.required" as const) : undefined,
     name: connection?.name.trim() === "" ? ("models.validation.required" as const) : undefined,
     baseUrl: connection && baseUrlFieldError(connection.baseUrl),
   };
@@ -118,9 +121,11 @@ export function WebSearchServiceSheet({
           </>
         )}
         <ApiKeyField
-          hint={hint}
+          hint={keepsKey ? hint : ""}
           value={credential}
-          error={errorOf("credential")}
+          error={
+            hint !== "" && problems.credential ? t("models.validation.keyForAddress") : errorOf("credential")
+          }
           onChange={(key) => {
             test.clear();
             setCredential(key);
