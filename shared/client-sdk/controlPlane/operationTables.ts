@@ -16,6 +16,7 @@ export { executionOperations, executionRequestOperations } from "./operations/ex
 export { feedbackOperations } from "./operations/feedback.ts";
 export { fileOperations } from "./operations/files.ts";
 export { firstRunGuideOperations } from "./operations/firstRunGuide.ts";
+export { homeFolderOperations } from "./operations/homeFolders.ts";
 export { loginOperations } from "./operations/login.ts";
 export { mcpConnectorOperations } from "./operations/mcpConnectors.ts";
 export { mcpServerOperations } from "./operations/mcpServers.ts";
@@ -41,5 +42,6 @@ export { workCollaborationOperations, workDelegationOperations } from "./operati
 export { workItemOperations } from "./operations/workItems.ts";
 export { skillHubOperations, skillOperations } from "./operations/skills.ts";
 export { squadOperations } from "./operations/squads.ts";
+export { todayHomeOperations } from "./operations/todayHome.ts";
 export { workbenchOperations } from "./operations/workbench.ts";
 export { workspaceOperations } from "./operations/workspaces.ts";

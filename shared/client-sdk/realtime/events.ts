@@ -6,6 +6,8 @@ import type { EventEnvelopeV1 } from "./realtimeMessage.ts";
 export const WORK_ITEM_AGGREGATE = "work_item";
 export const WORK_ITEM_CHANGED_EVENT = "WORK_ITEM_CHANGED";
 export const NOTIFICATION_AGGREGATE = "notification";
+/** Something on the user's home page has changed; the payload's `area` tells what. */
+export const TODAY_COMPANION_CHANGED_EVENT = "TODAY_COMPANION_CHANGED";
 
 const EXECUTION_PROGRESS_EVENTS = new Set([
   "EXECUTION_LOG_CHANGED",

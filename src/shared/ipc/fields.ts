@@ -50,6 +50,9 @@ export const parsed = <const Key extends string, Value>(key: Key, parse: (value:
 /** Any record. The service parses it, which keeps its schema out of the bridge. */
 export const uncheckedRecord = <Input>(key: string) => parsed(key, readRecord) as Argument<Input, unknown>;
 
+/** Any value at all, which the service parses. */
+export const unchecked = <Input>(key: string) => argument(key, readField) as Argument<Input, unknown>;
+
 export const oneOf = <const Key extends string, const Value extends string>(
   key: Key,
   allowed: readonly Value[],

@@ -3,12 +3,7 @@ import { openPlatformCall } from "../../productSettings/openPlatform.ts";
 import { organizationSyncCall } from "../../productSettings/organizationSync.ts";
 import { workspacePersonnelCall } from "../../productSettings/personnel.ts";
 import type { RepositoryRecord } from "../../productSettings/repositories.ts";
-import {
-  homeFolderConsent,
-  workspaceFeaturesInput,
-  type HomeFolderConsent,
-  type WorkspaceFeatures,
-} from "../../productSettings/workspaceSettings.ts";
+import { workspaceFeaturesInput, type WorkspaceFeatures } from "../../productSettings/workspaceSettings.ts";
 import { line } from "../../validation/schemas.ts";
 import { body, entityTag, operation } from "../operation.ts";
 
@@ -75,18 +70,6 @@ export const workspaceSettingsOperations = {
   )
     .role("ADMIN")
     .returns<unknown>(),
-
-  getTodayFolderConsentV1: operation(
-    `GET ${SETTINGS}/folder-consent`,
-    "workspaceId",
-  ).returns<HomeFolderConsent>(),
-  updateTodayFolderConsentV1: operation(
-    `PUT ${SETTINGS}/folder-consent`,
-    "workspaceId",
-    body(homeFolderConsent),
-  )
-    .role("VIEWER")
-    .returns<HomeFolderConsent>(),
 };
 
 export const personnelOperations = {
