@@ -5,7 +5,9 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import { agentDirectory } from "../agents/services.ts";
 import { controlPlaneModule, ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { provide } from "../services.ts";
 import { writeVersioned } from "../storage/versioned.ts";
+import { memberTimeZone } from "./services.ts";
 
 const { getPersonalProductPreferencesV1, updatePersonalProductPreferencesV1 } = accountOperations;
 
@@ -82,10 +84,21 @@ function readPreferences(plane: ControlPlane, caller: WorkspaceCaller): Personal
   };
 }
 
+function readTimeZone(
+  { sql }: ControlPlane,
+  { workspaceId, actorId }: Pick<WorkspaceCaller, "workspaceId" | "actorId">,
+): string {
+  const row = sql.get`SELECT preferences ->> '$.timeZone' AS zone FROM personal_preferences
+    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
+  const zone = (row?.["zone"] as string | null | undefined) ?? DEVICE_TIME_ZONE;
+  return zone === DEVICE_TIME_ZONE ? new Intl.DateTimeFormat().resolvedOptions().timeZone : zone;
+}
+
 export const personalPreferences = controlPlaneModule({
   name: "personal preferences",
   operations: { getPersonalProductPreferencesV1, updatePersonalProductPreferencesV1 },
   migrations: { "create-preferences": migration },
+  provides: [provide(memberTimeZone, (plane) => (member) => readTimeZone(plane, member))],
   handlers: (plane) => ({
     getPersonalProductPreferencesV1: (caller) => readPreferences(plane, caller),
 

@@ -7,7 +7,6 @@ import {
   type RepositoryRecord,
 } from "@corvane/client-sdk/productSettings/repositories.ts";
 import type {
-  HomeFolderConsent,
   WorkspaceFeatures,
   WorkspaceFeaturesInput,
 } from "@corvane/client-sdk/productSettings/workspaceSettings.ts";
@@ -28,6 +27,7 @@ const repositories = recordTable<RepositoryLocation & { key: string }>({
   notFoundCode: "REPOSITORY_NOT_FOUND",
 });
 
+/** The home folders have taken it over. */
 const folderConsentMigration = `
   CREATE TABLE folder_consents (
     workspace_id TEXT NOT NULL,
@@ -101,18 +101,6 @@ export const workspaceSettings = controlPlaneModule({
     executeOrganizationSyncCallV1(_caller, _tenantId, _workspaceId, { action }) {
       if (action === "run") throw new ApiError(409, "ORGANIZATION_SYNC_NOT_CONFIGURED");
       return organizationSyncProviders.map((provider) => ({ provider, configured: false }));
-    },
-
-    getTodayFolderConsentV1({ workspaceId, actorId }): HomeFolderConsent {
-      const row = plane.sql
-        .get`SELECT consent FROM folder_consents WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
-      return row ? JSON.parse(row["consent"] as string) : { state: "pending", kinds: [] };
-    },
-
-    updateTodayFolderConsentV1({ actorId }, workspaceId, consent) {
-      plane.sql
-        .run`INSERT OR REPLACE INTO folder_consents VALUES (${workspaceId}, ${actorId}, ${JSON.stringify(consent)})`;
-      return consent;
     },
   }),
 });

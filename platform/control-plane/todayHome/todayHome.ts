@@ -1,0 +1,61 @@
+import { todayHomeOperations } from "@corvane/client-sdk/controlPlane/operations/todayHome.ts";
+import { controlPlaneModule } from "../module.ts";
+import { provide } from "../services.ts";
+import { briefBatchesMigration, listBriefBatches, saveBriefBatch } from "./briefBatches.ts";
+import {
+  companionMessagesMigration,
+  createMessagePoster,
+  listCompanionMessages,
+  readCompanionMessage,
+} from "./companionMessages.ts";
+import { postCompanionMessage } from "./services.ts";
+import {
+  briefPreferences,
+  cardPreferences,
+  informationPreference,
+  readBriefSchedule,
+  readCompanionPolicy,
+  readSetting,
+  settingsMigration,
+  writeBriefSchedule,
+  writeCompanionPolicy,
+  writeSetting,
+} from "./settings.ts";
+
+export const todayHome = controlPlaneModule({
+  name: "today home",
+  operations: todayHomeOperations,
+  migrations: {
+    "create-settings": settingsMigration,
+    "create-brief-batches": briefBatchesMigration,
+    "create-companion-messages": companionMessagesMigration,
+  },
+  provides: [provide(postCompanionMessage, createMessagePoster)],
+  handlers: (plane) => ({
+    getTodayCardPreferencesV1: (caller) => readSetting(plane, caller, cardPreferences),
+    updateTodayCardPreferencesV1: (caller, _workspaceId, tag, preferences) =>
+      writeSetting(plane, caller, cardPreferences, tag, preferences),
+    getTodayCompanionPolicyV1: (caller) => readCompanionPolicy(plane, caller),
+    updateTodayCompanionPolicyV1: (caller, _workspaceId, tag, policy) =>
+      writeCompanionPolicy(plane, caller, tag, policy),
+    getTodayBriefScheduleV1: (caller) => readBriefSchedule(plane, caller),
+    updateTodayBriefScheduleV1: (caller, _workspaceId, tag, times) =>
+      writeBriefSchedule(plane, caller, tag, times),
+    getTodayBriefPreferencesV1: (caller) => readSetting(plane, caller, briefPreferences),
+    updateTodayBriefPreferencesV1: (caller, _workspaceId, tag, preferences) =>
+      writeSetting(plane, caller, briefPreferences, tag, preferences),
+    getTodayInformationPreferenceV1: (caller, _workspaceId, kind) =>
+      readSetting(plane, caller, informationPreference(kind)),
+    updateTodayInformationPreferenceV1: (caller, _workspaceId, kind, tag, preference) =>
+      writeSetting(plane, caller, informationPreference(kind), tag, preference),
+
+    listTodayBriefBatchesV1: (caller, _workspaceId, locale) => listBriefBatches(plane, caller, locale),
+    saveTodayBriefBatchV1: (caller, _workspaceId, { locale, batch }) =>
+      saveBriefBatch(plane, caller, locale, batch),
+
+    listTodayCompanionMessagesV1: (caller, _workspaceId, page, pageSize) =>
+      listCompanionMessages(plane, caller, { page, pageSize }),
+    readTodayCompanionMessageV1: (caller, _workspaceId, messageId) =>
+      readCompanionMessage(plane, caller, messageId),
+  }),
+});
