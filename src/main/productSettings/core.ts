@@ -1,6 +1,13 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
-import type { WorkspaceScope } from "../identity/workspaceScope.ts";
+import type { WorkspaceScope, WorkspaceScopeRules } from "../identity/workspaceScope.ts";
 import { safeDesktopApplicationUrl, type DesktopApplicationEndpoints } from "../shell/endpoints.ts";
+
+/** Who may use a workspace's settings, and with which codes others are refused. */
+export const SETTINGS_SCOPE: WorkspaceScopeRules = {
+  invalid: "DESKTOP_REPOSITORY_WORKSPACE_INVALID",
+  denied: "DESKTOP_REPOSITORY_WORKSPACE_SCOPE_DENIED",
+  followsOwner: true,
+};
 
 /** What the host supplies for flows that leave the application. */
 export interface ProductSettingsAuthorization extends DesktopApplicationEndpoints {

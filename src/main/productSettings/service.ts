@@ -2,7 +2,7 @@ import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client
 import { requireWorkspaceAdmin, workspaceScope, type ScopeIdentity } from "../identity/workspaceScope.ts";
 import { administrationCalls } from "./administrationCalls.ts";
 import { connections } from "./connections.ts";
-import type { ProductSettingsAuthorization, ProductSettingsCore } from "./core.ts";
+import { SETTINGS_SCOPE, type ProductSettingsAuthorization, type ProductSettingsCore } from "./core.ts";
 import { firstRunGuide } from "./firstRunGuide.ts";
 import { folderConsent } from "./folderConsent.ts";
 import { personalPreferences } from "./personalPreferences.ts";
@@ -18,11 +18,7 @@ export function createDesktopProductSettingsService(
   identity: ScopeIdentity,
   authorization?: ProductSettingsAuthorization,
 ) {
-  const scopeOf = workspaceScope(identity, {
-    invalid: "DESKTOP_REPOSITORY_WORKSPACE_INVALID",
-    denied: "DESKTOP_REPOSITORY_WORKSPACE_SCOPE_DENIED",
-    followsOwner: true,
-  });
+  const scopeOf = workspaceScope(identity, SETTINGS_SCOPE);
   const core: ProductSettingsCore = {
     client,
     scopeOf,

@@ -1,4 +1,5 @@
 import { ControlPlaneFailure, responseFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
+import type { TodayFolderConsent } from "@corvane/client-sdk/homeFolders/consent.ts";
 import { parseRepositoryUrl, repositoryUrl } from "@corvane/client-sdk/productSettings/repositories.ts";
 import { expect, test } from "vitest";
 import type { SignedInState } from "../../shared/identity/authState.ts";
@@ -130,15 +131,27 @@ test("a connection opens the address that the control plane returns, and nothing
   });
 });
 
-test("folder consent is kept for its owner only", async () => {
-  const { settings, state, id } = await setUp();
+test("folder consent is kept for its owner, in all workspaces of the tenant", async () => {
+  const { settings, desktop, state, id } = await setUp();
   const owner = { tenantId: state.workspaces[0]?.tenantId ?? "", workspaceId: id, actorId: state.actorId };
-  expect(await settings.homeFolderConsent(owner)).toEqual({ state: "pending", kinds: [] });
-  await settings.homeFolderConsent(owner, { state: "configured", kinds: ["downloads"] });
-  expect(await settings.homeFolderConsent(owner)).toEqual({ state: "configured", kinds: ["downloads"] });
+  const pending: TodayFolderConsent = { state: "pending", kinds: [], version: 0 };
+  expect(await settings.homeFolderConsent(owner)).toEqual(pending);
+  const granted: TodayFolderConsent = { ...pending, state: "configured", kinds: ["downloads"], note: "kept" };
+  const saved = { ...granted, version: 1 };
+  expect(await settings.homeFolderConsent(owner, granted)).toEqual(saved);
+  // What a page loaded before must not bring back a folder that was withdrawn since.
+  await expect(settings.homeFolderConsent(owner, granted)).rejects.toThrow("VERSION_CONFLICT");
   await expect(settings.homeFolderConsent({ ...owner, actorId: id })).rejects.toThrow(
     "WORKBENCH_IDENTITY_CHANGED",
   );
+
+  const second = { name: "Second", slug: "second", workItemPrefix: "SE" };
+  const { currentWorkspaceId = "" } = (await desktop.createWorkspace(second)) as SignedInState;
+  const { tenantId = "" } =
+    ((await desktop.status()) as SignedInState).workspaces.find((each) => each.id === currentWorkspaceId) ??
+    {};
+  expect(tenantId).toBe(owner.tenantId);
+  expect(await settings.homeFolderConsent({ ...owner, workspaceId: currentWorkspaceId })).toEqual(saved);
 });
 
 test("generated settings save known values only", async () => {
