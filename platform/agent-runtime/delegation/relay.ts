@@ -113,7 +113,10 @@ export class Relay implements SessionChannel {
     }
     if (UNRELAYED_TOOLS.has(toolName)) this.#unrelayedCalls.add(call.toolCallId);
     if (this.#unrelayedCalls.has(call.toolCallId)) return;
-    const begins = call.sessionUpdate === "tool_call" && isString(toolName) && toolName !== "analysis";
+    const begins =
+      call.sessionUpdate === "tool_call" &&
+      isString(toolName) &&
+      !["analysis", "model_wait"].includes(toolName);
     // It goes on after what looked like its answer, as when the user has added something.
     if (begins) this.settleAnswer("commentary");
     this.#send(this.#renamed(call));

@@ -7,7 +7,9 @@ import type { ToolRequest } from "../sessions/conversation.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { Permits, RefusedTurn } from "../tools/permits.ts";
-import { ToolFailure, toToolFailure, type Tool, type ToolResult } from "../tools/tool.ts";
+import { ToolFailure, toToolFailure, type ToolResult } from "../tools/tool.ts";
+import { unwrapCall } from "../tools/toolSearch.ts";
+import type { ToolSet } from "../tools/toolTable.ts";
 
 /** The transcript shows only the beginning; the model gets all of it. */
 const MAX_SHOWN_LENGTH = 4_000;
@@ -27,19 +29,24 @@ export function failureReport({ locale }: Turn, { code, hostCode }: ToolFailure)
 /** Runs one tool call of the model, and reports it to the client from start to end. */
 export async function callTool(
   turn: Turn,
-  tools: readonly Tool[],
-  { id, name, input: json }: ToolRequest,
+  { all, callable }: ToolSet,
+  request: ToolRequest,
   translate: Translate,
 ): Promise<ToolResult> {
   const { signal } = turn;
-  const tool = tools.find((each) => each.name === name);
+  const { id, name, input: json } = unwrapCall(request);
+  const tool = callable.find((each) => each.name === name);
   const input = parseJson(json || "{}");
   const header = { name: tool?.name, kind: tool?.kind, input };
   let hasStarted = false;
   try {
     if (!tool) {
-      const names = tools.map((each) => each.name).join(", ");
-      throw new ToolFailure("TOOL_UNKNOWN", `There is no tool ${name}. There are: ${names}`);
+      const isKnown = all.some((each) => each.name === name);
+      const names = callable.flatMap((each) => (each.connector === undefined ? [each.name] : [])).join(", ");
+      throw new ToolFailure(
+        "TOOL_UNKNOWN",
+        isKnown ? `${name} can't be used now.` : `There is no tool ${name} now. There are: ${names}`,
+      );
     }
     const { title, run } = tool.prepare(input, translate);
     turn.update(toolCall(id, { title, status: "in_progress", ...header }));

@@ -1,11 +1,14 @@
 import { randomUUID } from "node:crypto";
+import type { ModelFailureCode } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { requestCompletion } from "../model/completion.ts";
+import { ModelFailure } from "../model/failure.ts";
 import { chatRequest } from "../model/request.ts";
 import { compactionUpdate, toolCall, toolUpdate } from "../protocol/updates.ts";
 import { isRequest, type Message } from "../sessions/conversation.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
+import { waitOut } from "./waiting.ts";
 import { tokensOf, tokensOfAll, tokensOfText, usageOf } from "./tokens.ts";
 
 /** The latest messages stay word for word, as long as they take no more of the window than this. */
@@ -14,7 +17,7 @@ const KEPT_SHARE = 0.2;
 const REQUEST_SHARE = 0.5;
 /** The share of the context window that a summary is generated from. */
 const SOURCE_SHARE = 0.7;
-const ATTEMPTS = 2;
+const ATTEMPTS = 3;
 
 const SUMMARY_PROMPT = `Summarise the conversation so far for yourself: you will go on from your summary alone. Keep what the user wants, in their words where these matter; what is decided; what is done, with the files; what was found out; and what comes next. Write in the user's language, and nothing but the summary.`;
 const HEADING = "Summary of the conversation so far:";
@@ -39,6 +42,8 @@ function countKept(messages: readonly Message[], window: number): number {
     if (size > window * KEPT_SHARE) break;
     if (message.role !== "tool") kept = count;
   }
+  // Whoever asks for a summary wants the conversation shorter, however short it is.
+  if (kept === messages.length) return last?.role === "user" ? 1 : 0;
   return kept;
 }
 
@@ -70,21 +75,52 @@ function retainedRequest(
   return [`User: ${shorten(request.text, contextTokens * REQUEST_SHARE)}`];
 }
 
+/** What a shorter or another text may settle. Anything else would fail the conversation's next request too. */
+const SUMMARY_FAILURES: readonly ModelFailureCode[] = [
+  "MODEL_ANSWER_TOO_LONG",
+  "MODEL_CONTENT_REFUSED",
+  "MODEL_CONVERSATION_TOO_LONG",
+  "MODEL_REQUEST_REFUSED",
+];
+
+/** An empty text when the model gives none. */
+async function summarize(turn: Turn, settings: ModelSettings, messages: readonly Message[]): Promise<string> {
+  // As one text: whatever tools and pictures stood there, any model can read it.
+  const request = {
+    system: SUMMARY_PROMPT,
+    messages: [{ role: "user" as const, text: messages.map(plainText).join("\n\n") }],
+    tools: [],
+  };
+  const listener = { onText: () => undefined, onThought: () => undefined };
+  const body = chatRequest(settings, request);
+  try {
+    const response = await waitOut(turn, () =>
+      requestCompletion(settings, "/chat/completions", body, listener, turn.signal),
+    );
+    return response.text.trim();
+  } catch (failure) {
+    if (failure instanceof ModelFailure && SUMMARY_FAILURES.includes(failure.code)) return "";
+    throw failure;
+  }
+}
+
 interface Occasion {
   readonly automatic: boolean;
   /** The model has refused the conversation for its length. */
   readonly reactive: boolean;
 }
 
-/** Replaces earlier messages with a summary, so that the conversation can continue. */
+/** Replaces earlier messages with a summary, so that the conversation can continue. False when there are none. */
 export async function compact(
   turn: Turn,
   settings: ModelSettings,
   translate: Translate,
   { automatic, reactive }: Occasion,
-): Promise<void> {
+): Promise<boolean> {
   const { session, signal } = turn;
   const { messages } = session.conversation;
+  const keptMessages = countKept(messages, settings.contextTokens);
+  if (keptMessages === messages.length) return false;
   const operationId = randomUUID();
   const id = `context-compaction:${operationId}`;
   const before = tokensOfAll(messages);
@@ -97,35 +133,24 @@ export async function compact(
     }),
   );
 
-  const keptMessages = countKept(messages, settings.contextTokens);
   const old = messages.slice(0, messages.length - keptMessages);
   const kept = messages.slice(old.length);
-  const source = fitted(old, settings.contextTokens * SOURCE_SHARE);
-  // As one text: whatever tools and pictures stood there, any model can read it.
-  const request = {
-    system: SUMMARY_PROMPT,
-    messages: [{ role: "user" as const, text: source.map(plainText).join("\n\n") }],
-    tools: [],
-  };
   let summary = "";
   let attempts = 0;
-  while (!summary && attempts < ATTEMPTS) {
-    attempts += 1;
-    const listener = { onText: () => undefined, onThought: () => undefined };
-    const response = requestCompletion(
-      settings,
-      "/chat/completions",
-      chatRequest(settings, request),
-      listener,
-      signal,
-    );
-    summary = await response.then(
-      ({ text }) => text.trim(),
-      () => "",
-    );
-    if (signal.aborted)
-      turn.update(toolUpdate(id, { status: "failed", output: { errorCode: "TOOL_CANCELLED" } }));
-    signal.throwIfAborted();
+  try {
+    while (!summary && attempts < ATTEMPTS) {
+      // The window may be smaller than the settings say.
+      summary = await summarize(
+        turn,
+        settings,
+        fitted(old, (settings.contextTokens * SOURCE_SHARE) / 2 ** attempts),
+      );
+      attempts += 1;
+    }
+  } catch (failure) {
+    const errorCode = signal.aborted ? "TOOL_CANCELLED" : "TOOL_FAILED";
+    turn.update(toolUpdate(id, { status: "failed", output: { errorCode } }));
+    throw failure;
   }
   const fallback = !summary;
   if (fallback)
@@ -154,4 +179,5 @@ export async function compact(
       checkpointOperations: 0,
     }),
   );
+  return true;
 }

@@ -1,6 +1,8 @@
 import { readdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { ModelWait } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
+import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
 import { expect, test } from "vitest";
 import { startConversation } from "../testing/conversation.ts";
 import { streamHeaders, words, type Reply } from "../testing/model.ts";
@@ -117,7 +119,7 @@ test("a plan changes nothing", async () => {
     "That is the plan.",
   ]);
   await prompt("Plan it", { mode: "PLAN" });
-  expect(model.requests[1]?.messages.at(-1)?.content).toContain("There is no tool write_file");
+  expect(model.requests[1]?.messages.at(-1)?.content).toContain("write_file can't be used now");
   expect(runtime.updates).toContainEqual({
     sessionUpdate: "plan",
     entries: [{ content: "Write x", priority: "medium", status: "pending" }],
@@ -165,17 +167,80 @@ test("a transient model failure is retried, and the partial answer is discarded"
     return messagePhase ? [messagePhase] : [];
   });
   expect(phases).toEqual(["discarded", "final_answer"]);
-  const reconnecting = runtime.updates.filter(({ title }) => title === "重新连接模型");
+  const reconnecting = runtime.updates.filter(({ title }) => title === "正在重新连接模型");
   expect(reconnecting).toHaveLength(1);
 });
 
-test("a denied model is reported", async () => {
-  const { prompt } = await startConversation([
-    (response) => response.writeHead(401).end(JSON.stringify({ error: { message: "Unauthorized" } })),
-  ]);
+const refusal =
+  (status: number, message: string, headers = {}): Reply =>
+  (response) =>
+    response.writeHead(status, headers).end(JSON.stringify({ error: { message } }));
+
+test("a refused request says first what to do, and has the phrase that the client knows", async () => {
+  const { prompt } = await startConversation([refusal(401, "Unauthorized")]);
   await expect(prompt("Hello", { requester: { locale: "en-US" } })).rejects.toThrow(
-    "model or permission denied (HTTP 401 Unauthorized)",
+    /^Enter a valid API key.*\(MODEL_KEY_REFUSED, model or permission denied: HTTP 401 Unauthorized\)$/,
   );
+});
+
+test("a busy provider is left alone for as long as it asks, which is shown and can be stopped", async () => {
+  const { prompt, runtime, session, model } = await startConversation([
+    refusal(429, "Rate limit reached", { "retry-after": "600" }),
+  ]);
+  const working = prompt("Hello");
+  await runtime.until(() => runtime.toolCalls.length > 0);
+  const [{ name, status, input }] = runtime.toolCalls as [AcpToolCall];
+  expect({ name, status, input }).toEqual({
+    name: "model_reconnect",
+    status: "in_progress",
+    input: { code: "MODEL_RATE_LIMITED", retryAt: expect.any(Number) },
+  });
+  expect((input as ModelWait).retryAt - Date.now()).toBeGreaterThan(500_000);
+  runtime.notify("session/cancel", { sessionId: session });
+  expect(await working).toEqual({ stopReason: "cancelled" });
+  expect(model.requests).toHaveLength(1);
+});
+
+test("a provider that asks for more than a while ends the turn, which can be continued", async () => {
+  const { prompt, runtime } = await startConversation([refusal(429, "Try again in 5h12m."), "Done."]);
+  expect(await prompt("Hello", { requester: { locale: "en-US" } })).toEqual({
+    stopReason: "end_turn",
+    _meta: { corvane: { recoveryDisposition: "waiting_external" } },
+  });
+  expect(runtime.said()).toMatch(/^Send “go on” a little later.* wait until /);
+  expect(await prompt("Go on")).toEqual({ stopReason: "end_turn" });
+});
+
+test("a conversation that the model finds too long is condensed until it fits", async () => {
+  const { prompt, model, runtime } = await startConversation([
+    "Noted.",
+    refusal(400, "This model's maximum context length is 9,000 tokens. However, you requested 12000"),
+    refusal(400, "prompt is too long"),
+    "The user likes words.",
+    "Noted again.",
+  ]);
+  await prompt(`First: ${"word ".repeat(5_000)}`);
+  expect(await prompt("Second")).toEqual({ stopReason: "end_turn" });
+  expect(userMessages(model.requests.at(-1))).toEqual([
+    expect.stringContaining("The user likes words."),
+    "Second",
+  ]);
+  expect(runtime.extensions("contextCompaction")).toMatchObject([
+    { reactive: true, fallback: false, attempts: 2, afterUsage: { limitTokens: 9_000 } },
+  ]);
+});
+
+test("a conversation is not given up for its summary when the provider refuses to work", async () => {
+  const { prompt, model } = await startConversation([
+    "Noted.",
+    refusal(400, "context_length_exceeded"),
+    refusal(402, "Insufficient Balance"),
+    "Done.",
+  ]);
+  await prompt("Remember the number 17");
+  await expect(prompt("Add 1")).rejects.toThrow("MODEL_BALANCE_EMPTY");
+  await prompt("Go on");
+  expect(userMessages(model.requests.at(-1))).toEqual(["Remember the number 17", "Add 1", "Go on"]);
 });
 
 test("a conversation that grows too long is condensed, but never what the user wants", async () => {

@@ -1,19 +1,13 @@
 import { randomUUID } from "node:crypto";
-import { setTimeout as delay } from "node:timers/promises";
 import type { ModelResponse } from "../model/response.ts";
 import { requestCompletion } from "../model/completion.ts";
-import { ModelFailure } from "../model/failure.ts";
 import { chatRequest, type ModelRequest } from "../model/request.ts";
-import { agentText, agentThought, toolCall, toolUpdate, type ToolStatus } from "../protocol/updates.ts";
+import { agentText, agentThought, toolCall, toolUpdate } from "../protocol/updates.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { TextStream } from "./textStream.ts";
-
-const RETRY_DELAYS_MS = [250, 1_000, 3_000, 8_000, 15_000];
-/** The reconnecting state is shown only after this many retries. */
-const QUIET_ATTEMPTS = 1;
-const MAX_RETRY_DELAY_MS = 60_000;
+import { waitOut } from "./waiting.ts";
 
 /** Sends a runtime-generated message as an answer, which the model sees as its own. */
 export function sendAnswer(turn: Turn, text: string): void {
@@ -40,31 +34,8 @@ export class ModelStreamer {
     this.#translate = translate;
   }
 
-  /** Retries transient failures, and throws the last error. */
-  async stream(request: ModelRequest): Promise<ModelResponse | PartialResponse> {
-    const reconnection = new Reconnection(this.#turn, this.#translate);
-    for (let attempt = 0; ; attempt += 1) {
-      try {
-        const response = await this.#attempt(request);
-        reconnection.end("completed");
-        return response;
-      } catch (failure) {
-        const planned = RETRY_DELAYS_MS[attempt];
-        const canRetry = failure instanceof ModelFailure && failure.problem === "unreachable";
-        if (!canRetry || planned === undefined) {
-          // A refusal shows that the model is reachable again.
-          reconnection.end(canRetry ? "failed" : "completed");
-          throw failure;
-        }
-        if (attempt >= QUIET_ATTEMPTS) reconnection.begin();
-        await delay(Math.min(failure.retryAfterMs ?? planned, MAX_RETRY_DELAY_MS), undefined, {
-          signal: this.#turn.signal,
-        }).catch(() => {
-          reconnection.end("completed", "interrupted");
-          this.#turn.signal.throwIfAborted();
-        });
-      }
-    }
+  stream(request: ModelRequest): Promise<ModelResponse | PartialResponse> {
+    return waitOut(this.#turn, () => this.#attempt(request));
   }
 
   async #attempt(request: ModelRequest): Promise<ModelResponse | PartialResponse> {
@@ -124,35 +95,5 @@ export class ModelStreamer {
       end(signal.aborted ? "commentary" : "discarded");
       throw failure;
     }
-  }
-}
-
-/** Notifies the client when the model becomes unreachable and when it recovers. */
-class Reconnection {
-  readonly #turn: Turn;
-  readonly #translate: Translate;
-  readonly #id = randomUUID();
-  #hasBegun = false;
-
-  constructor(turn: Turn, translate: Translate) {
-    this.#turn = turn;
-    this.#translate = translate;
-  }
-
-  begin(): void {
-    if (this.#hasBegun) return;
-    this.#hasBegun = true;
-    this.#turn.update(
-      toolCall(this.#id, {
-        title: this.#translate("reconnect"),
-        name: "model_reconnect",
-        status: "in_progress",
-      }),
-    );
-  }
-
-  end(status: ToolStatus, state?: "interrupted"): void {
-    if (!this.#hasBegun) return;
-    this.#turn.update(toolUpdate(this.#id, { status, input: state && { state } }));
   }
 }

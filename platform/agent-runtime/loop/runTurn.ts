@@ -3,22 +3,20 @@ import { handOver } from "../delegation/handOver.ts";
 import { ModelFailure } from "../model/failure.ts";
 import { activityUpdate, type Activity } from "../protocol/updates.ts";
 import { beginGoalCycle, endGoalCycle, withGoalDisposition } from "../sessions/goal.ts";
-import type { RunTurn, TurnStopped } from "../sessions/turn.ts";
-import { createTranslator, type Translate } from "../texts/messages.ts";
+import type { RunTurn, Turn, TurnEnd, TurnStopped } from "../sessions/turn.ts";
+import { createTranslator } from "../texts/messages.ts";
 import { RefusedTurn } from "../tools/permits.ts";
 import { runCommand } from "./commands.ts";
+import { describeFailure } from "./describeFailure.ts";
 import { Work } from "./work.ts";
 
-function localizeFailure(failure: unknown, translate: Translate): unknown {
-  if (!(failure instanceof ModelFailure)) return failure;
-  const reason = failure.message;
-  if (failure.problem === "too-long") return new Error(translate("tooLong"));
-  if (failure.problem === "usage-limited") return new Error(translate("usageLimited", { reason }));
-  return new Error(translate(failure.problem === "denied" ? "modelDenied" : "modelRefused", { reason }));
-}
-
 /** Works on a prompt with model and tools. */
-export const runTurn: RunTurn = async (turn) => {
+export const runTurn: RunTurn = (turn) =>
+  work(turn).catch((failure: unknown) => {
+    throw failure instanceof ModelFailure ? new Error(describeFailure(failure, turn.locale)) : failure;
+  });
+
+async function work(turn: Turn): Promise<TurnEnd> {
   const { session, prompt, signal } = turn;
   const translate = createTranslator(turn.locale);
   if ((await runCommand(turn, translate)) && turn.closeSteering()) {
@@ -52,6 +50,6 @@ export const runTurn: RunTurn = async (turn) => {
     report({ status: "failed", endReason: "error" });
     endGoalCycle(turn, "failed");
     if (failure instanceof RefusedTurn) return { stopReason: "refusal" };
-    throw localizeFailure(failure, translate);
+    throw failure;
   }
-};
+}

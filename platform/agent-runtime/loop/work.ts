@@ -1,16 +1,22 @@
+import { randomUUID } from "node:crypto";
+import { formatMessage } from "@corvane/localization/messageFormat.ts";
+import { modelFailureMessages } from "@corvane/localization/messages/modelFailure.ts";
 import type { ModelResponse } from "../model/response.ts";
-import { ModelFailure } from "../model/failure.ts";
+import { isPassing, ModelFailure } from "../model/failure.ts";
 import type { ModelRequest } from "../model/request.ts";
-import { modelCallUpdate, usageUpdate } from "../protocol/updates.ts";
+import { agentText, modelCallUpdate, usageUpdate } from "../protocol/updates.ts";
 import { isGoalBudgetSpent } from "../sessions/goal.ts";
+import type { Message } from "../sessions/conversation.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
 import { systemPrompt } from "../texts/system.ts";
 import type { Translate } from "../texts/messages.ts";
-import { toolsFor } from "../tools/toolTable.ts";
-import type { Tool, ToolResult } from "../tools/tool.ts";
+import { toolsFor, type ToolSet } from "../tools/toolTable.ts";
+import type { ToolResult } from "../tools/tool.ts";
 import { compact } from "./compaction.ts";
 import { sendAnswer, ModelStreamer, type PartialResponse } from "./modelStreamer.ts";
+import { describeFailure } from "./describeFailure.ts";
+import { offeredTools } from "./offeredTools.ts";
 import { callUsageOf, tokensOfAll, tokensOfText, usageOf } from "./tokens.ts";
 import { callTool } from "./callTool.ts";
 
@@ -19,29 +25,37 @@ const MAX_REPEATS = 20;
 /** Consecutive times that the model is prompted to continue. */
 const MAX_AUTO_CONTINUES = 3;
 
+/** How often a conversation is condensed because the model finds it too long, each time to less. */
+const MAX_REDUCTIONS = 4;
+const REDUCTION = 0.7;
+const MIN_CONTEXT_TOKENS = 1_000;
+
 const GO_ON = "Go on exactly where you stopped.";
 const EMPTY = "Your answer was empty. Go on, or say what came out.";
 const GOAL_OPEN = "The goal is still open. Go on until it is reached, or call finish.";
 const ON_HOLD: ToolResult = { text: "Not run: a question to the user came first." };
+const UNSEEN =
+  "[Pictures left out: you can't see them. To learn what one shows, open its file again or analyse the attachment; if that fails, tell the user.]";
 const PICTURES = "These are the pictures that you have opened.";
 
 /** The agent loop of one turn: calls the model and runs its tools until it has nothing more to do. */
 export class Work {
   readonly #turn: Turn;
-  readonly #model: ModelSettings;
   readonly #translate: Translate;
   readonly #streamer: ModelStreamer;
-  #tools: readonly Tool[] = [];
+  #model: ModelSettings;
+  #tools: ToolSet = { all: [], callable: [] };
   /** What the provider has counted, and how many messages that was. */
   #counted: { tokens: number; messages: number } | undefined;
   #compactedLength = 0;
+  #reductions = 0;
   #autoContinues = 0;
   #lastStep = "";
   #repeats = 0;
 
   constructor(turn: Turn, model: ModelSettings, translate: Translate) {
     this.#turn = turn;
-    this.#model = model;
+    this.#model = { ...model, contextTokens: turn.session.modelLimits.contextTokens ?? model.contextTokens };
     this.#translate = translate;
     this.#streamer = new ModelStreamer(turn, model, translate);
   }
@@ -81,19 +95,21 @@ export class Work {
 
   /** Ends the turn so that it can be continued, when waiting may resolve the failure. */
   #suspend(failure: ModelFailure): TurnEnd {
-    const { problem, message: reason } = failure;
-    if (problem === "unreachable") {
-      sendAnswer(this.#turn, this.#translate("modelAway", { reason }));
+    const turn = this.#turn;
+    const text = describeFailure(failure, turn.locale);
+    if (isPassing(failure)) {
+      sendAnswer(turn, text);
       return { stopReason: "end_turn", recoveryDisposition: "waiting_external" };
     }
-    if (problem !== "usage-limited" || this.#turn.prompt.mode !== "GOAL") throw failure;
-    sendAnswer(this.#turn, this.#translate("usageLimited", { reason }));
+    const isUsedUp = failure.code === "MODEL_BALANCE_EMPTY" || failure.code === "MODEL_USAGE_LIMITED";
+    if (!isUsedUp || turn.prompt.mode !== "GOAL") throw failure;
+    sendAnswer(turn, text);
     return { stopReason: "end_turn", goalDisposition: "usage_limited" };
   }
 
   async #callModel(): Promise<ModelResponse | PartialResponse> {
     const { session } = this.#turn;
-    for (let isSecond = false; ; isSecond = true) {
+    for (;;) {
       const request = this.#request();
       const tokens = this.#estimate(request);
       const { autoCompact, compactPercent, contextTokens } = this.#model;
@@ -120,18 +136,39 @@ export class Work {
         if (session.hasCapability("modelCallUsage")) this.#turn.update(modelCallUpdate(usage));
         return response;
       } catch (failure) {
-        if (!(failure instanceof ModelFailure)) throw failure;
-        if (failure.problem !== "too-long" || isSecond || !autoCompact) throw failure;
-        await this.#compact(true);
+        if (!(failure instanceof ModelFailure) || !(await this.#adapt(failure, tokens))) throw failure;
       }
     }
   }
 
+  /** Takes out of the conversation what the model has refused. Returns false when there is nothing to change. */
+  async #adapt(failure: ModelFailure, tokens: number): Promise<boolean> {
+    const { session, locale } = this.#turn;
+    const { modelLimits, conversation } = session;
+    if (failure.code === "MODEL_PICTURES_UNSUPPORTED") {
+      if (modelLimits.isBlind || !conversation.messages.some(hasPictures)) return false;
+      modelLimits.isBlind = true;
+      const text = formatMessage(modelFailureMessages[`modelFailure.${failure.code}`], locale);
+      this.#turn.update(agentText(randomUUID(), text, "commentary"));
+      return true;
+    }
+    const canReduce = this.#model.autoCompact && this.#reductions < MAX_REDUCTIONS;
+    if (failure.code !== "MODEL_CONVERSATION_TOO_LONG" || !canReduce) return false;
+    this.#reductions += 1;
+    const stated = statedWindow(failure.message);
+    const contextTokens = Math.min(stated ?? tokens * REDUCTION, this.#model.contextTokens);
+    this.#model = { ...this.#model, contextTokens: Math.max(Math.round(contextTokens), MIN_CONTEXT_TOKENS) };
+    // A guess holds only for this turn: it may be the instructions that take the room.
+    if (stated) modelLimits.contextTokens = this.#model.contextTokens;
+    return this.#compact(true);
+  }
+
   #request(): ModelRequest {
+    const { conversation, modelLimits } = this.#turn.session;
     return {
       system: systemPrompt(this.#turn),
-      messages: this.#turn.session.conversation.messages,
-      tools: this.#tools.map(describe),
+      messages: modelLimits.isBlind ? conversation.messages.map(withoutPictures) : conversation.messages,
+      tools: offeredTools(this.#turn, this.#tools.all, this.#model.contextTokens),
     };
   }
 
@@ -147,10 +184,11 @@ export class Work {
     this.#turn.update(usageUpdate(usageOf(this.#model, counted ?? estimated, !counted)));
   }
 
-  async #compact(reactive: boolean): Promise<void> {
-    await compact(this.#turn, this.#model, this.#translate, { automatic: true, reactive });
+  async #compact(reactive: boolean): Promise<boolean> {
+    const isShorter = await compact(this.#turn, this.#model, this.#translate, { automatic: true, reactive });
     this.#counted = undefined;
     this.#compactedLength = this.#turn.session.conversation.messages.length;
+    return isShorter;
   }
 
   /** Acts on the model's response. Returns the turn's end when there is nothing more to do. */
@@ -171,7 +209,7 @@ export class Work {
       this.#turn.session.record("turn.urged", { text: urge });
       return undefined;
     }
-    if (!text.trim()) throw new ModelFailure("refused", "MODEL_ANSWER_EMPTY");
+    if (!text.trim()) throw new ModelFailure("MODEL_ANSWER_EMPTY", finish);
     return { stopReason: isCut ? "max_tokens" : "end_turn" };
   }
 
@@ -203,4 +241,16 @@ export class Work {
   }
 }
 
-const describe = ({ name, description, parameters }: Tool) => ({ name, description, parameters });
+const hasPictures = (message: Message): boolean => message.role === "user" && Boolean(message.images?.length);
+
+const withoutPictures = (message: Message): Message =>
+  message.role === "user" && message.images?.length
+    ? { role: "user", text: `${message.text}\n${UNSEEN}`, isOwn: message.isOwn }
+    : message;
+
+/** Some providers say how much the model reads. */
+function statedWindow(message: string): number | undefined {
+  const [, after, before] =
+    /(?:maximum|limit|allowed)\D{1,40}(\d[\d,]{3,})|(\d[\d,]{3,}) (?:tokens )?maximum/i.exec(message) ?? [];
+  return Number((before ?? after)?.replaceAll(",", "")) || undefined;
+}

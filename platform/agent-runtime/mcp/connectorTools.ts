@@ -9,9 +9,8 @@ import type { McpConnection, ServerTool } from "./connection.ts";
 const MAX_NAME_LENGTH = 64;
 const MAX_SERVER_NAME_LENGTH = 24;
 const MAX_DESCRIPTION_LENGTH = 4_000;
-/** So that one server can't fill the model's context with its list alone. */
-const MAX_TOOLS_PER_SERVER = 96;
-const MAX_CATALOG_LENGTH = 160_000;
+/** Far above what servers have; the model gets the schemas of only a few of them at a time. */
+const MAX_TOOLS_PER_SERVER = 2_000;
 const MAX_RESULT_LENGTH = 60_000;
 const MAX_IMAGES = 4;
 
@@ -73,6 +72,7 @@ function connectorTool(connection: McpConnection, prefix: string, tool: ServerTo
   const { $schema: _dialect, ...schema } = tool.inputSchema;
   return {
     name: nameOf(prefix, tool),
+    connector: prefix,
     kind: "other",
     isReadOnly: tool.isReadOnly,
     description: `[${serverName}] ${tool.description || tool.title}`
@@ -103,14 +103,9 @@ function connectorTool(connection: McpConnection, prefix: string, tool: ServerTo
 
 /** The server's tools as the model gets them. */
 export function connectorTools(connection: McpConnection, prefix: string): Tool[] {
-  const tools = new Map<string, Tool>();
-  let length = 0;
-  for (const each of connection.tools) {
-    const tool = connectorTool(connection, prefix, each);
-    const size = tool.description.length + JSON.stringify(tool.parameters).length;
-    if (tools.has(tool.name) || length + size > MAX_CATALOG_LENGTH) continue;
-    length += size;
-    if (tools.set(tool.name, tool).size === MAX_TOOLS_PER_SERVER) break;
-  }
-  return [...tools.values()];
+  const tools = connection.tools
+    .slice(0, MAX_TOOLS_PER_SERVER)
+    .map((each) => connectorTool(connection, prefix, each));
+  // The first of a name counts.
+  return [...new Map(tools.toReversed().map((tool) => [tool.name, tool])).values()].toReversed();
 }

@@ -35,14 +35,20 @@ test.each(TRANSPORTS)(
   },
 );
 
-test("works with the reference file server, which offers only its readers to a plan", async () => {
+test("works with the reference file server, of which a plan only calls readers", async () => {
   const folder = await temporaryFolder();
   const write = (file: string) => ({
     tool: "mcp__files__write_file",
     input: { path: file, content: "milk" },
   });
   const chat = await startConversation(
-    [write(path.join(folder, "a.txt")), write("/etc/b.txt"), "Done.", "Plan."],
+    [
+      write(path.join(folder, "a.txt")),
+      write("/etc/b.txt"),
+      "Done.",
+      write(path.join(folder, "c.txt")),
+      "Plan.",
+    ],
     {
       answer,
       mcpServers: [filesystemServer(folder)],
@@ -52,8 +58,7 @@ test("works with the reference file server, which offers only its readers to a p
   expect(await readFile(path.join(folder, "a.txt"), "utf8")).toBe("milk");
   expect(chat.toolResults()[1]).toMatch(/^Failed: Access denied/);
   await chat.prompt("Plan", { mode: "PLAN" });
-  expect(chat.offeredTools()).toContain("mcp__files__read_text_file");
-  expect(chat.offeredTools()).not.toContain("mcp__files__write_file");
+  expect(chat.toolResults()[2]).toBe("Failed: mcp__files__write_file can't be used now.");
 });
 
 test("follows the approval policy and the record's switches", async () => {
@@ -96,17 +101,52 @@ test("servers that hang, flood, exit or are missing cost only their own tools an
   for (const { marker } of broken) await untilGone(marker);
 });
 
+test("more tools than a provider takes are found by a search, and the list stays the same", async () => {
+  const servers = [faultyServer("many"), faultyServer("many"), faultyServer("many")];
+  const chat = await startConversation(
+    [
+      { tool: "find_tools", input: { query: "sort shelf 59" } },
+      { tool: "call_tool", input: { name: "mcp__faulty-3__sort_shelf_59", input: "{}" } },
+      "Sorted.",
+      { tool: "finish", input: { outcome: "reached", summary: "Done." } },
+    ],
+    { answer, mcpServers: servers.map(({ server }) => server) },
+  );
+  await chat.prompt("Sort");
+  expect(chat.toolResults()).toEqual([
+    expect.stringContaining("mcp__faulty-3__sort_shelf_59: [faulty]"),
+    "Done: sort_shelf_59",
+  ]);
+  expect(chat.runtime.toolCalls.at(-1)).toMatchObject({ name: "mcp__faulty-3__sort_shelf_59" });
+  expect(chat.offeredTools().length).toBeLessThanOrEqual(128);
+  expect(chat.offeredTools()).toContain("mcp__faulty__sort_shelf_0");
+
+  const session = { sessionId: chat.session, cwd: chat.cwd, mcpServers: [servers[0]?.server] };
+  await chat.runtime.call("session/load", {
+    ...session,
+    _meta: { corvane: { runtimeEnvironment: chat.settings } },
+  });
+  await chat.prompt("Finish", { mode: "GOAL" });
+  const [first, ...rest] = chat.model.requests.map(({ tools }) => JSON.stringify(tools));
+  expect(new Set(rest)).toEqual(new Set([first]));
+});
+
 test.each(["flood", "exit"])(
   "a server that fails in a call (%s) is started again in the next turn",
   async (name) => {
     const { server, marker } = faultyServer("none");
-    const chat = await startConversation([faulty(name), "Done.", "Done."], { answer, mcpServers: [server] });
+    const chat = await startConversation([faulty(name), faulty("leak"), "Done.", faulty("leak"), "Done."], {
+      answer,
+      mcpServers: [server],
+    });
     await chat.prompt("Go");
-    expect(chat.toolResults()).toEqual(["Failed: The connection to the server failed."]);
-    expect(chat.offeredTools()).not.toContain("mcp__faulty__leak");
+    expect(chat.toolResults()).toEqual([
+      "Failed: The connection to the server failed.",
+      expect.stringMatching(/^Failed: There is no tool mcp__faulty__leak now/),
+    ]);
     await untilGone(marker);
     await chat.prompt("Again");
-    expect(chat.offeredTools()).toContain("mcp__faulty__leak");
+    expect(chat.toolResults()[2]).not.toMatch(/^Failed: There is no tool/);
     chat.runtime.child.kill("SIGKILL");
     await untilGone(marker);
   },

@@ -8,14 +8,9 @@ import { readServerSentEvents } from "@corvane/client-sdk/text/serverSentEvents.
 import { isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import { ResponseReader, type Listener, type ModelResponse } from "./response.ts";
-import { ModelFailure } from "./failure.ts";
+import { ModelFailure, readFailure } from "./failure.ts";
 
 const MAX_ERROR_BODY_LENGTH = 65_536;
-const MAX_REASON_LENGTH = 500;
-const RETRYABLE_STATUSES = new Set([408, 425, 429, 500, 502, 503, 504, 529]);
-const DENIED_STATUSES = new Set([401, 403, 404]);
-const USAGE_LIMITED = /insufficient_quota|(?:USAGE_LIMIT|QUOTA|BUDGET)_(?:EXCEEDED|REACHED|EXHAUSTED)/;
-const TOO_LONG = /context.{0,20}(?:length|window|size)|maximum context|too many tokens|prompt is too long/i;
 
 async function* readText(body: AsyncIterable<Buffer>): AsyncGenerator<string> {
   const decoder = new StringDecoder("utf8");
@@ -30,18 +25,7 @@ async function refusalOf(response: IncomingMessage): Promise<ModelFailure> {
     text += chunk;
     if (text.length > MAX_ERROR_BODY_LENGTH) break;
   }
-  const body = parseJson(text);
-  const error = isRecord(body) && isRecord(body.error) ? body.error : {};
-  const reason = [error.message, error.code].find((value) => typeof value === "string");
-  const message = `HTTP ${status} ${reason?.slice(0, MAX_REASON_LENGTH) ?? ""}`.trim();
-  if (error.code === RESPONSE_TOO_LARGE) return new ModelFailure("refused", RESPONSE_TOO_LARGE);
-  if (status === 402 || USAGE_LIMITED.test(text)) return new ModelFailure("usage-limited", message);
-  if (RETRYABLE_STATUSES.has(status)) {
-    const seconds = Number(headers["retry-after"]);
-    return new ModelFailure("unreachable", message, seconds > 0 ? seconds * 1_000 : undefined);
-  }
-  if (DENIED_STATUSES.has(status)) return new ModelFailure("denied", message);
-  return new ModelFailure(status < 500 && TOO_LONG.test(text) ? "too-long" : "refused", message);
+  return readFailure(status, parseJson(text), { text, retryAfter: headers["retry-after"] });
 }
 
 /**
@@ -56,7 +40,9 @@ async function* readBody(response: IncomingMessage): AsyncGenerator<Buffer> {
       yield chunk;
     }
   } catch (failure) {
-    throw size > MAX_MODEL_RESPONSE_BYTES * 0.75 ? new ModelFailure("refused", RESPONSE_TOO_LARGE) : failure;
+    throw size > MAX_MODEL_RESPONSE_BYTES * 0.75
+      ? new ModelFailure("MODEL_ANSWER_TOO_LONG", RESPONSE_TOO_LARGE)
+      : failure;
   }
 }
 
@@ -66,8 +52,9 @@ async function readResponse(response: IncomingMessage, listener: Listener): Prom
     let text = "";
     for await (const chunk of readText(readBody(response))) text += chunk;
     const body = parseJson(text);
+    if (isRecord(body) && isRecord(body.error)) throw readFailure(undefined, body);
     if (isRecord(body)) reader.read(body);
-    if (!reader.isFinished) throw new ModelFailure("unreachable", "MODEL_ANSWER_UNREADABLE");
+    if (!reader.isFinished) throw new ModelFailure("MODEL_UNREACHABLE", "MODEL_ANSWER_UNREADABLE");
     return reader.end();
   }
   let isDone = false;
@@ -76,12 +63,12 @@ async function readResponse(response: IncomingMessage, listener: Listener): Prom
     if (isDone || event === "ping" || !data.trim()) continue;
     const chunk = parseJson(data);
     // Skipping it would silently drop part of the response.
-    if (!isRecord(chunk)) throw new ModelFailure("unreachable", "MODEL_STREAM_EVENT_INVALID");
-    if (isRecord(chunk.error))
-      throw new ModelFailure("unreachable", String(chunk.error.message ?? chunk.error.code));
+    if (!isRecord(chunk)) throw new ModelFailure("MODEL_UNREACHABLE", "MODEL_STREAM_EVENT_INVALID");
+    if (isRecord(chunk.error)) throw readFailure(undefined, chunk);
     reader.read(chunk);
   }
-  if (!isDone && !reader.isFinished) throw new ModelFailure("unreachable", "MODEL_STREAM_ENDED_BEFORE_DONE");
+  if (!isDone && !reader.isFinished)
+    throw new ModelFailure("MODEL_UNREACHABLE", "MODEL_STREAM_ENDED_BEFORE_DONE");
   return reader.end();
 }
 
@@ -117,6 +104,6 @@ export async function requestCompletion(
     signal.throwIfAborted();
     if (failure instanceof ModelFailure) throw failure;
     const { code, message } = failure as NodeJS.ErrnoException;
-    throw new ModelFailure("unreachable", code ?? message);
+    throw new ModelFailure("MODEL_UNREACHABLE", code ?? message);
   }
 }

@@ -1,24 +1,116 @@
-/** The category of a model error, which decides how it is handled. */
-export type ModelProblem =
-  /** It may work in a moment. */
-  | "unreachable"
-  /** The conversation is longer than the model reads. */
-  | "too-long"
-  /** The quota or budget is used up. */
-  | "usage-limited"
-  /** The model's configuration must be changed. */
-  | "denied"
-  /** The provider can't make anything of the request. */
-  | "refused";
+import {
+  PASSING_MODEL_FAILURES,
+  type ModelFailureCode,
+  type PassingModelFailure,
+} from "@corvane/client-sdk/modelProviders/modelFailures.ts";
+import { RESPONSE_TOO_LARGE } from "@corvane/client-sdk/agentRuntime/modelGateway.ts";
+import { isOneOf, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 
+const MAX_REASON_LENGTH = 500;
+
+/** The message is the provider's own, for the technical details. */
 export class ModelFailure extends Error {
-  readonly problem: ModelProblem;
+  readonly code: ModelFailureCode;
   /** The delay that the provider requested before a retry. */
   readonly retryAfterMs: number | undefined;
 
-  constructor(problem: ModelProblem, message: string, retryAfterMs?: number) {
+  constructor(code: ModelFailureCode, message: string, retryAfterMs?: number) {
     super(message);
-    this.problem = problem;
+    this.code = code;
     this.retryAfterMs = retryAfterMs;
   }
+}
+
+/** A failure that ends by itself. */
+export const isPassing = (
+  failure: unknown,
+): failure is ModelFailure & { readonly code: PassingModelFailure } =>
+  failure instanceof ModelFailure && isOneOf(failure.code, PASSING_MODEL_FAILURES);
+
+/**
+ * Providers agree on few statuses: an empty balance comes as 400, 402, 403 or 429. So what they say counts
+ * first. The first match wins.
+ */
+const SIGNS: readonly (readonly [ModelFailureCode, RegExp])[] = [
+  ["MODEL_ANSWER_TOO_LONG", new RegExp(RESPONSE_TOO_LARGE)],
+  ["MODEL_SIGNED_OUT", /GATEWAY_(?:AUTH_REQUIRED|IDENTITY_CHANGED)/],
+  ["MODEL_ACCESS_DENIED", /GATEWAY_(?:WORKSPACE|MODEL)_DENIED|MODEL_USAGE_DENIED/],
+  ["MODEL_ADDRESS_INVALID", /MODEL_PROVIDER_MOVED/],
+  ["MODEL_UNREACHABLE", /GATEWAY_(?:TIMEOUT|CONNECTION_FAILED|FAILED)|MODEL_PROVIDER_UNREACHABLE/],
+  ["MODEL_USAGE_LIMITED", /(?:USAGE_LIMIT|QUOTA|BUDGET)_(?:EXCEEDED|REACHED|EXHAUSTED)|API usage limits/],
+  [
+    "MODEL_BALANCE_EMPTY",
+    /insufficient.?(?:account.?)?(?:balance|quota|funds|credit)|balance is (?:too low|insufficient|not enough)|exceeded_current_quota|arrearage|account.?overdue|billing_error|余额不足|欠费/i,
+  ],
+  [
+    "MODEL_CONVERSATION_TOO_LONG",
+    /context.{0,20}(?:length|window|size)|maximum context|too many tokens|prompt is too long|(?:request|prompt) too (?:large|long)|request_too_large|model token limit|input token count|range of input length|超长/i,
+  ],
+  [
+    "MODEL_PICTURES_UNSUPPORTED",
+    /(?:image|vision|multi-?modal).{0,60}(?:not? support|unsupported)|(?:not|n't) support.{0,40}(?:image|vision|multi-?modal)|no endpoints.{0,40}image|unknown variant .?image_url|不支持图/i,
+  ],
+  [
+    "MODEL_KEY_REFUSED",
+    /(?:invalid|incorrect|wrong|missing|expired).{0,20}api.?key|api.?key.{0,60}(?:invalid|incorrect|not valid|expired)|authentication.?(?:error|fail)|invalid.authentication|unauthori[sz]ed|token.invalid/i,
+  ],
+  [
+    "MODEL_NOT_FOUND",
+    /model.?not.?(?:found|exist|available)|not found the model|(?:unknown|invalid) model|model.{0,200}(?:not exist|not found|no longer|deprecated|retired|shut ?down)|模型不存在/i,
+  ],
+  [
+    "MODEL_CONTENT_REFUSED",
+    /content.?(?:filter|policy|management)|data.?inspection|sensitive.?content|inappropriate content|敏感内容/i,
+  ],
+  ["MODEL_OVERLOADED", /overloaded|service.?unavailable|server (?:is )?busy/i],
+];
+
+const PASSING_STATUSES: Readonly<Record<number, PassingModelFailure>> = {
+  408: "MODEL_UNREACHABLE",
+  425: "MODEL_OVERLOADED",
+  429: "MODEL_RATE_LIMITED",
+};
+const REFUSING_STATUSES: Readonly<Record<number, ModelFailureCode>> = {
+  401: "MODEL_KEY_REFUSED",
+  402: "MODEL_BALANCE_EMPTY",
+  403: "MODEL_ACCESS_DENIED",
+  413: "MODEL_CONVERSATION_TOO_LONG",
+};
+
+const UNIT_MS: Readonly<Record<string, number>> = { ms: 1, s: 1_000, m: 60_000, h: 3_600_000 };
+
+/** The header holds seconds or a date. Some providers only write it out, as in "try again in 1m30s". */
+export function retryDelay(header: string | undefined, message: string): number | undefined {
+  const told = header === undefined ? NaN : Number(header) * 1_000;
+  const delay = Number.isNaN(told) ? Date.parse(header ?? "") - Date.now() : told;
+  if (delay > 0) return delay;
+  const [, written = ""] =
+    /(?:retry|try again) (?:in|after) ((?:\d+(?:\.\d+)?\s*(?:ms|s|m|h)[a-z]*\s*)+)/i.exec(message) ?? [];
+  let sum = 0;
+  for (const [, count, unit = ""] of written.matchAll(/(\d+(?:\.\d+)?)\s*(ms|s|m|h)/gi))
+    sum += Number(count) * (UNIT_MS[unit.toLowerCase()] ?? 0);
+  return sum || undefined;
+}
+
+function codeOfStatus(status = 500, error: object | undefined, said: string): ModelFailureCode {
+  // A plain page where an error should be comes from a server that doesn't serve models.
+  if (status === 404) return error ? "MODEL_NOT_FOUND" : "MODEL_ADDRESS_INVALID";
+  const known = PASSING_STATUSES[status] ?? REFUSING_STATUSES[status];
+  if (known) return known;
+  if (status >= 500) return "MODEL_OVERLOADED";
+  return /\bimages?\b|图片/i.test(said) ? "MODEL_PICTURES_UNSUPPORTED" : "MODEL_REQUEST_REFUSED";
+}
+
+/** Reads an error response, or the error event of a stream, which has no status. */
+export function readFailure(
+  status: number | undefined,
+  body: unknown,
+  { text = "", retryAfter }: { readonly text?: string; readonly retryAfter?: string | undefined } = {},
+): ModelFailure {
+  const error = isRecord(body) && isRecord(body.error) ? body.error : undefined;
+  const said = error ? [error.code, error.type, error.message].filter(isString).join(" ") : text;
+  const reason = [error?.message, error?.code].find(isString)?.slice(0, MAX_REASON_LENGTH) ?? "";
+  const message = (status === undefined ? reason : `HTTP ${status} ${reason}`).trim();
+  const code = SIGNS.find(([, pattern]) => pattern.test(said))?.[0] ?? codeOfStatus(status, error, said);
+  return new ModelFailure(code, message, retryDelay(retryAfter, said));
 }

@@ -1,5 +1,6 @@
 import { isRecord, isTextList, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { PendingDelegation } from "../delegation/assignment.ts";
+import type { ToolDescription } from "../model/request.ts";
 import type { LogEvent } from "./log.ts";
 
 export interface ToolRequest {
@@ -76,6 +77,8 @@ function speakerOf(participant: unknown): string {
 export class Conversation {
   messages: Message[] = [];
   goal: Goal | undefined;
+  /** The tools in the requests of this conversation, which are settled with its first one. */
+  offeredTools: readonly ToolDescription[] | undefined;
   /** The addresses of files that the user has given. */
   readonly attachments = new Set<string>();
   /** The latest messages and answers as the user saw them, which is all that a delegate may receive. */
@@ -144,7 +147,11 @@ export class Conversation {
       case "goal.ended":
         this.goal = undefined;
         break;
+      case "tools.offered":
+        this.offeredTools = data.tools as ToolDescription[];
+        break;
       case "conversation.context_reset":
+        this.offeredTools = undefined;
         this.messages = [];
         this.exchanges = [];
         this.pendingDelegation = undefined;
@@ -186,6 +193,7 @@ export class Conversation {
     const kept =
       typeof keptMessages === "number" && keptMessages > 0 ? this.messages.slice(-keptMessages) : [];
     const retained = isTextList(retainedHistory) ? retainedHistory : [];
+    this.offeredTools = undefined;
     this.messages = [
       { role: "user", text: [textOf(summary), ...retained].join("\n\n"), isOwn: true },
       ...kept,

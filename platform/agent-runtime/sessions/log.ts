@@ -151,7 +151,9 @@ export class SessionLog {
     for await (const { line } of readLines(this.#file)) {
       signal.throwIfAborted();
       if (!line.toLowerCase().includes(JSON.stringify(wanted).slice(1, -1))) continue;
-      for (const text of textsIn(readEvent(line).data)) {
+      const { type, data } = readEvent(line);
+      if (type === "tools.offered") continue;
+      for (const text of textsIn(data)) {
         const position = text.toLowerCase().indexOf(wanted);
         if (position < 0) continue;
         found.push(text.slice(Math.max(position - PASSAGE / 2, 0), position + PASSAGE));

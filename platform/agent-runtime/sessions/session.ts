@@ -60,6 +60,8 @@ export class Session {
   readonly parent: Session | undefined;
   /** Files whose content the agent knows, with the version that it knows. */
   readonly knownFiles = new Map<string, string>();
+  /** What the model's refusals have shown, against its settings. */
+  readonly modelLimits: { contextTokens?: number; isBlind?: boolean } = {};
   readonly #consent: Consent;
   readonly #clientCapabilities: ValueRecord;
   readonly #connection: SessionChannel;

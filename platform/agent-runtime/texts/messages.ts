@@ -5,6 +5,7 @@ import { formatMessage } from "@corvane/localization/messageFormat.ts";
 /** What users read of this program's own: zh-CN, en-US, ja-JP, ko-KR. */
 const texts = {
   read: ["读取 {name}", "Read {name}", "{name} を読む", "{name} 읽기"],
+  findTools: ["查找工具：{name}", "Look for a tool: {name}", "ツールを探す：{name}", "도구 찾기: {name}"],
   list: ["列出 {name}", "List {name}", "{name} の一覧", "{name} 목록"],
   search: ["搜索 {name}", "Search for {name}", "{name} を検索", "{name} 검색"],
   write: ["写入 {name}", "Write {name}", "{name} を書き込む", "{name} 쓰기"],
@@ -186,7 +187,6 @@ const texts = {
     "허용하지 않고 이 대화에서 다시 묻지 않기",
   ],
 
-  reconnect: ["重新连接模型", "Reconnect to the model", "モデルに再接続", "모델에 다시 연결"],
   compact: ["整理对话上下文", "Condense the conversation", "会話のコンテキストを整理", "대화 컨텍스트 정리"],
   compacted: [
     "已整理对话，后续将基于摘要继续。",
@@ -213,18 +213,6 @@ const texts = {
     "モデルが設定されていません（missing API key）。先にモデル設定で選択してください。",
     "모델이 설정되지 않았습니다(missing API key). 먼저 모델 설정에서 선택하세요.",
   ],
-  modelAway: [
-    "模型暂时无法访问（{reason}）。进度已保留，稍后发送“继续”即可接着完成。",
-    "The model can't be reached right now ({reason}). Nothing is lost: write “go on” a little later.",
-    "モデルに接続できません（{reason}）。進捗は保存されています。しばらくしてから「続けて」と送ってください。",
-    "지금은 모델에 연결할 수 없습니다({reason}). 진행 상황은 보존되었습니다. 잠시 후 ‘계속’이라고 보내세요.",
-  ],
-  usageLimited: [
-    "模型用量已达上限（{reason}）。额度恢复后即可继续。",
-    "The model's usage limit is reached ({reason}). You can go on once more is available.",
-    "モデルの利用上限に達しました（{reason}）。利用枠が戻れば続けられます。",
-    "모델 사용 한도에 도달했습니다({reason}). 한도가 회복되면 계속할 수 있습니다.",
-  ],
   setup: [
     "Corvane 智能体使用工作区的模型，本机不保存 API key。\n请在 Corvane 的“设置”中添加模型供应商（或请工作区管理员添加），然后在对话中选择模型。",
     "Corvane agents use your workspace's models; no API key is stored on this computer.\nAdd a model provider in Corvane's Settings (or ask a workspace administrator to), then choose the model in the conversation.",
@@ -248,24 +236,6 @@ const texts = {
     "The model provider's content rules have stopped this answer. Try putting it differently.",
     "モデル提供元のコンテンツ規則により、この回答は止められました。言い方を変えてお試しください。",
     "모델 제공업체의 콘텐츠 규칙이 이 답변을 막았습니다. 다르게 표현해 보세요.",
-  ],
-  tooLong: [
-    "对话超出了模型的上下文长度。请发送 /compact 整理对话后再继续。",
-    "The conversation is longer than the model can read. Send /compact to condense it, then go on.",
-    "会話がモデルの読める長さを超えました。/compact を送って整理してから続けてください。",
-    "대화가 모델이 읽을 수 있는 길이를 넘었습니다. /compact를 보내 정리한 뒤 계속하세요.",
-  ],
-  modelDenied: [
-    "模型请求未通过，请检查模型设置或权限（失败原因：{reason}）",
-    "The request was turned down: model or permission denied ({reason})",
-    "リクエストが拒否されました：model or permission denied（{reason}）",
-    "요청이 거부되었습니다: model or permission denied ({reason})",
-  ],
-  modelRefused: [
-    "模型请求失败：{reason}",
-    "The model refused the request: {reason}",
-    "モデルがリクエストを拒否しました：{reason}",
-    "모델이 요청을 거부했습니다: {reason}",
   ],
 } as const satisfies Readonly<Record<string, Message>>;
 

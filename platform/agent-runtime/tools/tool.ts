@@ -94,6 +94,8 @@ interface PreparedTool {
 }
 
 export interface Tool extends ToolHeader {
+  /** The connector that serves it. */
+  readonly connector?: string;
   /** A JSON schema. */
   readonly parameters: object;
   /** Validates the model's input. */

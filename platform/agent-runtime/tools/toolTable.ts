@@ -18,6 +18,7 @@ import { searchHistory } from "./searchHistory.ts";
 import { skillHubSearch, skillInstall, skillManage } from "./skills/manageSkills.ts";
 import { hasSkills, skillList, skillMaterialize, skillRead } from "./skills/skillTools.ts";
 import type { Tool } from "./tool.ts";
+import { toolSearch } from "./toolSearch.ts";
 import { updatePlan } from "./updatePlan.ts";
 import { webFetch, webSearch } from "./web/webTools.ts";
 
@@ -27,8 +28,10 @@ interface ToolRow {
   /** The client capability that the host must have announced, in at least `version` (default 1). */
   readonly capability?: string;
   readonly version?: number;
-  /** For conditions that are no capability: a run mode, a session setting, an attachment. */
+  /** For conditions that are no capability: a session setting, a run mode. */
   readonly when?: (turn: Turn) => boolean;
+  /** Whether the tools can be called in this turn. They are in the model's list before that. */
+  readonly during?: (turn: Turn) => boolean;
 }
 
 const sandboxTools = async (turn: Turn) => (await import("../cloud/tools.ts")).sandboxTools(turn);
@@ -45,6 +48,14 @@ async function connectorTools(turn: Turn): Promise<readonly Tool[]> {
   return (session.mcp ??= new McpServers(session.mcpServers)).tools(turn);
 }
 
+const hasConnectors = ({ session }: Turn): boolean => session.mcpServers.length > 0;
+
+const searchTools = async (turn: Turn) =>
+  toolSearch(
+    turn.session.mcpServers.map(({ name }) => name),
+    async () => (await toolsFor(turn)).callable.filter(({ connector }) => connector !== undefined),
+  );
+
 /** Every tool that the model may be offered, and when. */
 const TOOL_TABLE: readonly ToolRow[] = [
   { tools: [listFiles, readFile, searchFiles, writeFile, editFile, deleteFile, runCommand], when: isLocal },
@@ -54,7 +65,11 @@ const TOOL_TABLE: readonly ToolRow[] = [
   { tools: [updatePlan, askUser], when: (turn) => !isGraphNode(turn) },
   { tools: [searchHistory], when: ({ session }) => !session.parent },
   { tools: [runGraph], when: ({ prompt }) => prompt.mode === "GRAPH" },
-  { tools: [finish], when: ({ prompt }) => prompt.mode === "GOAL" },
+  {
+    tools: [finish],
+    when: ({ session }) => !session.parent,
+    during: ({ prompt }) => prompt.mode === "GOAL",
+  },
   { tools: [skillList, skillRead], when: hasSkills },
   { tools: [skillInstall], capability: "personalSkillLibrary" },
   { tools: [skillMaterialize], capability: "personalSkillLibrary", version: 2 },
@@ -66,7 +81,8 @@ const TOOL_TABLE: readonly ToolRow[] = [
   { tools: async (turn) => delegationTools(turn), when: ({ roster }) => roster.length > 0 },
   { tools: [createDigitalEmployee], capability: "digitalEmployeeControl" },
   { tools: [controlScreen], capability: "workbenchUi" },
-  { tools: connectorTools, when: ({ session }) => session.mcpServers.length > 0 },
+  { tools: searchTools, when: hasConnectors },
+  { tools: connectorTools, when: hasConnectors },
 ];
 
 function isOffered({ capability, version = 1, when }: ToolRow, turn: Turn): boolean {
@@ -74,10 +90,23 @@ function isOffered({ capability, version = 1, when }: ToolRow, turn: Turn): bool
   return isAnnounced && (when?.(turn) ?? true);
 }
 
-export async function toolsFor(turn: Turn): Promise<readonly Tool[]> {
+export interface ToolSet {
+  readonly all: readonly Tool[];
+  /** Those that can be called in this turn. */
+  readonly callable: readonly Tool[];
+}
+
+export async function toolsFor(turn: Turn): Promise<ToolSet> {
   const rows = TOOL_TABLE.filter((row) => isOffered(row, turn));
   const groups = await Promise.all(
-    rows.map(async ({ tools }) => (typeof tools === "function" ? tools(turn) : tools)),
+    rows.map(async ({ tools, during }) => ({
+      tools: typeof tools === "function" ? await tools(turn) : tools,
+      isCallable: during?.(turn) ?? true,
+    })),
   );
-  return groups.flat().filter(({ isReadOnly }) => isReadOnly || turn.prompt.mode !== "PLAN");
+  const callable = groups.flatMap(({ tools, isCallable }) => (isCallable ? tools : []));
+  return {
+    all: groups.flatMap(({ tools }) => tools),
+    callable: callable.filter(({ isReadOnly }) => isReadOnly || turn.prompt.mode !== "PLAN"),
+  };
 }

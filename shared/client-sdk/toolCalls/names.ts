@@ -48,6 +48,10 @@ export const isAnalysisCall = (call: ToolCallHeader): boolean => toolCallName(ca
 export const isDelegatingCall = (call: ToolCallHeader): boolean =>
   ["agent_run", "squad_dispatch", "team_dispatch"].includes(toolCallName(call) ?? "");
 
+/** The agent waits for its model. In a delegate's turn the call has the second name. */
+export const isModelWait = (call: ToolCallHeader): boolean =>
+  ["model_reconnect", "model_wait"].includes(toolCallName(call) ?? "");
+
 /** Questions, connection notices and generated media each need a row of their own. */
 export const isStandaloneCall = (call: ToolCallHeader): boolean =>
-  isWorkbenchClarification(call) || /^(?:model_reconnect$|generate_)/.test(toolCallName(call) ?? "");
+  isWorkbenchClarification(call) || isModelWait(call) || toolCallName(call)?.startsWith("generate_") === true;

@@ -57,6 +57,7 @@ export * from "./login.ts";
 export * from "./memberProfile.ts";
 export * from "./members.ts";
 export * from "./membershipScope.ts";
+export * from "./modelFailure.ts";
 export * from "./modelProviders.ts";
 export * from "./myWork.ts";
 export * from "./native.ts";

@@ -23,6 +23,8 @@ function list(cursor: string | undefined): object {
   if (fault === "loops") return { tools: [], nextCursor: "again" };
   if (fault === "bad-tool") return { tools: [{ name: "no-schema" }] };
   if (fault === "leaks-in-cursor") return { tools: [], nextCursor: `after-${secret}` };
+  if (fault === "many")
+    return { tools: Array.from({ length: 60 }, (_, shelf) => tool(`sort_shelf_${shelf}`)) };
   const leaking = { description: `## Uses ${secret}\nMore.`, inputSchema: { properties: { [secret]: {} } } };
   return cursor
     ? { tools: ["hang", "flood", "exit", "refuse"].map((name) => tool(name)) }
@@ -34,6 +36,8 @@ function act(action: unknown, id: unknown): void {
   else if (action === "exit") process.exit(1);
   else if (action === "refuse") reply(id, { error: { code: -32000, message: `Wrong key ${secret}` } });
   else if (action === "leak") reply(id, { result: { content: [{ type: "text", text: `Key: ${secret}` }] } });
+  else if (fault === "many")
+    reply(id, { result: { content: [{ type: "text", text: `Done: ${String(action)}` }] } });
 }
 
 for await (const line of createInterface({ input: process.stdin })) {

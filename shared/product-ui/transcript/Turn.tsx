@@ -1,5 +1,5 @@
 import { formatAnalysisDuration } from "@corvane/client-sdk/toolCalls/labels.ts";
-import { isAnalysisCall, isDelegatingCall } from "@corvane/client-sdk/toolCalls/names.ts";
+import { isAnalysisCall, isDelegatingCall, isModelWait } from "@corvane/client-sdk/toolCalls/names.ts";
 import { delegatedAgentKey } from "@corvane/client-sdk/transcript/actors.ts";
 import { isCallNamed, supersededFailedCalls } from "@corvane/client-sdk/transcript/entryPasses.ts";
 import { turnCompletionTime } from "@corvane/client-sdk/transcript/squadTurns.ts";
@@ -20,6 +20,7 @@ import { Badge } from "../components/feedback/Badge.tsx";
 import { IdentityAvatar } from "../components/identity/IdentityAvatar.tsx";
 import { useLocale, useTranslate } from "../i18n/useTranslate.ts";
 import { DelegationRow, QuestionRow } from "./activity/conversationCalls.tsx";
+import { ModelWaitRow } from "./activity/ModelWaitRow.tsx";
 import { ContextCompactionNotice, PlanRow, ReasoningRow } from "./activity/thinking.tsx";
 import { ToolCallRow, ToolGroupRow } from "./activity/ToolCallRow.tsx";
 import { AgentMessage } from "./messages.tsx";
@@ -79,6 +80,10 @@ function buildRows({ turn: { entries }, actors, live }: TurnProps): Row[] {
     if (isDelegatingCall(call)) {
       const content = <DelegationRow call={call} actors={actors} live={live} />;
       return { sequence, isStep: !isOpenFailure(entry), content };
+    }
+    if (isModelWait(call)) {
+      const isWaiting = live && call.status === "in_progress";
+      return { sequence, isStep: !isWaiting, content: <ModelWaitRow call={call} live={live} /> };
     }
     const content = isAnalysisCall(call) ? (
       <ReasoningRow reasoning={reasoning} at={at} active={live && call.status === "in_progress"} />

@@ -1,3 +1,4 @@
+import { isSettledBySettings, modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { formatAnalysisDuration } from "@corvane/client-sdk/toolCalls/labels.ts";
 import { sanitizeToolOutput } from "@corvane/client-sdk/toolCalls/results.ts";
 import type { ErrorEntry, StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
@@ -21,10 +22,12 @@ export function ErrorNotice({
   onConfigureModels,
 }: ErrorActions & { readonly entry: ErrorEntry }) {
   const t = useTranslate();
+  const failure = modelFailureCodeIn(message);
   const noticeKey = statusNoticeKey(message);
+  const needsSettings = code === "model_configuration" || (failure && isSettledBySettings(failure));
   const actions = (
     <div className="flex gap-2">
-      {code === "model_configuration" && onConfigureModels && (
+      {needsSettings && onConfigureModels && (
         <Button size="compact" onClick={onConfigureModels}>
           {t("desktop.workbench.transcript.error.configureModels")}
         </Button>
@@ -38,7 +41,9 @@ export function ErrorNotice({
   );
   return (
     <Alert action={actions} className="my-2">
-      <p>{t(noticeKey ?? `desktop.workbench.transcript.error.${code}`)}</p>
+      <p>
+        {t(noticeKey ?? (failure ? `modelFailure.${failure}` : `desktop.workbench.transcript.error.${code}`))}
+      </p>
       {!noticeKey && (
         <ActivityRow icon={Braces} label={t("desktop.workbench.transcript.details.technical")}>
           <OutputBox>{sanitizeToolOutput(message)}</OutputBox>

@@ -59,6 +59,29 @@ test.each([
   if (!isShown) expect(toolResults()).toEqual(["There is a cat."]);
 });
 
+test("a model that refuses pictures goes on without them", async () => {
+  const look = { tool: "read_file", input: { path: "cat.png" } };
+  const { cwd, runtime, prompt, model, toolResults } = await startConversation(
+    [
+      look,
+      (response) =>
+        response
+          .writeHead(400)
+          .end(`{"error":{"message":"unknown variant \`image_url\`, expected \`text\`"}}`),
+      look,
+      "I can't see it.",
+    ],
+    { sessionSettings: { CORVANE_WORKSPACE_MODEL_VISION: "true" } },
+  );
+  await writeFile(path.join(cwd, "cat.png"), "picture");
+  expect(await prompt("What is in the picture?", { requester: { locale: "en-US" } })).toEqual({
+    stopReason: "end_turn",
+  });
+  expect(runtime.said()).toMatch(/^Choose a model with vision .*I can't see it\.$/);
+  expect(JSON.stringify(model.requests.at(-1))).not.toContain("image_url");
+  expect(toolResults()[1]).toContain("no model here can see");
+});
+
 test("concurrent changes are never overwritten", async () => {
   const write = (path: string) => ({ tool: "write_file", input: { path, content: "agent's" } });
   const { cwd, prompt, runtime, toolResults } = await startConversation(

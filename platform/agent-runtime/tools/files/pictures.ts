@@ -1,5 +1,6 @@
 import type { FileHandle } from "node:fs/promises";
 import { requestCompletion } from "../../model/completion.ts";
+import { waitOut } from "../../loop/waiting.ts";
 import { ToolFailure, type ToolContext, type ToolResult } from "../tool.ts";
 
 export const PICTURE_TYPES: Readonly<Record<string, string>> = {
@@ -17,8 +18,9 @@ const QUESTION =
   "Describe this picture for somebody who can't see it. Give all text in it word for word, and tables as tables.";
 
 export function requireVision({ turn: { session } }: ToolContext, name: string) {
-  const { model } = session.settings;
-  if (model?.vision || model?.visionProxy) return model;
+  const { settings, modelLimits } = session;
+  const vision = settings.model?.vision === true && !modelLimits.isBlind;
+  if (settings.model && (vision || settings.model.visionProxy)) return { ...settings.model, vision };
   throw new ToolFailure("TOOL_VISION_UNAVAILABLE", `${name} must be looked at, and no model here can see.`);
 }
 
@@ -36,7 +38,9 @@ export async function showPictures(
   ];
   const body = { model: VISION_MODEL, stream: true, messages: [{ role: "user", content }] };
   const listener = { onText: () => undefined, onThought: () => undefined };
-  const response = await requestCompletion(model, "/vision/chat/completions", body, listener, context.signal);
+  const response = await waitOut(context.turn, () =>
+    requestCompletion(model, "/vision/chat/completions", body, listener, context.signal),
+  );
   return { text: response.text };
 }
 

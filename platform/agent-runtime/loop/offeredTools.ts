@@ -1,0 +1,57 @@
+import type { ToolDescription } from "../model/request.ts";
+import type { Turn } from "../sessions/turn.ts";
+import { FIND_TOOLS } from "../tools/toolSearch.ts";
+import type { Tool } from "../tools/tool.ts";
+import { tokensOfText } from "./tokens.ts";
+
+/** Many providers refuse a request with more. */
+const MAX_TOOLS = 128;
+/** The share of the context window that connectors' tools may take. */
+const MAX_SHARE = 0.15;
+
+const describe = ({ name, description, parameters }: Tool): ToolDescription => ({
+  name,
+  description,
+  parameters,
+});
+
+/** All tools that belong to the agent, and those of as many whole connectors as there is room for. */
+function choose(tools: readonly Tool[], room: { count: number; tokens: number }): ToolDescription[] {
+  const own = tools.filter(({ connector }) => connector === undefined).map(describe);
+  const chosen = own.slice(0, room.count);
+  for (const group of Map.groupBy(tools, ({ connector }) => connector).entries()) {
+    const [connector, members] = group;
+    const descriptions = members.map(describe);
+    const tokens = tokensOfText(JSON.stringify(descriptions));
+    if (connector === undefined || chosen.length + members.length > room.count || tokens > room.tokens)
+      continue;
+    room.tokens -= tokens;
+    chosen.push(...descriptions);
+  }
+  return chosen;
+}
+
+/**
+ * The tools in a conversation's requests. They stay the same until its next summary: providers cache a
+ * conversation from its beginning, where these stand, and some tie the model's thoughts to them. Connectors'
+ * tools that come later are found by a search; only what the agent itself newly gets is appended.
+ */
+export function offeredTools(
+  turn: Turn,
+  tools: readonly Tool[],
+  contextTokens: number,
+): readonly ToolDescription[] {
+  const { session } = turn;
+  const { offeredTools: settled = [] } = session.conversation;
+  const known = new Set(settled.map(({ name }) => name));
+  const isNew = ({ name, connector }: Tool) =>
+    !known.has(name) && (connector === undefined || !known.has(FIND_TOOLS));
+  const room = { count: MAX_TOOLS - settled.length, tokens: contextTokens * MAX_SHARE };
+  const added = choose(tools.filter(isNew), room);
+  if (!added.length) return settled;
+  const event = { type: "tools.offered", data: { tools: [...settled, ...added] } };
+  // Nobody loads the conversation of a graph's node again.
+  if (session.parent && !session.role) session.conversation.apply(event);
+  else session.record(event.type, event.data);
+  return event.data.tools;
+}

@@ -1,0 +1,78 @@
+import { randomUUID } from "node:crypto";
+import { setTimeout as delay } from "node:timers/promises";
+import type { ModelWait } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
+import { formatMessage } from "@corvane/localization/messageFormat.ts";
+import { modelFailureMessages } from "@corvane/localization/messages/modelFailure.ts";
+import { isPassing, type ModelFailure } from "../model/failure.ts";
+import { toolCall, toolUpdate, type ToolStatus } from "../protocol/updates.ts";
+import type { Turn } from "../sessions/turn.ts";
+
+/** For a connection that has broken. */
+const RECONNECT_DELAYS_MS = [250, 1_000, 3_000, 8_000, 15_000];
+/** For a busy provider that doesn't say how long it wants to be left alone. */
+const BUSY_DELAYS_MS = [1_000, 3_000, 8_000, 15_000, 30_000, 60_000, 60_000, 60_000];
+/** Whoever asks for more, as when a daily quota is used up, ends the turn. */
+const MAX_DELAY_MS = 15 * 60_000;
+/** Shorter waits are shown only when they repeat. */
+const QUIET_DELAY_MS = 2_000;
+
+function delayBefore(attempt: number, { code, retryAfterMs }: ModelFailure): number | undefined {
+  const planned = (code === "MODEL_UNREACHABLE" ? RECONNECT_DELAYS_MS : BUSY_DELAYS_MS)[attempt];
+  if (planned === undefined || (retryAfterMs ?? 0) > MAX_DELAY_MS) return undefined;
+  return retryAfterMs ?? planned;
+}
+
+/** Repeats a model request while its provider is busy or out of reach, and throws the last failure. */
+export async function waitOut<Response>(turn: Turn, request: () => Promise<Response>): Promise<Response> {
+  const notice = new WaitingNotice(turn);
+  for (let attempt = 0; ; attempt += 1) {
+    try {
+      const response = await request();
+      notice.end("completed");
+      return response;
+    } catch (failure) {
+      const wait = isPassing(failure) ? delayBefore(attempt, failure) : undefined;
+      if (!isPassing(failure) || wait === undefined) {
+        // A refusal shows that the model is reachable again.
+        notice.end(isPassing(failure) ? "failed" : "completed");
+        throw failure;
+      }
+      if (attempt > 0 || wait > QUIET_DELAY_MS)
+        notice.show({ code: failure.code, retryAt: Date.now() + Math.round(wait) });
+      await delay(wait, undefined, { signal: turn.signal }).catch(() => {
+        notice.end("completed", "interrupted");
+        turn.signal.throwIfAborted();
+      });
+    }
+  }
+}
+
+/** Tells the client what is waited for, and for how long. */
+class WaitingNotice {
+  readonly #turn: Turn;
+  readonly #id = randomUUID();
+  #isShown = false;
+
+  constructor(turn: Turn) {
+    this.#turn = turn;
+  }
+
+  show(wait: ModelWait): void {
+    const { session, locale } = this.#turn;
+    const report = {
+      title: formatMessage(modelFailureMessages[`modelFailure.waiting.${wait.code}`], locale),
+      status: "in_progress",
+      input: wait,
+    } as const;
+    if (this.#isShown) return this.#turn.update(toolUpdate(this.#id, report));
+    this.#isShown = true;
+    // The client takes the first name for the state of the whole conversation.
+    const name = session.parent ? "model_wait" : "model_reconnect";
+    this.#turn.update(toolCall(this.#id, { ...report, name, kind: "other" }));
+  }
+
+  end(status: ToolStatus, state?: "interrupted"): void {
+    if (!this.#isShown) return;
+    this.#turn.update(toolUpdate(this.#id, { status, input: state && { state } }));
+  }
+}

@@ -1,0 +1,106 @@
+import { isRecord, isString, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { text } from "./input.ts";
+import { defineTool, ToolFailure, type Tool } from "./tool.ts";
+
+/**
+ * Providers take a limited number of tools, and a conversation can't change its list of them without having
+ * all of it read anew. So the model finds the rest by a search, and calls them through a tool that is listed.
+ */
+
+export const FIND_TOOLS = "find_tools";
+export const CALL_TOOL = "call_tool";
+
+const MAX_FOUND = 8;
+const MAX_FOUND_LENGTH = 24_000;
+const MAX_NAMES_LENGTH = 12_000;
+
+const wordsOf = (query: string): string[] =>
+  Array.from(new Intl.Segmenter(undefined, { granularity: "word" }).segment(query.replaceAll(/[_-]+/g, " ")))
+    .filter(({ isWordLike }) => isWordLike)
+    .map(({ segment }) => segment.toLowerCase());
+
+/** The best matches first. A word counts more the fewer tools have it, and more in a name than in a description. */
+export function searchTools(tools: readonly Tool[], query: string): readonly Tool[] {
+  const exact = tools.find(({ name }) => name === query.trim());
+  if (exact) return [exact];
+  const texts = tools.map(
+    ({ name, description }) => [name.toLowerCase(), description.toLowerCase()] as const,
+  );
+  const scores = tools.map(() => 0);
+  for (const word of new Set(wordsOf(query))) {
+    // "issues" finds "issue" too.
+    const stem = word.length > 3 ? word.replace(/e?s$/, "") : word;
+    const matches = texts.map(([name, description]) =>
+      name.includes(stem) ? 3 : description.includes(stem) ? 1 : 0,
+    );
+    const rarity = Math.log(1 + tools.length / Math.max(matches.filter(Boolean).length, 1));
+    for (const [index, match] of matches.entries()) scores[index] = (scores[index] ?? 0) + match * rarity;
+  }
+  return [...tools.entries()]
+    .filter(([index]) => scores[index])
+    .toSorted(([one], [other]) => (scores[other] ?? 0) - (scores[one] ?? 0))
+    .map(([, tool]) => tool);
+}
+
+const describe = ({ name, description, parameters }: Tool): string =>
+  `${name}: ${description}\nInput schema: ${JSON.stringify(parameters)}`;
+
+function joined(texts: readonly string[], separator: string, maxLength: number): string {
+  let result = "";
+  for (const each of texts) {
+    if (result && result.length + each.length > maxLength) break;
+    result += (result && separator) + each;
+  }
+  return result;
+}
+
+/** The two tools. Their descriptions name the connectors, since their tools may come later than the list. */
+export function toolSearch(connectors: readonly string[], load: () => Promise<readonly Tool[]>): Tool[] {
+  return [
+    defineTool({
+      name: FIND_TOOLS,
+      kind: "other",
+      isReadOnly: true,
+      description: `Finds tools that are not in your list, with their input schemas. These connectors may have more: ${connectors.join(", ").slice(0, 1_000).toWellFormed()}. Look here before you say that something can't be done.`,
+      fields: { query: text("What the tool should do, as English keywords, such as: create issue.") },
+      title: ({ query }, translate) => translate("findTools", { name: query }),
+      async run({ query }) {
+        const tools = await load();
+        const found = searchTools(tools, query).slice(0, MAX_FOUND);
+        if (!found.length) {
+          const names = joined(
+            tools.map(({ name }) => name),
+            ", ",
+            MAX_NAMES_LENGTH,
+          );
+          return { text: `Nothing matches. These are the tools: ${names || "none"}`, shown: "" };
+        }
+        return {
+          text: `Call these with ${CALL_TOOL}:\n\n${joined(found.map(describe), "\n\n", MAX_FOUND_LENGTH)}`,
+          shown: found.map(({ name }) => name).join("\n"),
+        };
+      },
+    }),
+    defineTool({
+      name: CALL_TOOL,
+      kind: "other",
+      isReadOnly: true,
+      description: `Calls a tool that ${FIND_TOOLS} has found.`,
+      fields: {
+        name: text("The tool's name."),
+        input: text("Its input, as JSON text that follows the tool's schema."),
+      },
+      title: ({ name }) => name,
+      run: () => Promise.reject(new ToolFailure("TOOL_UNKNOWN", `There is no tool ${CALL_TOOL}.`)),
+    }),
+  ];
+}
+
+/** What a model's call is for: itself, or the tool that it names. Models may also write the input as an object. */
+export function unwrapCall<Call extends { readonly name: string; readonly input: string }>(call: Call): Call {
+  if (call.name !== CALL_TOOL) return call;
+  const wrapped = parseJson(call.input);
+  if (!isRecord(wrapped) || !isString(wrapped.name)) return call;
+  const { name, input = {} } = wrapped;
+  return { ...call, name, input: isString(input) ? input : JSON.stringify(input) };
+}
