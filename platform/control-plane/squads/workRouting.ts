@@ -1,5 +1,5 @@
-import { indexTerms, queryTerms } from "../agents/knowledge/terms.ts";
 import type { Member } from "../agents/services.ts";
+import { indexTerms, queryTerms } from "../documents/text/terms.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { activeMembers, requireSquad } from "./access.ts";
 

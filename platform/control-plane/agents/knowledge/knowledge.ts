@@ -2,6 +2,7 @@ import { KNOWLEDGE_MEDIA_TYPES } from "@corvane/client-sdk/agents/knowledge.ts";
 import { KNOWLEDGE_SOURCE_MAX_FILE_BYTES } from "@corvane/client-sdk/agents/limits.ts";
 import { employeeKnowledgeOperations } from "@corvane/client-sdk/controlPlane/operations/employeeKnowledge.ts";
 import type { UploadGrant } from "@corvane/client-sdk/controlPlane/operations/files.ts";
+import { extractChunks } from "../../documents/text/extraction.ts";
 import { deleteFilesOf } from "../../files/fileStore.ts";
 import { fileOwnerKinds, fileReferences } from "../../files/owners.ts";
 import { ApiError, controlPlaneModule } from "../../module.ts";
@@ -10,7 +11,6 @@ import { mayManage, requireEmployee } from "../access.ts";
 import { pageOf } from "../directory.ts";
 import { employeeContextSections, workerRemovalObservers, type Member } from "../services.ts";
 import { findWorker, foldText } from "../store.ts";
-import { extractChunks } from "./extraction/extraction.ts";
 import { graphOf } from "./graph.ts";
 import { knowledgeProcessor, KnowledgeProcessor } from "./processor.ts";
 import { isRecalledFor, recallableSources, renderKnowledge, retrieve } from "./retrieval.ts";
@@ -98,7 +98,7 @@ export const employeeKnowledge = controlPlaneModule({
           { content: Buffer.from(contentBase64, "base64"), mediaType },
           caller.signal,
         );
-        if ("failureCode" in result) throw new ApiError(422, result.failureCode);
+        if ("failure" in result) throw new ApiError(422, `KNOWLEDGE_SOURCE_${result.failure}`);
         const { chunks } = result;
         return {
           displayName,

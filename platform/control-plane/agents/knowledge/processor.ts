@@ -1,8 +1,8 @@
 import { setImmediate } from "node:timers/promises";
+import { extractChunks } from "../../documents/text/extraction.ts";
 import { contentPath } from "../../files/contentStore.ts";
 import type { ControlPlane } from "../../module.ts";
 import { serviceKey } from "../../services.ts";
-import { extractChunks } from "./extraction/extraction.ts";
 import { buildGraph } from "./graph.ts";
 import { insertChunk, sources, type Source, type SourceFields } from "./store.ts";
 
@@ -71,7 +71,10 @@ export class KnowledgeProcessor {
       signal,
     );
     if (!isWanted()) return;
-    if ("failureCode" in result) return this.#finish(source, { status: "FAILED", ...result });
+    if ("failure" in result) {
+      const failureCode = `KNOWLEDGE_SOURCE_${result.failure}`;
+      return this.#finish(source, { status: "FAILED", failureCode });
+    }
     const { chunks } = result;
     plane.sql.run`DELETE FROM knowledge_chunks WHERE source_id = ${source.id}`;
     for (let start = 0; start < chunks.length; start += CHUNKS_PER_TRANSACTION) {

@@ -1,8 +1,8 @@
 import type { KnowledgeHit } from "@corvane/client-sdk/agents/knowledge.ts";
+import { queryTerms } from "../../documents/text/terms.ts";
 import type { ControlPlane } from "../../module.ts";
 import type { WorkspaceScope } from "../../storage/records.ts";
 import { passageOf, passageTerms, sources, type Source } from "./store.ts";
-import { queryTerms } from "./terms.ts";
 
 const MAX_QUERY_TERMS = 256;
 const MAX_CANDIDATES = 100;

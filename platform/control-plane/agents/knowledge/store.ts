@@ -1,12 +1,12 @@
 import type { KnowledgePassage, KnowledgeSource } from "@corvane/client-sdk/agents/knowledge.ts";
 import type { AgentKnowledgeChunk } from "@corvane/client-sdk/agents/knowledgeChunks.ts";
 import { KNOWLEDGE_CHUNK_MAX_CHARACTERS } from "@corvane/client-sdk/agents/limits.ts";
+import { indexTerms } from "../../documents/text/terms.ts";
 import { newId } from "../../ids.ts";
 import type { ControlPlane } from "../../module.ts";
 import type { Row } from "../../storage/fragments.ts";
 import { recordTable, type StoredRecord } from "../../storage/records.ts";
 import { deletedWithWorker } from "../store.ts";
-import { indexTerms } from "./terms.ts";
 
 export const VERSION_CONFLICT = "KNOWLEDGE_SOURCE_VERSION_CONFLICT";
 export const FILE_OWNER = "EMPLOYEE_KNOWLEDGE";

@@ -1,6 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { parentPort, workerData } from "node:worker_threads";
-import { splitIntoChunks } from "../chunking.ts";
+import { splitIntoChunks } from "./chunking.ts";
 import type { ExtractionJob, ExtractionResult } from "./extraction.ts";
 import { extractText } from "./extractText.ts";
 
@@ -8,9 +8,9 @@ const MAX_TEXT_LENGTH = 10_000_000;
 
 async function run({ content, mediaType }: ExtractionJob): Promise<ExtractionResult> {
   const text = await extractText(typeof content === "string" ? await readFile(content) : content, mediaType);
-  if (text.length > MAX_TEXT_LENGTH) return { failureCode: "KNOWLEDGE_SOURCE_TEXT_TOO_LARGE" };
+  if (text.length > MAX_TEXT_LENGTH) return { failure: "TEXT_TOO_LARGE" };
   const chunks = splitIntoChunks(text);
-  return chunks.length > 0 ? { chunks } : { failureCode: "KNOWLEDGE_SOURCE_TEXT_EMPTY" };
+  return chunks.length > 0 ? { chunks } : { failure: "TEXT_EMPTY" };
 }
 
 // oxlint-disable-next-line unicorn/require-post-message-target-origin

@@ -14,11 +14,11 @@ export interface ExtractionJob {
 
 export type ExtractionResult =
   | { readonly chunks: readonly KnowledgePassage[] }
-  | { readonly failureCode: string };
+  | { readonly failure: "PROCESSING_TIMEOUT" | "UNREADABLE" | "TEXT_TOO_LARGE" | "TEXT_EMPTY" };
 
 /** Runs in a thread of its own, so that no document can stall the server or exhaust its memory. */
 export async function extractChunks(job: ExtractionJob, signal: AbortSignal): Promise<ExtractionResult> {
-  const entry = new URL(`./knowledgeExtraction.thread${path.extname(import.meta.filename)}`, import.meta.url);
+  const entry = new URL(`./textExtraction.thread${path.extname(import.meta.filename)}`, import.meta.url);
   const worker = new Worker(entry, {
     workerData: job,
     resourceLimits: { maxOldGenerationSizeMb: MAX_HEAP_MB },
@@ -30,9 +30,7 @@ export async function extractChunks(job: ExtractionJob, signal: AbortSignal): Pr
     const [result] = await once(worker, "message", { signal: AbortSignal.any([signal, timeout]) });
     return result as ExtractionResult;
   } catch {
-    return {
-      failureCode: timeout.aborted ? "KNOWLEDGE_SOURCE_PROCESSING_TIMEOUT" : "KNOWLEDGE_SOURCE_UNREADABLE",
-    };
+    return { failure: timeout.aborted ? "PROCESSING_TIMEOUT" : "UNREADABLE" };
   } finally {
     await worker.terminate();
   }

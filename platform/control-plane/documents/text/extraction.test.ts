@@ -4,7 +4,7 @@ import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import { Document, HeadingLevel, Packer, Paragraph } from "docx";
 import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
-import { splitIntoChunks } from "../chunking.ts";
+import { splitIntoChunks } from "./chunking.ts";
 import { extractChunks } from "./extraction.ts";
 import { extractText } from "./extractText.ts";
 
