@@ -297,12 +297,6 @@ export const agentKnowledgeMessages = defineMessages({
     "{count} 件を削除しました",
     "문서 {count}개를 삭제했습니다",
   ],
-  "agents.knowledge.notice.batchPartial": [
-    "{total} 个文档中完成了 {completed} 个，其余仍处于选中状态。",
-    "{completed} of {total} documents were changed. The rest are still selected.",
-    "{total} 件中 {completed} 件を変更しました。残りは選択されたままです。",
-    "문서 {total}개 중 {completed}개를 변경했습니다. 나머지는 선택된 상태입니다.",
-  ],
   "agents.knowledge.notice.chunkUpdated": [
     "分段已保存",
     "Chunk saved",

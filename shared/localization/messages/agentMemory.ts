@@ -121,12 +121,6 @@ export const agentMemoryMessages = defineMessages({
     "ポリシーを保存しました",
     "정책을 저장했습니다",
   ],
-  "agents.memory.notice.batchPartial": [
-    "{total} 条中完成了 {completed} 条，其余仍处于选中状态。",
-    "{completed} of {total} were changed. The rest are still selected.",
-    "{total} 件中 {completed} 件を変更しました。残りは選択されたままです。",
-    "{total}개 중 {completed}개를 변경했습니다. 나머지는 선택된 상태입니다.",
-  ],
   "agents.memory.notice.operationFailed": [
     "未能更新记忆，请重试。",
     "The memory couldn't be changed. Try again.",

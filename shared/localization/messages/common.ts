@@ -43,6 +43,12 @@ export const commonMessages = defineMessages({
   "common.selectAll": ["全选", "Select all", "すべて選択", "모두 선택"],
   "common.selectRow": ["选择此行", "Select row", "行を選択", "행 선택"],
   "common.selectedCount": ["已选 {count} 项", "{count} selected", "{count} 件を選択中", "{count}개 선택됨"],
+  "common.partlyChanged": [
+    "{total} 项中完成了 {completed} 项，其余仍处于选中状态。",
+    "{completed} of {total} were changed. The rest are still selected.",
+    "{total} 件中 {completed} 件を変更しました。残りは選択されたままです。",
+    "{total}개 중 {completed}개를 변경했습니다. 나머지는 선택된 상태입니다.",
+  ],
   "common.all": ["全部", "All", "すべて", "전체"],
   "common.none": ["无", "None", "なし", "없음"],
   "common.name": ["名称", "Name", "名前", "이름"],

@@ -3,8 +3,9 @@ import { Field } from "../components/forms/Field.tsx";
 import { Textarea } from "../components/forms/Input.tsx";
 import { FormDialog } from "../components/overlays/FormDialog.tsx";
 import type { ErrorTable } from "../data/errorMessage.ts";
+import { useWriteForm } from "../data/useWriteForm.ts";
 import { WORKER_ERRORS } from "./errors.ts";
-import { useWriteForm } from "./writes.ts";
+import { agentsWrite } from "./writes.ts";
 
 interface TextDialogProps {
   readonly title: string;
@@ -33,7 +34,7 @@ export function TextDialog({
   ...dialog
 }: TextDialogProps) {
   const [text, setText] = useState(initialText);
-  const form = useWriteForm(() => onSave(text.trim()), { successMessage, errors, onClose });
+  const form = useWriteForm(() => onSave(text.trim()), { ...agentsWrite, successMessage, errors, onClose });
   return (
     <FormDialog {...dialog} {...form} submitDisabled={!mayBeEmpty && text.trim() === ""}>
       <Field label={label}>

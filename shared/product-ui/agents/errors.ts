@@ -1,12 +1,8 @@
-import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { MessageKey } from "@corvane/localization";
 import type { ErrorTable } from "../data/errorMessage.ts";
 
 const all = (key: MessageKey, ...codes: string[]): ErrorTable =>
   Object.fromEntries(codes.map((code) => [code, key]));
-
-export const isVersionConflict = (error: unknown): boolean =>
-  /VERSION_(?:CONFLICT|CHANGED)$/.test(failureCode(error) ?? "");
 
 const SHARED_ERRORS: ErrorTable = {
   ...all(

@@ -5,6 +5,9 @@ import type { MessageKey, Translate } from "@corvane/localization";
 /** Messages by error code, or by "CODE:detail". `fallback` covers every other error. */
 export type ErrorTable = Readonly<Record<string, MessageKey>> & { readonly fallback?: MessageKey };
 
+/** A table, or where the wording needs more than a code, a function. */
+export type ErrorTexts = ErrorTable | ((error: unknown, translate: Translate) => string);
+
 const COMMON_ERRORS: readonly (readonly [RegExp, MessageKey])[] = [
   [/^DESKTOP_AUTH_(?:REQUIRED|EXPIRED)$/, "common.error.sessionExpired"],
   [/VERSION_CONFLICT$/, "common.error.versionConflict"],
@@ -13,7 +16,8 @@ const COMMON_ERRORS: readonly (readonly [RegExp, MessageKey])[] = [
 ];
 
 /** The sentence to show for an error. The error's own text is never shown. */
-export function errorMessage(error: unknown, table: ErrorTable | undefined, translate: Translate): string {
+export function errorMessage(error: unknown, table: ErrorTexts | undefined, translate: Translate): string {
+  if (typeof table === "function") return table(error, translate);
   const code = failureCode(error) ?? "";
   const listed = code === "" ? undefined : (table?.[failureText(error)] ?? table?.[code]);
   if (listed) return translate(listed);

@@ -1,16 +1,16 @@
 import { useCallback, useLayoutEffect, useRef, useState } from "react";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
-import { errorMessage, type ErrorTable } from "./errorMessage.ts";
+import { errorMessage, type ErrorTexts } from "./errorMessage.ts";
 import { useInvalidate, type QueryKey } from "./invalidation.ts";
 
-interface MutationOptions<Input, Result> {
+export interface MutationOptions<Input, Result> {
   /** Key prefixes to reload afterwards, also after a failure: a conflict means that they are out of date. */
   readonly invalidates?: readonly QueryKey[];
-  readonly errors?: ErrorTable;
+  readonly errors?: ErrorTexts | undefined;
   /** The caller shows `errorText` itself, as forms do. Otherwise a failure is shown as a toast. */
   readonly inlineError?: boolean;
-  readonly successMessage?: string;
+  readonly successMessage?: string | undefined;
   /** Lets calls overlap, as for one action on several rows. Otherwise a call during another is ignored. */
   readonly concurrent?: boolean;
   readonly onSuccess?: (result: Result, input: Input) => void;

@@ -5,10 +5,12 @@ import { ProgressBar } from "../../components/feedback/ProgressBar.tsx";
 import { DescriptionItem, DescriptionList } from "../../components/layout/DescriptionList.tsx";
 import { Section } from "../../components/layout/Section.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useBaseVersion } from "../../data/useBaseVersion.ts";
+import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { may, useAgentsScreen } from "../context.ts";
 import { NumberField } from "../form/NumberField.tsx";
-import { useBaseVersion, useWriteForm } from "../writes.ts";
+import { agentsWrite } from "../writes.ts";
 
 /** Model prices are in this currency, and there are no exchange rates. */
 const CURRENCY = "USD";
@@ -26,6 +28,7 @@ function BudgetDialog({ worker, onClose }: { readonly worker: Agent; readonly on
   const [budget, setBudget] = useState({ ...(worker.budget ?? NO_BUDGET), currency: CURRENCY });
   const withVersion = useBaseVersion(worker.version);
   const form = useWriteForm(() => withVersion((version) => api.updateBudget(worker.id, version, budget)), {
+    ...agentsWrite,
     successMessage: t("agents.asset.budgetSucceeded"),
     onClose,
   });

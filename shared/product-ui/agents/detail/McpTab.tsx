@@ -16,13 +16,15 @@ import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { EmployeeConnectorKeys } from "../../connectors/EmployeeConnectorKeys.tsx";
 import { ProductConnectorsPanel } from "../../connectors/ProductConnectorsPanel.tsx";
 import { connectorName } from "../../connectors/records.ts";
+import { useBaseVersion } from "../../data/useBaseVersion.ts";
+import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { activeOnly } from "../choices.tsx";
 import { may, useAgentsScreen, type WorkerTabProps } from "../context.ts";
 import { linesOf, recordOf, updateWorker, type Pair } from "../form/draft.ts";
 import { NumberField } from "../form/NumberField.tsx";
 import { EnvironmentEditor } from "../form/PairsEditor.tsx";
-import { useBaseVersion, useWrite, useWriteForm } from "../writes.ts";
+import { agentsWrite, useWrite } from "../writes.ts";
 
 const TRANSPORT_NAMES = { STDIO: "stdio", SSE: "SSE", STREAMABLE_HTTP: "HTTP" };
 
@@ -59,6 +61,7 @@ function McpServerDialog({
       : api.registerMcpServer(input));
   }
   const form = useWriteForm(save, {
+    ...agentsWrite,
     successMessage: t(server ? "agents.mcp.updated" : "agents.mcp.registered"),
     onClose,
   });

@@ -23,11 +23,13 @@ import {
   DialogTitle,
 } from "../../components/overlays/Dialog.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useBaseVersion } from "../../data/useBaseVersion.ts";
+import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { activeOnly, treeChoices } from "../choices.tsx";
 import { useAgentsScreen, useEditorOptions } from "../context.ts";
 import { CATEGORY_ERRORS, LOAD_ERRORS } from "../errors.ts";
-import { useBaseVersion, useWrite, useWriteForm } from "../writes.ts";
+import { agentsWrite, useWrite } from "../writes.ts";
 
 interface CategoryDialogProps {
   readonly category: AgentCategory | undefined;
@@ -50,6 +52,7 @@ function CategoryDialog({ category, categories, onClose }: CategoryDialogProps) 
         ? withVersion((version) => api.updateCategory(category.id, version, input))
         : api.createCategory(input),
     {
+      ...agentsWrite,
       successMessage: t(category ? "agents.category.updated" : "agents.category.created"),
       errors: { ...CATEGORY_ERRORS, fallback: `agents.category.${category ? "update" : "create"}Failed` },
       onClose,

@@ -20,6 +20,7 @@ import { Input } from "../../components/forms/Input.tsx";
 import { Section } from "../../components/layout/Section.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useQuery } from "../../data/useQuery.ts";
+import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { GrantEditor } from "../../permissions/GrantEditor.tsx";
 import type { AgentsApi } from "../api.ts";
@@ -31,7 +32,7 @@ import { RuntimeFields } from "../runtime/RuntimeFields.tsx";
 import { SkillLibraryDialog } from "../skills/SkillLibraryDialog.tsx";
 import { addLibrarySkill, uploadSkill, type SkillPackage } from "../skills/skillPackage.ts";
 import { SkillPackageDialog } from "../skills/SkillPackageDialog.tsx";
-import { useWriteForm } from "../writes.ts";
+import { agentsWrite } from "../writes.ts";
 import { mutationOf, newDraft, type WorkerDraft } from "./draft.ts";
 import { AvatarField, bindText, DescriptionFields, GroupField, InstructionsField } from "./fields.tsx";
 import { MoreSettings } from "./MoreSettings.tsx";
@@ -158,6 +159,7 @@ export function CreateWorkerDialog({ onClose }: { readonly onClose: () => void }
     navigate(workerRoute(worker));
   }
   const form = useWriteForm(create, {
+    ...agentsWrite,
     errors: { ...WORKER_ERRORS, fallback: `${surface}.notice.createFailed` },
     onClose,
   });

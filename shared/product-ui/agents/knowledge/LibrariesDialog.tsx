@@ -15,7 +15,8 @@ import type { ErrorTable } from "../../data/errorMessage.ts";
 import { useCursorQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { AGENTS, useAgentsScreen } from "../context.ts";
-import { useWriteForm } from "../writes.ts";
+import { useWriteForm } from "../../data/useWriteForm.ts";
+import { agentsWrite } from "../writes.ts";
 
 type EntryKind = "library" | "folder" | "document";
 type Entry = KnowledgeLibraryEntry & { readonly kind: EntryKind };
@@ -93,7 +94,12 @@ export function LibrariesDialog({
         idsOf("library", true),
         undefined,
       ),
-    { successMessage: t("digitalEmployees.knowledgeDocuments.saved"), errors: ERRORS, onClose },
+    {
+      ...agentsWrite,
+      successMessage: t("digitalEmployees.knowledgeDocuments.saved"),
+      errors: ERRORS,
+      onClose,
+    },
   );
   function toggle(entry: Entry) {
     const next = new Map(toggled);

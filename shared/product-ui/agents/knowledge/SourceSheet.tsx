@@ -16,12 +16,14 @@ import { Tabs } from "../../components/layout/Tabs.tsx";
 import { NumberedPagination } from "../../components/lists/NumberedPagination.tsx";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
 import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
+import { useBaseVersion } from "../../data/useBaseVersion.ts";
 import { useQuery } from "../../data/useQuery.ts";
+import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { usePagedView } from "../../memberships/PagedTable.tsx";
 import { AGENTS, useAgentsScreen } from "../context.ts";
 import { KNOWLEDGE_ERRORS } from "../errors.ts";
-import { useBaseVersion, useWrite, useWriteForm } from "../writes.ts";
+import { agentsWrite, useWrite } from "../writes.ts";
 import { GraphView } from "./GraphView.tsx";
 import { Passage } from "./Passage.tsx";
 
@@ -45,7 +47,12 @@ function ChunkEditor({
   const withVersion = useBaseVersion(chunk.version);
   const form = useWriteForm(
     () => withVersion((version) => api.updateKnowledgeChunk(chunk.sourceId, chunk.id, version, content)),
-    { successMessage: t("agents.knowledge.notice.chunkUpdated"), errors: KNOWLEDGE_ERRORS, onClose },
+    {
+      ...agentsWrite,
+      successMessage: t("agents.knowledge.notice.chunkUpdated"),
+      errors: KNOWLEDGE_ERRORS,
+      onClose,
+    },
   );
   const { length } = Array.from(content.trim());
   const isTooLong = length > chunk.maximumCharacters;

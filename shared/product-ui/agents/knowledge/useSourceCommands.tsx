@@ -12,11 +12,12 @@ import type { Icon } from "../../components/icon.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
+import { useBatch } from "../../data/useBatch.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useAgentsScreen } from "../context.ts";
 import { KNOWLEDGE_ERRORS } from "../errors.ts";
-import { useBatch } from "../writes.ts";
+import { agentsWrite } from "../writes.ts";
 import { AccessFields, isCompleteAccess } from "./AccessFields.tsx";
 
 type Sources = readonly KnowledgeSource[];
@@ -62,7 +63,7 @@ export function useSourceCommands(listed: Sources) {
   const t = useTranslate();
   const confirm = useConfirm();
   const { api } = useAgentsScreen();
-  const batch = useBatch<KnowledgeSource>(KNOWLEDGE_ERRORS, "agents.knowledge.notice.batchPartial");
+  const batch = useBatch<KnowledgeSource>({ ...agentsWrite, errors: KNOWLEDGE_ERRORS });
   const [restricted, setRestricted] = useState<Sources>();
 
   const apply = (

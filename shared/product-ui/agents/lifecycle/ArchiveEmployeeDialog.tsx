@@ -8,12 +8,13 @@ import { Field } from "../../components/forms/Field.tsx";
 import { ListRow } from "../../components/lists/ListRow.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useQuery } from "../../data/useQuery.ts";
+import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { AgentAvatar } from "../AgentAvatar.tsx";
 import { workerChoices } from "../choices.tsx";
 import { AGENTS, useAgentsScreen } from "../context.ts";
 import { ARCHIVE_ERRORS } from "../errors.ts";
-import { useWriteForm } from "../writes.ts";
+import { agentsWrite } from "../writes.ts";
 
 interface ArchiveEmployeeDialogProps {
   readonly employee: Agent;
@@ -48,11 +49,7 @@ export function ArchiveEmployeeDialog({ employee, onArchived, onClose }: Archive
   }
   const form = useWriteForm(
     () => api.archive(employee.id, version, "DIGITAL_EMPLOYEE", resolution()).then(onArchived),
-    {
-      successMessage: t("digitalEmployees.notice.deleted"),
-      errors: ARCHIVE_ERRORS,
-      onClose,
-    },
+    { ...agentsWrite, successMessage: t("digitalEmployees.notice.deleted"), errors: ARCHIVE_ERRORS, onClose },
   );
 
   return (

@@ -9,12 +9,14 @@ import { Textarea } from "../../components/forms/Input.tsx";
 import { DescriptionItem, DescriptionList } from "../../components/layout/DescriptionList.tsx";
 import { Section } from "../../components/layout/Section.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useBaseVersion } from "../../data/useBaseVersion.ts";
+import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { may, useAgentsScreen } from "../context.ts";
 import { MEMORY_ERRORS } from "../errors.ts";
 import { linesOf } from "../form/draft.ts";
 import { NumberField } from "../form/NumberField.tsx";
-import { useBaseVersion, useWriteForm } from "../writes.ts";
+import { agentsWrite } from "../writes.ts";
 
 const SNAPSHOT_LISTS = ["risks", "openQuestions", "nextActions"] as const;
 
@@ -47,7 +49,12 @@ function SnapshotDialog({ worker, memory: { snapshot, memories }, onClose }: Dia
           sourceMemoryIds,
         }),
       ),
-    { successMessage: t("agents.memory.notice.snapshotSaved"), errors: MEMORY_ERRORS, onClose },
+    {
+      ...agentsWrite,
+      successMessage: t("agents.memory.notice.snapshotSaved"),
+      errors: MEMORY_ERRORS,
+      onClose,
+    },
   );
   return (
     <FormDialog {...form} size="large" title={t("agents.memory.snapshot.title")}>
@@ -87,7 +94,7 @@ function PolicyDialog({ worker, memory: { policy }, onClose }: DialogProps) {
       withVersion((version) =>
         api.updateMemoryPolicy(worker.id, version, { autoPromoteLowRisk, retentionDays }),
       ),
-    { successMessage: t("agents.memory.notice.policySaved"), errors: MEMORY_ERRORS, onClose },
+    { ...agentsWrite, successMessage: t("agents.memory.notice.policySaved"), errors: MEMORY_ERRORS, onClose },
   );
   return (
     <FormDialog {...form} size="small" title={t("agents.memory.policy.title")}>

@@ -9,11 +9,12 @@ import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { useMemberNames } from "../../components/identity/memberDirectory.ts";
 import { PageBody, Toolbar } from "../../components/layout/Page.tsx";
 import { DataTable, type Column } from "../../components/lists/DataTable.tsx";
+import { useBatch } from "../../data/useBatch.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { may, useAgentsScreen } from "../context.ts";
 import { MEMORY_ERRORS } from "../errors.ts";
 import { TextDialog } from "../TextDialog.tsx";
-import { useBatch } from "../writes.ts";
+import { agentsWrite } from "../writes.ts";
 import { CorrectionDialog, MemorySheet } from "./memoryDialogs.tsx";
 import { MemorySettings } from "./MemorySettings.tsx";
 
@@ -35,7 +36,7 @@ export function MemoryTab({ worker, memory }: MemoryTabProps) {
   );
   const [opened, setOpened] = useState<EmployeeMemory>();
   const [dismissed, setDismissed] = useState<readonly EmployeeMemory[]>();
-  const batch = useBatch<EmployeeMemory>(MEMORY_ERRORS, "agents.memory.notice.batchPartial");
+  const batch = useBatch<EmployeeMemory>({ ...agentsWrite, errors: MEMORY_ERRORS });
   const mayUpdate = may(worker, "UPDATE");
   const isReview = view === "candidates";
   const rows = view === "snapshot" ? [] : memory[view];

@@ -13,12 +13,13 @@ import { DescriptionItem, DescriptionList } from "../../components/layout/Descri
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
+import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useAgentsScreen } from "../context.ts";
 import { MEMORY_ERRORS } from "../errors.ts";
 import { linesOf } from "../form/draft.ts";
 import { NumberField } from "../form/NumberField.tsx";
-import { useWriteForm } from "../writes.ts";
+import { agentsWrite } from "../writes.ts";
 
 const STATEMENT_FIELDS = [
   ["subject", 500],
@@ -113,7 +114,7 @@ export function CorrectionDialog({
         ...content,
         ...(isExperience && { experience }),
       }),
-    { successMessage: t("agents.memory.notice.merged"), errors: MEMORY_ERRORS, onClose },
+    { ...agentsWrite, successMessage: t("agents.memory.notice.merged"), errors: MEMORY_ERRORS, onClose },
   );
   const bind = (name: "subject" | "predicate" | "objectText" | "summary" | "reason", maxLength: number) => ({
     required: true,

@@ -14,11 +14,13 @@ import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
+import { useBaseVersion } from "../../data/useBaseVersion.ts";
 import { useMutation } from "../../data/useMutation.ts";
+import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { may, useAgentsScreen } from "../context.ts";
 import { OWNED_SKILL_ERRORS } from "../errors.ts";
-import { useBaseVersion, useWrite, useWriteForm } from "../writes.ts";
+import { agentsWrite, useWrite } from "../writes.ts";
 import { SkillPackageDialog } from "./SkillPackageDialog.tsx";
 
 interface OwnedSkillControlsProps {
@@ -110,7 +112,7 @@ function OwnedSkillTextsDialog({
       withVersion((version) =>
         api.updateOwnedSkill(worker.id, skill.id, version, name.trim(), description, kind),
       ),
-    { successMessage: t("agents.skills.updated"), errors: OWNED_SKILL_ERRORS, onClose },
+    { ...agentsWrite, successMessage: t("agents.skills.updated"), errors: OWNED_SKILL_ERRORS, onClose },
   );
   return (
     <FormDialog {...form} title={t("skills.detail.edit")} submitDisabled={name.trim() === ""}>

@@ -8,11 +8,12 @@ import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input, Textarea } from "../../components/forms/Input.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { uploadPathOf } from "../../skills/upload/serialize.ts";
 import { SkillFilePicker } from "../../skills/upload/SkillFilePicker.tsx";
 import { OWNED_SKILL_ERRORS } from "../errors.ts";
-import { useWriteForm } from "../writes.ts";
+import { agentsWrite } from "../writes.ts";
 import { mergePackageFiles, readSkillMetadata, serializePackage, type SkillPackage } from "./skillPackage.ts";
 
 interface SkillPackageDialogProps {
@@ -56,7 +57,7 @@ export function SkillPackageDialog({ replaces, successMessage, onSave, onClose }
   const warning = problem();
   const form = useWriteForm(
     async () => onSave({ name: name.trim(), description, files: await serializePackage(files) }),
-    { successMessage, errors: OWNED_SKILL_ERRORS, onClose },
+    { ...agentsWrite, successMessage, errors: OWNED_SKILL_ERRORS, onClose },
   );
 
   return (

@@ -12,12 +12,14 @@ import { Select } from "../../components/forms/Select.tsx";
 import { DescriptionItem, DescriptionList } from "../../components/layout/DescriptionList.tsx";
 import { Section } from "../../components/layout/Section.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useBaseVersion } from "../../data/useBaseVersion.ts";
 import { useQuery } from "../../data/useQuery.ts";
+import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { AGENTS, may, useAgentsScreen } from "../context.ts";
 import { WORKER_ERRORS } from "../errors.ts";
 import { NumberField } from "../form/NumberField.tsx";
-import { useBaseVersion, useWriteForm } from "../writes.ts";
+import { agentsWrite } from "../writes.ts";
 
 const COUNTED_LIMITS = [
   ["maxDepth", 8],
@@ -74,6 +76,7 @@ function DelegationDialog({
     });
   };
   const form = useWriteForm(() => withVersion(save), {
+    ...agentsWrite,
     successMessage: t("agents.notice.updated"),
     errors: { ...WORKER_ERRORS, fallback: "digitalEmployees.delegationControl.saveFailed" },
     onClose,

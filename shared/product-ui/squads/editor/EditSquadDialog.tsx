@@ -1,10 +1,10 @@
 import type { Squad, SquadEditorOptions } from "@corvane/client-sdk/squads/records.ts";
 import { useState } from "react";
-import { useBaseVersion } from "../../agents/writes.ts";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
-import { useMutation } from "../../data/useMutation.ts";
+import { useBaseVersion } from "../../data/useBaseVersion.ts";
+import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { squadErrors, SQUADS, useSquads } from "../context.ts";
 import { workerChoices } from "./choices.tsx";
@@ -23,12 +23,11 @@ export function EditSquadDialog({ squad, options, onClose }: EditSquadDialogProp
   const [draft, setDraft] = useState(() => draftOf(squad));
   const save = (version: number) =>
     api.execute({ type: "UPDATE", squadId: squad.id, version, input: squadInput(draft, squad.visibility) });
-  const update = useMutation(() => atBaseVersion(save), {
+  const form = useWriteForm(() => atBaseVersion(save), {
     invalidates: [[SQUADS]],
     errors: squadErrors,
-    inlineError: true,
     successMessage: t("squads.saved"),
-    onSuccess: onClose,
+    onClose,
   });
   const change = (fields: Partial<SquadDraft>) => setDraft((known) => ({ ...known, ...fields }));
   // Members that somebody else added may lead too.
@@ -38,15 +37,7 @@ export function EditSquadDialog({ squad, options, onClose }: EditSquadDialogProp
     ),
   );
   return (
-    <FormDialog
-      size="large"
-      title={t("squads.edit")}
-      submitDisabled={draft.name.trim() === ""}
-      busy={update.isPending}
-      error={update.errorText}
-      onSubmit={update.mutate}
-      onClose={onClose}
-    >
+    <FormDialog {...form} size="large" title={t("squads.edit")} submitDisabled={draft.name.trim() === ""}>
       <SquadFields squad={squad} draft={draft} organizations={options.organizations} onChange={change}>
         <Field label={t("squads.leader")}>
           <Combobox

@@ -1,0 +1,38 @@
+import { useState } from "react";
+import { productToast } from "../components/feedback/ProductToaster.tsx";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import { useMutation, type MutationOptions } from "./useMutation.ts";
+
+interface Batch<Item> {
+  readonly items: readonly Item[];
+  readonly apply: (item: Item) => Promise<unknown>;
+  /** Shown when every item succeeded. */
+  readonly successMessage?: string | undefined;
+}
+
+/**
+ * Applies a write to records one after another, going on after a failure. `selection` is a `DataTable`'s;
+ * failed records stay selected.
+ */
+export function useBatch<Item extends { readonly id: string }>(
+  options: Pick<MutationOptions<Batch<Item>, void>, "invalidates" | "errors">,
+) {
+  const t = useTranslate();
+  const [keys, setKeys] = useState<ReadonlySet<string>>(new Set());
+  const batch = useMutation(async ({ items, apply, successMessage }: Batch<Item>) => {
+    const failures: unknown[] = [];
+    const completed = new Set<string>();
+    for (const item of items) {
+      await apply(item).then(
+        () => completed.add(item.id),
+        (error: unknown) => failures.push(error),
+      );
+    }
+    setKeys((selected) => new Set([...selected].filter((id) => !completed.has(id))));
+    if (completed.size === 0) throw failures[0];
+    if (failures.length > 0)
+      productToast.error(t("common.partlyChanged", { completed: completed.size, total: items.length }));
+    else if (successMessage) productToast.success(successMessage);
+  }, options);
+  return { ...batch, selection: { keys, onChange: setKeys } };
+}
