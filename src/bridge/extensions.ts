@@ -1,6 +1,6 @@
 // What domains add to the bridge object besides their requests. Sorted, one entry a line.
-export { cloudSandboxBridge } from "./cloud/cloudSandbox.ts";
 export { appBridge } from "./shell/app.ts";
+export { cloudSandboxBridge } from "./cloud/cloudSandbox.ts";
 export { deepLinksBridge } from "./shell/deepLinks.ts";
 export { desensitizationBridge } from "./desensitization/desensitization.ts";
 export { draftHtmlBridge } from "./documents/draftHtml.ts";

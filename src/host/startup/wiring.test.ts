@@ -5,7 +5,8 @@ import { requestTable } from "../../main/requestTable.ts";
 import type { StartStep } from "../lifecycle/host.ts";
 import { orderSteps } from "./startDesktop.ts";
 
-const src = path.join(import.meta.dirname, "../..");
+const root = path.join(import.meta.dirname, "../../..");
+const src = path.join(root, "src");
 
 const sources = (pattern: string) =>
   globSync(pattern, { cwd: src, exclude: ["**/*.test.ts", "**/testing/**"] })
@@ -36,6 +37,55 @@ test.each([
   const listed = sources(list).replace(/^(?:import|export const \w+: StartStep) .*$|"[^"]*"/gm, "");
   expect(declared).not.toEqual([]);
   expect(declared.filter((name) => !new RegExp(`\\b${name}\\b`).test(listed))).toEqual([]);
+});
+
+test.each([
+  "platform/control-plane/modules.ts",
+  "shared/client-sdk/controlPlane/operationTables.ts",
+  "shared/localization/messages/index.ts",
+  "src/bridge/extensions.ts",
+  "src/host/startup/domains.ts",
+  "src/main/domains.ts",
+  "src/renderer/domains.ts",
+  "src/shared/ipc/groups.ts",
+])("%s is sorted by line, so that additions rarely collide", (list) => {
+  const [, ...entries] = readFileSync(path.join(root, list), "utf8").trimEnd().split("\n");
+  expect(entries).toEqual(entries.toSorted());
+});
+
+const ENTRY_POINTS = [
+  "{src,shared,platform}/**/main.ts",
+  "{src,shared,platform}/**/*.{thread,worker}.ts",
+  "platform/agent-runtime/documentRuntime/runtime.ts",
+  "platform/connector-stand-ins/*.ts",
+  "scripts/*.{ts,mjs}",
+  "src/host/connectors/managed/programs/*.ts",
+  "src/renderer/firstPicture.tsx",
+];
+
+test("unreachedFiles.txt names the files that no entry point reaches", () => {
+  const find = (...patterns: string[]) =>
+    globSync(patterns, {
+      cwd: root,
+      exclude: ["**/node_modules/**", "**/testing/**", "**/*.test.{ts,tsx}", "**/*.d.ts"],
+    });
+  const production = new Set(find("{src,shared,platform}/**/*.{ts,tsx}"));
+  // A set also visits what is added while it is walked.
+  const reached = new Set(find(...ENTRY_POINTS));
+  for (const file of reached) {
+    const imports = readFileSync(path.join(root, file), "utf8").matchAll(
+      /\b(?:from|import)\b[\s(]*"(?:@corvane\/([^"?]+)|(\.[^"?]+))/g,
+    );
+    for (const [, inPackage, relative = ""] of imports) {
+      const imported = inPackage ? path.join("shared", inPackage) : path.join(path.dirname(file), relative);
+      if (production.has(imported)) reached.add(imported);
+    }
+  }
+  const [, ...listed] = readFileSync(path.join(import.meta.dirname, "unreachedFiles.txt"), "utf8")
+    .trimEnd()
+    .split("\n");
+  const unreached = [...production].filter((file) => !reached.has(file));
+  expect(unreached.toSorted()).toEqual(listed);
 });
 
 test("start-up fills every service that a request row names", () => {
