@@ -8,6 +8,13 @@ import {
   listCompanionMessages,
   readCompanionMessage,
 } from "./companionMessages.ts";
+import {
+  createReminder,
+  deleteReminder,
+  listReminders,
+  remindersMigration,
+  updateReminder,
+} from "./reminders.ts";
 import { postCompanionMessage } from "./services.ts";
 import {
   briefPreferences,
@@ -29,6 +36,7 @@ export const todayHome = controlPlaneModule({
     "create-settings": settingsMigration,
     "create-brief-batches": briefBatchesMigration,
     "create-companion-messages": companionMessagesMigration,
+    "create-reminders": remindersMigration,
   },
   provides: [provide(postCompanionMessage, createMessagePoster)],
   handlers: (plane) => ({
@@ -48,6 +56,14 @@ export const todayHome = controlPlaneModule({
       readSetting(plane, caller, informationPreference(kind)),
     updateTodayInformationPreferenceV1: (caller, _workspaceId, kind, tag, preference) =>
       writeSetting(plane, caller, informationPreference(kind), tag, preference),
+
+    listTodayRemindersV1: (caller, _workspaceId, page, pageSize) =>
+      listReminders(plane, caller, { page, pageSize }),
+    createTodayReminderV1: (caller, _workspaceId, reminder) => createReminder(plane, caller, reminder),
+    updateTodayReminderV1: (caller, _workspaceId, reminderId, tag, reminder) =>
+      updateReminder(plane, caller, reminderId, tag, reminder),
+    deleteTodayReminderV1: (caller, _workspaceId, reminderId, tag) =>
+      deleteReminder(plane, caller, reminderId, tag),
 
     listTodayBriefBatchesV1: (caller, _workspaceId, locale) => listBriefBatches(plane, caller, locale),
     saveTodayBriefBatchV1: (caller, _workspaceId, { locale, batch }) =>

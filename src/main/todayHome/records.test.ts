@@ -134,3 +134,46 @@ test("the companion's messages are listed newest first and read once", async () 
     );
   }
 });
+
+const call = { title: "Call Wen", timeZone: "Europe/Berlin", localTime: "09:00" };
+
+test("reminders are listed by their next time, and one in the past is refused", async () => {
+  const { today, id } = await setUp();
+  const weekly = await today.createTodayReminder(id, { ...call, recurrence: "WEEKLY", weekDay: 1 });
+  const once = { ...call, recurrence: "ONCE", localDate: "2026-05-04" };
+  const first = await today.createTodayReminder(id, { ...once, localTime: "10:01" });
+  expect([weekly.nextFireAt, first.nextFireAt]).toEqual([
+    "2026-05-11T07:00:00.000Z",
+    "2026-05-04T08:01:00.000Z",
+  ]);
+  await expect(today.createTodayReminder(id, once)).rejects.toThrow("TODAY_REMINDER_TIME_PAST");
+  expect(await today.listTodayReminders(id, 1, 10)).toEqual({
+    items: [first, weekly],
+    page: 1,
+    pageSize: 10,
+    total: 2,
+  });
+
+  const daily = await today.updateTodayReminder(id, weekly.id, 1, { ...call, recurrence: "DAILY" });
+  expect(daily).toEqual({
+    ...call,
+    recurrence: "DAILY",
+    id: weekly.id,
+    version: 2,
+    nextFireAt: "2026-05-05T07:00:00.000Z",
+  });
+  await expect(today.deleteTodayReminder(id, daily.id, 1)).rejects.toThrow("VERSION_CONFLICT");
+  await today.deleteTodayReminder(id, daily.id, 2);
+  await expect(today.deleteTodayReminder(id, daily.id, 2)).rejects.toThrow("TODAY_REMINDER_NOT_FOUND");
+  await expect(today.listTodayReminders(id, 1, 25)).rejects.toThrow("TODAY_REMINDER_PAGE_INVALID");
+});
+
+test.each([
+  { ...call, recurrence: "WEEKLY" },
+  { ...call, recurrence: "ONCE", localDate: "2026-02-30" },
+  { ...call, recurrence: "DAILY", timeZone: "__browser__" },
+  { ...call, recurrence: "DAILY", localTime: "24:00" },
+])("the reminder %j is invalid", async (reminder) => {
+  const { today, id } = await setUp();
+  await expect(today.createTodayReminder(id, reminder)).rejects.toThrow("TODAY_REMINDER_INVALID");
+});

@@ -9,6 +9,13 @@ import {
   type TodayCompanionMessagePage,
 } from "@corvane/client-sdk/todayHome/companionMessages.ts";
 import {
+  parseTodayReminder,
+  parseTodayReminderMutation,
+  parseTodayReminderPage,
+  type TodayReminder,
+  type TodayReminderPage,
+} from "@corvane/client-sdk/todayHome/reminders.ts";
+import {
   INFORMATION_KINDS,
   parseTodayBriefPreferences,
   parseTodayBriefSchedule,
@@ -136,6 +143,38 @@ export function createDesktopTodayRecordsService(client: ControlPlaneClient, ide
       return parseTodayInformationPreference(
         await api.updateTodayInformationPreferenceV1(kind, tagOf(version), input),
       );
+    },
+
+    async listTodayReminders(
+      workspaceId: string,
+      page: number,
+      pageSize: number,
+    ): Promise<TodayReminderPage> {
+      checkPage(page, pageSize, "TODAY_REMINDER_PAGE_INVALID");
+      const { api } = await scopeOf(workspaceId);
+      return parseTodayReminderPage(await api.listTodayRemindersV1(page, pageSize));
+    },
+
+    async createTodayReminder(workspaceId: string, value: unknown): Promise<TodayReminder> {
+      const mutation = parseTodayReminderMutation(value);
+      const { api } = await scopeOf(workspaceId);
+      return parseTodayReminder(await api.createTodayReminderV1(mutation));
+    },
+
+    async updateTodayReminder(
+      workspaceId: string,
+      id: string,
+      version: number,
+      value: unknown,
+    ): Promise<TodayReminder> {
+      const mutation = parseTodayReminderMutation(value);
+      const { api } = await scopeOf(workspaceId);
+      return parseTodayReminder(await api.updateTodayReminderV1(id, tagOf(version), mutation));
+    },
+
+    async deleteTodayReminder(workspaceId: string, id: string, version: number): Promise<void> {
+      const { api } = await scopeOf(workspaceId);
+      await api.deleteTodayReminderV1(id, tagOf(version));
     },
 
     async listTodayBriefBatches(workspaceId: string, locale: string): Promise<readonly TodayBriefBatch[]> {

@@ -1,6 +1,11 @@
 import type { TodayBriefBatch } from "@corvane/client-sdk/todayHome/briefBatches.ts";
 import type { TodayCompanionMessagePage } from "@corvane/client-sdk/todayHome/companionMessages.ts";
 import type {
+  TodayReminder,
+  TodayReminderMutation,
+  TodayReminderPage,
+} from "@corvane/client-sdk/todayHome/reminders.ts";
+import type {
   InformationKind,
   TodayBriefPreferences,
   TodayBriefSchedule,
@@ -12,6 +17,7 @@ import { integer, optional, request, requestGroup, text, unchecked } from "../ip
 
 const workspaceId = text("workspaceId");
 const page = [integer("page"), integer("pageSize")] as const;
+const mutation = unchecked<TodayReminderMutation>("mutation");
 const kind = unchecked<InformationKind>("kind");
 
 /** The member's settings and records of the home page. The service parses them. */
@@ -44,6 +50,15 @@ export const todayRecordsRequests = requestGroup("productSettings", {
     kind,
     unchecked<TodayInformationPreference>("value"),
   ).returns<TodayInformationPreference>(),
+  listTodayReminders: request(workspaceId, ...page).returns<TodayReminderPage>(),
+  createTodayReminder: request(workspaceId, mutation).returns<TodayReminder>(),
+  updateTodayReminder: request(
+    workspaceId,
+    text("id"),
+    integer("version"),
+    mutation,
+  ).returns<TodayReminder>(),
+  deleteTodayReminder: request(workspaceId, text("id"), integer("version")),
   listTodayBriefBatches: request(workspaceId, text("locale")).returns<readonly TodayBriefBatch[]>(),
   saveTodayBriefBatch: request(workspaceId, text("locale"), unchecked<TodayBriefBatch>("batch")),
   listTodayCompanionMessages: request(workspaceId, ...page).returns<TodayCompanionMessagePage>(),

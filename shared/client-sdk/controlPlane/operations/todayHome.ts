@@ -3,6 +3,11 @@ import * as z from "zod/mini";
 import { MAX_BRIEF_BATCH_LENGTH } from "../../todayHome/briefBatches.ts";
 import type { TodayCompanionMessagePage } from "../../todayHome/companionMessages.ts";
 import {
+  reminderMutationSchema,
+  type TodayReminder,
+  type TodayReminderPage,
+} from "../../todayHome/reminders.ts";
+import {
   briefPreferencesInput,
   briefScheduleInput,
   cardPreferencesInput,
@@ -87,6 +92,31 @@ export const todayHomeOperations = {
   )
     .role("VIEWER")
     .returns<TodayInformationPreference>(),
+
+  listTodayRemindersV1: operation(
+    `GET ${TODAY}/reminders`,
+    "workspaceId",
+    "page",
+    "pageSize",
+  ).returns<TodayReminderPage>(),
+  createTodayReminderV1: operation(`POST ${TODAY}/reminders`, "workspaceId", body(reminderMutationSchema))
+    .role("VIEWER")
+    .returns<TodayReminder>(),
+  updateTodayReminderV1: operation(
+    `PUT ${TODAY}/reminders/{reminderId}`,
+    "workspaceId",
+    "reminderId",
+    entityTag,
+    body(reminderMutationSchema),
+  )
+    .role("VIEWER")
+    .returns<TodayReminder>(),
+  deleteTodayReminderV1: operation(
+    `DELETE ${TODAY}/reminders/{reminderId}`,
+    "workspaceId",
+    "reminderId",
+    entityTag,
+  ).role("VIEWER"),
 
   /** Each batch is sent as JSON text, newest first. */
   listTodayBriefBatchesV1: operation(`GET ${TODAY}/brief-batches`, "workspaceId", "locale").returns<
