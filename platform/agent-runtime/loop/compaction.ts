@@ -97,7 +97,7 @@ async function summarize(turn: Turn, settings: ModelSettings, messages: readonly
     const response = await waitOut(turn, () =>
       requestCompletion(settings, "/chat/completions", body, listener, turn.signal),
     );
-    return response.text.trim();
+    return response.isRefusal ? "" : response.text.trim();
   } catch (failure) {
     if (failure instanceof ModelFailure && SUMMARY_FAILURES.includes(failure.code)) return "";
     throw failure;

@@ -128,8 +128,9 @@ export class Work {
           if (response.text) session.record("model.answered", { text: response.text });
           return response;
         }
-        const { text, thought, tools } = response;
-        session.record("model.answered", { text, thought, tools, model: this.#model.model });
+        const { text, thought, tools, extraContent } = response;
+        const { model, profile } = this.#model;
+        session.record("model.answered", { text, thought, tools, model, profile, extraContent });
         this.#report(response.tokens, tokens + tokensOfText(text + thought));
         const usage = callUsageOf(response, tokens);
         session.countTokens(usage.inputTokens + usage.outputTokens);

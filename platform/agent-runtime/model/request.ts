@@ -1,4 +1,4 @@
-import { isRequest, type Message, type ToolRequest } from "../sessions/conversation.ts";
+import type { Message } from "../sessions/conversation.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 
 export interface ToolDescription {
@@ -14,64 +14,69 @@ export interface ModelRequest {
   readonly tools: readonly ToolDescription[];
 }
 
-/** While these work with tools they want to see again what they thought; others refuse the field. */
-const THINKING_ALOUD = new Set(["DEEPSEEK", "KIMI", "GLM"]);
-/** Pictures are heavy: only the latest are shown again with every step. */
-const MAX_PICTURES = 4;
-const INTERRUPTED = "This tool was interrupted, and its outcome is unknown.";
+const UNSEEN = "(You can't see pictures.)";
 
-const toolCall = ({ id, name, input, extraContent }: ToolRequest, isSameModel: boolean) => ({
-  id,
-  type: "function",
-  function: { name, arguments: input },
-  // Another model's provider may reject the field.
-  extra_content: isSameModel ? extraContent : undefined,
-});
+type Answer = Extract<Message, { role: "assistant" }>;
 
-function userContent(text: string, images: readonly string[]): unknown {
+/** What one provider has given with an answer means nothing to another, which may reject the fields. */
+const isOwnAnswer = ({ model, profile }: Answer, settings: ModelSettings): boolean =>
+  model === settings.model && (profile ?? settings.profile) === settings.profile;
+
+/** The ids under which the model knows its calls. Some providers give several calls the same one. */
+function callIds({ tools }: Answer, isOwn: boolean): string[] {
+  const given = tools.map(({ callId }) => callId);
+  const isUsable = isOwn && new Set(given).size === given.length;
+  return tools.map(({ id, callId }) => (isUsable && callId) || id);
+}
+
+function userContent(text: string, images: readonly string[], { vision }: ModelSettings): unknown {
   if (!images.length) return text;
+  if (!vision) return `${text}\n${UNSEEN}`;
   return [{ type: "text", text }, ...images.map((url) => ({ type: "image_url", image_url: { url } }))];
 }
 
 /**
  * The messages in chat-completions format. Providers reject a tool result that doesn't directly follow its
- * call, and a call without a result; an interrupted tool may report its result late, or never.
+ * call, and a call without a result. What has been sent once is sent the same way again: the model has read it,
+ * and some refuse a conversation with another beginning.
  */
-function* chatMessages(
-  { system, messages }: ModelRequest,
-  { model, profile }: ModelSettings,
-): Generator<object> {
-  const thinksAloud = THINKING_ALOUD.has(profile);
+function* chatMessages({ system, messages }: ModelRequest, settings: ModelSettings): Generator<object> {
   yield { role: "system", content: system };
   const outcomes = new Map(
     messages.flatMap((message) => (message.role === "tool" ? [[message.id, message.text] as const] : [])),
   );
-  const pictures = messages.filter((message) => message.role === "user" && message.images);
-  const shown = new Set(pictures.slice(-MAX_PICTURES));
-  const turn = messages.findLastIndex(isRequest);
-  for (const [index, message] of messages.entries()) {
+  for (const message of messages) {
     if (message.role === "user") {
-      const images = shown.has(message) ? message.images : undefined;
-      yield { role: "user", content: userContent(message.text, images ?? []) };
+      yield { role: "user", content: userContent(message.text, message.images ?? [], settings) };
     } else if (message.role === "assistant" && (message.text || message.tools.length)) {
-      const { text, thought, tools } = message;
+      const { text, thought, tools, extraContent } = message;
+      const isOwn = isOwnAnswer(message, settings);
+      const ids = callIds(message, isOwn);
       yield {
         role: "assistant",
         content: text,
-        reasoning_content: thinksAloud && index > turn ? thought : undefined,
-        tool_calls: tools.length ? tools.map((tool) => toolCall(tool, message.model === model)) : undefined,
+        // The provider's own items hold its thoughts already.
+        reasoning_content: (isOwn && !extraContent && thought) || undefined,
+        extra_content: isOwn ? extraContent : undefined,
+        tool_calls: tools.length
+          ? tools.map(({ name, input, extraContent: callExtra }, index) => ({
+              id: ids[index],
+              type: "function",
+              function: { name, arguments: input },
+              extra_content: isOwn ? callExtra : undefined,
+            }))
+          : undefined,
       };
-      for (const { id } of tools) {
-        yield { role: "tool", tool_call_id: id, content: outcomes.get(id) ?? INTERRUPTED };
+      for (const [index, { id }] of tools.entries()) {
+        yield { role: "tool", tool_call_id: ids[index], content: outcomes.get(id) ?? "" };
       }
     }
   }
 }
 
-/** A chat-completions request. Providers of an unknown kind get only what all of them take; no member is empty. */
+/** A chat-completions request. The gateway gives it the form that the model's provider wants. */
 export function chatRequest(settings: ModelSettings, request: ModelRequest): object {
   const { model, reasoningEffort, profile } = settings;
-  const thinking = { type: reasoningEffort === "none" ? "disabled" : "enabled" };
   const tools = request.tools.map((tool) => ({ type: "function", function: tool }));
   return {
     model,
@@ -80,6 +85,5 @@ export function chatRequest(settings: ModelSettings, request: ModelRequest): obj
     messages: [...chatMessages(request, settings)],
     tools: tools.length ? tools : undefined,
     reasoning_effort: reasoningEffort,
-    thinking: reasoningEffort && profile === "DEEPSEEK" ? thinking : undefined,
   };
 }

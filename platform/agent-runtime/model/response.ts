@@ -6,6 +6,10 @@ export interface ModelResponse {
   readonly text: string;
   readonly thought: string;
   readonly tools: readonly ToolRequest[];
+  /** The provider's own items, opaque to this program. */
+  readonly extraContent?: unknown;
+  /** Whether the model has declined; the text says so. */
+  readonly isRefusal?: boolean;
   readonly finish: string;
   /** Tokens of the whole conversation including this response, when the provider counts them. */
   readonly tokens: number | undefined;
@@ -36,6 +40,8 @@ export class ResponseReader {
   readonly #streaming = new Map<number, PartialToolCall>();
   #text = "";
   #thought = "";
+  #extraContent: unknown;
+  #isRefusal = false;
   #finish = "";
   #tokens: number | undefined;
   #outputTokens: number | undefined;
@@ -60,10 +66,15 @@ export class ResponseReader {
     this.#finish = textOf(choice.finish_reason) || this.#finish;
     const { delta = choice.message } = choice;
     if (!isRecord(delta)) return;
-    const thought = textOf(delta.reasoning_content) || textOf(delta.reasoning);
-    if (thought) this.#listener.onThought(thought);
+    const thought = textOf(delta.reasoning_content);
+    const shownThought = thought || textOf(delta.reasoning);
+    if (shownThought) this.#listener.onThought(shownThought);
+    // Only what came in this field can go back in it.
     this.#thought += thought;
-    const text = textOf(delta.content);
+    this.#extraContent = delta.extra_content ?? this.#extraContent;
+    const refusal = textOf(delta.refusal);
+    this.#isRefusal ||= refusal !== "";
+    const text = textOf(delta.content) + refusal;
     if (text) this.#listener.onText(text);
     this.#text += text;
     recordsOf(delta.tool_calls).forEach((call, position) => this.#readTool(call, position));
@@ -90,7 +101,11 @@ export class ResponseReader {
     return {
       text: this.#text,
       thought: this.#thought,
-      tools: this.#tools.filter(({ name }) => name).map((tool) => ({ ...tool, id: randomUUID() })),
+      tools: this.#tools
+        .filter(({ name }) => name)
+        .map((tool) => ({ ...tool, id: randomUUID(), callId: tool.id || undefined })),
+      extraContent: this.#extraContent,
+      isRefusal: this.#isRefusal,
       finish: this.#finish,
       tokens: this.#tokens,
       outputTokens: this.#outputTokens,

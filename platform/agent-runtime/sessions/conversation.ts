@@ -5,6 +5,8 @@ import type { LogEvent } from "./log.ts";
 
 export interface ToolRequest {
   readonly id: string;
+  /** The provider's own id for it, by which the model's other items may refer to it. */
+  readonly callId?: string | undefined;
   readonly name: string;
   /** JSON text, as the model wrote it. */
   readonly input: string;
@@ -25,6 +27,7 @@ export interface Goal {
 const MAX_NAME_LENGTH = 64;
 const MAX_EXCHANGES = 12;
 const MAX_EXCHANGE_LENGTH = 2000;
+const INTERRUPTED = "This tool was interrupted, and its outcome is unknown.";
 
 /** The model's context: the messages of a conversation in a provider-neutral format. */
 export type Message =
@@ -41,6 +44,10 @@ export type Message =
       readonly thought: string;
       /** The model that answered, where it is known. */
       readonly model: string;
+      /** The profile under which it was called. */
+      readonly profile?: string | undefined;
+      /** The provider's own items, which the same model wants back whole. */
+      readonly extraContent?: unknown;
       readonly tools: readonly ToolRequest[];
     }
   | { readonly role: "tool"; readonly id: string; readonly text: string };
@@ -56,8 +63,9 @@ const isObjectText = (text: string): boolean => isRecord(parseJson(text));
 /** Models may write names and inputs that their own providers don't take back. */
 function toolRequestsOf(value: unknown): ToolRequest[] {
   const items = Array.isArray(value) ? value.filter(isRecord) : [];
-  return items.map(({ id, name, input, extraContent }) => ({
+  return items.map(({ id, callId, name, input, extraContent }) => ({
     id: textOf(id),
+    callId: textOf(callId) || undefined,
     name: textOf(name)
       .replaceAll(/[^\w-]/g, "_")
       .slice(0, MAX_NAME_LENGTH),
@@ -85,6 +93,8 @@ export class Conversation {
   exchanges: string[] = [];
   pendingDelegation: PendingDelegation | undefined;
   readonly #delegates = new Map<string, Conversation>();
+  /** The calls that have no result yet. */
+  readonly #openCalls = new Set<string>();
 
   /** What a sub-agent remembers of its own work in this conversation. */
   withDelegate(agentId: string): Conversation {
@@ -97,6 +107,8 @@ export class Conversation {
     switch (type) {
       case "turn.started":
       case "turn.steered":
+        // A message into the running turn finds tools at work.
+        if (type === "turn.started") this.#interruptTools();
         this.messages.push({ role: "user", text: textOf(data.task) });
         this.#exchange("User", textOf(data.displayTask));
         if (isTextList(data.attachments)) data.attachments.forEach((uri) => this.attachments.add(uri));
@@ -113,10 +125,16 @@ export class Conversation {
         });
         break;
       case "model.answered":
-        this.#answer(textOf(data.text), textOf(data.thought), toolRequestsOf(data.tools), textOf(data.model));
+        this.#answer(textOf(data.text), {
+          thought: textOf(data.thought),
+          tools: toolRequestsOf(data.tools),
+          model: textOf(data.model),
+          profile: textOf(data.profile) || undefined,
+          extraContent: data.extraContent,
+        });
         break;
       case "tool.finished":
-        this.messages.push({ role: "tool", id: textOf(data.id), text: textOf(data.output) });
+        this.#finishTool(textOf(data.id), textOf(data.output));
         break;
       case "turn.finished":
         // Only rebuilt logs have the answer here: a running session has recorded it before.
@@ -178,15 +196,20 @@ export class Conversation {
     if (text !== "") this.exchanges = [...this.exchanges, exchange].slice(-MAX_EXCHANGES);
   }
 
-  #answer(text: string, thought = "", tools: ToolRequest[] = [], model = ""): void {
-    if (tools.length === 0) this.#exchange("Answer", text);
-    this.messages.push({
-      role: "assistant",
-      text,
-      thought,
-      model,
-      tools,
-    });
+  #answer(text: string, more: Partial<Extract<Message, { role: "assistant" }>> = {}): void {
+    const answer = { role: "assistant" as const, text, thought: "", model: "", tools: [], ...more };
+    if (answer.tools.length === 0) this.#exchange("Answer", text);
+    for (const { id } of answer.tools) this.#openCalls.add(id);
+    this.messages.push(answer);
+  }
+
+  /** A result that comes when the model has long been told something else would change what it has read. */
+  #finishTool(id: string, text: string): void {
+    if (this.#openCalls.delete(id)) this.messages.push({ role: "tool", id, text });
+  }
+
+  #interruptTools(): void {
+    for (const id of this.#openCalls) this.#finishTool(id, INTERRUPTED);
   }
 
   #compact({ summary, retainedHistory, keptMessages }: ValueRecord): void {

@@ -18,12 +18,19 @@ function modelOf(content: Buffer): string {
 export class ChatRequest {
   readonly model: string;
   readonly #content: Buffer;
+  #body: ValueRecord | undefined;
 
   constructor({ buffer, byteOffset, byteLength }: Uint8Array) {
     this.#content = Buffer.from(buffer, byteOffset, byteLength);
     this.model = modelOf(this.#content);
   }
 
+  /** The parsed request, which all readers share. */
+  get body(): ValueRecord {
+    return (this.#body ??= this.parse());
+  }
+
+  /** A copy that may be changed. */
   parse(): ValueRecord {
     return JSON.parse(this.#content.toString("utf8")) as ValueRecord;
   }

@@ -93,11 +93,15 @@ test("a provider's errors keep their messages, but never end the member's own lo
   );
   const gone = await chat("CUSTOM", hello);
   const code = "MODEL_PROVIDER_UNREACHABLE";
-  expect([gone.status, await gone.json()]).toEqual([502, { error: { code, message: code } }]);
+  expect([gone.status, await gone.json()]).toEqual([502, { error: { code, message: code, type: code } }]);
   const busy = await chat("CUSTOM", hello);
-  expect([busy.status, busy.headers.get("retry-after"), await busy.text()]).toEqual([429, "7", "slowly"]);
+  const slowly = { error: { code: "HTTP_429", message: "slowly", type: "HTTP_429" } };
+  expect([busy.status, busy.headers.get("retry-after"), await busy.json()]).toEqual([429, "7", slowly]);
   const denied = await chat("CUSTOM", hello);
-  expect([denied.status, await denied.text()]).toEqual([403, "wrong key [REDACTED]"]);
+  expect([denied.status, await denied.json()]).toMatchObject([
+    403,
+    { error: { message: "wrong key [REDACTED]" } },
+  ]);
   expect((await chat("CUSTOM", hello)).status).toBe(404);
 });
 

@@ -110,4 +110,5 @@ export const upstreamOf = (
   baseUrl: resolveBaseUrl(connection.baseUrl),
   apiKey: openSecret(plane, connection.credentialReference, connection.sealedCredential),
   model,
+  profile: connection.compatibilityProfile,
 });

@@ -1,4 +1,8 @@
-import type { ModelCapability, ModelProviderId } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import {
+  fixedBaseUrl,
+  type ModelCapability,
+  type ModelProviderId,
+} from "@corvane/client-sdk/modelProviders/catalog.ts";
 import type { ControlPlane } from "../../module.ts";
 import type { WorkspaceScope } from "../../storage/records.ts";
 import { applySettings, newConfiguration, withConnection } from "../administration/applySettings.ts";
@@ -33,13 +37,14 @@ export function connectTestModel(
   const before =
     findConfiguration(plane, scope, capability, provider) ?? newConfiguration(capability, provider);
   const settings = {
-    baseUrl,
+    // A known provider's address is fixed; only the stored connection leads to the test's server.
+    baseUrl: fixedBaseUrl(provider, capability) ?? baseUrl,
     modelId: models[0] ?? "",
     visionEnabledModels: visionModels.join("\n"),
     ...model.settings,
   };
   const saved = applySettings(plane, before, { credentialReference: apiKey, settings });
-  const connection = { ...(saved.connections.find(({ id }) => id === "") as Connection), models };
+  const connection = { ...(saved.connections.find(({ id }) => id === "") as Connection), models, baseUrl };
   return commitChange(
     plane,
     scope,

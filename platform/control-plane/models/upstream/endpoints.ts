@@ -3,6 +3,7 @@ import {
   VISUAL_BASE_URLS,
   type ModelProviderId,
 } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import type { ModelCompatibilityProfile } from "@corvane/client-sdk/modelProviders/chatProviders.ts";
 
 /** One model at one provider, with the key in the clear. Never stored or logged. */
 export interface Upstream {
@@ -10,6 +11,8 @@ export interface Upstream {
   readonly baseUrl: string;
   readonly apiKey: string;
   readonly model: string;
+  /** What the form of a custom connection says about its protocol. */
+  readonly profile?: ModelCompatibilityProfile | undefined;
 }
 
 /** Providers whose OpenAI-compatible routes are not under their configured address. */
@@ -28,6 +31,15 @@ export const nativeUrl = ({ provider, baseUrl }: Upstream, route: string): URL =
 
 export const compatibleUrl = (upstream: Upstream, route: string): URL =>
   nativeUrl({ ...upstream, baseUrl: COMPATIBLE_ROOTS[upstream.provider] ?? upstream.baseUrl }, route);
+
+/** Where a conversation goes. The protocols keep it under different roots of the same address. */
+export function chatUrl({ provider, baseUrl }: Pick<Upstream, "provider" | "baseUrl">, route: string): URL {
+  const root = agentBaseUrl(provider, baseUrl).replace(/\/(?:chat\/completions|messages|responses)$/, "");
+  if (provider === "GOOGLE") return new URL(root.replace(/\/openai$/, "") + route);
+  if (provider === "COHERE")
+    return new URL(root.replace(/(?<!\/compatibility)\/v1$/, "/compatibility/v1") + route);
+  return new URL((route.startsWith("/v1/") ? root.replace(/\/v1$/, "") : root) + route);
+}
 
 export const authorization = ({ provider, apiKey }: Upstream): Record<string, string> =>
   provider === "ANTHROPIC"

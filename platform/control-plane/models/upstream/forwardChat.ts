@@ -1,32 +1,55 @@
 import type { IncomingMessage } from "node:http";
-import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, isString, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { createParser } from "eventsource-parser";
 import { ApiError, StreamedResponse } from "../../module.ts";
-import type { ChatRequest } from "../chatRequest.ts";
-import { compatibleUrl, type Upstream } from "./endpoints.ts";
-import {
-  readBody,
-  requestJson,
-  send,
-  unexpectedResponse,
-  UNREACHABLE,
-  type ProviderRequest,
-} from "./http.ts";
+import { ChatRequest } from "../chatRequest.ts";
+import { Adjustments } from "./chat/adjustments.ts";
+import type { ChatProtocol } from "./chat/chat.ts";
+import { completions } from "./chat/completions.ts";
+import { chatError, readError, retryAfter } from "./chat/errors.ts";
+import { protocolFor } from "./chat/protocols.ts";
+import { StreamWriter, WholeWriter, type ChatWriter } from "./chat/writer.ts";
+import type { Upstream } from "./endpoints.ts";
+import { ProviderFailure, readBody, send, statusFailure, unexpectedResponse, UNREACHABLE } from "./http.ts";
 
-/** An error in the chat-completions protocol's own form. */
-export const chatError = (status: number, code: string): StreamedResponse =>
-  new StreamedResponse(status, { "Content-Type": "application/json; charset=utf-8" }, [
-    JSON.stringify({ error: { code, message: code } }),
-  ]);
+export { chatError } from "./chat/errors.ts";
 
-const chatRequest = (upstream: Upstream, body: string | Uint8Array): ProviderRequest => ({
-  url: compatibleUrl(upstream, "/chat/completions"),
-  headers: {
-    Accept: "text/event-stream, application/json",
-    "Content-Type": "application/json",
-    Authorization: `Bearer ${upstream.apiKey}`,
-  },
-  body,
-});
+interface Answer {
+  readonly response: IncomingMessage;
+  readonly status: number;
+  /** Of a refusal, which is short. */
+  readonly refusal: string;
+}
+
+/** Sends a conversation, again without what the provider can't take. */
+async function ask(
+  { protocol, upstream }: ReturnType<typeof protocolFor>,
+  chat: ChatRequest,
+  signal: AbortSignal,
+): Promise<Answer> {
+  const adjustments = new Adjustments(upstream, chat);
+  for (;;) {
+    const { url, headers, body } = protocol.request(upstream, chat, adjustments);
+    const response = await send(
+      {
+        url,
+        headers: {
+          Accept: "text/event-stream, application/json",
+          "Content-Type": "application/json",
+          ...headers,
+        },
+        body,
+      },
+      signal,
+    );
+    const { statusCode: status = 502 } = response;
+    if (status < 400) return { response, status, refusal: "" };
+    // Error messages may quote the key.
+    const refusal = (await readBody(response)).toString().replaceAll(upstream.apiKey, "[REDACTED]");
+    const isRepairable = status === 400 || status === 422;
+    if (!isRepairable || !adjustments.learn(refusal, chat)) return { response, status, refusal };
+  }
+}
 
 async function* chunksOf(response: IncomingMessage): AsyncGenerator<Uint8Array> {
   try {
@@ -36,58 +59,120 @@ async function* chunksOf(response: IncomingMessage): AsyncGenerator<Uint8Array> 
   }
 }
 
-/** Passes a conversation on as it is, and the provider's response as it comes. */
+/** Feeds an answer's events to the writer, and stops after each read. Throws if the answer breaks off. */
+async function* translate(
+  response: IncomingMessage,
+  { reader }: ChatProtocol,
+  writer: ChatWriter,
+): AsyncGenerator<void> {
+  const events = reader(writer);
+  const parser = createParser({
+    onEvent({ data }) {
+      const event = writer.isFinished ? undefined : parseJson(data);
+      if (isRecord(event)) events.read(event);
+    },
+  });
+  const decoder = new TextDecoder();
+  for await (const chunk of chunksOf(response)) {
+    parser.feed(decoder.decode(chunk, { stream: true }));
+    yield;
+  }
+  events.end?.();
+  yield;
+  if (!writer.isFinished) throw new ApiError(502, UNREACHABLE);
+}
+
+async function* streamed(
+  response: IncomingMessage,
+  protocol: ChatProtocol,
+  model: string,
+): AsyncGenerator<string> {
+  const writer = new StreamWriter(model);
+  for await (const _ of translate(response, protocol, writer)) {
+    const chunks = writer.take();
+    if (chunks !== "") yield chunks;
+  }
+}
+
+async function whole(response: IncomingMessage, protocol: ChatProtocol, model: string) {
+  const writer = new WholeWriter(model);
+  for await (const _ of translate(response, protocol, writer));
+  return writer;
+}
+
+/** Passes a conversation on in the provider's own protocol, and the answer in that of chat completions. */
 export async function forwardChat(
-  upstream: Upstream,
+  given: Upstream,
   chat: ChatRequest,
   signal: AbortSignal,
 ): Promise<StreamedResponse> {
+  const { protocol, upstream } = protocolFor(given);
   try {
-    const response = await send(chatRequest(upstream, chat.withModel(upstream.model)), signal);
-    const { statusCode = 502, headers } = response;
-    if (statusCode >= 300 && statusCode < 400) {
+    const { response, status, refusal } = await ask({ protocol, upstream }, chat, signal);
+    const { headers } = response;
+    if (status >= 300 && status < 400) {
       response.destroy();
       return chatError(404, "MODEL_PROVIDER_MOVED");
     }
-    const retryAfter = headers["retry-after"];
-    return new StreamedResponse(
+    if (status >= 400) {
+      const { code, ...rest } = readError(status, refusal);
+      const wait = retryAfter(headers, refusal, Date.now());
       // Clients treat a 401 as the end of their own login.
-      statusCode === 401 ? 403 : statusCode,
-      {
-        "Content-Type": headers["content-type"] ?? "application/json",
-        ...(retryAfter !== undefined && { "Retry-After": retryAfter }),
-      },
-      // Error messages may quote the key.
-      statusCode < 400
-        ? chunksOf(response)
-        : [(await readBody(response)).toString().replaceAll(upstream.apiKey, "[REDACTED]")],
-    );
-  } catch {
+      return chatError(
+        status === 401 ? 403 : status,
+        code,
+        rest,
+        wait === undefined ? {} : { "Retry-After": wait },
+      );
+    }
+    if (protocol === completions) {
+      const type = headers["content-type"] ?? "application/json";
+      return new StreamedResponse(status, { "Content-Type": type }, chunksOf(response));
+    }
+    if (chat.body["stream"] === true) {
+      const type = { "Content-Type": "text/event-stream; charset=utf-8" };
+      return new StreamedResponse(status, type, streamed(response, protocol, chat.model));
+    }
+    const { failure, completion } = await whole(response, protocol, chat.model);
+    if (failure) return chatError(502, failure.code, failure);
+    return new StreamedResponse(status, { "Content-Type": "application/json; charset=utf-8" }, [
+      JSON.stringify(completion),
+    ]);
+  } catch (failure) {
     signal.throwIfAborted();
+    if (failure instanceof ApiError && failure.status === 400) return chatError(400, failure.message);
     return chatError(502, UNREACHABLE);
   }
 }
 
 /** One question and the whole text of its answer, for the control plane's own use. */
 export async function completeChat(
-  upstream: Upstream,
+  given: Upstream,
   content: string | readonly object[],
   signal: AbortSignal,
   options: object = {},
 ): Promise<string> {
-  const response = await requestJson(
-    chatRequest(
-      upstream,
-      JSON.stringify({
-        messages: [{ role: "user", content }],
-        stream: false,
-        ...options,
-        model: upstream.model,
-      }),
-    ),
-    signal,
-  );
-  const message = valueAt(response, "choices", 0, "message") ?? unexpectedResponse();
-  const text = valueAt(message, "content");
-  return isString(text) ? text : "";
+  const { protocol, upstream } = protocolFor(given);
+  // Many models of known providers only stream; a custom server may not be able to.
+  const stream = upstream.provider !== "CUSTOM";
+  const body = { model: upstream.model, messages: [{ role: "user", content }], stream, ...options };
+  const chat = new ChatRequest(Buffer.from(JSON.stringify(body)));
+  try {
+    const { response, status, refusal } = await ask({ protocol, upstream }, chat, signal);
+    if (status >= 300) {
+      response.destroy();
+      throw statusFailure(status, refusal.slice(0, 10_000));
+    }
+    if (response.headers["content-type"]?.startsWith("text/event-stream")) {
+      const { failure, answer } = await whole(response, protocol, upstream.model);
+      if (failure) throw statusFailure(502);
+      return answer;
+    }
+    const completion = parseJson((await readBody(response)).toString());
+    const message = valueAt(completion, "choices", 0, "message") ?? unexpectedResponse();
+    const text = valueAt(message, "content");
+    return isString(text) ? text : "";
+  } catch (failure) {
+    throw failure instanceof ProviderFailure ? failure : new ProviderFailure(UNREACHABLE);
+  }
 }

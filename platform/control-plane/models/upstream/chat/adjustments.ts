@@ -1,0 +1,72 @@
+import { hash } from "node:crypto";
+import { recordsOf } from "./chat.ts";
+import type { ChatRequest } from "../../chatRequest.ts";
+import type { Upstream } from "../endpoints.ts";
+
+/** What a provider has refused in a request, so that the next attempt does without it. */
+export type Adjustment =
+  | "withThoughts"
+  | "withoutThoughts"
+  | "withoutOwnItems"
+  | "withoutSummaries"
+  | "withoutThinking";
+
+/**
+ * Models of one provider differ, accounts have different rights, and items made under another account's key
+ * can't be read. The first that fits the refusal is tried.
+ */
+const REFUSALS: readonly (readonly [RegExp, Adjustment])[] = [
+  [
+    /reasoning_content.{0,80}(?:missing|must|require|pass)|(?:missing|require).{0,80}reasoning_content/i,
+    "withThoughts",
+  ],
+  [/reasoning_content|extra_content/i, "withoutThoughts"],
+  [
+    /encrypted.content|signature.{0,40}thinking|thinking.{0,40}signature|thought.?signature|different conversation|reasoning.{0,20}item/i,
+    "withoutOwnItems",
+  ],
+  [/reasoning.summar/i, "withoutSummaries"],
+  [/thinking/i, "withoutThinking"],
+];
+
+const MAX_LEARNED = 1000;
+const learned = new Set<string>();
+
+/** The adjustments of one request. What has been refused once isn't sent to the same place again. */
+export class Adjustments {
+  readonly #active = new Set<Adjustment>();
+  readonly #model: string;
+  #conversation: string | undefined;
+
+  constructor({ apiKey, baseUrl, model }: Upstream, chat: ChatRequest) {
+    this.#model = hash("sha256", JSON.stringify([apiKey, baseUrl, model]));
+    if (learned.size === 0) return;
+    for (const [, adjustment] of REFUSALS)
+      if (learned.has(this.#key(adjustment, chat))) this.#active.add(adjustment);
+  }
+
+  /** Unreadable items belong to one conversation; all else is the model's way. */
+  #key(adjustment: Adjustment, chat: ChatRequest): string {
+    if (adjustment !== "withoutOwnItems") return `${this.#model} ${adjustment}`;
+    this.#conversation ??= hash("sha256", JSON.stringify(recordsOf(chat.body["messages"]).slice(0, 2)));
+    return `${this.#model} ${this.#conversation}`;
+  }
+
+  has(adjustment: Adjustment): boolean {
+    return this.#active.has(adjustment);
+  }
+
+  /** Returns whether there is something to change after this refusal. */
+  learn(refusal: string, chat: ChatRequest): boolean {
+    const [, found] =
+      REFUSALS.find(([pattern, adjustment]) => !this.#active.has(adjustment) && pattern.test(refusal)) ?? [];
+    if (!found) return false;
+    this.#active.add(found);
+    learned.add(this.#key(found, chat));
+    for (const oldest of learned) {
+      if (learned.size <= MAX_LEARNED) break;
+      learned.delete(oldest);
+    }
+    return true;
+  }
+}

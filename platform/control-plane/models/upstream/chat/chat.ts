@@ -1,0 +1,144 @@
+import { isRecord, isString, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { ApiError } from "../../../module.ts";
+import type { ChatRequest } from "../../chatRequest.ts";
+import type { Upstream } from "../endpoints.ts";
+import type { ProviderRequest } from "../http.ts";
+import type { Adjustments } from "./adjustments.ts";
+import type { ChatWriter } from "./writer.ts";
+
+/** A provider's own protocol, behind the gateway's chat completions. */
+export interface ChatProtocol {
+  request(upstream: Upstream, chat: ChatRequest, adjustments: Pick<Adjustments, "has">): ProviderRequest;
+  /** Reads the events of one streamed answer. */
+  readonly reader: (writer: ChatWriter) => EventReader;
+}
+
+export interface EventReader {
+  read(event: ValueRecord): void;
+  /** For protocols without a closing event. */
+  end?(): void;
+}
+
+export interface ChatCall {
+  readonly id: string;
+  readonly name: string;
+  readonly input: string;
+}
+
+/** One message of a chat-completions request. Instructions after the beginning count as the user's. */
+export type ChatTurn =
+  | { readonly role: "user"; readonly parts: readonly ValueRecord[] }
+  | {
+      readonly role: "assistant";
+      readonly text: string;
+      readonly calls: readonly ChatCall[];
+      /** The provider's own items, which go back whole and in place of text and calls. */
+      readonly own: readonly ValueRecord[] | undefined;
+    }
+  | { readonly role: "tool"; readonly id: string; readonly parts: readonly ValueRecord[] };
+
+export const recordsOf = (value: unknown): ValueRecord[] =>
+  Array.isArray(value) ? value.filter(isRecord) : [];
+
+export const stringOf = (value: unknown): string => (isString(value) ? value : "");
+
+const partsOf = (content: unknown): ValueRecord[] =>
+  isString(content) ? [{ type: "text", text: content }] : recordsOf(content);
+
+const textOf = (content: unknown): string =>
+  partsOf(content)
+    .map(({ text }) => stringOf(text))
+    .join("");
+
+function turnOf(message: ValueRecord, ownKey: string | undefined): ChatTurn {
+  const { role, content } = message;
+  if (role === "tool") return { role, id: stringOf(message["tool_call_id"]), parts: partsOf(content) };
+  if (role !== "assistant") return { role: "user", parts: partsOf(content) };
+  const own = ownKey === undefined ? undefined : valueAt(message, "extra_content", ownKey);
+  return {
+    role,
+    text: textOf(content),
+    calls: recordsOf(message["tool_calls"]).map((call) => ({
+      id: stringOf(call["id"]),
+      name: stringOf(valueAt(call, "function", "name")),
+      input: stringOf(valueAt(call, "function", "arguments")),
+    })),
+    own: Array.isArray(own) && own.length > 0 ? recordsOf(own) : undefined,
+  };
+}
+
+/** `ownKey` names the protocol's items in `extra_content`. Without it, only text and calls are read. */
+export function readChat(chat: ValueRecord, ownKey: string | undefined) {
+  const messages = recordsOf(chat["messages"]);
+  const isInstruction = ({ role }: ValueRecord) => role === "system" || role === "developer";
+  const start = messages.findIndex((message) => !isInstruction(message));
+  const end = start < 0 ? messages.length : start;
+  return {
+    system: messages
+      .slice(0, end)
+      .map(({ content }) => textOf(content))
+      .join("\n\n"),
+    turns: messages.slice(end).map((message) => turnOf(message, ownKey)),
+  };
+}
+
+export interface ChatTool {
+  readonly name: string;
+  readonly description: string;
+  readonly schema: ValueRecord;
+}
+
+const COMBINATIONS = ["anyOf", "oneOf", "allOf"] as const;
+
+/** Providers want an object at a schema's root, without alternatives beside it. */
+export function objectSchema(schema: unknown): ValueRecord {
+  const root = isRecord(schema) ? schema : {};
+  const branches = COMBINATIONS.flatMap((key) => recordsOf(root[key]));
+  if (branches.length === 0 && root["type"] === "object" && isRecord(root["properties"])) return root;
+  const { anyOf: _any, oneOf: _one, allOf, enum: _enum, not: _not, ...rest } = root;
+  const properties = [...branches, root].map((each) => each["properties"]).filter(isRecord);
+  const required = [root, ...recordsOf(allOf)].flatMap((each) =>
+    Array.isArray(each["required"]) ? each["required"] : [],
+  );
+  return {
+    ...rest,
+    type: "object",
+    properties: Object.assign({}, ...properties) as ValueRecord,
+    ...(required.length > 0 && { required: [...new Set(required)] }),
+  };
+}
+
+export const toolsOf = (chat: ValueRecord): ChatTool[] =>
+  recordsOf(chat["tools"])
+    .map((tool) => tool["function"])
+    .filter(isRecord)
+    .map((tool) => ({
+      name: stringOf(tool["name"]),
+      description: stringOf(tool["description"]),
+      schema: objectSchema(tool["parameters"]),
+    }));
+
+export const maxTokensOf = (chat: ValueRecord): unknown =>
+  chat["max_completion_tokens"] ?? chat["max_tokens"];
+
+/** The schema that the answer must follow, if there is one. */
+export const answerSchemaOf = (chat: ValueRecord): ValueRecord | undefined => {
+  const schema = valueAt(chat, "response_format", "json_schema");
+  return isRecord(schema) ? schema : undefined;
+};
+
+export function unsupportedContent(): never {
+  throw new ApiError(400, "MODEL_CONTENT_UNSUPPORTED");
+}
+
+/** The address of a picture in a chat message. */
+export function pictureUrl(part: ValueRecord): string {
+  const url = valueAt(part, "image_url", "url") ?? part["image_url"];
+  return isString(url) ? url : unsupportedContent();
+}
+
+export function readDataUrl(url: string): { mediaType: string; data: string } | undefined {
+  const comma = url.indexOf(",");
+  const [, mediaType] = /^data:([^;,]+);base64$/.exec(url.slice(0, comma)) ?? [];
+  return mediaType === undefined ? undefined : { mediaType, data: url.slice(comma + 1) };
+}

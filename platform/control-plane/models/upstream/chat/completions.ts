@@ -1,0 +1,142 @@
+import type { ModelProviderId } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import { isRecord, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { ChatRequest } from "../../chatRequest.ts";
+import { chatUrl, type Upstream } from "../endpoints.ts";
+import type { Adjustments } from "./adjustments.ts";
+import { objectSchema, recordsOf, stringOf, type ChatProtocol, type EventReader } from "./chat.ts";
+import type { ChatEnd, ChatWriter } from "./writer.ts";
+
+/** What providers expect of chat completions beyond the common protocol. */
+
+/** In place of thoughts that another model had. */
+const NO_THOUGHT = "…";
+
+/** These refuse a message with tool calls that has lost its thoughts. */
+function keepThoughts(chat: ValueRecord): void {
+  for (const message of recordsOf(chat["messages"]))
+    if (message["role"] === "assistant" && message["tool_calls"]) message["reasoning_content"] ||= NO_THOUGHT;
+}
+
+/** Removes the effort, and returns whether the model is to think, where that was said. */
+function takeEffort(chat: ValueRecord): boolean | undefined {
+  const { reasoning_effort: effort } = chat;
+  delete chat["reasoning_effort"];
+  return effort === undefined || effort === null ? undefined : effort !== "none";
+}
+
+const thinkingType = (isOn: boolean) => (isOn ? "enabled" : "disabled");
+
+const THREE_EFFORTS: Readonly<Record<string, string>> = { minimal: "low", medium: "high", xhigh: "max" };
+
+function renameLimit(chat: ValueRecord): void {
+  if (chat["max_tokens"] === undefined) return;
+  chat["max_completion_tokens"] ??= chat["max_tokens"];
+  delete chat["max_tokens"];
+}
+
+/** Moves the type beside alternatives into each of them. */
+function withoutTypeBesideAnyOf(schema: unknown): unknown {
+  if (Array.isArray(schema)) return schema.map(withoutTypeBesideAnyOf);
+  if (!isRecord(schema)) return schema;
+  const clean = Object.fromEntries(
+    Object.entries(schema).map(([key, value]) => [key, withoutTypeBesideAnyOf(value)]),
+  );
+  const { type, anyOf, ...rest } = clean;
+  if (!Array.isArray(anyOf) || typeof type !== "string") return clean;
+  return { ...rest, anyOf: anyOf.map((each) => (isRecord(each) ? { type, ...each } : each)) };
+}
+
+function repairTools(chat: ValueRecord, repair: (schema: unknown) => unknown): void {
+  for (const { function: tool } of recordsOf(chat["tools"]))
+    if (isRecord(tool)) tool["parameters"] = repair(objectSchema(tool["parameters"]));
+}
+
+const DIALECTS: Partial<Record<ModelProviderId, (chat: ValueRecord, model: string) => void>> = {
+  DEEPSEEK(chat) {
+    keepThoughts(chat);
+    const { reasoning_effort: effort } = chat;
+    const thinks = takeEffort(chat);
+    if (thinks !== undefined) chat["thinking"] = { type: thinkingType(thinks) };
+    if (thinks) chat["reasoning_effort"] = THREE_EFFORTS[String(effort)] ?? effort;
+  },
+  KIMI(chat) {
+    keepThoughts(chat);
+    renameLimit(chat);
+    repairTools(chat, withoutTypeBesideAnyOf);
+    const { reasoning_effort: effort } = chat;
+    if (takeEffort(chat)) chat["reasoning_effort"] = THREE_EFFORTS[String(effort)] ?? effort;
+    for (const name of ["thinking", "temperature", "top_p", "n", "presence_penalty", "frequency_penalty"])
+      delete chat[name];
+  },
+  GLM(chat) {
+    const thinks = takeEffort(chat) ?? true;
+    chat["thinking"] = { type: thinkingType(thinks), ...(thinks && { clear_thinking: false }) };
+    if (typeof chat["temperature"] === "number") chat["temperature"] = Math.min(chat["temperature"], 1);
+  },
+  QWEN(chat, model) {
+    const thinks = takeEffort(chat);
+    if (thinks !== undefined) chat["enable_thinking"] = thinks;
+    if (/^qwen-?(?:3\.[6-9]|[4-9])/.test(model)) chat["preserve_thinking"] = true;
+  },
+  BYTEDANCE(chat) {
+    const thinks = takeEffort(chat);
+    if (thinks !== undefined) chat["thinking"] = { type: thinkingType(thinks) };
+  },
+  SILICONFLOW(chat, model) {
+    if (/deepseek|kimi/i.test(model)) keepThoughts(chat);
+    const thinks = takeEffort(chat);
+    if (thinks !== undefined) chat["enable_thinking"] = thinks;
+  },
+  COHERE(chat) {
+    for (const message of recordsOf(chat["messages"])) delete message["reasoning_content"];
+  },
+};
+
+function withoutThoughts(chat: ValueRecord): void {
+  for (const message of recordsOf(chat["messages"])) {
+    delete message["reasoning_content"];
+    delete message["extra_content"];
+  }
+}
+
+/** The request as this provider wants it. Where all providers agree, a conversation stays bytes. */
+function bodyFor({ provider, model }: Upstream, request: ChatRequest, adjustments: Pick<Adjustments, "has">) {
+  const adjust = DIALECTS[provider];
+  const addsThoughts = adjustments.has("withThoughts");
+  const dropsThoughts = adjustments.has("withoutThoughts");
+  if (!adjust && !addsThoughts && !dropsThoughts) return request.withModel(model);
+  const chat = request.parse();
+  adjust?.(chat, model);
+  if (addsThoughts) keepThoughts(chat);
+  else if (dropsThoughts) withoutThoughts(chat);
+  return JSON.stringify({ ...chat, model });
+}
+
+const REASONS: readonly unknown[] = ["length", "content_filter"] satisfies ChatEnd["reason"][];
+
+/** Only for answers that the control plane itself wants whole: agents get the provider's own chunks. */
+function reader(writer: ChatWriter): EventReader {
+  let finish: unknown;
+  return {
+    read(event) {
+      const { error } = event;
+      if (error) return writer.fail(stringOf(valueAt(error, "code")), stringOf(valueAt(error, "message")));
+      writer.text(stringOf(valueAt(event, "choices", 0, "delta", "content")));
+      finish = valueAt(event, "choices", 0, "finish_reason") ?? finish;
+    },
+    end() {
+      if (!finish || writer.isFinished) return;
+      writer.finish({ reason: REASONS.includes(finish) ? (finish as ChatEnd["reason"]) : "stop" });
+    },
+  };
+}
+
+/** Chat completions, each provider with its dialect. */
+export const completions: ChatProtocol = {
+  request: (upstream, request, adjustments) => ({
+    url: chatUrl(upstream, "/chat/completions"),
+    headers: { Authorization: `Bearer ${upstream.apiKey}` },
+    body: bodyFor(upstream, request, adjustments),
+  }),
+  reader,
+};

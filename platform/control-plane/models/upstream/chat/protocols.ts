@@ -1,0 +1,39 @@
+import { FIXED_BASE_URLS, type ModelProviderId } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import type { Upstream } from "../endpoints.ts";
+import type { ChatProtocol } from "./chat.ts";
+import { completions } from "./completions.ts";
+import { gemini } from "./gemini.ts";
+import { messages } from "./messages.ts";
+import { responses } from "./responses.ts";
+
+const PROTOCOLS: Partial<Record<ModelProviderId, ChatProtocol>> = {
+  OPENAI: responses,
+  ANTHROPIC: messages,
+  MINIMAX: messages,
+  GOOGLE: gemini,
+};
+
+const hostOf = (url: string) => URL.parse(url)?.host;
+
+/** The known provider that a custom connection leads to. */
+function providerAt(baseUrl: string): ModelProviderId | undefined {
+  const host = hostOf(baseUrl);
+  const known = Object.entries(FIXED_BASE_URLS).find(([, url]) => hostOf(url) === host);
+  return known?.[0] as ModelProviderId | undefined;
+}
+
+/** How to speak to this model, and as which provider. A custom connection speaks what its form says. */
+export function protocolFor(upstream: Upstream): { protocol: ChatProtocol; upstream: Upstream } {
+  const as = (provider: ModelProviderId) => ({
+    protocol: PROTOCOLS[provider] ?? completions,
+    upstream: { ...upstream, provider },
+  });
+  const { provider, profile, baseUrl } = upstream;
+  if (provider !== "CUSTOM") return as(provider);
+  const isMessages = /\/(?:anthropic|messages)(?:\/v1)?\/?$/.test(baseUrl);
+  if (profile === "DEEPSEEK" || profile === "KIMI" || profile === "GLM") return as(profile);
+  const known = providerAt(baseUrl);
+  if (profile === "ANTHROPIC" || (profile === "AUTO" && isMessages))
+    return known === "ANTHROPIC" ? as(known) : { protocol: messages, upstream };
+  return as((profile === "AUTO" && known) || provider);
+}
