@@ -166,9 +166,10 @@ export class Work {
 
   #request(): ModelRequest {
     const { conversation, modelLimits } = this.#turn.session;
+    const isBlind = modelLimits.isBlind || !this.#model.vision;
     return {
       system: systemPrompt(this.#turn),
-      messages: modelLimits.isBlind ? conversation.messages.map(withoutPictures) : conversation.messages,
+      messages: isBlind ? conversation.messages.map(withoutPictures) : conversation.messages,
       tools: offeredTools(this.#turn, this.#tools.all, this.#model.contextTokens),
     };
   }

@@ -14,8 +14,6 @@ export interface ModelRequest {
   readonly tools: readonly ToolDescription[];
 }
 
-const UNSEEN = "(You can't see pictures.)";
-
 type Answer = Extract<Message, { role: "assistant" }>;
 
 /** What one provider has given with an answer means nothing to another, which may reject the fields. */
@@ -29,9 +27,8 @@ function callIds({ tools }: Answer, isOwn: boolean): string[] {
   return tools.map(({ id, callId }) => (isUsable && callId) || id);
 }
 
-function userContent(text: string, images: readonly string[], { vision }: ModelSettings): unknown {
+function userContent(text: string, images: readonly string[]): unknown {
   if (!images.length) return text;
-  if (!vision) return `${text}\n${UNSEEN}`;
   return [{ type: "text", text }, ...images.map((url) => ({ type: "image_url", image_url: { url } }))];
 }
 
@@ -47,7 +44,7 @@ function* chatMessages({ system, messages }: ModelRequest, settings: ModelSettin
   );
   for (const message of messages) {
     if (message.role === "user") {
-      yield { role: "user", content: userContent(message.text, message.images ?? [], settings) };
+      yield { role: "user", content: userContent(message.text, message.images ?? []) };
     } else if (message.role === "assistant" && (message.text || message.tools.length)) {
       const { text, thought, tools, extraContent } = message;
       const isOwn = isOwnAnswer(message, settings);

@@ -6,7 +6,7 @@ import { ChatRequest } from "../chatRequest.ts";
 import { Adjustments } from "./chat/adjustments.ts";
 import type { ChatProtocol } from "./chat/chat.ts";
 import { completions } from "./chat/completions.ts";
-import { chatError, readError, retryAfter } from "./chat/errors.ts";
+import { chatError, MOVED, readError, retryAfter } from "./chat/errors.ts";
 import { protocolFor } from "./chat/protocols.ts";
 import { StreamWriter, WholeWriter, type ChatWriter } from "./chat/writer.ts";
 import type { Upstream } from "./endpoints.ts";
@@ -112,7 +112,7 @@ export async function forwardChat(
     const { headers } = response;
     if (status >= 300 && status < 400) {
       response.destroy();
-      return chatError(404, "MODEL_PROVIDER_MOVED");
+      return chatError(404, MOVED);
     }
     if (status >= 400) {
       const { code, ...rest } = readError(status, refusal);

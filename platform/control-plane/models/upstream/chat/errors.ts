@@ -10,6 +10,9 @@ interface ChatError {
 
 const MAX_MESSAGE_LENGTH = 4000;
 
+/** The address no longer leads to models, or never has. */
+export const MOVED = "MODEL_PROVIDER_MOVED";
+
 /** An error in the chat-completions protocol's own form. */
 export const chatError = (
   status: number,
@@ -35,6 +38,9 @@ export function readError(status: number, body: string): ChatError {
   const type = find("status", "type") ?? `HTTP_${status}`;
   const text = isString(error) ? error : (find("message", "msg", "status_msg", "detail") ?? body);
   const code = find("code", "status_code");
+  // A page, or a server that knows the address as little.
+  if (status === 404 && !isRecord(error))
+    return { code: MOVED, message: text.slice(0, MAX_MESSAGE_LENGTH), type };
   return {
     // A number that only repeats the status says less than the type.
     code: code === undefined || code === String(status) ? type : code,
