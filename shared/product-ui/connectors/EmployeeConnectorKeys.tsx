@@ -11,6 +11,7 @@ import { errorMessage } from "../data/errorMessage.ts";
 import type { InvalidationSource } from "../data/invalidation.ts";
 import { useMutation } from "../data/useMutation.ts";
 import { useQuery } from "../data/useQuery.ts";
+import { useWriteForm } from "../data/useWriteForm.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { connectorErrors } from "./errors.ts";
 import { SecretInput } from "./forms/SecretInput.tsx";
@@ -28,21 +29,18 @@ interface KeysDialogProps {
 function KeysDialog({ binding, actions, onSaved, onClose }: KeysDialogProps) {
   const t = useTranslate();
   const [values, setValues] = useState<Record<string, string>>({});
-  const save = useMutation(() => actions.saveKeys(binding.serverId, values), {
+  const form = useWriteForm(() => actions.saveKeys(binding.serverId, values), {
     errors: connectorErrors,
-    inlineError: true,
     onSuccess: onSaved,
+    onClose,
   });
   const fields = findMcpCatalogDefinition(binding.catalogId)?.fields;
   return (
     <FormDialog
+      {...form}
       title={connectorName(binding, t)}
       description={t("connectors.keys.dialogHint")}
       submitDisabled={binding.keys.some((key) => !values[key]?.trim())}
-      busy={save.isPending}
-      error={save.errorText}
-      onSubmit={() => save.mutate()}
-      onClose={onClose}
     >
       {binding.keys.map((key) => {
         const field = fields?.find((each) => each.key === key);

@@ -19,6 +19,7 @@ import { decorativeIcon } from "../components/icon.tsx";
 import { FormDialog } from "../components/overlays/FormDialog.tsx";
 import { useConfirm } from "../components/overlays/useConfirm.tsx";
 import { useMutation } from "../data/useMutation.ts";
+import { useWriteForm } from "../data/useWriteForm.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { FieldButton } from "../workItems/fields/pickers.tsx";
 import { PROJECTS } from "./dialogs.tsx";
@@ -33,28 +34,25 @@ export function AddResourceDialog(props: {
   const t = useTranslate();
   const [input, setInput] = useState<ProjectResourceInput>({ type: "URL", reference: "", label: "" });
   const [submitted, setSubmitted] = useState(false);
-  const add = useMutation(props.onAdd, {
-    inlineError: true,
+  const problem = projectResourceReferenceError(input.type, input.reference);
+  const label = input.label.trim();
+  const form = useWriteForm(() => props.onAdd({ ...input, reference: input.reference.trim(), label }), {
     errors: {
       DESKTOP_PROJECT_RESOURCE_REFERENCE_INVALID: "projects.resources.validation.referenceInvalid",
       fallback: "projects.resources.addFailed",
     },
     successMessage: t("projects.resources.added"),
     invalidates: [[PROJECTS]],
-    onSuccess: props.onClose,
+    onClose: props.onClose,
   });
-  const problem = projectResourceReferenceError(input.type, input.reference);
-  const label = input.label.trim();
   return (
     <FormDialog
+      {...form}
       title={t("projects.resources.add")}
       submitLabel={t("common.add")}
-      busy={add.isPending}
-      error={add.errorText}
-      onClose={props.onClose}
       onSubmit={() => {
         setSubmitted(true);
-        if (!problem && label) add.mutate({ type: input.type, reference: input.reference.trim(), label });
+        if (!problem && label) form.onSubmit();
       }}
     >
       <Field

@@ -18,8 +18,9 @@ import { Select } from "../components/forms/Select.tsx";
 import { MemberDirectoryContext } from "../components/identity/memberDirectory.ts";
 import { useMemberChoices } from "../components/identity/useMemberChoices.tsx";
 import { FormDialog } from "../components/overlays/FormDialog.tsx";
-import { useMutation } from "../data/useMutation.ts";
+import { useBaseVersion } from "../data/useBaseVersion.ts";
 import { useQuery } from "../data/useQuery.ts";
+import { useWriteForm } from "../data/useWriteForm.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 
 export const PROJECTS = "projects";
@@ -134,26 +135,26 @@ export function CreateProjectDialog(props: {
   const members = useMemberChoices();
   const [texts, setTexts] = useState<Texts>({ name: "", description: "" });
   const [status, setStatus] = useState<string>("ACTIVE");
-  const [assigneeId, setAssigneeId] = useState(use(MemberDirectoryContext).viewerActorId);
+  const [assigneeId, setAssigneeId] = useState(use(MemberDirectoryContext).viewerActorId ?? "");
   const [sharingTargets, setSharingTargets] = useState<ProjectSharingTarget[]>([]);
   const [submitted, setSubmitted] = useState(false);
-  const create = useMutation(props.onCreate, {
-    inlineError: true,
-    invalidates: [[PROJECTS]],
-    onSuccess: props.onClose,
-  });
+  const { name, description } = trimmed(texts);
+  const form = useWriteForm(
+    () => props.onCreate({ name, description, status, assigneeId, visibility: "PRIVATE", sharingTargets }),
+    {
+      invalidates: [[PROJECTS]],
+      errors: (failure) => t(projectCreateErrorKey(failure)),
+      onClose: props.onClose,
+    },
+  );
   return (
     <FormDialog
+      {...form}
       title={t("projects.new")}
       submitLabel={t("common.create")}
-      busy={create.isPending}
-      error={create.failure && t(projectCreateErrorKey(create.failure.error))}
-      onClose={props.onClose}
       onSubmit={() => {
-        const { name, description } = trimmed(texts);
         setSubmitted(true);
-        if (name && description && assigneeId)
-          create.mutate({ name, description, status, assigneeId, visibility: "PRIVATE", sharingTargets });
+        if (name && description && assigneeId) form.onSubmit();
       }}
     >
       <TextFields value={texts} onChange={setTexts} required={submitted ? ["name", "description"] : []} />
@@ -188,45 +189,33 @@ interface EditDialogProps {
   readonly onClose: () => void;
 }
 
-/** Saves against the version that the dialog opened with; after a reported conflict, against the latest. */
-function useProjectEdit({ project, onUpdate, onClose }: EditDialogProps, successMessage?: string) {
-  const t = useTranslate();
-  const [version, setVersion] = useState<number | undefined>(project.version);
-  const save = useMutation(
-    (change: Partial<ProjectUpdateInput>) => onUpdate(change, version ?? project.version),
-    {
-      inlineError: true,
-      successMessage,
-      invalidates: [[PROJECTS]],
-      onSuccess: onClose,
-      onError(error) {
-        if (projectUpdateErrorKey(error) === "projects.errors.versionConflict") setVersion(undefined);
-      },
-    },
-  );
-  const error = save.failure && t(projectUpdateErrorKey(save.failure.error));
-  return [save.mutate, { busy: save.isPending, error, onClose }] as const;
+function useProjectEdit(
+  { project, onUpdate, onClose }: EditDialogProps,
+  change: Partial<ProjectUpdateInput>,
+  successMessage?: string,
+) {
+  const atBaseVersion = useBaseVersion(project.version);
+  return useWriteForm(() => atBaseVersion((version) => onUpdate(change, version)), {
+    invalidates: [[PROJECTS]],
+    errors: (failure, t) => t(projectUpdateErrorKey(failure)),
+    successMessage,
+    onClose,
+  });
 }
 
 export function EditProjectDialog(props: EditDialogProps) {
   const t = useTranslate();
   const [initial] = useState(trimmed(props.project));
   const [texts, setTexts] = useState(initial);
-  const [save, dialog] = useProjectEdit(props, t("projects.detail.saved"));
   const { name, description } = trimmed(texts);
+  // An untouched field must not undo what somebody else has written meanwhile.
+  const change = {
+    ...(name !== initial.name && { name }),
+    ...(description !== initial.description && { description }),
+  };
+  const form = useProjectEdit(props, change, t("projects.detail.saved"));
   return (
-    <FormDialog
-      {...dialog}
-      title={t("projects.detail.edit")}
-      submitDisabled={name === ""}
-      // An untouched field must not undo what somebody else has written meanwhile.
-      onSubmit={() =>
-        save({
-          ...(name !== initial.name && { name }),
-          ...(description !== initial.description && { description }),
-        })
-      }
-    >
+    <FormDialog {...form} title={t("projects.detail.edit")} submitDisabled={name === ""}>
       <TextFields value={texts} onChange={setTexts} required={["name"]} />
     </FormDialog>
   );
@@ -238,13 +227,9 @@ export function ProjectSharingDialog(
   const t = useTranslate();
   const [visibility, setVisibility] = useState(props.project.visibility);
   const [sharingTargets, setSharingTargets] = useState(props.project.sharingTargets);
-  const [save, dialog] = useProjectEdit(props);
+  const form = useProjectEdit(props, { visibility, sharingTargets });
   return (
-    <FormDialog
-      {...dialog}
-      title={t("projects.visibilityLabel")}
-      onSubmit={() => save({ visibility, sharingTargets })}
-    >
+    <FormDialog {...form} title={t("projects.visibilityLabel")}>
       <RadioGroup<string>
         aria-label={t("projects.visibilityLabel")}
         className="mb-4"

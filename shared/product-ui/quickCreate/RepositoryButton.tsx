@@ -9,6 +9,7 @@ import { Checkbox } from "../components/forms/Checkbox.tsx";
 import { FormDialog } from "../components/overlays/FormDialog.tsx";
 import type { ErrorTable } from "../data/errorMessage.ts";
 import { useMutation } from "../data/useMutation.ts";
+import { useWriteForm } from "../data/useWriteForm.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { ATTACHMENT_ERRORS } from "../workAttachments/errors.ts";
 
@@ -50,16 +51,17 @@ function RepositoryDialog({
   const [includesChanges, setIncludesChanges] = useState(false);
   const [isAuthorized, setAuthorized] = useState(false);
   const { repositoryRef, baseCommit, fileCount, totalBytes, skippedCount, changes } = preview;
-  const send = useMutation(() => upload(preparationId, includesChanges, isAuthorized), {
+  const form = useWriteForm(() => upload(preparationId, includesChanges, isAuthorized), {
     errors: UPLOAD_ERRORS,
-    inlineError: true,
     onSuccess(input) {
       onClose();
       onAttached(input);
     },
+    onClose,
   });
   return (
     <FormDialog
+      {...form}
       title={t("work.development.title", { name: repositoryRef })}
       description={t("work.development.summary", {
         commit: baseCommit.slice(0, 8),
@@ -68,10 +70,6 @@ function RepositoryDialog({
       })}
       submitLabel={t("work.development.upload")}
       submitDisabled={!isAuthorized || (changes.length > 0 && !includesChanges)}
-      busy={send.isPending}
-      error={send.errorText}
-      onSubmit={() => send.mutate()}
-      onClose={onClose}
     >
       <div className="grid grid-cols-1 gap-3">
         {changes.length > 0 && (

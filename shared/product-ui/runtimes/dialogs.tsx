@@ -12,7 +12,7 @@ import { Field } from "../components/forms/Field.tsx";
 import { Input } from "../components/forms/Input.tsx";
 import { Select } from "../components/forms/Select.tsx";
 import { FormDialog } from "../components/overlays/FormDialog.tsx";
-import { useMutation } from "../data/useMutation.ts";
+import { useWriteForm } from "../data/useWriteForm.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { runtimeWrite, type RuntimeActions } from "./actions.ts";
 
@@ -23,23 +23,16 @@ interface DialogProps {
 
 type RuntimeDialogProps = DialogProps & { readonly runtime: RuntimeView };
 
-/** The props that bind a `FormDialog` to its write. */
-function useSubmit(write: () => Promise<unknown>, successMessage: string, onSuccess: () => void) {
-  const { isPending, errorText, mutate } = useMutation(write, {
-    ...runtimeWrite,
-    inlineError: true,
-    successMessage,
-    onSuccess,
-  });
-  return { busy: isPending, error: errorText, onSubmit: () => mutate() };
-}
-
 export function RemarkDialog({ runtime, actions, onClose }: RuntimeDialogProps) {
   const t = useTranslate();
   const [remark, setRemark] = useState(runtime.remark);
-  const submit = useSubmit(() => actions.updateRemark(runtime, remark), t("runtime.remark.saved"), onClose);
+  const form = useWriteForm(() => actions.updateRemark(runtime, remark), {
+    ...runtimeWrite,
+    successMessage: t("runtime.remark.saved"),
+    onClose,
+  });
   return (
-    <FormDialog {...submit} title={t("runtime.remark.edit")} description={runtime.name} onClose={onClose}>
+    <FormDialog {...form} title={t("runtime.remark.edit")} description={runtime.name}>
       <Field label={t("runtime.remark.label")}>
         <Input value={remark} maxLength={MAX_RUNTIME_REMARK_LENGTH} onValueChange={setRemark} />
       </Field>
@@ -50,19 +43,18 @@ export function RemarkDialog({ runtime, actions, onClose }: RuntimeDialogProps) 
 export function UpdateDialog({ runtime, actions, onClose }: RuntimeDialogProps) {
   const t = useTranslate();
   const [target, setTarget] = useState("");
-  const submit = useSubmit(
-    () => actions.requestUpdate(runtime, target.trim()),
-    t("runtime.notice.updateRequested"),
+  const form = useWriteForm(() => actions.requestUpdate(runtime, target.trim()), {
+    ...runtimeWrite,
+    successMessage: t("runtime.notice.updateRequested"),
     onClose,
-  );
+  });
   const title = t("runtime.update.request");
   return (
     <FormDialog
-      {...submit}
+      {...form}
       title={title}
       submitLabel={title}
       submitDisabled={!TARGET_VERSION_PATTERN.test(target.trim())}
-      onClose={onClose}
     >
       <Field label={t("runtime.update.target")} description={t("runtime.update.hint")}>
         <Input value={target} placeholder="1.2.3" maxLength={120} onValueChange={setTarget} />
@@ -79,19 +71,19 @@ export function DeleteDialog({
 }: RuntimeDialogProps & { readonly onDeleted?: () => void }) {
   const t = useTranslate();
   const [mode, setMode] = useState<RuntimeDeletionMode>("REFUSE_REFERENCES");
-  const submit = useSubmit(
-    () => actions.deleteRuntime(runtime, mode),
-    t("runtime.notice.deleted"),
-    onDeleted,
-  );
+  const form = useWriteForm(() => actions.deleteRuntime(runtime, mode), {
+    ...runtimeWrite,
+    successMessage: t("runtime.notice.deleted"),
+    onSuccess: onDeleted,
+    onClose,
+  });
   return (
     <FormDialog
-      {...submit}
+      {...form}
       dangerous
       title={t("runtime.delete.title", { name: runtime.name })}
       description={t("runtime.delete.hint")}
       submitLabel={t("common.delete")}
-      onClose={onClose}
     >
       <Field label={t("runtime.delete.mode")}>
         <Select
@@ -106,7 +98,7 @@ export function DeleteDialog({
 
 export function CloudRuntimeDialog({ actions, onClose }: DialogProps) {
   const t = useTranslate();
-  const [form, setForm] = useState({
+  const [fields, setFields] = useState({
     fleetName: "",
     nodeName: "",
     provider: "",
@@ -114,34 +106,33 @@ export function CloudRuntimeDialog({ actions, onClose }: DialogProps) {
     providerNodeReference: "",
     slots: "4",
   });
-  const slots = Number(form.slots);
-  const input = { ...form, slots };
-  for (const [key] of CLOUD_RUNTIME_TEXTS) input[key] = form[key].trim();
+  const slots = Number(fields.slots);
+  const input = { ...fields, slots };
+  for (const [key] of CLOUD_RUNTIME_TEXTS) input[key] = fields[key].trim();
   const valid =
     CLOUD_RUNTIME_TEXTS.every(([key]) => input[key]) &&
     Number.isInteger(slots) &&
     slots >= 1 &&
     slots <= MAX_CLOUD_SLOTS;
-  const submit = useSubmit(
-    () => actions.createCloudRuntime(input),
-    t("runtime.workspace.cloudCreated"),
+  const form = useWriteForm(() => actions.createCloudRuntime(input), {
+    ...runtimeWrite,
+    successMessage: t("runtime.workspace.cloudCreated"),
     onClose,
-  );
+  });
   return (
     <FormDialog
-      {...submit}
+      {...form}
       title={t("runtime.cloud.create")}
       description={t("runtime.cloud.hint")}
       submitDisabled={!valid}
-      onClose={onClose}
     >
       <div className="grid grid-cols-2 gap-x-4">
         {[...CLOUD_RUNTIME_TEXTS, ["slots", 4] as const].map(([key, maxLength]) => (
           <Field key={key} label={t(`runtime.cloud.${key}`)}>
             <Input
-              value={form[key]}
+              value={fields[key]}
               maxLength={maxLength}
-              onValueChange={(value) => setForm({ ...form, [key]: value })}
+              onValueChange={(value) => setFields({ ...fields, [key]: value })}
             />
           </Field>
         ))}

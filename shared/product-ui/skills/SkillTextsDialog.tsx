@@ -3,9 +3,10 @@ import { useState } from "react";
 import { Field } from "../components/forms/Field.tsx";
 import { Input, Textarea } from "../components/forms/Input.tsx";
 import { FormDialog } from "../components/overlays/FormDialog.tsx";
+import { useWriteForm } from "../data/useWriteForm.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import type { SkillTexts } from "./actions.ts";
-import { useSkillForm } from "./useSkillForm.ts";
+import { skillOperationError } from "./errors.ts";
 
 interface SkillTextsDialogProps {
   /** Without it the dialog creates a skill. */
@@ -20,7 +21,11 @@ export function SkillTextsDialog({ skill, description: hint, onSave, onClose }: 
   const [name, setName] = useState(skill?.name ?? "");
   const [description, setDescription] = useState(skill?.description ?? "");
   const successMessage = t(skill ? "skills.detail.saved" : "skills.created");
-  const form = useSkillForm(() => onSave({ name, description }), { successMessage, onClose });
+  const form = useWriteForm(() => onSave({ name, description }), {
+    errors: skillOperationError,
+    successMessage,
+    onClose,
+  });
   return (
     <FormDialog
       {...form}

@@ -20,6 +20,7 @@ import { useConfirm } from "../components/overlays/useConfirm.tsx";
 import { FileDropZone } from "../composer/FileDropZone.tsx";
 import { errorMessage } from "../data/errorMessage.ts";
 import { useMutation } from "../data/useMutation.ts";
+import { useWriteForm } from "../data/useWriteForm.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { ATTACHMENT_GRID } from "./AttachmentPreviewCard.tsx";
 import { ATTACHMENT_ERRORS } from "./errors.ts";
@@ -52,17 +53,9 @@ function RenameDialog({
 }) {
   const t = useTranslate();
   const [name, setName] = useState(current);
-  const save = useMutation(rename, { errors: ATTACHMENT_ERRORS, inlineError: true, onSuccess: onClose });
+  const form = useWriteForm(() => rename(name.trim()), { errors: ATTACHMENT_ERRORS, onClose });
   return (
-    <FormDialog
-      size="small"
-      title={t("common.rename")}
-      busy={save.isPending}
-      error={save.errorText}
-      submitDisabled={name.trim() === ""}
-      onSubmit={() => save.mutate(name.trim())}
-      onClose={onClose}
-    >
+    <FormDialog {...form} size="small" title={t("common.rename")} submitDisabled={name.trim() === ""}>
       <Field label={t("common.name")}>
         <Input value={name} maxLength={255} onValueChange={setName} />
       </Field>

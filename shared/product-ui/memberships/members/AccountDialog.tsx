@@ -11,8 +11,8 @@ import { Input } from "../../components/forms/Input.tsx";
 import { PasswordInput } from "../../components/forms/PasswordInput.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
-import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
+import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { MEMBERSHIPS, useOrganizationMembers } from "../context.ts";
 import { accountErrors } from "../errors.ts";
@@ -47,28 +47,24 @@ export function AccountDialog({
     if (checked?.status === "MEMBER") throw new Error("INVITATION_MEMBER_EXISTS");
     return accountCommand({ kind: "create", input: { email, displayName, role, loginAccount, password } });
   }
-  const save = useMutation(write, {
+  const form = useWriteForm(write, {
     errors: accountErrors,
-    inlineError: true,
     invalidates: [[MEMBERSHIPS]],
     successMessage: t("members.account.saved"),
-    onSuccess: onClose,
+    onClose,
   });
   const isComplete =
     isLoginName(loginAccount.trim()) &&
     (member || (isEmailAddress(email.trim()) && displayName.trim() && password));
   return (
     <FormDialog
+      {...form}
       title={t(member ? "members.account.manage" : "members.account.create")}
       description={
         member ? `${member.displayName} · ${member.email}` : t("members.account.createDescription")
       }
       submitLabel={t(member ? "common.save" : "common.create")}
       submitDisabled={!isComplete}
-      busy={save.isPending}
-      error={save.errorText}
-      onSubmit={() => save.mutate()}
-      onClose={onClose}
     >
       {!member && (
         <div className="grid grid-cols-2 gap-x-4">

@@ -5,8 +5,8 @@ import { Field } from "../../components/forms/Field.tsx";
 import { PasswordInput } from "../../components/forms/PasswordInput.tsx";
 import { SettingsRow, SettingsSection } from "../../components/layout/Settings.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
-import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
+import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { settingsErrors } from "../errors.ts";
 import { SettingsLoadState } from "../ProductSettingsPanel.tsx";
@@ -40,12 +40,12 @@ function PasswordDialog({
     key: ["memberships", "passwordPolicy"],
     load: () => accountCommand({ kind: "policy" }),
   });
-  const change = useMutation(() => accountCommand({ kind: "change", currentPassword, newPassword }), {
+  const form = useWriteForm(() => accountCommand({ kind: "change", currentPassword, newPassword }), {
     errors: settingsErrors,
-    inlineError: true,
     invalidates: [ACCOUNT_KEY],
     successMessage: t("settings.account.passwordSaved"),
     onSuccess: ({ sessionEnded }) => (sessionEnded ? onSessionEnded() : onClose()),
+    onClose,
   });
   const input = (name: keyof typeof values) => (
     <PasswordInput
@@ -57,16 +57,14 @@ function PasswordDialog({
   );
   return (
     <FormDialog
+      {...form}
       title={title}
       description={t("settings.account.passwordDialog")}
-      busy={change.isPending}
-      error={change.errorText}
       submitDisabled={newPassword === "" || repeated === "" || (hasPassword && currentPassword === "")}
       onSubmit={() => {
         setSubmitted(true);
-        if (repeated === newPassword) change.mutate();
+        if (repeated === newPassword) form.onSubmit();
       }}
-      onClose={onClose}
     >
       {hasPassword && <Field label={t("settings.account.currentPassword")}>{input("currentPassword")}</Field>}
       <Field

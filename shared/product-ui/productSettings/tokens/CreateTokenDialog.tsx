@@ -8,7 +8,7 @@ import { Field } from "../../components/forms/Field.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
-import { useMutation } from "../../data/useMutation.ts";
+import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { settingsErrors } from "../errors.ts";
 
@@ -40,7 +40,7 @@ export function CreateTokenDialog({ title, onCreate, onClose }: CreateTokenDialo
     scopes: PERSONAL_TOKEN_SCOPES.filter((scope) => scope !== "LOCAL_EXECUTION"),
     expiryDays: 90,
   });
-  const create = useMutation(onCreate, { errors: settingsErrors, inlineError: true, onSuccess: onClose });
+  const form = useWriteForm(() => onCreate(input), { errors: settingsErrors, onClose });
   const toggle = (scope: PersonalTokenScope, checked: boolean) =>
     setInput({
       ...input,
@@ -50,13 +50,10 @@ export function CreateTokenDialog({ title, onCreate, onClose }: CreateTokenDialo
     });
   return (
     <FormDialog
+      {...form}
       title={title}
       submitLabel={t("common.create")}
       submitDisabled={input.name.trim() === "" || input.scopes.length === 0}
-      busy={create.isPending}
-      error={create.errorText}
-      onSubmit={() => create.mutate(input)}
-      onClose={onClose}
     >
       <Field label={t("common.name")}>
         <Input

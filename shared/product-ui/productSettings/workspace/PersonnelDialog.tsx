@@ -6,8 +6,8 @@ import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input, Textarea } from "../../components/forms/Input.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
-import { useMutation } from "../../data/useMutation.ts";
 import type { AsyncState } from "../../data/useQuery.ts";
+import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { settingsErrors } from "../errors.ts";
 
@@ -25,24 +25,16 @@ export function PersonnelDialog({ title, initial, members, onSave, onClose }: Pe
   const [edits, setEdits] = useState<Partial<PersonnelInput>>({});
   const { name = "", code = "", description = "", enabled = true, memberIds = [] } = { ...initial, ...edits };
   const edit = (change: Partial<PersonnelInput>) => setEdits({ ...edits, ...change });
-  const save = useMutation(
+  const form = useWriteForm(
     () => onSave({ name, code, description, enabled, ...(members && { memberIds }) }),
     {
       errors: settingsErrors,
-      inlineError: true,
       invalidates: [["personnel"]],
-      onSuccess: onClose,
+      onClose,
     },
   );
   return (
-    <FormDialog
-      title={title}
-      busy={save.isPending}
-      error={save.errorText}
-      submitDisabled={name.trim() === "" || code.trim() === ""}
-      onSubmit={save.mutate}
-      onClose={onClose}
-    >
+    <FormDialog {...form} title={title} submitDisabled={name.trim() === "" || code.trim() === ""}>
       <Field label={t("common.name")}>
         <Input maxLength={100} value={name} onValueChange={(value) => edit({ name: value })} />
       </Field>

@@ -8,11 +8,12 @@ import { useState } from "react";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { SkillActions } from "../actions.ts";
 import { serializeSkillUploadFiles } from "../upload/serialize.ts";
 import { SkillFilePicker } from "../upload/SkillFilePicker.tsx";
-import { useSkillForm } from "../useSkillForm.ts";
+import { skillOperationError } from "../errors.ts";
 
 interface SkillDialogProps {
   readonly skill: SkillRow;
@@ -30,7 +31,11 @@ export function NewFileDialog({
   const t = useTranslate();
   const [path, setPath] = useState("");
   const create = () => onCreate({ path, content: "", mediaType: importMediaType(path.trim(), "text/plain") });
-  const form = useSkillForm(create, { successMessage: t("skills.detail.fileSaved"), onClose });
+  const form = useWriteForm(create, {
+    errors: skillOperationError,
+    successMessage: t("skills.detail.fileSaved"),
+    onClose,
+  });
   return (
     <FormDialog
       {...form}
@@ -54,11 +59,11 @@ export function NewFileDialog({
 export function ReplaceDialog({ skill, actions, onClose }: SkillDialogProps) {
   const t = useTranslate();
   const [files, setFiles] = useState<readonly File[]>([]);
-  const form = useSkillForm(
+  const form = useWriteForm(
     async () => actions.replaceImport(skill, await serializeSkillUploadFiles(files)),
     {
+      errors: (failure) => skillOperationError(failure, t, skill.name),
       successMessage: t("skills.detail.replaced"),
-      skillName: skill.name,
       onClose,
     },
   );

@@ -36,7 +36,10 @@ const nextSortOrder = (categories: readonly SkillHubCategory[]) =>
 export function CategoriesDialog({ categories, actions, onClose }: CategoriesDialogProps) {
   const t = useTranslate();
   const [name, setName] = useState("");
-  const change = useMutation((perform: () => Promise<unknown>) => perform(), { inlineError: true });
+  const change = useMutation((perform: () => Promise<unknown>) => perform(), {
+    errors: skillOperationError,
+    inlineError: true,
+  });
   const create = () =>
     change.mutate(async () => {
       const created = await actions.createSkillHubCategory(name, nextSortOrder(categories));
@@ -77,7 +80,7 @@ export function CategoriesDialog({ categories, actions, onClose }: CategoriesDia
               </li>
             ))}
           </ul>
-          <FormError text={change.failure && skillOperationError(change.failure.error, t)} />
+          <FormError text={change.errorText} />
         </DialogBody>
         <DialogFooter>
           <Button onClick={onClose}>{t("common.close")}</Button>

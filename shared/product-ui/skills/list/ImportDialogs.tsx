@@ -13,11 +13,12 @@ import { Input } from "../../components/forms/Input.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useQuery } from "../../data/useQuery.ts";
+import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { SkillActions } from "../actions.ts";
 import { serializeSkillUploadFiles } from "../upload/serialize.ts";
 import { SkillFilePicker } from "../upload/SkillFilePicker.tsx";
-import { useSkillForm } from "../useSkillForm.ts";
+import { skillOperationError } from "../errors.ts";
 import { agentCliKindLabel } from "./agentCliKinds.ts";
 
 const MAX_RUNTIME_IMPORTS = 16;
@@ -58,10 +59,14 @@ export function UploadDialog({
   const [resolution, setResolution] = useState<SkillResolution>("FAIL");
   const [categoryId, setCategoryId] = useState<string>();
   const isHub = layer === "WORKSPACE";
-  const form = useSkillForm(
+  const form = useWriteForm(
     async () =>
       actions.importUploaded({ layer, resolution }, await serializeSkillUploadFiles(files), categoryId),
-    { successMessage: t(isHub ? "skills.skillHub.submittedNotice" : "skills.uploaded"), onClose },
+    {
+      errors: skillOperationError,
+      successMessage: t(isHub ? "skills.skillHub.submittedNotice" : "skills.uploaded"),
+      onClose,
+    },
   );
   return (
     <FormDialog
@@ -91,7 +96,8 @@ export function UrlDialog({ layer, actions, onClose }: ImportDialogProps) {
   const t = useTranslate();
   const [source, setSource] = useState("");
   const [resolution, setResolution] = useState<SkillResolution>("FAIL");
-  const form = useSkillForm(() => actions.importUrl({ layer, resolution }, source), {
+  const form = useWriteForm(() => actions.importUrl({ layer, resolution }, source), {
+    errors: skillOperationError,
     successMessage: t("skills.urlImported"),
     onClose,
   });
@@ -143,7 +149,8 @@ export function RuntimeDialog({
     load: async () => (tool ? actions.discoverRuntime(tool) : []),
     staleMs: 0,
   });
-  const form = useSkillForm(async () => tool && actions.importRuntime({ layer, resolution }, tool, keys), {
+  const form = useWriteForm(async () => tool && actions.importRuntime({ layer, resolution }, tool, keys), {
+    errors: skillOperationError,
     successMessage: t("skills.runtimeImported"),
     onClose,
   });

@@ -71,10 +71,13 @@ function DelegationCard({
       action === "ACCEPT"
         ? delegations.accept(id, delegation.version, t("work.delegation.acceptReason"))
         : delegations[action === "REWORK" ? "rework" : "cancel"](id, delegation.version, text),
-    { invalidates: [delegationsKey(workItemId)], inlineError: true, onSuccess: close },
+    {
+      invalidates: [delegationsKey(workItemId)],
+      errors: (failure) => t(workCollaborationErrorKey(failure) ?? "work.notice.operationFailed"),
+      inlineError: true,
+      onSuccess: close,
+    },
   );
-  const error =
-    decide.failure && t(workCollaborationErrorKey(decide.failure.error) ?? "work.notice.operationFailed");
   const artifacts = parseDelegationArtifacts(delegation.delivery ?? "");
   const showsResult = status === "SUBMITTED" || status === "FAILED";
   return (
@@ -121,7 +124,7 @@ function DelegationCard({
       {delegation.allowedActions.length > 0 && (
         <div className="flex flex-wrap items-center gap-2">
           <FieldMessage invalid className="grow">
-            {!asked && error}
+            {!asked && decide.errorText}
           </FieldMessage>
           {(["CANCEL", "REWORK", "ACCEPT"] as const)
             .filter((action) => delegation.allowedActions.includes(action))
@@ -146,7 +149,7 @@ function DelegationCard({
           submitDisabled={text.trim() === ""}
           dangerous={asked === "CANCEL"}
           busy={decide.isPending}
-          error={error}
+          error={decide.errorText}
           onSubmit={() => decide.mutate(asked)}
           onClose={close}
         >

@@ -5,11 +5,9 @@ import {
   type WorkListState,
 } from "@corvane/client-sdk/workItems/monitorRoute.ts";
 import { ActorAvatar } from "@corvane/product-ui/actors/ActorAvatar.tsx";
-import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { useMemberChoices } from "@corvane/product-ui/components/identity/useMemberChoices.tsx";
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
-import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { requestProductQuickCreate } from "@corvane/product-ui/quickActions/quickCreateRequests.ts";
 import type { WorkItemChange } from "@corvane/product-ui/workItems/lists/context.ts";
 import type { WorkBrowserPorts } from "@corvane/product-ui/workItems/lists/WorkBrowser.tsx";
@@ -48,7 +46,6 @@ function useAssigneeChoices() {
 
 /** Binds a list of work, the workspace's or a project's, to the bridge and to the page's route. */
 export function useWorkBrowser(source: WorkSource, projectId?: string): WorkBrowserPorts {
-  const t = useTranslate();
   const { workItems } = useBridge();
   const { id: workspaceId, slug, role } = useWorkspace();
   const { navigate, openNewTab } = useNavigation();
@@ -59,9 +56,8 @@ export function useWorkBrowser(source: WorkSource, projectId?: string): WorkBrow
     ({ item, patch }: WorkItemChange) => workItems.update(workspaceId, item.id, item.version ?? 0, patch),
     {
       concurrent: true,
-      inlineError: true,
+      errors: desktopWorkItemMutationErrorMessage,
       invalidates: [[WORK_LISTS]],
-      onError: (error) => void productToast.error(desktopWorkItemMutationErrorMessage(error, t)),
     },
   );
   return {
