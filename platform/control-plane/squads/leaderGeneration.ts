@@ -1,6 +1,6 @@
-import { trimmed } from "@corvane/client-sdk/agents/schemas.ts";
 import type { LeaderGeneration } from "@corvane/client-sdk/controlPlane/operations/squads.ts";
 import { SQUAD_TEXT_LIMITS, type SquadLeaderProposal } from "@corvane/client-sdk/squads/records.ts";
+import { trimmed } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
 import { requireWorker } from "../agents/access.ts";
 import { askModel, MODEL_ANSWER_INVALID } from "../models/askModel.ts";

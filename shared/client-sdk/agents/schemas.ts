@@ -1,6 +1,6 @@
 import * as z from "zod/mini";
 import { withCode, type Schema } from "../validation/parse.ts";
-import { boundedString, count, integer, line, list, uuid } from "../validation/schemas.ts";
+import { boundedString, count, filled, integer, line, list, trimmed, uuid } from "../validation/schemas.ts";
 import { KNOWLEDGE_CHUNK_MAX_CHARACTERS } from "./limits.ts";
 import { EXPERIENCE_RESULTS, MEMORY_TYPES } from "./memory.ts";
 import {
@@ -13,12 +13,6 @@ import {
 } from "./workers.ts";
 
 /** The rules that the host checks before a write, and the control plane again. */
-
-/** Unchanged, and measured before any trimming. */
-export const filled = (max: number) => boundedString(max).check(z.regex(/\S/));
-/** Measured before it is trimmed. */
-export const trimmed = (max: number, required = true) =>
-  (required ? filled(max) : boundedString(max)).check(z.trim());
 
 export const currencyCode = z.lazy(() => z.string().check(z.regex(/^[A-Z]{3}$/)));
 

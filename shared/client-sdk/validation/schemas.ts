@@ -57,6 +57,13 @@ const hasLength = (min: number, max: number) => (value: string) => value.length 
 /** Any characters, unchanged. */
 export const boundedString = (max: number, min = 0) => z.string().check(z.refine(hasLength(min, max)));
 
+/** Unchanged; white space alone is not enough. */
+export const filled = (max: number) => boundedString(max).check(z.regex(/\S/));
+
+/** Any characters; measured before it is trimmed. */
+export const trimmed = (max: number, required = true) =>
+  (required ? filled(max) : boundedString(max)).check(z.trim());
+
 /** Trimmed; one line without control characters, by default not empty. */
 export const line = (max: number, min = 1) =>
   z.string().check(

@@ -156,11 +156,6 @@ export function normalizeWorkItemDetail(value: unknown, tenantId: string): WorkI
   return present({ ...item, ...detail, tenantId, number, manualRank, createdAt });
 }
 
-export function responseList(value: unknown, code = RESPONSE_INVALID, max = Infinity): readonly unknown[] {
-  if (!Array.isArray(value) || value.length > max) throw new Error(code);
-  return value;
-}
-
 const labelSchema = z.lazy(() =>
   z.object({
     id: responseText(36),

@@ -1,5 +1,4 @@
 import type { AgentMutation } from "@corvane/client-sdk/agents/inputs.ts";
-import { filled, trimmed } from "@corvane/client-sdk/agents/schemas.ts";
 import {
   DELEGATION_POLICIES,
   ENVIRONMENT_KEY_PATTERN,
@@ -12,7 +11,14 @@ import {
   type AgentConfiguration,
 } from "@corvane/client-sdk/agents/workers.ts";
 import { parse, withCode, type Schema } from "@corvane/client-sdk/validation/parse.ts";
-import { boundedString, integer, list, uuid } from "@corvane/client-sdk/validation/schemas.ts";
+import {
+  boundedString,
+  filled,
+  integer,
+  list,
+  trimmed,
+  uuid,
+} from "@corvane/client-sdk/validation/schemas.ts";
 import { isOneOf, isRecord, isString, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import * as z from "zod/mini";
 import { ID_INVALID } from "./context.ts";

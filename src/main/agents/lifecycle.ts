@@ -1,5 +1,4 @@
 import type { LifecycleResult } from "@corvane/client-sdk/agents/pageData.ts";
-import { filled } from "@corvane/client-sdk/agents/schemas.ts";
 import type {
   AgentBudget,
   DigitalEmployeeArchiveResolution,
@@ -9,6 +8,7 @@ import type {
 } from "@corvane/client-sdk/agents/workers.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { filled } from "@corvane/client-sdk/validation/schemas.ts";
 import {
   problemCode,
   requireUuid,

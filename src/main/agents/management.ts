@@ -1,5 +1,5 @@
 import type { ModelDiscoveryResult } from "@corvane/client-sdk/agents/pageData.ts";
-import { delegationLimitsSchema, mcpServerSchema, trimmed } from "@corvane/client-sdk/agents/schemas.ts";
+import { delegationLimitsSchema, mcpServerSchema } from "@corvane/client-sdk/agents/schemas.ts";
 import {
   RUNTIME_PROTOCOLS,
   type AgentCategoryInput,
@@ -9,6 +9,7 @@ import {
 } from "@corvane/client-sdk/agents/workers.ts";
 import type { RuntimeLocalSkillRequest } from "@corvane/client-sdk/controlPlane/operations/runnerDevices.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { trimmed } from "@corvane/client-sdk/validation/schemas.ts";
 import { isOneOf, isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { requireUuid, strongEtag, type AgentsContext } from "./context.ts";
 import { preserveUpdateProblem } from "./mutations.ts";

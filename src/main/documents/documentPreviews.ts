@@ -6,6 +6,7 @@ import {
   type FilePreviewGrant,
 } from "@corvane/client-sdk/files/previewGrant.ts";
 import { isSafePreviewMediaType } from "@corvane/client-sdk/files/previewMediaTypes.ts";
+import { requestText } from "@corvane/client-sdk/validation/checks.ts";
 import { isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { digestParts } from "@corvane/office/digest.ts";
 import { sleep } from "../../shared/async/sleep.ts";
@@ -13,7 +14,7 @@ import { prepareDesensitizationFile } from "../desensitization/gateway.ts";
 import type { FileTransferControl } from "../files/transferDeadline.ts";
 import { chatFileSteps, uploadFile, type UploadSource } from "../files/upload.ts";
 import type { ScopeIdentity, WorkspaceScope } from "../identity/workspaceScope.ts";
-import { requestText, workItemScope } from "../workItems/context.ts";
+import { INPUT_INVALID, workItemScope } from "../workItems/context.ts";
 import type { DesktopDocumentOfficeFrames } from "./officeFrames.ts";
 
 const RETRY_AFTER_MS = 3000;
@@ -48,11 +49,14 @@ const UNCONTROLLED: FileTransferControl = {
 
 function describeSource({ bytes, fileName, mediaType }: UploadSource): UploadSource {
   if (bytes.length === 0) throw new Error("DESKTOP_WORKBENCH_PREVIEW_SIZE_INVALID");
-  const name = requestText(fileName, MAX_NAME_LENGTH);
+  const name = requestText(fileName, MAX_NAME_LENGTH, INPUT_INVALID);
   return {
     bytes,
     fileName: name,
-    mediaType: attachmentUploadMediaType(name, requestText(mediaType || UNKNOWN_MEDIA_TYPE, MAX_NAME_LENGTH)),
+    mediaType: attachmentUploadMediaType(
+      name,
+      requestText(mediaType || UNKNOWN_MEDIA_TYPE, MAX_NAME_LENGTH, INPUT_INVALID),
+    ),
   };
 }
 

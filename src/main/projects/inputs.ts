@@ -7,9 +7,9 @@ import {
   type ProjectUpdateInput,
 } from "@corvane/client-sdk/projects/records.ts";
 import { parseProjectSharingTargets } from "@corvane/client-sdk/projects/sharing.ts";
+import { requestEnum, requestText, requestTextAllowEmpty } from "@corvane/client-sdk/validation/checks.ts";
 import { isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { WORK_PRIORITIES } from "@corvane/client-sdk/workItems/vocabulary.ts";
-import { requestEnum, requestText, requestTextAllowEmpty } from "../workItems/context.ts";
 
 export const ID_INVALID = "DESKTOP_PROJECT_WORKSPACE_INVALID";
 const TEXT_INVALID = "DESKTOP_PROJECT_TEXT_INVALID";

@@ -14,9 +14,9 @@ import {
   parseProjectResource,
   PROJECT_RESPONSE_INVALID,
 } from "@corvane/client-sdk/projects/responses.ts";
+import { responseList } from "@corvane/client-sdk/validation/checks.ts";
 import { CODE_PATTERN, isCount, isString } from "@corvane/client-sdk/validation/values.ts";
 import { collectWorkItemPages } from "@corvane/client-sdk/workItems/relations.ts";
-import { responseList } from "@corvane/client-sdk/workItems/responses.ts";
 import { workspaceScope, type ScopeIdentity } from "../identity/workspaceScope.ts";
 import { ID_INVALID, projectInput, projectUpdateInput, requireId, resourceInput } from "./inputs.ts";
 

@@ -1,4 +1,3 @@
-import { filled, trimmed } from "@corvane/client-sdk/agents/schemas.ts";
 import { WORKER_VISIBILITIES } from "@corvane/client-sdk/agents/workers.ts";
 import {
   MAX_SQUAD_MEMBERS,
@@ -10,7 +9,9 @@ import { parse, withCode } from "@corvane/client-sdk/validation/parse.ts";
 import {
   boundedString,
   emptyAsAbsent,
+  filled,
   list,
+  trimmed,
   uuid,
   withFallback,
 } from "@corvane/client-sdk/validation/schemas.ts";

@@ -1,5 +1,5 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
-import { isCount, isOneOf, isString, isUuid, present } from "@corvane/client-sdk/validation/values.ts";
+import { isCount, isString, isUuid, present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkItemDetail } from "@corvane/client-sdk/workItems/records.ts";
 import { normalizeWorkItemDetail } from "@corvane/client-sdk/workItems/responses.ts";
 import type { WorkActor } from "@corvane/client-sdk/workItems/vocabulary.ts";
@@ -9,7 +9,7 @@ import { workspaceScope, type ScopeIdentity, type WorkspaceScope } from "../iden
 /** What all parts of the work items service share. */
 
 const ID_INVALID = "DESKTOP_WORK_ITEMS_WORKSPACE_INVALID";
-const INPUT_INVALID = "DESKTOP_WORK_ITEMS_INPUT_INVALID";
+export const INPUT_INVALID = "DESKTOP_WORK_ITEMS_INPUT_INVALID";
 
 export interface WorkItemContext extends WorkspaceScope {
   /** Bound to the workspace. */
@@ -57,28 +57,6 @@ export function requireUuid(id: unknown): asserts id is string {
 
 export function requireVersion(version: unknown): asserts version is number {
   if (!isCount(version)) throw new Error("DESKTOP_WORK_ITEMS_VERSION_INVALID");
-}
-
-/** Trimmed and not empty. */
-export function requestText(value: unknown, max: number, code = INPUT_INVALID): string {
-  const text = isString(value) ? value.trim() : "";
-  if (text === "" || text.length > max) throw new Error(code);
-  return text;
-}
-
-/** Trimmed; the limit applies before trimming. */
-export function requestTextAllowEmpty(value: unknown, max: number, code = INPUT_INVALID): string {
-  if (!isString(value) || value.length > max) throw new Error(code);
-  return value.trim();
-}
-
-export function requestEnum<const Value extends string>(
-  value: unknown,
-  allowed: readonly Value[],
-  code = INPUT_INVALID,
-): Value {
-  if (!isOneOf(value, allowed)) throw new Error(code);
-  return value;
 }
 
 type Access = Pick<WorkItemContext, "client" | "bearer">;

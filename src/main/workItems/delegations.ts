@@ -1,10 +1,11 @@
+import { requestText, responseList } from "@corvane/client-sdk/validation/checks.ts";
 import {
   parseDelegationPlan,
   parseWorkDelegation,
   parseWorkDelegationPage,
 } from "@corvane/client-sdk/workItems/delegations.ts";
-import { responseList } from "@corvane/client-sdk/workItems/responses.ts";
-import { requestText, requireVersion, type WorkItemsCore } from "./context.ts";
+import { RESPONSE_INVALID } from "@corvane/client-sdk/workItems/responses.ts";
+import { requireVersion, type WorkItemsCore } from "./context.ts";
 
 const MAX_LISTED = 100;
 
@@ -23,6 +24,7 @@ export function workItemDelegations({ client, context }: WorkItemsCore) {
       const { tenantId, bearer } = await context(workspaceId, workItemId);
       return responseList(
         await client.listWorkItemDelegationsV1(tenantId, workspaceId, workItemId, MAX_LISTED, bearer),
+        RESPONSE_INVALID,
       ).map(parseWorkDelegation);
     },
 

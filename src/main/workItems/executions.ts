@@ -1,5 +1,6 @@
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/records.ts";
+import { requestEnum, requestText, responseList } from "@corvane/client-sdk/validation/checks.ts";
 import { isCount } from "@corvane/client-sdk/validation/values.ts";
 import { executionRetryErrorCode } from "@corvane/client-sdk/workItems/errorCodes.ts";
 import {
@@ -17,14 +18,14 @@ import {
   approvalReauthorizationIntent,
   executionRetryIntent,
 } from "@corvane/client-sdk/workItems/intents.ts";
-import { normalizeFile, responseList } from "@corvane/client-sdk/workItems/responses.ts";
+import { normalizeFile, RESPONSE_INVALID } from "@corvane/client-sdk/workItems/responses.ts";
 import {
   parseWorkExecutionLocation,
   type WorkExecutionLocationOverride,
 } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import type { ApprovalResult } from "../../shared/workItems/requests.ts";
 import { desktopRequestIntentDigest } from "../runtimeIdentity/digests.ts";
-import { requestEnum, requestText, type WorkItemContext, type WorkItemsCore } from "./context.ts";
+import type { WorkItemContext, WorkItemsCore } from "./context.ts";
 
 const REAUTHORIZATION_REQUIRED = "LOCAL_CAPABILITY_AUTHORIZATION_REQUIRED";
 
@@ -221,7 +222,7 @@ export function workItemHumanRequests(core: WorkItemsCore) {
   async function load(workspaceId: string, workItemId: string, requestId: string) {
     const { tenantId, bearer, details } = await requireRequest(workspaceId, workItemId, requestId);
     const files = await client.listHumanReplyFilesV1(tenantId, workspaceId, requestId, bearer);
-    const attachments = responseList(files).map((file) =>
+    const attachments = responseList(files, RESPONSE_INVALID).map((file) =>
       normalizeFile(file, tenantId, ["HUMAN_REQUEST"], requestId),
     );
     return { tenantId, bearer, request: { ...details, attachments } };

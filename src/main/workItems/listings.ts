@@ -1,6 +1,7 @@
 import { retryBackgroundRead } from "@corvane/client-sdk/async/retry.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { inlineContentUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
+import { requestEnum, responseList } from "@corvane/client-sdk/validation/checks.ts";
 import { list, mapped, timestamp } from "@corvane/client-sdk/validation/schemas.ts";
 import { isWorkItemUnavailable } from "@corvane/client-sdk/workItems/errorCodes.ts";
 import { loadWorkMonitorPage } from "@corvane/client-sdk/workItems/monitor.ts";
@@ -9,7 +10,7 @@ import type { DesktopWorkItem, WorkItemPage } from "@corvane/client-sdk/workItem
 import {
   normalizeWorkItem,
   readResponse,
-  responseList,
+  RESPONSE_INVALID,
   responseString,
   responseText,
   responseUuid,
@@ -20,7 +21,7 @@ import {
   MY_WORK_SCOPES,
 } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import * as z from "zod/mini";
-import { readDetail, requestEnum, type WorkItemContext, type WorkItemsCore } from "./context.ts";
+import { readDetail, type WorkItemContext, type WorkItemsCore } from "./context.ts";
 
 const PAGE_SIZE = 100;
 const MAX_MENTIONS = 200;
@@ -69,7 +70,7 @@ async function readPage(
 ): Promise<WorkItemPage> {
   const { items, nextCursor } = await client[operation](cursor, PAGE_SIZE, bearer);
   return {
-    items: responseList(items).map((item) => normalizeWorkItem(item, tenantId)),
+    items: responseList(items, RESPONSE_INVALID).map((item) => normalizeWorkItem(item, tenantId)),
     ...(nextCursor !== undefined && nextCursor !== null && { nextCursor }),
   };
 }

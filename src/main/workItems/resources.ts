@@ -1,4 +1,5 @@
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
+import { responseList } from "@corvane/client-sdk/validation/checks.ts";
 import { isString, present } from "@corvane/client-sdk/validation/values.ts";
 import {
   loadWorkItemExecutionsIfAvailable,
@@ -16,7 +17,7 @@ import {
   normalizeWorkItemDetail,
   parseWorkItemListedFile,
   readResponse,
-  responseList,
+  RESPONSE_INVALID,
   responseText,
   responseUuid,
   stringEntries,
@@ -37,10 +38,10 @@ const parentSchema = z.lazy(() =>
 );
 
 export const readLabels = (labels: unknown, { tenantId }: WorkItemContext) =>
-  responseList(labels).map((label) => normalizeLabel(label, tenantId));
+  responseList(labels, RESPONSE_INVALID).map((label) => normalizeLabel(label, tenantId));
 
 const readDetails = (items: unknown, { tenantId }: WorkItemContext) =>
-  responseList(items).map((item) => normalizeWorkItemDetail(item, tenantId));
+  responseList(items, RESPONSE_INVALID).map((item) => normalizeWorkItemDetail(item, tenantId));
 
 export async function loadDependencies(
   call: WorkItemContext,

@@ -1,15 +1,19 @@
 import {
+  requestEnum,
+  requestText,
+  requestTextAllowEmpty,
+  responseList,
+} from "@corvane/client-sdk/validation/checks.ts";
+import {
   workItemDeleteErrorCode,
   workItemHumanDecisionErrorCode,
 } from "@corvane/client-sdk/workItems/errorCodes.ts";
 import type { WorkItemParentChange } from "@corvane/client-sdk/workItems/records.ts";
-import { responseList } from "@corvane/client-sdk/workItems/responses.ts";
+import { RESPONSE_INVALID } from "@corvane/client-sdk/workItems/responses.ts";
 import { HUMAN_DECISIONS, MAX_WORK_TITLE } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import {
+  INPUT_INVALID,
   readDetail,
-  requestEnum,
-  requestText,
-  requestTextAllowEmpty,
   requireUuid,
   requireVersion,
   withProjectAssigneeDefault,
@@ -31,7 +35,7 @@ export const workItemStructure = ({ context }: WorkItemsCore) => ({
     const call = await context(workspaceId, parentId, projectId);
     await readCurrent(call, parentId);
     const request = await withProjectAssigneeDefault(
-      { title: requestText(title, MAX_WORK_TITLE), parentId, projectId },
+      { title: requestText(title, MAX_WORK_TITLE, INPUT_INVALID), parentId, projectId },
       call,
     );
     return readDetail(await call.client.quickCreateWorkItem(request, call.bearer), call);
@@ -75,7 +79,7 @@ export const workItemStructure = ({ context }: WorkItemsCore) => ({
       return { id, expectedVersion, patch: { parentId } };
     });
     const updated = await call.client.bulkUpdateWorkItems({ items }, call.bearer);
-    return Promise.all(responseList(updated).map((item) => readDetail(item, call)));
+    return Promise.all(responseList(updated, RESPONSE_INVALID).map((item) => readDetail(item, call)));
   },
 
   async decideHumanDecision(
@@ -102,7 +106,10 @@ export const workItemStructure = ({ context }: WorkItemsCore) => ({
 
   async duplicate(workspaceId: string, workItemId: string, titleSuffix: string) {
     const call = await context(workspaceId, workItemId);
-    const body = { includeChildren: false, titleSuffix: requestText(titleSuffix, 80) } as const;
+    const body = {
+      includeChildren: false,
+      titleSuffix: requestText(titleSuffix, 80, INPUT_INVALID),
+    } as const;
     return readDetail(await call.client.duplicateWorkItem(workItemId, body, call.bearer), call);
   },
 

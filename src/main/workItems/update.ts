@@ -1,4 +1,5 @@
 import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/records.ts";
+import { requestEnum, requestText, requestTextAllowEmpty } from "@corvane/client-sdk/validation/checks.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import { privacySettingErrorCode } from "@corvane/client-sdk/workItems/errorCodes.ts";
 import {
@@ -22,10 +23,8 @@ import {
 import { desktopWorkItemMutationErrorCode } from "../../shared/workItems/errors.ts";
 import { desktopRequestIntentDigest } from "../runtimeIdentity/digests.ts";
 import {
+  INPUT_INVALID,
   readDetail,
-  requestEnum,
-  requestText,
-  requestTextAllowEmpty,
   requireUuid,
   requireVersion,
   type WorkItemContext,
@@ -61,12 +60,12 @@ function updateBody(input: WorkItemUpdateInput) {
   const { projectId, assignee, assignees, clearAssignee, clearStartDate, clearDueDate } = input;
   for (const id of [projectId, assignee?.id, ...(assignees ?? []).map((each) => each.id)])
     ifGiven(id, requireUuid);
-  const title = ifGiven(input.title, (value) => requestText(value, MAX_WORK_TITLE));
+  const title = ifGiven(input.title, (value) => requestText(value, MAX_WORK_TITLE, INPUT_INVALID));
   const description = ifGiven(input.description, (value) =>
-    requestTextAllowEmpty(value, MAX_WORK_DESCRIPTION),
+    requestTextAllowEmpty(value, MAX_WORK_DESCRIPTION, INPUT_INVALID),
   );
-  const status = ifGiven(input.status, (value) => requestEnum(value, WORK_ITEM_STATUSES));
-  const priority = ifGiven(input.priority, (value) => requestEnum(value, WORK_PRIORITIES));
+  const status = ifGiven(input.status, (value) => requestEnum(value, WORK_ITEM_STATUSES, INPUT_INVALID));
+  const priority = ifGiven(input.priority, (value) => requestEnum(value, WORK_PRIORITIES, INPUT_INVALID));
   refuseIf(clearAssignee && (assignee ?? assignees), "ASSIGNEE_PATCH");
   const startDate = requestOptionalDate(input.startDate, false);
   const dueDate = requestOptionalDate(input.dueDate, true);
@@ -91,7 +90,7 @@ function updateBody(input: WorkItemUpdateInput) {
     clearDueDate: clearDueDate || undefined,
     dueDate,
     acceptanceCriteria: input.acceptanceCriteria?.map((criterion) =>
-      requestText(criterion, MAX_ACCEPTANCE_CRITERION),
+      requestText(criterion, MAX_ACCEPTANCE_CRITERION, INPUT_INVALID),
     ),
   });
 }

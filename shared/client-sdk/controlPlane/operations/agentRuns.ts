@@ -15,8 +15,8 @@ import {
   MAX_AGENT_PROMPT_LENGTH,
   MAX_EMPLOYEE_BRIEF_LENGTH,
 } from "../../agents/limits.ts";
-import { filled, invocationContextSchema } from "../../agents/schemas.ts";
-import { boundedString, count, list, uuid } from "../../validation/schemas.ts";
+import { invocationContextSchema } from "../../agents/schemas.ts";
+import { boundedString, count, filled, list, uuid } from "../../validation/schemas.ts";
 import { body, operation, query } from "../operation.ts";
 import { AGENT, EMPLOYEE, worker, WORKER } from "./agents.ts";
 

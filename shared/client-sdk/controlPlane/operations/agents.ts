@@ -6,8 +6,6 @@ import {
   currencyCode,
   delegationLimitsSchema,
   environmentReferences,
-  filled,
-  trimmed,
   workerVersionSchema,
 } from "../../agents/schemas.ts";
 import {
@@ -25,7 +23,16 @@ import {
   type DigitalEmployeeArchiveImpact,
   type WorkerSummary,
 } from "../../agents/workers.ts";
-import { boundedString, count, integer, list, normalizedUuid, uuid } from "../../validation/schemas.ts";
+import {
+  boundedString,
+  count,
+  filled,
+  integer,
+  list,
+  normalizedUuid,
+  trimmed,
+  uuid,
+} from "../../validation/schemas.ts";
 import { body, entityTag, operation, query } from "../operation.ts";
 
 export const WORKSPACE = "/v1/tenants/{tenantId}/workspaces/{workspaceId}";

@@ -16,8 +16,8 @@ import {
 } from "../../agents/knowledge.ts";
 import type { AgentKnowledgeChunk } from "../../agents/knowledgeChunks.ts";
 import { KNOWLEDGE_PREVIEW_MAX_FILE_BYTES, KNOWLEDGE_SOURCE_MAX_FILE_BYTES } from "../../agents/limits.ts";
-import { chunkContent, retrievalTestSchema, trimmed } from "../../agents/schemas.ts";
-import { count, integer, line, list, normalizedUuid, uuid } from "../../validation/schemas.ts";
+import { chunkContent, retrievalTestSchema } from "../../agents/schemas.ts";
+import { count, integer, line, list, normalizedUuid, trimmed, uuid } from "../../validation/schemas.ts";
 import { body, entityTag, operation, query } from "../operation.ts";
 import { EMPLOYEE, worker, workspace, WORKSPACE } from "./agents.ts";
 import { uploadRequest, type UploadGrant } from "./files.ts";

@@ -1,6 +1,5 @@
 import * as z from "zod/mini";
 import type { DirectoryQuery } from "../../agents/directory.ts";
-import { trimmed } from "../../agents/schemas.ts";
 import { WORKER_VISIBILITIES, type AgentRecord } from "../../agents/workers.ts";
 import {
   LEADER_GENERATION_MODES,
@@ -14,7 +13,7 @@ import {
   type SquadLeaderProposal,
   type SquadMemberDetail,
 } from "../../squads/records.ts";
-import { list, normalizedUuid } from "../../validation/schemas.ts";
+import { list, normalizedUuid, trimmed } from "../../validation/schemas.ts";
 import { squadRoutingStrategies } from "../../workbench/squads.ts";
 import { body, entityTag, operation, query } from "../operation.ts";
 import { WORKSPACE, workspace } from "./agents.ts";

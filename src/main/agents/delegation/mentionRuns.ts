@@ -1,8 +1,8 @@
 import type { AgentRunStart } from "@corvane/client-sdk/agents/activity.ts";
 import type { AgentTestSnapshot } from "@corvane/client-sdk/agents/pageData.ts";
-import { trimmed } from "@corvane/client-sdk/agents/schemas.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { trimmed } from "@corvane/client-sdk/validation/schemas.ts";
 import { isSameId, present } from "@corvane/client-sdk/validation/values.ts";
 import { delegateWorkerId, type AgentRunResult } from "@corvane/client-sdk/workbench/delegates.ts";
 import { parseWorkItemHumanRequestDetails } from "@corvane/client-sdk/workItems/executions.ts";

@@ -3,9 +3,9 @@ import type { ReplyEvaluation } from "@corvane/client-sdk/agents/activity.ts";
 import type { AgentMutation } from "@corvane/client-sdk/agents/inputs.ts";
 import { MAX_EMPLOYEE_BRIEF_LENGTH, MAX_EMPLOYEE_CONTEXT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import type { AgentEditorOptions, AgentSurface } from "@corvane/client-sdk/agents/pageData.ts";
-import { filled } from "@corvane/client-sdk/agents/schemas.ts";
 import type { InvocationContext } from "@corvane/client-sdk/agents/workers.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { filled } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
 import { requireUuid, type AgentsContext } from "../context.ts";
 

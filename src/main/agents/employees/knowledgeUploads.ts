@@ -4,10 +4,10 @@ import {
   KNOWLEDGE_PREVIEW_MAX_FILE_BYTES,
   KNOWLEDGE_SOURCE_MAX_FILE_BYTES,
 } from "@corvane/client-sdk/agents/limits.ts";
-import { filled } from "@corvane/client-sdk/agents/schemas.ts";
 import type { UploadRequest } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { filled } from "@corvane/client-sdk/validation/schemas.ts";
 import { prepareDesensitizationFile } from "../../desensitization/gateway.ts";
 import { chatFileSteps, uploadFile } from "../../files/upload.ts";
 import { decodeBase64, type AgentsContext } from "../context.ts";

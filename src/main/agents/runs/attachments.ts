@@ -1,9 +1,8 @@
 import { openAsBlob } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { MAX_AGENT_ATTACHMENTS } from "@corvane/client-sdk/agents/limits.ts";
-import { filled } from "@corvane/client-sdk/agents/schemas.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
-import { integer } from "@corvane/client-sdk/validation/schemas.ts";
+import { filled, integer } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
 import type { PromptAttachment } from "../../agentRuntime/agentSession.ts";
 import { canStreamUnmodifiedAttachment, prepareDesensitizationFile } from "../../desensitization/gateway.ts";

@@ -1,13 +1,13 @@
 import type { AgentRunStart } from "@corvane/client-sdk/agents/activity.ts";
 import { MAX_AGENT_ATTACHMENTS, MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import type { AgentTestSnapshot } from "@corvane/client-sdk/agents/pageData.ts";
-import { trimmed } from "@corvane/client-sdk/agents/schemas.ts";
 import { parseAgent, type Agent, type WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
 import type { AvailableModelProviderRecord } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import { isTerminalExecutionState, type ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
 import type { ModelSelection } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { loadAgentExecutionSnapshotWithClient } from "@corvane/client-sdk/executions/snapshot.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { trimmed } from "@corvane/client-sdk/validation/schemas.ts";
 import { isCount, isSameId, present } from "@corvane/client-sdk/validation/values.ts";
 import { requireUuid, requireVersion, type AgentServiceScope, type AgentsContext } from "../context.ts";
 import { enqueueInvocation, requireRuntimeIdentity } from "./enqueue.ts";

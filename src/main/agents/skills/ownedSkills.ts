@@ -3,13 +3,13 @@ import type {
   OwnedSkill,
   SkillSelectionQuery,
 } from "@corvane/client-sdk/agents/ownedSkills.ts";
-import { filled, skillSelectionQuerySchema } from "@corvane/client-sdk/agents/schemas.ts";
+import { skillSelectionQuerySchema } from "@corvane/client-sdk/agents/schemas.ts";
 import type { WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import type { SkillFileInput } from "@corvane/client-sdk/skills/files.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
-import { boundedString } from "@corvane/client-sdk/validation/schemas.ts";
+import { boundedString, filled } from "@corvane/client-sdk/validation/schemas.ts";
 import { prepareDesktopSkillFileMutation } from "../../skills/bundles/prepare.ts";
 import type { SkillBundles } from "../../skills/ports.ts";
 import { requireUuid, requireVersion, strongEtag, withProblemCode, type AgentsContext } from "../context.ts";

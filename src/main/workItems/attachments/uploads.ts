@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { desensitizationTransferError } from "@corvane/client-sdk/desensitization/transfer.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { attachmentUploadMediaType, UNKNOWN_MEDIA_TYPE } from "@corvane/client-sdk/files/mediaTypes.ts";
+import { requestText } from "@corvane/client-sdk/validation/checks.ts";
 import { isFilledText, isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import {
   isAttachableSize,
@@ -15,7 +16,7 @@ import { digestParts } from "@corvane/office/digest.ts";
 import { prepareDesensitizationFile, runDesensitizationFileTransfer } from "../../desensitization/gateway.ts";
 import { describeUpload, putUpload } from "../../files/upload.ts";
 import { canUseWorkbenchWorkspace } from "../../identity/ownerAccess.ts";
-import { requestText, type WorkItemContext } from "../context.ts";
+import { INPUT_INVALID, type WorkItemContext } from "../context.ts";
 import type { AttachmentOptions } from "./options.ts";
 import { createPreparedAttachments, scopeChanged } from "./preparedAttachments.ts";
 
@@ -117,10 +118,10 @@ export function attachmentUploads({ core, items, session, baseUrl, fetchImpl, pr
       `task:${workItemId}`,
     );
     requireSize(redacted);
-    const fileName = requestText(redacted.fileName, MAX_NAME_LENGTH);
+    const fileName = requestText(redacted.fileName, MAX_NAME_LENGTH, INPUT_INVALID);
     const mediaType = attachmentUploadMediaType(
       fileName,
-      requestText(redacted.mediaType || UNKNOWN_MEDIA_TYPE, MAX_NAME_LENGTH),
+      requestText(redacted.mediaType || UNKNOWN_MEDIA_TYPE, MAX_NAME_LENGTH, INPUT_INVALID),
     );
     const file = { fileName, mediaType, bytes: redacted.bytes };
     const request =
@@ -200,8 +201,8 @@ export function attachmentUploads({ core, items, session, baseUrl, fetchImpl, pr
       if (!/^draft:[\w-]{1,80}$/.test(contextId)) throw new Error("DESENSITIZATION_INPUT_INVALID");
       requireSize(input);
       const source = {
-        fileName: requestText(input.fileName, MAX_NAME_LENGTH),
-        mediaType: requestText(input.mediaType, MAX_NAME_LENGTH),
+        fileName: requestText(input.fileName, MAX_NAME_LENGTH, INPUT_INVALID),
+        mediaType: requestText(input.mediaType, MAX_NAME_LENGTH, INPUT_INVALID),
         bytes: input.bytes,
         lineageId: randomUUID(),
       };

@@ -1,4 +1,5 @@
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
+import { requestText } from "@corvane/client-sdk/validation/checks.ts";
 import { isString } from "@corvane/client-sdk/validation/values.ts";
 import {
   COLLABORATION_DONE_CURSOR,
@@ -7,7 +8,7 @@ import {
   type WorkCollaborationSnapshot,
 } from "@corvane/client-sdk/workItems/collaboration.ts";
 import {
-  requestText,
+  INPUT_INVALID,
   requireUuid,
   requireVersion,
   type WorkItemContext,
@@ -49,7 +50,7 @@ function versionOf({ expectedVersion }: WorkCollaborationInput): number {
 }
 
 function reactionOf({ reactionCode }: WorkCollaborationInput): string {
-  const code = requestText(reactionCode, 16);
+  const code = requestText(reactionCode, 16, INPUT_INVALID);
   if (Array.from(code).length > 8) throw new Error("DESKTOP_WORK_COLLABORATION_REACTION_INVALID");
   return code;
 }

@@ -1,0 +1,30 @@
+import { isOneOf, isString } from "./values.ts";
+
+/** Checks of single values, each with the code that it throws. Whole objects are `parse`d. */
+
+/** Trimmed and not empty. */
+export function requestText(value: unknown, max: number, code: string): string {
+  const text = isString(value) ? value.trim() : "";
+  if (text === "" || text.length > max) throw new Error(code);
+  return text;
+}
+
+/** Trimmed; the limit applies before trimming. */
+export function requestTextAllowEmpty(value: unknown, max: number, code: string): string {
+  if (!isString(value) || value.length > max) throw new Error(code);
+  return value.trim();
+}
+
+export function requestEnum<const Value extends string>(
+  value: unknown,
+  allowed: readonly Value[],
+  code: string,
+): Value {
+  if (!isOneOf(value, allowed)) throw new Error(code);
+  return value;
+}
+
+export function responseList(value: unknown, code: string, max = Infinity): readonly unknown[] {
+  if (!Array.isArray(value) || value.length > max) throw new Error(code);
+  return value;
+}
