@@ -22,10 +22,13 @@ const REASONING_EFFORTS: readonly (readonly [
 const KINDS: readonly (readonly [ModelCapability | "OTHER", RegExp])[] = [
   ["RERANK", /rerank/i],
   ["EMBEDDING", /embed|\bbge-/i],
-  ["SPEECH", /whisper|transcribe|\basr\b|sensevoice/i],
+  ["SPEECH", /whisper|transcribe|\basr\b|sensevoice|paraformer/i],
   ["MODERATION", /moderation/i],
-  ["VISUAL", /dall-e|-image\b|imagen|seedream|stable-diffusion|\bflux\b/i],
-  ["OTHER", /\btts\b|realtime|\bsora\b|\bveo\b/i],
+  ["VISUAL", /dall-e|\bimage\b|imagen|seedream|stable-diffusion|\bflux\b|cogview/i],
+  [
+    "OTHER",
+    /\btts\b|\bspeech-|cosyvoice|realtime|livetranslate|video|\b(?:sora|veo|wanx?[\d.]*)\b|seedance|hailuo/i,
+  ],
 ];
 
 export const servesCapability = (model: string, capability: ModelCapability): boolean =>

@@ -4,7 +4,7 @@ export const VISUAL_KINDS = ["IMAGE", "VIDEO"] as const;
 export type VisualKind = (typeof VISUAL_KINDS)[number];
 
 const KINDS_BY_NAME = [
-  ["VIDEO", /video|\b(?:sora|veo|t2v)|seedance|hailuo/i],
+  ["VIDEO", /video|\b(?:sora|veo|t2v)|seedance|hailuo|minimax-h\d|gemini-omni/i],
   ["IMAGE", /image|dall-e|seedream|diffusion|\b(?:flux|t2i)/i],
 ] as const;
 

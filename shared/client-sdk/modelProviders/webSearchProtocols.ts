@@ -17,6 +17,8 @@ export interface WebSearchResult {
 
 interface Protocol {
   readonly path: string;
+  /** An endpoint that this protocol had before; stored connections may still name it. */
+  readonly formerPath?: string;
   readonly authorization: (key: string) => Record<string, string>;
   /** A JSON body, or else query parameters. */
   readonly request: (
@@ -60,25 +62,11 @@ const protocols: Readonly<Record<WebSearchProtocol, Protocol>> = {
       valueAt(response, "type") === "search" && (valueAt(response, "web", "results") ?? []),
   },
   DEEPSEEK: {
-    path: "/anthropic/v1/messages",
-    authorization: (key) => ({ "x-api-key": key, "anthropic-version": "2023-06-01" }),
-    request: (query, _count, model = "deepseek-chat") => ({
-      body: {
-        model,
-        max_tokens: 1024,
-        messages: [{ role: "user", content: `Search the web for: ${query}` }],
-        tools: [{ type: "web_search_20250305", name: "web_search", max_uses: 1 }],
-      },
-    }),
-    results(response) {
-      // A search that failed has an error in place of its list, and the model may not have searched at all.
-      const lists = [valueAt(response, "content")]
-        .flat()
-        .filter((block) => valueAt(block, "type") === "web_search_tool_result")
-        .map((block) => valueAt(block, "content"))
-        .filter(Array.isArray);
-      return lists.length > 0 && lists.flat();
-    },
+    path: "/v1/tools/search",
+    formerPath: "/anthropic/v1/messages",
+    authorization: bearer,
+    request: (query, count) => ({ body: { query: query.slice(0, 128), count } }),
+    results: (response) => valueAt(response, "results"),
   },
   DASHSCOPE: {
     path: "/api/v1/services/aigc/text-generation/generation",
@@ -97,7 +85,7 @@ const protocols: Readonly<Record<WebSearchProtocol, Protocol>> = {
 export function webSearchRequest(service: WebSearchService, query: string, count: number) {
   const protocol = protocols[service.protocol];
   const url = new URL(service.baseUrl);
-  if (url.pathname === "/") url.pathname = protocol.path;
+  if (url.pathname === "/" || url.pathname === protocol.formerPath) url.pathname = protocol.path;
   const request = protocol.request(query, count, service.modelId || undefined);
   const headers = { Accept: "application/json", ...protocol.authorization(service.credential) };
   if ("body" in request) {

@@ -145,6 +145,24 @@ export const modelProvidersMessages = defineMessages({
     "利用枠を使い切ったか、リクエストが多すぎます。",
     "할당량을 모두 사용했거나 요청이 너무 많습니다.",
   ],
+  "models.failure.busy": [
+    "同时连接过多，请稍后重试。",
+    "There are too many connections at once. Try again in a moment.",
+    "同時接続が多すぎます。しばらくしてから再試行してください。",
+    "동시 연결이 너무 많습니다. 잠시 후 다시 시도하세요.",
+  ],
+  "models.failure.notActivated": [
+    "该账号尚未开通此服务，请在服务商的控制台开通。",
+    "The account has not activated this service. Activate it in the provider's console.",
+    "このサービスはまだ有効になっていません。プロバイダーのコンソールで有効にしてください。",
+    "계정에서 이 서비스가 활성화되지 않았습니다. 제공업체 콘솔에서 활성화하세요.",
+  ],
+  "models.failure.region": [
+    "服务商不接受来自当前地区的请求。",
+    "The provider accepts no requests from this region.",
+    "プロバイダーはこの地域からのリクエストを受け付けていません。",
+    "제공업체가 현재 지역의 요청을 받지 않습니다.",
+  ],
   "models.failure.addressNotConfigured": [
     "服务端还没有配置这个服务商的地址，请联系部署管理员。",
     "The server has no address for this provider. Ask whoever runs it to set one.",
@@ -195,10 +213,22 @@ export const modelProvidersMessages = defineMessages({
     "제공업체에서 쓰는 이름 그대로 입력하세요.",
   ],
   "models.form.modelOptional": [
-    "留空则在保存时从服务商获取模型列表。",
-    "Leave empty to load the provider's models when saving.",
-    "空欄の場合は保存時にプロバイダーからモデルを取得します。",
-    "비워 두면 저장할 때 제공업체의 모델을 불러옵니다.",
+    "输入密钥后，会从服务商获取模型列表。",
+    "Once the key is entered, the provider's models appear here.",
+    "キーを入力すると、プロバイダーのモデルが表示されます。",
+    "키를 입력하면 제공업체의 모델이 표시됩니다.",
+  ],
+  "models.form.modelsLoading": [
+    "正在获取服务商的模型…",
+    "Loading the provider's models…",
+    "プロバイダーのモデルを読み込んでいます…",
+    "제공업체의 모델을 불러오는 중…",
+  ],
+  "models.form.modelsOffered": [
+    "服务商提供 {count} 个模型，保存后均可管理。",
+    "{count, plural, one {The provider offers # model.} other {The provider offers # models. You can manage them all after saving.}}",
+    "プロバイダーは {count} 個のモデルを提供しています。保存後に管理できます。",
+    "제공업체가 모델 {count}개를 제공합니다. 저장한 뒤 모두 관리할 수 있습니다.",
   ],
   "models.form.path": ["请求路径", "Request path", "リクエストパス", "요청 경로"],
   "models.form.pathHint": [

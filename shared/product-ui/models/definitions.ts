@@ -1,4 +1,5 @@
 import { fixedBaseUrl, type ModelProviderId } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import { DEFAULT_MODELS } from "@corvane/client-sdk/modelProviders/defaultModels.ts";
 import type { SpeechMode } from "@corvane/client-sdk/modelProviders/speechSettings.ts";
 import type { ScreenCapability } from "./records.ts";
 
@@ -26,24 +27,22 @@ const QWEN_URL = "https://dashscope.aliyuncs.com/compatible-mode/v1";
 const BOTH_MODES = ["STREAMING", "BATCH"] as const;
 
 const VIDEO_MODELS: Partial<Record<ModelProviderId, string>> = {
-  OPENAI: "sora-2",
-  GOOGLE: "veo-3.1-generate-preview",
-  MINIMAX: "MiniMax-Hailuo-02",
-  BYTEDANCE: "doubao-seedance-1-0-pro-250528",
+  GOOGLE: "gemini-omni-1.1-flash",
+  MINIMAX: "MiniMax-H3",
+  BYTEDANCE: "",
   CUSTOM: "",
 };
 
-const offered = (
-  capability: ScreenCapability,
-  suggestedModels: Partial<Record<ModelProviderId, string>>,
-): ModelProviderDefinition[] =>
-  (Object.entries(suggestedModels) as [ModelProviderId, string][]).map(([slug, modelPlaceholder]) => ({
-    slug,
-    capability,
-    modelPlaceholder,
-    defaultBaseUrl: fixedBaseUrl(slug, capability) ?? (slug === "QWEN" ? QWEN_URL : ""),
-    ...(capability === "VISUAL" && slug in VIDEO_MODELS && { videoModelPlaceholder: VIDEO_MODELS[slug] }),
-  }));
+const offered = (capability: keyof typeof DEFAULT_MODELS): ModelProviderDefinition[] =>
+  (Object.entries(DEFAULT_MODELS[capability]) as [ModelProviderId, string][]).map(
+    ([slug, modelPlaceholder]) => ({
+      slug,
+      capability,
+      modelPlaceholder,
+      defaultBaseUrl: fixedBaseUrl(slug, capability) ?? (slug === "QWEN" ? QWEN_URL : ""),
+      ...(capability === "VISUAL" && slug in VIDEO_MODELS && { videoModelPlaceholder: VIDEO_MODELS[slug] }),
+    }),
+  );
 
 const speech = (slug: ModelProviderId, rest: Partial<ModelProviderDefinition>): ModelProviderDefinition => ({
   slug,
@@ -55,40 +54,10 @@ const speech = (slug: ModelProviderId, rest: Partial<ModelProviderDefinition>): 
 });
 
 export const allModelProviderDefinitions: readonly ModelProviderDefinition[] = [
-  ...offered("CHAT", {
-    OPENAI: "gpt-5",
-    ANTHROPIC: "claude-sonnet-4-6",
-    GOOGLE: "gemini-2.5-flash",
-    KIMI: "kimi-k2.5",
-    DEEPSEEK: "deepseek-chat",
-    MINIMAX: "MiniMax-M2.5",
-    GLM: "glm-5",
-    QWEN: "qwen3-max",
-    BYTEDANCE: "",
-    STEPFUN: "",
-    SILICONFLOW: "",
-    COHERE: "",
-    CUSTOM: "",
-  }),
-  ...offered("EMBEDDING", {
-    OPENAI: "text-embedding-3-small",
-    GOOGLE: "gemini-embedding-001",
-    GLM: "embedding-3",
-    QWEN: "text-embedding-v4",
-    COHERE: "embed-v4.0",
-    VOYAGE: "voyage-3.5",
-    JINA: "jina-embeddings-v3",
-    SILICONFLOW: "BAAI/bge-m3",
-    CUSTOM: "",
-  }),
-  ...offered("RERANK", {
-    COHERE: "rerank-v3.5",
-    VOYAGE: "rerank-2.5",
-    JINA: "jina-reranker-v2-base-multilingual",
-    SILICONFLOW: "BAAI/bge-reranker-v2-m3",
-    CUSTOM: "",
-  }),
-  speech("OPENAI", { batchBaseUrl: "https://api.openai.com/v1", batchModelPlaceholder: "gpt-4o-transcribe" }),
+  ...offered("CHAT"),
+  ...offered("EMBEDDING"),
+  ...offered("RERANK"),
+  speech("OPENAI", { batchBaseUrl: "https://api.openai.com/v1", batchModelPlaceholder: "gpt-transcribe" }),
   speech("SILICONFLOW", {
     batchBaseUrl: "https://api.siliconflow.cn/v1",
     batchModelPlaceholder: "FunAudioLLM/SenseVoiceSmall",
@@ -109,7 +78,7 @@ export const allModelProviderDefinitions: readonly ModelProviderDefinition[] = [
   speech("SONIOX", {
     speechModes: ["STREAMING"],
     defaultBaseUrl: "wss://stt-rt.soniox.com/transcribe-websocket",
-    modelPlaceholder: "stt-rt-v3",
+    modelPlaceholder: "stt-rt-v6",
   }),
   speech("DEEPGRAM", {
     speechModes: BOTH_MODES,
@@ -118,14 +87,7 @@ export const allModelProviderDefinitions: readonly ModelProviderDefinition[] = [
     modelPlaceholder: "nova-3",
   }),
   speech("CUSTOM", { speechModes: BOTH_MODES }),
-  ...offered("DECISION", { JEV: "", LAYA: "", CUSTOM: "" }),
-  ...offered("MODERATION", { OPENAI: "omni-moderation-latest" }),
-  ...offered("VISUAL", {
-    OPENAI: "gpt-image-1",
-    GOOGLE: "gemini-2.5-flash-image",
-    MINIMAX: "image-01",
-    BYTEDANCE: "doubao-seedream-4-0-250828",
-    STABILITY: "stable-diffusion-xl-1024-v1-0",
-    CUSTOM: "",
-  }),
+  ...offered("DECISION"),
+  ...offered("MODERATION"),
+  ...offered("VISUAL"),
 ];

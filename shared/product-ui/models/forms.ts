@@ -85,7 +85,8 @@ export function draftOf(target: ProviderTarget): ProviderDraft {
     name: connection?.name ?? "",
     logo: connection?.logo ?? "",
     baseUrl: stored?.baseUrl ?? definition.defaultBaseUrl,
-    modelId: stored?.modelId ?? definition.modelPlaceholder,
+    // A chat provider's own list names its models.
+    modelId: stored?.modelId ?? (definition.capability === "CHAT" ? "" : definition.modelPlaceholder),
     videoModelId: "",
     ...(record?.capability === "VISUAL" && {
       modelId: visualModelOf(record, "IMAGE"),

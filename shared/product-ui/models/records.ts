@@ -63,6 +63,8 @@ export interface ModelProviderActions {
   readonly modelToggleAction: ModelProviderAction;
   readonly deleteAction: ModelProviderAction;
   readonly testAction: ModelProviderAction;
+  /** Lists what the provider offers to the form's key, the best model to begin with first. */
+  readonly listModelsAction: ModelProviderAction;
   readonly syncAction: ModelProviderAction;
   readonly usagePermissionAction: ModelProviderAction;
   readonly replaceReferencesAction: ModelProviderAction;

@@ -174,6 +174,74 @@ test("moderation ignores the form's address, and is tested with the stored key",
   expect(await check([401, { error: {} }])).toEqual(WRONG_KEY);
 });
 
+test.each<[ModelProviderId, sent: string[], pages: unknown[], models: string[]]>([
+  [
+    "OPENAI",
+    ["api.openai.com/v1/models"],
+    [
+      {
+        data: [
+          { id: "gpt-5", created: 1, shutdown_date: "2026-12-11" },
+          { id: "gpt-6.2-mini", created: 9 },
+          { id: "gpt-6-luna", created: 3 },
+          { id: "gpt-7", created: 5, shutdown_date: null },
+          ...["gpt-image-2", "gpt-4o-mini-tts", "gpt-realtime", "whisper-1", "sora-2"].map((id) => ({ id })),
+        ],
+      },
+    ],
+    ["gpt-7", "gpt-6-luna", "gpt-6.2-mini"],
+  ],
+  [
+    "ANTHROPIC",
+    ["api.anthropic.com/v1/models?limit=1000", "api.anthropic.com/v1/models?limit=1000&after_id=claude-a"],
+    [
+      { data: [{ id: "claude-a", created_at: "2026-12-01T00:00:00Z" }], has_more: true, last_id: "claude-a" },
+      {
+        data: [{ id: "claude-sonnet-5-6" }, { id: "claude-b", lifecycle: "retired" }],
+        has_more: false,
+        last_id: "claude-b",
+      },
+    ],
+    ["claude-sonnet-5-6", "claude-a"],
+  ],
+  [
+    "GOOGLE",
+    [
+      "generativelanguage.googleapis.com/v1beta/models?pageSize=1000",
+      "generativelanguage.googleapis.com/v1beta/models?pageSize=1000&pageToken=2",
+    ],
+    [
+      {
+        models: [
+          { name: "models/gemini-embedding-001", supportedGenerationMethods: ["embedContent"] },
+          { name: "models/gemini-3.1-flash-image", supportedGenerationMethods: ["generateContent"] },
+        ],
+        nextPageToken: "2",
+      },
+      { models: [{ name: "models/gemini-4-neon", supportedGenerationMethods: ["generateContent"] }] },
+    ],
+    ["gemini-4-neon"],
+  ],
+  [
+    "COHERE",
+    ["api.cohere.com/v1/models?page_size=1000&endpoint=chat"],
+    [{ models: [{ name: "command-r", is_deprecated: true }, { name: "command-b" }], next_page_token: "" }],
+    ["command-b"],
+  ],
+  [
+    "SILICONFLOW",
+    ["api.siliconflow.cn/v1/models?sub_type=chat"],
+    [{ data: [{ id: "Qwen/Qwen4-72B-Instruct" }] }],
+    ["Qwen/Qwen4-72B-Instruct"],
+  ],
+])("%s lists the models that can chat, all pages of them", async (provider, sent, pages, models) => {
+  const { service, workspaceId, replies, requests } = await setUp(provider, "CHAT");
+  replies.push(...pages.map((page) => [200, page] as const));
+  const draft = { credential: "key", baseUrl: fixedBaseUrl(provider, "CHAT") ?? "", modelId: "" };
+  expect(await service.draftModels(workspaceId, provider, draft)).toEqual(models);
+  expect(requests.map(({ route }) => route)).toEqual(sent.map((address) => `GET ${address}`));
+});
+
 test.each([
   ["BOCHA", "POST api.bochaai.com/v1/web-search", { data: { webPages: null } }, [401, { code: "401" }]],
   [
@@ -182,12 +250,7 @@ test.each([
     { type: "search" },
     [422, { error: { code: "SUBSCRIPTION_TOKEN_INVALID" } }],
   ],
-  [
-    "DEEPSEEK",
-    "POST api.deepseek.com/anthropic/v1/messages",
-    { content: [{ type: "web_search_tool_result", content: [] }] },
-    [401, { error: {} }],
-  ],
+  ["DEEPSEEK", "POST api.deepseek.com/v1/tools/search", { results: [] }, [401, { error: {} }]],
 ] as const)("%s search is tested at its fixed address", async (provider, route, found, wrongKey) => {
   const { check, requests } = await setUp(provider, "WEB_SEARCH");
   expect(await check([200, found], { modelId: "" })).toBe("OK");

@@ -32,6 +32,7 @@ import {
   CONNECTION_INVALID,
   fail,
   MODEL_INVALID,
+  normalizeModels,
   optionalInput,
   REQUEST_INVALID,
   RESPONSE_INVALID,
@@ -112,6 +113,23 @@ export function createDesktopModelProviderService(
       requireTag: async () =>
         versionTag(((await load()).current ?? fail("DESKTOP_MODEL_PROVIDER_NOT_CONFIGURED")).version),
     };
+  }
+
+  async function draftRequest(
+    workspaceId: string,
+    name: string,
+    input: ModelProviderDraftInput,
+    capability: ModelCapability,
+  ) {
+    const { provider, path, bearer, load } = await providerScope(workspaceId, name, capability);
+    const { raw } = await load();
+    const typed = boundedCredential(input.credential);
+    const credentialReference =
+      typed !== "" || capability === "MODERATION"
+        ? typed
+        : storedCredential(raw, provider, capability, input.customConnectionId);
+    const request = { credentialReference, settings: draftSettings(provider, input, capability) };
+    return { path, bearer, request };
   }
 
   const confirmation = (impactConfirmation: string) => impactConfirmation !== "" && { impactConfirmation };
@@ -314,15 +332,21 @@ export function createDesktopModelProviderService(
       input: ModelProviderDraftInput,
       capability: ModelCapability = "CHAT",
     ) {
-      const { provider, path, bearer, load } = await providerScope(workspaceId, name, capability);
-      const { raw } = await load();
-      const typed = boundedCredential(input.credential);
-      const credentialReference =
-        typed !== "" || capability === "MODERATION"
-          ? typed
-          : storedCredential(raw, provider, capability, input.customConnectionId);
-      const request = { credentialReference, settings: draftSettings(provider, input, capability) };
+      const { path, bearer, request } = await draftRequest(workspaceId, name, input, capability);
       return parseTest(await client.testModelProviderCapabilityDraftV1(...path, request, bearer));
+    },
+
+    /** What the provider offers to the key of a form, the best to begin with first. */
+    async draftModels(
+      workspaceId: string,
+      name: string,
+      input: ModelProviderDraftInput,
+      capability: ModelCapability = "CHAT",
+    ): Promise<string[]> {
+      const { path, bearer, request } = await draftRequest(workspaceId, name, input, capability);
+      const { models } = await client.listDraftProviderModelsV1(...path, request, bearer);
+      const valid = new Set(normalizeModels(array(models)));
+      return models.filter((model) => valid.has(model));
     },
 
     /** The control plane queries the provider itself, so the caller's list is not sent. */

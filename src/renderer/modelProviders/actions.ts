@@ -218,6 +218,20 @@ export function createModelProviderActions({
       }),
     ),
 
+    listModelsAction: guarded(
+      async (form) => ({
+        kind: "success",
+        message: "",
+        models: await controller.draftModels(
+          workspaceId,
+          providerFrom(form),
+          draftInput(form),
+          capabilityFrom(form),
+        ),
+      }),
+      (failure) => ({ message: t("models.toast.syncUnavailable"), detail: detailOf(failure) }),
+    ),
+
     syncAction: guarded(
       async (form) => {
         const [provider, capability] = [providerFrom(form), capabilityFrom(form)];

@@ -139,6 +139,7 @@ export const modelProvidersRequests = requestGroup("modelProviders", {
     modelProviderDraft,
     capability,
   ).returns<ModelProviderTestResult>(),
+  draftModels: request(workspaceId, provider, modelProviderDraft, capability).returns<readonly string[]>(),
   syncModels: request(
     workspaceId,
     provider,

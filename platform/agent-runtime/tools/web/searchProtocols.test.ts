@@ -36,18 +36,10 @@ test.each([
   },
   {
     protocol: "DEEPSEEK",
-    sent: {
-      route: "POST /anthropic/v1/messages",
-      headers: { "x-api-key": "key" },
-      body: {
-        model: "m",
-        messages: [{ content: expect.stringContaining("tides") }],
-        tools: [{ name: "web_search" }],
-      },
-    },
-    found: { content: [{ type: "server_tool_use" }, { type: "web_search_tool_result", content: [page] }] },
-    excerpt: "",
-    failed: { content: [{ type: "web_search_tool_result", content: { error_code: "unavailable" } }] },
+    sent: { route: "POST /v1/tools/search", headers: bearer, body: { query: "tides", count: 3 } },
+    found: { results: [{ ...page, snippet: "Tides …", summary: "Daily." }] },
+    excerpt: "Daily.",
+    failed: { error: { message: "Insufficient Balance" } },
   },
   {
     protocol: "DASHSCOPE",

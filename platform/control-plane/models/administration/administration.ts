@@ -1,4 +1,7 @@
-import { modelProviderOperations } from "@corvane/client-sdk/controlPlane/operations/modelProviders.ts";
+import {
+  modelProviderOperations,
+  type ModelProviderDraftRequest,
+} from "@corvane/client-sdk/controlPlane/operations/modelProviders.ts";
 import {
   MODEL_CAPABILITIES,
   PROVIDERS,
@@ -24,7 +27,7 @@ import {
 import { hasVision } from "../modelTraits.ts";
 import { permissionOf } from "../offerings.ts";
 import { applySettings, connectionIdOf, newConfiguration, without } from "./applySettings.ts";
-import { commitChange, requireUnreferenced } from "./changes.ts";
+import { commitChange, MAX_MODELS, requireUnreferenced } from "./changes.ts";
 import { testConnection } from "./connectionTest.ts";
 import { discoverModels, withDiscoveredModels } from "./modelSync.ts";
 import { toResource } from "./resource.ts";
@@ -81,6 +84,22 @@ export const modelAdministration = controlPlaneModule({
       if (configuration.version === 0) throw new ApiError(404, "MODEL_PROVIDER_NOT_CONFIGURED");
       if (tag !== undefined) requireVersion(tag, configuration.version, VERSION_CONFLICT);
       return configuration;
+    }
+
+    function draftOf(
+      caller: WorkspaceCaller,
+      capability: string,
+      provider: string,
+      request: ModelProviderDraftRequest,
+    ) {
+      const current = configurationOrNew(plane, caller, capability, provider);
+      // A chat draft names no connection; its key's reference identifies it.
+      const owner = current.connections.find(
+        (each) => each.credentialReference === request.credentialReference,
+      );
+      const settings = { ...(owner && { customConnectionId: owner.id }), ...request.settings };
+      const draft = applySettings(plane, current, { ...request, settings });
+      return { draft, connection: requireConnection(draft, connectionIdOf(draft, settings)) };
     }
 
     function remove(caller: WorkspaceCaller, capability: string, provider: string): void {
@@ -227,19 +246,14 @@ export const modelAdministration = controlPlaneModule({
       },
 
       testModelProviderCapabilityDraftV1(caller, _tenantId, _workspaceId, capability, provider, request) {
-        const current = configurationOrNew(plane, caller, capability, provider);
-        // A chat draft names no connection; its key's reference identifies it.
-        const owner = current.connections.find(
-          (each) => each.credentialReference === request.credentialReference,
-        );
-        const settings = { ...(owner && { customConnectionId: owner.id }), ...request.settings };
-        const draft = applySettings(plane, current, { ...request, settings });
-        return testConnection(
-          plane,
-          draft,
-          requireConnection(draft, connectionIdOf(draft, settings)),
-          caller.signal,
-        );
+        const { draft, connection } = draftOf(caller, capability, provider, request);
+        return testConnection(plane, draft, connection, caller.signal);
+      },
+
+      async listDraftProviderModelsV1(caller, _tenantId, _workspaceId, capability, provider, request) {
+        const { draft, connection } = draftOf(caller, capability, provider, request);
+        const models = await discoverModels(plane, draft, connection, caller.signal);
+        return { models: models.slice(0, MAX_MODELS) };
       },
 
       async syncModelProviderModelsV1(

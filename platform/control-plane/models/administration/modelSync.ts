@@ -8,6 +8,7 @@ import { withConnection } from "./applySettings.ts";
 import { MAX_MODELS } from "./changes.ts";
 import { withProviderTimeout } from "./connectionTest.ts";
 
+/** The provider's own list for the capability, the best model to begin with first. */
 export async function discoverModels(
   plane: ControlPlane,
   configuration: Configuration,
@@ -17,6 +18,7 @@ export async function discoverModels(
   const listed = await listProviderModels(
     upstreamOf(plane, { configuration, connection, model: "" }),
     withProviderTimeout(signal),
+    configuration.capability,
   );
   return listed.filter((model) => servesCapability(model, configuration.capability));
 }

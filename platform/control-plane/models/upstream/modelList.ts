@@ -1,19 +1,127 @@
+import { VISUAL_BASE_URLS, type ModelCapability } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import { defaultModelOf } from "@corvane/client-sdk/modelProviders/defaultModels.ts";
 import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
-import { authorization, compatibleUrl, nativeUrl, type Upstream } from "./endpoints.ts";
+import { authorization, compatibleUrl, nativeHeaders, nativeUrl, type Upstream } from "./endpoints.ts";
 import { requestJson, unexpectedResponse } from "./http.ts";
 
 /** Settings separate names by commas, and a custom route must fit into 300 characters. */
 export const isModelName = (name: unknown): name is string =>
   isString(name) && /^(?! )[^,\p{Cc}]{1,200}(?<! )$/u.test(name);
 
-export async function listProviderModels(upstream: Upstream, signal: AbortSignal): Promise<string[]> {
-  const url = (upstream.provider === "COHERE" ? nativeUrl : compatibleUrl)(upstream, "/models");
-  if (upstream.provider === "ANTHROPIC") url.search = "limit=1000";
-  const response = await requestJson({ url, headers: authorization(upstream) }, signal);
-  const entries = valueAt(response, "data") ?? valueAt(response, "models");
-  if (!Array.isArray(entries)) return unexpectedResponse();
-  const names = entries.map((entry) => valueAt(entry, "id") ?? valueAt(entry, "name")).filter(isModelName);
-  return [
-    ...new Set(upstream.provider === "GOOGLE" ? names.map((name) => name.replace(/^models\//, "")) : names),
-  ];
+interface ModelList {
+  readonly url: URL;
+  readonly query?: Readonly<Record<string, string | undefined>>;
+  readonly headers?: Readonly<Record<string, string>>;
+  /** The query parameter that asks for the next page, and where a page names it. */
+  readonly next?: readonly [parameter: string, field: string];
+  /** Whether a model serves the capability, as far as its entry tells. */
+  readonly serves?: (entry: unknown, name: string) => boolean;
+}
+
+const GOOGLE_METHODS: Partial<Record<ModelCapability, string>> = {
+  CHAT: "generateContent",
+  EMBEDDING: "embedContent",
+};
+const COHERE_ENDPOINTS: Partial<Record<ModelCapability, string>> = {
+  CHAT: "chat",
+  EMBEDDING: "embed",
+  RERANK: "rerank",
+};
+
+/** OpenAI lists everything it has, without abilities. */
+const OPENAI_CHAT = /^(?:ft:)?gpt-\d(?!.*(?:image|audio|realtime|transcribe|tts|search|instruct))/;
+/** These generate content too, but hold no conversations. */
+const GOOGLE_OTHER = /image|banana|tts|audio|transcribe|omni|live|lyria|robotics|computer-use/;
+
+function modelListOf(upstream: Upstream, capability: ModelCapability | undefined): ModelList {
+  const url = compatibleUrl(upstream, "/models");
+  const isChat = capability === "CHAT";
+  switch (upstream.provider) {
+    case "OPENAI":
+      return { url, serves: (_, name) => !isChat || OPENAI_CHAT.test(name) };
+    case "ANTHROPIC":
+      return { url, query: { limit: "1000" }, next: ["after_id", "last_id"] };
+    case "GOOGLE": {
+      const method = capability && GOOGLE_METHODS[capability];
+      return {
+        url: nativeUrl({ ...upstream, baseUrl: VISUAL_BASE_URLS.GOOGLE }, "/models"),
+        query: { pageSize: "1000" },
+        headers: nativeHeaders(upstream),
+        next: ["pageToken", "nextPageToken"],
+        serves: (entry, name) =>
+          (method === undefined || [valueAt(entry, "supportedGenerationMethods")].flat().includes(method)) &&
+          !(isChat && GOOGLE_OTHER.test(name)),
+      };
+    }
+    case "COHERE":
+      return {
+        url: nativeUrl(upstream, "/models"),
+        query: { page_size: "1000", endpoint: capability && COHERE_ENDPOINTS[capability] },
+        next: ["page_token", "next_page_token"],
+      };
+    case "SILICONFLOW":
+      return { url, query: { sub_type: isChat ? "chat" : undefined } };
+    default:
+      return { url };
+  }
+}
+
+const isRetired = (entry: unknown) => {
+  const shutdown = valueAt(entry, "shutdown_date");
+  return (
+    valueAt(entry, "lifecycle") === "retired" ||
+    valueAt(entry, "is_deprecated") === true ||
+    (isString(shutdown) && Date.parse(shutdown) <= Date.now())
+  );
+};
+
+const MAX_PAGES = 20;
+
+async function listEntries(
+  { url, query = {}, next }: ModelList,
+  headers: Record<string, string>,
+  signal: AbortSignal,
+) {
+  for (const [name, value] of Object.entries(query))
+    if (value !== undefined) url.searchParams.set(name, value);
+  const entries: unknown[] = [];
+  for (let page = 0; page < MAX_PAGES; page += 1) {
+    const response = await requestJson({ url, headers }, signal);
+    const listed = valueAt(response, "data") ?? valueAt(response, "models");
+    if (!Array.isArray(listed)) return unexpectedResponse();
+    entries.push(...(listed as unknown[]));
+    const token = next && valueAt(response, next[1]);
+    if (!next || !isString(token) || token === "" || valueAt(response, "has_more") === false) break;
+    url.searchParams.set(next[0], token);
+  }
+  return entries;
+}
+
+const createdAt = (entry: unknown): number => {
+  const time = valueAt(entry, "created") ?? valueAt(entry, "created_at");
+  return (isString(time) ? Date.parse(time) / 1000 : Number(time)) || 0;
+};
+
+/** Small and unfinished models are for those who choose them. */
+const isSecondary = (name: string) => /[-.](?:mini|nano|lite)\b|preview|beta/i.test(name);
+
+/** What the provider offers now, the best to begin with first. Without a capability it is everything. */
+export async function listProviderModels(
+  upstream: Upstream,
+  signal: AbortSignal,
+  capability?: ModelCapability,
+): Promise<string[]> {
+  const list = modelListOf(upstream, capability);
+  const preferred = capability && defaultModelOf(upstream.provider, capability);
+  const models = (await listEntries(list, list.headers ?? authorization(upstream), signal)).flatMap(
+    (entry) => {
+      const id = valueAt(entry, "id") ?? valueAt(entry, "name");
+      const name = isString(id) && upstream.provider === "GOOGLE" ? id.replace(/^models\//, "") : id;
+      return isModelName(name) && !isRetired(entry) && (list.serves?.(entry, name) ?? true)
+        ? [{ name, rank: name === preferred ? 0 : isSecondary(name) ? 2 : 1, created: createdAt(entry) }]
+        : [];
+    },
+  );
+  const sorted = models.toSorted((one, other) => one.rank - other.rank || other.created - one.created);
+  return [...new Set(sorted.map(({ name }) => name))];
 }

@@ -180,6 +180,11 @@ export const modelProviderOperations = {
     .role("ADMIN")
     .timeout(PROVIDER_TIMEOUT_MS)
     .returns<ModelProviderTestResult>(),
+  listDraftProviderModelsV1: operation(`POST ${CONFIGURATION}/draft-models`, ...configuration, body(draft))
+    .role("ADMIN")
+    .timeout(PROVIDER_TIMEOUT_MS)
+    /** The best to begin with first. */
+    .returns<{ readonly models: readonly string[] }>(),
   syncModelProviderModelsV1: operation(
     `POST ${CHAT_PROVIDER}/model-sync`,
     ...ids,

@@ -1,6 +1,7 @@
 import { fixedBaseUrl, mayKeepKey } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { MODEL_COMPATIBILITY_PROFILES } from "@corvane/client-sdk/modelProviders/chatProviders.ts";
 import { useId, useState } from "react";
+import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { FormError } from "../../components/forms/FormError.tsx";
 import { Input } from "../../components/forms/Input.tsx";
@@ -32,6 +33,7 @@ import { useModelAction, useModelScreen } from "../screenContext.ts";
 import { SettingsSwitchRow } from "../status.tsx";
 import { useProviderName } from "./ConfiguredProvider.tsx";
 import { ModelList } from "./ModelList.tsx";
+import { useOfferedModels } from "./useOfferedModels.ts";
 
 const PROFILE_NAMES = { ANTHROPIC: "Anthropic", DEEPSEEK: "DeepSeek", KIMI: "Kimi", GLM: "GLM" } as const;
 
@@ -50,6 +52,7 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
     connectionId,
   } = target;
   const save = useModelAction("models.toast.saveUnavailable");
+  const sync = useModelAction("models.toast.syncUnavailable");
   const test = useConnectionTest(slug);
   const [view, setView] = useState<"settings" | "models">("settings");
   // Only the edits are state, so the other fields follow the saved record.
@@ -80,6 +83,15 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
   const errorOf = (field: keyof typeof problems) =>
     showsErrors && problems[field] ? t(problems[field]) : undefined;
 
+  const picksModel = capability === "CHAT" && !saved;
+  const isComplete = !problems.baseUrl && draft.apiKey.trim() !== "";
+  const offered = useOfferedModels(
+    picksModel && isComplete
+      ? JSON.stringify([draft.apiKey, draft.baseUrl, draft.compatibilityProfile])
+      : undefined,
+    () => actions.listModelsAction(toFormData(providerFields(target, { ...draft, modelId: "" }))),
+  );
+
   function submit(send: (form: FormData) => void) {
     setShowsErrors(true);
     setView("settings");
@@ -89,7 +101,18 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
   const form = (
     <ConnectionForm
       id={formId}
-      onSubmit={() => submit((data) => save.run(actions.action, data, { onSuccess: () => setEdits({}) }))}
+      onSubmit={() =>
+        submit((data) =>
+          save.run(actions.action, data, {
+            onSuccess() {
+              setEdits({});
+              // A save that names a model stores only that one.
+              if (offered.models.includes(draft.modelId))
+                sync.run(actions.syncAction, data, { successMessage: "" });
+            },
+          }),
+        )
+      }
     >
       {connectionId !== undefined && (
         <ConnectionNameField
@@ -116,25 +139,37 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
       />
       <Field
         label={t(capability === "VISUAL" ? "models.form.imageModel" : "models.form.defaultModel")}
-        description={t(
-          capability === "CHAT" && !saved ? "models.form.modelOptional" : "models.form.modelHint",
-        )}
-        error={errorOf("modelId")}
+        description={
+          offered.isLoading
+            ? t("models.form.modelsLoading")
+            : offered.models.length > 0
+              ? t("models.form.modelsOffered", { count: offered.models.length })
+              : t(picksModel ? "models.form.modelOptional" : "models.form.modelHint")
+        }
+        error={offered.failure ?? errorOf("modelId")}
       >
-        <Input
-          list={`${formId}-models`}
-          spellCheck={false}
-          maxLength={150}
-          value={draft.modelId}
-          onValueChange={(modelId) => edit({ modelId })}
-        />
+        {offered.models.length > 0 ? (
+          <Combobox
+            choices={offered.models.map((value) => ({ value, label: value }))}
+            value={draft.modelId || offered.models[0]}
+            onValueChange={(modelId) => edit({ modelId })}
+          />
+        ) : (
+          <Input
+            list={`${formId}-models`}
+            spellCheck={false}
+            maxLength={150}
+            value={draft.modelId}
+            onValueChange={(modelId) => edit({ modelId })}
+          />
+        )}
         <datalist id={`${formId}-models`}>
           {(connectionId === undefined ? record : connectionOf(target))?.models.map((model) => (
             <option key={model}>{model}</option>
           ))}
         </datalist>
       </Field>
-      {videoModelPlaceholder !== undefined && (
+      {(videoModelPlaceholder ?? (stored.videoModelId || undefined)) !== undefined && (
         <Field label={t("models.form.videoModel")} description={t("models.form.videoModelHint")}>
           <Input
             spellCheck={false}

@@ -108,7 +108,7 @@ export function WebSearchServiceSheet({
               error={errorOf("baseUrl")}
               onChange={(baseUrl) => edit({ baseUrl })}
             />
-            {(connection.protocol === "DEEPSEEK" || connection.protocol === "DASHSCOPE") && (
+            {connection.protocol === "DASHSCOPE" && (
               <Field label={t("models.custom.modelId")} description={t("settings.webSearch.modelHint")}>
                 <Input
                   spellCheck={false}

@@ -12,6 +12,7 @@ import {
   unexpectedResponse,
   UNREACHABLE,
 } from "../http.ts";
+import { paceAudio } from "./pacedAudio.ts";
 import { listenUrl, streamProtocol } from "./streamProtocols.ts";
 
 export interface SpeechUpstream extends Upstream {
@@ -121,7 +122,7 @@ async function streamRecognizer(
   sampleRate: number,
   signal: AbortSignal,
 ): Promise<Recognizer> {
-  const protocol = streamProtocol(upstream, sampleRate);
+  const protocol = await streamProtocol(upstream, sampleRate, signal);
   const { agent } = await transportFor(protocol.url);
   signal.throwIfAborted();
   const socket = new WebSocket(protocol.url, { headers: protocol.headers, agent });
@@ -171,13 +172,17 @@ async function streamRecognizer(
   await within(CONNECT_TIMEOUT_MS, ready.promise);
   requireOpen();
   if (protocol.opening) send(JSON.stringify(protocol.opening));
+  const paced = protocol.greets && paceAudio(sampleRate, (frame) => socket.send(frame));
+  socket.on("close", () => paced?.stop());
   return {
     write(audio) {
+      requireOpen();
       // An empty frame would end the stream.
-      if (audio.length > 0) send(audio);
+      if (audio.length > 0) (paced ? paced.write : send)(audio);
       return settled + tentative;
     },
     async finish() {
+      await paced?.finish();
       send(protocol.closing);
       const code = await within(FINISH_TIMEOUT_MS, ended.promise);
       if (failure) throw failure;

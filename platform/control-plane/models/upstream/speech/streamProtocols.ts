@@ -1,7 +1,7 @@
 import { createHmac, hash, randomInt, randomUUID } from "node:crypto";
 import type { ModelProviderId } from "@corvane/client-sdk/modelProviders/catalog.ts";
-import { isString, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
-import { ProviderFailure, statusFailure, unexpectedResponse } from "../http.ts";
+import { isCount, isString, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { ProviderFailure, requestJson, statusFailure, unexpectedResponse } from "../http.ts";
 import type { SpeechUpstream } from "./recognizer.ts";
 
 /** The text that is now settled, and the guess at what follows it. */
@@ -14,7 +14,10 @@ export interface StreamProtocol {
   readonly url: URL;
   readonly headers?: Record<string, string>;
   readonly opening?: object;
-  /** The server reports a refused key in its first message, and takes no audio before it. */
+  /**
+   * The server reports a refused key in its first message, and takes no audio before it. These servers also want
+   * audio at the pace of speech.
+   */
   readonly greets?: true;
   readonly closing: string | Buffer;
   read(message: unknown): Update | undefined;
@@ -22,7 +25,11 @@ export interface StreamProtocol {
   isLast?(message: unknown): boolean;
 }
 
-type ProtocolFactory = (upstream: SpeechUpstream, sampleRate: number) => StreamProtocol;
+type ProtocolFactory = (
+  upstream: SpeechUpstream,
+  sampleRate: number,
+  signal: AbortSignal,
+) => StreamProtocol | Promise<StreamProtocol>;
 
 const SIGNATURE_LIFETIME_SECONDS = 3600;
 
@@ -101,7 +108,7 @@ function requireSuccess(message: unknown, failures: Readonly<Record<string, stri
 const IFLYTEK_FAILURES = {
   10105: "AUTHENTICATION_FAILED",
   10110: "AUTHENTICATION_FAILED",
-  10800: "QUOTA_EXCEEDED",
+  10800: "BUSY",
 };
 
 const iflytek: ProtocolFactory = ({ baseUrl, apiKey, appId, language }, sampleRate) => {
@@ -127,15 +134,29 @@ const iflytek: ProtocolFactory = ({ baseUrl, apiKey, appId, language }, sampleRa
 
 const TENCENT_FAILURES = {
   4002: "AUTHENTICATION_FAILED",
+  4003: "NOT_ACTIVATED",
   4004: "QUOTA_EXCEEDED",
   4005: "QUOTA_EXCEEDED",
-  4006: "QUOTA_EXCEEDED",
+  4006: "BUSY",
+  6001: "REGION_DENIED",
 };
 
+const CLOCK_TIMEOUT_MS = 3000;
+
+/** In seconds, by the server's own clock: it refuses a signature from a computer whose clock is wrong. */
+async function tencentTime(host: string, signal: AbortSignal): Promise<number> {
+  const ours = Math.floor(Date.now() / 1000);
+  const { protocol, origin } = new URL(host);
+  const url = new URL("/server_time", origin.replace(protocol, protocol.replace("ws", "http")));
+  const timeout = AbortSignal.any([signal, AbortSignal.timeout(CLOCK_TIMEOUT_MS)]);
+  const theirs = await requestJson({ url }, timeout).catch(() => ours);
+  return isCount(theirs) && theirs > 0 ? theirs : ours;
+}
+
 /** The model names both rate and language, as in "16k_zh". */
-const tencent: ProtocolFactory = ({ baseUrl, apiKey, appId, keyId, model }, sampleRate) => {
+const tencent: ProtocolFactory = async ({ baseUrl, apiKey, appId, keyId, model }, sampleRate, signal) => {
   requireSampleRate(sampleRate, model.startsWith("8k") ? 8000 : 16_000);
-  const now = Math.floor(Date.now() / 1000);
+  const now = await tencentTime(baseUrl, signal);
   // In alphabetical order, in which they are signed.
   const parameters = {
     engine_model_type: model,
@@ -169,5 +190,5 @@ const PROTOCOLS: Partial<Record<ModelProviderId, ProtocolFactory>> = {
   TENCENT: tencent,
 };
 
-export const streamProtocol: ProtocolFactory = (upstream, sampleRate) =>
-  (PROTOCOLS[upstream.provider] ?? listen)(upstream, sampleRate);
+export const streamProtocol: ProtocolFactory = (upstream, sampleRate, signal) =>
+  (PROTOCOLS[upstream.provider] ?? listen)(upstream, sampleRate, signal);

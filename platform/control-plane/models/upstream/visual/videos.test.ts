@@ -9,6 +9,7 @@ type Reply = object | number | string;
 async function generate(
   provider: "GOOGLE" | "MINIMAX" | "BYTEDANCE" | "OPENAI",
   routes: Record<string, Reply[]>,
+  model = "m",
 ) {
   const baseUrl = await serve(({ url = "", headers }, response) => {
     const hasKey = headers["x-goog-api-key"] === "key" || headers.authorization === "Bearer key";
@@ -18,7 +19,7 @@ async function generate(
     else if (typeof reply === "number") response.writeHead(reply).end();
     else response.end(JSON.stringify(reply));
   });
-  const upstream = { provider, baseUrl, apiKey: "key", model: "m" };
+  const upstream = { provider, baseUrl, apiKey: "key", model };
   return generateVideo(upstream, { kind: "VIDEO", prompt: "Waves" }, new AbortController().signal);
 }
 
@@ -32,7 +33,7 @@ test.each<Parameters<typeof generate>>([
   [
     "GOOGLE",
     {
-      "/models/m:predictLongRunning": [{ name: "operations/1" }],
+      "/models/veo:predictLongRunning": [{ name: "operations/1" }],
       "/operations/1": [
         {},
         {
@@ -42,6 +43,33 @@ test.each<Parameters<typeof generate>>([
       ],
       "/file": ["/clip"],
     },
+    "veo",
+  ],
+  [
+    "GOOGLE",
+    {
+      "/interactions": [{ id: "i", status: "in_progress" }],
+      "/interactions/i": [
+        { id: "i", status: "in_progress" },
+        { id: "i", status: "completed", output_video: { type: "video", uri: "/file" } },
+      ],
+      "/file": ["/clip"],
+    },
+  ],
+  [
+    "GOOGLE",
+    { "/interactions": [{ status: "completed", output_video: { data: TEST_VIDEO.toString("base64") } }] },
+  ],
+  [
+    "MINIMAX",
+    {
+      "/v2/video_generation": [{ task_id: "7" }],
+      "/v2/query/video_generation/7": [
+        { task: { status: "running" } },
+        { task: { status: "succeeded", content: { url: "/clip" } } },
+      ],
+    },
+    "MiniMax-H3",
   ],
   [
     "MINIMAX",
@@ -52,12 +80,13 @@ test.each<Parameters<typeof generate>>([
     },
   ],
   ["BYTEDANCE", task(503, { status: "running" }, finished("/clip"))],
-])("a video task at %s is polled until its result can be fetched", async (provider, routes) => {
-  expect(await generate(provider, routes)).toEqual({ content: TEST_VIDEO, mediaType: "video/mp4" });
+])("a video task at %s is polled until its result can be fetched", async (provider, routes, model) => {
+  expect(await generate(provider, routes, model)).toEqual({ content: TEST_VIDEO, mediaType: "video/mp4" });
 });
 
 test.each<[string, ...Parameters<typeof generate>]>([
   ["MEDIA_GENERATION_REJECTED", "OPENAI", { "/videos": [{ id: "v" }], "/videos/v": [{ status: "failed" }] }],
+  ["MEDIA_GENERATION_REJECTED", "GOOGLE", { "/interactions": [{ status: "failed" }] }],
   ["QUOTA_EXCEEDED", "MINIMAX", { "/video_generation": [{ base_resp: { status_code: 1008 } }] }],
   ["UNEXPECTED_RESPONSE", "BYTEDANCE", task(finished("http://127.0.0.1:1/clip"))],
   ["UNEXPECTED_RESPONSE", "BYTEDANCE", { ...task(finished("/page")), "/page": [{ no: "video" }] }],

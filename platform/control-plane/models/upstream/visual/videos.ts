@@ -18,7 +18,7 @@ interface VideoApi {
   readonly post: (route: string, body: object) => Promise<unknown>;
 }
 
-/** Starts a task, and returns what polls it: the video's address, or undefined while there is none yet. */
+/** Starts a task, and returns what polls it: the video or its address, or undefined while there is none yet. */
 type VideoProtocol = (api: VideoApi, request: VideoGenerationRequest) => Promise<() => Promise<unknown>>;
 
 const identifier = (value: unknown) =>
@@ -36,33 +36,84 @@ const openAiVideos: VideoProtocol = async ({ model, url, get, post }, { prompt, 
   };
 };
 
+/** Google's earlier protocol, which its Veo models keep. */
+const veo: VideoProtocol = async ({ model, get, post }, { prompt, aspectRatio, seconds }) => {
+  const started = await post(`/models/${encodeURIComponent(model)}:predictLongRunning`, {
+    instances: [{ prompt }],
+    parameters: { aspectRatio, durationSeconds: seconds },
+  });
+  const name = valueAt(started, "name");
+  const route = `/${isString(name) ? name.split("/").map(identifier).join("/") : unexpectedResponse()}`;
+  return async () => {
+    const operation = await get(route);
+    if (valueAt(operation, "done") !== true) return undefined;
+    const samples = valueAt(operation, "response", "generateVideoResponse", "generatedSamples");
+    return valueAt(samples, 0, "video", "uri") ?? generationFailed();
+  };
+};
+
+/** MiniMax's earlier protocol, which models before H3 keep. */
+const hailuo: VideoProtocol = async ({ model, get, post }, { prompt, seconds }) => {
+  const started = requireMiniMaxSuccess(
+    await post("/video_generation", { model, prompt, duration: seconds }),
+  );
+  const route = `/query/video_generation?task_id=${identifier(valueAt(started, "task_id"))}`;
+  return async () => {
+    const task = requireMiniMaxSuccess(await get(route));
+    if (valueAt(task, "status") === "Fail") generationFailed();
+    if (valueAt(task, "status") !== "Success") return undefined;
+    const file = await get(`/files/retrieve?file_id=${identifier(valueAt(task, "file_id"))}`);
+    return valueAt(file, "file", "download_url") ?? unexpectedResponse();
+  };
+};
+
 const PROTOCOLS: Partial<Record<ModelProviderId, VideoProtocol>> = {
-  async GOOGLE({ model, get, post }, { prompt, aspectRatio, seconds }) {
-    const started = await post(`/models/${encodeURIComponent(model)}:predictLongRunning`, {
-      instances: [{ prompt }],
-      parameters: { aspectRatio, durationSeconds: seconds },
+  async GOOGLE(api, request) {
+    const { model, get, post } = api;
+    if (model.startsWith("veo")) return veo(api, request);
+    const { prompt, aspectRatio, seconds } = request;
+    let interaction = await post("/interactions", {
+      model,
+      input: prompt,
+      response_format: {
+        type: "video",
+        aspect_ratio: aspectRatio,
+        duration: seconds && `${seconds}s`,
+        delivery: "uri",
+      },
     });
-    const name = valueAt(started, "name");
-    const route = `/${isString(name) ? name.split("/").map(identifier).join("/") : unexpectedResponse()}`;
+    const isRunning = () => isOneOf(valueAt(interaction, "status"), ["queued", "in_progress"]);
+    const route = isRunning() ? `/interactions/${identifier(valueAt(interaction, "id"))}` : "";
     return async () => {
-      const operation = await get(route);
-      if (valueAt(operation, "done") !== true) return undefined;
-      const samples = valueAt(operation, "response", "generateVideoResponse", "generatedSamples");
-      return valueAt(samples, 0, "video", "uri") ?? generationFailed();
+      if (isRunning()) interaction = await get(route);
+      if (isRunning()) return undefined;
+      const video = valueAt(interaction, "output_video");
+      const data = valueAt(video, "data");
+      return isString(data) ? Buffer.from(data, "base64") : (valueAt(video, "uri") ?? generationFailed());
     };
   },
 
-  async MINIMAX({ model, get, post }, { prompt, seconds }) {
+  async MINIMAX(api, request) {
+    const { model, get, post } = api;
+    if (!/^MiniMax-H\d/i.test(model)) return hailuo(api, request);
+    const { prompt, aspectRatio, seconds } = request;
     const started = requireMiniMaxSuccess(
-      await post("/video_generation", { model, prompt, duration: seconds }),
+      // Its configured address ends in the earlier version.
+      await post("/../v2/video_generation", {
+        model,
+        content: [{ type: "text", text: prompt }],
+        duration: seconds,
+        ratio: aspectRatio,
+        resolution: "768P",
+      }),
     );
-    const route = `/query/video_generation?task_id=${identifier(valueAt(started, "task_id"))}`;
+    const route = `/../v2/query/video_generation/${identifier(valueAt(started, "task_id"))}`;
     return async () => {
-      const task = requireMiniMaxSuccess(await get(route));
-      if (valueAt(task, "status") === "Fail") generationFailed();
-      if (valueAt(task, "status") !== "Success") return undefined;
-      const file = await get(`/files/retrieve?file_id=${identifier(valueAt(task, "file_id"))}`);
-      return valueAt(file, "file", "download_url") ?? unexpectedResponse();
+      const task = valueAt(requireMiniMaxSuccess(await get(route)), "task");
+      if (isOneOf(valueAt(task, "status"), ["failed", "cancelled", "expired"])) generationFailed();
+      return valueAt(task, "status") === "succeeded"
+        ? (valueAt(task, "content", "url") ?? unexpectedResponse())
+        : undefined;
     };
   },
 
@@ -99,9 +150,12 @@ export async function generateVideo(
   for (let wait = FIRST_POLL_MS; ; wait = Math.min(wait * 2, MAX_POLL_MS)) {
     await delay(wait, undefined, { signal });
     try {
-      const address = await poll();
-      if (address !== undefined) {
-        return generatedMedia(await downloadResult(address, { url: url(""), headers }, signal), "video");
+      const result = await poll();
+      if (result !== undefined) {
+        const content = Buffer.isBuffer(result)
+          ? result
+          : await downloadResult(result, { url: url(""), headers }, signal);
+        return generatedMedia(content, "video");
       }
       failures = 0;
     } catch (failure) {
