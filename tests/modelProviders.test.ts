@@ -31,7 +31,11 @@ test("an administrator connects a provider, and the next conversation runs on it
   await fill("Base URL", server.baseUrl);
   await fill("API key", "sk-wrong");
   await press("Test connection");
-  await page.getByText("The provider did not accept this key.").waitFor();
+  await page
+    .getByRole("dialog")
+    .getByRole("status")
+    .getByText("The provider did not accept this key.")
+    .waitFor();
   await fill("API key", TEST_PROVIDER_KEY);
   await press("Test connection");
   await page.getByRole("dialog").getByText("The connection works").waitFor();

@@ -92,6 +92,8 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
     () => actions.listModelsAction(toFormData(providerFields(target, { ...draft, modelId: "" }))),
   );
 
+  const refusesKey = offered.failure === t("models.failure.authentication");
+
   function submit(send: (form: FormData) => void) {
     setShowsErrors(true);
     setView("settings");
@@ -134,7 +136,13 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
       <ApiKeyField
         hint={keepsKey ? credentialHintOf(target) : ""}
         value={draft.apiKey}
-        error={saved && problems.apiKey ? t("models.validation.keyForAddress") : errorOf("apiKey")}
+        error={
+          refusesKey
+            ? offered.failure
+            : saved && problems.apiKey
+              ? t("models.validation.keyForAddress")
+              : errorOf("apiKey")
+        }
         onChange={(apiKey) => edit({ apiKey })}
       />
       <Field
@@ -146,7 +154,7 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
               ? t("models.form.modelsOffered", { count: offered.models.length })
               : t(picksModel ? "models.form.modelOptional" : "models.form.modelHint")
         }
-        error={offered.failure ?? errorOf("modelId")}
+        error={(refusesKey ? undefined : offered.failure) ?? errorOf("modelId")}
       >
         {offered.models.length > 0 ? (
           <Combobox
