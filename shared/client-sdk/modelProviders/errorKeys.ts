@@ -36,6 +36,7 @@ export const providerFailureKey = (failure: unknown) =>
     ["MODEL_NOT_AVAILABLE", "models.failure.modelNotFound"],
     ["MODEL_PROVIDER_MODEL_REQUIRED", "models.failure.modelRequired"],
     ["MODEL_PROVIDER_QUOTA_EXCEEDED", "models.failure.quota"],
+    ["MODEL_PROVIDER_TOOLS_UNSUPPORTED", "models.failure.noTools"],
     ["MODEL_PROVIDER_BUSY", "models.failure.busy"],
     ["MODEL_PROVIDER_NOT_ACTIVATED", "models.failure.notActivated"],
     ["MODEL_PROVIDER_REGION_DENIED", "models.failure.region"],

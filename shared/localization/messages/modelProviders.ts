@@ -145,6 +145,12 @@ export const modelProvidersMessages = defineMessages({
     "利用枠を使い切ったか、リクエストが多すぎます。",
     "할당량을 모두 사용했거나 요청이 너무 많습니다.",
   ],
+  "models.failure.noTools": [
+    "该模型能回答问题，但不支持工具，智能体无法使用它。请选择其他模型。",
+    "This model answers, but it can't use tools, so agents can't work with it. Choose another one.",
+    "このモデルは回答できますが、ツールを使えないためエージェントでは利用できません。別のモデルを選んでください。",
+    "이 모델은 답할 수 있지만 도구를 지원하지 않아 에이전트가 사용할 수 없습니다. 다른 모델을 선택하세요.",
+  ],
   "models.failure.busy": [
     "同时连接过多，请稍后重试。",
     "There are too many connections at once. Try again in a moment.",

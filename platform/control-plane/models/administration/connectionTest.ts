@@ -17,11 +17,9 @@ import { probeVisualModel } from "../upstream/visual/images.ts";
 import { listProviderModels } from "../upstream/modelList.ts";
 import { openRecognizer } from "../upstream/speech/recognizer.ts";
 
-const PROVIDER_TIMEOUT_MS = 30_000;
-const SAMPLE_RATE = 16_000;
+import { listServingModels, withProviderTimeout } from "./modelSync.ts";
 
-export const withProviderTimeout = (signal: AbortSignal) =>
-  AbortSignal.any([signal, AbortSignal.timeout(PROVIDER_TIMEOUT_MS)]);
+const SAMPLE_RATE = 16_000;
 
 interface Probe {
   readonly plane: ControlPlane;
@@ -42,17 +40,41 @@ async function expectList({ upstream, signal }: Probe, url: URL, body: object): 
 const routeOf = ({ configuration }: Probe, key: string, usual: string) =>
   `/${(configuration.settings[key] || usual).replace(/^\/+/, "")}`;
 
-function chat({ upstream, signal }: Probe): Promise<unknown> {
-  if (upstream.model === "") return listProviderModels(upstream, signal);
-  return completeChat(upstream, "Reply with OK.", signal, {
-    [upstream.provider === "OPENAI" ? "max_completion_tokens" : "max_tokens"]: 256,
-  });
+const TEST_TOOL = {
+  type: "function",
+  function: {
+    name: "read_file",
+    description: "Reads a file.",
+    parameters: { type: "object", properties: { path: { type: "string" } }, required: ["path"] },
+  },
+};
+
+const ask = (upstream: Upstream, signal: AbortSignal, options: object) =>
+  completeChat(upstream, "Reply with OK.", signal, options);
+
+/** Sends what an agent sends: providers refuse streams or tools of models that answer a plain question. */
+async function chat({ configuration, upstream: given, signal }: Probe): Promise<unknown> {
+  const model = given.model || (await listServingModels(given, configuration.capability, signal))[0];
+  if (model === undefined) throw new ProviderFailure("MODEL_PROVIDER_MODEL_REQUIRED");
+  const upstream = { ...given, model };
+  try {
+    return await ask(upstream, signal, { stream: true, tools: [TEST_TOOL] });
+  } catch (failure) {
+    if (!(failure instanceof ProviderFailure) || failure.message !== "MODEL_PROVIDER_REQUEST_REJECTED")
+      throw failure;
+    await ask(upstream, signal, { stream: true });
+    throw new ProviderFailure("MODEL_PROVIDER_TOOLS_UNSUPPORTED");
+  }
+}
+
+async function decision({ upstream, signal }: Probe): Promise<unknown> {
+  return upstream.model === "" ? listProviderModels(upstream, signal) : ask(upstream, signal, {});
 }
 
 /** The cheapest request of each capability that proves address, key and model. */
 const probes: Readonly<Record<ModelCapability, (probe: Probe) => Promise<unknown>>> = {
   CHAT: chat,
-  DECISION: chat,
+  DECISION: decision,
   EMBEDDING: (probe) =>
     expectList(probe, compatibleUrl(probe.upstream, routeOf(probe, "embeddingPath", "embeddings")), {
       input: ["test"],

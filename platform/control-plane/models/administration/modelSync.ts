@@ -1,27 +1,40 @@
+import type { ModelCapability } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { connectionModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import type { ControlPlane } from "../../module.ts";
 import type { Configuration, Connection } from "../configurations.ts";
 import { servesCapability } from "../modelTraits.ts";
 import { modelNames, upstreamOf } from "../offerings.ts";
+import type { Upstream } from "../upstream/endpoints.ts";
 import { listProviderModels } from "../upstream/modelList.ts";
 import { withConnection } from "./applySettings.ts";
 import { MAX_MODELS } from "./changes.ts";
-import { withProviderTimeout } from "./connectionTest.ts";
+
+const PROVIDER_TIMEOUT_MS = 30_000;
+
+export const withProviderTimeout = (signal: AbortSignal) =>
+  AbortSignal.any([signal, AbortSignal.timeout(PROVIDER_TIMEOUT_MS)]);
 
 /** The provider's own list for the capability, the best model to begin with first. */
-export async function discoverModels(
+export async function listServingModels(
+  upstream: Upstream,
+  capability: ModelCapability,
+  signal: AbortSignal,
+) {
+  const listed = await listProviderModels(upstream, signal, capability);
+  return listed.filter((model) => servesCapability(model, capability));
+}
+
+export const discoverModels = (
   plane: ControlPlane,
   configuration: Configuration,
   connection: Connection,
   signal: AbortSignal,
-) {
-  const listed = await listProviderModels(
+): Promise<string[]> =>
+  listServingModels(
     upstreamOf(plane, { configuration, connection, model: "" }),
-    withProviderTimeout(signal),
     configuration.capability,
+    withProviderTimeout(signal),
   );
-  return listed.filter((model) => servesCapability(model, configuration.capability));
-}
 
 /** The configuration with a connection's models as its provider now lists them. */
 export function withDiscoveredModels(
