@@ -1,4 +1,8 @@
-import { VISUAL_BASE_URLS, type ModelCapability } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import {
+  VISUAL_BASE_URLS,
+  type ModelCapability,
+  type ModelProviderId,
+} from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { defaultModelOf } from "@corvane/client-sdk/modelProviders/defaultModels.ts";
 import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { authorization, compatibleUrl, nativeHeaders, nativeUrl, type Upstream } from "./endpoints.ts";
@@ -33,38 +37,42 @@ const OPENAI_CHAT = /^(?:ft:)?gpt-\d(?!.*(?:image|audio|realtime|transcribe|tts|
 /** These generate content too, but hold no conversations. */
 const GOOGLE_OTHER = /image|banana|tts|audio|transcribe|omni|live|lyria|robotics|computer-use/;
 
-function modelListOf(upstream: Upstream, capability: ModelCapability | undefined): ModelList {
-  const url = compatibleUrl(upstream, "/models");
-  const isChat = capability === "CHAT";
-  switch (upstream.provider) {
-    case "OPENAI":
-      return { url, serves: (_, name) => !isChat || OPENAI_CHAT.test(name) };
-    case "ANTHROPIC":
-      return { url, query: { limit: "1000" }, next: ["after_id", "last_id"] };
-    case "GOOGLE": {
-      const method = capability && GOOGLE_METHODS[capability];
-      return {
-        url: nativeUrl({ ...upstream, baseUrl: VISUAL_BASE_URLS.GOOGLE }, "/models"),
-        query: { pageSize: "1000" },
-        headers: nativeHeaders(upstream),
-        next: ["pageToken", "nextPageToken"],
-        serves: (entry, name) =>
-          (method === undefined || [valueAt(entry, "supportedGenerationMethods")].flat().includes(method)) &&
-          !(isChat && GOOGLE_OTHER.test(name)),
-      };
-    }
-    case "COHERE":
-      return {
-        url: nativeUrl(upstream, "/models"),
-        query: { page_size: "1000", endpoint: capability && COHERE_ENDPOINTS[capability] },
-        next: ["page_token", "next_page_token"],
-      };
-    case "SILICONFLOW":
-      return { url, query: { sub_type: isChat ? "chat" : undefined } };
-    default:
-      return { url };
-  }
-}
+type ListFactory = (upstream: Upstream, capability: ModelCapability | undefined) => ModelList;
+
+const compatible: ListFactory = (upstream) => ({ url: compatibleUrl(upstream, "/models") });
+
+const LISTS: Partial<Record<ModelProviderId, ListFactory>> = {
+  OPENAI: (upstream, capability) => ({
+    ...compatible(upstream, capability),
+    serves: (_, name) => capability !== "CHAT" || OPENAI_CHAT.test(name),
+  }),
+  ANTHROPIC: (upstream, capability) => ({
+    ...compatible(upstream, capability),
+    query: { limit: "1000" },
+    next: ["after_id", "last_id"],
+  }),
+  GOOGLE(upstream, capability) {
+    const method = capability && GOOGLE_METHODS[capability];
+    return {
+      url: nativeUrl({ ...upstream, baseUrl: VISUAL_BASE_URLS.GOOGLE }, "/models"),
+      query: { pageSize: "1000" },
+      headers: nativeHeaders(upstream),
+      next: ["pageToken", "nextPageToken"],
+      serves: (entry, name) =>
+        (method === undefined || [valueAt(entry, "supportedGenerationMethods")].flat().includes(method)) &&
+        !(capability === "CHAT" && GOOGLE_OTHER.test(name)),
+    };
+  },
+  COHERE: (upstream, capability) => ({
+    url: nativeUrl(upstream, "/models"),
+    query: { page_size: "1000", endpoint: capability && COHERE_ENDPOINTS[capability] },
+    next: ["page_token", "next_page_token"],
+  }),
+  SILICONFLOW: (upstream, capability) => ({
+    ...compatible(upstream, capability),
+    query: { sub_type: capability === "CHAT" ? "chat" : undefined },
+  }),
+};
 
 const isRetired = (entry: unknown) => {
   const shutdown = valueAt(entry, "shutdown_date");
@@ -111,7 +119,7 @@ export async function listProviderModels(
   signal: AbortSignal,
   capability?: ModelCapability,
 ): Promise<string[]> {
-  const list = modelListOf(upstream, capability);
+  const list = (LISTS[upstream.provider] ?? compatible)(upstream, capability);
   const preferred = capability && defaultModelOf(upstream.provider, capability);
   const models = (await listEntries(list, list.headers ?? authorization(upstream), signal)).flatMap(
     (entry) => {

@@ -178,7 +178,8 @@ async function streamRecognizer(
     write(audio) {
       requireOpen();
       // An empty frame would end the stream.
-      if (audio.length > 0) (paced ? paced.write : send)(audio);
+      if (paced) paced.write(audio);
+      else if (audio.length > 0) send(audio);
       return settled + tentative;
     },
     async finish() {
