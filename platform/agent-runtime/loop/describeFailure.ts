@@ -2,32 +2,27 @@ import { isSettledBySettings } from "@corvane/client-sdk/modelProviders/modelFai
 import type { Locale } from "@corvane/localization/locales.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { modelFailureMessages } from "@corvane/localization/messages/modelFailure.ts";
-import { isPassing, type ModelFailure } from "../model/failure.ts";
+import type { ModelFailure } from "../model/failure.ts";
 
 /** From here on a moment is given as a time, not only as "later". */
 const MIN_TOLD_DELAY_MS = 60_000;
 
+/** For the agent's own words: what to do, until when, and what the provider has said. */
+export function adviseOn({ code, message, retryAfterMs = 0 }: ModelFailure, locale: Locale): string {
+  const advice = formatMessage(modelFailureMessages[`modelFailure.${code}`], locale);
+  if (retryAfterMs <= MIN_TOLD_DELAY_MS) return `${advice} (${message})`;
+  const time = new Date(Date.now() + retryAfterMs).toLocaleString(locale, {
+    dateStyle: "short",
+    timeStyle: "short",
+  });
+  return `${advice} ${formatMessage(modelFailureMessages["modelFailure.until"], locale, { time })} (${message})`;
+}
+
 /**
- * Says what to do, then what has happened, for the technical details. Pages find the code there and word it in
- * their own language; the client recognises failures of the settings by their phrase.
+ * For an error: what to do, and then the technical details. Pages find the code there and word it in their own
+ * language; the client recognises failures of the settings by their phrase.
  */
-export function describeFailure(failure: ModelFailure, locale: Locale): string {
-  const { code, message, retryAfterMs = 0 } = failure;
+export function describeFailure({ code, message }: ModelFailure, locale: Locale): string {
   const phrase = isSettledBySettings(code) ? ", model or permission denied" : "";
-  const until =
-    isPassing(failure) && retryAfterMs > MIN_TOLD_DELAY_MS
-      ? formatMessage(modelFailureMessages["modelFailure.until"], locale, {
-          time: new Date(Date.now() + retryAfterMs).toLocaleString(locale, {
-            dateStyle: "short",
-            timeStyle: "short",
-          }),
-        })
-      : "";
-  return [
-    formatMessage(modelFailureMessages[`modelFailure.${code}`], locale),
-    until,
-    `(${code}${phrase}: ${message})`,
-  ]
-    .filter(Boolean)
-    .join(" ");
+  return `${formatMessage(modelFailureMessages[`modelFailure.${code}`], locale)} (${code}${phrase}: ${message})`;
 }

@@ -207,7 +207,7 @@ test("a provider that asks for more than a while ends the turn, which can be con
     stopReason: "end_turn",
     _meta: { corvane: { recoveryDisposition: "waiting_external" } },
   });
-  expect(runtime.said()).toMatch(/^Send “go on” a little later.* wait until /);
+  expect(runtime.said()).toMatch(/^Continue a little later.* wait until /);
   expect(await prompt("Go on")).toEqual({ stopReason: "end_turn" });
 });
 

@@ -15,7 +15,7 @@ import { toolsFor, type ToolSet } from "../tools/toolTable.ts";
 import type { ToolResult } from "../tools/tool.ts";
 import { compact } from "./compaction.ts";
 import { sendAnswer, ModelStreamer, type PartialResponse } from "./modelStreamer.ts";
-import { describeFailure } from "./describeFailure.ts";
+import { adviseOn } from "./describeFailure.ts";
 import { offeredTools } from "./offeredTools.ts";
 import { callUsageOf, tokensOfAll, tokensOfText, usageOf } from "./tokens.ts";
 import { callTool } from "./callTool.ts";
@@ -96,7 +96,7 @@ export class Work {
   /** Ends the turn so that it can be continued, when waiting may resolve the failure. */
   #suspend(failure: ModelFailure): TurnEnd {
     const turn = this.#turn;
-    const text = describeFailure(failure, turn.locale);
+    const text = adviseOn(failure, turn.locale);
     if (isPassing(failure)) {
       sendAnswer(turn, text);
       return { stopReason: "end_turn", recoveryDisposition: "waiting_external" };

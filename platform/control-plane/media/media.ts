@@ -9,7 +9,7 @@ import type { WebSocket } from "ws";
 import { contentPath } from "../files/contentStore.ts";
 import { contentGrant, deleteFile, findFile, requireReadableFile, storeFile } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
-import { generatedKind, hasVision } from "../models/modelTraits.ts";
+import { generatedKind, hasHearing, hasVision } from "../models/modelTraits.ts";
 import {
   findOffering,
   listOfferings,
@@ -65,19 +65,32 @@ function startSpeechJob(
   return { ...job, fileId };
 }
 
-/** The conversation's own model if it can see, or else the workspace's model for that. */
+/** The conversation's own model if it can see or hear the file, or else the workspace's model for that. */
 function analysisModel(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   { provider = "", model = "" }: MediaAnalysisRequest,
+  isAudio: boolean,
 ): Offering {
   const own = findOffering(plane, caller, "CHAT", provider, model);
-  if (own && mayUse(own, caller) && hasVision(own.configuration, own.name)) return own;
+  const suits = ({ configuration, name }: Offering) =>
+    isAudio ? hasHearing(name) : hasVision(configuration, name);
+  if (own && mayUse(own, caller) && suits(own)) return own;
+  if (isAudio) return requireUsable(listOfferings(plane, caller, "CHAT").filter(suits), caller);
   try {
     return resolvePurpose(plane, caller, "WORKSPACE_VISION");
   } catch (failure) {
     throw failure instanceof ApiError ? new ApiError(404, "MODEL_PROVIDER_NOT_CONFIGURED") : failure;
   }
+}
+
+const AUDIO_FORMATS: Readonly<Record<string, string>> = { mpeg: "mp3", mp4: "m4a" };
+
+function mediaPart(mediaType: string, data: string): object {
+  const [kind = "", subtype = ""] = mediaType.replace("/x-", "/").split("/");
+  if (kind !== "audio")
+    return { type: `${kind}_url`, [`${kind}_url`]: { url: `data:${mediaType};base64,${data}` } };
+  return { type: "input_audio", input_audio: { data, format: AUDIO_FORMATS[subtype] ?? subtype } };
 }
 
 /** Dictation, transcription, analysis and generation, passed on to the workspace's providers. */
@@ -124,14 +137,15 @@ export const media = controlPlaneModule({
 
     async analyzeMediaV1(caller, _tenantId, _workspaceId, request) {
       const file = requireReadableFile(plane, caller, request.fileId);
-      const kind = /^(image|video)\//.exec(file.mediaType)?.[1];
-      if (kind === undefined) throw new ApiError(415, "MEDIA_ANALYSIS_TYPE_UNSUPPORTED");
+      // Browsers and older systems don't know what is in an Ogg file.
+      const mediaType = file.mediaType === "application/ogg" ? "audio/ogg" : file.mediaType;
+      if (!/^(?:audio|image|video)\//.test(mediaType))
+        throw new ApiError(415, "MEDIA_ANALYSIS_TYPE_UNSUPPORTED");
       if (file.length > MAX_ANALYSIS_BYTES) throw new ApiError(413, "MEDIA_ANALYSIS_TOO_LARGE");
-      const offering = analysisModel(plane, caller, request);
-      const url = `data:${file.mediaType};base64,${await readFile(contentPath(plane, file.id), "base64")}`;
+      const offering = analysisModel(plane, caller, request, mediaType.startsWith("audio/"));
       const content = [
         { type: "text", text: request.question },
-        { type: `${kind}_url`, [`${kind}_url`]: { url } },
+        mediaPart(mediaType, await readFile(contentPath(plane, file.id), "base64")),
       ];
       const text = await completeChat(upstreamOf(plane, offering), content, caller.signal);
       if (text.trim() === "") throw new ApiError(424, "MEDIA_ANALYSIS_EMPTY");

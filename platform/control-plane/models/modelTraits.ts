@@ -44,6 +44,9 @@ export function hasVision(configuration: Configuration, name: string): boolean |
   return configuration.visionEnabledModels.includes(name) || VISION.test(plainModelName(name)) || undefined;
 }
 
+/** Whether the model takes recordings in a conversation. */
+export const hasHearing = (name: string): boolean => /gemini-|gpt-audio/i.test(plainModelName(name));
+
 export function capabilityMatrix(configuration: Configuration, names: readonly string[]): string {
   const profiles = names.map((name): [string, ModelCapabilityProfile] => {
     const vision = hasVision(configuration, name);

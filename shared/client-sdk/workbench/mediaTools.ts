@@ -26,7 +26,7 @@ export const workbenchSpeechToolContext = (
 ): string | undefined =>
   toolContext(
     attachments.filter(isWorkbenchAudioAttachment),
-    "These attachments are audio. Transcribe them by attachmentId before relying on what is said in them; if you have no tool for that, say so.",
+    "These attachments are audio. Transcribe them by attachmentId before relying on what is said in them, and analyse them for what else can be heard, such as speakers, mood or music; if you have no tool for that, say so.",
   );
 
 export const mediaAnalysisToolContext = (

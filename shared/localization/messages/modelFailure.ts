@@ -57,10 +57,10 @@ export const modelFailureMessages = defineMessages({
     "다른 모델을 선택하세요. 제공업체에 이 모델이 없거나 제공이 종료되었습니다.",
   ],
   "modelFailure.MODEL_OVERLOADED": [
-    "请稍后发送“继续”，或改用其他模型：模型供应商目前过载或出现故障。进度已保留。",
-    "Send “go on” in a few minutes, or choose another model: the provider is overloaded or out of order. Nothing is lost.",
-    "数分後に「続けて」と送るか、別のモデルを選んでください。提供元が混雑しているか、障害が起きています。進捗は保存されています。",
-    "몇 분 뒤 ‘계속’이라고 보내거나 다른 모델을 선택하세요. 제공업체가 과부하이거나 장애가 있습니다. 진행 상황은 보존되었습니다.",
+    "请稍后发送“继续”，或改用其他模型：模型供应商目前过载或出现故障。",
+    "Continue in a few minutes, or choose another model: the provider is overloaded or out of order.",
+    "数分後に「続けて」と送るか、別のモデルを選んでください。提供元が混雑しているか、障害が起きています。",
+    "몇 분 뒤 ‘계속’이라고 보내거나 다른 모델을 선택하세요. 제공업체가 과부하이거나 장애가 있습니다.",
   ],
   "modelFailure.MODEL_PICTURES_UNSUPPORTED": [
     "如需查看图片，请改用支持视觉的模型：当前模型未接受图片。",
@@ -69,10 +69,10 @@ export const modelFailureMessages = defineMessages({
     "이미지를 보여 주려면 비전을 지원하는 모델을 선택하세요. 현재 모델은 이미지를 받지 않습니다.",
   ],
   "modelFailure.MODEL_RATE_LIMITED": [
-    "请稍后发送“继续”，或改用其他模型：供应商暂时不再接受更多请求。进度已保留。",
-    "Send “go on” a little later, or choose another model: the provider takes no more requests for now. Nothing is lost.",
-    "しばらくしてから「続けて」と送るか、別のモデルを選んでください。提供元がこれ以上のリクエストを受け付けていません。進捗は保存されています。",
-    "잠시 후 ‘계속’이라고 보내거나 다른 모델을 선택하세요. 제공업체가 지금은 요청을 더 받지 않습니다. 진행 상황은 보존되었습니다.",
+    "请稍后发送“继续”，或改用其他模型：供应商暂时不再接受更多请求。",
+    "Continue a little later, or choose another model: the provider takes no more requests for now.",
+    "しばらくしてから「続けて」と送るか、別のモデルを選んでください。提供元がこれ以上のリクエストを受け付けていません。",
+    "잠시 후 ‘계속’이라고 보내거나 다른 모델을 선택하세요. 제공업체가 지금은 요청을 더 받지 않습니다.",
   ],
   "modelFailure.MODEL_REQUEST_REFUSED": [
     "请重试或改用其他模型：模型供应商未能处理这次请求。",
@@ -87,10 +87,10 @@ export const modelFailureMessages = defineMessages({
     "다시 로그인한 뒤 계속하세요. 세션이 종료되었습니다.",
   ],
   "modelFailure.MODEL_UNREACHABLE": [
-    "请检查网络，稍后发送“继续”：暂时无法连接模型。进度已保留。",
-    "Check the network, then send “go on”: the model can't be reached right now. Nothing is lost.",
-    "ネットワークを確認し、しばらくしてから「続けて」と送ってください。モデルに接続できません。進捗は保存されています。",
-    "네트워크를 확인한 뒤 ‘계속’이라고 보내세요. 지금은 모델에 연결할 수 없습니다. 진행 상황은 보존되었습니다.",
+    "请检查网络，稍后发送“继续”：暂时无法连接模型。",
+    "Check the network, then continue: the model can't be reached right now.",
+    "ネットワークを確認し、しばらくしてから「続けて」と送ってください。モデルに接続できません。",
+    "네트워크를 확인한 뒤 ‘계속’이라고 보내세요. 지금은 모델에 연결할 수 없습니다.",
   ],
   "modelFailure.MODEL_USAGE_LIMITED": [
     "请等待额度恢复，或请管理员提高上限：模型用量已达上限。",

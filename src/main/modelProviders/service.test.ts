@@ -433,6 +433,14 @@ test("files are transcribed and analysed, and a failed job can be retried", asyn
   await service.configure(workspaceId, "QWEN", input({ models: ["swift"], visionEnabledModels: ["swift"] }));
   expect((await service.analyzeMedia(workspaceId, request)).text).toBe("Hello from swift.");
   expect(JSON.stringify(server.requests.at(-1))).toContain("data:video/mp4;base64,AAAA");
+
+  server.models = ["swift", "gemini-swift"];
+  const recording = { ...request, fileId: await upload("birds.mp3", "audio/mpeg", new Uint8Array(3)) };
+  await expect(service.analyzeMedia(workspaceId, recording)).rejects.toThrow("MODEL_PROVIDER_NOT_CONFIGURED");
+  await service.configure(workspaceId, "QWEN", input({ modelId: "gemini-swift", models: ["gemini-swift"] }));
+  expect((await service.analyzeMedia(workspaceId, recording)).text).toBe("Hello from gemini-swift.");
+  const heard = { type: "input_audio", input_audio: { data: "AAAA", format: "mp3" } };
+  expect(JSON.stringify(server.requests.at(-1))).toContain(JSON.stringify(heard));
 });
 
 test("a generated image is cached once, for its own member only", async () => {

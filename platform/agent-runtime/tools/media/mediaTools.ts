@@ -81,7 +81,8 @@ export const analyzeMedia = defineTool({
   name: "analyze_media",
   kind: "read",
   isReadOnly: true,
-  description: "Has a model with vision answer a question about a video or an image that the user attached.",
+  description:
+    "Has a model that sees or hears answer a question about an image, a video or a recording that the user attached. For the words alone, transcribe a recording instead.",
   fields: { attachmentId, question: text("What to find out, in the user's language.") },
   title: (_, translate) => translate("analyzeMedia"),
   run: async (input, context) => ({
