@@ -45,7 +45,7 @@ export function hasVision(configuration: Configuration, name: string): boolean |
 }
 
 /** Whether the model takes recordings in a conversation. */
-export const hasHearing = (name: string): boolean => /gemini-|gpt-audio/i.test(plainModelName(name));
+export const hasHearing = (name: string): boolean => /gemini-/i.test(plainModelName(name));
 
 export function capabilityMatrix(configuration: Configuration, names: readonly string[]): string {
   const profiles = names.map((name): [string, ModelCapabilityProfile] => {

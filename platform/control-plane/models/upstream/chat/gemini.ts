@@ -29,8 +29,12 @@ const FOREIGN_SIGNATURE = { thoughtSignature: "skip_thought_signature_validator"
 
 function part(given: ValueRecord): ValueRecord {
   if (given["type"] === "text") return { text: given["text"] };
-  if (given["type"] !== "image_url") return unsupportedContent();
-  const url = pictureUrl(given);
+  const { type, input_audio: recording } = given;
+  if (isRecord(recording))
+    return { inlineData: { mimeType: `audio/${stringOf(recording["format"])}`, data: recording["data"] } };
+  const video = valueAt(given, "video_url", "url");
+  if (type !== "image_url" && !isString(video)) return unsupportedContent();
+  const url = isString(video) ? video : pictureUrl(given);
   const picture = readDataUrl(url);
   return picture
     ? { inlineData: { mimeType: picture.mediaType, data: picture.data } }
