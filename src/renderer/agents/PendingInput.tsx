@@ -7,7 +7,7 @@ import { AsyncView } from "@corvane/product-ui/components/feedback/AsyncView.tsx
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { ExecutionApprovalCard } from "@corvane/product-ui/executions/ExecutionApprovalCard.tsx";
 import { HumanRequestReplyForm } from "@corvane/product-ui/executions/HumanRequestReplyForm.tsx";
-import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useBridge, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 
 function Question({ requestId, workItemId }: Readonly<Record<"requestId" | "workItemId", string>>) {
   const { workItems } = useBridge();
@@ -44,8 +44,7 @@ interface PendingInputProps {
 
 /** The latest approval or question of an execution that is waiting. */
 export function PendingInput({ messages, workItemId = "" }: PendingInputProps) {
-  const { workItems } = useBridge();
-  const { id } = useWorkspace();
+  const { workItems } = useWorkspaceBridge();
   const message = messages.findLast(({ kind }) => kind === "APPROVAL_REQUEST" || kind === "HUMAN_REQUEST");
   const question = message && readHumanRequest(message);
   const approval = message && readApprovalRequestMessage(message);
@@ -55,9 +54,9 @@ export function PendingInput({ messages, workItemId = "" }: PendingInputProps) {
       <ExecutionApprovalCard
         key={approval.approvalId}
         request={approval}
-        approve={(...input) => decided(workItems.approveExecution(id, ...input))}
-        deny={(...input) => decided(workItems.denyExecution(id, ...input))}
-        reauthorizeApproval={(approvalId) => workItems.reauthorizeExecutionApproval(id, approvalId)}
+        approve={(...input) => decided(workItems.approveExecution(...input))}
+        deny={(...input) => decided(workItems.denyExecution(...input))}
+        reauthorizeApproval={workItems.reauthorizeExecutionApproval}
       />
     )
   );

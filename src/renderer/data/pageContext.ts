@@ -33,7 +33,7 @@ const mapMembers = (source: unknown, map: (member: unknown) => unknown): object 
     },
   );
 
-const bindWorkspace = (bridge: DesktopBridgeApi, workspaceId: string) =>
+export const bindWorkspace = (bridge: DesktopBridgeApi, workspaceId: string) =>
   mapMembers(bridge, (group) =>
     mapMembers(
       group,

@@ -10,21 +10,21 @@ import {
   ProductNotificationPanel,
 } from "@corvane/product-ui/inbox/ProductNotificationCenter.tsx";
 import type { NotificationActions } from "@corvane/product-ui/inbox/useNotificationCenter.ts";
-import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useAccount, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 import { useHasPage } from "../routes/useHasPage.ts";
 import { useNavigation, useRoute } from "../shell/context.ts";
 import { announceUnreadCount } from "./windowEvents.ts";
 
 function useNotificationActions(): NotificationActions {
-  const { inbox } = useBridge();
+  const { inbox } = useWorkspaceBridge();
   const { actorId } = useAccount();
   const { id } = useWorkspace();
   return {
-    loadPage: (query) => inbox.listNotificationsPage(id, query),
+    loadPage: inbox.listNotificationsPage,
     onChanged: onWorkspaceEvents(id, (event) => workbenchNotificationChanged(event, id, actorId)),
-    change: (action, itemId) => announceUnreadCount(id, inbox[action](id, [itemId])),
-    changeAll: (action) => announceUnreadCount(id, inbox[action](id)),
+    change: (action, itemId) => announceUnreadCount(id, inbox[action]([itemId])),
+    changeAll: (action) => announceUnreadCount(id, inbox[action]()),
   };
 }
 

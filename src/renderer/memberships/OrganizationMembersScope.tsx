@@ -9,7 +9,7 @@ import {
   type OrganizationMembers,
 } from "@corvane/product-ui/memberships/context.ts";
 import { useEffect, type ReactNode } from "react";
-import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 import type { ActionScope } from "./actionScope.ts";
 import { memberImportAction, organizationImportAction } from "./importActions.ts";
@@ -27,18 +27,19 @@ const NO_ORGANIZATIONS: OrganizationMembers["organizations"] = [];
 
 /** The organizations with their member counts. No screen waits for the full member list. */
 export function useOrganizationSnapshot() {
-  const { memberships } = useBridge();
-  const { id, role } = useWorkspace();
+  const { memberships } = useWorkspaceBridge();
+  const { role } = useWorkspace();
   return useQuery({
     key: [MEMBERSHIPS, "snapshot", role],
-    load: () => memberships.loadOrganizationSnapshot(id),
+    load: () => memberships.loadOrganizationSnapshot(),
     keepPrevious: true,
   });
 }
 
 /** Binds the members and organizations screens to the bridge, and keeps what they show current. */
 export function OrganizationMembersScope({ children }: { readonly children: ReactNode }) {
-  const { memberships, productSettings, agents, squads, identity } = useBridge();
+  const { identity } = useBridge();
+  const { memberships, productSettings, agents, squads } = useWorkspaceBridge();
   const { actorId } = useAccount();
   const { id: workspaceId, role } = useWorkspace();
   const locale = useLocale();
@@ -51,7 +52,6 @@ export function OrganizationMembersScope({ children }: { readonly children: Reac
 
   const scope: ActionScope = {
     memberships,
-    workspaceId,
     viewerId: actorId,
     t: useTranslate(),
     formatNumber: useFormat().number,
@@ -61,12 +61,11 @@ export function OrganizationMembersScope({ children }: { readonly children: Reac
   const value: OrganizationMembers = {
     viewer: { actorId, role: snapshot?.currentRole ?? (role as MemberRole) },
     organizations: snapshot?.organizations ?? NO_ORGANIZATIONS,
-    loadMemberDirectoryPage: (query) =>
-      memberships.loadMemberDirectoryPage(workspaceId, { ...query, locale }),
-    loadAllMembers: async () => (await memberships.load(workspaceId)).members,
-    loadInvitationPage: (query) => memberships.loadInvitationPage(workspaceId, query),
+    loadMemberDirectoryPage: (query) => memberships.loadMemberDirectoryPage({ ...query, locale }),
+    loadAllMembers: async () => (await memberships.load()).members,
+    loadInvitationPage: memberships.loadInvitationPage,
     loadPositionPage: (query) =>
-      productSettings.workspacePersonnel(workspaceId, {
+      productSettings.workspacePersonnel({
         action: "list",
         kind: "positions",
         enabled: true,
@@ -74,16 +73,16 @@ export function OrganizationMembersScope({ children }: { readonly children: Reac
         pageSize: 50,
       }) as ReturnType<OrganizationMembers["loadPositionPage"]>,
     loadDigitalEmployeeDirectoryPage: (query) =>
-      agents.loadDigitalEmployeePage(workspaceId, {
+      agents.loadDigitalEmployeePage({
         ...query,
         locale,
         segment: "ALL",
         availability: "ALL",
         sort: "NAME",
       }),
-    loadSquadDirectoryPage: (query) => squads.loadDirectoryPage(workspaceId, query),
+    loadSquadDirectoryPage: squads.loadDirectoryPage,
     loadInviteLoginPolicy: () => identity.loadLoginPolicy(),
-    accountCommand: ((command) => memberships.accountCommand(workspaceId, command)) as AccountCommandRunner,
+    accountCommand: memberships.accountCommand as AccountCommandRunner,
     memberAction: (command) => memberAction(scope, command),
     organizationAction: (command) => organizationAction(scope, command),
     memberImportAction: (step, input) => memberImportAction(scope, step, input),

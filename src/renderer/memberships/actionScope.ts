@@ -1,10 +1,9 @@
 import type { Translate } from "@corvane/localization";
-import type { DesktopBridgeApi } from "../../bridge/api.ts";
+import type { WorkspaceBridgeApi } from "../../bridge/api.ts";
 
 /** What the actions of the members and organizations screens work with. */
 export interface ActionScope {
-  readonly memberships: DesktopBridgeApi["memberships"];
-  readonly workspaceId: string;
+  readonly memberships: WorkspaceBridgeApi["memberships"];
   readonly viewerId: string;
   readonly t: Translate;
   readonly formatNumber: (value: number) => string;

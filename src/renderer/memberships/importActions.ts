@@ -19,14 +19,14 @@ const withQuery = <Input extends { readonly previewQuery?: object | undefined }>
 });
 
 export async function organizationImportAction(
-  { memberships, workspaceId, t, reload }: ActionScope,
+  { memberships, t, reload }: ActionScope,
   step: Step,
   input: OrganizationImportInput,
 ): Promise<FormActionResult<OrganizationImportPreview>> {
   try {
     const preview = await (step === "commit"
-      ? memberships.commitOrganizationImport(workspaceId, input)
-      : memberships.previewOrganizationImport(workspaceId, withQuery(input)));
+      ? memberships.commitOrganizationImport(input)
+      : memberships.previewOrganizationImport(withQuery(input)));
     const { errorRows, validRows, createRows: created, updateRows: updated, skipRows: skipped } = preview;
     if (errorRows > 0)
       return {
@@ -78,11 +78,11 @@ export async function memberImportAction(
   step: Step,
   input: MemberImportInput,
 ): Promise<FormActionResult<MemberImportPreview>> {
-  const { memberships, workspaceId, t } = scope;
+  const { memberships, t } = scope;
   try {
     const preview = await (step === "commit"
-      ? memberships.commitMemberImport(workspaceId, input)
-      : memberships.previewMemberImport(workspaceId, withQuery(input)));
+      ? memberships.commitMemberImport(input)
+      : memberships.previewMemberImport(withQuery(input)));
     const hasChanged = preview.rows.some(({ status, action }) => status === "COMMITTED" && action !== "SKIP");
     if (hasChanged) await scope.reload();
     else if (preview.errorRows > 0)

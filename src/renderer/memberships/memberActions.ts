@@ -50,36 +50,33 @@ async function runBatch<Target>(
 
 /** Each difference is a write of its own, so those before a failure stay. */
 async function updateMember(
-  { memberships, workspaceId }: ActionScope,
+  { memberships }: ActionScope,
   { actorId, current, next, ...form }: Extract<MemberCommand, { command: "update-member" }>,
 ): Promise<void> {
   let { version } = form;
   const changed = (field: keyof typeof next) => next[field] !== current[field];
-  const target = [workspaceId, actorId] as const;
-  if (changed("displayName"))
-    ({ version } = await memberships.changeDisplayName(...target, next.displayName));
-  if (changed("role")) ({ version } = await memberships.changeRole(...target, next.role));
+  if (changed("displayName")) ({ version } = await memberships.changeDisplayName(actorId, next.displayName));
+  if (changed("role")) ({ version } = await memberships.changeRole(actorId, next.role));
   if (changed("organizationId"))
-    ({ version } = await memberships.assignOrganization(...target, next.organizationId || undefined));
+    ({ version } = await memberships.assignOrganization(actorId, next.organizationId || undefined));
   if (changed("directSupervisorActorId")) {
     ({ version } = await memberships.assignDirectSupervisor(
-      ...target,
+      actorId,
       next.directSupervisorActorId || undefined,
     ));
   }
   const gender = changed("gender") ? next.gender : undefined;
   if (changed("employeeNumber") || changed("phoneNumber")) {
     ({ version } = await memberships.changeExternalIdentifiers(
-      ...target,
+      actorId,
       next.employeeNumber,
       next.phoneNumber,
       gender,
     ));
   } else if (gender) {
-    ({ version } = await memberships.changeExternalIdentifiers(...target, undefined, undefined, gender));
+    ({ version } = await memberships.changeExternalIdentifiers(actorId, undefined, undefined, gender));
   }
-  if (changed("positionId"))
-    await memberships.changePosition(...target, version, next.positionId || undefined);
+  if (changed("positionId")) await memberships.changePosition(actorId, version, next.positionId || undefined);
 }
 
 async function runMemberCommand(
@@ -87,7 +84,7 @@ async function runMemberCommand(
   form: MemberCommand,
   links: IssuedInvitationLink[],
 ): Promise<FormActionResult> {
-  const { memberships, workspaceId, t } = scope;
+  const { memberships, t } = scope;
   const done = (key: MessageKey): FormActionResult => ({ kind: "success", message: t(key) });
   switch (form.command) {
     case "create": {
@@ -95,7 +92,7 @@ async function runMemberCommand(
       if (emails.length === 0 || emails.length > MAX_INVITATIONS_AT_ONCE)
         throw new Error("DESKTOP_INVITATION_INPUT_INVALID");
       for (const email of emails) {
-        const { credential } = await memberships.invite(workspaceId, {
+        const { credential } = await memberships.invite({
           email,
           role: form.role,
           expiryDays: INVITATION_DAYS,
@@ -105,39 +102,39 @@ async function runMemberCommand(
       return done("organizationActions.invitationCreated");
     }
     case "revoke":
-      await memberships.revokeInvitation(workspaceId, form.invitationId);
+      await memberships.revokeInvitation(form.invitationId);
       return done("organizationActions.invitationRevoked");
     case "change-role":
-      await memberships.changeRole(workspaceId, form.actorId, form.role);
+      await memberships.changeRole(form.actorId, form.role);
       return done("organizationActions.memberRoleUpdated");
     case "change-personal-assistant":
-      await memberships.changePersonalAssistantEnabled(workspaceId, form.actorId, form.enabled, form.version);
+      await memberships.changePersonalAssistantEnabled(form.actorId, form.enabled, form.version);
       return done("organizationActions.memberUpdated");
     case "update-member":
       await updateMember(scope, form);
       return done("organizationActions.memberUpdated");
     case "change-organization":
-      await memberships.assignOrganization(workspaceId, form.actorId, form.organizationId);
+      await memberships.assignOrganization(form.actorId, form.organizationId);
       return done("organizationActions.memberOrganizationUpdated");
     case "remove":
-      await memberships.removeMember(workspaceId, form.actorId);
+      await memberships.removeMember(form.actorId);
       return done("organizationActions.memberRemoved");
     case "bulk-change-role":
       return runBatch(scope, form.actorIds, "organizationActions.bulkMemberRoleUpdated", (actorId) =>
-        memberships.changeRole(workspaceId, actorId, form.role),
+        memberships.changeRole(actorId, form.role),
       );
     case "bulk-change-organization": {
       const key = form.organizationId
         ? "organizationActions.bulkMemberOrganizationUpdated"
         : "organizationActions.bulkMemberOrganizationCleared";
       return runBatch(scope, form.actorIds, key, (actorId) =>
-        memberships.assignOrganization(workspaceId, actorId, form.organizationId),
+        memberships.assignOrganization(actorId, form.organizationId),
       );
     }
     case "preview-removal": {
       const impacts = requireBatch(form.actorIds).map(async (actorId) => ({
         actorId,
-        ...(await memberships.loadMemberRemovalImpact(workspaceId, actorId)),
+        ...(await memberships.loadMemberRemovalImpact(actorId)),
       }));
       return { kind: "idle", message: "", removalImpacts: await Promise.all(impacts) };
     }
@@ -151,7 +148,7 @@ async function runMemberCommand(
         targets,
         "organizationActions.bulkMembersRemoved",
         async ({ actorId = "", plan, version }) => {
-          await memberships.removeMember(workspaceId, actorId, plan, version);
+          await memberships.removeMember(actorId, plan, version);
           removedActorIds.push(actorId);
         },
       );
@@ -178,14 +175,13 @@ export async function memberAction(scope: ActionScope, form: MemberCommand): Pro
 }
 
 export async function organizationAction(
-  { memberships, workspaceId, t, reload }: ActionScope,
+  { memberships, t, reload }: ActionScope,
   form: OrganizationCommand,
 ): Promise<FormActionResult> {
   try {
-    if (form.command === "create") await memberships.createOrganization(workspaceId, form.input);
-    else if (form.command === "update")
-      await memberships.updateOrganization(workspaceId, form.organizationId, form.input);
-    else await memberships.deleteOrganization(workspaceId, form.organizationId);
+    if (form.command === "create") await memberships.createOrganization(form.input);
+    else if (form.command === "update") await memberships.updateOrganization(form.organizationId, form.input);
+    else await memberships.deleteOrganization(form.organizationId);
     return { kind: "success", message: t(`organizationActions.${form.command}d`) };
   } catch (failure) {
     return { kind: "error", message: errorMessage(failure, organizationErrors, t) };

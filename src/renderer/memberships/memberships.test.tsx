@@ -6,6 +6,7 @@ import { PRODUCT_PROFILE_UPDATED_EVENT } from "@corvane/product-ui/profileEvents
 import { act } from "react";
 import { expect, test, vi } from "vitest";
 import { testSignedInState } from "../../shared/testing/authState.ts";
+import { bindWorkspace } from "../data/pageContext.ts";
 import { fakeBridge } from "../testing/fakeBridge.ts";
 import { button, pageText, press, screen, show, type } from "../testing/page.tsx";
 import { fakeShell } from "../testing/route.tsx";
@@ -19,8 +20,7 @@ type Fakes = NonNullable<Parameters<typeof fakeBridge>[0]>["memberships"];
 const { actorId } = testSignedInState(["design"]);
 
 const scopeOf = (memberships: Fakes) => ({
-  memberships: fakeBridge({ memberships }).bridge.memberships,
-  workspaceId: "w",
+  memberships: bindWorkspace(fakeBridge({ memberships }).bridge, "w").memberships,
   viewerId: actorId,
   t: createTranslator("en-US"),
   formatNumber: String,

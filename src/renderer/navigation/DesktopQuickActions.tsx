@@ -14,7 +14,7 @@ import { isTypingTarget, normalizeProductShortcutKey } from "@corvane/product-ui
 import { routeIcon } from "@corvane/product-ui/shell/routeIcons.ts";
 import SquarePen from "lucide-react/icons/square-pen";
 import { use, useEffect, useState } from "react";
-import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { RegistryContext } from "../routes/registry.tsx";
 import { useHasPage } from "../routes/useHasPage.ts";
 import { useNavigation, useShell, useShellState } from "../shell/context.ts";
@@ -44,8 +44,8 @@ const DESTINATIONS = [
 /** The sidebar's search and create buttons, their shortcuts, and the search palette. */
 export function DesktopQuickActions() {
   const t = useTranslate();
-  const { navigation } = useBridge();
-  const { id: workspaceId, role } = useWorkspace();
+  const { navigation } = useWorkspaceBridge();
+  const { role } = useWorkspace();
   const { applicationInfo } = useShell();
   const { activeRoute, destination, exiting } = useShellState();
   const { navigatePrimaryRoute, open } = useNavigation();
@@ -83,7 +83,7 @@ export function DesktopQuickActions() {
   }, [canCreate, createShortcutEnabled]);
 
   async function search(query: string) {
-    const { results, recent } = await navigation.search(workspaceId, query);
+    const { results, recent } = await navigation.search(query);
     const canOpen = ({ type, id }: ResourceReference) => hasPage(resourceRoute(type, id));
     return { results: results.filter(canOpen), recent: recent.filter(canOpen) };
   }

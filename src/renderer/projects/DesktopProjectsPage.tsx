@@ -5,21 +5,21 @@ import { projectListQueryFromParams } from "@corvane/client-sdk/projects/routes.
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { PROJECTS } from "@corvane/product-ui/projects/dialogs.tsx";
 import { ProductProjectsListPage } from "@corvane/product-ui/projects/ProductProjectsListPage.tsx";
-import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { useRouteState, withRouteState } from "../routes/useRouteState.ts";
 import { useNavigation } from "../shell/context.ts";
 import { canWriteWork } from "../workItems/lists/useWorkBrowser.tsx";
 import { useWorkChanges } from "../workItems/useWorkChanges.ts";
 
 export function DesktopProjectsPage() {
-  const { projects, memberships } = useBridge();
-  const { id, role } = useWorkspace();
+  const { projects, memberships } = useWorkspaceBridge();
+  const { role } = useWorkspace();
   const { navigate } = useNavigation();
   const [route, changeRoute] = useRouteState();
   const query = projectListQueryFromParams(parseRoute(route).searchParams);
   const page = useQuery({
     key: [PROJECTS, "page", query],
-    load: () => projects.listPage(id, query),
+    load: () => projects.listPage(query),
     invalidateOn: [useWorkChanges({ alsoOn: ({ aggregateType }) => aggregateType === "project" })],
     keepPrevious: true,
   });
@@ -29,8 +29,8 @@ export function DesktopProjectsPage() {
       query={query}
       onQueryChange={(change) => changeRoute(withRouteState(route, change, defaultProjectListQuery))}
       canCreate={canWriteWork(role)}
-      onCreate={(input) => projects.create(id, input)}
-      loadSharingOrganizations={async () => (await memberships.loadOrganizationSnapshot(id)).organizations}
+      onCreate={projects.create}
+      loadSharingOrganizations={async () => (await memberships.loadOrganizationSnapshot()).organizations}
       onOpen={(projectId) => void navigate(resourceRoute("PROJECT", projectId))}
     />
   );

@@ -1,12 +1,11 @@
 import type { ActorSource } from "@corvane/product-ui/actors/selection.ts";
-import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useWorkspaceBridge } from "../data/pageContext.ts";
 
 /** The loaders of an `ActorPicker`. */
 export function useActorSource(): ActorSource {
-  const { quickCreate, memberships } = useBridge();
-  const { id } = useWorkspace();
+  const { quickCreate, memberships } = useWorkspaceBridge();
   return {
-    loadPage: (request) => quickCreate.loadActorPage(id, request),
-    loadOrganizations: async () => (await memberships.loadOrganizationSnapshot(id)).organizations,
+    loadPage: quickCreate.loadActorPage,
+    loadOrganizations: async () => (await memberships.loadOrganizationSnapshot()).organizations,
   };
 }

@@ -1,11 +1,10 @@
 import type { DevelopmentInputPort } from "@corvane/product-ui/quickCreate/RepositoryButton.tsx";
-import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useWorkspaceBridge } from "../data/pageContext.ts";
 
 export function useDevelopmentInput(workItemId: string): DevelopmentInputPort {
-  const { quickCreate } = useBridge();
-  const { id } = useWorkspace();
+  const { quickCreate } = useWorkspaceBridge();
   return {
-    prepare: () => quickCreate.prepareDevelopmentInput(id),
-    upload: (...consent) => quickCreate.uploadDevelopmentInput(id, workItemId, ...consent),
+    prepare: () => quickCreate.prepareDevelopmentInput(),
+    upload: (...consent) => quickCreate.uploadDevelopmentInput(workItemId, ...consent),
   };
 }

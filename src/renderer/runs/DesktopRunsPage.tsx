@@ -6,7 +6,7 @@ import { ProductExecutionDetailPage } from "@corvane/product-ui/runs/ProductExec
 import { ProductRunsPage } from "@corvane/product-ui/runs/ProductRunsPage.tsx";
 import { RUNS, type RunControl } from "@corvane/product-ui/runs/RunCommandButton.tsx";
 import { PendingInput } from "../agents/PendingInput.tsx";
-import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { onScopeEvents } from "../realtime/invalidation.ts";
 import { useNavigation, useRoute, useTabTitle } from "../shell/context.ts";
 import { executionId, optionalReturnHref } from "./routes.ts";
@@ -14,14 +14,14 @@ import { executionId, optionalReturnHref } from "./routes.ts";
 const RELOAD_DELAY_MS = 150;
 
 function useRunControl(): RunControl | undefined {
-  const { runs } = useBridge();
+  const { runs } = useWorkspaceBridge();
   const { actorId } = useAccount();
-  const { id, role } = useWorkspace();
+  const { role } = useWorkspace();
   if (role === "VIEWER") return undefined;
   return {
     actorId,
-    changeRunState: (command, runId) => runs.changeRunState(id, command, runId),
-    cancelExecution: (attemptId, reason) => runs.cancelExecution(id, attemptId, reason),
+    changeRunState: runs.changeRunState,
+    cancelExecution: runs.cancelExecution,
   };
 }
 

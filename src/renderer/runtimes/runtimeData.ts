@@ -3,7 +3,7 @@ import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessa
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { RuntimeActions } from "@corvane/product-ui/runtimes/actions.ts";
 import type { DesktopManagedHostSnapshot } from "../../shared/hostProgram/managedHost.ts";
-import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useWorkspaceBridge } from "../data/pageContext.ts";
 
 export const runtimeProjectionChanged = ({ aggregateType, eventType }: EventEnvelopeV1): boolean =>
   aggregateType === "execution"
@@ -29,16 +29,15 @@ export function projectManagedHostEvent(
 }
 
 export function useRuntimeActions(): RuntimeActions {
-  const { runtimes } = useBridge();
-  const { id: workspaceId } = useWorkspace();
+  const { runtimes } = useWorkspaceBridge();
   return {
-    loadLogs: () => runtimes.loadManagedHostLogs(workspaceId),
-    commandHost: (command) => runtimes[`${command}ManagedHost`](workspaceId),
-    updateRemark: ({ id, version }, remark) => runtimes.updateRemark(workspaceId, id, version, remark),
+    loadLogs: () => runtimes.loadManagedHostLogs(),
+    commandHost: (command) => runtimes[`${command}ManagedHost`](),
+    updateRemark: ({ id, version }, remark) => runtimes.updateRemark(id, version, remark),
     updateVisibility: ({ id, version }, protocol, visibility) =>
-      runtimes.updateVisibility(workspaceId, id, version, protocol, visibility),
-    requestUpdate: ({ id, version }, target) => runtimes.requestUpdate(workspaceId, id, version, target),
-    deleteRuntime: ({ id }, mode) => runtimes.deleteRuntime(workspaceId, id, mode),
-    createCloudRuntime: (input) => runtimes.createCloudRuntime(workspaceId, input),
+      runtimes.updateVisibility(id, version, protocol, visibility),
+    requestUpdate: ({ id, version }, target) => runtimes.requestUpdate(id, version, target),
+    deleteRuntime: ({ id }, mode) => runtimes.deleteRuntime(id, mode),
+    createCloudRuntime: runtimes.createCloudRuntime,
   };
 }

@@ -1,6 +1,6 @@
 import { useInvalidate, type QueryKey } from "@corvane/product-ui/data/invalidation.ts";
 import type { SkillActions } from "@corvane/product-ui/skills/actions.ts";
-import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 import { CLEANUP_COMPLETED, onSkillEvent, raiseSkillEvent, SKILLS_CHANGED } from "./events.ts";
 
@@ -13,7 +13,7 @@ export const skillChanges = (workspaceId: string) => [
 ];
 
 export function useSkillActions(): SkillActions {
-  const { skills } = useBridge();
+  const { skills } = useWorkspaceBridge();
   const { id: workspaceId } = useWorkspace();
   const invalidate = useInvalidate();
 
@@ -25,43 +25,38 @@ export function useSkillActions(): SkillActions {
     });
 
   return {
-    create: (layer, { name, description }) => write(skills.create(workspaceId, layer, name, description)),
+    create: (layer, { name, description }) => write(skills.create(layer, name, description)),
     importUploaded: ({ layer, resolution }, files, categoryId) =>
-      write(skills.importUploaded(workspaceId, layer, files, resolution, categoryId)),
-    importUrl: ({ layer, resolution }, source) =>
-      write(skills.importUrl(workspaceId, layer, source, resolution)),
+      write(skills.importUploaded(layer, files, resolution, categoryId)),
+    importUrl: ({ layer, resolution }, source) => write(skills.importUrl(layer, source, resolution)),
     discoverRuntime: async ({ runtimeId, protocolFamily }) =>
-      (await skills.discoverRuntime(workspaceId, runtimeId, protocolFamily)).skills,
+      (await skills.discoverRuntime(runtimeId, protocolFamily)).skills,
     importRuntime: ({ layer, resolution }, { runtimeId, protocolFamily }, keys) =>
-      write(skills.importRuntime(workspaceId, layer, runtimeId, protocolFamily, keys, resolution)),
+      write(skills.importRuntime(layer, runtimeId, protocolFamily, keys, resolution)),
 
     updateSkill: ({ id, version }, { name, description }) =>
-      write(skills.update(workspaceId, id, version, name, description)),
-    updateSkillEnabled: ({ id, version }, enabled) =>
-      write(skills.updateSkillEnabled(workspaceId, id, version, enabled)),
-    updateSkillAvatar: ({ id, version }, dataUrl) =>
-      write(skills.updateSkillAvatar(workspaceId, id, version, dataUrl)),
+      write(skills.update(id, version, name, description)),
+    updateSkillEnabled: ({ id, version }, enabled) => write(skills.updateSkillEnabled(id, version, enabled)),
+    updateSkillAvatar: ({ id, version }, dataUrl) => write(skills.updateSkillAvatar(id, version, dataUrl)),
     updateBuiltinSkillAutoInvocation: (name, enabled) =>
-      write(skills.updateBuiltinSkillAutoInvocation(workspaceId, name, enabled)),
-    replaceImport: ({ id, version }, files) => write(skills.replaceUploaded(workspaceId, id, version, files)),
+      write(skills.updateBuiltinSkillAutoInvocation(name, enabled)),
+    replaceImport: ({ id, version }, files) => write(skills.replaceUploaded(id, version, files)),
     // Only the list: the skill's own page is about to be left, and could not load.
-    deleteSkill: ({ id, version }) => write(skills.delete(workspaceId, id, version), [...SKILLS_KEY, "list"]),
-    downloadSkill: ({ id, version }) => skills.downloadPersonal(workspaceId, id, version),
+    deleteSkill: ({ id, version }) => write(skills.delete(id, version), [...SKILLS_KEY, "list"]),
+    downloadSkill: ({ id, version }) => skills.downloadPersonal(id, version),
 
     upsertFile: ({ id, version }, { path, content, mediaType }, createOnly) =>
-      write(skills.upsertFile(workspaceId, id, version, path, content, mediaType, createOnly)),
-    deleteFile: ({ id, version }, path) => write(skills.deleteFile(workspaceId, id, version, path)),
-    downloadFile: ({ id }, path) => skills.downloadFile(workspaceId, id, path),
-    loadFilePreview: ({ id }, path) => skills.loadFilePreview(workspaceId, id, path),
+      write(skills.upsertFile(id, version, path, content, mediaType, createOnly)),
+    deleteFile: ({ id, version }, path) => write(skills.deleteFile(id, version, path)),
+    downloadFile: ({ id }, path) => skills.downloadFile(id, path),
+    loadFilePreview: ({ id }, path) => skills.loadFilePreview(id, path),
 
-    addMarketSkill: ({ id }) => write(skills.addSkillHubSkillToPersonal(workspaceId, id)),
-    updateFromMarket: ({ id, version }) => write(skills.updatePersonalSkillFromHub(workspaceId, id, version)),
-    checkMarketUpdates: async () => (await write(skills.load(workspaceId))).skills,
+    addMarketSkill: ({ id }) => write(skills.addSkillHubSkillToPersonal(id)),
+    updateFromMarket: ({ id, version }) => write(skills.updatePersonalSkillFromHub(id, version)),
+    checkMarketUpdates: async () => (await write(skills.load())).skills,
     assignSkillHubCategory: ({ id, marketControlVersion = -1 }, categoryId) =>
-      write(skills.assignSkillHubCategory(workspaceId, id, marketControlVersion, categoryId)),
-    createSkillHubCategory: (name, sortOrder) =>
-      write(skills.createSkillHubCategory(workspaceId, name, sortOrder)),
-    deleteSkillHubCategory: ({ id, version }) =>
-      write(skills.deleteSkillHubCategory(workspaceId, id, version)),
+      write(skills.assignSkillHubCategory(id, marketControlVersion, categoryId)),
+    createSkillHubCategory: (name, sortOrder) => write(skills.createSkillHubCategory(name, sortOrder)),
+    deleteSkillHubCategory: ({ id, version }) => write(skills.deleteSkillHubCategory(id, version)),
   };
 }

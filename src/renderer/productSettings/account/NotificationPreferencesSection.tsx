@@ -16,7 +16,7 @@ import {
   SettingsLoadState,
 } from "@corvane/product-ui/productSettings/ProductSettingsPanel.tsx";
 import type { DesktopBridgeApi } from "../../../bridge/api.ts";
-import { useBridge, useWorkspace } from "../../data/pageContext.ts";
+import { useBridge, useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { changePersonalPreferences } from "../personalPreferences.ts";
 import { useAutoSave } from "../useAutoSave.ts";
 import { usePersonalPreferences } from "./queries.ts";
@@ -41,20 +41,21 @@ async function ensureSystemPermission(shell: DesktopBridgeApi["shell"], t: Trans
 
 export function NotificationPreferencesSection() {
   const t = useTranslate();
-  const { inbox, productSettings, shell } = useBridge();
+  const { productSettings, shell } = useBridge();
+  const { inbox } = useWorkspaceBridge();
   const { id } = useWorkspace();
   const personal = usePersonalPreferences();
   const channels = useQuery({
     key: ["productSettings", "notificationChannels"],
-    load: () => inbox.getPreferences(id),
+    load: () => inbox.getPreferences(),
   });
 
   const categories = useAutoSave(async (change: Partial<Record<NotificationKind, boolean>>) => {
     for (const event of NOTIFICATION_EVENTS) {
       const enabled = change[event];
       if (enabled === undefined) continue;
-      channels.setData(await inbox.updatePreference(id, event, "IN_APP", enabled));
-      channels.setData(await inbox.updatePreference(id, event, "DESKTOP", enabled));
+      channels.setData(await inbox.updatePreference(event, "IN_APP", enabled));
+      channels.setData(await inbox.updatePreference(event, "DESKTOP", enabled));
     }
   });
   const system = useAutoSave(async (change: { nativeNotifications: boolean }) =>

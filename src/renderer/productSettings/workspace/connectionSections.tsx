@@ -20,7 +20,7 @@ import {
   ProductSettingsIntegrationPanel,
 } from "@corvane/product-ui/productSettings/workspace/connectionPanels.tsx";
 import { ProductSettingsRepositoriesPanel } from "@corvane/product-ui/productSettings/workspace/ProductSettingsRepositoriesPanel.tsx";
-import { useBridge, useWorkspace } from "../../data/pageContext.ts";
+import { useBridge, useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { onWorkspaceEvents } from "../../realtime/invalidation.ts";
 import { useNavigation } from "../../shell/context.ts";
 import { useAutoSave } from "../useAutoSave.ts";
@@ -67,13 +67,13 @@ function useWorkspaceFeatures() {
 
 export function GithubSettingsSection() {
   const t = useTranslate();
-  const { productSettings } = useBridge();
-  const { id, role, workItemPrefix } = useWorkspace();
+  const { productSettings } = useWorkspaceBridge();
+  const { role, workItemPrefix } = useWorkspace();
   const { navigate } = useNavigation();
   const features = useWorkspaceFeatures();
   const { save, pending, ...status } = useAutoSave(async (change: Partial<WorkspaceFeaturesInput>) => {
     const { githubEnabled, pullRequestSidebar, coauthoredByTrailer, automaticPullRequestLink } =
-      await productSettings.getWorkspaceFeatures(id);
+      await productSettings.getWorkspaceFeatures();
     const flags = {
       githubEnabled,
       pullRequestSidebar,
@@ -81,9 +81,9 @@ export function GithubSettingsSection() {
       automaticPullRequestLink,
       ...change,
     };
-    features.setData(await productSettings.updateWorkspaceFeatures(id, flags));
+    features.setData(await productSettings.updateWorkspaceFeatures(flags));
   });
-  const connect = useMutation(() => productSettings.beginGitConnection(id), {
+  const connect = useMutation(() => productSettings.beginGitConnection(), {
     errors,
     successMessage: t("settings.notice.gitAuthorizationOpened"),
   });
@@ -111,10 +111,9 @@ export function GithubSettingsSection() {
 
 export function IntegrationsSettingsSection() {
   const t = useTranslate();
-  const { productSettings } = useBridge();
-  const { id } = useWorkspace();
+  const { productSettings } = useWorkspaceBridge();
   const features = useWorkspaceFeatures();
-  const install = useMutation(() => productSettings.beginMessagingInstallation(id), {
+  const install = useMutation(() => productSettings.beginMessagingInstallation(), {
     errors,
     successMessage: t("settings.notice.messagingAuthorizationOpened"),
   });

@@ -3,20 +3,19 @@ import {
   WorkspacePersonnelPage,
   type PersonnelTransport,
 } from "@corvane/product-ui/productSettings/workspace/WorkspacePersonnelPage.tsx";
-import { useBridge, useWorkspace } from "../../data/pageContext.ts";
+import { useWorkspaceBridge } from "../../data/pageContext.ts";
 
 function PersonnelSection({ kind }: { readonly kind: PersonnelKind }) {
-  const { productSettings, memberships } = useBridge();
-  const { id } = useWorkspace();
+  const { productSettings, memberships } = useWorkspaceBridge();
   async function loadMembers() {
-    const { members } = await memberships.load(id);
+    const { members } = await memberships.load();
     return members.map(({ actorId, displayName, email }) => ({
       value: actorId,
       label: displayName,
       description: email,
     }));
   }
-  const transport = ((call) => productSettings.workspacePersonnel(id, call)) as PersonnelTransport;
+  const transport = productSettings.workspacePersonnel as PersonnelTransport;
   return <WorkspacePersonnelPage kind={kind} transport={transport} loadMembers={loadMembers} />;
 }
 

@@ -8,7 +8,7 @@ import {
   ISSUE_VIEWS,
   ProductIssuesListPage,
 } from "@corvane/product-ui/workItems/lists/ProductIssuesListPage.tsx";
-import { useBridge, useWorkspace } from "../../data/pageContext.ts";
+import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { onScopeEvents } from "../../realtime/invalidation.ts";
 import { useRouteState, withRouteState } from "../../routes/useRouteState.ts";
 import { useNavigation } from "../../shell/context.ts";
@@ -22,7 +22,7 @@ const executionLifecycleChanged = ({ aggregateType, eventType }: EventEnvelopeV1
 /** A plain listing for any member. No route leads here: "/issues" opens the task monitor. */
 export function DesktopIssuesPage() {
   const t = useTranslate();
-  const { workItems } = useBridge();
+  const { workItems } = useWorkspaceBridge();
   const { id: workspaceId } = useWorkspace();
   const { navigate, openNewTab } = useNavigation();
   const [route, changeRoute] = useRouteState();
@@ -31,16 +31,13 @@ export function DesktopIssuesPage() {
 
   const page = useQuery({
     key: ["workIssues", "page", cursor],
-    load: () => workItems.list(workspaceId, cursor),
+    load: () => workItems.list(cursor),
   });
   const ids = page.data?.items.map(({ id }) => id) ?? [];
   const markers = useQuery({
     key: ["workIssues", "markers", ids],
     load: () =>
-      Promise.all([
-        workItems.listRunningWorkItemIds(workspaceId),
-        workItems.listAwaitingApprovalWorkItemIds(workspaceId),
-      ]),
+      Promise.all([workItems.listRunningWorkItemIds(), workItems.listAwaitingApprovalWorkItemIds()]),
     invalidateOn: ids.map((id) =>
       onScopeEvents(workspaceId, { type: "work_item", id }, executionLifecycleChanged),
     ),

@@ -5,7 +5,7 @@ import { productToast } from "@corvane/product-ui/components/feedback/ProductToa
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import type { NotificationCommand, WorkItemCommand } from "@corvane/product-ui/myWork/actions.ts";
-import { useBridge, useWorkspace } from "../../data/pageContext.ts";
+import { useBridge, useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { announceUnreadCount } from "../../inbox/windowEvents.ts";
 import { useNavigation } from "../../shell/context.ts";
 import { desktopWorkItemMutationErrorMessage } from "../errorMessages.ts";
@@ -57,21 +57,21 @@ export function useNotificationCommand() {
 /** `returnHref` is where deleting an item leads. */
 export function useWorkItemCommand(returnHref: string) {
   const t = useTranslate();
-  const { workItems } = useBridge();
-  const { id: workspaceId, slug } = useWorkspace();
+  const { workItems } = useWorkspaceBridge();
+  const { slug } = useWorkspace();
   const { navigate } = useNavigation();
   async function perform({ id, command }: { readonly id: string; readonly command: WorkItemCommand }) {
-    const { version } = await workItems.get(workspaceId, id);
+    const { version } = await workItems.get(id);
     if (command === "duplicate") {
-      const copy = await workItems.duplicate(workspaceId, id, t("work.detail.copySuffix"));
+      const copy = await workItems.duplicate(id, t("work.detail.copySuffix"));
       void navigate(productMyWorkHref(slug, "created", copy.id));
       return t("work.detail.copyCreated", { id: copy.identifier });
     }
     if (command === "markDone") {
-      await workItems.update(workspaceId, id, version, { status: "DONE" });
+      await workItems.update(id, version, { status: "DONE" });
       return t("work.notice.saved");
     }
-    await workItems.delete(workspaceId, id, version);
+    await workItems.delete(id, version);
     void navigate(returnHref);
     return t("work.notice.deleted");
   }

@@ -12,7 +12,7 @@ import { requestProductQuickCreate } from "@corvane/product-ui/quickActions/quic
 import type { WorkItemChange } from "@corvane/product-ui/workItems/lists/context.ts";
 import type { WorkBrowserPorts } from "@corvane/product-ui/workItems/lists/WorkBrowser.tsx";
 import { WORK_LISTS, type WorkSource } from "@corvane/product-ui/workItems/lists/workSource.ts";
-import { useBridge, useWorkspace } from "../../data/pageContext.ts";
+import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { useRouteState, withRouteState } from "../../routes/useRouteState.ts";
 import { useNavigation } from "../../shell/context.ts";
 import { desktopWorkItemMutationErrorMessage } from "../errorMessages.ts";
@@ -27,11 +27,10 @@ const WORKER_TYPES = [
 ] as const;
 
 function useAssigneeChoices() {
-  const { workItems } = useBridge();
-  const { id: workspaceId } = useWorkspace();
+  const { workItems } = useWorkspaceBridge();
   const { data: roster } = useQuery({
     key: ["workAssignees"],
-    load: () => workItems.loadMentionRoster(workspaceId),
+    load: () => workItems.loadMentionRoster(),
     staleMs: 30_000,
   });
   const workers = WORKER_TYPES.flatMap(([group, type]) =>
@@ -46,14 +45,14 @@ function useAssigneeChoices() {
 
 /** Binds a list of work, the workspace's or a project's, to the bridge and to the page's route. */
 export function useWorkBrowser(source: WorkSource, projectId?: string): WorkBrowserPorts {
-  const { workItems } = useBridge();
-  const { id: workspaceId, slug, role } = useWorkspace();
+  const { workItems } = useWorkspaceBridge();
+  const { slug, role } = useWorkspace();
   const { navigate, openNewTab } = useNavigation();
   const [route, changeRoute] = useRouteState();
   const onStateChange = (change: Partial<WorkListState>) =>
     changeRoute(withRouteState(route, change, defaultWorkListState));
   const change = useMutation(
-    ({ item, patch }: WorkItemChange) => workItems.update(workspaceId, item.id, item.version ?? 0, patch),
+    ({ item, patch }: WorkItemChange) => workItems.update(item.id, item.version ?? 0, patch),
     {
       concurrent: true,
       errors: desktopWorkItemMutationErrorMessage,
