@@ -53,6 +53,7 @@ export { skillHub } from "./skills/hub.ts";
 export { skills } from "./skills/skills.ts";
 export { squads } from "./squads/squads.ts";
 export { todayHome } from "./todayHome/todayHome.ts";
+export { triggers } from "./triggers/triggers.ts";
 export { workCollaboration } from "./workItems/collaboration/collaboration.ts";
 export { workDelegations } from "./workItems/runs/delegations.ts";
 export { workItemCreation } from "./workItems/creation/creation.ts";

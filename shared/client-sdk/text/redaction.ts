@@ -12,6 +12,7 @@ export const CLIENT_TOKEN_PREFIX = "cvn_clt_";
 export const PERSONAL_TOKEN_PREFIX = "cvn_pat_";
 export const TASK_TOKEN_PREFIX = "cvn_tsk_";
 export const SANDBOX_TOKEN_PREFIX = "cvn_sbx_";
+export const WEBHOOK_TOKEN_PREFIX = "cvn_whk_";
 
 export interface RedactionStyle {
   readonly mask: string;
@@ -76,6 +77,7 @@ const prefixes = [
   PERSONAL_TOKEN_PREFIX,
   TASK_TOKEN_PREFIX,
   SANDBOX_TOKEN_PREFIX,
+  WEBHOOK_TOKEN_PREFIX,
 ];
 /** What hangs on a mask came later than the part that was masked. */
 const masks = [transcriptRedaction.mask, logRedaction.mask].map((mask) => `\\${mask}`);

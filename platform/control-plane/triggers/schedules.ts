@@ -1,0 +1,121 @@
+import { Cron } from "croner";
+import { ApiError, type ControlPlane } from "../module.ts";
+import { workspaceScopeOf } from "../workspaces/membership.ts";
+import { triggerOwners, type Schedule, type Trigger } from "./services.ts";
+
+export const schedulesMigration = `
+  CREATE TABLE schedules (
+    trigger_type TEXT NOT NULL,
+    trigger_id TEXT NOT NULL,
+    workspace_id TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE,
+    expression TEXT NOT NULL,
+    time_zone TEXT NOT NULL,
+    misfire_policy TEXT NOT NULL,
+    max_catch_up INTEGER NOT NULL,
+    next_due_at INTEGER NOT NULL,
+    PRIMARY KEY (trigger_type, trigger_id)
+  ) STRICT;
+  CREATE INDEX schedules_of_workspace ON schedules (workspace_id);
+  CREATE INDEX schedules_by_due_time ON schedules (next_due_at)`;
+
+/** Later than this, a due time counts as missed. */
+const GRACE_MS = 60_000;
+const MAX_CATCH_UP = 100;
+const MAX_SCHEDULES_PER_CHECK = 100;
+
+interface StoredSchedule extends Required<Schedule> {
+  readonly type: string;
+  readonly id: string;
+  readonly workspaceId: string;
+  readonly nextDueAt: number;
+}
+
+const timesOf = ({ expression, timeZone }: Pick<Schedule, "expression" | "timeZone">) =>
+  new Cron(expression, { timezone: timeZone });
+
+const nextAfter = (times: Cron, time: number) => times.nextRun(new Date(time))?.getTime();
+
+function firstDueTime(schedule: Schedule, now: number): number {
+  try {
+    const first = nextAfter(timesOf(schedule), now);
+    if (first !== undefined) return first;
+  } catch {
+    // The parser's messages are for developers.
+  }
+  throw new ApiError(422, "TRIGGER_SCHEDULE_INVALID");
+}
+
+export function setSchedule(
+  { sql, now }: ControlPlane,
+  { type, id, workspaceId }: Trigger,
+  schedule: Schedule | undefined,
+): string | undefined {
+  if (!schedule) {
+    sql.run`DELETE FROM schedules WHERE trigger_type = ${type} AND trigger_id = ${id}`;
+    return undefined;
+  }
+  const { expression, timeZone, misfirePolicy, maxCatchUp = 1 } = schedule;
+  const stored = sql.get`SELECT next_due_at FROM schedules WHERE trigger_type = ${type} AND trigger_id = ${id}
+    AND expression = ${expression} AND time_zone = ${timeZone}`;
+  const nextDueAt = Number(stored?.["next_due_at"] ?? firstDueTime(schedule, now()));
+  sql.run`INSERT OR REPLACE INTO schedules VALUES
+    (${type}, ${id}, ${workspaceId}, ${expression}, ${timeZone}, ${misfirePolicy}, ${maxCatchUp}, ${nextDueAt})`;
+  return new Date(nextDueAt).toISOString();
+}
+
+export function nextDueAt({ sql }: ControlPlane, { type, id }: Trigger): string | undefined {
+  const row = sql.get`SELECT next_due_at FROM schedules WHERE trigger_type = ${type} AND trigger_id = ${id}`;
+  return row && new Date(Number(row["next_due_at"])).toISOString();
+}
+
+/** The due times to fire for, oldest first. */
+function timesToFire(schedule: StoredSchedule, times: Cron, now: number): Date[] {
+  const { misfirePolicy, maxCatchUp } = schedule;
+  const limit = misfirePolicy === "CATCH_UP" ? Math.min(Math.max(maxCatchUp, 1), MAX_CATCH_UP) : 1;
+  const earliest = misfirePolicy === "SKIP" ? now - GRACE_MS : 0;
+  const found: Date[] = [];
+  let before = new Date(now + 1);
+  while (found.length < limit) {
+    const [time] = times.previousRuns(1, before) ?? [];
+    if (!time || time.getTime() < Math.max(schedule.nextDueAt, earliest)) break;
+    found.unshift(time);
+    before = time;
+  }
+  return found;
+}
+
+/** Moving on to the next due time commits together with what the owner records. */
+function fire(plane: ControlPlane, schedule: StoredSchedule, now: number): void {
+  const { type, id, workspaceId } = schedule;
+  const trigger = { ...workspaceScopeOf(plane, workspaceId), type, id };
+  const times = timesOf(schedule);
+  const next = nextAfter(times, now);
+  // Before the owner is called, which may set another schedule.
+  if (next === undefined) setSchedule(plane, trigger, undefined);
+  else
+    plane.sql
+      .run`UPDATE schedules SET next_due_at = ${next} WHERE trigger_type = ${type} AND trigger_id = ${id}`;
+  const owner = plane.services(triggerOwners).find((each) => each.type === type);
+  for (const time of timesToFire(schedule, times, now)) {
+    try {
+      plane.transaction(() => owner?.fire(trigger, { kind: "SCHEDULE", dueAt: time.toISOString() }));
+    } catch (failure) {
+      console.error(`[control-plane] The ${type} ${id} failed to start at its due time.`, failure);
+    }
+  }
+}
+
+export function fireDueSchedules(plane: ControlPlane): void {
+  const now = plane.now();
+  const due = plane.sql.all`SELECT trigger_type AS type, trigger_id AS id, workspace_id AS workspaceId,
+      expression, time_zone AS timeZone, misfire_policy AS misfirePolicy, max_catch_up AS maxCatchUp,
+      next_due_at AS nextDueAt
+    FROM schedules WHERE next_due_at <= ${now} ORDER BY next_due_at LIMIT ${MAX_SCHEDULES_PER_CHECK}`;
+  for (const schedule of due as unknown as StoredSchedule[]) {
+    try {
+      plane.transaction(() => fire(plane, schedule, now));
+    } catch (failure) {
+      console.error("[control-plane] A schedule could not be moved on; it is tried again.", failure);
+    }
+  }
+}

@@ -1,0 +1,52 @@
+import { controlPlaneModule } from "../module.ts";
+import { runPeriodically } from "../periodic.ts";
+import { provide } from "../services.ts";
+import { fireDueSchedules, nextDueAt, schedulesMigration, setSchedule } from "./schedules.ts";
+import { triggers as triggersKey } from "./services.ts";
+import {
+  deliveryTable,
+  issueWebhook,
+  listDeliveries,
+  pruneDeliveries,
+  removeWebhook,
+  replayDelivery,
+  webhookRoutes,
+  webhooksMigration,
+} from "./webhooks.ts";
+
+const CHECK_INTERVAL_MS = 1000;
+const PRUNE_INTERVAL_MS = 60 * 60_000;
+
+export const triggers = controlPlaneModule({
+  name: "triggers",
+  migrations: {
+    "create-schedules": schedulesMigration,
+    "create-webhooks": webhooksMigration,
+    "create-webhook-deliveries": deliveryTable.createTable(),
+    "index-webhook-deliveries": deliveryTable.createIndex("triggerId", "deliveryKey"),
+  },
+  provides: [
+    provide(triggersKey, (plane) => ({
+      setSchedule: (trigger, schedule) => setSchedule(plane, trigger, schedule),
+      nextDueAt: (trigger) => nextDueAt(plane, trigger),
+      issueWebhook: (trigger, options) => issueWebhook(plane, trigger, options),
+      listDeliveries: (trigger, page, text) => listDeliveries(plane, trigger, page, text),
+      replayDelivery: (trigger, deliveryId) => replayDelivery(plane, trigger, deliveryId),
+      remove: (trigger) =>
+        plane.transaction(() => {
+          setSchedule(plane, trigger, undefined);
+          removeWebhook(plane, trigger);
+        }),
+    })),
+  ],
+  rawRoutes: webhookRoutes,
+  start(plane) {
+    const stops = [
+      runPeriodically(CHECK_INTERVAL_MS, () => fireDueSchedules(plane)),
+      runPeriodically(PRUNE_INTERVAL_MS, () => pruneDeliveries(plane)),
+    ];
+    return async () => {
+      for (const stop of stops) await stop();
+    };
+  },
+});

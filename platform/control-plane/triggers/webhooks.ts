@@ -1,0 +1,185 @@
+import { createHmac, timingSafeEqual } from "node:crypto";
+import type { IncomingMessage } from "node:http";
+import { WEBHOOK_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
+import { hashOf, newToken } from "../login/secrets.ts";
+import { ApiError, type ControlPlane, type RawRoutes } from "../module.ts";
+import { bearerToken } from "../server/access.ts";
+import { readContent } from "../server/readContent.ts";
+import { fragment } from "../storage/fragments.ts";
+import type { NumberedPageRequest } from "../storage/paging.ts";
+import { field, recordTable, type RecordMetadata } from "../storage/records.ts";
+import { openSecret, sealSecret } from "../storage/sealedSecrets.ts";
+import { workspaceScopeOf } from "../workspaces/membership.ts";
+import { triggerOwners, type Trigger, type WebhookCredential, type WebhookDelivery } from "./services.ts";
+
+export const webhooksMigration = `
+  CREATE TABLE webhooks (
+    trigger_type TEXT NOT NULL,
+    trigger_id TEXT NOT NULL,
+    workspace_id TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE,
+    token_hash TEXT NOT NULL UNIQUE,
+    sealed_signing_secret TEXT,
+    PRIMARY KEY (trigger_type, trigger_id)
+  ) STRICT;
+  CREATE INDEX webhooks_of_workspace ON webhooks (workspace_id)`;
+
+const MAX_BODY_BYTES = 1024 * 1024;
+const MAX_KEY_LENGTH = 200;
+/** How far the clocks of sender and receiver may differ. An older call may be a recorded one. */
+const MAX_CLOCK_SKEW_MS = 5 * 60_000;
+const RETENTION_MS = 30 * 24 * 60 * 60_000;
+
+export const deliveryTable = recordTable<Omit<WebhookDelivery, keyof RecordMetadata>>({
+  name: "webhook_deliveries",
+  aggregateType: "webhook_delivery",
+  notFoundCode: "WEBHOOK_DELIVERY_NOT_FOUND",
+  event: ({ triggerType, triggerId }) => ({ payload: { triggerType, triggerId } }),
+});
+
+const sealContext = ({ type, id }: Pick<Trigger, "type" | "id">) => `webhook:${type}:${id}`;
+
+export function issueWebhook(
+  plane: ControlPlane,
+  trigger: Trigger,
+  { signed }: { readonly signed: boolean },
+): WebhookCredential {
+  const token = newToken(WEBHOOK_TOKEN_PREFIX);
+  const signingSecret = signed ? newToken(WEBHOOK_TOKEN_PREFIX) : undefined;
+  const sealed = signingSecret === undefined ? null : sealSecret(plane, sealContext(trigger), signingSecret);
+  plane.sql.run`INSERT OR REPLACE INTO webhooks
+    VALUES (${trigger.type}, ${trigger.id}, ${trigger.workspaceId}, ${hashOf(token)}, ${sealed})`;
+  const issuedAt = new Date(plane.now()).toISOString();
+  return { token, issuedAt, ...(signingSecret !== undefined && { signingSecret }) };
+}
+
+export function removeWebhook({ sql }: ControlPlane, { type, id, workspaceId }: Trigger): void {
+  sql.run`DELETE FROM webhooks WHERE trigger_type = ${type} AND trigger_id = ${id}`;
+  sql.run`DELETE FROM webhook_deliveries
+    WHERE workspace_id = ${workspaceId} AND data ->> '$.triggerId' = ${id} AND data ->> '$.triggerType' = ${type}`;
+}
+
+export function pruneDeliveries({ sql, now }: ControlPlane): void {
+  const oldest = new Date(now() - RETENTION_MS).toISOString();
+  sql.run`DELETE FROM webhook_deliveries WHERE data ->> '$.createdAt' < ${oldest}`;
+}
+
+export const listDeliveries = (plane: ControlPlane, trigger: Trigger, page: NumberedPageRequest, text = "") =>
+  deliveryTable.pageByNumber(plane, trigger, page, {
+    where: { triggerId: trigger.id, triggerType: trigger.type },
+    filter: fragment`instr(ifnull(${field("deliveryKey")}, '') || ' ' || ${field("body")}, ${text}) > 0`,
+    descending: true,
+  });
+
+const header = ({ headers }: IncomingMessage, name: string) => String(headers[name] ?? "");
+
+/** The signature covers the delivery's key as well, so a recorded call can't be sent as another delivery. */
+function requireSignature(request: IncomingMessage, secret: string, body: Buffer, now: number): void {
+  const timestamp = header(request, "x-corvane-timestamp");
+  const signed = `${header(request, "x-corvane-delivery")}.${timestamp}.`;
+  const expected = `sha256=${createHmac("sha256", secret).update(signed).update(body).digest("hex")}`;
+  const given = Buffer.from(header(request, "x-corvane-signature"));
+  const isRecent = Math.abs(now - Number(timestamp) * 1000) <= MAX_CLOCK_SKEW_MS;
+  if (!isRecent || given.length !== expected.length || !timingSafeEqual(given, Buffer.from(expected)))
+    throw new ApiError(401, "WEBHOOK_SIGNATURE_INVALID");
+}
+
+/** Finds the trigger that the call is for. Who calls proves it with the token, and a signed body if it has a secret. */
+function authenticate(
+  plane: ControlPlane,
+  type: string,
+  id: string | undefined,
+  request: IncomingMessage,
+  body: Buffer,
+): Trigger {
+  const row = plane.sql
+    .get`SELECT trigger_id AS id, workspace_id AS workspaceId, sealed_signing_secret AS sealed
+    FROM webhooks WHERE token_hash = ${hashOf(bearerToken(request))} AND trigger_type = ${type}` as
+    | { id: string; workspaceId: string; sealed: string | null }
+    | undefined;
+  if (!row || row.id !== (id ?? row.id)) throw new ApiError(401, "WEBHOOK_TOKEN_INVALID");
+  const trigger = { ...workspaceScopeOf(plane, row.workspaceId), type, id: row.id };
+  if (row.sealed !== null) {
+    const secret = openSecret(plane, sealContext(trigger), row.sealed);
+    requireSignature(request, secret, body, plane.now());
+  }
+  return trigger;
+}
+
+/** Returns why the owner refused, if it did. Any other failure undoes the caller's transaction. */
+function fire(
+  plane: ControlPlane,
+  trigger: Trigger,
+  { id: deliveryId, contentType, body }: WebhookDelivery,
+): ApiError | undefined {
+  const owner = plane.services(triggerOwners).find(({ type }) => type === trigger.type);
+  try {
+    plane.transaction(() => owner?.fire(trigger, { kind: "WEBHOOK", deliveryId, contentType, body }));
+    return undefined;
+  } catch (failure) {
+    if (failure instanceof ApiError) return failure;
+    throw failure;
+  }
+}
+
+function attempt(plane: ControlPlane, trigger: Trigger, delivery: WebhookDelivery, replayCount: number) {
+  const refusal = fire(plane, trigger, delivery);
+  const failureCode = refusal?.message ?? null;
+  if (replayCount > 0 || failureCode !== null) {
+    const write = { id: delivery.id, tag: null, eventType: "WebhookDeliveryProcessed" };
+    deliveryTable.update(plane, trigger, write, { failureCode, replayCount });
+  }
+  return refusal;
+}
+
+export function replayDelivery(plane: ControlPlane, trigger: Trigger, deliveryId: string): void {
+  const { refusal } = plane.transaction(() => {
+    const delivery = deliveryTable.get(plane, trigger, deliveryId);
+    if (delivery.triggerId !== trigger.id || delivery.triggerType !== trigger.type)
+      throw new ApiError(404, "WEBHOOK_DELIVERY_NOT_FOUND");
+    return { refusal: attempt(plane, trigger, delivery, delivery.replayCount + 1) };
+  });
+  if (refusal) throw refusal;
+}
+
+/** A sender repeats a call whose response it missed: what has been accepted under the same key fires only once. */
+function receive(plane: ControlPlane, trigger: Trigger, request: IncomingMessage, body: Buffer): string {
+  const deliveryKey = header(request, "x-corvane-delivery").slice(0, MAX_KEY_LENGTH) || null;
+  const { id, refusal } = plane.transaction(() => {
+    const where = { triggerId: trigger.id, triggerType: trigger.type, deliveryKey };
+    const [earlier] = deliveryKey === null ? [] : deliveryTable.list(plane, trigger, { where }, 1);
+    if (earlier?.failureCode === null) return { id: earlier.id };
+    const delivery =
+      earlier ??
+      deliveryTable.create(plane, trigger, "WebhookDeliveryReceived", {
+        ...where,
+        contentType: header(request, "content-type"),
+        body: body.toString(),
+        failureCode: null,
+        replayCount: 0,
+      });
+    return {
+      id: delivery.id,
+      refusal: attempt(plane, trigger, delivery, earlier ? earlier.replayCount + 1 : 0),
+    };
+  });
+  if (refusal) throw refusal;
+  return id;
+}
+
+export function webhookRoutes(plane: ControlPlane): RawRoutes {
+  const owners = plane
+    .services(triggerOwners)
+    .flatMap(({ type, webhookPath: path }) => (path ? [{ type, path }] : []));
+  return Object.fromEntries(
+    owners.map(({ type, path }) => [
+      `POST ${path}`,
+      async (url, request, response) => {
+        const [, id] = /^\/([^/]+)$/.exec(url.pathname.slice(path.length)) ?? [];
+        if (id === undefined && url.pathname !== path) throw new ApiError(404, "ROUTE_NOT_FOUND");
+        const body = await readContent(request, MAX_BODY_BYTES);
+        const deliveryId = receive(plane, authenticate(plane, type, id, request, body), request, body);
+        response.writeHead(202, { "Content-Type": "application/json" }).end(JSON.stringify({ deliveryId }));
+      },
+    ]),
+  ) satisfies RawRoutes;
+}
