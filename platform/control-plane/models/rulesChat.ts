@@ -28,16 +28,19 @@ const calling = ({ name, input }: ToolCall): Message => ({
 
 function messageFor(chat: ValueRecord, usual: Locale): Message {
   const toolbox = new Toolbox(chat["tools"]);
-  const answer = answerByRules(readConversation(chat["messages"]), toolbox, usual);
+  const conversation = readConversation(chat["messages"]);
+  const answer = answerByRules(conversation, toolbox, usual);
   if ("call" in answer) return calling(answer.call);
   const { text, outcome } = answer;
   // A program that requests generated text must not mistake the fallback reply for it.
   if (outcome !== "done" && toolbox.isEmpty) return { content: "", refusal: text };
-  // An agent with a goal has to report how it ended.
-  const end = toolbox.find("finish", {
-    outcome: outcome === "done" ? /reach|done|complete/i : /block|fail/i,
-    text,
-  });
+  // An agent with a goal has to report how it ended. The tool for that is always there.
+  const end =
+    conversation.hasGoal &&
+    toolbox.find("finish", {
+      outcome: outcome === "done" ? /reach|done|complete/i : /block|fail/i,
+      text,
+    });
   return end ? calling(end) : { content: text };
 }
 

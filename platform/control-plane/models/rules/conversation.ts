@@ -1,5 +1,5 @@
 import { fileURLToPath } from "node:url";
-import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { withoutCloudWorkspaceInstructions } from "@corvane/client-sdk/workbench/cloudWorkspace.ts";
 import { DELEGATION_BACKGROUND_MARKER } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
@@ -11,6 +11,8 @@ export interface Conversation {
   readonly message: string;
   /** What the tools have given since then, in their order. */
   readonly results: readonly string[];
+  /** Whether the instructions want the end to be reported. */
+  readonly hasGoal: boolean;
   /** The file that was attached or worked with last. */
   readonly recentFile: string | undefined;
   /** The conversation's language, as far as it can be detected without the message. */
@@ -61,6 +63,9 @@ function fileOf(call: ValueRecord): string[] {
   }
 }
 
+const toolNamesOf = ({ tool_calls: calls }: ValueRecord) =>
+  recordsOf(calls).map((call) => valueAt(call, "function", "name"));
+
 export function readConversation(given: unknown): Conversation {
   const messages = recordsOf(given);
   const isShown = (message: ValueRecord, at: number) =>
@@ -78,6 +83,12 @@ export function readConversation(given: unknown): Conversation {
       .slice(last + 1)
       .filter(({ role }) => role === "tool")
       .map(textOf),
+    hasGoal:
+      messages.some(
+        ({ role, ...rest }) => /^(?:system|user)$/.test(String(role)) && /\bfinish\b/.test(textOf(rest)),
+      ) &&
+      // A report that didn't end the turn was not wanted.
+      !messages.slice(last + 1).some((each) => toolNamesOf(each).includes("finish")),
     recentFile: attached ?? calls.flatMap(fileOf).at(-1),
     // It starts in the user's language; what follows may quote others.
     locale: system && languageOf(textOf(system).slice(0, 40)),
