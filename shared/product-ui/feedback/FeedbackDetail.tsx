@@ -160,7 +160,7 @@ export function FeedbackDetail({ item, actions }: FeedbackDetailProps) {
       {viewed && (
         <AttachmentViewer
           attachment={viewed}
-          load={() => actions.loadAttachment(item.id, viewed.id)}
+          load={() => actions.attachment(item.id, viewed.id)}
           onClose={() => setViewed(undefined)}
         />
       )}

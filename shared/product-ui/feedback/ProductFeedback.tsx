@@ -42,7 +42,7 @@ export function ProductFeedback({
   const [openId, setOpenId] = useState<string>();
   const history = useQuery({
     key: [...HISTORY_KEY, page],
-    load: () => actions.loadHistory(page, PAGE_SIZE),
+    load: () => actions.history(page, PAGE_SIZE),
     invalidateOn: [onWindowEvent("focus")],
     keepPrevious: true,
     staleMs: 0,

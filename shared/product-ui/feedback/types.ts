@@ -1,24 +1,8 @@
-import type {
-  ProductFeedbackAttachmentContent,
-  ProductFeedbackFile,
-  ProductFeedbackHistoryPage,
-  ProductFeedbackInput,
-  ProductFeedbackItem,
-  ProductFeedbackReceipt,
-} from "@corvane/client-sdk/feedback/feedback.ts";
+import type { ProductFeedbackInput } from "@corvane/client-sdk/feedback/feedback.ts";
+import type { feedbackRequests } from "../../../src/shared/feedback/requests.ts";
+import type { InWorkspace } from "../../../src/shared/ipc/contract.ts";
 
-export interface FeedbackActions {
-  readonly submit: (input: ProductFeedbackInput) => Promise<ProductFeedbackReceipt>;
-  readonly loadHistory: (page: number, pageSize: number) => Promise<ProductFeedbackHistoryPage>;
-  readonly loadAttachment: (feedbackId: string, fileId: string) => Promise<ProductFeedbackAttachmentContent>;
-  readonly comment: (
-    feedbackId: string,
-    content: string,
-    files: readonly ProductFeedbackFile[],
-  ) => Promise<ProductFeedbackItem>;
-  readonly close: (feedbackId: string) => Promise<ProductFeedbackItem>;
-  readonly markReplyRead: (feedbackId: string) => Promise<void>;
-}
+export type FeedbackActions = InWorkspace<typeof feedbackRequests>;
 
 /** What is sent along, and shown to the user beforehand. */
 export interface FeedbackEnvironment extends Pick<

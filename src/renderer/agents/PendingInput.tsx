@@ -7,23 +7,22 @@ import { AsyncView } from "@corvane/product-ui/components/feedback/AsyncView.tsx
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { ExecutionApprovalCard } from "@corvane/product-ui/executions/ExecutionApprovalCard.tsx";
 import { HumanRequestReplyForm } from "@corvane/product-ui/executions/HumanRequestReplyForm.tsx";
-import { useBridge, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
+import { useWorkspaceBridge } from "../data/pageContext.ts";
 
 function Question({ requestId, workItemId }: Readonly<Record<"requestId" | "workItemId", string>>) {
-  const { workItems } = useBridge();
-  const scope = [useWorkspace().id, workItemId] as const;
+  const { workItems } = useWorkspaceBridge();
   const query = useQuery({
     key: ["execution-question", requestId],
-    load: () => workItems.loadExecutionHumanRequest(...scope, requestId),
+    load: () => workItems.loadExecutionHumanRequest(workItemId, requestId),
   });
   return (
     <AsyncView query={query}>
       {(request) => (
         <HumanRequestReplyForm
           request={request}
-          loadDraft={(...input) => workItems.loadExecutionHumanRequestDraft(...scope, ...input)}
-          saveDraft={(...input) => workItems.saveExecutionHumanRequestDraft(...scope, ...input)}
-          resolveHumanRequest={(...input) => workItems.resolveExecutionHumanRequest(...scope, ...input)}
+          loadDraft={(...input) => workItems.loadExecutionHumanRequestDraft(workItemId, ...input)}
+          saveDraft={(...input) => workItems.saveExecutionHumanRequestDraft(workItemId, ...input)}
+          resolveHumanRequest={(...input) => workItems.resolveExecutionHumanRequest(workItemId, ...input)}
         />
       )}
     </AsyncView>

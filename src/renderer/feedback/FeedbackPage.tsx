@@ -22,14 +22,7 @@ export function FeedbackPage() {
         systemVersion: `${applicationInfo.os} ${applicationInfo.systemVersion}`,
         currentPath: workspaceHref(slug, routePath(feedbackOrigin)),
       }}
-      actions={{
-        submit: feedback.submit,
-        loadHistory: feedback.history,
-        loadAttachment: feedback.attachment,
-        comment: feedback.comment,
-        close: feedback.close,
-        markReplyRead: feedback.markReplyRead,
-      }}
+      actions={feedback}
       onUnreadReplyChange={reportUnreadReply}
       onClose={() => void navigatePrimaryRoute(feedbackOrigin)}
     />

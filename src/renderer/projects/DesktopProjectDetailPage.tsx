@@ -10,7 +10,7 @@ import {
   ProductProjectDetailError,
   ProductProjectDetailPage,
 } from "@corvane/product-ui/projects/ProductProjectDetailPage.tsx";
-import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { useNavigation, useRoute, useTabTitle } from "../shell/context.ts";
 import { useWorkBrowser } from "../workItems/lists/useWorkBrowser.tsx";
 import { useWorkChanges } from "../workItems/useWorkChanges.ts";
@@ -22,21 +22,22 @@ const LOAD_ERRORS = {
 
 function ProjectDetail({ projectId, onBack }: { readonly projectId: string; readonly onBack: () => void }) {
   const t = useTranslate();
-  const { projects, memberships } = useBridge();
-  const { id: workspaceId } = useWorkspace();
-  const ids = [workspaceId, projectId] as const;
+  const { projects, memberships } = useWorkspaceBridge();
   const onChanged = useWorkChanges({
     onFirstConnection: true,
     alsoOn: ({ aggregateType }) => aggregateType === "project",
   });
   const work = useWorkBrowser(
-    { key: projectId, loadPage: (query) => projects.workPage(...ids, query), onChanged },
+    { key: projectId, loadPage: (query) => projects.workPage(projectId, query), onChanged },
     projectId,
   );
   const detail = useQuery({
     key: [PROJECTS, "detail", projectId],
     async load() {
-      const [project, resources] = await Promise.all([projects.get(...ids), projects.listResources(...ids)]);
+      const [project, resources] = await Promise.all([
+        projects.get(projectId),
+        projects.listResources(projectId),
+      ]);
       return { project, resources };
     },
     invalidateOn: [onChanged],
@@ -60,9 +61,7 @@ function ProjectDetail({ projectId, onBack }: { readonly projectId: string; read
   return (
     <ProductProjectDetailPage
       {...{ project, resources, error, work, onBack }}
-      loadSharingOrganizations={async () =>
-        (await memberships.loadOrganizationSnapshot(workspaceId)).organizations
-      }
+      loadSharingOrganizations={async () => (await memberships.loadOrganizationSnapshot()).organizations}
       onUpdate={async (change, expectedVersion) => {
         const { name, description, status, priority, visibility, assigneeId } = { ...project, ...change };
         const { sharingTargets } = change;
@@ -76,12 +75,12 @@ function ProjectDetail({ projectId, onBack }: { readonly projectId: string; read
           ...owner,
           ...(sharingTargets && { sharingTargets }),
         };
-        show(await projects.update(...ids, expectedVersion, input));
+        show(await projects.update(projectId, expectedVersion, input));
       }}
-      onUnarchive={async () => show(await projects.unarchive(...ids, project.version))}
-      onDelete={() => projects.delete(...ids, project.version).then(onBack)}
-      onAddResource={(input) => projects.addResource(...ids, input)}
-      onRemoveResource={(resourceId) => projects.removeResource(...ids, resourceId)}
+      onUnarchive={async () => show(await projects.unarchive(projectId, project.version))}
+      onDelete={() => projects.delete(projectId, project.version).then(onBack)}
+      onAddResource={(input) => projects.addResource(projectId, input)}
+      onRemoveResource={(resourceId) => projects.removeResource(projectId, resourceId)}
     />
   );
 }
