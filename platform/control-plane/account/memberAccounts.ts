@@ -1,13 +1,13 @@
 import { memberAccountOperations } from "@corvane/client-sdk/controlPlane/operations/memberAccounts.ts";
 import { PASSWORD_MAXIMUM_LENGTH } from "@corvane/client-sdk/identity/passwordLength.ts";
 import type { MemberAccount } from "@corvane/client-sdk/memberships/accountCommands.ts";
-import { revokeInvitationsTo } from "../invitations/invitationStore.ts";
+import { revokeInvitationsTo } from "../invitations/services.ts";
 import { createAccount, findAccount, findAccountByEmail, setLoginName } from "../login/accounts.ts";
 import { countAttempt, resetAttempts, rateLimit } from "../login/limits.ts";
 import { checkPassword, newPasswordHash, PASSWORD_MINIMUM_LENGTH, setPassword } from "../login/passwords.ts";
 import { endOtherLoginSessions, isLoginSessionOpen, revokeCredentials } from "../login/sessions.ts";
 import { settleIn } from "../memberships/invitedProfile.ts";
-import { findMember, getMember, guardOwner, guardSelf } from "../memberships/memberStore.ts";
+import { findMember, getMember, guardOwner, guardSelf } from "../memberships/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane } from "../module.ts";
 import { hasRole, joinWorkspace } from "../workspaces/membership.ts";
 

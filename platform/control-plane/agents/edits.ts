@@ -1,15 +1,14 @@
 import { WORKSPACE_GRANT } from "@corvane/client-sdk/agents/permissions.ts";
 import type { AgentConfiguration, WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
 import type { WorkerChange, WorkerCreation } from "@corvane/client-sdk/controlPlane/operations/agents.ts";
-import { findFile } from "../files/fileStore.ts";
-import { requireOwnPicture } from "../files/pictures.ts";
-import { isBindableServer, requireBindableServer } from "../mcpServers/store.ts";
+import { requireWorkspacePicture } from "../files/pictures.ts";
+import { isBindableServer, requireBindableServer } from "../mcpServers/services.ts";
 import { RULES_MODEL } from "../models/rulesChat.ts";
 import { ApiError, requireVersion, type ControlPlane } from "../module.ts";
 import { allowedActions, mayManage, requireWorker } from "./access.ts";
 import { requireAssignableCategory } from "./categories.ts";
 import { setShared, writeGrants } from "./permissions.ts";
-import { organizationTree, type Member } from "./services.ts";
+import { requireOrganization, type Member } from "./services.ts";
 import {
   activeReportsOf,
   findWorker,
@@ -78,17 +77,6 @@ function setReports(plane: ControlPlane, member: Member, employee: Worker, ids: 
     if (wouldCycle(plane, id, employee)) throw supervisorCycle();
     setSupervisor(plane, report, employee.id);
   }
-}
-
-export function requireWorkspacePicture(plane: ControlPlane, member: Member, objectId: string): void {
-  requireOwnPicture(plane, member.actorId, { objectId, tenantId: member.tenantId });
-  if (findFile(plane, objectId)?.workspaceId !== member.workspaceId)
-    throw new ApiError(404, "FILE_NOT_FOUND");
-}
-
-export function requireOrganization(plane: ControlPlane, member: Member, id: string): void {
-  if (!plane.services(organizationTree)[0]?.(member, id).length)
-    throw new ApiError(404, "ORGANIZATION_NOT_FOUND");
 }
 
 /** Checks only what differs from the current worker, so that an edit never fails over what it leaves alone. */

@@ -15,7 +15,7 @@ import {
 } from "@corvane/client-sdk/agents/permissions.ts";
 import { isOneOf, isRecord } from "@corvane/client-sdk/validation/values.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
-import { organizationTable } from "../organizations/organizationStore.ts";
+import { findOrganization } from "../organizations/services.ts";
 import { fragment, type Fragment } from "../storage/fragments.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
 import { writeVersioned } from "../storage/versioned.ts";
@@ -68,8 +68,7 @@ function organizationSubjects(plane: ControlPlane, member: Member): string[] {
     | null
     | undefined;
   const subjects = own ? [`unit:${own}`] : [];
-  for (let id = own; id; id = organizationTable.find(plane, member, id)?.parentId)
-    subjects.push(`tree:${id}`);
+  for (let id = own; id; id = findOrganization(plane, member, id)?.parentId) subjects.push(`tree:${id}`);
   return subjects;
 }
 

@@ -2,9 +2,20 @@ import type { EmployeeSchedule } from "@corvane/client-sdk/agents/activity.ts";
 import type { DirectorySquad } from "@corvane/client-sdk/agents/directory.ts";
 import type { AgentRecord, WorkerAction, WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
 import type { WorkerProfile } from "../executions/services.ts";
-import type { WorkspaceCaller } from "../module.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
+
+export {
+  changeServers,
+  findWorker,
+  foldText,
+  searchFields,
+  VERSION_CONFLICT,
+  workersOnRuntime,
+  workersWithServers,
+  type Worker,
+} from "./store.ts";
 
 export type Member = Pick<WorkspaceCaller, "tenantId" | "workspaceId" | "actorId" | "role">;
 
@@ -55,6 +66,11 @@ export const employeeSchedules =
 /** Provided by the domain that owns organizations: the ids of one and of all below it, or none if it doesn't exist. */
 export const organizationTree =
   serviceKey<(scope: WorkspaceScope, organizationId: string) => readonly string[]>("organizationTree");
+
+export function requireOrganization(plane: ControlPlane, scope: WorkspaceScope, id: string): void {
+  if (!plane.services(organizationTree)[0]?.(scope, id).length)
+    throw new ApiError(404, "ORGANIZATION_NOT_FOUND");
+}
 
 /** Markdown that an employee is given for a member's task, or "" when there is nothing to add. */
 export const employeeContextSections =

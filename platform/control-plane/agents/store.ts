@@ -127,6 +127,42 @@ export const findWorker = (
 ): Worker | undefined =>
   selectWorkers(plane, fragment`workspace_id = ${workspaceId} AND id = ${id.toLowerCase()}`)[0];
 
+export const workersOnRuntime = (
+  plane: ControlPlane,
+  { workspaceId }: WorkspaceScope,
+  runtimeId: string,
+): Worker[] =>
+  selectWorkers(
+    plane,
+    fragment`workspace_id = ${workspaceId} AND data ->> '$.configuration.runtimeId' = ${runtimeId}`,
+  );
+
+/** The workers of the workspace that have any MCP server. */
+export const workersWithServers = (plane: ControlPlane, { workspaceId }: WorkspaceScope): Worker[] =>
+  selectWorkers(
+    plane,
+    fragment`workspace_id = ${workspaceId} AND json_array_length(data, '$.configuration.toolServerReferences') > 0`,
+  );
+
+/** Checks no permission and neither server. */
+export function changeServers(
+  plane: ControlPlane,
+  worker: Worker,
+  change: (serverIds: readonly string[]) => readonly string[],
+): void {
+  workers.update(
+    plane,
+    worker,
+    { id: worker.id, tag: null, eventType: "AgentUpdated" },
+    ({ configuration }) => ({
+      configuration: {
+        ...configuration,
+        toolServerReferences: change(configuration.toolServerReferences),
+      },
+    }),
+  );
+}
+
 export const activeReportsOf = (plane: ControlPlane, supervisorId: string): Worker[] =>
   selectWorkers(plane, fragment`supervisor_id = ${supervisorId} AND lifecycle = 'ACTIVE' ORDER BY sort_name`);
 

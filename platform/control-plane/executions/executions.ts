@@ -19,13 +19,12 @@ import { listMessages } from "./messages.ts";
 import { executionMigrations } from "./migrations.ts";
 import { createExecutionQueue } from "./queue.ts";
 import { SANDBOX_RUNTIME_ID } from "./sandboxRuntime.ts";
-import { executionQueue } from "./services.ts";
+import { executionQueue, OUTPUT_OWNER } from "./services.ts";
 import {
   filterCondition,
   findExecution,
   IS_UNFINISHED,
   isoTime,
-  OUTPUT_OWNER,
   recordOf,
   requireExecution,
   selectExecutions,

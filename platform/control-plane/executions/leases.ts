@@ -20,12 +20,11 @@ import { requestApproval } from "./approvals.ts";
 import { askHuman, listHumanRequests } from "./humanRequests.ts";
 import { appendMessages, finalResponseOf } from "./messages.ts";
 import type { ExecutionHolder } from "./sandboxRuntime.ts";
-import { executionResources } from "./services.ts";
+import { executionResources, OUTPUT_OWNER } from "./services.ts";
 import {
   enterState,
   findExecution,
   isoTime,
-  OUTPUT_OWNER,
   save,
   selectExecutions,
   taskOf,

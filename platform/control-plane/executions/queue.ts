@@ -8,17 +8,23 @@ import { fragment } from "../storage/fragments.ts";
 import { requireMembership } from "../workspaces/membership.ts";
 import { finalResponseOf } from "./messages.ts";
 import { SANDBOX_RUNTIME_ID } from "./sandboxRuntime.ts";
-import { executionObservers, type ExecutionQueue, type ExecutionTask, type Requester } from "./services.ts";
+import {
+  executionObservers,
+  OUTPUT_OWNER,
+  type ExecutionQueue,
+  type ExecutionTask,
+  type Requester,
+} from "./services.ts";
 import {
   direct,
   filterCondition,
   findExecution,
   isoTime,
-  OUTPUT_OWNER,
   requireExecution,
   save,
   selectExecutions,
   taskOf,
+  visibleTo,
   type Execution,
 } from "./store.ts";
 import { finish, requeue } from "./transitions.ts";
@@ -131,6 +137,8 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
   return {
     enqueue: (requester, task) => plane.transaction(() => enqueue(plane, requester, task, null)),
     find: (attemptId) => findExecution(plane, attemptId)?.record,
+    localeOf: (attemptId) => findExecution(plane, attemptId)?.control.locale,
+    visibleTo: (actorId) => visibleTo(plane, actorId),
     list: (filter, limit = DEFAULT_LIST_LIMIT) =>
       selectExecutions(
         plane,

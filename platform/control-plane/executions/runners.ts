@@ -20,8 +20,8 @@ import { fragment } from "../storage/fragments.ts";
 import { applyReport, claimNext, countLeases, recoverUnheldLeases, requireLease, start } from "./leases.ts";
 import { actAs } from "./queue.ts";
 import { isSandboxRuntime, SANDBOX_RUNTIME } from "./sandboxRuntime.ts";
-import { taskTokenOperations } from "./services.ts";
-import { OUTPUT_OWNER, selectExecutions, write, type Execution } from "./store.ts";
+import { OUTPUT_OWNER, taskTokenOperations } from "./services.ts";
+import { selectExecutions, write, type Execution } from "./store.ts";
 
 const authenticateTask =
   (plane: ControlPlane): Authenticator =>

@@ -7,6 +7,7 @@ import type {
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import type { DirectExecutionBody } from "@corvane/client-sdk/runtimeIdentity/directExecution.ts";
 import type { Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
 import type { WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
 import type { Fragment } from "../storage/fragments.ts";
@@ -89,8 +90,12 @@ export interface ExecutionFilter {
 export interface ExecutionQueue {
   enqueue(requester: Requester, task: ExecutionTask): ExecutionRecord;
   find(attemptId: string): ExecutionRecord | undefined;
+  /** The requester's language when it was enqueued. */
+  localeOf(attemptId: string): Locale | undefined;
   /** Newest first. */
   list(filter: ExecutionFilter, limit?: number): ExecutionRecord[];
+  /** A condition on `executions` for those that the person may see. */
+  visibleTo(actorId: string): Fragment;
   /** Leaves a finished execution as it is. */
   cancel(attemptId: string, reason: string): ExecutionRecord;
   pause(attemptId: string): ExecutionRecord;
@@ -100,6 +105,9 @@ export interface ExecutionQueue {
   /** What the agent finally said, in full, and the files that it delivered. */
   result(attemptId: string): { readonly response: string; readonly files: readonly FileRecord[] };
 }
+
+/** The owner type of the files that an execution delivers; the attempt id is the owner. */
+export const OUTPUT_OWNER = "EXECUTION";
 
 export const executionQueue = serviceKey<ExecutionQueue>("executionQueue");
 

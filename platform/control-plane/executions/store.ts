@@ -48,7 +48,6 @@ export interface Execution {
   readonly control: Control;
 }
 
-export const OUTPUT_OWNER = "EXECUTION";
 export const REPLY_OWNER = "HUMAN_REQUEST";
 
 export const isoTime = (milliseconds: number): string => new Date(milliseconds).toISOString();

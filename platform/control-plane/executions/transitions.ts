@@ -9,10 +9,10 @@ import { fragment } from "../storage/fragments.ts";
 import { closeApproval, decideApproval } from "./approvals.ts";
 import { closeHumanRequest } from "./humanRequests.ts";
 import { appendMessages } from "./messages.ts";
+import { OUTPUT_OWNER } from "./services.ts";
 import {
   enterState,
   isoTime,
-  OUTPUT_OWNER,
   requireExecution,
   save,
   selectExecutions,

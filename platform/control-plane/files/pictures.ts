@@ -1,5 +1,6 @@
 import type { AvatarRecord } from "@corvane/client-sdk/controlPlane/operations/account.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
+import type { WorkspaceScope } from "../storage/records.ts";
 
 /** How people and workspaces refer to their pictures; each is shown in a workspace, by a person, or both. */
 export const pictureMigration = `
@@ -24,6 +25,17 @@ export function requireOwnPicture(
     WHERE id = ${objectId} AND uploaded_by = ${actorId} AND committed = 1 AND owner_type = 'AVATAR'`;
   if (!isOwn) throw new ApiError(404, "FILE_NOT_FOUND");
   return objectId;
+}
+
+/** Throws unless the member uploaded the picture in this workspace. */
+export function requireWorkspacePicture(
+  plane: ControlPlane,
+  { actorId, tenantId, workspaceId }: WorkspaceScope & { readonly actorId: string },
+  objectId: string,
+): void {
+  requireOwnPicture(plane, actorId, { objectId, tenantId });
+  if (!plane.sql.get`SELECT 1 FROM files WHERE id = ${objectId} AND workspace_id = ${workspaceId}`)
+    throw new ApiError(404, "FILE_NOT_FOUND");
 }
 
 export interface Picture {

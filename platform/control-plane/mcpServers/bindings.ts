@@ -1,16 +1,6 @@
-import type { Member } from "../agents/services.ts";
-import { selectWorkers, workers, type Worker } from "../agents/store.ts";
+import { changeServers, workersWithServers, type Member, type Worker } from "../agents/services.ts";
 import type { ControlPlane } from "../module.ts";
-import { fragment } from "../storage/fragments.ts";
-import type { WorkspaceScope } from "../storage/records.ts";
 import { findActiveServer, updateServer, type Server } from "./store.ts";
-
-/** The workers of the workspace that have any server. */
-export const workersWithServers = (plane: ControlPlane, { workspaceId }: WorkspaceScope): Worker[] =>
-  selectWorkers(
-    plane,
-    fragment`workspace_id = ${workspaceId} AND json_array_length(data, '$.configuration.toolServerReferences') > 0`,
-  );
 
 export const isBound = ({ configuration }: Worker, serverId: string): boolean =>
   configuration.toolServerReferences.some((id) => id.toLowerCase() === serverId.toLowerCase());
@@ -18,19 +8,11 @@ export const isBound = ({ configuration }: Worker, serverId: string): boolean =>
 export const serversOf = (plane: ControlPlane, worker: Worker): Server[] =>
   worker.configuration.toolServerReferences.flatMap((id) => findActiveServer(plane, worker, id) ?? []);
 
-export function setBound(plane: ControlPlane, worker: Worker, serverId: string, bound: boolean): void {
-  workers.update(
-    plane,
-    worker,
-    { id: worker.id, tag: null, eventType: "AgentUpdated" },
-    ({ configuration }) => {
-      const others = configuration.toolServerReferences.filter((id) => id.toLowerCase() !== serverId);
-      return {
-        configuration: { ...configuration, toolServerReferences: bound ? [...others, serverId] : others },
-      };
-    },
-  );
-}
+export const setBound = (plane: ControlPlane, worker: Worker, serverId: string, bound: boolean): void =>
+  changeServers(plane, worker, (serverIds) => {
+    const others = serverIds.filter((id) => id.toLowerCase() !== serverId);
+    return bound ? [...others, serverId] : others;
+  });
 
 /** Its secrets go with it, and so do its bindings: a missing server would fail every run of its agents. */
 export const archiveServer = (plane: ControlPlane, member: Member, id: string, tag: string): Server =>

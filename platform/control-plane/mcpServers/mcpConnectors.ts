@@ -8,13 +8,12 @@ import { mcpConnectorOperations } from "@corvane/client-sdk/controlPlane/operati
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { entityTagVersion } from "@corvane/client-sdk/validation/schemas.ts";
 import { requireInvokable, requireWorker } from "../agents/access.ts";
-import type { Member } from "../agents/services.ts";
-import type { Worker } from "../agents/store.ts";
+import { workersWithServers, type Member, type Worker } from "../agents/services.ts";
 import { executionResources } from "../executions/services.ts";
 import { controlPlaneModule, requireVersion, type ControlPlane } from "../module.ts";
 import { provide } from "../services.ts";
 import { allRows, fragment, runStatement } from "../storage/fragments.ts";
-import { archiveServer, isBound, serversOf, setBound, workersWithServers } from "./bindings.ts";
+import { archiveServer, isBound, serversOf, setBound } from "./bindings.ts";
 import { createConnector, updateConnector } from "./connectorEdits.ts";
 import { executeEmployeeMcp, memberKeysMigration } from "./memberKeys.ts";
 import { executionServers, runtimeRecordOf } from "./runtimeRecords.ts";

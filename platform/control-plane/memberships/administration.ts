@@ -9,7 +9,7 @@ import {
   type ControlPlane,
   type WorkspaceCaller,
 } from "../module.ts";
-import { organizationTable } from "../organizations/organizationStore.ts";
+import { getOrganization } from "../organizations/services.ts";
 import { personnelTables } from "../productSettings/personnel.ts";
 import { hasOtherOwner, memberEvent } from "../workspaces/membership.ts";
 import { importMembers } from "./memberImport.ts";
@@ -131,7 +131,7 @@ export const memberAdministration = controlPlaneModule({
 
     changeWorkspaceMemberOrganizationV1(caller, _workspaceId, actorId, tag, { organizationId = null }) {
       manageableMember(plane, caller, actorId);
-      if (organizationId) organizationTable.get(plane, caller, organizationId);
+      if (organizationId) getOrganization(plane, caller, organizationId);
       return writeMember(
         plane,
         caller,

@@ -2,7 +2,7 @@ import type { MemberDirectoryPage } from "@corvane/client-sdk/controlPlane/opera
 import { subtreeIds } from "@corvane/client-sdk/memberships/organizationTree.ts";
 import type { MemberCounts } from "@corvane/client-sdk/memberships/records.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
-import { listOrganizations } from "../organizations/organizationStore.ts";
+import { listOrganizations } from "../organizations/services.ts";
 import { allRows, fragment, joinFragments, type Fragment } from "../storage/fragments.ts";
 import { parseCount, parsePageSize } from "../storage/paging.ts";
 import { memberSource, selectMembers } from "./memberStore.ts";

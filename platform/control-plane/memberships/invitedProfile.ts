@@ -1,6 +1,6 @@
 import { findAccount } from "../login/accounts.ts";
 import type { ControlPlane } from "../module.ts";
-import { organizationTable } from "../organizations/organizationStore.ts";
+import { findOrganization } from "../organizations/services.ts";
 import { personnelTables } from "../productSettings/personnel.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
 import {
@@ -52,7 +52,7 @@ export function settleIn(
     phoneNumber,
     employeeNumber:
       employeeNumber && holderOfEmployeeNumber(plane, scope, employeeNumber) ? undefined : employeeNumber,
-    organizationId: organizationId && organizationTable.find(plane, scope, organizationId)?.id,
+    organizationId: organizationId && findOrganization(plane, scope, organizationId)?.id,
     positionId: positionId && personnelTables.positions.find(plane, scope, positionId)?.id,
     ...supervisorChange(plane, scope, actorId, supervisorEmail),
   };

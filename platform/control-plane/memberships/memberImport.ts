@@ -5,7 +5,7 @@ import type {
 } from "@corvane/client-sdk/memberships/imports.ts";
 import type { InvitationRole } from "@corvane/client-sdk/memberships/records.ts";
 import { WORKSPACE_MEMBER_ROLE_CHANGED_EVENT } from "@corvane/client-sdk/realtime/events.ts";
-import { changeInvitation, issueInvitation } from "../invitations/invitationStore.ts";
+import { changeInvitation, issueInvitation } from "../invitations/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { countActions, toImportPreview, type ImportStep } from "./importPreview.ts";
 import { supervisorChange } from "./invitedProfile.ts";

@@ -10,10 +10,10 @@ import {
 import { hasCycleFrom } from "@corvane/client-sdk/memberships/organizationTree.ts";
 import type { EditableRole, MemberPosition } from "@corvane/client-sdk/memberships/records.ts";
 import { isEmailAddress, present } from "@corvane/client-sdk/validation/values.ts";
-import { listOpenInvitations, type Invitation } from "../invitations/invitationStore.ts";
+import { listOpenInvitations, type Invitation } from "../invitations/services.ts";
 import { findAccountByName } from "../login/accounts.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
-import { listOrganizations, nameKey } from "../organizations/organizationStore.ts";
+import { listOrganizations, nameKey } from "../organizations/services.ts";
 import { personnelTables } from "../productSettings/personnel.ts";
 import { fragment } from "../storage/fragments.ts";
 import { repeatedAmong } from "./importPreview.ts";

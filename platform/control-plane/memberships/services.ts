@@ -3,6 +3,8 @@ import type { WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
 
+export { findMember, getMember, guardOwner, guardSelf } from "./memberStore.ts";
+
 /** Provided by the domain that owns projects: they change hands before their owner is removed. */
 export interface MemberProjects {
   ownedBy(scope: WorkspaceScope, actorId: string): readonly OwnedProject[];

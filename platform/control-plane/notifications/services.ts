@@ -33,6 +33,7 @@ export interface Notifier {
   notify(notification: NewNotification): void;
   /** What was asked for has been dealt with, so the notifications no longer count as unread. */
   complete(workspaceId: string, key: string, context?: Readonly<Record<string, unknown>>): void;
+  countUnread(caller: WorkspaceCaller): number;
 }
 
 export const notifier = serviceKey<Notifier>("notifier");

@@ -144,4 +144,5 @@ export const createNotifier = (plane: ControlPlane): Notifier => ({
       for (const row of rows)
         announce(plane, workspaceId, row["actor_id"] as string, "NOTIFICATIONS_UPDATED");
     }),
+  countUnread: (caller) => countUnread(plane, caller),
 });

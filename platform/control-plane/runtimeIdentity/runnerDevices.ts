@@ -11,7 +11,7 @@ import { newId } from "../ids.ts";
 import { listOfferings, mayUse } from "../models/offerings.ts";
 import { RULES_MODEL } from "../models/rulesChat.ts";
 import { ApiError, controlPlaneModule, type WorkspaceCaller } from "../module.ts";
-import { listRuntimes } from "../runtimes/store.ts";
+import { listRuntimes } from "../runtimes/services.ts";
 import { authenticateRunner } from "./authenticateRunner.ts";
 import { findOwnRuntime } from "./ownRuntime.ts";
 import { runtimeRegistry, type RuntimeRegistration } from "./services.ts";

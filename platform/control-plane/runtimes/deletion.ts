@@ -1,18 +1,14 @@
 import type { RuntimeDeletionMode } from "@corvane/client-sdk/runtimes/records.ts";
 import { archiveWorker, deleteEmployees } from "../agents/lifecycle.ts";
-import { selectWorkers } from "../agents/store.ts";
+import { workersOnRuntime } from "../agents/services.ts";
 import { executionQueue } from "../executions/services.ts";
 import { hashOf } from "../login/secrets.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { runtimeRegistry } from "../runtimeIdentity/services.ts";
-import { fragment } from "../storage/fragments.ts";
 import { fleets, requireRuntime } from "./store.ts";
 
-const boundWorkers = (plane: ControlPlane, { workspaceId }: WorkspaceCaller, runtimeId: string) =>
-  selectWorkers(
-    plane,
-    fragment`workspace_id = ${workspaceId} AND data ->> '$.configuration.runtimeId' = ${runtimeId}`,
-  ).filter(({ lifecycle }) => lifecycle === "ACTIVE");
+const boundWorkers = (plane: ControlPlane, caller: WorkspaceCaller, runtimeId: string) =>
+  workersOnRuntime(plane, caller, runtimeId).filter(({ lifecycle }) => lifecycle === "ACTIVE");
 
 export function planDeletion(plane: ControlPlane, caller: WorkspaceCaller, runtimeId: string) {
   requireRuntime(plane, caller, runtimeId, "MANAGE");

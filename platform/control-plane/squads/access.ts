@@ -1,8 +1,7 @@
 import type { SquadAction } from "@corvane/client-sdk/squads/records.ts";
 import { mayManage } from "../agents/access.ts";
 import { accessDenied, accessRank, ownsOrAdministers, rankOf } from "../agents/permissions.ts";
-import type { Member } from "../agents/services.ts";
-import { findWorker, VERSION_CONFLICT, type Worker } from "../agents/store.ts";
+import { findWorker, VERSION_CONFLICT, type Member, type Worker } from "../agents/services.ts";
 import { ApiError, requireVersion, type ControlPlane } from "../module.ts";
 import { squadTable, type StoredMember, type StoredSquad } from "./store.ts";
 

@@ -1,8 +1,7 @@
 import type { DirectoryQuery } from "@corvane/client-sdk/agents/directory.ts";
 import type { Squad, SquadDirectoryPage } from "@corvane/client-sdk/squads/records.ts";
 import { choose, pageOf } from "../agents/directory.ts";
-import { organizationTree, type Member } from "../agents/services.ts";
-import { foldText } from "../agents/store.ts";
+import { foldText, organizationTree, type Member } from "../agents/services.ts";
 import type { ControlPlane } from "../module.ts";
 import { allowedActions } from "./access.ts";
 import { squadTable, usageOf, type StoredSquad } from "./store.ts";

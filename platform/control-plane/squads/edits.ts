@@ -6,11 +6,16 @@ import type {
 } from "@corvane/client-sdk/controlPlane/operations/squads.ts";
 import { MAX_SQUAD_MEMBERS } from "@corvane/client-sdk/squads/records.ts";
 import { mayManage, requireWorker, workerNotFound } from "../agents/access.ts";
-import { requireOrganization, requireWorkspacePicture } from "../agents/edits.ts";
 import { isShared, setShared, writeGrants } from "../agents/permissions.ts";
-import { organizationTree, type Member } from "../agents/services.ts";
-import { foldText, searchFields } from "../agents/store.ts";
-import { getMember } from "../memberships/memberStore.ts";
+import {
+  foldText,
+  organizationTree,
+  requireOrganization,
+  searchFields,
+  type Member,
+} from "../agents/services.ts";
+import { requireWorkspacePicture } from "../files/pictures.ts";
+import { getMember } from "../memberships/services.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { mayEnlist, requireSquad, workerOf } from "./access.ts";
 import { squadTable, type StoredMember, type StoredSquad } from "./store.ts";

@@ -1,7 +1,7 @@
 import type { WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
 import type { SquadMemberStatus } from "@corvane/client-sdk/squads/records.ts";
 import type { SquadRoutingStrategy } from "@corvane/client-sdk/workbench/squads.ts";
-import { VERSION_CONFLICT } from "../agents/store.ts";
+import { VERSION_CONFLICT } from "../agents/services.ts";
 import type { ControlPlane } from "../module.ts";
 import { recordTable, type StoredRecord } from "../storage/records.ts";
 

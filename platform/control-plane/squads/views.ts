@@ -1,9 +1,8 @@
 import type { Squad, SquadMember, SquadMemberDetail } from "@corvane/client-sdk/squads/records.ts";
 import { workerNotFound } from "../agents/access.ts";
 import { accessRank, isShared } from "../agents/permissions.ts";
-import type { Member } from "../agents/services.ts";
-import type { Worker } from "../agents/store.ts";
-import { findMember } from "../memberships/memberStore.ts";
+import type { Member, Worker } from "../agents/services.ts";
+import { findMember } from "../memberships/services.ts";
 import type { ControlPlane } from "../module.ts";
 import { workerSkills } from "../skills/services.ts";
 import { allowedActions, workerOf } from "./access.ts";

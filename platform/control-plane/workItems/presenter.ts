@@ -4,7 +4,7 @@ import type { WorkItemAssignee, WorkItemDetail } from "@corvane/client-sdk/workI
 import type { WorkActor } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { agentDirectory } from "../agents/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
-import { projectTable } from "../projects/store.ts";
+import { findProjectRecord } from "../projects/services.ts";
 import { findAppearance, hasRole } from "../workspaces/membership.ts";
 import { labelIdsOf, labelTable } from "./labels.ts";
 import type { WorkItem } from "./services.ts";
@@ -35,7 +35,7 @@ function memoized<Value>(load: (id: string) => Value): (id: string) => Value {
 export function presenter(plane: ControlPlane, caller: WorkspaceCaller) {
   const member = memoized((id) => findAppearance(plane, caller.workspaceId, id));
   const worker = memoized((id) => plane.service(agentDirectory).find(caller, id));
-  const project = memoized((id) => projectTable.find(plane, caller, id));
+  const project = memoized((id) => findProjectRecord(plane, caller, id));
   const label = memoized((id) => labelTable.get(plane, caller, id));
 
   function actor({ type, id, name }: NamedActor): WorkItemAssignee {

@@ -1,6 +1,6 @@
 import { WORK_PRIORITIES } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
-import { projectTable, requireNotArchived, visibleProjectIds } from "../projects/store.ts";
+import { findProjectRecord, requireNotArchived, visibleProjectIds } from "../projects/services.ts";
 import { allRows, fragment, type Fragment, type Row } from "../storage/fragments.ts";
 import type { WorkItem } from "./services.ts";
 
@@ -63,7 +63,7 @@ export function requireItem(plane: ControlPlane, caller: WorkspaceCaller, id: st
 }
 
 export const projectOf = (plane: ControlPlane, item: WorkItem) =>
-  item.projectId === undefined ? undefined : projectTable.find(plane, item, item.projectId);
+  item.projectId === undefined ? undefined : findProjectRecord(plane, item, item.projectId);
 
 export function requireWritable(
   plane: ControlPlane,

@@ -7,7 +7,7 @@ import { executionQueue } from "../executions/services.ts";
 import { deleteFilesOf } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
-import { requireNotArchived, requireProject } from "../projects/store.ts";
+import { requireNotArchived, requireProject } from "../projects/services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { findAppearance } from "../workspaces/membership.ts";
 import {

@@ -7,7 +7,7 @@ import type {
 } from "@corvane/client-sdk/agents/activity.ts";
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { isDateString } from "@corvane/client-sdk/validation/values.ts";
-import { recordOf, visibleTo } from "../../executions/store.ts";
+import { executionQueue } from "../../executions/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { allRows, fragment, type Fragment } from "../../storage/fragments.ts";
 import { pageByNumber, type NumberedPageRequest } from "../../storage/paging.ts";
@@ -42,13 +42,14 @@ export function runPage(
   worker: Worker,
   query: NumberedPageRequest & { readonly filter?: string },
 ): AgentRunPage {
-  const select = fragment`SELECT record FROM executions WHERE worker_id = ${worker.id} AND ${visibleTo(plane, member.actorId)}
+  const isVisible = plane.service(executionQueue).visibleTo(member.actorId);
+  const select = fragment`SELECT record FROM executions WHERE worker_id = ${worker.id} AND ${isVisible}
     AND ${query.filter === "fail" ? HAS_FAILED : fragment`TRUE`} ORDER BY position DESC`;
   const found = pageByNumber(plane, select, query);
   const { items, ...page } = toPage(found.items, found);
   const [workItems] = plane.services(workItemRecords);
   const runs = items.map((row) => {
-    const execution = recordOf<ExecutionRecord>(row);
+    const execution = JSON.parse(row["record"] as string) as ExecutionRecord;
     return runOf(execution, execution.workItemId ? workItems?.find(member, execution.workItemId) : undefined);
   });
   return { ...page, runs };

@@ -5,7 +5,7 @@ import type { ExecutionAssignment } from "@corvane/client-sdk/executions/runnerP
 import { subscribeToEvents } from "../../events/eventLog.ts";
 import { claimNext, recoverUnheldLeases } from "../../executions/leases.ts";
 import { SANDBOX_RUNTIME } from "../../executions/sandboxRuntime.ts";
-import { findExecution } from "../../executions/store.ts";
+import { executionQueue } from "../../executions/services.ts";
 import { controlPlaneModule } from "../../module.ts";
 
 const report = (failure: unknown) =>
@@ -27,7 +27,7 @@ export const sandboxExecutions = controlPlaneModule({
     async function removeEndedFolders(): Promise<void> {
       for (const attemptId of await readdir(workspacesRoot).catch(() => [])) {
         if (shutdown.signal.aborted || running.values().some((id) => id === attemptId)) continue;
-        const state = findExecution(plane, attemptId)?.record.state;
+        const state = plane.service(executionQueue).find(attemptId)?.state;
         if (!state || isTerminalExecutionState(state))
           await rm(path.join(workspacesRoot, attemptId), { recursive: true, force: true }).catch(report);
       }

@@ -3,7 +3,7 @@ import type { ExecutionAssignment } from "@corvane/client-sdk/executions/runnerP
 import { execute } from "../../../host-program/execution/execute.ts";
 import { createRunner } from "../../../host-program/worker/runner.ts";
 import { SANDBOX_RUNTIME, SANDBOX_RUNTIME_CREDENTIAL } from "../../executions/sandboxRuntime.ts";
-import { requireExecution } from "../../executions/store.ts";
+import { executionQueue } from "../../executions/services.ts";
 import type { ControlPlane } from "../../module.ts";
 
 /** In a checkout, or beside the control plane in the build. */
@@ -23,7 +23,9 @@ export async function executeInSandbox(
   shutdown: AbortSignal,
 ) {
   const { attemptId } = assignment;
-  const { tenantId, workspaceId } = requireExecution(plane, attemptId).record;
+  const execution = plane.service(executionQueue).find(attemptId);
+  if (!execution) throw new Error("EXECUTION_NOT_FOUND");
+  const { tenantId, workspaceId } = execution;
   const serverUrl = await plane.origin;
   const runner = createRunner(
     { ...SANDBOX_RUNTIME, tenantId, workspaceId, serverUrl, credential: SANDBOX_RUNTIME_CREDENTIAL },

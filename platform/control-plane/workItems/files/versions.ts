@@ -1,6 +1,6 @@
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import type { AttachmentVersion } from "@corvane/client-sdk/workItems/attachments.ts";
-import { OUTPUT_OWNER } from "../../executions/store.ts";
+import { OUTPUT_OWNER } from "../../executions/services.ts";
 import { deleteFile, findFile, updateFile } from "../../files/fileStore.ts";
 import { isFileInUse, type FileReferences } from "../../files/owners.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";

@@ -1,7 +1,7 @@
 import type { WorkInboxQuery } from "@corvane/client-sdk/inbox/workInboxQuery.ts";
 import type { WorkItemMention } from "@corvane/client-sdk/workItems/records.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
-import { countUnread } from "../../notifications/store.ts";
+import { notifier } from "../../notifications/services.ts";
 import { allRows, fragment, sqlName, type Fragment } from "../../storage/fragments.ts";
 import { pageByNumber } from "../../storage/paging.ts";
 import { latestEntry, toTimelineEntry } from "../activity.ts";
@@ -125,5 +125,5 @@ export function loadWorkInbox(plane: ControlPlane, caller: WorkspaceCaller, quer
   });
   const selected = sql.get`SELECT target_id AS selectedWorkItemId, context ->> 'commentId' AS selectedCommentId FROM notifications
     WHERE id = ${notificationId.toLowerCase()} AND workspace_id = ${workspaceId} AND actor_id = ${actorId} AND target_type = 'WORK_ITEM'`;
-  return { ...page, ...selected, items, counts, unreadCount: countUnread(plane, caller) };
+  return { ...page, ...selected, items, counts, unreadCount: plane.service(notifier).countUnread(caller) };
 }

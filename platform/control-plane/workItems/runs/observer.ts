@@ -7,10 +7,9 @@ import { isOneOf, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { toParagraphBlocks } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { MAX_COMMENT_LENGTH } from "@corvane/client-sdk/workItems/comments.ts";
 import { executionQueue } from "../../executions/services.ts";
-import { findExecution } from "../../executions/store.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import { notifier } from "../../notifications/services.ts";
-import { requireNotArchived } from "../../projects/store.ts";
+import { requireNotArchived } from "../../projects/services.ts";
 import { notify, subscriberIds } from "../activity.ts";
 import { addComment, loadComment } from "../collaboration/commentStore.ts";
 import type { NamedActor } from "../presenter.ts";
@@ -65,7 +64,8 @@ function followStatus(plane: ControlPlane, item: WorkItem, execution: ExecutionR
 }
 
 /** The language in which the run was asked for, for recipients who have chosen none. */
-const localeOf = (plane: ControlPlane, attemptId: string) => findExecution(plane, attemptId)?.control.locale;
+const localeOf = (plane: ControlPlane, attemptId: string) =>
+  plane.service(executionQueue).localeOf(attemptId);
 
 const toBlocks = (response: string) => toParagraphBlocks(toPlainText(response).slice(0, MAX_COMMENT_LENGTH));
 

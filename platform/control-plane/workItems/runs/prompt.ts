@@ -1,6 +1,6 @@
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import type { ControlPlane } from "../../module.ts";
-import { resourceTable } from "../../projects/store.ts";
+import { listProjectResources } from "../../projects/services.ts";
 import type { StoredComment } from "../collaboration/commentStore.ts";
 import type { WorkItem } from "../services.ts";
 import { parseRecord, projectOf } from "../store.ts";
@@ -15,7 +15,7 @@ const section = (heading: string, lines: readonly string[]) =>
 export function workPrompt(plane: ControlPlane, item: WorkItem, instruction?: string): string {
   const { identifier, title, description, dueDate } = item;
   const project = projectOf(plane, item);
-  const resources = project ? resourceTable.list(plane, item, { where: { projectId: project.id } }) : [];
+  const resources = project ? listProjectResources(plane, project) : [];
   const comments = plane.sql.all`SELECT record FROM work_comments
     WHERE work_item_id = ${item.id} AND NOT record ->> 'deleted' ORDER BY position DESC LIMIT ${RECENT_COMMENTS}`.map(
     (row) => parseRecord<StoredComment>(row),

@@ -1,0 +1,7 @@
+export {
+  changeInvitation,
+  issueInvitation,
+  listOpenInvitations,
+  revokeInvitationsTo,
+  type Invitation,
+} from "./invitationStore.ts";

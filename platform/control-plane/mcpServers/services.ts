@@ -1,0 +1,1 @@
+export { isBindableServer, requireBindableServer } from "./store.ts";

@@ -1,0 +1,1 @@
+export { listRuntimes } from "./store.ts";
