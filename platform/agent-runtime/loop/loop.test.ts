@@ -150,7 +150,7 @@ test("a goal continues until it is reached; it can be changed and paused meanwhi
     stopReason: "end_turn",
     _meta: { corvane: { goalDisposition: "complete" } },
   });
-  expect(model.requests.at(-1)?.messages[0]?.content).toContain("Count to five");
+  expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("目标：Count to five");
   expect(runtime.said()).toMatch(/All done\.$/);
 });
 

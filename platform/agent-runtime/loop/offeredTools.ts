@@ -49,9 +49,7 @@ export function offeredTools(
   const room = { count: MAX_TOOLS - settled.length, tokens: contextTokens * MAX_SHARE };
   const added = choose(tools.filter(isNew), room);
   if (!added.length) return settled;
-  const event = { type: "tools.offered", data: { tools: [...settled, ...added] } };
-  // Nobody loads the conversation of a graph's node again.
-  if (session.parent && !session.role) session.conversation.apply(event);
-  else session.record(event.type, event.data);
-  return event.data.tools;
+  const offered = [...settled, ...added];
+  session.recordContext("tools.offered", { tools: offered });
+  return offered;
 }

@@ -9,13 +9,13 @@ import { isGoalBudgetSpent } from "../sessions/goal.ts";
 import type { Message } from "../sessions/conversation.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
-import { systemPrompt } from "../texts/system.ts";
 import type { Translate } from "../texts/messages.ts";
 import { toolsFor, type ToolSet } from "../tools/toolTable.ts";
 import type { ToolResult } from "../tools/tool.ts";
 import { compact } from "./compaction.ts";
 import { sendAnswer, ModelStreamer, type PartialResponse } from "./modelStreamer.ts";
 import { adviseOn } from "./describeFailure.ts";
+import { currentInstructions } from "./instructions.ts";
 import { offeredTools } from "./offeredTools.ts";
 import { callUsageOf, tokensOfAll, tokensOfText, usageOf } from "./tokens.ts";
 import { callTool } from "./callTool.ts";
@@ -168,7 +168,7 @@ export class Work {
     const { conversation, modelLimits } = this.#turn.session;
     const isBlind = modelLimits.isBlind || !this.#model.vision;
     return {
-      system: systemPrompt(this.#turn),
+      system: currentInstructions(this.#turn),
       messages: isBlind ? conversation.messages.map(withoutPictures) : conversation.messages,
       tools: offeredTools(this.#turn, this.#tools.all, this.#model.contextTokens),
     };

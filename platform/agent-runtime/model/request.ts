@@ -79,8 +79,9 @@ export function chatRequest(settings: ModelSettings, request: ModelRequest): obj
     model,
     stream: true,
     stream_options: profile === "CONSERVATIVE" ? undefined : { include_usage: true },
-    messages: [...chatMessages(request, settings)],
-    tools: tools.length ? tools : undefined,
     reasoning_effort: reasoningEffort,
+    // What never changes comes first.
+    tools: tools.length ? tools : undefined,
+    messages: [...chatMessages(request, settings)],
   };
 }

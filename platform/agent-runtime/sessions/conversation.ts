@@ -14,6 +14,9 @@ export interface ToolRequest {
   readonly extraContent?: unknown;
 }
 
+/** Instructions by topic. */
+type Topics = Readonly<Record<string, string>>;
+
 export interface Goal {
   readonly id: string;
   objective: string;
@@ -27,6 +30,12 @@ export interface Goal {
 const MAX_NAME_LENGTH = 64;
 const MAX_EXCHANGES = 12;
 const MAX_EXCHANGE_LENGTH = 2000;
+const MAX_ENDED_LENGTH = 200;
+/** With more, providers take only small ones. */
+const MAX_PICTURES = 20;
+/** In characters of their data URLs, which leaves room for the rest of a request. */
+const MAX_PICTURE_LENGTH = 24 << 20;
+const REMOVED = "[Pictures left out, to make room. Open the file again to see it.]";
 const INTERRUPTED = "This tool was interrupted, and its outcome is unknown.";
 
 /** The model's context: the messages of a conversation in a provider-neutral format. */
@@ -37,6 +46,8 @@ export type Message =
       readonly images?: readonly string[];
       /** Written by this program and not by the user. */
       readonly isOwn?: true;
+      /** Holds until the next summary, which begins with new instructions. */
+      readonly isInstruction?: true;
     }
   | {
       readonly role: "assistant";
@@ -85,6 +96,8 @@ function speakerOf(participant: unknown): string {
 export class Conversation {
   messages: Message[] = [];
   goal: Goal | undefined;
+  /** What the requests begin with, and the topics that hold now. Later changes are messages. */
+  instructions: { readonly system: string; readonly topics: Topics } | undefined;
   /** The tools in the requests of this conversation, which are settled with its first one. */
   offeredTools: readonly ToolDescription[] | undefined;
   /** The addresses of files that the user has given. */
@@ -123,6 +136,7 @@ export class Conversation {
           images: isTextList(data.images) ? data.images : [],
           isOwn: true,
         });
+        this.#limitPictures();
         break;
       case "model.answered":
         this.#answer(textOf(data.text), {
@@ -165,11 +179,15 @@ export class Conversation {
       case "goal.ended":
         this.goal = undefined;
         break;
+      case "instructions.given":
+        this.#instruct(data.topics as Topics);
+        break;
       case "tools.offered":
         this.offeredTools = data.tools as ToolDescription[];
         break;
       case "conversation.context_reset":
         this.offeredTools = undefined;
+        this.instructions = undefined;
         this.messages = [];
         this.exchanges = [];
         this.pendingDelegation = undefined;
@@ -188,6 +206,41 @@ export class Conversation {
       case "conversation.compacted":
         this.#compact(data);
         break;
+    }
+  }
+
+  #instruct(topics: Topics): void {
+    const known = this.instructions;
+    this.instructions = { system: known?.system ?? Object.values(topics).join("\n\n"), topics };
+    if (!known) return;
+    const changed = Object.entries(topics).filter(([name, text]) => known.topics[name] !== text);
+    const ended = Object.entries(known.topics).filter(([name]) => !(name in topics));
+    const parts = [
+      "Your instructions have changed.",
+      ...changed.map(([, text]) => text),
+      ...ended.map(([, text]) => `No longer valid: ${text.slice(0, MAX_ENDED_LENGTH).toWellFormed()}`),
+    ];
+    const note = { role: "user", text: parts.join("\n\n"), isOwn: true, isInstruction: true } as const;
+    // The user's message stays the last one, and is to be answered.
+    const request = this.messages.findLast(isRequest);
+    const place = request && request === this.messages.at(-1) ? -1 : this.messages.length;
+    this.messages.splice(place, 0, note);
+  }
+
+  /** Providers limit a request's size and its pictures. Many go at once, since each change has all read anew. */
+  #limitPictures(): void {
+    const shown = this.messages.filter((message) => message.role === "user" && message.images?.length);
+    const weigh = (messages: readonly Message[]) =>
+      messages.flatMap((message) => (message.role === "user" ? (message.images ?? []) : []));
+    const isWithin = (images: readonly string[], share = 1) =>
+      images.length <= MAX_PICTURES * share &&
+      images.reduce((sum, { length }) => sum + length, 0) <= MAX_PICTURE_LENGTH * share;
+    if (isWithin(weigh(shown))) return;
+    while (shown.length > 1 && !isWithin(weigh(shown), 0.5)) {
+      const oldest = shown.shift();
+      this.messages = this.messages.map((message) =>
+        message === oldest ? { role: "user", text: `${message.text}\n${REMOVED}`, isOwn: true } : message,
+      );
     }
   }
 
@@ -217,9 +270,10 @@ export class Conversation {
       typeof keptMessages === "number" && keptMessages > 0 ? this.messages.slice(-keptMessages) : [];
     const retained = isTextList(retainedHistory) ? retainedHistory : [];
     this.offeredTools = undefined;
+    this.instructions = undefined;
     this.messages = [
       { role: "user", text: [textOf(summary), ...retained].join("\n\n"), isOwn: true },
-      ...kept,
+      ...kept.filter((message) => !("isInstruction" in message)),
     ];
   }
 }

@@ -40,7 +40,7 @@ test("a goal reports its cycles and evidence, and a new objective starts afresh"
   await prompt("Paint", { ...GOAL, goalObjective: "Paint" });
   await prompt("Add up", { ...GOAL, goalObjective: "Add up" });
   await prompt("These", { ...GOAL, goalObjective: "Add up" });
-  expect(model.requests.at(-1)?.messages[0]?.content).toContain("目标：Add up");
+  expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("目标：Add up");
   expect(runtime.extensions("runtime").at(-1)).toMatchObject({
     mode: "LOOP",
     payload: {

@@ -152,7 +152,7 @@ export class SessionLog {
       signal.throwIfAborted();
       if (!line.toLowerCase().includes(JSON.stringify(wanted).slice(1, -1))) continue;
       const { type, data } = readEvent(line);
-      if (type === "tools.offered") continue;
+      if (type === "tools.offered" || type === "instructions.given") continue;
       for (const text of textsIn(data)) {
         const position = text.toLowerCase().indexOf(wanted);
         if (position < 0) continue;

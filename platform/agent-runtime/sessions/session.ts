@@ -176,6 +176,12 @@ export class Session {
     this.conversation.apply({ type, data: data as ValueRecord });
   }
 
+  /** Remembers what a model was told besides the messages. Nobody loads the conversation of a graph's node again. */
+  recordContext(type: string, data: object): void {
+    if (this.parent && !this.role) this.conversation.apply({ type, data: data as ValueRecord });
+    else this.record(type, data);
+  }
+
   /** Await this before any side effect, so that a crash cannot hide what was started. */
   remembered(): Promise<void> {
     return this.#log.flush();

@@ -4,8 +4,9 @@ import type { Turn } from "../sessions/turn.ts";
 import { VIEW_FORMATS } from "./views.ts";
 
 interface Instructions {
-  introduction(folder: string, system: string, date: string): string;
-  cloudIntroduction(folder: string, date: string): string;
+  introduction(folder: string, system: string): string;
+  cloudIntroduction(folder: string): string;
+  today(date: string): string;
   readonly rules: readonly string[];
   readonly asked: string;
   readonly neverAsked: string;
@@ -20,10 +21,11 @@ interface Instructions {
 
 const instructions: Readonly<Record<Locale, Instructions>> = {
   "zh-CN": {
-    introduction: (folder, system, date) =>
-      `你是 Corvane，在用户的电脑上替他们完成工作。工作文件夹：${folder}。系统：${system}。今天是 ${date}。`,
-    cloudIntroduction: (folder, date) =>
-      `你是 Corvane，在云端电脑上替用户完成工作。工作文件夹：${folder}。用户打不开其中的文件，请用 deliver_files 交付成果。今天是 ${date}。`,
+    introduction: (folder, system) =>
+      `你是 Corvane，在用户的电脑上替他们完成工作。工作文件夹：${folder}。系统：${system}。`,
+    cloudIntroduction: (folder) =>
+      `你是 Corvane，在云端电脑上替用户完成工作。工作文件夹：${folder}。用户打不开其中的文件，请用 deliver_files 交付成果。`,
+    today: (date) => `今天是 ${date}。`,
     rules: [
       "先看清楚再动手：用工具查看需要的内容，不猜测，也不声称做过没有做的事。互不依赖的工具在一次回答里一起调用。",
       "把事情做完。成果写成工作文件夹里的文件，只改动任务需要的部分。",
@@ -45,10 +47,11 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
     enterprise: "用户所在企业的说明：",
   },
   "en-US": {
-    introduction: (folder, system, date) =>
-      `You are Corvane, and you do people's work on their own computer. Working folder: ${folder}. System: ${system}. Today is ${date}.`,
-    cloudIntroduction: (folder, date) =>
-      `You are Corvane, and you do people's work on a cloud computer. Working folder: ${folder}. The user can't open the files there: hand results over with deliver_files. Today is ${date}.`,
+    introduction: (folder, system) =>
+      `You are Corvane, and you do people's work on their own computer. Working folder: ${folder}. System: ${system}.`,
+    cloudIntroduction: (folder) =>
+      `You are Corvane, and you do people's work on a cloud computer. Working folder: ${folder}. The user can't open the files there: hand results over with deliver_files.`,
+    today: (date) => `Today is ${date}.`,
     rules: [
       "Look before you act: find out with your tools what you need to know. Don't guess, and never claim what you haven't done. Call tools that don't depend on each other in one answer.",
       "Finish the job. Put results into files in the working folder, and change only what the task needs.",
@@ -71,10 +74,11 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
     enterprise: "About their company:",
   },
   "ja-JP": {
-    introduction: (folder, system, date) =>
-      `あなたは Corvane です。ユーザーのコンピューターで仕事を代わりに行います。作業フォルダー：${folder}。システム：${system}。今日は ${date} です。`,
-    cloudIntroduction: (folder, date) =>
-      `あなたは Corvane です。クラウド上のコンピューターで仕事を代わりに行います。作業フォルダー：${folder}。ユーザーはそこのファイルを開けないため、成果は deliver_files で渡します。今日は ${date} です。`,
+    introduction: (folder, system) =>
+      `あなたは Corvane です。ユーザーのコンピューターで仕事を代わりに行います。作業フォルダー：${folder}。システム：${system}。`,
+    cloudIntroduction: (folder) =>
+      `あなたは Corvane です。クラウド上のコンピューターで仕事を代わりに行います。作業フォルダー：${folder}。ユーザーはそこのファイルを開けないため、成果は deliver_files で渡します。`,
+    today: (date) => `今日は ${date} です。`,
     rules: [
       "まず確認してから動く：必要なことはツールで調べ、推測せず、していないことをしたと言わない。互いに依存しないツールは一度の回答でまとめて呼び出す。",
       "仕事を最後まで終える。成果は作業フォルダー内のファイルにし、必要な部分だけを変更する。",
@@ -96,10 +100,11 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
     enterprise: "所属企業について：",
   },
   "ko-KR": {
-    introduction: (folder, system, date) =>
-      `당신은 Corvane이며 사용자의 컴퓨터에서 일을 대신합니다. 작업 폴더: ${folder}. 시스템: ${system}. 오늘은 ${date}입니다.`,
-    cloudIntroduction: (folder, date) =>
-      `당신은 Corvane이며 클라우드 컴퓨터에서 일을 대신합니다. 작업 폴더: ${folder}. 사용자는 그곳의 파일을 열 수 없으니 결과는 deliver_files로 전달합니다. 오늘은 ${date}입니다.`,
+    introduction: (folder, system) =>
+      `당신은 Corvane이며 사용자의 컴퓨터에서 일을 대신합니다. 작업 폴더: ${folder}. 시스템: ${system}.`,
+    cloudIntroduction: (folder) =>
+      `당신은 Corvane이며 클라우드 컴퓨터에서 일을 대신합니다. 작업 폴더: ${folder}. 사용자는 그곳의 파일을 열 수 없으니 결과는 deliver_files로 전달합니다.`,
+    today: (date) => `오늘은 ${date}입니다.`,
     rules: [
       "먼저 살펴본 뒤 행동합니다. 필요한 것은 도구로 확인하고, 추측하지 않으며, 하지 않은 일을 했다고 말하지 않습니다. 서로 의존하지 않는 도구는 한 번의 답변에서 함께 호출합니다.",
       "일을 끝까지 마칩니다. 결과는 작업 폴더의 파일로 남기고, 필요한 부분만 바꿉니다.",
@@ -124,33 +129,36 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
 
 const SYSTEMS: Readonly<Record<string, string>> = { darwin: "macOS", win32: "Windows", linux: "Linux" };
 
-/** The system prompt, in the user's language. */
-export function systemPrompt(turn: Turn): string {
+/** The system prompt in the user's language, by topics, so that it can be told what has changed. */
+export function instructionsFor(turn: Turn): Readonly<Record<string, string>> {
   const { session, prompt, locale } = turn;
   const { mode, assistantConversation, requester } = prompt;
   const { displayName, aboutMe, enterpriseContext } = requester;
   const { cloud } = session.settings;
   const told = instructions[locale];
-  const date = new Date().toLocaleDateString("sv");
-  return [
-    cloud
-      ? told.cloudIntroduction(cloud.directory, date)
-      : told.introduction(session.cwd, SYSTEMS[process.platform] ?? process.platform, date),
-    [...told.rules, session.approval === "never" ? told.neverAsked : told.asked]
-      .map((rule) => `- ${rule}`)
-      .join("\n"),
+  const modes: Readonly<Partial<Record<typeof mode, string>>> = {
+    PLAN: told.plan,
+    GOAL: told.goal(session.conversation.goal?.objective ?? ""),
+    GRAPH: told.graph,
+  };
+  const topics: Readonly<Record<string, string | false | undefined>> = {
+    place: cloud
+      ? told.cloudIntroduction(cloud.directory)
+      : told.introduction(session.cwd, SYSTEMS[process.platform] ?? process.platform),
+    rules: told.rules.map((rule) => `- ${rule}`).join("\n"),
+    approval: session.approval === "never" ? told.neverAsked : told.asked,
     // Messaging channels and cloud tasks show plain Markdown.
-    !assistantConversation && (!prompt.instructions || session.role) && VIEW_FORMATS,
-    prompt.instructions,
-    describeRoster(turn),
-    mode === "PLAN" && told.plan,
-    mode === "GOAL" && told.goal(session.conversation.goal?.objective ?? ""),
-    mode === "GRAPH" && told.graph,
-    assistantConversation && told.chat,
-    displayName && told.requester(displayName),
-    aboutMe && `${told.about}\n${aboutMe}`,
-    enterpriseContext && `${told.enterprise}\n${enterpriseContext}`,
-  ]
-    .filter(Boolean)
-    .join("\n\n");
+    views: !assistantConversation && (!prompt.instructions || session.role !== undefined) && VIEW_FORMATS,
+    role: prompt.instructions,
+    team: describeRoster(turn),
+    mode: modes[mode],
+    chat: assistantConversation && told.chat,
+    requester: displayName && told.requester(displayName),
+    about: aboutMe && `${told.about}\n${aboutMe}`,
+    enterprise: enterpriseContext && `${told.enterprise}\n${enterpriseContext}`,
+    date: told.today(new Date().toLocaleDateString("sv")),
+  };
+  return Object.fromEntries(
+    Object.entries(topics).filter((topic): topic is [string, string] => Boolean(topic[1])),
+  );
 }

@@ -1,8 +1,11 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { ModelProviderId } from "@corvane/client-sdk/modelProviders/catalog.ts";
-import { expect, onTestFinished, test } from "vitest";
+import { valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { describe, expect, onTestFinished, test } from "vitest";
+import { startModel, type Reply } from "../../../../agent-runtime/testing/model.ts";
 import { startRuntime, temporaryFolder } from "../../../../agent-runtime/testing/runtime.ts";
+import { retryAfter } from "./errors.ts";
 import { startChatPlace } from "../../testing/chatPlace.ts";
 import { startStrictProvider, STRICT_PROVIDER_KEY, type StrictReply } from "../../testing/strictProvider.ts";
 
@@ -64,6 +67,9 @@ test.each<[ModelProviderId, string]>([
       { text: "From another model." },
       { thought: "Back.", calls: [list] },
       { text: "Still there." },
+      { text: "They read files." },
+      { thought: "Anew.", text: "Now,", calls: [list, list] },
+      { text: " done." },
     ]);
     await writeFile(path.join(cwd, "a.txt"), "milk");
     await writeFile(path.join(cwd, "dot.png"), "not looked at by this server");
@@ -79,11 +85,113 @@ test.each<[ModelProviderId, string]>([
 
     const next = await startRuntime();
     await load(session, settings, next);
-    await next.prompt(session, "And again");
+    await next.prompt(session, "And again", { mode: "PLAN", requester: { displayName: "Lin" } });
     await load(session, settingsFor(other, "other-model"), next);
     await next.prompt(session, "What do you say?");
     await load(session, settings, next);
     await next.prompt(session, "And you?");
+    await next.prompt(session, "/compact");
+    await next.prompt(session, "Go on");
     expect(strict.refusals).toEqual([]);
+    expect(next.said()).toMatch(/^The same\.I see\.From another model\.Still there\..*Now, done\.$/s);
   },
 );
+
+const ask = { messages: [{ role: "user", content: "Go" }] };
+
+describe.each<[ModelProviderId, string, refusal: string]>([
+  // It ends its refusals regularly, and marks their text.
+  ["OPENAI", "gpt-6.2-sol", "stop"],
+  ["ANTHROPIC", "claude-opus-5-6", "content_filter"],
+  ["GOOGLE", "gemini-4-hydrogen", "content_filter"],
+])("%s", (provider, model, refusal) => {
+  async function startPlace(script: readonly StrictReply[]) {
+    const [place, strict] = await Promise.all([startChatPlace(), startStrictProvider(script)]);
+    onTestFinished(strict[Symbol.dispose]);
+    place.provide({
+      provider,
+      baseUrl: strict.baseUrl(provider),
+      apiKey: STRICT_PROVIDER_KEY,
+      models: [model],
+    });
+    return { ...place, strict };
+  }
+
+  test("an answer that ends early says how", async () => {
+    const ends = ["length", "refusal", "error", "broken"] as const;
+    const { chat } = await startPlace(ends.map((end) => ({ text: "So", end })));
+    const answers: unknown[] = [];
+    for (const _ of ends) {
+      const response = await chat(provider, { model, ...ask });
+      const { choices, error } = (await response.json()) as ValueRecord;
+      answers.push(valueAt(choices, 0, "finish_reason") ?? [response.status, valueAt(error, "code")]);
+    }
+    expect(answers).toEqual([
+      "length",
+      refusal,
+      [502, expect.stringMatching(/server_error|overloaded_error|UNAVAILABLE/)],
+      [502, "MODEL_PROVIDER_UNREACHABLE"],
+    ]);
+  });
+
+  test("a caller of chat completions finds what it expects, whatever its tools look like", async () => {
+    const calls = [{ name: "look", input: { at: "x" } }];
+    const { chat, strict, client, tenantId, workspaceId, accessToken } = await startPlace([
+      { thought: "Hm.", text: "Look", calls },
+      { text: "A title" },
+    ]);
+    const parameters = { anyOf: [{ properties: { at: { type: "string" } } }, { required: ["at"] }] };
+    const tools = [{ type: "function", function: { name: "look", description: "Looks", parameters } }];
+    const answer = await (await chat(provider, { model, ...ask, tools, max_tokens: 500 })).json();
+    expect(answer).toMatchObject({
+      object: "chat.completion",
+      choices: [
+        {
+          finish_reason: "tool_calls",
+          message: {
+            content: "Look",
+            reasoning_content: "Hm.",
+            tool_calls: [{ type: "function", function: { name: "look", arguments: '{"at":"x"}' } }],
+          },
+        },
+      ],
+      usage: { prompt_tokens: 100, completion_tokens: 10, prompt_tokens_details: { cached_tokens: 60 } },
+    });
+    const request = { content: "Paint" };
+    const title = await client.generateWorkItemTitleV1(tenantId, workspaceId, request, accessToken);
+    expect(title).toEqual({ title: "A title" });
+    expect(strict.refusals).toEqual([]);
+  });
+});
+
+test("what another account's key has encrypted is left out once the provider refuses it", async () => {
+  const done: Reply = (response) => response.end('data: {"type":"response.completed","response":{}}\n\n');
+  const { requests, environment } = await startModel([
+    (response) =>
+      response
+        .writeHead(400)
+        .end('{"error":{"code":"invalid_encrypted_content","message":"The encrypted content is invalid."}}'),
+    done,
+    done,
+  ]);
+  const { provide, chat } = await startChatPlace();
+  const model = "gpt-6.2-sol";
+  provide({ provider: "OPENAI", baseUrl: environment.CORVANE_WORKSPACE_MODEL_BASE_URL, models: [model] });
+  const openai = [{ type: "reasoning", id: "rs_1", summary: [], encrypted_content: "secret" }];
+  const messages = [...ask.messages, { role: "assistant", content: "Gone", extra_content: { openai } }];
+  for (const words of ["On", "And on"]) {
+    const content = { role: "user", content: words };
+    expect((await chat("OPENAI", { model, messages: [...messages, content] })).status).toBe(200);
+  }
+  const sent = requests.map((request) => JSON.stringify(request).includes("secret"));
+  expect(sent).toEqual([true, false, false]);
+});
+
+test.each([
+  [{ "retry-after": "7" }, "{}", "7"],
+  [{ "x-ratelimit-remaining-tokens": "0", "x-ratelimit-reset-tokens": "1m30s" }, "{}", "90"],
+  [{}, '{"error":{"details":[{"retryDelay":"34.5s"}]}}', "34.5"],
+  [{ "x-ratelimit-remaining-tokens": "5", "x-ratelimit-reset-tokens": "9s" }, "{}", undefined],
+])("a busy provider that says %j %s is left alone for %s seconds", (headers, body, expected) => {
+  expect(retryAfter(headers, body, 0)).toBe(expected);
+});

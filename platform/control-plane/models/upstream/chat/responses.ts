@@ -147,7 +147,6 @@ export const responses: ChatProtocol = {
       model: upstream.model,
       ...(system && { instructions: system }),
       ...(tools.length > 0 && { tools, tool_choice: toolChoice(chat["tool_choice"]) }),
-      input: turns.flatMap(inputItems),
       stream: true,
       store: false,
       prompt_cache_key: cacheKey(chat),
@@ -162,6 +161,7 @@ export const responses: ChatProtocol = {
           }
         : { temperature: chat["temperature"] }),
       ...(schema && { text: { format: { type: "json_schema", ...schema } } }),
+      input: turns.flatMap(inputItems),
     };
     return {
       url: chatUrl(upstream, "/responses"),
