@@ -3,8 +3,7 @@ import { BaseSequencer, type TestSpecification } from "vitest/node";
 /** By how long their files take. A project's files stay together, so that its workers are reused. */
 const PROJECTS = ["journeys", "host", "pages", "services"];
 
-const rank = ({ project, moduleId }: TestSpecification) =>
-  moduleId.endsWith("/routeTour.test.ts") ? -1 : PROJECTS.indexOf(project.name);
+const rank = ({ project }: TestSpecification) => PROJECTS.indexOf(project.name);
 
 /** A long file that starts late keeps the run waiting while the other workers are idle. */
 export class LongestFirst extends BaseSequencer {

@@ -1,3 +1,4 @@
+import type { Locale } from "@corvane/localization/locales.ts";
 import { test } from "vitest";
 import { startSignedInApplication, type SignedInApplication } from "./signedInApplication.ts";
 
@@ -7,17 +8,27 @@ import { startSignedInApplication, type SignedInApplication } from "./signedInAp
  *
  *     journey("a note survives a restart", async ({ app }) => { … app.page … });
  */
-export const journey = test.extend<{ sharedApplication: SignedInApplication; app: SignedInApplication }>({
-  sharedApplication: [
+export const journey = test.extend<{
+  applicationIn: (locale: Locale) => Promise<SignedInApplication>;
+  app: SignedInApplication;
+}>({
+  /** Starts the shared application of that language at its first use. */
+  applicationIn: [
     // oxlint-disable-next-line no-empty-pattern -- Vitest reads a fixture's dependencies from this pattern.
     async ({}, provide) => {
-      await using application = await startSignedInApplication();
-      await provide(application);
+      const applications = new Map<Locale, Promise<SignedInApplication>>();
+      await provide((locale) => {
+        const running = applications.get(locale) ?? startSignedInApplication({ locale });
+        applications.set(locale, running);
+        return running;
+      });
+      for (const application of applications.values()) await (await application)[Symbol.asyncDispose]();
     },
     { scope: "worker" },
   ],
-  app: async ({ sharedApplication }, provide) => {
-    await sharedApplication.enterNewWorkspace();
-    await provide(sharedApplication);
+  app: async ({ applicationIn }, provide) => {
+    const app = await applicationIn("zh-CN");
+    await app.enterNewWorkspace();
+    await provide(app);
   },
 });

@@ -1,6 +1,11 @@
-import { readdirSync } from "node:fs";
-import type { Page } from "playwright-core";
+import path from "node:path";
+import { primaryDestinationOf } from "@corvane/client-sdk/navigation/routes.ts";
+import { loadMessages, messageTable } from "@corvane/localization/messageTables.ts";
+import type { ConsoleMessage, Page } from "playwright-core";
+import { onTestFinished } from "vitest";
+import { journey } from "../support/journey.ts";
 import type { SignedInApplication } from "../support/signedInApplication.ts";
+import { problemsOnScreen, settle } from "./inspect.ts";
 
 export interface TourStop {
   /** Names the screenshots, and selects the stop in `CORVANE_TOUR`. */
@@ -10,12 +15,85 @@ export interface TourStop {
   readonly prepare?: (page: Page) => Promise<unknown>;
 }
 
-/** The default export of each file in `domains/`: fills an empty workspace and says what to visit. */
-export type Tour = (app: SignedInApplication) => readonly TourStop[] | Promise<readonly TourStop[]>;
+const shots = process.env["CORVANE_TOUR_SHOTS"];
+const selection = process.env["CORVANE_TOUR"]?.split(",");
+const looks = [
+  { locale: "zh-CN", colorScheme: "light" },
+  { locale: "en-US", colorScheme: "dark" },
+] as const;
 
-const folder = new URL("domains/", import.meta.url);
+const OVERLAY = '[role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"]';
 
-export const tourDomains = (): string[] => readdirSync(folder).map((file) => file.replace(/\.ts$/, ""));
+await loadMessages("en-US");
+const keyPrefixes = new Set(Object.keys(messageTable("en-US")).map((key) => key.replace(/\..*/, "")));
 
-export const loadTour = async (domain: string): Promise<Tour> =>
-  ((await import(new URL(`${domain}.ts`, folder).pathname)) as { default: Tour }).default;
+/** Shows one stop after the other. Closing a tab shows the next one, which is far cheaper than a reload. */
+async function* visit(app: SignedInApplication, stops: readonly TourStop[]): AsyncGenerator<TourStop> {
+  const { page } = app;
+  const tabOf = ({ name }: TourStop) => page.locator(`.window-bar [data-tab-id="tour-${name}"]`);
+  for (const { name, route } of stops) {
+    const tab = { id: `tour-${name}`, route, title: route.slice(0, 200) };
+    await app.invoke("tabs.apply", app.workspace.id, { kind: "add", tab });
+  }
+  for (const [index, stop] of stops.entries()) {
+    const previous = stops[index - 1];
+    const canClose =
+      previous &&
+      // The other pages are shown without the tabs.
+      primaryDestinationOf(stop.route, "OWNER") === "collaboration" &&
+      (await tabOf(previous).isVisible()) &&
+      !(await page.locator(OVERLAY).first().isVisible());
+    if (canClose) {
+      await tabOf(previous).click({ button: "middle" });
+      await page.locator(`.window-bar [data-tab-id="tour-${stop.name}"][aria-selected=true]`).waitFor();
+    } else {
+      await app.invoke("tabs.apply", app.workspace.id, { kind: "activate", tabId: `tour-${stop.name}` });
+      await app.open(stop.route);
+    }
+    yield stop;
+  }
+}
+
+/**
+ * Fills an empty workspace with realistic data, visits its pages and fails on page errors, missing
+ * messages and serious accessibility violations.
+ *
+ *     CORVANE_TOUR=projects,agents/detail    only these domains, or one stop of a domain
+ *     CORVANE_TOUR_SHOTS=FOLDER              saves each stop in zh-CN light and in en-US dark
+ */
+export function tour(
+  domain: string,
+  fill: (app: SignedInApplication) => readonly TourStop[] | Promise<readonly TourStop[]>,
+): void {
+  const isSelected = (stop: string) =>
+    selection?.some((each) => each === domain || each === `${domain}/${stop}`) ?? true;
+  const isWanted = selection?.some((each) => each.split("/")[0] === domain) ?? true;
+
+  for (const { locale, colorScheme } of shots ? looks : looks.slice(0, 1)) {
+    journey.runIf(isWanted)(`the pages of ${domain} in ${locale}`, async ({ applicationIn, expect }) => {
+      const app = await applicationIn(locale);
+      const { page } = app;
+      const errors: string[] = [];
+      const onPageError = (error: Error) => void errors.push(`page error: ${error.message}`);
+      const onConsole = (message: ConsoleMessage) => {
+        const text = message.text();
+        if (text.startsWith("DESKTOP_PAGE_RENDER_FAILED")) errors.push(text.slice(0, 400));
+      };
+      page.on("pageerror", onPageError).on("console", onConsole);
+      onTestFinished(() => void page.off("pageerror", onPageError).off("console", onConsole));
+
+      await page.setViewportSize({ width: 1280, height: 820 });
+      await page.emulateMedia({ colorScheme });
+      onTestFinished(() => page.emulateMedia({ colorScheme: null }));
+      await app.enterNewWorkspace("Acme");
+      const stops = (await fill(app)).filter(({ name }) => isSelected(name));
+      for await (const { name, prepare } of visit(app, stops)) {
+        await prepare?.(page);
+        await settle(page);
+        if (shots) await app.screenshot(path.join(shots, `${domain}-${name}.${locale}.png`), { colorScheme });
+        const problems = [...(await problemsOnScreen(page, keyPrefixes)), ...errors.splice(0)];
+        expect.soft({ name, problems }).toEqual({ name, problems: [] });
+      }
+    });
+  }
+}

@@ -25,7 +25,7 @@ export function AllTabsMenu({ tabs, activeTabId, onActivate }: AllTabsMenuProps)
       <DropdownMenuTrigger
         size="compact"
         variant="text"
-        aria-label={label}
+        aria-label={`${label} ${tabs.length}`}
         title={label}
         className="gap-0.5 px-1.5 text-muted tabular-nums"
       >

@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import type { Tour } from "../tour.ts";
+import { tour } from "../tour.ts";
 
 const shown = (selector: string) => (page: Page) => page.locator(selector).first().waitFor();
 
@@ -8,7 +8,7 @@ const opened = (button: string) => async (page: Page) => {
   await page.getByRole("dialog").waitFor();
 };
 
-const tour: Tour = async (app) => {
+tour("settings", async (app) => {
   const { id } = app.workspace;
   const scopes = ["REPOSITORY_READ", "AUTOMATION_EXECUTE"];
   await app.invoke("identity.createPersonalToken", { name: "Nightly build", scopes, expiryDays: 90 });
@@ -51,6 +51,4 @@ const tour: Tour = async (app) => {
     stop("integrations"),
     stop("open-platform", shown("li [data-slot=badge]")),
   ];
-};
-
-export default tour;
+});

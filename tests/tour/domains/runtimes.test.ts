@@ -1,8 +1,8 @@
 import { settingsTabRoute } from "@corvane/client-sdk/productSettings/tabs.ts";
 import { openExecutions } from "../../support/executions.ts";
-import type { Tour } from "../tour.ts";
+import { tour } from "../tour.ts";
 
-const tour: Tour = async (app) => {
+tour("runtimes", async (app) => {
   const { runtime } = await openExecutions(app);
   await app.invoke("runtimes.createCloudRuntime", app.workspace.id, {
     fleetName: "华东生产集群",
@@ -25,6 +25,4 @@ const tour: Tour = async (app) => {
       prepare: (page) => page.getByRole("switch").first().waitFor(),
     },
   ];
-};
-
-export default tour;
+});

@@ -1,7 +1,7 @@
 import { openExecutions } from "../../support/executions.ts";
-import type { Tour } from "../tour.ts";
+import { tour } from "../tour.ts";
 
-const tour: Tour = async (app) => {
+tour("runs", async (app) => {
   const { enqueue, untilState, queue } = await openExecutions(app);
   const finished = enqueue("Create notes.md with buy milk");
   queue.pause(enqueue("汇总第三季度各区域的销售数据"));
@@ -15,6 +15,4 @@ const tour: Tour = async (app) => {
       prepare: (page) => page.locator("[data-slot=execution-log]").waitFor(),
     },
   ];
-};
-
-export default tour;
+});

@@ -1,10 +1,10 @@
 import type { Page } from "playwright-core";
 import { seedWorkItems } from "../seeds/workItems.ts";
-import type { Tour } from "../tour.ts";
+import { tour } from "../tour.ts";
 
 const listed = (page: Page) => page.locator("a[data-work-item]:visible").first().waitFor();
 
-const tour: Tour = async (app) => {
+tour("workLists", async (app) => {
   const { item, others } = await seedWorkItems(app);
   return [
     { name: "inbox", route: `/inbox?workItem=${item.id}` },
@@ -14,6 +14,4 @@ const tour: Tour = async (app) => {
     { name: "swimlanes", route: "/my-issues?view=swimlane" },
     { name: "pane", route: `/my-issues?priorities=URGENT,HIGH&workItem=${others[0]?.id}` },
   ].map((stop) => ({ ...stop, prepare: listed }));
-};
-
-export default tour;
+});

@@ -1,7 +1,7 @@
 import type { OrganizationImportPreview } from "@corvane/client-sdk/memberships/imports.ts";
 import type { Page } from "playwright-core";
 import { addMember, workbookFile } from "../../support/members.ts";
-import type { Tour } from "../tour.ts";
+import { tour } from "../tour.ts";
 
 const ORGANIZATIONS = [
   ["产品研发中心", "", "负责全部产品的规划、设计与交付。"],
@@ -24,7 +24,7 @@ const rowOf = (page: Page, name: string) => page.getByRole("row").filter({ hasTe
 const headerButton = (page: Page, index: number) =>
   page.locator("[data-tab-active] [data-slot=page-header] button").nth(index);
 
-const tour: Tour = async (app) => {
+tour("memberships", async (app) => {
   const { id } = app.workspace;
   await app.invoke<OrganizationImportPreview>("memberships.commitOrganizationImport", id, {
     mode: "CREATE_ONLY",
@@ -103,6 +103,4 @@ const tour: Tour = async (app) => {
           .then(() => page.getByText("华东大区").waitFor()),
     },
   ];
-};
-
-export default tour;
+});

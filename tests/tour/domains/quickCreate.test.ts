@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { attachFile } from "../../support/attachments.ts";
 import { seedWorkItems } from "../seeds/workItems.ts";
-import type { Tour } from "../tour.ts";
+import { tour } from "../tour.ts";
 
 const PLAN = `# 春季发布会方案
 
@@ -30,7 +30,7 @@ async function describeTask(page: Page): Promise<void> {
   await page.getByText("notes.md").waitFor();
 }
 
-const tour: Tour = async (app) => {
+tour("quickCreate", async (app) => {
   const { item } = await seedWorkItems(app);
   const first = await attachFile(app, item.id, "发布会方案.md", PLAN);
   const second = await attachFile(app, item.id, "发布会方案.md", PLAN.replace("48", "52") + "3. 客户圆桌\n");
@@ -62,6 +62,4 @@ const tour: Tour = async (app) => {
       },
     },
   ];
-};
-
-export default tour;
+});

@@ -1,5 +1,5 @@
 import { settingsTabRoute } from "@corvane/client-sdk/productSettings/tabs.ts";
-import type { Tour } from "../tour.ts";
+import { tour } from "../tour.ts";
 
 const route = settingsTabRoute("ai-models");
 const input = {
@@ -15,7 +15,7 @@ const connection = {
   customMakeDefault: false,
 };
 
-const tour: Tour = async (app) => {
+tour("modelProviders", async (app) => {
   const configure = (provider: string, more: object, capability = "CHAT") =>
     app.invoke("modelProviders.configure", app.workspace.id, provider, { ...input, ...more }, capability);
   const lab = {
@@ -95,6 +95,4 @@ const tour: Tour = async (app) => {
       },
     },
   ];
-};
-
-export default tour;
+});

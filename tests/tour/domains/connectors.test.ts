@@ -1,8 +1,8 @@
 import { createAgent } from "../../support/agents.ts";
 import { addConnector, builtinConnector } from "../../support/connectors.ts";
-import type { Tour } from "../tour.ts";
+import { tour } from "../tour.ts";
 
-const tour: Tour = async (app) => {
+tour("connectors", async (app) => {
   await addConnector(app, { name: "协议参考服务器", autoApprove: ["echo"], disabledTools: ["get-env"] });
   await addConnector(
     app,
@@ -44,6 +44,4 @@ const tour: Tour = async (app) => {
       },
     },
   ];
-};
-
-export default tour;
+});

@@ -8,7 +8,7 @@ import {
 } from "../../../platform/agent-runtime/testing/scriptedProvider.ts";
 import type { WorkbenchRunInput } from "../../../src/shared/workbench/inputs.ts";
 import { connectProvider, openWorkbenchFolder, pickProjectFolder, until } from "../../support/workbench.ts";
-import type { Tour } from "../tour.ts";
+import { tour } from "../tour.ts";
 
 const SALES = "region,q2,q3\nEast,4120,4890\nNorth,3310,3205\nSouth,2780,3460\n";
 const REPORT = `| Region | Q2 | Q3 | Change |
@@ -57,7 +57,7 @@ function script({ stream, messages }: ChatRequest): Reply {
 
 const editor = (page: Page) => page.locator("[data-slot=message-editor] [role=textbox]");
 
-const tour: Tour = async (app) => {
+tour("workbench", async (app) => {
   using provider = await startScriptedProvider(script);
   await connectProvider(app, provider);
   const project = await pickProjectFolder(app, "quarterly-review");
@@ -134,6 +134,4 @@ const tour: Tour = async (app) => {
     },
     { name: "archived", route: "/work", prepare: (page) => page.locator("[data-view=archived]").click() },
   ];
-};
-
-export default tour;
+});

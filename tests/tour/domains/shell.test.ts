@@ -1,4 +1,4 @@
-import type { Tour } from "../tour.ts";
+import { tour } from "../tour.ts";
 
 const TABS = [
   { id: "plan", route: "/projects", title: "2027 年度市场计划" },
@@ -6,7 +6,7 @@ const TABS = [
   { id: "skills", route: "/skills", title: "技能" },
 ];
 
-const tour: Tour = async (app) => {
+tour("shell", async (app) => {
   for (const tab of TABS) await app.invoke("tabs.apply", app.workspace.id, { kind: "add", tab });
   await app.invoke("tabs.apply", app.workspace.id, { kind: "pin", tabId: "plan", pinned: true });
   await app.invoke("tabs.apply", app.workspace.id, { kind: "activate", tabId: "skills" });
@@ -21,6 +21,4 @@ const tour: Tour = async (app) => {
       },
     },
   ];
-};
-
-export default tour;
+});

@@ -9,7 +9,7 @@ import { openExecutions } from "../../support/executions.ts";
 import { connectProvider } from "../../support/workbench.ts";
 import { openWorkItems } from "../../support/workItems.ts";
 import { seedWorkItems } from "../seeds/workItems.ts";
-import type { Tour } from "../tour.ts";
+import { tour } from "../tour.ts";
 
 const plan = (...statuses: string[]) => ({
   tool: "update_plan",
@@ -40,7 +40,7 @@ const REPLIES: Reply[] = [
   },
 ];
 
-const tour: Tour = async (app) => {
+tour("workItemDetail", async (app) => {
   const { item, agent } = await seedWorkItems(app);
   const replies = [...REPLIES];
   using provider = await startScriptedProvider(() => replies.shift() ?? "完成。");
@@ -101,6 +101,4 @@ const tour: Tour = async (app) => {
       },
     },
   ];
-};
-
-export default tour;
+});

@@ -3,10 +3,10 @@ import { availableWorkbenchModelOptions } from "@corvane/client-sdk/modelProvide
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import type { AvailableModelProvider } from "../../../src/shared/modelProviders/types.ts";
 import { openWorkbenchFolder } from "../../support/workbench.ts";
-import type { Tour } from "../tour.ts";
+import { tour } from "../tour.ts";
 
 /** The offline assistant at work in the sandbox. */
-const tour: Tour = async (app) => {
+tour("cloud", async (app) => {
   const sandbox = await app.invoke<CloudSandboxConnection>("workbench.cloudSandbox", app.workspace.id);
   if (sandbox.state !== "ready") throw new Error("There is no sandbox.");
   const providers = await app.invoke<AvailableModelProvider[]>("modelProviders.available", app.workspace.id);
@@ -42,6 +42,4 @@ const tour: Tour = async (app) => {
       },
     },
   ];
-};
-
-export default tour;
+});

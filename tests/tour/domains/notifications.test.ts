@@ -1,5 +1,5 @@
 import { notifier } from "../../../platform/control-plane/notifications/services.ts";
-import type { Tour } from "../tour.ts";
+import { tour } from "../tour.ts";
 
 const NEWS = [
   ["SUBSCRIPTION", "AUTOMATION", "每周销售简报已生成", "本周新增订单 128 笔，环比增长 12%。"],
@@ -19,7 +19,7 @@ const NEWS = [
   ],
 ] as const;
 
-const tour: Tour = async ({ plane, workspace, actorId }) => {
+tour("notifications", async ({ plane, workspace, actorId }) => {
   for (const [kind, source, title, body] of NEWS) {
     plane
       .service(notifier)
@@ -44,6 +44,4 @@ const tour: Tour = async ({ plane, workspace, actorId }) => {
       },
     },
   ];
-};
-
-export default tour;
+});

@@ -1,8 +1,8 @@
 import { createTestSquad } from "../../../platform/control-plane/squads/testing/squads.ts";
 import { createAgent } from "../../support/agents.ts";
-import type { Tour } from "../tour.ts";
+import { tour } from "../tour.ts";
 
-const tour: Tour = async (app) => {
+tour("squads", async (app) => {
   const scope = { ...app.workspace, workspaceId: app.workspace.id, accessToken: app.accessToken() };
   const leaderId = await createAgent(app, "投标负责人");
   const members = {
@@ -56,6 +56,4 @@ const tour: Tour = async (app) => {
       },
     },
   ];
-};
-
-export default tour;
+});

@@ -1,12 +1,12 @@
 import type { AgentsData } from "@corvane/client-sdk/agents/pageData.ts";
 import type { Page } from "playwright-core";
 import { seedWorkforce } from "../../support/agents.ts";
-import type { Tour } from "../tour.ts";
+import { tour } from "../tour.ts";
 
 const press = (page: Page, name: RegExp) => page.getByRole("button", { name }).first().click();
 const openHandbook = (page: Page) => page.getByText("供应商管理手册.md").click();
 
-const tour: Tour = async (app) => {
+tour("agents", async (app) => {
   const { agent, employee } = await seedWorkforce(app);
   const { skills } = await app.invoke<AgentsData>("agents.load", app.workspace.id, agent);
   const ofAgent = (tab: string) => ({ name: tab, route: `/agents/${agent}?tab=${tab}` });
@@ -44,6 +44,4 @@ const tour: Tour = async (app) => {
       },
     },
   ];
-};
-
-export default tour;
+});

@@ -1,9 +1,9 @@
 import { startScriptedProvider } from "../../../platform/agent-runtime/testing/scriptedProvider.ts";
 import { seedTeam, teamScript } from "../../support/delegation.ts";
 import { openWorkbenchFolder } from "../../support/workbench.ts";
-import type { Tour } from "../tour.ts";
+import { tour, type TourStop } from "../tour.ts";
 
-const tour: Tour = async (app) => {
+tour("delegation", async (app) => {
   using provider = await startScriptedProvider(teamScript);
   const { mentions } = await seedTeam(app, provider);
   const { run, untilState } = await openWorkbenchFolder(app);
@@ -20,9 +20,7 @@ const tour: Tour = async (app) => {
         name,
         route: `/work/${id}`,
         prepare: (page) => page.locator("[data-slot=turn]:visible").first().waitFor(),
-      } satisfies Awaited<ReturnType<Tour>>[number];
+      } satisfies TourStop;
     }),
   );
-};
-
-export default tour;
+});

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { replyToFeedback } from "../../../platform/control-plane/feedback/support.ts";
-import type { Tour } from "../tour.ts";
+import { tour } from "../tour.ts";
 
 const REPORTS = [
   ["IDEA", "Let me pin a saved filter to the sidebar", "I open the same three filters every morning."],
@@ -12,7 +12,7 @@ const REPORTS = [
   ],
 ] as const;
 
-const tour: Tour = async (app) => {
+tour("feedback", async (app) => {
   const { id: workspaceId } = app.workspace;
   let feedbackId = "";
   for (const [category, title, message] of REPORTS) {
@@ -35,6 +35,4 @@ const tour: Tour = async (app) => {
     { name: "form", route: "/feedback", prepare: (page) => newest(page).waitFor() },
     { name: "detail", route: "/feedback", prepare: (page) => newest(page).click() },
   ];
-};
-
-export default tour;
+});

@@ -1,7 +1,7 @@
 import { seedWorkItems } from "../seeds/workItems.ts";
-import type { Tour } from "../tour.ts";
+import { tour } from "../tour.ts";
 
-const tour: Tour = async (app) => {
+tour("projects", async (app) => {
   const { project, item } = await seedWorkItems(app);
   return [
     {
@@ -20,6 +20,4 @@ const tour: Tour = async (app) => {
       prepare: (page) => page.getByRole("button", { name: /^(新建项目|New project)$/ }).click(),
     },
   ];
-};
-
-export default tour;
+});

@@ -1,7 +1,7 @@
 import type { SkillSummary } from "@corvane/client-sdk/skills/pageModels.ts";
 import type { SkillHubCategory } from "@corvane/client-sdk/skills/records.ts";
 import { skillFolder } from "../../support/skills.ts";
-import type { Tour } from "../tour.ts";
+import { tour } from "../tour.ts";
 
 const WEEKLY_REPORT = `---
 name: 销售周报
@@ -20,7 +20,7 @@ python scripts/summarize.py sales.csv
 3. 按 \`templates/report.md\` 写出周报，**结论放在最前面**。
 `;
 
-const tour: Tour = async (app) => {
+tour("skills", async (app) => {
   const call = <Result>(method: string, ...values: unknown[]) =>
     app.invoke<Result>(`skills.${method}`, app.workspace.id, ...values);
   const upload = (layer: string, files: unknown, ...category: string[]) =>
@@ -84,6 +84,4 @@ const tour: Tour = async (app) => {
       prepare: (page) => page.getByRole("tab", { name: /修改记录|History/ }).click(),
     },
   ];
-};
-
-export default tour;
+});

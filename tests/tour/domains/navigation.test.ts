@@ -1,7 +1,7 @@
 import { seedWorkItems } from "../seeds/workItems.ts";
-import type { Tour } from "../tour.ts";
+import { tour } from "../tour.ts";
 
-const tour: Tour = async (app) => {
+tour("navigation", async (app) => {
   // The palette lists what was opened last.
   await seedWorkItems(app);
   return [
@@ -11,6 +11,4 @@ const tour: Tour = async (app) => {
       prepare: (page) => page.getByRole("option").first().waitFor(),
     },
   ];
-};
-
-export default tour;
+});
