@@ -97,12 +97,14 @@ test("a conversation runs in the sandbox, moves to a second desktop and comes ba
   await second.page.getByText(/pears\s+apples/).waitFor();
   await shoot(second, "elsewhere");
   replies.push({ tool: "read_file", input: { path: "sorted.txt" } }, "There is one line of pears.");
+  // Its toast may be gone by the time that the answer is there.
+  const stoppedHere = first.page.getByText("so it has stopped running here").waitFor();
   await send(second, "Go on here");
   await second.page.getByText("There is one line of pears.").waitFor();
   expect(lastToolResult()).toContain("pears");
   expect(JSON.stringify(lastStep())).toContain("The stock is sorted.");
 
-  await first.page.getByText("so it has stopped running here").waitFor();
+  await stoppedHere;
   await first.page.getByText("There is one line of pears.").waitFor();
   await first.page.getByText("Another device holds this conversation").waitFor();
   expect(await first.page.getByRole("button", { name: "Allow", exact: true }).count()).toBe(0);
