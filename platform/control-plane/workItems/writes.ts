@@ -7,6 +7,7 @@ import { executionQueue } from "../executions/services.ts";
 import { deleteFilesOf } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { orchestrationNotFound } from "../orchestrations/services.ts";
 import { requireNotArchived, requireProject } from "../projects/services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { findAppearance } from "../workspaces/membership.ts";
@@ -41,8 +42,6 @@ export function requireSquad(plane: ControlPlane, caller: WorkspaceCaller, squad
   if (!squadOf) throw assigneeUnavailable();
   return squadOf(caller, squadId, task);
 }
-
-export const orchestrationNotFound = () => new ApiError(422, "ORCHESTRATION_DEFINITION_NOT_FOUND");
 
 export function requireAssignable(
   plane: ControlPlane,

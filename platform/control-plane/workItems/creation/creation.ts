@@ -15,12 +15,13 @@ import { DUPLICATE_CODE } from "@corvane/client-sdk/quickCreate/request.ts";
 import { isInactiveWorkStatus, type WorkActor } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { newId } from "../../ids.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { orchestrationNotFound } from "../../orchestrations/services.ts";
 import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
 import { originAssertions } from "../../runtimeIdentity/services.ts";
 import { idempotent } from "../../storage/idempotency.ts";
 import { isWorker } from "../presenter.ts";
 import { workItemRecords, type WorkItem, type WorkItemChange } from "../services.ts";
-import { orchestrationNotFound, requireAssignable } from "../writes.ts";
+import { requireAssignable } from "../writes.ts";
 import {
   attachmentDigest,
   describePreparation,

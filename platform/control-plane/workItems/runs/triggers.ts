@@ -6,12 +6,13 @@ import { actAs } from "../../executions/queue.ts";
 import type { Requester } from "../../executions/services.ts";
 import { newId } from "../../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { orchestrationNotFound } from "../../orchestrations/services.ts";
 import { addEntry, announceCollaboration, type StoredEntry } from "../activity.ts";
 import { loadComment, type StoredComment } from "../collaboration/commentStore.ts";
 import { isWorker } from "../presenter.ts";
 import type { WorkItem } from "../services.ts";
 import { parseRecord } from "../store.ts";
-import { orchestrationNotFound, requireSquad, unfinishedExecutions } from "../writes.ts";
+import { requireSquad, unfinishedExecutions } from "../writes.ts";
 import { enqueueWork, isAtWork, type WorkerReference } from "./start.ts";
 
 interface AddressedWorker extends WorkerReference {
